@@ -6,6 +6,8 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/streams/P2PStream.h"
+#include "variables/streams/StreamLibrary.h"
 
 using namespace fq::variable;
 
@@ -35,6 +37,8 @@ void VariableComponentUninit()
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
+    UnloadStreamLibrary();
+    P2PForgetEndPoints();
     DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

@@ -21,6 +21,8 @@ void CreateVariableManager()
     VariableManager::manager_ = std::move(manager);
 }
 
+void AddFeaturePack(const SmartPtr<IFeaturePack>& pack) { VariableManager::manager_->addFeaturePack(pack); }
+
 void DestroyVariableManager() { VariableManager::manager_.reset(); }
 
 const VariableManager& VariableManager::instance()

@@ -13,6 +13,7 @@ public:
 
 private:
     friend void CreateVariableManager();
+    friend void AddFeaturePack(const SmartPtr<IFeaturePack>& pack);
     friend void DestroyVariableManager();
     void addFeaturePack(const SmartPtr<IFeaturePack>& pack);
 
@@ -22,5 +23,6 @@ private:
 
 void CreateVariableManager();
 void DestroyVariableManager();  // fine without one
+void AddFeaturePack(const SmartPtr<IFeaturePack>& pack);  // behind the others, before anybody asks
 
 }  // namespace fq::variable

@@ -69,6 +69,24 @@ TEST(Exports, HaveTheCallsForSessionsRegistersAndEvents)
                    "IVIPrepareDowncastSesn", "IVICookieToSesnDSTM"});
 }
 
+TEST(Exports, OpenVariables)
+{
+    std::set<std::string> names = {"Variable_GetInfo", "DataExchange_GetInfo", "Variable_GetIOControlNames", "DataExchange_GetIOControlNames"};
+    for (const char* name : {"NetworkVariable", "NetworkVariableEngine", "SingleProcessVariable", "SingleProcessVariableEngine", "IOVariable",
+                             "IOVariableContainer", "IOVariableEngine", "WSQVariable", "WSQVariableContainer", "WSQVariableEngine", "FileVariable",
+                             "FileVariableEngine", "Variable", "VariableContainer", "VariableObject", "VariableEngine", "DataExchange"})
+        names.insert("fq_variable_dynamic_" + std::string(name) + "_TagOpen");
+    for (const char* name : {"IOVariable_TagOpenProxied", "IOVariableContainer_TagOpenProxied", "IOVariableEngine_TagOpenProxied", "TagLeafClassForTag",
+                             "DataExchange_TagLeafClassForTag", "FindSchemeForClass", "SplitURL", "JoinURL", "GetURL", "FindDescendants", "IsKindOf",
+                             "VariableEngine_IsKindOf", "VariableObject_TagGet", "VariableObject_TagSet", "VariableObject_TagClose",
+                             "VariableObject_TagCloseProxied", "VariableObject_TagBatch", "VariableObject_TagBatchProxied", "VariableEngine_TagGet",
+                             "VariableEngine_TagSet", "VariableEngine_TagClose", "VariableEngine_TagCloseProxied", "VariableEngine_TagBatch",
+                             "FileVariable_TagGet", "FileVariable_TagSet", "TagHasEmbeddedDataType", "TagGetEmbeddedDataType", "TagSetEmbeddedDataType",
+                             "TagCompareUserData"})
+        names.insert("fq_variable_dynamic_" + std::string(name));
+    ExpectExports(names);
+}
+
 TEST(Exports, WriteNumbersAtAnyAddress)
 {
     uint8_t bytes[6] = {};

@@ -1,8 +1,11 @@
 // Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
 #include "app/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
+#include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
+#include "variables/objects/FilePack.h"
+#include "variables/objects/TagCalls.h"
 
 namespace {
 
@@ -113,6 +116,25 @@ TEST_F(SharedVariables, AreSafeWhileManyUseThem)
     EXPECT_GE(level, kRounds);
     EXPECT_LE(level, 12 * kRounds);
     std::ranges::for_each(units, RemoveUnit);
+}
+
+// By its address, as the object manager opens it for the program.
+TEST_F(SharedVariables, OpenByAddress)
+{
+    fq::variable::AddFeaturePack(new fq::variable::dynamic::FilePack);
+    Gexon* const unit = Load("opens.kq");
+    enum { kAddress, kNumber, kValue, kFailed };
+    for (const auto& [address, value, error] : {std::tuple("fq.var.file:/plant/level", 42, 0), {"fq.var.file:/nothing/there", 0, 1018}, {"fq.var.file:/a//b", 0, int32_t(0x8BBB005B)}}) {
+        const LStrHandle text = NewLStrFromStdString(address);
+        Set(unit, kAddress, text);
+        DSDisposeHandle(text);
+        Set(unit, kNumber, 42);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kFailed), error) << address << Lines();
+        EXPECT_EQ(Get(unit, kValue), value);
+    }
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(1), kArgErr);  // nothing is left open
+    RemoveUnit(unit);
 }
 
 }  // namespace

@@ -40,6 +40,7 @@
 #include "config/ConfigUITypes.h"
 #include "config/HardWaitBehavior.h"
 #include "config/Settings.h"
+#include "context/ContextApi.h"
 #include "context/ContextService.h"
 #include "core/DebugStream.h"
 #include "core/FloatingPointSupport.h"
@@ -72,6 +73,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/AppSwitches.h"
 #include "headless/Unattended.h"
+#include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
@@ -350,6 +352,23 @@ static void StopPanels()
     StopFrontPanels();
 }
 
+// Addresses name machines by aliases, on threads that can't read their file first.
+static MachineAliasNameProvider* gMachineNames;
+
+static MgErr StartMachineNames()
+{
+    gMachineNames = GetDefaultMachineAliasNameProvider(GetMyComputerJQContext());
+    if (gMachineNames)
+        gMachineNames->AddRef();
+    return kNoErr;
+}
+
+static void StopMachineNames()
+{
+    if (gMachineNames)
+        std::exchange(gMachineNames, nullptr)->ReleaseRef();
+}
+
 std::vector<StartStep> AppSteps()
 {
     return {
@@ -398,6 +417,7 @@ std::vector<StartStep> AppSteps()
         {"debuggers", StartWatching, StopWatching},
         {"front panels", StartPanels, StopPanels},
         ServiceStep(GetContextService()),
+        {"names of machines", StartMachineNames, StopMachineNames},
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"user sessions", InitUserSessions, UninitUserSessions, kGoOn},
         ServiceStep(GetFeedlinkService(), kGoOn),

@@ -60,11 +60,11 @@ MgErr Opener::Call(LStrHandle* name, uint32_t* session)
 {
     if (m_isProxied) {
         CProxyArgs args = m_proxyArgs.ForCall();
-        return m_leafClass ? CallWith(name, m_leafClass->className, m_leafClass->second, &args, session, &m_context) : MgErr(kArgErr);
+        return m_leafClass ? CallWith(name, m_leafClass->className, m_leafClass->address, &args, session, &m_context) : MgErr(kArgErr);
     }
     if (m_leafClass)
-        return m_takesContext ? CallWith(name, m_leafClass->className, m_leafClass->second, session, &m_context)
-                              : CallWith(name, m_leafClass->className, m_leafClass->second, session);
+        return m_takesContext ? CallWith(name, m_leafClass->className, m_leafClass->address, session, &m_context)
+                              : CallWith(name, m_leafClass->className, m_leafClass->address, session);
     return m_takesContext ? CallWith(name, session, &m_context) : CallWith(name, session);
 }
 

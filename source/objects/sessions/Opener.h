@@ -31,7 +31,7 @@ private:
 // What the procedure that knows the class of an object said of it. Procedures that open sessions of such types get it, too.
 struct LeafClassAnswer {
     LStrHandle className;
-    uint32_t second;
+    LStrHandle address;  // resolved for where the program runs
 };
 
 class Opener {

@@ -21,11 +21,15 @@ constexpr MgErr kExplicitlyClosedErr = -1950678961;
 
 namespace {
 
-// (name, class name, context, and then what it answers: the class name, whatever else, and whether a proxy is needed)
-using LeafClassProc = MgErr (*)(LStrHandle* name, LStrHandle className, uint32_t* context, LStrHandle* leafClass, uint32_t* second, int32_t* isProxied);
+// (name, class name, context, and then what it answers: the class name, the address, and whether a proxy is needed)
+using LeafClassProc = MgErr (*)(LStrHandle* name, LStrHandle className, uint32_t* context, LStrHandle* leafClass, LStrHandle* address, int32_t* isProxied);
 
 struct LeafClass {
-    ~LeafClass() { DSDisposeHandle(answer.className); }
+    ~LeafClass()
+    {
+        DSDisposeHandle(answer.className);
+        DSDisposeHandle(answer.address);
+    }
 
     LeafClassAnswer answer = {};
     int32_t isProxied = 0;
@@ -60,7 +64,7 @@ static MgErr AskForLeafClass(const TDRUserDefinedDAZu& id, const RefObject* refn
     AutoDSHandle<LStrHandle> name;
     OrThrow(CopyRsrcObjNameToStr(refnum, name.Slot(), -1));
     const AutoDSHandle<LStrHandle> className(OrThrow(NewLStrFromStdString(id.GetIOClassName() ? id.GetIOClassName() : "")));
-    return CallLibrary([&] { return proc(name.Slot(), className, &context, &leaf->answer.className, &leaf->answer.second, &leaf->isProxied); });
+    return CallLibrary([&] { return proc(name.Slot(), className, &context, &leaf->answer.className, &leaf->answer.address, &leaf->isProxied); });
 }
 
 // The class itself or its next ancestor that compiled code knows. Null: none.

@@ -4,6 +4,7 @@
 #include "types/kinds/containers/TDArrayBase.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
 #include "types/kinds/texts/TDStringBase.h"
@@ -174,6 +175,30 @@ bool MakeTDUnbounded(const TDR& td, TDR* result)
     if (result)
         *result = bounded ? copy.CheckIn() : td;
     return bounded;
+}
+
+// Ranges
+
+static bool RemoveRange(TDW& td)
+{
+    if (td.IsClust())
+        return ChangeElements(TDWMultiContainer(td), RemoveRange);
+    if (td.IsArray() && !td.IsArrayInterface())
+        return ChangeElement(TDWSingleContainer(td), RemoveRange);
+    TDWFixedPoint number(td);
+    if (!number)
+        return false;
+    const TDFixedPointImp& old = *number.Imp();
+    const bool hasOverflowStatus = old.IncludesOverflowStatus();
+    number.SetEncoding(old.IsSigned(), int32_t(old.WordLength()), old.IntegerWordLength(), kFXPInvalidPartLength);
+    number.SetIncludeOverflowStatus(hasOverflowStatus);
+    return true;
+}
+
+TDR RemoveFXPRangeAndDelta(const TDR& td)
+{
+    TDW copy = td.CloneOrCheckOut();
+    return RemoveRange(copy) ? copy.CheckIn() : td;
 }
 
 // Names of typedefs

@@ -16,6 +16,9 @@ void NormalizeTDW(TDW& td);
 // Throws std::bad_alloc.
 bool MakeTDUnbounded(const TDR& td, TDR* result);
 
+// The same type, whose fixed-point numbers may have every value that their format holds. Throws std::bad_alloc.
+TDR RemoveFXPRangeAndDelta(const TDR& td);
+
 // Every typedef of that name, inside other typedefs, too, gets the new one. kMemErr: perhaps not all of them.
 [[nodiscard]] MgErr RenameTypedefInType(TDW& td, const QualifiedName& oldName, const QualifiedName& newName);
 TDR FindTypedefInType(const TDR& td, const QualifiedName& name);  // the first of that name, or null

@@ -49,6 +49,8 @@ static char16_t DecodeOne(const char16_t*& at, const char16_t* end)
 
 WString URLUnescape(const WString& text)
 {
+    if (text.find(u'%') == WString::npos)
+        return text;
     WString decoded;
     for (const char16_t* at = text.begin(); at != text.end();)
         decoded.append(1, *at == u'%' ? DecodeOne(at, text.end()) : *at++);
@@ -61,6 +63,9 @@ std::string URLEscape(const WString& text)
 {
     constexpr char16_t kDigits[] = u"0123456789ABCDEF";
     const std::u16string_view escaped = URL::escaped;
+    // Most are plain: they need no conversion from one character set to the other.
+    if (std::ranges::all_of(text, [=](char16_t c) { return c < 0x80 && escaped.find(c) == escaped.npos; }))
+        return std::string(text.begin(), text.end());
     WString encoded;
     for (const char16_t c : text) {
         const bool isEscaped = escaped.find(c) != escaped.npos;

@@ -69,6 +69,15 @@ public:
     virtual bool isExplicitOpen(JQStatus& status) const = 0;  // not by a read or write that found it closed
     virtual void setExplicitOpen(bool isExplicit, JQStatus& status) = 0;
     virtual void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;  // only adds
+    // The open that a read or write began and that isn't finished: whoever uses the object next does that. Belongs to who
+    // holds the lock.
+    struct PendingOpen {
+        uint32_t access = 0;  // 0: none
+        TDR type;
+        bool readTimestamps = false;
+        uint32_t deadline = 0;  // on the MilliSecs clock
+    };
+    virtual PendingOpen& pendingOpen() = 0;
 
     // -- Values: a datum of the type that the object was opened with. The time may be null. The blocking ones don't block:
     // *timedOut says that there was nothing yet, or no room, and *wait which occurrence tells of a change.

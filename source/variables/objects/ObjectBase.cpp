@@ -62,6 +62,7 @@ void ObjectBase::close(JQStatus&)
     m_access = 0;
     m_isOpen = m_isExplicitOpen = false;
     m_type = TDR();
+    m_pendingOpen = {};
 }
 
 bool ObjectBase::isSyncOpenInProgress(uint32_t, uint32_t* occurrence, JQStatus&) const

@@ -24,6 +24,7 @@ public:
     void setExplicitOpen(bool isExplicit, JQStatus& status) override;
     virtual void reopen(uint32_t access, bool readTimestamps, JQStatus& status);
     void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    PendingOpen& pendingOpen() override { return m_pendingOpen; }
     void close(JQStatus& status) override;  // whatever the status says
 
     void read(void* data, ATime128* time, JQStatus& status) override;
@@ -54,6 +55,7 @@ private:
     std::string m_name, m_className;
     uint32_t m_access = 0;
     TDR m_type;  // null: closed
+    PendingOpen m_pendingOpen;
     bool m_isOpen = false, m_isExplicitOpen = false, m_readsTimestamps = false;
 };
 

@@ -1,6 +1,6 @@
 // End points of network streams, by their addresses. A module links and serves them; each call answers at once, with the
-// occurrence to wait for before the next try. Codes below 0 are errors, for which *isError becomes 1, others warnings.
-// Without the module each answers kNoStreamLibraryErr.
+// occurrence to wait for before the next try. *isError becomes 1 for an error; warnings begin at 314000. Without the module each
+// answers kNoStreamLibraryErr.
 #pragma once
 #include "core/MgErr.h"
 #include "types/core/descriptors/TDR.h"
@@ -18,6 +18,8 @@ constexpr int32_t kStreamEmptyWarning = 314000, kStreamFullWarning = 314001;  //
 MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access, int32_t* isError);  // IObject::kReadAccess or kWriteAccess
 MgErr P2PStreamExists(const URL& url, int32_t* isError);  // 0: it does
 MgErr P2PRemoveStream(uint32_t refnum, int32_t* isError);
+
+void P2PForgetEndPoints();  // the module has gone, and all end points with it
 
 // The module calls these, on threads of its own.
 void FireLink(uint32_t refnum);
@@ -52,8 +54,11 @@ public:
     MgErr getConnectionInfo(uint8_t* connected, uint32_t* disconnections, int32_t* isError) const;
 
 private:
-    uint32_t m_refnum = 0;  // the module's; 0: no end point
-    MgErr m_loadStatus;     // each call answers it
+    template <class Call> MgErr Ask(int32_t* isError, Call call) const;
+    template <class Call> MgErr Move(int32_t harmless, uint32_t waitFor, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError, Call call) const;
+
+    uint32_t m_refnum = 0;        // the module's; 0: no end point
+    MgErr m_loadStatus = kNoErr;  // each call answers it
     // Copies: the end point's entry owns them.
     uint32_t m_readOccurrence = 0, m_writeOccurrence = 0, m_linkOccurrence = 0;
 };

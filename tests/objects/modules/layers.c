@@ -19,27 +19,27 @@ void LayerSetLeaf(void* (*makeText)(const char*), const char* className, int nee
     leafClass = className;
     proxied = needsProxy;
 }
-int LayerLeaf(void** name, void* className, unsigned* context, void** leaf, unsigned* second, int* isProxied)
+int LayerLeaf(void** name, void* className, unsigned* context, void** leaf, void** address, int* isProxied)
 {
     *leaf = newText(leafClass);
-    *second = 7;
+    *address = newText("10.0.0.7");
     *isProxied = proxied;
     return 0;
 }
-int LayerOpen(void** name, void* leaf, unsigned second, unsigned* session, unsigned* context)
+int LayerOpen(void** name, void* leaf, int** address, unsigned* session, unsigned* context)
 {
     if (next == failing)
         return 80;
     *session = __atomic_fetch_add(&next, 1, __ATOMIC_SEQ_CST);
     told("open", *session, leaf);
-    return second == 7 ? 0 : 81;
+    return address && **address == 8 ? 0 : 81;  // its length
 }
 int LayerClose(unsigned session)
 {
     told("close", session, 0);
     return 900 + session;
 }
-int LayerOpenFor(void** name, void* leaf, unsigned second, void* args, unsigned* session, unsigned* context)
+int LayerOpenFor(void** name, void* leaf, int** address, void* args, unsigned* session, unsigned* context)
 {
     *session = next++;
     told("open for", *session, args);

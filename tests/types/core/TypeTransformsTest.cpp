@@ -6,6 +6,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/containers/TDPtrTo.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
@@ -54,6 +55,21 @@ TEST(TypeTransforms, RemovesTypedefsWhereverTheyAre)
         EXPECT_TRUE(result == c.to);
     }
     SetJQObjectManagerForTDCore(nullptr);
+}
+
+TEST(TypeTransforms, WidensFixedPointNumbersToTheirFormat)
+{
+    const StartedTypes types;
+    const auto row = [](const TDR& td) { return TDRCluster(TDWCluster("row") << GetuB() << td); };
+    TDWFixedPoint whole, part;
+    for (TDWFixedPoint* const number : {&whole, &part})
+        number->SetEncoding(1, 16, 8, kFXPInvalidPartLength);
+    part.SetEncodingFromDoubles(16, 8, -1, 1, 1. / 256);
+    const TDR narrow = part.CheckIn(), wide = whole.CheckIn();
+    ASSERT_FALSE(narrow == wide);
+    EXPECT_TRUE(RemoveFXPRangeAndDelta(row(narrow)) == row(wide));
+    EXPECT_TRUE(RemoveFXPRangeAndDelta(TDRArray(1, narrow)) == TDRArray(1, wide));
+    EXPECT_TRUE(RemoveFXPRangeAndDelta(row(GetiL())) == row(GetiL()));
 }
 
 TEST(TypeTransforms, FindsAndRenamesTypedefs)

@@ -1,0 +1,20 @@
+#include "variables/addresses/MachineNames.h"
+#include "core/memory/AutoDeletor.h"
+#include "hyx/jq/LStrText.h"
+#include "instruments/MachineAliases.h"
+
+namespace fq::variable {
+
+std::unique_ptr<URL> ResolveURLMachineAlias(const URL& url, JQStatus& status)
+{
+    if (status.failed())
+        return nullptr;
+    MachineAliasStore* const aliases = MachineAliasNameProvider::gDefaultAliases;
+    const hyx::WString host = url.hostText();
+    AutoDSHandle<LStrHandle> address;
+    if (!aliases || host.empty() || !aliases->Lookup(host, address.Slot()))
+        return url.clone();
+    return url.cloneWithNewHost(hyx::jq::WideStringFromLStr(address), status);
+}
+
+}  // namespace fq::variable

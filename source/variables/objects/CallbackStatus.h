@@ -1,0 +1,37 @@
+// How routines that compiled code and libraries call end: what they do works on a status, and this makes an answer of it.
+#pragma once
+#include "variables/objects/IObject.h"
+#include "variables/objects/OpenRefnums.h"
+
+namespace fq::variable::dynamic {
+
+constexpr int32_t kBadVariableRefErr = 1055;
+
+// The code of the error or warning.
+template <class Work> MgErr StatusOf(Work work, std::source_location where = std::source_location::current())
+{
+    JQStatus status;
+    status.guard([&] { work(status); }, where);
+    return status.code();
+}
+
+// The same, and *isError becomes 1 for an error. A warning leaves it.
+template <class Work> MgErr StatusOf(int32_t* isError, Work work, std::source_location where = std::source_location::current())
+{
+    JQStatus status;
+    status.guard([&] { work(status); }, where);
+    if (status.failed())
+        *isError = 1;
+    return status.code();
+}
+
+// The object, in use until the scope ends. Empty: the status has the code.
+inline OpenRefnums<IObject>::Use FindObject(uint32_t refnum, int32_t code, JQStatus& status)
+{
+    auto use = gRefnumMap.Find(refnum);
+    if (!use)
+        status.raise(code);
+    return use;
+}
+
+}  // namespace fq::variable::dynamic

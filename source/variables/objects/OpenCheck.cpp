@@ -1,0 +1,194 @@
+#include "variables/objects/OpenCheck.h"
+#include "core/times/Clock.h"
+#include "types/core/TypeAt.h"
+#include "types/kinds/containers/TDArray.h"
+#include "variables/objects/ObjectBase.h"
+#include <algorithm>
+
+namespace fq::variable::dynamic {
+
+static constexpr int32_t kStreamTypeErr = -314351, kStreamRightErr = -314352;
+
+namespace {
+
+class OpenCheck {
+public:
+    OpenCheck(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+        : m_object(object), m_request(request), m_occurrence(occurrence), m_timeout(timeout), m_status(status)
+    {
+    }
+    void CheckExplicitOpenAccess();
+    bool ImplicitOpenOrReopen();
+
+private:
+    bool ImplicitOpen();
+    bool Reopen();
+    bool WaitsForPendingOpen();
+    void NotePendingOpen(uint32_t access, const TDR& type);
+    void CheckWireType();
+    bool FitsElements(const TDRArrayBase& wire, const TDR& data) const;
+    void RaiseTypeMismatch() { RaiseByKind(kWireTypeErr, kStreamTypeErr); }
+    void RaiseByKind(int32_t ofVariables, int32_t ofStreams)
+    {
+        m_status.raise(m_object.omGenericType(m_status) == IObject::kVariableType ? ofVariables : ofStreams);
+    }
+
+    TDR WireType() const { return TypeAt(m_request.typeMap, m_request.typeIndex); }
+    TDR TypeToOpen();
+    bool IsStream() { return m_object.asVariable(m_status) && m_object.asVariable(m_status)->asNetworkStream(m_status); }
+    bool LacksRights() { return m_request.access & ~m_object.getAccess(m_status); }
+    bool LacksTimestamps() { return m_request.readTimestamps && !IsStream() && !m_object.isReadingTimestamps(m_status); }
+
+    IObject& m_object;
+    const AccessRequest& m_request;
+    uint32_t* const m_occurrence;
+    int32_t* const m_timeout;
+    JQStatus& m_status;
+    bool m_mustWait = false;
+};
+
+// -- Types
+
+TDR OpenCheck::TypeToOpen()
+{
+    if (!m_request.typeMap)
+        return m_object.getActualTDR(m_status);
+    const TDRArrayBase array(WireType());
+    if (!m_request.movesElements || !array)
+        return WireType();
+    return array.GetNumDims() > 1 ? TDRArray(int32_t(array.GetNumDims() - 1), array.GetEltTD()) : array.GetEltTD();
+}
+
+bool OpenCheck::FitsElements(const TDRArrayBase& wire, const TDR& data) const
+{
+    if (!wire)
+        return false;
+    const TDRArrayBase element(data);
+    const uint32_t dimensions = element ? element.GetNumDims() : 0;
+    return wire.GetNumDims() == dimensions + 1 && !wire.GetEltTD().CmpTD(element ? element.GetEltTD() : data, 0);
+}
+
+void OpenCheck::CheckWireType()
+{
+    if (m_status.failed() || !m_request.typeMap)
+        return;
+    const TDR& data = m_object.getDataTDR(m_status);
+    if (m_request.movesElements ? !FitsElements(TDRArrayBase(WireType()), data) : WireType().CmpTD(data, 0) != 0)
+        RaiseTypeMismatch();
+}
+
+// -- Opens that end later. Program code finishes what it began itself, but nobody else what a read or write did. The caller
+// holds the object's lock.
+
+bool OpenCheck::WaitsForPendingOpen()
+{
+    constexpr int32_t kShortWait = 10;
+    IObject::PendingOpen& pending = m_object.pendingOpen();
+    const uint32_t access = pending.access ? pending.access : m_request.access;
+    if (!m_object.isSyncOpenInProgress(access, m_occurrence, m_status)) {
+        *m_occurrence = 0;
+        pending = {};
+        return false;
+    }
+    const int32_t left = pending.access ? int32_t(pending.deadline - MilliSecs()) : 0;
+    IVariable* const variable = m_object.asVariable(m_status);
+    const IWSQVariable* const remote = variable ? variable->asWSQVariable(m_status) : nullptr;
+    const bool isDone = left <= 0 || (remote && remote->isConnected(m_status));
+    if (!pending.access || !isDone) {
+        *m_timeout = std::max(left, kShortWait);
+        return m_mustWait = true;
+    }
+    *m_occurrence = 0;
+    const IObject::PendingOpen ended = std::exchange(pending, {});
+    m_object.finishSyncOpen(ended.access, ended.type, ended.readTimestamps, m_status);
+    return false;
+}
+
+void OpenCheck::NotePendingOpen(uint32_t access, const TDR& type)
+{
+    if (*m_occurrence && !m_status.failed())
+        m_object.pendingOpen() = {access, type, m_request.readTimestamps, MilliSecs() + uint32_t(*m_timeout)};
+}
+
+// -- Opening
+
+void OpenCheck::CheckExplicitOpenAccess()
+{
+    if (!m_request.skipTypeCheck)
+        CheckWireType();
+    if (!m_status.failed() && LacksRights())
+        RaiseByKind(kRightNotGrantedErr, kStreamRightErr);
+}
+
+// True: it has opened the object, or begun to.
+bool OpenCheck::ImplicitOpen()
+{
+    const ObjectOpenLock lock(&m_object);
+    if (m_object.isOpen(m_status))  // another thread was faster
+        return false;
+    if (m_request.explicitOnly) {
+        m_status.raise(kNotOpenErr);
+        return false;
+    }
+    if (WaitsForPendingOpen() || m_status.failed() || m_object.isOpen(m_status))
+        return false;
+    const TDR type = TypeToOpen();
+    m_object.open(m_request.access, type, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
+    m_object.setExplicitOpen(false, m_status);
+    NotePendingOpen(m_request.access, type);
+    return true;
+}
+
+bool OpenCheck::Reopen()
+{
+    const ObjectOpenLock lock(&m_object);
+    if (!LacksRights() && !LacksTimestamps())
+        return false;
+    if (WaitsForPendingOpen())
+        return true;
+    if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
+        return false;
+    const uint32_t access = m_object.getAccess(m_status) | m_request.access;
+    m_object.reopen(access, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
+    NotePendingOpen(access, m_object.getDataTDR(m_status));
+    return *m_occurrence;
+}
+
+bool OpenCheck::ImplicitOpenOrReopen()
+{
+    const bool hasOpened = !m_object.isOpen(m_status) && ImplicitOpen();
+    if (m_status.failed())
+        return false;
+    if (m_mustWait || *m_occurrence)
+        return true;
+    if (!hasOpened)
+        CheckWireType();
+    if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
+        return false;
+    if (m_request.access & ~m_object.getAllowedAccess(m_status)) {
+        RaiseByKind(kRightNotGrantedErr, kStreamRightErr);
+        return false;
+    }
+    return Reopen();
+}
+
+}  // namespace
+
+bool EnsureOpenForAccess(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+{
+    uint32_t noOccurrence;
+    int32_t noTimeout;
+    occurrence = occurrence ? occurrence : &noOccurrence;
+    timeout = timeout ? timeout : &noTimeout;
+    *occurrence = 0;  // some objects leave both as they are
+    *timeout = 0;
+    if (status.failed())
+        return false;
+    OpenCheck check(object, request, occurrence, timeout, status);
+    if (!object.isExplicitOpen(status))
+        return check.ImplicitOpenOrReopen() && !status.failed();
+    check.CheckExplicitOpenAccess();
+    return false;
+}
+
+}  // namespace fq::variable::dynamic

@@ -1,0 +1,24 @@
+// Before each use of an object: is it open, with that right and for that type of data? Programs may read and write without
+// opening anything, so the check opens what is closed, and asks for what an object that was opened this way still lacks. What a
+// program has opened itself stays as it is.
+#pragma once
+#include "variables/objects/IObject.h"
+
+class DSTM;
+
+namespace fq::variable::dynamic {
+
+struct AccessRequest {
+    uint32_t access;  // IObject::kReadAccess or kWriteAccess
+    bool explicitOnly = false;     // a closed object is an error
+    bool readTimestamps = false;
+    const DSTM* typeMap = nullptr;  // of the data to be moved; null: whatever the object has
+    int32_t typeIndex = 0;
+    bool skipTypeCheck = false;    // for objects that the program opened itself
+    bool movesElements = false;    // the data are an array of what the object has
+};
+
+// True: an open is under way. Wait for the occurrence, at most *timeout ms, and ask again. Both are 0 otherwise, and may be null.
+bool EnsureOpenForAccess(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status);
+
+}  // namespace fq::variable::dynamic

@@ -1,0 +1,37 @@
+// The properties of open objects and engines, by the numbers that programs know them by. No property of an object can be set.
+#pragma once
+#include "variables/objects/IObject.h"
+
+namespace fq::variable::dynamic {
+
+// The value has the property's own type. After a failure it is unchanged.
+using ObjectGetter = void (*)(IObject& object, void* value, JQStatus& status);
+using EngineAccessor = void (*)(IEngine& engine, void* value, JQStatus& status);
+
+struct PropertyRow {  // each may be null
+    ObjectGetter getObject = nullptr;
+    EngineAccessor getEngine = nullptr, setEngine = nullptr;
+};
+const PropertyRow* ResolvePropertyRow(int32_t tagId, int32_t genericType);  // null: no such property, or a type that is reported
+
+// Writes a text in place of a handle, which may be null.
+void GiveText(const std::string& text, void* handle);
+void GiveAddress(const URL* url, void* handle);  // as programs write it; an empty text for null
+
+// What the tables have from elsewhere.
+namespace getters {
+void GetParent(IObject&, void*, JQStatus&);
+void GetEngine(IObject&, void*, JQStatus&);
+void GetChildren(IObject&, void*, JQStatus&);
+void GetAllVariableDescendents(IObject&, void*, JQStatus&);
+void GetRoot(IEngine&, void*, JQStatus&);
+void GetRemoteEngines(IEngine&, void*, JQStatus&);
+
+void GetBufferSize(IObject&, void*, JQStatus&);
+void GetElementsAvailableForWriting(IObject&, void*, JQStatus&);
+void GetElementsAvailableForReading(IObject&, void*, JQStatus&);
+void GetIsConnected(IObject&, void*, JQStatus&);
+void GetNumDisconnections(IObject&, void*, JQStatus&);
+}  // namespace getters
+
+}  // namespace fq::variable::dynamic

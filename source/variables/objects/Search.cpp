@@ -1,0 +1,238 @@
+#include "variables/objects/Search.h"
+#include "context/JQContext.h"
+#include "core/memory/AutoDeletor.h"
+#include "objects/RefObject.h"
+#include "services/strings/RegularExpressions.h"
+#include "text/strings/StringUtils.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/TypeAt.h"
+#include "types/core/variants/DataPtr.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/refnums/TDRCRefnum.h"
+#include "variables/addresses/URL.h"
+#include "variables/objects/CallbackStatus.h"
+#include "variables/objects/PropertyTables.h"
+#include "variables/objects/VariableClasses.h"
+
+using namespace fq::variable;
+using namespace fq::variable::dynamic;
+
+static std::string AddressOf(const URL* url) { return url ? url->normalizedURLStr(true) : std::string(); }
+
+static void GiveTexts(const std::vector<std::string>& texts, void* value, JQStatus& status)
+{
+    auto* const array = static_cast<LStrArrayHandle*>(value);
+    status.merge(LStrArrayResize(array, int32_t(texts.size())), true);
+    for (size_t i = 0; !status.failed() && i < texts.size(); i++)
+        status.merge(ConvertStdStringToLStr(texts[i], &(**array)->elements[i]), true);
+}
+
+// -- Descendants
+
+namespace {
+
+class DescendantSearch {
+public:
+    // All but the class may be left out.
+    struct Filter {
+        std::string className;
+        LStrHandle pattern = nullptr;
+        const VariableAccessOptions* rights = nullptr;
+        TDR type = {};
+    };
+    DescendantSearch(const Filter& filter, JQStatus& status) : m_filter(filter), m_status(status) {}
+
+    // Their addresses, each before those below it.
+    std::vector<std::string> FindDescendantsOfClass(IObject& root)
+    {
+        const IContainer* const container = std::as_const(root).asContainer(m_status);
+        if (!container) {
+            m_status.raise(kArgErr);
+            return {};
+        }
+        m_rootLength = AddressOf(container->url(m_status)).size();
+        CollectDescendants(*container);
+        return std::move(m_found);
+    }
+
+private:
+    void CollectDescendants(const IContainer& container);
+    void CollectBelow(IObject& child);
+    bool MatchesPattern(const std::string& address) const;
+    bool HasType(const IObject& child);
+    bool HasRights(const IObject& child);
+
+    const Filter& m_filter;
+    JQStatus& m_status;
+    size_t m_rootLength = 0;
+    std::vector<std::string> m_found;
+};
+
+bool DescendantSearch::MatchesPattern(const std::string& address) const
+{
+    if (!m_filter.pattern)
+        return true;
+    const AutoDSHandle<LStrHandle> subject(NewLStrFromStdString(address.substr(std::min(m_rootLength, address.size()))));
+    AutoDSHandle<Int32ArrayHandle> offsets;
+    (void)MatchRegExp(m_filter.pattern, subject, 1, 0, 0, 0, offsets.Slot());  // a bad pattern matches nothing
+    return offsets.Get() && (*offsets.Get())->count > 1 && (*offsets.Get())->elements[0] >= 0;
+}
+
+// What was never written has no type yet.
+bool DescendantSearch::HasType(const IObject& child)
+{
+    if (!m_filter.type)
+        return true;
+    if (!child.asVariable(m_status))
+        return false;
+    JQStatus attempt;
+    const TDR type = child.getActualTDR(attempt);
+    if (attempt.code() == kNoValueYetErr)
+        return false;
+    m_status.merge(attempt.code(), attempt.failed());
+    return !attempt.failed() && !type.CmpTD(m_filter.type, 0);
+}
+
+bool DescendantSearch::HasRights(const IObject& child)
+{
+    if (!m_filter.rights)
+        return true;
+    const uint32_t allowed = child.getAllowedAccess(m_status);
+    const auto fits = [=](uint8_t wanted, uint32_t right) { return wanted == 0 || wanted == (allowed & right ? 1 : 2); };
+    return fits(m_filter.rights->read, IObject::kReadAccess) && fits(m_filter.rights->write, IObject::kWriteAccess);
+}
+
+void DescendantSearch::CollectDescendants(const IContainer& container)
+{
+    std::vector<SmartPtr<IObject>> children;
+    container.children(&children, m_filter.className, m_status);
+    for (const SmartPtr<IObject>& child : children) {
+        if (ClassNameIsKindOf(child->omClassName(m_status), m_filter.className)) {
+            std::string address = AddressOf(child->url(m_status));
+            if (MatchesPattern(address) && HasType(*child) && HasRights(*child))
+                m_found.push_back(std::move(address));
+        }
+        if (!m_status.failed())
+            CollectBelow(*child);
+    }
+}
+
+void DescendantSearch::CollectBelow(IObject& child)
+{
+    if (const IContainer* const container = child.asContainer(m_status))
+        return CollectDescendants(*container);
+    IVariable* const variable = child.asVariable(m_status);
+    IWSQVariable* const remote = variable ? variable->asWSQVariable(m_status) : nullptr;
+    const SmartPtr<IObject> asContainer = remote ? remote->asNewWSQContainer(m_status) : nullptr;
+    const IContainer* const container = asContainer ? std::as_const(*asContainer).asContainer(m_status) : nullptr;
+    if (container)
+        CollectDescendants(*container);
+}
+
+}  // namespace
+
+MgErr fq_variable_dynamic_FindDescendants(uint32_t refnum, LStrArrayHandle* addresses, const LStrHandle* className)
+{
+    return StatusOf([&](JQStatus& status) {
+        const auto root = FindObject(refnum, kArgErr, status);
+        if (!root)
+            return;
+        const std::string name = StdStringFromLStr(*className);
+        const DescendantSearch::Filter filter{.className = name.empty() ? variableClassName : name};
+        if (!root->asContainer(status))
+            return status.raise(kArgErr);
+        const std::vector<std::string> found = DescendantSearch(filter, status).FindDescendantsOfClass(*root);
+        JQStatus written;  // what was found before a failure counts
+        GiveTexts(found, addresses, written);
+        status.merge(written.code(), written.failed());
+    });
+}
+
+// -- For compiled code
+
+// 0 for those that nobody has opened by this address.
+static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** refnums, JQStatus& status)
+{
+    DataPtr array(refnums, TDRArray(1, GetVariableObjectRefTD()));
+    const MgErr err = array.SetNumElts(int32_t(addresses.size()));
+    status.merge(err, true);
+    if (err || addresses.empty())
+        return;
+    auto* refnum = static_cast<RefObject**>(array.Begin().GetData());
+    for (const std::string& address : addresses) {
+        const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(address));
+        *refnum = nullptr;
+        (void)RefObjFindNoCreate(name ? *name.Get() : nullptr, refnum++, GetVariableObjectRefTD(), ContextInterface::GetUnknownJQContext());
+    }
+}
+
+MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, const DSTM* typeMap, uint32_t typeIndex, LStrHandle pattern,
+                                          uint32_t refnumTypeIndex, const VariableAccessOptions* rights, uint8_t*** refnums)
+{
+    return StatusOf([&](JQStatus& status) {
+        const auto root = FindObject(*refnum, kBadVariableRefErr, status);
+        if (!root)
+            return;
+        if (!root->asContainer(status))
+            return status.raise(kArgErr);
+        const char* const className = TDRUDRefnum(TypeAt(typeMap, int32_t(refnumTypeIndex))).GetUserDefinedDAZu().GetIOClassName();
+        const DescendantSearch::Filter filter{className && *className ? className : variableObjectClassName, pattern, rights,
+                                              typeIndex ? TypeAt(typeMap, int32_t(typeIndex)) : TDR()};
+        GiveRefnums(DescendantSearch(filter, status).FindDescendantsOfClass(*root), refnums, status);
+    });
+}
+
+// -- Properties
+
+namespace fq::variable::dynamic::getters {
+
+void GetParent(IObject& object, void* value, JQStatus& status)
+{
+    const SmartPtr<IObject> parent = object.parent(status);
+    if (!status.failed())
+        GiveAddress(parent ? parent->url(status) : nullptr, value);
+}
+
+void GetEngine(IObject& object, void* value, JQStatus& status)
+{
+    const URL* const url = object.url(status);
+    const std::unique_ptr<URL> engine = url ? buildURL(url->schemeText(), url->hostText(), {}, {}, status) : nullptr;
+    if (engine)
+        GiveAddress(engine.get(), value);
+}
+
+void GetRoot(IEngine& engine, void* value, JQStatus& status) { GiveAddress(engine.url(status), value); }
+
+template <class Objects> static void GiveAddresses(const Objects& objects, void* value, JQStatus& status)
+{
+    std::vector<std::string> addresses;
+    for (const auto& object : objects)
+        addresses.push_back(AddressOf(object->url(status)));
+    GiveTexts(addresses, value, status);
+}
+
+void GetChildren(IObject& object, void* value, JQStatus& status)
+{
+    const IContainer* const container = std::as_const(object).asContainer(status);
+    if (!container)
+        return status.raise(kArgErr);
+    std::vector<SmartPtr<IObject>> children;
+    container->children(&children, "", status);
+    GiveAddresses(children, value, status);
+}
+
+void GetRemoteEngines(IEngine& engine, void* value, JQStatus& status)
+{
+    std::vector<SmartPtr<IEngine>> engines;
+    engine.remoteEngines(&engines, status);
+    GiveAddresses(engines, value, status);
+}
+
+void GetAllVariableDescendents(IObject& object, void* value, JQStatus& status)
+{
+    const DescendantSearch::Filter filter{.className = variableClassName};
+    const std::vector<std::string> found = DescendantSearch(filter, status).FindDescendantsOfClass(object);
+    GiveTexts(found, value, status);
+}
+
+}  // namespace fq::variable::dynamic::getters

@@ -1,0 +1,20 @@
+// Walks through what is below an open container.
+#pragma once
+#include "text/strings/LString.h"
+#include "variables/objects/VariableCallbacks.h"
+
+class DSTM;
+
+extern "C" {
+
+// The addresses of all that is below and of that class, or one below it; an empty name means "Variable". 1: not open, or no
+// container
+MgErr fq_variable_dynamic_FindDescendants(uint32_t refnum, LStrArrayHandle* addresses, const LStrHandle* className);
+
+}  // extern "C"
+
+// For compiled code: the refnums of those that are open by a name. The class is that of the refnum type, the pattern is matched
+// with the address from the container on, and a type index of 0 means any type. Of the rights, 0: either, 1: granted, 2: not
+// granted. 1055: not open
+MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void* unused, const DSTM* typeMap, uint32_t typeIndex, LStrHandle pattern,
+                                          uint32_t refnumTypeIndex, const VariableAccessOptions* rights, uint8_t*** refnums);

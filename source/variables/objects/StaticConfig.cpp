@@ -1,0 +1,115 @@
+#include "variables/objects/StaticConfig.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "types/core/TypeAt.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/refnums/TDRCRefnum.h"
+#include "variables/objects/IObject.h"
+
+namespace fq::variable::dynamic {
+
+static constexpr char kDataType[] = "FQ_VAR_DATATYPE", kAccess[] = "FQ_VAR_ACCESS", kReadTimestamp[] = "FQ_VAR_READTIMESTAMP";
+
+const JqVariant* StaticConfigOf(const TDR& refnumType) { return TDRUDRefnum(refnumType).GetUserData(); }
+
+TDR ConfiguredDataType(const JqVariant* record) { return record ? record->GetAttributeType(kDataType) : GNullTD(); }
+
+bool HasConfiguredDataType(const JqVariant* record) { return ConfiguredDataType(record).DefinedType(0); }
+
+MgErr SetConfiguredDataType(const TDR& type, JqVariant* record)
+{
+    if (!type)
+        return record->HasAttributeNamed(kDataType) ? record->DeleteAttributeNamed(kDataType) : kNoErr;
+    JqVariant wrapped;
+    const MgErr err = wrapped.SetContents(nullptr, type);
+    const JqVariant* const slot = &wrapped;
+    return err ? err : record->SetAttribute(kDataType, &slot, GetJqVariantTD());
+}
+
+// False: it isn't there, or is of another kind, and the value stays.
+static bool GetSetting(const JqVariant* record, const char* name, void* value, const TDR& type, const char* failure)
+{
+    if (!record || !record->HasAttributeNamed(name))
+        return false;
+    const MgErr err = record->GetAttribute(name, value, type);
+    if (err)
+        DBG_REPORT(kDWarn, failure);
+    return !err;
+}
+
+ConfiguredAccessWord ConfiguredAccess(const JqVariant* record)
+{
+    uint32_t access = 0;
+    const bool isPresent = GetSetting(record, kAccess, &access, GetuL(), "Error getting access from variable refnum");
+    return {isPresent, isPresent ? access : uint32_t(IObject::kDefaultAccess)};
+}
+
+bool ReadTimestampMode(const JqVariant* record)
+{
+    uint8_t reads = true;
+    return !GetSetting(record, kReadTimestamp, &reads, GetBoolTD(), "Error getting timestamp mode from variable refnum") || reads;
+}
+
+TDR CallbackDataType(const DSTM* typeMap, int32_t typeIndex, const TDR& refnumType)
+{
+    return typeIndex >= 0 ? TypeAt(typeMap, typeIndex) : ConfiguredDataType(StaticConfigOf(refnumType));
+}
+
+enum Verdict : int32_t { kSame = 0, kCannotReplace = 1, kOffersMore = 2 };
+
+static Verdict Compare(const JqVariant* first, const JqVariant* second)
+{
+    Verdict verdict = kSame;
+    const bool hasFirst = HasConfiguredDataType(first), hasSecond = HasConfiguredDataType(second);
+    if (hasFirst && ConfiguredDataType(first).CmpTD(ConfiguredDataType(second), 0))
+        return kCannotReplace;
+    if (!hasFirst && hasSecond)
+        verdict = kOffersMore;
+
+    const uint32_t firstAccess = ConfiguredAccess(first).access, secondAccess = ConfiguredAccess(second).access;
+    if (firstAccess & ~secondAccess)
+        return kCannotReplace;
+    if (firstAccess != secondAccess)
+        verdict = kOffersMore;
+
+    const bool firstReads = ReadTimestampMode(first), secondReads = ReadTimestampMode(second);
+    return firstReads == secondReads ? verdict : secondReads ? kOffersMore : kCannotReplace;
+}
+
+}  // namespace fq::variable::dynamic
+
+using namespace fq::variable::dynamic;
+
+MgErr fq_variable_dynamic_TagHasEmbeddedDataType(const JqVariant* record, const JQContext*, int32_t* has)
+{
+    *has = HasConfiguredDataType(record);
+    return kNoErr;
+}
+
+MgErr fq_variable_dynamic_TagGetEmbeddedDataType(const JqVariant* record, const JQContext*, JqVariant** type)
+{
+    return CodeOf([&] {
+        const TDR configured = ConfiguredDataType(record);
+        return HasConfiguredDataType(record) ? JqVariantSetContents(type, nullptr, &configured) : JqVariantSetToEmpty(type);
+    });
+}
+
+MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext*, const JqVariant* type)
+{
+    return CodeOf([&] {
+        if (!*record)
+            *record = new JqVariant;
+        return SetConfiguredDataType(type ? type->GetType() : GNullTD(), *record);
+    });
+}
+
+MgErr fq_variable_dynamic_TagCompareUserData(const JqVariant* first, const JqVariant* second, const JQContext*, int32_t* result)
+{
+    return CodeOf([&] {
+        if (const Verdict verdict = Compare(first, second))
+            *result = verdict;
+    });
+}

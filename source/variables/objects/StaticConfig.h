@@ -1,0 +1,39 @@
+// What the type of a refnum says about the object that it stands for: a record of attributes that programs give it. Null is a
+// record without any.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+class DSTM;
+class JqVariant;
+class JQContext;
+
+namespace fq::variable::dynamic {
+
+const JqVariant* StaticConfigOf(const TDR& refnumType);
+
+TDR ConfiguredDataType(const JqVariant* record);  // the null type: none
+bool HasConfiguredDataType(const JqVariant* record);
+MgErr SetConfiguredDataType(const TDR& type, JqVariant* record);  // the null type removes it
+
+struct ConfiguredAccessWord {
+    bool isPresent;
+    uint32_t access;  // IObject::kDefaultAccess when there is none
+};
+ConfiguredAccessWord ConfiguredAccess(const JqVariant* record);
+bool ReadTimestampMode(const JqVariant* record);
+
+// That compiled code works with: of the type map, or for a negative index that of the refnum's type.
+TDR CallbackDataType(const DSTM* typeMap, int32_t typeIndex, const TDR& refnumType);
+
+}  // namespace fq::variable::dynamic
+
+// The object manager calls these by name. A record belongs to a type of refnums.
+extern "C" {
+
+MgErr fq_variable_dynamic_TagHasEmbeddedDataType(const JqVariant* record, const JQContext* unused, int32_t* has);
+MgErr fq_variable_dynamic_TagGetEmbeddedDataType(const JqVariant* record, const JQContext* unused, JqVariant** type);
+MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext* unused, const JqVariant* type);
+// *result is kept when both say the same. 1: the second can't stand in for the first; 2: it can, and offers more.
+MgErr fq_variable_dynamic_TagCompareUserData(const JqVariant* first, const JqVariant* second, const JQContext* unused, int32_t* result);
+
+}  // extern "C"

@@ -1,0 +1,338 @@
+#include "variables/objects/StreamCallbacks.h"
+#include "core/DebugStream.h"
+#include "data/space/DataSpaceOps.h"
+#include "exec/dataspace/DSHeader.h"
+#include "hyx/jq/LStrText.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/TypeAt.h"
+#include "types/core/TypeTransforms.h"
+#include "variables/addresses/MachineNames.h"
+#include "variables/objects/CallbackStatus.h"
+#include "variables/objects/OpenCheck.h"
+#include "variables/objects/PropertyTables.h"
+#include "variables/objects/StaticConfig.h"
+#include "variables/streams/NetworkStream.h"
+
+using namespace fq::variable;
+using namespace fq::variable::dynamic;
+
+static constexpr int32_t kNoStreamAddressErr = int32_t(0x8BBB0069);
+
+// -- Addresses
+
+static std::unique_ptr<URL> StreamAddress(LStrHandle text, JQStatus& status)
+{
+    const std::unique_ptr<URL> given = createURL(fq::hyx::jq::WideStringFromLStr(text), status, NetworkStreamSchemeW);
+    return given ? ResolveURLMachineAlias(*given, status) : nullptr;
+}
+
+static void CheckScheme(const URL& url, JQStatus& status)
+{
+    if (url.schemeText() != NetworkStreamSchemeW)
+        status.raise(kNoStreamAddressErr);
+}
+
+static uint32_t AccessOfKind(int32_t kind) { return kind == kStreamReader ? uint32_t(IObject::kReadAccess) : kind == kStreamWriter ? uint32_t(IObject::kWriteAccess) : 0; }
+
+// -- The end point behind a refnum
+
+static NetworkStream* StreamOf(IObject* object, JQStatus& status, int32_t code = kBadVariableRefErr)
+{
+    IVariable* const variable = object ? object->asVariable(status) : nullptr;
+    NetworkStream* const stream = variable ? variable->asNetworkStream(status) : nullptr;
+    if (!stream)
+        status.raise(code);
+    return stream;
+}
+
+// work(stream, status)
+template <class Work> static MgErr WithStream(uint32_t refnum, int32_t* isError, Work work)
+{
+    return StatusOf(isError, [&](JQStatus& status) {
+        const auto object = gRefnumMap.Find(refnum);
+        if (NetworkStream* const stream = StreamOf(object.get(), status))
+            work(*stream, status);
+    });
+}
+
+// Streams open at once: nobody has to wait.
+static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, JQStatus& status)
+{
+    if (!EnsureOpenForAccess(stream, {.access = access, .skipTypeCheck = true}, nullptr, nullptr, status))
+        return !status.failed();
+    DBG_REPORT(kDWarn, "Open check for " << who << " indicated a need to block.  Blocking open isn't supported for streams.");
+    return false;
+}
+
+// -- Creating and opening
+
+MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, int32_t kind,
+                                    int32_t bufferSize, int32_t* isError)
+{
+    constexpr int32_t kNoBufferErr = -314102;
+    return StatusOf(isError, [&](JQStatus& status) {
+        const uint32_t access = AccessOfKind(kind);
+        if (bufferSize <= 0 || !access)
+            return status.raise(bufferSize <= 0 ? kNoBufferErr : int32_t(kArgErr));
+        if (!address || !*address)
+            return;
+        const TDR type = CallbackDataType(dataSpace->typeMap, typeIndex, TypeAt(dataSpace->typeMap, refnumTypeIndex));
+        const std::unique_ptr<URL> url = StreamAddress(*address, status);
+        if (url)
+            CheckScheme(*url, status);
+        if (status.failed())
+            return;
+        int32_t failed = 0;
+        const MgErr err = P2PCreateNetworkEndPoint(*url, RemoveFXPRangeAndDelta(type), uint32_t(bufferSize), access, &failed);
+        status.merge(err, failed);
+    });
+}
+
+static uint32_t AccessOfType(const TDR& refnumType)
+{
+    const ConfiguredAccessWord configured = ConfiguredAccess(StaticConfigOf(refnumType));
+    if (!configured.isPresent)
+        DBG_REPORT(kDWarn, "Couldn't determine access from Create Stream refnum.");
+    return !configured.isPresent ? 0 : configured.access & IObject::kReadAccess ? IObject::kReadAccess : configured.access & IObject::kWriteAccess;
+}
+
+MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, const uint8_t* kind, void*,
+                           int32_t* isError)
+{
+    return StatusOf(isError, [&](JQStatus& status) {
+        const TDR refnumType = TypeAt(dataSpace->typeMap, refnumTypeIndex);
+        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        if (!object)
+            return;
+        const uint32_t access = kind ? AccessOfKind(*kind) : AccessOfType(refnumType);
+        if (!access && (kind || ConfiguredAccess(StaticConfigOf(refnumType)).isPresent))
+            return status.raise(kArgErr);
+        if (NetworkStream* const stream = StreamOf(object.get(), status)) {
+            stream->open(access, CallbackDataType(dataSpace->typeMap, typeIndex, refnumType), false, nullptr, nullptr, status);
+            stream->setExplicitOpen(true, status);
+        }
+    });
+}
+
+// -- Linking
+
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, int32_t* isError)
+{
+    constexpr int32_t kNoPathErr = -314227, kRelativePathErr = -314006;
+    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+        if (!address || !LHStrLen(*address))
+            return stream.activateStream(status);
+        const std::unique_ptr<URL> peer = StreamAddress(*address, status);
+        if (!peer)
+            return;
+        if (peer->pathKind() != URL::kAbsolutePath)
+            return status.raise(peer->pathKind() == URL::kNoPath ? kNoPathErr : kRelativePathErr);
+        CheckScheme(*peer, status);
+        stream.linkStream(*stream.url(status), *peer, status);
+    });
+}
+
+MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, int32_t* isError)
+{
+    constexpr int32_t kEndedErr = -314220;  // there is nothing to wait for: the next access says why
+    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+        JQStatus asked;
+        *notLinked = !stream.isStreamLinked(occurrence, asked);
+        if (asked.failed() && asked.code() == kEndedErr)
+            *notLinked = 0;
+        else if (asked.failed())
+            status = asked;
+    });
+}
+
+MgErr LinkTimedOutCallback(const uint32_t* refnum, int32_t* isError)
+{
+    return WithStream(*refnum, isError, [](NetworkStream& stream, JQStatus& status) { stream.linkTimedOut(status); });
+}
+
+// -- Flushing
+
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, int32_t* isError)
+{
+    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+        (void)OpenForUse(stream, IObject::kWriteAccess, "Flush Stream", status);
+        stream.setFlushStream(int8_t(mode), occurrence, status);
+    });
+}
+
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, int32_t mode, int32_t* isError)
+{
+    enum { kWithPeer = 0, kOwnBuffer = 1 };
+    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+        if (stream.getAccess(status) != IObject::kWriteAccess)
+            return status.raise(kBadVariableRefErr);
+        uint32_t unread = 0, unsent = 0;
+        stream.getBufferInfo(nullptr, &unread, &unsent, nullptr, status);
+        if (status.failed())
+            return;
+        if (mode != kWithPeer && mode != kOwnBuffer)
+            return status.raise(kArgErr);
+        uint32_t first = 0, second = 0;
+        JQStatus asked;
+        if (mode == kWithPeer)
+            stream.getRemoteBufferInfo(&first, &second, asked);
+        *isPending = !asked.failed() && (first != second || unread || unsent);  // a peer that has gone takes nothing more
+    });
+}
+
+// -- Several elements
+
+// True: open, and of that type. Else the caller waits, or the status has failed.
+static bool IsReady(NetworkStream& stream, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status)
+{
+    *mustWait = EnsureOpenForAccess(stream, request, wait, nullptr, status);
+    if (*mustWait)
+        *timedOut = 1;
+    return !*mustWait && !status.failed();
+}
+
+MgErr StreamMultiElementReadWithTimeoutCallback(int32_t explicitOnly, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                int32_t skipTypeCheck, int32_t readTimestamps, void* data, void* extra, uint8_t* timedOut,
+                                                uint8_t* mustWait, uint32_t* wait, int32_t* isError)
+{
+    *mustWait = 0;
+    if (!count || *count < -1) {
+        *isError = 1;
+        return kArgErr;
+    }
+    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+        const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0, true};
+        if (!IsReady(stream, request, timedOut, mustWait, wait, status))
+            return;
+        *timedOut = 0;  // what fails may leave it as it is
+        stream.multiRead(data, uint32_t(*count), extra, timedOut, wait, status);
+        if (*timedOut)
+            status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
+    });
+}
+
+MgErr StreamMultiElementWriteWithTimeoutCallback(int32_t explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                 int32_t skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                 int32_t* isError)
+{
+    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+        const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0, true};
+        if (IsReady(stream, request, timedOut, mustWait, wait, status))
+            stream.multiWrite(data, timedOut, wait, status);
+    });
+}
+
+// -- For the object manager
+
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LStrHandle address, uint32_t* refnum, const uint32_t*)
+{
+    return StatusOf([&](JQStatus& status) {
+        const std::unique_ptr<URL> url = createURL(fq::hyx::jq::WideStringFromLStr(address), status, NetworkStreamSchemeW);
+        if (url)
+            CheckScheme(*url, status);
+        if (status.failed())
+            return;
+        const SmartPtr<NetworkStream> stream(new NetworkStream);
+        if (!stream->init(url.get(), status))
+            return;
+        const uint32_t made = gRefnumMap.Add(stream.get());
+        if (made)
+            *refnum = made;
+        else
+            status.raise(kMemErr);
+    });
+}
+
+MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*, LStrHandle* leafClass, LStrHandle* resolved,
+                                                          int32_t* isProxied)
+{
+    if (!leafClass || !resolved)
+        return kArgErr;
+    return StatusOf([&](JQStatus& status) {
+        const std::unique_ptr<URL> given = createURL(StdStringFromLStr(*address), status);
+        std::unique_ptr<URL> url = given ? ResolveURLMachineAlias(*given, status) : nullptr;
+        if (url && url->schemeText().empty())
+            url = url->cloneWithNewScheme(NetworkStreamSchemeW, status);
+        if (!url)
+            return;
+        int32_t isError = 0;
+        const MgErr err = P2PStreamExists(*url, &isError);
+        status.merge(err, isError);
+        *isProxied = 0;
+        StdStringToLStr(url->normalizedURLStr(false), resolved);
+        StdStringToLStr(networkStreamClassName, leafClass);
+    });
+}
+
+// -- Properties
+
+namespace fq::variable::dynamic::getters {
+
+// The end point, opened for a look at it if need be. Null: the status has failed, or nothing is to be said.
+static NetworkStream* StreamToAsk(IObject& object, uint32_t access, const char* who, JQStatus& status)
+{
+    NetworkStream* const stream = StreamOf(&object, status);
+    if (!stream || stream->isOpen(status))
+        return stream;
+    return OpenForUse(*stream, access ? access : stream->getAllowedAccess(status), who, status) ? stream : nullptr;
+}
+
+template <class T> static void Give(T answer, void* value, const JQStatus& status)
+{
+    if (!status.failed())
+        *static_cast<T*>(value) = answer;
+}
+
+void GetBufferSize(IObject& object, void* value, JQStatus& status)
+{
+    uint32_t size = 0;
+    if (const NetworkStream* const stream = StreamToAsk(object, 0, "GetBufferSize", status)) {
+        stream->getBufferInfo(&size, nullptr, nullptr, nullptr, status);
+        Give(size, value, status);
+    }
+}
+
+void GetElementsAvailableForReading(IObject& object, void* value, JQStatus& status)
+{
+    uint32_t count = 0;
+    if (const NetworkStream* const stream = StreamToAsk(object, IObject::kReadAccess, "GetElementsAvailableForReading", status)) {
+        stream->getBufferInfo(nullptr, &count, nullptr, nullptr, status);
+        if (stream->getAccess(status) == IObject::kWriteAccess)
+            status.raise(kOnlyWriterErr);
+        Give(count, value, status);
+    }
+}
+
+void GetElementsAvailableForWriting(IObject& object, void* value, JQStatus& status)
+{
+    uint32_t count = 0;
+    if (const NetworkStream* const stream = StreamToAsk(object, IObject::kWriteAccess, "GetElementsAvailableForWriting", status)) {
+        stream->getBufferInfo(nullptr, nullptr, nullptr, &count, status);
+        if (stream->getAccess(status) != IObject::kWriteAccess)
+            status.raise(kOnlyReaderErr);
+        Give(count, value, status);
+    }
+}
+
+void GetIsConnected(IObject& object, void* value, JQStatus& status)
+{
+    uint8_t isConnected = 0;
+    uint32_t unused = 0;
+    if (const NetworkStream* const stream = StreamToAsk(object, 0, "GetIsConnected", status)) {
+        stream->getConnectionInfo(&isConnected, &unused, status);
+        Give(isConnected, value, status);
+    }
+}
+
+void GetNumDisconnections(IObject& object, void* value, JQStatus& status)
+{
+    uint8_t unused = 0;
+    uint32_t count = 0;
+    Give(count, value, status);
+    if (const NetworkStream* const stream = StreamToAsk(object, 0, "GetNumDisconnections", status)) {
+        stream->getConnectionInfo(&unused, &count, status);
+        Give(count, value, status);
+    }
+}
+
+}  // namespace fq::variable::dynamic::getters

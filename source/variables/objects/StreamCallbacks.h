@@ -1,0 +1,39 @@
+// What compiled code calls to use end points of network streams: numbered routines, with the conventions of
+// VariableCallbacks.h. None waits: each says what to wait for before the next try. 1055 also: the refnum is no stream's.
+#pragma once
+#include "text/strings/LString.h"
+
+struct DSHeader;
+
+enum StreamEndPointKind : int32_t { kStreamReader = 0, kStreamWriter = 1 };
+
+// Where there was none. A null address creates nothing. -314102: no room for any element; -1950678935: not a stream's address
+MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, int32_t kind,
+                                    int32_t bufferSize, int32_t* isError);
+// Opens the refnum's end point, which exists. Without a kind its type says which it is.
+MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, const uint8_t* kind, void* unused,
+                           int32_t* isError);
+// Without an address it waits to be linked. -314227: one without a path; -314006: one with a relative path
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, const LStrHandle* address, int32_t* isError);
+MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, int32_t* isError);
+MgErr LinkTimedOutCallback(const uint32_t* refnum, int32_t* isError);
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, int32_t* isError);
+// Mode 0: whether the peer has yet to take data; 1: whether the end point's own buffer has some. For writers
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, int32_t mode, int32_t* isError);
+
+// Several elements, in an array. The count may be -1: all there are.
+MgErr StreamMultiElementReadWithTimeoutCallback(int32_t explicitOnly, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                int32_t skipTypeCheck, int32_t readTimestamps, void* data, void* extra, uint8_t* timedOut,
+                                                uint8_t* mustWait, uint32_t* wait, int32_t* isError);
+MgErr StreamMultiElementWriteWithTimeoutCallback(int32_t explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                 int32_t skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                 int32_t* isError);
+
+extern "C" {
+
+// As those of TagOpen.h, for the one class of streams.
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, LStrHandle leafClass, LStrHandle address, uint32_t* refnum, const uint32_t* context);
+MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* context, LStrHandle* leafClass,
+                                                          LStrHandle* resolved, int32_t* isProxied);
+
+}  // extern "C"

@@ -1,0 +1,51 @@
+// What the object manager does with open variables: their properties, by number (PropertyTables.h), several at once, their class
+// and their end. Objects and engines have refnums of their own. 1: not open, or no such property.
+#pragma once
+#include "text/strings/LString.h"
+
+class JqVariant;
+struct JqVariantArray;
+
+struct TagBatchRecord {
+    int32_t operation;  // 0: get, 1: set
+    int32_t tagId;
+    uint32_t unused[2];
+    void* value;
+    int32_t code;  // how it ended
+};
+static_assert(sizeof(TagBatchRecord) == 24);
+
+extern "C" {
+
+MgErr fq_variable_dynamic_VariableObject_TagGet(uint32_t refnum, int32_t tagId, void* value);
+MgErr fq_variable_dynamic_VariableObject_TagSet(uint32_t refnum, int32_t tagId, void* value);  // always 1: no property can be set
+MgErr fq_variable_dynamic_VariableEngine_TagGet(uint32_t refnum, int32_t tagId, void* value);
+MgErr fq_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t tagId, void* value);
+
+// Whatever it answers, the refnum is free then. Who uses the object just now goes on, and the last one closes it.
+MgErr fq_variable_dynamic_VariableObject_TagClose(uint32_t refnum);
+MgErr fq_variable_dynamic_VariableObject_TagCloseProxied(uint32_t refnum);
+MgErr fq_variable_dynamic_VariableEngine_TagClose(uint32_t refnum);
+MgErr fq_variable_dynamic_VariableEngine_TagCloseProxied(uint32_t refnum);
+
+// The first error. With continueOnError 0 the records behind it are left alone.
+MgErr fq_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count, TagBatchRecord* records);
+MgErr fq_variable_dynamic_VariableObject_TagBatchProxied(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count,
+                                                         TagBatchRecord* records);
+MgErr fq_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count, TagBatchRecord* records);
+
+int32_t fq_variable_dynamic_IsKindOf(uint32_t refnum, const LStrHandle* className);  // 1: of that class, or one below it
+int32_t fq_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, const LStrHandle* className);
+
+// Files have no properties on this target.
+MgErr fq_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32_t tagId, void* value);  // 53
+MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32_t tagId, void* value);  // 1
+
+// As a library for tags: information 2 compares the user data of two types, "userData1" and "userData2" of in, and gives
+// "result" to out. 7: any other information, or a failure; 6: an exception of the engine's.
+MgErr Variable_GetInfo(uint32_t appRef, uint32_t, const uint8_t* tagClass, const JqVariant* tag, int32_t kind, const JqVariant* in, JqVariant* out);
+MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t, const uint8_t* tagClass, const JqVariant* tag, int32_t kind, const JqVariant* in, JqVariant* out);
+MgErr Variable_GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, LStrArrayHandle* names, JqVariantArray*** details);
+MgErr DataExchange_GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, LStrArrayHandle* names, JqVariantArray*** details);
+
+}  // extern "C"

@@ -1,0 +1,199 @@
+#include "variables/objects/TagOpen.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "objects/RefObject.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/TypeAt.h"
+#include "types/kinds/refnums/TDRefnum.h"
+#include "variables/VariableManager.h"
+#include "variables/addresses/MachineNames.h"
+#include "variables/objects/CallbackStatus.h"
+#include "variables/objects/VariableClasses.h"
+
+using namespace fq::variable;
+using namespace fq::variable::dynamic;
+namespace hyx = fq::hyx;
+
+static constexpr int32_t kNothingThereErr = 1018, kOtherClassErr = int32_t(0x8BBB0060);
+
+// Null: the status has failed.
+static const IVarTypeFeaturePack* PackOf(const URL& url, JQStatus& status)
+{
+    const SmartPtr<IFeaturePack> pack = VariableManager::instance().findFeaturePack(url.featurePackName(), true);
+    const IVarTypeFeaturePack* const opener = pack ? pack->iVarTypeFP() : nullptr;  // the manager keeps it
+    if (!opener)
+        status.raise(kNothingThereErr);
+    return opener;
+}
+
+// -- Opening
+
+// What was opened, behind a refnum, if it is of that class.
+template <class Opened> static void Register(const SmartPtr<Opened>& opened, const std::string& className, const std::string& ancestor,
+                                             OpenRefnums<Opened>* refnums, uint32_t* refnum, JQStatus& status)
+{
+    if (!opened)
+        return status.raise(kNothingThereErr);
+    if (!ClassNameIsKindOf(className, ancestor))
+        return status.raise(kOtherClassErr);
+    const uint32_t made = refnums->Add(opened);
+    if (made)
+        *refnum = made;
+    else
+        status.raise(kMemErr);
+}
+
+static std::unique_ptr<URL> AddressForClass(const std::string& text, const std::string& className, JQStatus& status)
+{
+    const char16_t* const scheme = SchemeForClassName(className);
+    std::unique_ptr<URL> url = createURL(hyx::WString(text.data(), text.size()), status, scheme);
+    if (url && scheme && url->schemeText() != scheme)
+        status.raise(kOtherClassErr);
+    if (url && !*url->featurePackName()) {
+        DBG_REPORT(kDWarn, "URL for tag name doesn't support a feature pack.  Resolve should have failed previous to this.");
+        status.raise(kNothingThereErr);
+    }
+    return url;
+}
+
+static MgErr TagOpenForClass(const char* className, LStrHandle leafClass, LStrHandle address, uint32_t* refnum)
+{
+    return StatusOf([&](JQStatus& status) {
+        const std::string text = StdStringFromLStr(address), leaf = StdStringFromLStr(leafClass);
+        const std::unique_ptr<URL> url = AddressForClass(text, className, status);
+        const IVarTypeFeaturePack* const pack = status.failed() ? nullptr : PackOf(*url, status);
+        if (!pack)
+            return;
+        if (ClassNameIsKindOf(className, variableEngineClassName)) {
+            const SmartPtr<IEngine> engine = pack->openEngine(url.get(), leaf, className, status);
+            if (!status.failed())
+                Register(engine, engine ? engine->omEngineClassName(status) : "", className, &gEngineRefnumMap, refnum, status);
+        } else {
+            const SmartPtr<IObject> object = pack->open(url.get(), leaf, className, status);
+            if (!status.failed())
+                Register(object, object ? object->omClassName(status) : "", className, &gRefnumMap, refnum, status);
+        }
+    });
+}
+
+#define DEFINE_OPENER(name)                                                                                                                         \
+    MgErr fq_variable_dynamic_##name##_TagOpen(const LStrHandle*, LStrHandle leafClass, LStrHandle address, uint32_t* refnum, const uint32_t*) \
+    {                                                                                                                                               \
+        return TagOpenForClass(#name, leafClass, address, refnum);                                                                                  \
+    }
+OPENED_CLASSES(DEFINE_OPENER)
+#undef DEFINE_OPENER
+
+#define DEFINE_OPENER(name)                                                                                                               \
+    MgErr fq_variable_dynamic_##name##_TagOpenProxied(const LStrHandle*, LStrHandle leafClass, LStrHandle address, const CProxyArgs*, \
+                                                      uint32_t* refnum, const uint32_t*)                                                  \
+    {                                                                                                                                     \
+        return TagOpenForClass(#name, leafClass, address, refnum);                                                                        \
+    }
+PROXIED_CLASSES(DEFINE_OPENER)
+#undef DEFINE_OPENER
+
+// -- Which class an address names
+
+namespace {
+
+struct Leaf {
+    std::string className, address;
+    bool isProxied = false;
+};
+
+}  // namespace
+
+static Leaf ResolveTagLeafClass(const URL& url, const std::string& className, JQStatus& status)
+{
+    Leaf leaf;
+    const IVarTypeFeaturePack* const pack = status.failed() ? nullptr : PackOf(url, status);
+    if (!pack)
+        return leaf;
+    pack->resolveURLAndGetLeafClassName(url, className, leaf.address, leaf.className, leaf.isProxied, status);
+    if (leaf.className.empty())
+        status.raise(kNothingThereErr);
+    else if (!ClassNameIsKindOf(leaf.className, className))
+        status.raise(kOtherClassErr);
+    if (leaf.address.empty())
+        leaf.address = hyx::String(url.text()).c_str();
+    return leaf;
+}
+
+// The first scheme of which there is such a variable. The first error counts if there is none.
+static Leaf TrySchemes(const URL& url, const std::string& className, JQStatus& status)
+{
+    constexpr int32_t kNoSchemeErr = int32_t(0x8BBB0005);
+    JQStatus failures;
+    for (const char16_t* const scheme : {IO_URL::scheme, WSQ_URL::scheme}) {
+        JQStatus attempt;
+        const std::unique_ptr<URL> candidate = url.cloneWithNewScheme(scheme, attempt);
+        if (!candidate)
+            continue;
+        Leaf leaf = ResolveTagLeafClass(*candidate, className, attempt);
+        if (!attempt.code())
+            return leaf;
+        failures.merge(attempt.code(), attempt.failed());
+    }
+    status.merge(failures.code(), failures.failed());
+    if (!status.failed())
+        status.raise(kNoSchemeErr);
+    return {};
+}
+
+static Leaf LeafOf(const URL& url, const std::string& className, JQStatus& status)
+{
+    if (!url.schemeText().empty())
+        return ResolveTagLeafClass(url, className, status);
+    const char16_t* const scheme = SchemeForClassName(className);
+    if (!scheme)
+        return TrySchemes(url, className, status);
+    const std::unique_ptr<URL> whole = url.cloneWithNewScheme(scheme, status);
+    return whole ? ResolveTagLeafClass(*whole, className, status) : Leaf();
+}
+
+MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t*, LStrHandle* leafClass,
+                                             LStrHandle* resolved, int32_t* isProxied)
+{
+    if (!leafClass || !resolved)
+        return kArgErr;
+    return StatusOf([&](JQStatus& status) {
+        const std::unique_ptr<URL> given = createURL(StdStringFromLStr(*address), status);
+        const std::unique_ptr<URL> url = given ? ResolveURLMachineAlias(*given, status) : nullptr;
+        if (!url)
+            return;
+        const Leaf leaf = LeafOf(*url, StdStringFromLStr(className), status);
+        *isProxied = leaf.isProxied;
+        if (status.failed())
+            return;
+        StdStringToLStr(leaf.className, leafClass);
+        StdStringToLStr(leaf.address, resolved);
+    });
+}
+
+// -- Schemes
+
+void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme)
+{
+    (void)CodeOf([&] {
+        const char16_t* const found = SchemeForClassName(className);
+        StdStringToLStr(found ? WideToNarrowString(found) + ":" : "", scheme);
+    });
+}
+
+MgErr GetVariableObjRef(RefObject** refnum, const DSTM* typeMap, uint32_t typeIndex)
+{
+    const TDRRefnum type(TypeAt(typeMap, int32_t(typeIndex)));
+    if (!type) {
+        DBG_REPORT(kDWarn, "Invalid arguments to GetVariableObjRef");
+        return kArgErr;
+    }
+    const std::string scheme = SchemeForClassId(type.GetDAZu());
+    if (scheme.empty()) {
+        DBG_REPORT(kDWarn, "URL scheme match for variable type not found in ClassToSchemeMap");
+        return kArgErr;
+    }
+    const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(scheme + "://localhost"));
+    return RefObjFindNoCreate(*name, refnum, type, ContextInterface::GetUnknownJQContext());
+}

@@ -1,0 +1,208 @@
+#include "variables/objects/VariableCallbacks.h"
+#include "core/DebugStream.h"
+#include "data/space/DataSpaceOps.h"
+#include "exec/dataspace/DSHeader.h"
+#include "types/core/TypeAt.h"
+#include "variables/objects/CallbackStatus.h"
+#include "variables/objects/ObjectBase.h"
+#include "variables/objects/OpenCheck.h"
+#include "variables/objects/StaticConfig.h"
+
+using namespace fq::variable;
+using namespace fq::variable::dynamic;
+
+namespace {
+
+// What a program wants to open, as its types say it.
+struct OpenRequest {
+    OpenRequest(const DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex)
+        : refnumType(TypeAt(dataSpace->typeMap, refnumTypeIndex)), dataType(CallbackDataType(dataSpace->typeMap, typeIndex, refnumType)),
+          readTimestamps(ReadTimestampMode(StaticConfigOf(refnumType)))
+    {
+    }
+    const TDR refnumType, dataType;
+    const bool readTimestamps;
+};
+
+}  // namespace
+
+// -- Opening
+
+static uint32_t AccessOfOption(uint8_t option, uint32_t right, uint32_t optionalRight) { return option == 2 ? 0 : option == 0 ? right | optionalRight : right; }
+
+static uint32_t AccessOf(const VariableAccessOptions* options, const TDR& refnumType)
+{
+    if (!options)
+        return ConfiguredAccess(StaticConfigOf(refnumType)).access;
+    return AccessOfOption(options->read, IObject::kReadAccess, IObject::kOptionalReadAccess) |
+           AccessOfOption(options->write, IObject::kWriteAccess, IObject::kOptionalWriteAccess);
+}
+
+static void OpenBuffered(IObject& object, int32_t flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
+                         JQStatus& status)
+{
+    IVariable* const variable = object.asVariable(status);
+    IWSQVariable* const buffered = variable ? variable->asWSQVariable(status) : nullptr;
+    if (!buffered)
+        return status.raise(kNotSupportedByObjectErr);
+    buffered->setClientSideBufferSize(bufferSize, status);
+    if (flavor == kOpenVariableBuffered)
+        object.syncOpen(access, request.dataType, request.readTimestamps, occurrence, status);
+    else
+        object.asyncOpen(access, request.dataType, request.readTimestamps, status);
+}
+
+static void OpenAs(IObject& object, int32_t flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
+                   int32_t* timeout, JQStatus& status)
+{
+    switch (flavor) {
+    case kOpenVariable:
+        return object.open(access, request.dataType, request.readTimestamps, occurrence, timeout, status);
+    case kOpenVariableLocked: {
+        const ObjectOpenLock lock(&object);
+        return object.open(access, request.dataType, request.readTimestamps, occurrence, timeout, status);
+    }
+    case kOpenVariableBuffered:
+    case kOpenVariableBufferedAsync:
+        return OpenBuffered(object, flavor, access, request, bufferSize, occurrence, status);
+    default:
+        DBG_REPORT(kDWarn, "Unknown open flavor:" << flavor);
+        return status.raise(kFailureErr);
+    }
+}
+
+MgErr SharedVariableDynamicOpenCallback(int32_t flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
+                                        const VariableAccessOptions* options, uint32_t bufferSize, uint32_t* occurrence, int32_t* timeout,
+                                        int32_t* isError)
+{
+    // Some objects leave them as they are, and the caller would wait for what an earlier call left there.
+    if (occurrence)
+        *occurrence = 0;
+    if (timeout)
+        *timeout = 0;
+    return StatusOf(isError, [&](JQStatus& status) {
+        const OpenRequest request(dataSpace, typeIndex, refnumTypeIndex);
+        const uint32_t wanted = AccessOf(options, request.refnumType);
+        if (!(wanted & IObject::kAllAccessMask) || wanted & ~uint32_t(IObject::kValidAccessMask))
+            return status.raise(kArgErr);
+        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        uint32_t access = 0;
+        if (!object || !resolveAccess(wanted, object->getAllowedAccess(status), &access, status))
+            return;
+        OpenAs(*object, flavor, access, request, bufferSize, occurrence, timeout, status);
+        object->setExplicitOpen(true, status);
+    });
+}
+
+MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
+                                                  uint32_t access, int32_t* isError)
+{
+    constexpr int32_t kClosedMeanwhileErr = int32_t(0x8BBB004F);
+    *isError = 0;
+    return StatusOf(isError, [&](JQStatus& status) {
+        const auto object = FindObject(*refnum, kClosedMeanwhileErr, status);
+        if (!object)
+            return;
+        const OpenRequest request(dataSpace, typeIndex, refnumTypeIndex);
+        const ObjectOpenLock lock(object.get());
+        object->finishSyncOpen(access, request.dataType, request.readTimestamps, status);
+    });
+}
+
+// -- Reading and writing
+
+// True: the object is open and may be used. Else the caller waits, or the status has failed.
+static bool IsReady(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+{
+    return !EnsureOpenForAccess(object, request, occurrence, timeout, status) && !status.failed();
+}
+
+static void Read(IObject& object, int32_t resID, void* data, ATime128* time, JQStatus& status)
+{
+    switch (resID) {
+    case kReadVariable: return object.read(data, time, status);
+    case kScannedReadVariable: return object.scannedRead(data, time, status);
+    case kDirectReadVariable: return object.directRead(data, time, status);
+    }
+    DBG_REPORT(kDWarn, "Invalid resID for SharedVariableDynamicReadCallback: " << resID);
+    status.raise(kFailureErr);
+}
+
+static void Write(IObject& object, int32_t resID, const void* data, JQStatus& status)
+{
+    switch (resID) {
+    case kWriteVariable: return object.write(data, status);
+    case kScannedWriteVariable: return object.scannedWrite(data, status);
+    case kDirectWriteVariable: return object.directWrite(data, status);
+    }
+    DBG_REPORT(kDWarn, "Invalid resID for SharedVariableDynamicWriteCallback: " << resID);
+    status.raise(kFailureErr);
+}
+
+MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, int32_t resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                        int32_t skipTypeCheck, int32_t readTimestamps, void* data, ATime128* time, uint32_t* occurrence,
+                                        int32_t* timeout, int32_t* isError)
+{
+    return StatusOf(isError, [&](JQStatus& status) {
+        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
+        if (object && IsReady(*object, request, occurrence, timeout, status))
+            Read(*object, resID, data, time, status);
+    });
+}
+
+MgErr SharedVariableDynamicWriteCallback(int32_t explicitOnly, int32_t resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                         int32_t skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, int32_t* isError)
+{
+    return StatusOf(isError, [&](JQStatus& status) {
+        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
+        if (object && IsReady(*object, request, occurrence, timeout, status))
+            Write(*object, resID, data, status);
+    });
+}
+
+// -- With a time-out
+
+MgErr SharedVariableDynamicReadWithTimeoutCallback(int32_t explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                   int32_t skipTypeCheck, int32_t readTimestamps, void* data, ATime128* time, uint8_t* timedOut,
+                                                   uint8_t* mustWait, uint32_t* wait, int32_t* isError)
+{
+    *mustWait = 0;
+    return StatusOf(isError, [&](JQStatus& status) {
+        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        IVariable* const variable = object ? object->asVariable(status) : nullptr;
+        if (!variable)
+            return status.raise(kBadVariableRefErr);
+        const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
+        int32_t unused;
+        if (EnsureOpenForAccess(*object, request, wait, &unused, status)) {
+            *mustWait = *timedOut = 1;
+            return;
+        }
+        if (status.failed())
+            return;
+        *timedOut = 0;  // what fails may leave it as it is
+        object->blockingRead(data, time, timedOut, wait, status);
+        if (*timedOut && !variable->asNetworkStream(status))
+            status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
+    });
+}
+
+MgErr SharedVariableDynamicWriteWithTimeoutCallback(int32_t explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                    int32_t skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                    int32_t* isError)
+{
+    return StatusOf(isError, [&](JQStatus& status) {
+        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        if (!object || !object->asVariable(status))
+            return status.raise(kBadVariableRefErr);
+        *mustWait = 0;
+        const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
+        int32_t unused;
+        if (EnsureOpenForAccess(*object, request, wait, &unused, status))
+            *mustWait = *timedOut = 1;
+        else if (!status.failed())
+            object->blockingWrite(data, timedOut, wait, status);
+    });
+}

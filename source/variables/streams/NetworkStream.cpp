@@ -1,0 +1,146 @@
+#include "variables/streams/NetworkStream.h"
+#include "core/DebugStream.h"
+#include "types/core/TypeTransforms.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/kinds/numbers/TDVoid.h"
+
+namespace fq::variable::dynamic {
+
+// Asks the end point, with where to put the error flag, unless the status has failed.
+template <class Ask> static void Merge(JQStatus& status, Ask ask, std::source_location where = std::source_location::current())
+{
+    if (status.failed())
+        return;
+    int32_t isError = 0;
+    const MgErr err = ask(&isError);
+    status.merge(err, isError, where);
+}
+
+// The new address first: it may be a part of the former one.
+bool NetworkStreamObject::init(const URL* url, const char* className, JQStatus& status)
+{
+    if (status.failed() || !url)
+        return false;
+    std::unique_ptr<URL> own = url->clone();
+    const std::string name = url->pathKind() == URL::kNoPath ? "Stream Engine" : hyx::String(url->lastSegment()).c_str();
+    ObjectBase::init(name.c_str(), className, status);
+    if (m_url)
+        DBG_REPORT(kDWarn, "Unexpected code path.  init() has been called twice on NetworkStreamObject!");
+    m_url = std::move(own);
+    return true;
+}
+
+// -- Opening
+
+void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+{
+    if (status.failed())
+        return;
+    if (occurrence)
+        *occurrence = 0;
+    if (timeout)
+        *timeout = 0;
+    const URL& address = *url(status);
+    const TDR wanted = RemoveFXPRangeAndDelta(type);
+    Merge(status, [&](int32_t* isError) {
+        TDR own;
+        const MgErr err = m_endPoint.getDataType(address, &own, isError);
+        const bool differs = !err && own.CmpTD(wanted, kCmpAnyTypedef);
+        return differs ? *isError = 1, kStreamTypeDiffersErr : err;
+    });
+    Merge(status, [&](int32_t* isError) {
+        uint8_t allowed = 0;
+        const MgErr err = m_endPoint.getAllowedAccess(address, &allowed, isError);
+        const bool differs = !err && allowed != access;
+        return differs ? *isError = 1, allowed == kWriteAccess ? kOnlyWriterErr : kOnlyReaderErr : err;
+    });
+    Merge(status, [&](int32_t* isError) { return m_endPoint.attach(address, isError); });
+    markOpened(access, wanted, readTimestamps, status);
+}
+
+void NetworkStream::close(JQStatus& status)
+{
+    const bool wasOpen = isOpen(status);
+    int32_t isError = 0;
+    const URL* const address = url(status);
+    const MgErr err = wasOpen ? m_endPoint.close(&isError) : address ? m_endPoint.closeByName(*address, &isError) : kNoErr;
+    if (wasOpen)
+        ObjectBase::close(status);
+    status.merge(err, isError);
+}
+
+uint32_t NetworkStream::getAllowedAccess(JQStatus& status) const
+{
+    uint8_t access = 0;
+    Merge(status, [&](int32_t* isError) { return m_endPoint.getAllowedAccess(*url(status), &access, isError); });
+    return access;
+}
+
+TDR NetworkStream::getActualTDR(JQStatus& status) const
+{
+    TDR type = GetVoidTD();
+    Merge(status, [&](int32_t* isError) { return m_endPoint.getDataType(*url(status), &type, isError); });
+    return type;
+}
+
+// -- Elements
+
+void NetworkStream::blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.read(data, time, timedOut, wait, isError); });
+}
+void NetworkStream::blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.write(data, timedOut, wait, isError); });
+}
+void NetworkStream::multiRead(void* array, uint32_t count, void* unused, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.multiRead(array, count, unused, timedOut, wait, isError); });
+}
+void NetworkStream::multiWrite(const void* array, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.multiWrite(array, timedOut, wait, isError); });
+}
+
+// -- The link
+
+bool NetworkStream::isStreamLinked(uint32_t* occurrence, JQStatus& status) const
+{
+    uint8_t isLinked = 0;
+    *occurrence = 0;
+    Merge(status, [&](int32_t* isError) { return m_endPoint.waitUntilLinked(&isLinked, occurrence, isError); });
+    return isLinked;
+}
+void NetworkStream::linkTimedOut(JQStatus& status)
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.linkTimedOut(isError); });
+}
+void NetworkStream::activateStream(JQStatus& status)
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.activate(isError); });
+}
+void NetworkStream::linkStream(const URL& first, const URL& second, JQStatus& status)
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.link(first, second, isError); });
+}
+void NetworkStream::setFlushStream(int8_t mode, uint32_t* occurrence, JQStatus& status)
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.setFlush(mode, occurrence, isError); });
+}
+
+// -- How it stands
+
+void NetworkStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, JQStatus& status) const
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.getBufferInfo(size, toRead, third, toWrite, isError); });
+}
+void NetworkStream::getRemoteBufferInfo(uint32_t* first, uint32_t* second, JQStatus& status) const
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.getRemoteBufferInfo(first, second, isError); });
+}
+void NetworkStream::getConnectionInfo(uint8_t* isConnected, uint32_t* disconnections, JQStatus& status) const
+{
+    Merge(status, [&](int32_t* isError) { return m_endPoint.getConnectionInfo(isConnected, disconnections, isError); });
+}
+
+}  // namespace fq::variable::dynamic

@@ -1,0 +1,61 @@
+// An end point of a network stream as an object that programs open by its address: one is a reader, the other a writer. Nothing
+// here waits.
+#pragma once
+#include "variables/objects/ObjectBase.h"
+#include "variables/streams/P2PStream.h"
+
+namespace fq::variable::dynamic {
+
+inline constexpr char16_t NetworkStreamSchemeW[] = u"fq.dex";
+
+constexpr int32_t kStreamTypeDiffersErr = -314304;
+constexpr int32_t kOnlyWriterErr = -314001, kOnlyReaderErr = -314002;  // the end point is one
+
+class NetworkStreamObject : public ObjectBase {
+public:
+    // With a copy of the address. False: there is none, and the former one stays.
+    virtual bool init(const URL* url, const char* className, JQStatus& status);
+    using ObjectBase::init;
+    int32_t omGenericType(JQStatus&) const override { return kDataExchangeType; }
+    const URL* url(JQStatus&) const override { return m_url.get(); }
+    SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
+    void close(JQStatus&) override {}
+
+private:
+    std::unique_ptr<URL> m_url;
+};
+
+class NetworkStream final : public VariableBase, public NetworkStreamObject {
+public:
+    virtual bool init(const URL* url, JQStatus& status) { return NetworkStreamObject::init(url, networkStreamClassName, status); }
+    virtual bool canHaveChildren(JQStatus&) const { return false; }
+    const NetworkStream* asNetworkStream(JQStatus&) const override { return this; }
+    NetworkStream* asNetworkStream(JQStatus&) override { return this; }
+
+    // Never pending. It attaches to the end point that was created at the address.
+    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void reopen(uint32_t, bool, uint32_t*, int32_t*, JQStatus& status) override { status.raise(kNotSupportedByObjectErr); }
+    void close(JQStatus& status) override;  // ends the end point, whether or not this object was open
+    uint32_t getAllowedAccess(JQStatus& status) const override;
+    TDR getActualTDR(JQStatus& status) const override;
+
+    void blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
+    void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
+    void multiRead(void* array, uint32_t count, void* unused, uint8_t* timedOut, uint32_t* wait, JQStatus& status);
+    void multiWrite(const void* array, uint8_t* timedOut, uint32_t* wait, JQStatus& status);
+
+    bool isStreamLinked(uint32_t* occurrence, JQStatus& status) const;  // *occurrence: what tells of it, or 0
+    void linkTimedOut(JQStatus& status);
+    void activateStream(JQStatus& status);
+    void linkStream(const URL& first, const URL& second, JQStatus& status);
+    void setFlushStream(int8_t mode, uint32_t* occurrence, JQStatus& status);
+    // Each output may be null.
+    void getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, JQStatus& status) const;
+    void getRemoteBufferInfo(uint32_t* first, uint32_t* second, JQStatus& status) const;
+    void getConnectionInfo(uint8_t* isConnected, uint32_t* disconnections, JQStatus& status) const;
+
+private:
+    P2PStream m_endPoint;
+};
+
+}  // namespace fq::variable::dynamic

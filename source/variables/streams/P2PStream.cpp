@@ -1,0 +1,315 @@
+#include "variables/streams/P2PStream.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/signals/Occurrence.h"
+#include "types/core/variants/FlexData.h"
+#include "variables/objects/IObject.h"
+#include "variables/streams/StreamLibrary.h"
+#include <map>
+#include <mutex>
+
+namespace fq::variable {
+
+using dynamic::IObject;
+
+// -- Calls into the module
+
+// The code, and whether it is an error. The engine's own codes are, also those that its converters gave the module.
+static MgErr P2PIsError(MgErr code, int32_t* isError)
+{
+    *isError = code && code < kStreamEmptyWarning;
+    return code;
+}
+
+// call(entries, &status)
+template <class Call> static MgErr AskModule(Call call)
+{
+    MgErr err = kNoErr;
+    const StreamEntries* const entries = GetStreamLibrary(&err);
+    if (!entries)
+        return err;
+    int32_t status = 0;
+    const MgErr thrown = CallModule([&]() -> MgErr { return call(*entries, &status), kNoErr; }, MgErr(kFailureErr));
+    return thrown ? thrown : status;
+}
+
+static hyx::WString NameOf(const URL& url) { return URLUnescape(url.text()); }
+
+static MgErr FindStream(const URL& url, uint32_t* refnum)
+{
+    *refnum = 0;
+    return AskModule([&](const StreamEntries& module, int32_t* status) { module.getStreamRefnum(NameOf(url).c_str(), refnum, status); });
+}
+
+// -- Occurrences of the end points of this engine
+
+namespace {
+
+struct EndPointOccurrences {
+    uint32_t read = 0, write = 0, link = 0;
+
+    void Dispose() const
+    {
+        for (const uint32_t occurrence : {link, write, read})
+            if (occurrence)
+                (void)DeallocOccur(occurrence);
+    }
+};
+
+}  // namespace
+
+// The module's threads set occurrences under the lock: none goes meanwhile.
+static std::mutex occmap_cs;
+static std::map<uint32_t, EndPointOccurrences> occMap;
+
+static EndPointOccurrences OccurrencesOf(uint32_t refnum)
+{
+    {
+        const std::lock_guard hold(occmap_cs);
+        const auto found = occMap.find(refnum);
+        if (found != occMap.end())
+            return found->second;
+    }
+    DBG_REPORT(kDWarn, "Couldn't find occurrence.  Callbacks will always return immediately");
+    return {};
+}
+
+static void Forget(uint32_t refnum)
+{
+    EndPointOccurrences gone;
+    {
+        const std::lock_guard hold(occmap_cs);
+        if (const auto entry = occMap.extract(refnum))
+            gone = entry.mapped();
+    }
+    gone.Dispose();
+}
+
+void P2PForgetEndPoints()
+{
+    std::map<uint32_t, EndPointOccurrences> gone;
+    {
+        const std::lock_guard hold(occmap_cs);
+        gone.swap(occMap);
+    }
+    for (const auto& [refnum, occurrences] : gone)
+        occurrences.Dispose();
+}
+
+static void Fire(uint32_t refnum, uint32_t EndPointOccurrences::* which)
+{
+    const std::lock_guard hold(occmap_cs);
+    const auto found = occMap.find(refnum);
+    if (found != occMap.end() && found->second.*which)
+        (void)Occur(found->second.*which);
+}
+
+void FireLink(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::link); }
+void FireWrite(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::write); }
+void FireRead(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::read); }
+
+static MgErr Register(uint32_t refnum, bool isWriter)
+{
+    EndPointOccurrences made{.link = AllocOccur()};
+    (isWriter ? made.write : made.read) = AllocOccur();
+    if (!made.link || !(made.write | made.read)) {
+        made.Dispose();
+        return kMemErr;
+    }
+    {
+        const std::lock_guard hold(occmap_cs);
+        if (occMap.emplace(refnum, made).second)
+            return kNoErr;
+    }
+    made.Dispose();
+    DBG_REPORT(kDWarn, "Unexpected occurrence found.  We either failed to clean up the occurrence or there is a potential race condition");
+    return kNoErr;
+}
+
+// -- End points
+
+static MgErr CreateEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access)
+{
+    if (access != IObject::kReadAccess && access != IObject::kWriteAccess)
+        return kArgErr;
+    const bool isWriter = access == IObject::kWriteAccess;
+    CFQLBlob flattened(nullptr);
+    if (const MgErr err = JqVariantFlattenHelper(&flattened, type, nullptr, kFlexType | kFlexStream))
+        return err;
+    const hyx::BufferWrapper bytes{static_cast<const uint8_t*>(flattened.GetReadPtr()), uint32_t(flattened.GetSize())};
+    uint32_t refnum = 0;
+    MgErr err = AskModule([&](const StreamEntries& module, int32_t* status) {
+        const auto create = isWriter ? module.createRemoteWriterStream : module.createRemoteReaderStream;
+        create(NameOf(url).c_str(), parameter, &bytes, isWriter ? FireWrite : FireRead, FireLink, &refnum, status);
+    });
+    if (err)
+        return err;
+    err = CodeOf([&] { return Register(refnum, isWriter); });
+    int32_t unused;
+    if (err)
+        (void)P2PRemoveStream(refnum, &unused);
+    return err;
+}
+
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access, int32_t* isError)
+{
+    return P2PIsError(CreateEndPoint(url, type, parameter, access), isError);
+}
+
+MgErr P2PStreamExists(const URL& url, int32_t* isError)
+{
+    uint32_t refnum;
+    return P2PIsError(FindStream(url, &refnum), isError);
+}
+
+MgErr P2PRemoveStream(uint32_t refnum, int32_t* isError)
+{
+    return P2PIsError(AskModule([&](const StreamEntries& module, int32_t* status) { module.removeStream(refnum, status); }), isError);
+}
+
+// -- An object's end point
+
+P2PStream::P2PStream() { (void)GetStreamLibrary(&m_loadStatus); }
+
+template <class Call> MgErr P2PStream::Ask(int32_t* isError, Call call) const { return P2PIsError(m_loadStatus ? m_loadStatus : AskModule(call), isError); }
+
+MgErr P2PStream::attach(const URL& url, int32_t* isError)
+{
+    const MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &m_refnum);
+    if (!err) {
+        const EndPointOccurrences found = OccurrencesOf(m_refnum);
+        m_readOccurrence = found.read;
+        m_writeOccurrence = found.write;
+        m_linkOccurrence = found.link;
+    }
+    return P2PIsError(err, isError);
+}
+
+MgErr P2PStream::getDataType(const URL& url, TDR* type, int32_t* isError) const
+{
+    uint32_t refnum = 0;
+    hyx::BufferWrapper bytes{nullptr, 0};
+    MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &refnum);
+    if (!err)
+        err = AskModule([&](const StreamEntries& module, int32_t* status) { module.getDataType(refnum, &bytes, status); });
+    return P2PIsError(err ? err : ReadStreamType(bytes, type), isError);
+}
+
+MgErr P2PStream::getAllowedAccess(const URL& url, uint8_t* access, int32_t* isError) const
+{
+    uint32_t refnum = 0;
+    const MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &refnum);
+    if (err)
+        return P2PIsError(err, isError);
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getAllowedAccess(refnum, access, status); });
+}
+
+MgErr P2PStream::close(int32_t* isError)
+{
+    if (m_loadStatus || !m_refnum)
+        return P2PIsError(m_loadStatus, isError);
+    const uint32_t refnum = std::exchange(m_refnum, 0);
+    const MgErr err = P2PRemoveStream(refnum, isError);
+    Forget(refnum);
+    m_readOccurrence = m_writeOccurrence = m_linkOccurrence = 0;
+    return err;
+}
+
+MgErr P2PStream::closeByName(const URL& url, int32_t* isError) const
+{
+    uint32_t refnum = 0;
+    const MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &refnum);
+    if (err)
+        return P2PIsError(err, isError);
+    const MgErr removed = P2PRemoveStream(refnum, isError);
+    Forget(refnum);
+    return removed;
+}
+
+// -- Elements. That there was none, or no room, is no warning: *timedOut says it.
+
+template <class Call> MgErr P2PStream::Move(int32_t harmless, uint32_t waitFor, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError, Call call) const
+{
+    uint8_t wouldBlock = 0;
+    const MgErr err = Ask(isError, [&](const StreamEntries& module, int32_t* status) { call(module, status, &wouldBlock); });
+    *timedOut = wouldBlock != 0;
+    *occurrence = waitFor;
+    return err == harmless ? kNoErr : err;
+}
+
+MgErr P2PStream::read(void* data, ATime128*, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const
+{
+    return Move(kStreamEmptyWarning, m_readOccurrence, timedOut, occurrence, isError,
+                [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) { module.readStream(m_refnum, data, status, wouldBlock); });
+}
+
+MgErr P2PStream::multiRead(void* arrayHandle, uint32_t count, void*, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const
+{
+    return Move(kStreamEmptyWarning, m_readOccurrence, timedOut, occurrence, isError, [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) {
+        module.multiReadStream(m_refnum, count, arrayHandle, status, wouldBlock);
+    });
+}
+
+MgErr P2PStream::write(const void* data, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const
+{
+    return Move(kStreamFullWarning, m_writeOccurrence, timedOut, occurrence, isError,
+                [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) { module.writeStream(m_refnum, data, status, wouldBlock); });
+}
+
+MgErr P2PStream::multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const
+{
+    const auto* const* const array = *static_cast<const uint32_t* const* const*>(arrayHandle);
+    return Move(kStreamFullWarning, m_writeOccurrence, timedOut, occurrence, isError, [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) {
+        module.multiWriteStream(m_refnum, array ? **array : 0, arrayHandle, status, wouldBlock);
+    });
+}
+
+// -- The link
+
+MgErr P2PStream::link(const URL& first, const URL& second, int32_t* isError) const
+{
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.linkStream(NameOf(first).c_str(), NameOf(second).c_str(), status); });
+}
+
+MgErr P2PStream::waitUntilLinked(uint8_t* linked, uint32_t* occurrence, int32_t* isError) const
+{
+    const MgErr err = Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.isStreamLinked(m_refnum, linked, status); });
+    *occurrence = *isError || *linked ? 0 : m_linkOccurrence;
+    return err;
+}
+
+MgErr P2PStream::linkTimedOut(int32_t* isError) const
+{
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.linkTimedOutStream(m_refnum, status); });
+}
+
+MgErr P2PStream::activate(int32_t* isError) const
+{
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.activateStream(m_refnum, status); });
+}
+
+MgErr P2PStream::setFlush(int8_t selector, uint32_t* occurrence, int32_t* isError) const
+{
+    *occurrence = m_writeOccurrence;
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.setFlushStream(m_refnum, selector, status); });
+}
+
+// -- How it stands
+
+MgErr P2PStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, int32_t* isError) const
+{
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getBufferInfo(m_refnum, size, toRead, third, toWrite, status); });
+}
+
+MgErr P2PStream::getRemoteBufferInfo(uint32_t* first, uint32_t* second, int32_t* isError) const
+{
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getRemoteBufferInfo(m_refnum, first, second, status); });
+}
+
+MgErr P2PStream::getConnectionInfo(uint8_t* connected, uint32_t* disconnections, int32_t* isError) const
+{
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getConnectionInfo(m_refnum, connected, disconnections, status); });
+}
+
+}  // namespace fq::variable

@@ -1,0 +1,169 @@
+// A program's variable, from its address to the end.
+#include "variables/objects/TagCalls.h"
+#include "variables/objects/TagOpen.h"
+#include "variables/objects/VariableCallbacks.h"
+#include "variables/objects/WithFileVariables.h"
+
+using namespace fq::variable;
+using namespace fq::variable::dynamic;
+
+namespace {
+
+class VariableCallbacks : public WithFileVariables {
+protected:
+    MgErr Open(uint32_t refnum, VariableAccessOptions options = {0, 0}, int32_t flavor = kOpenVariable)
+    {
+        return SharedVariableDynamicOpenCallback(flavor, &refnum, &dataSpace, kInteger, kRefnum, &options, 7, &occurrence, &timeout, &isError);
+    }
+    MgErr Read(uint32_t refnum, int32_t type = kInteger, int32_t explicitOnly = 0, int32_t resID = kReadVariable)
+    {
+        return SharedVariableDynamicReadCallback(explicitOnly, resID, &refnum, &dataSpace, type, 0, 0, &data, nullptr, &occurrence, &timeout, &isError);
+    }
+    MgErr Write(uint32_t refnum, int32_t value)
+    {
+        return SharedVariableDynamicWriteCallback(0, kWriteVariable, &refnum, &dataSpace, kInteger, 0, &value, &occurrence, &timeout, &isError);
+    }
+
+    int32_t data = 0;
+    uint32_t occurrence = 77;  // as an earlier call left it
+    int32_t timeout = 77, isError = 0;
+};
+
+TEST_F(VariableCallbacks, OpenWriteReadAndClose)
+{
+    uint32_t refnum = 0;
+    ASSERT_EQ(fq_variable_dynamic_Variable_TagOpen(nullptr, Text(fileVariableClassName), Text("fq.var.file:/plant/level"), &refnum, nullptr), kNoErr);
+    EXPECT_EQ(Open(refnum), kNoErr);
+    EXPECT_EQ(occurrence, 0u);
+    EXPECT_EQ(Write(refnum, 42), kNoErr);
+    EXPECT_EQ(Read(refnum), kNoErr);
+    EXPECT_EQ(data, 42);
+    EXPECT_EQ(isError, 0);
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(refnum), kNoErr);
+    EXPECT_EQ(Read(refnum), 1055);
+    EXPECT_EQ(isError, 1);
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(refnum), kArgErr);
+}
+
+TEST_F(VariableCallbacks, OpenWithTheRightsThatAreGranted)
+{
+    struct {
+        VariableAccessOptions options;
+        uint32_t allowed, access;
+        MgErr err;
+    } const cases[] = {
+        {{0, 0}, 3, 3, kNoErr}, {{0, 0}, 1, 1, kNoErr}, {{1, 1}, 1, 0, kRightNotGrantedErr}, {{1, 2}, 1, 1, kNoErr}, {{2, 2}, 3, 0, kArgErr}};
+    for (const auto& c : cases) {
+        uint32_t refnum;
+        const auto variable = Add(&refnum);
+        variable->allowed = c.allowed;
+        isError = 0;
+        EXPECT_EQ(Open(refnum, c.options), c.err);
+        EXPECT_EQ(isError, c.err != kNoErr);
+        EXPECT_EQ(variable->getAccess(status), c.access);
+    }
+}
+
+TEST_F(VariableCallbacks, OpenWhatIsReadOrWritten)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    EXPECT_EQ(Read(refnum, kInteger, true), kNotOpenErr);
+    EXPECT_EQ(variable->opens, 0);
+    EXPECT_EQ(Read(refnum), kNoErr);
+    EXPECT_EQ(variable->getAccess(status), uint32_t(IObject::kReadAccess));
+    EXPECT_EQ(Write(refnum, 5), kNoErr);
+    EXPECT_EQ(variable->getAccess(status), uint32_t(IObject::kAllAccessMask));
+    EXPECT_EQ(Read(refnum, kDouble), kWireTypeErr);
+    EXPECT_EQ(variable->opens, 1);
+
+    EXPECT_EQ(Open(refnum, {1, 2}), kNoErr);  // what the program has opened itself keeps its rights
+    EXPECT_EQ(Write(refnum, 6), kRightNotGrantedErr);
+    EXPECT_EQ(variable->value, 5);
+}
+
+TEST_F(VariableCallbacks, RefuseWhatTheyDontKnow)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    EXPECT_EQ(Open(refnum, {0, 0}, 1), kFailureErr);
+    EXPECT_EQ(Read(refnum, kInteger, 0, 23799), kFailureErr);
+    EXPECT_EQ(Open(0), 1055);
+    int32_t flag = 5;
+    const uint32_t none = 1000;
+    EXPECT_EQ(SharedVariableDynamicFinishSyncOpenCallback(&none, &dataSpace, kInteger, kRefnum, 1, &flag), int32_t(0x8BBB004F));
+    EXPECT_EQ(flag, 1);
+    EXPECT_THAT(lines.Take(), testing::Contains(DebugLine{kDWarn, "Unknown open flavor:1"}));
+}
+
+TEST_F(VariableCallbacks, ReadsFinishTheOpenThatTheyBegan)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    variable->occurrence = AllocOccur();
+    variable->value = 3;
+    for (int i = 0; i < 2; i++) {  // the second one may be of another program
+        EXPECT_EQ(Read(refnum), kNoErr);
+        EXPECT_EQ(occurrence, variable->occurrence);
+        EXPECT_GT(timeout, 0);
+        EXPECT_EQ(data, 0);
+    }
+    EXPECT_EQ(variable->opens, 1);
+    variable->connected = true;
+    EXPECT_EQ(Read(refnum), kNoErr);
+    EXPECT_EQ(occurrence, 0u);
+    EXPECT_EQ(data, 3);
+}
+
+TEST_F(VariableCallbacks, ReadsGiveUpWhenTheTimeIsOver)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    variable->occurrence = AllocOccur();
+    variable->openTimeout = 0;
+    EXPECT_EQ(Read(refnum), kNoErr);
+    EXPECT_EQ(Read(refnum), kNotOpenErr);
+    EXPECT_EQ(isError, 1);
+    EXPECT_EQ(Read(refnum), kNoErr);  // a new attempt
+    EXPECT_EQ(variable->opens, 2);
+}
+
+TEST_F(VariableCallbacks, OpenBufferedAndFinishLater)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    EXPECT_EQ(Open(refnum, {0, 0}, kOpenVariableBuffered), kNotSupportedByObjectErr);  // it has only one way to open
+    EXPECT_EQ(variable->bufferSize, 7u);
+
+    variable->occurrence = AllocOccur();
+    EXPECT_EQ(Open(refnum), kNoErr);
+    EXPECT_EQ(occurrence, variable->occurrence);
+    variable->connected = true;
+    int32_t flag = 5;
+    EXPECT_EQ(SharedVariableDynamicFinishSyncOpenCallback(&refnum, &dataSpace, kInteger, kRefnum, 1, &flag), kNoErr);
+    EXPECT_EQ(flag, 0);
+    EXPECT_EQ(Read(refnum), kNoErr);
+}
+
+TEST_F(VariableCallbacks, SayThatTheTimeIsOver)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    uint8_t timedOut = 7, mustWait = 7;
+    uint32_t wait = 0;
+    const auto read = [&] {
+        return SharedVariableDynamicReadWithTimeoutCallback(0, &refnum, &dataSpace, kInteger, 0, 0, &data, nullptr, &timedOut, &mustWait, &wait, &isError);
+    };
+    data = 5;
+    EXPECT_EQ(read(), kNoErr);
+    EXPECT_EQ(timedOut, 1);
+    EXPECT_EQ(mustWait, 0);
+    EXPECT_EQ(data, 0);  // the default value
+    const int32_t value = 8;
+    EXPECT_EQ(SharedVariableDynamicWriteWithTimeoutCallback(0, &refnum, &dataSpace, kInteger, 0, &value, &timedOut, &mustWait, &wait, &isError), kNoErr);
+    EXPECT_EQ(read(), kNoErr);
+    EXPECT_EQ(timedOut, 0);
+    EXPECT_EQ(data, 8);
+}
+
+}  // namespace

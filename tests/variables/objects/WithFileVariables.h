@@ -1,0 +1,68 @@
+// What compiled code needs to use the variables of FilePack.h.
+#pragma once
+#include "exec/dataspace/DSHeader.h"
+#include "support/DebugLines.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/TestDatum.h"
+#include "variables/VariableComponent.h"
+#include "variables/objects/FilePack.h"
+#include "variables/objects/OpenRefnums.h"
+#include <gmock/gmock.h>
+
+namespace fq::variable::dynamic {
+
+// A program that uses variables, with the types of its data.
+class WithFileVariables : public testing::Test {
+    AlignedTypes m_types;  // first
+
+protected:
+    WithFileVariables()
+    {
+        EXPECT_EQ(OccurrenceManagerService()->Init(), kNoErr);
+        EXPECT_EQ(VariableComponentInit(), kNoErr);
+        AddFeaturePack(new FilePack);
+        dataSpace.typeMap = &m_typeMap;
+        for (const TDR& type : {GetVoidTD(), GetiL(), GetfD(), GetVariableRefTD()})
+            EXPECT_EQ(m_typeMap.AddEntry(TypeMapEntry(type, 0)), kNoErr);
+    }
+    ~WithFileVariables() override
+    {
+        VariableComponentUninit();
+        EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
+    }
+    enum TypeIndex : int32_t { kInteger = 1, kDouble, kRefnum };
+
+    // A variable that the test keeps, too.
+    SmartPtr<TestVariable> Add(uint32_t* refnum, const char* address = "fq.var.file:/level")
+    {
+        JQStatus status;
+        SmartPtr<TestVariable> variable(new TestVariable(*createURL(std::string(address), status), fileVariableClassName));
+        *refnum = gRefnumMap.Add(SmartPtr<IObject>(variable.get()));
+        return variable;
+    }
+
+    DebugLines lines;
+    DSHeader dataSpace{};
+    JQStatus status;
+
+private:
+    DSTM m_typeMap;
+};
+
+// A text for calls, as the engine has them.
+class Text {
+public:
+    explicit Text(const std::string& text = "") : m_text(text.empty() ? nullptr : NewLStrFromStdString(text)) {}
+    ~Text() { DSDisposeHandle(m_text); }
+    Text(const Text&) = delete;
+    Text& operator=(const Text&) = delete;
+    operator LStrHandle() const { return m_text; }
+    LStrHandle* Slot() { return &m_text; }
+    std::string Get() const { return StdStringFromLStr(m_text); }
+
+private:
+    LStrHandle m_text;
+};
+
+}  // namespace fq::variable::dynamic
