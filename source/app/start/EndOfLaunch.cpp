@@ -52,7 +52,8 @@ static void LaunchStartupApp()
     PrependAppFoldersToPath();
     if (gJQMainImports.launcher)
         (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);  // it has told what is wrong, and the engine lives on
-    CollectTopLevelKQsInDark(GetMyComputerJQContext());
+    if (JQContext* const context = GetMyComputerJQContext())  // none if the engine is stopping already
+        CollectTopLevelKQsInDark(context);
 }
 
 void EndOfLaunch()
