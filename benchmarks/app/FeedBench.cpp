@@ -32,6 +32,7 @@ static bool Starts(benchmark::State& state)
         return false;
     }
     WSetEventProc(wAPPWIND, JQMainEventProc);
+    gAppInitialized = 1;  // events wait until then
     std::filesystem::create_directories(folder);
     std::filesystem::copy_file(TEST_MODULES "/fqfl.out", folder / "fqfl.out", std::filesystem::copy_options::overwrite_existing);
     return true;
