@@ -34,7 +34,7 @@ static bool Starts(benchmark::State& state)
     WSetEventProc(wAPPWIND, JQMainEventProc);
     gAppInitialized = 1;  // events wait until then
     std::filesystem::create_directories(folder);
-    std::filesystem::copy_file(TEST_MODULES "/fqfl.out", folder / "fqfl.out", std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::copy_file(TEST_MODULES "/fqfl.out", folder / "fqfl.out", std::filesystem::copy_options::skip_existing);
     return true;
 }
 
@@ -161,12 +161,14 @@ static void OurSocket(benchmark::State& state)
     const CFQCStr text(address.c_str()), none("");
     Sink sink;
     for (auto _ : state) {
+        (void)sink.socket->Connect(&sink, &text, &none, 5000);  // which closes the connection before
         sink.received = 0;
         sink.isClosed = false;
-        (void)sink.socket->Connect(&sink, &text, &none, 5000);
         RunUntil([&] { return sink.isClosed; });
-        if (sink.received != kBytes)
+        if (sink.received != kBytes) {
             state.SkipWithError("bytes are missing");
+            break;
+        }
     }
     sink.socket->Release();
 }
