@@ -1,11 +1,15 @@
 // Programs that exchange values through data feeds, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
+#include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
+#include "net/NetErrors.h"
 #include "platform/Modules.h"
 #include "support/PacketPeer.h"
 #include "support/Texts.h"
 #include "variables/feeds/DiagramFL.h"
+#include "variables/feeds/FeedRoutines.h"
 #include <atomic>
+#include <thread>
 
 namespace {
 
@@ -129,6 +133,92 @@ TEST_F(DataFeedsRun, TellThatTheModuleLacks)
     RunToEnd(gauge);
     EXPECT_EQ(Get(gauge, kFailed), 1143);
     RemoveUnit(gauge);
+}
+
+// Feeds of the test itself, which has no clump.
+class FeedOfNobody : public DataFeedsRun {
+protected:
+    MgErr Open(const char* url, int32_t limit)
+    {
+        m_block.timedOut = &m_isLate;
+        LText address(url);
+        return RTFeedlinkRefOpen(&m_refnum, address.h, kFeedURL, 2, limit, &m_block);
+    }
+    MgErr Read(int32_t limit) { return RTFeedlinkRefRead(reinterpret_cast<void*>(uintptr_t(m_refnum)), kFeedRefnum, limit, 1, &m_block); }
+    bool IsIdle() const
+    {
+        FeedRef feed;
+        const FeedLock lock;
+        feed = DiagramFL::Find(m_refnum);
+        return !feed || feed->CurrentAction() == DiagramFL::kIdle;
+    }
+    void Close()
+    {
+        EXPECT_EQ(RTFeedlinkRefClose(m_refnum, 0, &m_block), kNoErr);
+        RunUntil([this] { return !IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0); });
+    }
+
+    uint32_t m_refnum = 0;
+    uint8_t m_isLate = 0;
+    DiagramFLParamBlock m_block{};
+};
+
+TEST_F(FeedOfNobody, ConnectsAtTheNextUseWhenTheFirstOneWasTooShort)
+{
+    ASSERT_EQ(Open("mem:late", 1), kInProgressErr);
+    while (!IsIdle())  // while the main loop is busy
+        ProcessThreadOccurrences();
+    EXPECT_EQ(m_block.result, 56);
+    ASSERT_EQ(Read(300), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    EXPECT_EQ(m_block.result, kNoErr) << "there is a connection, and no value";
+    Close();
+}
+
+TEST_F(FeedOfNobody, ConnectsAgainWhenTheModuleHadRefused)
+{
+    Choose("connect", int32_t(0x80004005));
+    ASSERT_EQ(Open("mem:late", 5000), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    EXPECT_NE(m_block.result, kNoErr);
+    gChoice = 0;
+    ASSERT_EQ(Read(300), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    EXPECT_EQ(m_block.result, kNoErr);
+    Close();
+}
+
+TEST_F(FeedOfNobody, EndsItsWaitsWithTheProgramThatOpenedIt)
+{
+    ASSERT_EQ(Open("mem:other", 5000), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    ASSERT_EQ(Read(-1), kInProgressErr);
+    DiagramFL::DiagramFLCleanup(reinterpret_cast<void*>(uintptr_t(m_refnum)));
+    EXPECT_TRUE(IsIdle());
+    EXPECT_EQ(m_block.result, kArgErr);
+    RunUntil([] { return FeedClients() == 0; });
+}
+
+TEST_F(FeedOfNobody, ClosesWhileOthersAskForItsStatus)
+{
+    std::atomic<uint32_t> refnum = 0;
+    std::atomic<bool> ends = false;
+    std::thread others[2];
+    for (std::thread& other : others)
+        other = std::thread([&] {
+            for (int32_t status[2]; !ends;)
+                (void)FeedlinkGetProperty(refnum, 0, status);
+        });
+    for (int32_t round = 0; round < 100; round++) {
+        ASSERT_EQ(Open("mem:asked", 5000), kInProgressErr);
+        refnum = m_refnum;
+        RunUntil([this] { return IsIdle(); });
+        Close();
+    }
+    ends = true;
+    for (std::thread& other : others)
+        other.join();
+    EXPECT_EQ(FeedClients(), 0);
 }
 
 // Two programs, and what they say to each other.

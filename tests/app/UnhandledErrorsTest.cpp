@@ -82,6 +82,17 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
         EXPECT_EQ(ContextDoResetKQ(careless), kNoErr);
         RunUntil([=] { return !IsActive(careless); });
     }
+    // The errors go with that unit; the program can still be stopped.
+    const PathRef place("/c/endless.kq", PathRef::kStringUnix);
+    Gexon* const endless = FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&place, gEditorJQContext));
+    ASSERT_TRUE(endless);
+    EXPECT_EQ(ContextDoResetKQ(endless), kNoErr);
+    RunUntil([] { return !gErrorHandlerCall.load(); });
+    FDestroyPath(&gPathDefaultErrorHandlerKQ);
+    Set(careless, kRounds, 1000000000);
+    ASSERT_EQ(ContextRunKQ(careless, 0, 0, 0), kNoErr);
+    EXPECT_EQ(ContextDoResetKQ(careless), kNoErr);
+    RunUntil([=] { return !IsActive(careless); });
     RemoveUnit(careless);
 }
 

@@ -43,10 +43,13 @@ struct UnhandledError {
     UnhandledError(const UnhandledError&) = delete;
     UnhandledError& operator=(const UnhandledError&) = delete;
 
+    // Inside of a reset, which would come here again at the next one: the error may be gone by then.
     static void LetGo(void* error)
     {
-        if (QElement* const waiting = static_cast<UnhandledError*>(error)->clump.exchange(nullptr))
+        if (QElement* const waiting = static_cast<UnhandledError*>(error)->clump.exchange(nullptr)) {
+            (void)SetElementCleanup(waiting, nullptr, nullptr);
             EnQRunQ(waiting);
+        }
     }
 
     std::atomic<QElement*> clump;

@@ -225,6 +225,7 @@ void DiagramFL::ApplyURL(const std::string& url)
 MgErr DiagramFL::StartConnect(int32_t timeoutMs)
 {
     ForgetValues();
+    m_hasConnect = false;
     const MgErr err = WaitFor(kConnection, timeoutMs);
     const MgErr postErr = err == kInProgressErr ? Post<HandleStartConnect>(m_refnum, m_operation) : err;
     return postErr ? postErr : err;
@@ -240,11 +241,14 @@ void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation)
     const std::shared_ptr<const std::string> url = feed->m_strippedURL;
     const CFQCStr text(url->c_str());
     const uint32_t access = feed->m_access;
+    feed->m_hasConnect = true;
     lock.Give();
     const int32_t result = feed->ConnectTo(&text, access, 0);
     lock.Take();
-    if (result < 0)
-        feed->FinishOnMainLoop(lock, operation, FeedlinkHResultToMgErr(result));
+    if (result >= 0)
+        return;
+    feed->m_hasConnect = false;
+    feed->FinishOnMainLoop(lock, operation, FeedlinkHResultToMgErr(result));
 }
 
 // Unless the operation has ended, or goes on.
@@ -266,7 +270,7 @@ MgErr DiagramFL::PrepareConnection(FeedLock& lock, const std::string* url, Statu
     const int32_t pending = std::exchange(m_pendingCode, 0);
     if (const int32_t code = status->code < 0 ? status->code : pending)
         return FeedlinkHResultToMgErr(code);
-    if (status->status == kFLError)
+    if (status->status == kFLError || (!m_hasConnect && m_strippedURL))
         return StartConnect(TimeLimit());
     if (status->status == kFLIdle) {
         const uint32_t operation = m_operation, access = m_block->access;

@@ -128,6 +128,7 @@ private:
 
     std::string m_url;
     std::shared_ptr<const std::string> m_strippedURL;
+    bool m_hasConnect = false;  // the client has been told to connect, and didn't refuse
     uint32_t m_access = 0;
     bool m_noBlock = false;
     bool m_isBeingCleanedUp = false;

@@ -30,10 +30,17 @@ uint32_t FeedlinkBaseClass::Release()
     const uint32_t left = --m_references;
     if (left)
         return left;
-    if (m_client)
-        (void)CallModule([&] { return m_client->Release(); }, 0);
+    ReleaseClient();
     delete this;
     return 0;
+}
+
+// Callbacks ask it until it is gone.
+void FeedlinkBaseClass::ReleaseClient()
+{
+    if (m_client)
+        (void)CallModule([&] { return m_client->Release(); }, 0);
+    m_client = nullptr;
 }
 
 int32_t FeedlinkBaseClass::OnDataUpdated(int32_t context, const IFlexData* value)

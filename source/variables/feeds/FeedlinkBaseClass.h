@@ -41,9 +41,10 @@ public:
     int32_t SetBuffering(int32_t maxBytes, int32_t maxPackets);
 
 protected:
-    ~FeedlinkBaseClass() override = default;
+    ~FeedlinkBaseClass() override { ReleaseClient(); }  // it is there still if a feed couldn't be made whole
 
 private:
+    void ReleaseClient();
     template <class... Params, class... Args> int32_t Ask(int32_t (IFeedlinkClient::*call)(Params...), Args... args)
     {
         return m_client ? CallModule([&] { return (m_client->*call)(args...); }, kFailedResult) : kNoClientResult;
