@@ -47,11 +47,13 @@ static MgErr OpenFromFile(LoadInstrumentSource* owner, const std::string& name, 
     return OpenInstanceSourceByName(owner, InstanceKQTable(owner, &version), name, source);
 }
 
-LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
+static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);
+
+// ownerFile is null unless the owner's file is open already; then result says how it was found.
+static LocaterResult OpenFromOwner(LinkIdentity* identity, LoadInstrumentSource* ownerFile, LocaterResult result, LoadInstrumentSource** source,
+                                   LoadState* load)
 {
     const std::string name = identity->SimpleName();
-    if (!IsEmbeddedInstanceIdentity(*identity))  // older files named instances in another way
-        return ParseUniqueInstanceName(name, nullptr, nullptr) ? LoadState::kLocaterCleared : LoadState::kLocaterNotRun;
     LinkIdentity ownerIdentity = ComputeOwnerIdentity(*identity);
     if (const Gexon* const owner = FindKQByIdentity(ownerIdentity)) {
         ownerIdentity = owner->m_identity;
@@ -61,15 +63,58 @@ LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource*
         DBG_REPORT(kDPrintf, "For optimal performance, you should never see this during a save or load, "
                              "only during user interaction with instance KQs.");
     }
-    LoadInstrumentSource* ownerSource = nullptr;
-    LocaterResult result = LocateKQSource(&ownerIdentity, &ownerSource, load);
-    if (!ownerSource)
-        return result;
-    *identity = ComputeInstanceIdentity(ownerIdentity, name);
-    if (CodeOf([&] { return OpenFromFile(ownerSource, name, source); }))
+    LoadInstrumentSource* located = nullptr;
+    if (!ownerFile) {
+        const auto locate = IsEmbeddedInstanceIdentity(ownerIdentity) ? OpenNestedOwner : LocateKQSource;
+        result = locate(&ownerIdentity, &located, load);
+        if (!located)
+            return result;
+        *identity = ComputeInstanceIdentity(ownerIdentity, name);
+        ownerFile = located;
+    }
+    if (CodeOf([&] { return OpenFromFile(ownerFile, name, source); }))
         result = LoadState::kLocaterCleared;
-    (void)ownerSource->Close(nullptr);  // it was only read
+    if (located)
+        (void)located->Close(nullptr);  // it was only read
     return result;
+}
+
+// From the outermost owner inwards: a damaged file may name thousands, and the first that is missing ends the search.
+static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
+{
+    QualifiedName name = identity->GetName();
+    PathRef path(identity->GetPath());
+    std::vector<std::string> inner;
+    for (; IsInstanceFormatName(name) && path.Depth() > 0; path.Append("..")) {
+        inner.push_back(name.GetLastPart());
+        name.RemovePart(name.GetNumParts() - 1);
+        name.RemovePart(name.GetNumParts() - 1);
+    }
+    if (IsInstanceFormatName(name) || name.GetNumParts() == 0)
+        return LoadState::kLocaterCleared;
+    LinkIdentity owner(name, identity->GetContext(), &path);
+    LocaterResult result = LoadState::kLocaterCleared;
+    LoadInstrumentSource* file = nullptr;
+    for (auto part = inner.rbegin(); part != inner.rend(); ++part) {
+        owner = ComputeInstanceIdentity(owner, *part);
+        LoadInstrumentSource* opened = nullptr;
+        result = OpenFromOwner(&owner, file, result, &opened, load);
+        if (file)
+            (void)file->Close(nullptr);
+        file = opened;
+        if (!file)
+            return result;
+    }
+    *identity = owner;
+    *source = file;
+    return result;
+}
+
+LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
+{
+    if (!IsEmbeddedInstanceIdentity(*identity))  // older files named instances in another way
+        return ParseUniqueInstanceName(identity->SimpleName(), nullptr, nullptr) ? LoadState::kLocaterCleared : LoadState::kLocaterNotRun;
+    return OpenFromOwner(identity, nullptr, LoadState::kLocaterCleared, source, load);
 }
 
 // -- Out of memory

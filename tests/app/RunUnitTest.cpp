@@ -10,6 +10,7 @@
 #include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
+#include "loading/LoadSteps.h"
 #include "loading/OpenInstrument.h"
 #include "server/KQRef.h"
 #include "services/files/FileRefnums.h"
@@ -73,6 +74,8 @@ TEST_F(RunUnitTest, AUnitThatWasCompiledForOtherTerminalsIsBad)
     Gexon* const unit = Load("sumtwice.kq");
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
     EXPECT_NE(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RecheckKQBaseRefs(unit, false);  // as when a class that it uses is complete
+    EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
     RemoveUnit(unit);  // and with it what nobody else calls
 }
 

@@ -68,10 +68,9 @@ TEST_F(LoadInstrumentTest, MakesAUnitOfAFile)
 }
 
 // An owner whose file holds another unit.
-static void AddPartTo(const char* owner, const std::string& name)
+static void AddPartTo(const char* owner, const std::string& name, const std::string& partFile = std::string(UNIT_FILES) + "/addone.kq")
 {
-    const std::string root = std::string(RootFolder()) + "/c/";
-    std::ifstream file(std::string(UNIT_FILES) + "/addone.kq", std::ios::binary);
+    std::ifstream file(partFile, std::ios::binary);
     const std::string part((std::istreambuf_iterator<char>(file)), {});
     std::string table("\0\0\0\1", 4);
     table += char(name.size());
@@ -324,8 +323,11 @@ TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
     ASSERT_EQ(DSCopyBlockToHandle(&extensions, classes.data(), classes.size()), kNoErr);
     PathRef::SetExtensionLists(extensions, nullptr);  // for good, as paths themselves
     JQContext* context = Open("Cell");
-    std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", std::string(RootFolder()) + "/c/owner.kq");
-    AddPartTo("owner.kq", "part");
+    const std::string folder = std::string(RootFolder()) + "/c/";
+    for (const char* name : {"owner.kq", "part.kq"})
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", folder + name);
+    AddPartTo("part.kq", "inner");
+    AddPartTo("owner.kq", "part", folder + "part.kq");
     std::ofstream(std::string(RootFolder()) + "/c/Box.jqclass") << "<Class/>";
     const Provided<IClassLinker, OneClassFile> classLinker;
     const auto at = [&](const char* path) {
@@ -336,6 +338,9 @@ TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
         {at("/c/owner.kq"), LoadState::kFoundWhereExpected},
         {ComputeInstanceIdentity(at("/c/owner.kq"), "part"), LoadState::kFoundWhereExpected},
         {ComputeInstanceIdentity(at("/c/owner.kq"), "none"), LoadState::kLocaterCleared},
+        {ComputeInstanceIdentity(ComputeInstanceIdentity(at("/c/owner.kq"), "part"), "inner"), LoadState::kFoundWhereExpected},
+        {ComputeInstanceIdentity(ComputeInstanceIdentity(at("/c/owner.kq"), "none"), "inner"), LoadState::kLocaterCleared},
+        {ComputeInstanceIdentity(ComputeInstanceIdentity(at("/c/none.kq"), "part"), "inner"), LoadState::kLocaterCleared},
         {at("/c/Box.jqclass/Box.ctl"), LoadState::kFoundWhereExpected},
         {at("/c/none.kq"), LoadState::kLocaterCleared}};
     for (const auto& c : cases) {

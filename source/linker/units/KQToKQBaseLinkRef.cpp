@@ -91,6 +91,12 @@ bool KQToKQBaseLinkRef::CheckInstInstMismatch() const
     return !DescriptorsEqual(current, m_type) || IsSubroutineNow(Callee(), Caller());
 }
 
+bool KQToKQBaseLinkRef::FitsCallee()
+{
+    m_isForOtherTerminals |= CheckInstInstMismatch();
+    return !m_isForOtherTerminals;
+}
+
 void KQToKQBaseLinkRef::TakeCalleesState()
 {
     m_type = GetRefeeDescriptor();

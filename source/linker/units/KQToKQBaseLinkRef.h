@@ -37,6 +37,7 @@ public:
     virtual bool ShouldCheckForRecursionInRefeeChanged() const = 0;
     bool CheckInstInstMismatch() const;                   // true: the caller no longer fits
 
+    bool PatchStatusBad() const override { return (m_refee && m_isForOtherTerminals) || KQToXLinkRef::PatchStatusBad(); }
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override;
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
@@ -49,12 +50,16 @@ protected:
     // Which differences between descriptors count, as CmpTD takes them.
     virtual uint32_t CompareOptions(const TDR& current) const;
     uint32_t TypedefOptions(const TDR& current) const;  // those that go with the caller
+    bool FitsCallee();                                  // asked once for each binding, and remembered: m_type follows the callee
     void TakeCalleesState();                            // what a binding ends with
 
     KQLinkObj* const m_refer;
     KQLinkObj* m_refee = nullptr;
     TDR m_type;
     KQLinkRefInfo m_info;
+
+private:
+    bool m_isForOtherTerminals = false;  // the caller's code would write over memory
 };
 
 // The unit doesn't fit what it uses any more: whether it can run is computed again.

@@ -106,7 +106,7 @@ void KQToKQLinkRef::Bind()
     const bool isIllegal = Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(caller, callee);
     LinkCallerToCallee(caller, callee);
     callee->m_execution.AdjustPriority();
-    if (isIllegal || CheckInstInstMismatch()) {
+    if (!FitsCallee() || isIllegal) {
         caller->m_persistFlags2 &= ~kKQFitsItsCallees;
         MarkKQLinkChanged(caller);
     }
@@ -164,7 +164,7 @@ void KQToStaticKQLinkRef::Bind()
     CheckLinkErrs(nullptr);
     if (!Calls() && !DescriptorsEqual(GetRefeeDescriptor(), m_type))
         MarkKQLinkChanged(caller);
-    if (Calls() && !IsLenient() && CheckInstInstMismatch()) {
+    if (Calls() && !IsLenient() && !FitsCallee()) {
         caller->m_persistFlags2 &= ~kKQFitsItsCallees;
         MarkKQLinkChanged(caller);
     }

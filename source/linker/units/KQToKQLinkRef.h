@@ -58,7 +58,7 @@ public:
     bool IsDependencyForDownload() const override { return true; }
     TDR GetRefeeDescriptor() const override;
     bool ShouldCheckForRecursionInRefeeChanged() const override { return Calls(); }
-    bool PatchStatusBad() const override { return !IsLenient() && LinkRef::PatchStatusBad(); }
+    bool PatchStatusBad() const override { return !IsLenient() && KQToKQBaseLinkRef::PatchStatusBad(); }
     bool DoesBadRefeeCauseBadRefer() const override;
 
 protected:
