@@ -72,8 +72,16 @@ bool KQIsPurgeableCore(Gexon* unit)
 
 bool Gexon::IsPurgeable() { return m_linkObj ? m_linkObj->HasConsentToPurge() : KQIsPurgeableCore(this); }
 
+// The wire would go on naming a probe that is gone.
+static void LeaveWire(Gexon* unit)
+{
+    if (unit->m_probedDS)
+        Component<IProbeRuntime>::Get().UnhookProbe(unit);
+}
+
 void ForcePurgeable(Gexon* unit)
 {
+    LeaveWire(unit);
     if (unit->IsClone()) {
         DBG_REPORT(kDWarn, "No clones should be coming through this code! The purgeability will get set wrong.");
         return;
@@ -259,6 +267,7 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     }
     if (Runs(unit))
         DBG_REPORT(kDWarnInternal, "Disposing KQ " << unit << " without calling Reset on it!");
+    LeaveWire(unit);
     DropHolds(unit);
     TellClients(unit);
     if (removeLinkObj)

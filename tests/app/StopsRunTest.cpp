@@ -252,7 +252,19 @@ TEST_F(ProbesRunTest, ShowWhatHasFlown)
     Probes().DisposeAfterProbeFields(Space());
     EXPECT_EQ(Probes().GetProbeData(1, Space(), &type), nullptr);
     RemoveUnit(m_steps);
-    RunUntil([] { return !FindKQByName("probe.kq"); });  // it goes with what it shows
+    EXPECT_FALSE(FindKQByName("probe.kq"));  // it goes with what it shows
+}
+
+TEST_F(ProbesRunTest, LeaveTheirWireWhenTheyGo)
+{
+    for (const char* name : {"probe.kq", "limit.kq"}) {
+        Gexon* const probe = Load(name);
+        ASSERT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 1), kNoErr);
+        RemoveUnit(probe);
+        ASSERT_EQ(Space()->Header()->probeUnits, nullptr);
+    }
+    RunWith(1);
+    RemoveUnit(m_steps);
 }
 
 TEST_F(ProbesRunTest, StopTheProgramWhereTheirCodeSaysSo)

@@ -6,7 +6,6 @@
 #include "services/probes/ProbeUpdate.h"
 #include "services/probes/SmartProbes.h"
 #include "units/Gexon.h"
-#include "units/KQDisposal.h"
 
 namespace {
 
@@ -77,12 +76,11 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
             PurgeProbes(each, direct);
     }
 
-    // They go later: the data space may be in the middle of its own end.
     static void PurgeProbes(DataSpace* dataSpace, int32_t direct)
     {
         while (auto* const probe = static_cast<Gexon*>(dataSpace->Header()->probeUnits)) {
             ::UnhookProbe(probe);
-            PostPurgeKQ(probe, direct);
+            (void)probe->MarkAndPurge(direct, 1);
         }
     }
 };
