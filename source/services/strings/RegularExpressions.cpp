@@ -31,7 +31,9 @@ template <auto release> struct Release {
 std::string_view ViewOf(LStrHandle h) { return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))}; }
 bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 
-class Expression {
+}  // namespace
+
+class RegExpression {
 public:
     MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline);
     // kNoErr also without a match: then the offsets are -1.
@@ -49,7 +51,7 @@ private:
     std::vector<int32_t> m_offsets;
 };
 
-MgErr CompileError(int32_t code)
+static MgErr CompileError(int32_t code)
 {
     constexpr int32_t kLastNumber = 44;
     const int32_t number = code - 100;
@@ -58,7 +60,7 @@ MgErr CompileError(int32_t code)
     return MgErr(number >= 1 && number <= kLastNumber ? kBadPatternErr - number : int32_t(kBadPatternErr));
 }
 
-MgErr Expression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline)
+MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline)
 {
     int32_t code = 0;
     size_t place = 0;
@@ -77,21 +79,21 @@ MgErr Expression::Compile(std::string_view pattern, bool caseInsensitive, bool m
     return kNoErr;
 }
 
-uint32_t Expression::LookBehind() const
+uint32_t RegExpression::LookBehind() const
 {
     uint32_t count = 0;
     pcre2_pattern_info(m_code.get(), PCRE2_INFO_MAXLOOKBEHIND, &count);
     return HasLongCharacters() ? 4 * std::min(count, 0xFFFFu) : count;
 }
 
-bool Expression::HasLongCharacters() const
+bool RegExpression::HasLongCharacters() const
 {
     uint32_t options = 0;
     pcre2_pattern_info(m_code.get(), PCRE2_INFO_ALLOPTIONS, &options);
     return options & PCRE2_UTF;
 }
 
-MgErr Expression::Match(std::string_view subject, int32_t start)
+MgErr RegExpression::Match(std::string_view subject, int32_t start)
 {
     std::ranges::fill(m_offsets, -1);
     if (start < 0)
@@ -112,6 +114,8 @@ MgErr Expression::Match(std::string_view subject, int32_t start)
         m_offsets[i] = found[i] == PCRE2_UNSET ? -1 : int32_t(found[i]);
     return kNoErr;
 }
+
+namespace {
 
 MgErr StoreOffsets(const std::vector<int32_t>& offsets, Int32ArrayHandle* to)
 {
@@ -170,7 +174,7 @@ void ExpandReplaceString(std::string_view text, const std::vector<std::string_vi
 // this much of it is copied to the place in front of the rest.
 class Replacer {
 public:
-    Replacer(Expression& expression, std::string_view string, int32_t start)
+    Replacer(RegExpression& expression, std::string_view string, int32_t start)
         : m_expression(expression), m_done(string.substr(0, size_t(start))), m_hasLongCharacters(expression.HasLongCharacters()),
           m_window(expression.LookBehind() + (m_hasLongCharacters ? 8 : 2)), m_buffer(m_window, 0)
     {
@@ -185,7 +189,7 @@ public:
 private:
     bool IsInsideCharacter(char c) const { return m_hasLongCharacters && (uint8_t(c) & 0xC0) == 0x80; }
 
-    Expression& m_expression;
+    RegExpression& m_expression;
     std::string m_done;
     bool m_hasLongCharacters;
     size_t m_window;
@@ -253,7 +257,7 @@ MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const ch
         return kArgErr;
     if (!pattern || patternLength <= 0)
         return StoreOffsets({0, 0}, offsets);
-    Expression expression;
+    RegExpression expression;
     MgErr err = expression.Compile({pattern, size_t(patternLength)}, caseInsensitive, multiline);
     if (!err)
         err = expression.Match({subject, size_t(std::max(subjectLength, 0))}, startOffset);
@@ -273,6 +277,20 @@ MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseInsensitiv
     return err || !(HasZero(used) || HasZero(text)) ? err : MgErr(kZeroInTextErr);
 }
 
+RegExpFilter::RegExpFilter(LStrHandle pattern, bool caseInsensitive)
+{
+    if (!LHStrLen(pattern))
+        return;
+    m_expression = std::make_unique<RegExpression>();
+    m_isBad = m_expression->Compile(ViewOf(pattern), caseInsensitive, false);
+}
+RegExpFilter::~RegExpFilter() = default;
+
+bool RegExpFilter::Matches(std::string_view text)
+{
+    return !m_expression || (!m_isBad && !m_expression->Match(text, 0) && m_expression->Offsets()[0] >= 0);
+}
+
 MgErr EscapeRegExp(LStrHandle text)
 {
     if (!text)
@@ -286,7 +304,7 @@ MgErr EscapeRegExp(LStrHandle text)
 static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, std::string_view string, int32_t caseInsensitive,
                             int32_t multiline, int32_t startOffset, int32_t replaceAll, int32_t* count, int32_t* past, std::string* result)
 {
-    Expression expression;
+    RegExpression expression;
     if (const MgErr err = expression.Compile(pattern, caseInsensitive, multiline))
         return err;
     if (startOffset < 0 || size_t(startOffset) > string.size())

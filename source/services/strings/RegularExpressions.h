@@ -5,6 +5,8 @@
 #pragma once
 #include "core/Int32Array.h"
 #include "text/strings/LString.h"
+#include <memory>
+#include <string_view>
 
 enum RegExpErr : int32_t {
     kBadPatternErr = -4600,    // less the number of what is wrong, 1 to 44
@@ -19,6 +21,18 @@ enum RegExpErr : int32_t {
 // With literal the pattern is plain text.
 [[nodiscard]] MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseInsensitive, int32_t multiline, int32_t literal,
                                 int32_t startOffset, Int32ArrayHandle* offsets);
+
+// One pattern for many texts, compiled once. A bad one matches nothing, an empty one all.
+class RegExpFilter {
+public:
+    RegExpFilter(LStrHandle pattern, bool caseInsensitive);
+    ~RegExpFilter();
+    bool Matches(std::string_view text);
+
+private:
+    std::unique_ptr<class RegExpression> m_expression;  // null: the pattern is empty
+    bool m_isBad = false;
+};
 
 [[nodiscard]] MgErr EscapeRegExp(LStrHandle text);  // in place
 

@@ -33,7 +33,7 @@ static void Fail(JQStatus& status, URLErr err, std::source_location where = std:
 }
 
 static URL::Range Between(size_t begin, size_t end) { return begin < end ? URL::Range{uint32_t(begin), uint32_t(end)} : URL::Range(); }
-static WideView Part(const WString& text, URL::Range range) { return text.view().substr(range.begin, range.end - range.begin); }
+static WideView PartOf(const WString& text, URL::Range range) { return text.view().substr(range.begin, range.end - range.begin); }
 static bool HasAny(WideView text, WideView characters) { return text.find_first_of(characters) != text.npos; }
 static WString Whole(WideView text) { return WString(text.data(), text.size()); }
 
@@ -46,7 +46,7 @@ void URL::init(const WString& text, Range scheme, Range rest, JQStatus& status)
     m_text = text;
     m_scheme = scheme;
     m_rest = rest;
-    const WideView behindScheme = Part(m_text, m_rest);
+    const WideView behindScheme = Part(m_rest);
     size_t pathBegin = m_rest.begin;
     if (behindScheme.starts_with(u"//")) {
         const size_t slash = behindScheme.find(u'/', 2), end = slash == behindScheme.npos ? behindScheme.size() : slash;
@@ -62,21 +62,21 @@ void URL::init(const WString& text, Range scheme, Range rest, JQStatus& status)
 
 void URL::SplitAuthority(JQStatus& status)
 {
-    const WideView authority = Part(m_text, m_authority);
+    const WideView authority = Part(m_authority);
     if (HasAny(authority, u"@"))
         return Fail(status, kUserInfoErr);
     const size_t colon = std::min(authority.find(u':'), authority.size());
     m_host = Between(m_authority.begin, m_authority.begin + colon);
     m_port = Between(m_authority.begin + colon + 1, m_authority.end);
-    if (HasAny(Part(m_text, m_host), genDelim))
+    if (HasAny(Part(m_host), genDelim))
         return Fail(status, kBadHostErr);
-    if (HasAny(Part(m_text, m_port), genDelim))
+    if (HasAny(Part(m_port), genDelim))
         Fail(status, kBadPortErr);
 }
 
 void URL::SplitPath(JQStatus& status)
 {
-    const WideView path = Part(m_text, m_path), separators = pathSeparators();
+    const WideView path = Part(m_path), separators = pathSeparators();
     const bool startsWithOne = !path.empty() && separators.find(path[0]) != separators.npos;
     m_pathKind = startsWithOne ? path.size() > 1 ? kAbsolutePath : kNoPath : path.empty() ? kNoPath : kRelativePath;
     for (size_t at = startsWithOne; m_pathKind != kNoPath && at < path.size() && !status.failed();) {
@@ -130,11 +130,11 @@ std::unique_ptr<URL> createURL(const WString& text, JQStatus& status, const char
     if (!hasScheme && defaultScheme)
         return createURL(WString(defaultScheme) + WString(u":") + text, status, nullptr);
     const URL::Range scheme = hasScheme ? Between(0, colon) : URL::Range(), rest = Between(hasScheme ? colon + 1 : 0, text.size());
-    if (HasAny(Part(text, scheme), u"_~!$&'()*,;=:/?#[]@")) {
+    if (HasAny(PartOf(text, scheme), u"_~!$&'()*,;=:/?#[]@")) {
         Fail(status, kBadSchemeErr);
         return nullptr;
     }
-    std::unique_ptr<URL> url = MakeOfScheme(Whole(Part(text, scheme)));
+    std::unique_ptr<URL> url = MakeOfScheme(Whole(PartOf(text, scheme)));
     url->init(text, scheme, rest, status);
     return status.failed() ? nullptr : std::move(url);
 }
@@ -166,7 +166,7 @@ std::unique_ptr<URL> IO_URL::clone() const { return std::make_unique<IO_URL>(*th
 
 std::unique_ptr<URL> URL::cloneWithNewScheme(const char16_t* scheme, JQStatus& status) const
 {
-    return scheme ? createURL(WString(scheme) + WString(u":") + Whole(Part(m_text, m_rest)), status) : nullptr;
+    return scheme ? createURL(WString(scheme) + WString(u":") + Whole(Part(m_rest)), status) : nullptr;
 }
 
 std::unique_ptr<URL> URL::cloneWithNewHost(const WString& host, JQStatus& status) const
@@ -174,10 +174,10 @@ std::unique_ptr<URL> URL::cloneWithNewHost(const WString& host, JQStatus& status
     const std::string escapedHost = URLEscape(host);
     WString text = Whole(m_text.view().substr(0, m_rest.begin)) + WString(u"//") + WString(escapedHost.data(), escapedHost.size());
     if (m_port.end)
-        text.append(1, u':').append(Whole(Part(m_text, m_port)));
+        text.append(1, u':').append(Whole(Part(m_port)));
     if (m_pathKind == kRelativePath)
         text.append(1, u'/');
-    return createURL(text.append(Whole(Part(m_text, m_path))), status);
+    return createURL(text.append(Whole(Part(m_path))), status);
 }
 
 std::unique_ptr<URL> URL::parent() const
@@ -214,21 +214,21 @@ static WString InLowerCase(WString text)
     return text;
 }
 
-WString URL::schemeText() const { return InLowerCase(Decoded(Part(m_text, m_scheme))); }
-WString URL::hostText() const { return InLowerCase(Decoded(Part(m_text, m_host))); }
-WString URL::portText() const { return InLowerCase(Decoded(Part(m_text, m_port))); }
-WString URL::lastSegment() const { return m_segments.empty() ? WString() : Decoded(Part(m_text, m_segments.back())); }
+WString URL::schemeText() const { return InLowerCase(Decoded(Part(m_scheme))); }
+WString URL::hostText() const { return InLowerCase(Decoded(Part(m_host))); }
+WString URL::portText() const { return InLowerCase(Decoded(Part(m_port))); }
+WString URL::lastSegment() const { return m_segments.empty() ? WString() : Decoded(Part(m_segments.back())); }
 
 void URL::pathSegments(std::vector<WString>* segments) const
 {
     for (const Range& segment : m_segments)
-        segments->push_back(Decoded(Part(m_text, segment)));
+        segments->push_back(Decoded(Part(segment)));
 }
 
 bool URL::isLocalHost() const
 {
     const WString host = hostText();
-    return host.empty() || hyx::osdep::IsLocalHost(host);
+    return host.empty() || host == u"localhost" || hyx::osdep::IsLocalHost(host);
 }
 
 // -- Comparisons

@@ -62,6 +62,7 @@ protected:
     virtual const char16_t* pathSeparators() const { return u"/"; }
 
 private:
+    std::u16string_view Part(Range range) const { return m_text.view().substr(range.begin, range.end - range.begin); }
     void SplitAuthority(JQStatus& status);
     void SplitPath(JQStatus& status);
     int32_t ComparePath(const URL& other) const;

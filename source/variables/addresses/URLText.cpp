@@ -3,6 +3,7 @@
 #include "hyx/osdep/Compare.h"
 #include "variables/addresses/URL.h"
 #include <algorithm>
+#include <array>
 
 namespace fq::variable {
 
@@ -59,12 +60,24 @@ WString URLUnescape(const WString& text)
 
 WString URLUnescapeWide(const std::string& text) { return URLUnescape(WString(text.data(), text.size())); }
 
+// Most characters are plain: they need no escape, and no conversion from one character set to the other.
+static constexpr auto kIsPlain = [] {
+    std::array<bool, 0x80> isPlain;
+    isPlain.fill(true);
+    for (const char16_t c : std::u16string_view(URL::escaped))
+        isPlain[c] = false;
+    return isPlain;
+}();
+static bool IsPlain(std::u16string_view text)
+{
+    return std::ranges::all_of(text, [](char16_t c) { return c < kIsPlain.size() && kIsPlain[c]; });
+}
+
 std::string URLEscape(const WString& text)
 {
     constexpr char16_t kDigits[] = u"0123456789ABCDEF";
     const std::u16string_view escaped = URL::escaped;
-    // Most are plain: they need no conversion from one character set to the other.
-    if (std::ranges::all_of(text, [=](char16_t c) { return c < 0x80 && escaped.find(c) == escaped.npos; }))
+    if (IsPlain(text.view()))
         return std::string(text.begin(), text.end());
     WString encoded;
     for (const char16_t c : text) {
@@ -79,30 +92,50 @@ std::string URLEscape(const WString& text)
 
 // -- The text that is the same for all addresses of one thing
 
+// Decoded and escaped again: one character may be written in several ways.
+static void AppendNormalized(std::u16string_view part, bool ignoresCase, std::string& out)
+{
+    if (IsPlain(part)) {
+        for (const char16_t c : part)
+            out += char(ignoresCase && c >= u'A' && c <= u'Z' ? c + (u'a' - u'A') : c);
+        return;
+    }
+    WString decoded = URLUnescape(WString(part.data(), part.size()));
+    if (ignoresCase)
+        hyx::osdep::ToLower(decoded);
+    out += URLEscape(decoded);
+}
+
 void URL::appendNormalizedScheme(std::string& out) const
 {
-    if (m_scheme.end)
-        out += URLEscape(schemeText()) + ':';
+    if (!m_scheme.end)
+        return;
+    AppendNormalized(Part(m_scheme), true, out);
+    out += ':';
 }
 
 void URL::appendNormalizedAuthority(std::string& out, bool explicitHost) const
 {
     const bool isLocal = isLocalHost();
-    const std::string host = explicitHost && isLocal ? "localhost" : URLEscape(hostText());
+    if (isLocal && !explicitHost && !m_port.end)
+        return;
+    out += "//";
+    if (isLocal && explicitHost)
+        out += "localhost";
+    else
+        AppendNormalized(Part(m_host), true, out);
     if (m_port.end)
-        out += "//" + host + ':' + std::string(String(portText()).view());
-    else if (explicitHost || !isLocal)
-        out += "//" + host;
+        out += ':' + std::string(String(portText()).view());
 }
 
 void URL::appendNormalizedPath(std::string& out, bool explicitHost) const
 {
     if (m_pathKind == kAbsolutePath || (explicitHost && m_pathKind == kRelativePath))
         out += '/';
-    std::vector<WString> names;
-    pathSegments(&names);
-    for (size_t i = 0; i < names.size(); i++)
-        out += (i ? "/" : "") + URLEscape(names[i]);
+    for (size_t i = 0; i < m_segments.size(); i++) {
+        out += i ? "/" : "";
+        AppendNormalized(Part(m_segments[i]), false, out);
+    }
 }
 
 std::string URL::normalizedURLStr(bool explicitHost) const

@@ -57,6 +57,12 @@ DSToVariableLinkRefBase::DSToVariableLinkRefBase(const LinkIdentity& refee, DSLi
         Write(refer->GetDS(), offset, nullptr, nullptr);  // what was saved there means nothing
 }
 
+int32_t DSToVariableLinkRefBase::InsertOffset(int32_t offset)
+{
+    Write(m_refer->GetDS(), offset, nullptr, nullptr);  // nor here, if the variable never comes
+    return LinkRefKindTo::InsertOffset(offset);
+}
+
 // The unit may have been renamed since it was saved. Its variables have its present name, this reference the saved one.
 static bool IsOwnVariable(const LinkIdentity& variable, const LinkIdentity& saved, const LinkIdentity& unit)
 {

@@ -9,6 +9,7 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
+    int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 

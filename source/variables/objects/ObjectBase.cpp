@@ -1,5 +1,6 @@
 #include "variables/objects/ObjectBase.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include <algorithm>
 
 namespace fq::variable::dynamic {
 
@@ -30,8 +31,12 @@ void ObjectBase::markOpened(uint32_t access, const TDR& type, bool readTimestamp
 {
     if (status.failed())
         return;
+    if (!(m_type == type)) {
+        if (m_type && std::ranges::find(m_formerTypes, m_type) == m_formerTypes.end())
+            m_formerTypes.push_back(m_type);
+        m_type = type;
+    }
     m_access = access;
-    m_type = type;
     m_readsTimestamps = readTimestamps;
     m_isOpen = true;
 }
@@ -62,6 +67,7 @@ void ObjectBase::close(JQStatus&)
     m_access = 0;
     m_isOpen = m_isExplicitOpen = false;
     m_type = TDR();
+    m_formerTypes.clear();
     m_pendingOpen = {};
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/threads/ThMutex.h"
 #include "variables/objects/IObject.h"
+#include <atomic>
 
 namespace fq::variable::dynamic {
 
@@ -46,7 +47,7 @@ public:
     static void destroyOpenMutex();
 
 protected:
-    // What each successful open ends with.
+    // What each successful open ends with. The caller holds the lock.
     void markOpened(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status);
 
 private:
@@ -55,8 +56,10 @@ private:
     std::string m_name, m_className;
     uint32_t m_access = 0;
     TDR m_type;  // null: closed
+    std::vector<TDR> m_formerTypes;  // since it was opened: somebody may be comparing his own with one of them
     PendingOpen m_pendingOpen;
-    bool m_isOpen = false, m_isExplicitOpen = false, m_readsTimestamps = false;
+    std::atomic<bool> m_isOpen = false, m_isExplicitOpen = false;  // who finds them true sees the rest, too
+    bool m_readsTimestamps = false;
 };
 
 class VariableBase : public virtual IVariable {};

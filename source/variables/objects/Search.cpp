@@ -40,7 +40,7 @@ public:
         const VariableAccessOptions* rights = nullptr;
         TDR type = {};
     };
-    DescendantSearch(const Filter& filter, JQStatus& status) : m_filter(filter), m_status(status) {}
+    DescendantSearch(const Filter& filter, JQStatus& status) : m_filter(filter), m_pattern(filter.pattern, true), m_status(status) {}
 
     // Their addresses, each before those below it.
     std::vector<std::string> FindDescendantsOfClass(IObject& root)
@@ -58,25 +58,16 @@ public:
 private:
     void CollectDescendants(const IContainer& container);
     void CollectBelow(IObject& child);
-    bool MatchesPattern(const std::string& address) const;
+    bool MatchesPattern(std::string_view address) { return m_pattern.Matches(address.substr(std::min(m_rootLength, address.size()))); }
     bool HasType(const IObject& child);
     bool HasRights(const IObject& child);
 
     const Filter& m_filter;
+    RegExpFilter m_pattern;
     JQStatus& m_status;
     size_t m_rootLength = 0;
     std::vector<std::string> m_found;
 };
-
-bool DescendantSearch::MatchesPattern(const std::string& address) const
-{
-    if (!m_filter.pattern)
-        return true;
-    const AutoDSHandle<LStrHandle> subject(NewLStrFromStdString(address.substr(std::min(m_rootLength, address.size()))));
-    AutoDSHandle<Int32ArrayHandle> offsets;
-    (void)MatchRegExp(m_filter.pattern, subject, 1, 0, 0, 0, offsets.Slot());  // a bad pattern matches nothing
-    return offsets.Get() && (*offsets.Get())->count > 1 && (*offsets.Get())->elements[0] >= 0;
-}
 
 // What was never written has no type yet.
 bool DescendantSearch::HasType(const IObject& child)

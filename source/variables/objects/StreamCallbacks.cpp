@@ -108,6 +108,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
         if (!access && (kind || ConfiguredAccess(StaticConfigOf(refnumType)).isPresent))
             return status.raise(kArgErr);
         if (NetworkStream* const stream = StreamOf(object.get(), status)) {
+            const ObjectOpenLock lock(stream);
             stream->open(access, CallbackDataType(dataSpace->typeMap, typeIndex, refnumType), false, nullptr, nullptr, status);
             stream->setExplicitOpen(true, status);
         }

@@ -121,21 +121,27 @@ static Leaf ResolveTagLeafClass(const URL& url, const std::string& className, JQ
     return leaf;
 }
 
-// The first scheme of which there is such a variable. The first error counts if there is none.
+// The first scheme of which there is such a variable, or the last one if there is only a warning. The first error counts if
+// there is none.
 static Leaf TrySchemes(const URL& url, const std::string& className, JQStatus& status)
 {
     constexpr int32_t kNoSchemeErr = int32_t(0x8BBB0005);
     JQStatus failures;
+    Leaf leaf;
+    bool isFound = false;
     for (const char16_t* const scheme : {IO_URL::scheme, WSQ_URL::scheme}) {
         JQStatus attempt;
         const std::unique_ptr<URL> candidate = url.cloneWithNewScheme(scheme, attempt);
         if (!candidate)
             continue;
-        Leaf leaf = ResolveTagLeafClass(*candidate, className, attempt);
+        leaf = ResolveTagLeafClass(*candidate, className, attempt);
+        isFound = !attempt.failed();
         if (!attempt.code())
-            return leaf;
+            break;
         failures.merge(attempt.code(), attempt.failed());
     }
+    if (isFound)
+        return leaf;
     status.merge(failures.code(), failures.failed());
     if (!status.failed())
         status.raise(kNoSchemeErr);

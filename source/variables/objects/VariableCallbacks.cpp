@@ -57,11 +57,8 @@ static void OpenAs(IObject& object, int32_t flavor, uint32_t access, const OpenR
 {
     switch (flavor) {
     case kOpenVariable:
+    case kOpenVariableLocked:
         return object.open(access, request.dataType, request.readTimestamps, occurrence, timeout, status);
-    case kOpenVariableLocked: {
-        const ObjectOpenLock lock(&object);
-        return object.open(access, request.dataType, request.readTimestamps, occurrence, timeout, status);
-    }
     case kOpenVariableBuffered:
     case kOpenVariableBufferedAsync:
         return OpenBuffered(object, flavor, access, request, bufferSize, occurrence, status);
@@ -89,6 +86,7 @@ MgErr SharedVariableDynamicOpenCallback(int32_t flavor, const uint32_t* refnum, 
         uint32_t access = 0;
         if (!object || !resolveAccess(wanted, object->getAllowedAccess(status), &access, status))
             return;
+        const ObjectOpenLock lock(object.get());  // whatever the flavor: other clumps may open the same refnum
         OpenAs(*object, flavor, access, request, bufferSize, occurrence, timeout, status);
         object->setExplicitOpen(true, status);
     });

@@ -65,23 +65,22 @@ static std::map<uint32_t, EndPointOccurrences> occMap;
 
 static EndPointOccurrences OccurrencesOf(uint32_t refnum)
 {
-    {
-        const std::lock_guard hold(occmap_cs);
-        const auto found = occMap.find(refnum);
-        if (found != occMap.end())
-            return found->second;
-    }
-    DBG_REPORT(kDWarn, "Couldn't find occurrence.  Callbacks will always return immediately");
-    return {};
+    const std::lock_guard hold(occmap_cs);
+    const auto found = occMap.find(refnum);
+    return found == occMap.end() ? EndPointOccurrences() : found->second;
 }
 
-static void Forget(uint32_t refnum)
+// The module may have given the number to a new end point by now: that one's stay.
+static void Forget(uint32_t refnum, uint32_t linkOccurrence)
 {
     EndPointOccurrences gone;
     {
         const std::lock_guard hold(occmap_cs);
-        if (const auto entry = occMap.extract(refnum))
-            gone = entry.mapped();
+        const auto found = occMap.find(refnum);
+        if (found == occMap.end() || found->second.link != linkOccurrence)
+            return;
+        gone = found->second;
+        occMap.erase(found);
     }
     gone.Dispose();
 }
@@ -117,13 +116,12 @@ static MgErr Register(uint32_t refnum, bool isWriter)
         made.Dispose();
         return kMemErr;
     }
+    EndPointOccurrences former;  // of one that the module has removed, but its closer hasn't forgotten
     {
         const std::lock_guard hold(occmap_cs);
-        if (occMap.emplace(refnum, made).second)
-            return kNoErr;
+        former = std::exchange(occMap[refnum], made);
     }
-    made.Dispose();
-    DBG_REPORT(kDWarn, "Unexpected occurrence found.  We either failed to clean up the occurrence or there is a potential race condition");
+    former.Dispose();
     return kNoErr;
 }
 
@@ -179,6 +177,8 @@ MgErr P2PStream::attach(const URL& url, int32_t* isError)
     const MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &m_refnum);
     if (!err) {
         const EndPointOccurrences found = OccurrencesOf(m_refnum);
+        if (!found.link)
+            DBG_REPORT(kDWarn, "Couldn't find occurrence.  Callbacks will always return immediately");
         m_readOccurrence = found.read;
         m_writeOccurrence = found.write;
         m_linkOccurrence = found.link;
@@ -211,7 +211,7 @@ MgErr P2PStream::close(int32_t* isError)
         return P2PIsError(m_loadStatus, isError);
     const uint32_t refnum = std::exchange(m_refnum, 0);
     const MgErr err = P2PRemoveStream(refnum, isError);
-    Forget(refnum);
+    Forget(refnum, m_linkOccurrence);
     m_readOccurrence = m_writeOccurrence = m_linkOccurrence = 0;
     return err;
 }
@@ -222,8 +222,9 @@ MgErr P2PStream::closeByName(const URL& url, int32_t* isError) const
     const MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &refnum);
     if (err)
         return P2PIsError(err, isError);
+    const uint32_t linkOccurrence = OccurrencesOf(refnum).link;
     const MgErr removed = P2PRemoveStream(refnum, isError);
-    Forget(refnum);
+    Forget(refnum, linkOccurrence);
     return removed;
 }
 

@@ -181,7 +181,10 @@ TEST_F(VariableLinks, JoinRecordsOfOneVariable)
     OfData(ofData, "Rig:Tank.jqlib:Level", {kFirst + 12});
     OfUnit(ofUnit, "Rig:Tank.jqlib:Level");
     OfUnit(ofUnit, "Rig:Tank.jqlib:Level");
+    At<uint32_t>(data, kFirst) = At<uint32_t>(data, kFirst + 12) = 0x12345678;  // from the file
     EXPECT_EQ(Read(ofData, data), kNoErr);
+    EXPECT_EQ(At<uint32_t>(data, kFirst), 0u);
+    EXPECT_EQ(At<uint32_t>(data, kFirst + 12), 0u);
     EXPECT_EQ(Read(ofUnit, UnitOf(data)->m_linkObj), kNoErr);
     EXPECT_EQ(data->GetRefs().Count(), 1);
     EXPECT_EQ(UnitOf(data)->m_linkObj->GetRefs().Count(), 1);

@@ -264,6 +264,8 @@ void fq_nwstreams_removeStream(uint32_t refnum, int32_t* status)
     }
     const uint32_t peer = found->second.peer;
     gEndPoints.erase(found);
+    while (gNext > 1 && !gEndPoints.contains(gNext - 1) && !peer)
+        gNext--;  // the number is free again
     if (gEndPoints.contains(peer))
         gCaller.Post(gEndPoints[peer].mayMove, peer);
 }

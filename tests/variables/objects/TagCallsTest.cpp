@@ -45,6 +45,30 @@ TEST_F(TagOpen, OpensWhatIsOfTheClass)
     EXPECT_TRUE(gEngineRefnumMap.Find(engine));
 }
 
+class PackThatWarns final : public VarTypeFeaturePackBase {
+public:
+    fq::hyx::String name() const override { return "WSQ"; }
+    bool installCheck() const override { return true; }
+    bool validateAttributes(const Variable&, int32_t&) const override { return true; }
+    void resolveURLAndGetLeafClassName(const URL&, const std::string&, std::string&, std::string& leaf, bool&, JQStatus& status) const override
+    {
+        leaf = wsqVariableClassName;
+        status.merge(kAliasUnresolvedErr, false);
+    }
+};
+
+TEST_F(TagOpen, FindsASchemeInSpiteOfAWarning)
+{
+    AddFeaturePack(new PackThatWarns);
+    const Text address("//plant/level");
+    const LStrHandle text = address;
+    Text leaf, resolved;
+    int32_t isProxied = 7;
+    EXPECT_EQ(fq_variable_dynamic_TagLeafClassForTag(&text, Text("Variable"), nullptr, leaf.Slot(), resolved.Slot(), &isProxied), kNoErr);
+    EXPECT_EQ(leaf.Get(), "WSQVariable");
+    EXPECT_EQ(resolved.Get(), "fq.var.wsq://plant/level");
+}
+
 TEST_F(TagOpen, KnowsTheClassOfAnAddress)
 {
     struct {

@@ -3,6 +3,7 @@
 #include "variables/objects/TagOpen.h"
 #include "variables/objects/VariableCallbacks.h"
 #include "variables/objects/WithFileVariables.h"
+#include <thread>
 
 using namespace fq::variable;
 using namespace fq::variable::dynamic;
@@ -142,6 +143,28 @@ TEST_F(VariableCallbacks, OpenBufferedAndFinishLater)
     int32_t flag = 5;
     EXPECT_EQ(SharedVariableDynamicFinishSyncOpenCallback(&refnum, &dataSpace, kInteger, kRefnum, 1, &flag), kNoErr);
     EXPECT_EQ(flag, 0);
+    EXPECT_EQ(Read(refnum), kNoErr);
+}
+
+// Several clumps may open one refnum, each with its own type, while others read.
+TEST_F(VariableCallbacks, MayOpenAtOnce)
+{
+    uint32_t refnum;
+    (void)Add(&refnum);
+    std::vector<std::thread> threads;
+    for (const int32_t type : {kInteger, kOwn, kInteger, kOwn})
+        threads.emplace_back([&, type] {
+            const VariableAccessOptions options{0, 0};
+            uint32_t wait = 0;
+            int32_t time = 0, failed = 0, value = 0;
+            for (int i = 0; i < 3000; i++) {
+                (void)SharedVariableDynamicOpenCallback(kOpenVariable, &refnum, &dataSpace, type, kRefnum, &options, 0, &wait, &time, &failed);
+                (void)SharedVariableDynamicReadCallback(0, kReadVariable, &refnum, &dataSpace, type, 0, 0, &value, nullptr, &wait, &time, &failed);
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(Open(refnum), kNoErr);
     EXPECT_EQ(Read(refnum), kNoErr);
 }
 

@@ -5,6 +5,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/TestDatum.h"
+#include "types/kinds/containers/TDArray.h"
 #include "variables/VariableComponent.h"
 #include "variables/objects/FilePack.h"
 #include "variables/objects/OpenRefnums.h"
@@ -23,7 +24,7 @@ protected:
         EXPECT_EQ(VariableComponentInit(), kNoErr);
         AddFeaturePack(new FilePack);
         dataSpace.typeMap = &m_typeMap;
-        for (const TDR& type : {GetVoidTD(), GetiL(), GetfD(), GetVariableRefTD()})
+        for (const TDR& type : {GetVoidTD(), GetiL(), GetfD(), GetVariableRefTD(), TDR(TDRArray(3, GetuW()))})
             EXPECT_EQ(m_typeMap.AddEntry(TypeMapEntry(type, 0)), kNoErr);
     }
     ~WithFileVariables() override
@@ -31,7 +32,7 @@ protected:
         VariableComponentUninit();
         EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
     }
-    enum TypeIndex : int32_t { kInteger = 1, kDouble, kRefnum };
+    enum TypeIndex : int32_t { kInteger = 1, kDouble, kRefnum, kOwn };
 
     // A variable that the test keeps, too.
     SmartPtr<TestVariable> Add(uint32_t* refnum, const char* address = "fq.var.file:/level")

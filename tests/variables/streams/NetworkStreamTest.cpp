@@ -248,6 +248,21 @@ TEST_F(WithModule, BeginAnewWithTheEngine)
     EXPECT_THAT(lines.Take(), testing::Not(testing::Contains(testing::Field(&DebugLine::severity, kDWarn))));
 }
 
+// The module gives a number anew as soon as it is free, when who closed the former end point may still be at it.
+TEST_F(WithModule, HaveOccurrencesOfTheirOwn)
+{
+    m_type = kInteger;
+    const Text address("fq.dex:/in");
+    const LStrHandle name = address;
+    ASSERT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, kInteger, kRefnum, kStreamReader, 1, &isError), kNoErr);
+    ASSERT_EQ(P2PRemoveStream(1, &isError), kNoErr);
+    m_writer = OpenEnd("fq.dex:/out", kStreamWriter, 1);
+    const int32_t value = 5;
+    EXPECT_EQ(Write(&value), kNoErr);
+    EXPECT_EQ(timedOut, 1);
+    EXPECT_TRUE(IsOccurrence(wait));
+}
+
 // -- What a hostile peer sends
 
 TEST_F(WithModule, TakeNoNonsense)
