@@ -155,6 +155,9 @@ TEST_F(ReferencesTest, SaysWhatIsWrong)
     EXPECT_EQ(VCookieToSesn(refnum, nullptr), kArgErr);
     EXPECT_EQ(VCookieToSesn(refnum, &session), kNoErr);
     EXPECT_EQ(session, 0u);
+    session = 7;
+    EXPECT_EQ(CookieToSesn(nullptr, &session, TDRIVIRefnum("Scope")), kArgErr);
+    EXPECT_EQ(session, 0u);
     EXPECT_EQ(SesnToCookieTDR(5, TDR(), &refnum), kArgErr);
     EXPECT_EQ(CookieToSesn(refnum, &session, TDR()), kArgErr);
 }
