@@ -108,6 +108,14 @@ TEST_F(ReferencesTest, IVISessionsOfOneNameGetRefnumsOfTheirOwn)
     EXPECT_THAT(m_lines.Take(), testing::Contains(DebugLine{2, "Should use IVICookieToSesn"}));
 }
 
+TEST_F(ReferencesTest, ADuplicateTakesNobodysName)
+{
+    Register("scope", 5, kIVIType);
+    RefObject* const other = Register("scope (1)", 6, kIVIType);
+    EXPECT_EQ(NameOf(Register("scope", 7, kIVIType)), "scope (2)");
+    EXPECT_EQ(SessionOf(other, kIVIType), 6u);
+}
+
 TEST_F(ReferencesTest, UnknownSessionsGetANameOfTheEngines)
 {
     RefObject* const first = RefnumOf(50, kIVIType);
