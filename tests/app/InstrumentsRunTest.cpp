@@ -185,7 +185,7 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
     Gexon* const unit = Load("leaves.kq");
     RunToEnd(unit);
     RemoveUnit(unit);
-    EXPECT_EQ(m_standIn->OpenObjects(), 1);
+    EXPECT_EQ(m_standIn->OpenObjects(), 2) << "its event, too";
 }
 
 // Nobody could end it but who closes its session.

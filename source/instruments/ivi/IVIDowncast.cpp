@@ -32,14 +32,15 @@ static int32_t GetSpecificPrefix(const IVISesnRecord::Entry& entry, std::string*
 static int32_t GetSpecificSession(RefObject* refnum, const IVISesnRecord::Entry& entry)
 {
     uint32_t specific = 0;
-    if (const int32_t status = entry.driver->GetSpecificSession(entry.session, &specific))
+    const int32_t status = entry.driver->GetSpecificSession(entry.session, &specific);
+    if (status < 0)
         return status;
     IVIDriverPtr driverBefore;
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false) || !refnum->iviRecord)
+    if (!RefObjLookupRefnum(refnum, false) || !refnum->iviRecord || refnum->iviRecord->entries[kIVIClassSession].session != entry.session)
         return kVisaInvalidObject;
     driverBefore = IVIAttachSession(refnum, specific, kIVISpecificSession);
-    return kNoErr;
+    return status;
 }
 
 // The class's driver. For the library behind all drivers a program would have to name functions: such a one isn't kept.

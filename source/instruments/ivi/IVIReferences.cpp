@@ -37,12 +37,12 @@ void IVIKeepDriver(const RefObject* refnum, int32_t index, const IVISesnRecord::
 
 MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, int32_t index)
 {
-    if (!session || !refnum)
+    if (!session)
         return kArgErr;
     IVISesnRecord::Entry entry;
     (void)IVIFindEntry(refnum, index, &entry);
     *session = entry.session;
-    return kNoErr;
+    return refnum ? kNoErr : kArgErr;
 }
 MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, const DSTM* map, int32_t index)
 {

@@ -1,7 +1,7 @@
 #include "instruments/visa/VisaEvents.h"
 #include "context/JQContext.h"
 #include "core/threads/ThEvent.h"
-#include "instruments/visa/VisaSession.h"
+#include "instruments/visa/VisaOpening.h"
 #include <algorithm>
 
 using EventTypes = std::vector<uint32_t>;
@@ -204,6 +204,8 @@ static MgErr CreateEventSession(const RefObject* refnum, uint32_t context, const
     VKeepMemory(&before);
     if (err)
         (void)CloseVisaObject(context);  // nobody else could
+    else
+        VCloseWithProgram(made);
     return err;
 }
 

@@ -60,9 +60,8 @@ int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStat
 
 // -- Opening
 
-// With the program that opened it, when the site wants that.
 static void CloseWithProgram(void* refnum) { (void)VisaClose(static_cast<RefObject*>(refnum)); }
-static void CloseLater(RefObject* refnum)
+void VCloseWithProgram(RefObject* refnum)
 {
     constexpr int32_t kAutoClose = 192;
     if (GetSetting(kAutoClose))
@@ -178,7 +177,7 @@ int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, c
         return status;
     *out = opened;
     if (status >= 0)
-        CloseLater(opened);
+        VCloseWithProgram(opened);
     return status;
 }
 

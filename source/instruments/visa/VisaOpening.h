@@ -15,6 +15,7 @@ int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
 int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const TDR& type, RefObject** out, bool duplicate);
 // What the library says about an open session: as much as it knows.
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus = kNoErr);
+void VCloseWithProgram(RefObject* refnum);  // with the running one, if the site wants that
 void VForgetCleanups(RefObject* refnum);  // the running program needn't end the refnum's session any more
 int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);  // an empty text leaves the value
 

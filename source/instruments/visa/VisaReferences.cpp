@@ -43,6 +43,13 @@ static MgErr FindPlace(LStrHandle name, uint32_t session, RefObject** refnum, co
     return object->iviRecord && object->iviRecord->IsOpen() && !object->iviRecord->Has(session) ? VNewDuplicate(object, type, refnum) : kNoErr;
 }
 
+// A session that the refnum has stays in its place, whatever the type.
+static IVIDriverPtr AttachIVI(RefObject* object, uint32_t session, const TDR& type)
+{
+    if (type && object->iviRecord && object->iviRecord->Has(session))
+        return nullptr;
+    return IVIAttachSession(object, session, type ? IVISessionIndexOf(type) : int32_t(kIVIClassSession));
+}
 static void AttachVisa(RefObject* object, uint32_t session, const VisaSessionFacts& facts, VisaLostSession* replaced)
 {
     if (!object->visaRecord || object->visaRecord->session != session)
@@ -67,7 +74,7 @@ MgErr VNewSesnCore(LStrHandle name, uint32_t session, RefObject** refnum, const 
         else if (!RefObjLookupRefnum(*refnum, false))
             return kArgErr;
         if ((*refnum)->kind == kRefObjIVI)
-            driverBefore = IVIAttachSession(*refnum, session, type ? IVISessionIndexOf(type) : int32_t(kIVIClassSession));
+            driverBefore = AttachIVI(*refnum, session, type);
         else
             AttachVisa(*refnum, session, facts, &replaced);
         return kNoErr;

@@ -6,6 +6,7 @@
 #include "exec/systems/UnitAccess.h"
 #include "instruments/OpenSessionFlags.h"
 #include "instruments/visa/VisaOpening.h"
+#include "instruments/visa/VisaReferences.h"
 #include "objects/sessions/Opener.h"
 #include "text/strings/LString.h"
 #include <utility>
@@ -186,9 +187,15 @@ MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate)
 {
     return CodeOf([&] {
         std::vector<RefObject*>& all = original->duplicates;
-        const size_t place = size_t(std::ranges::find(all, nullptr) - all.begin());
-        all.reserve(place + 1);
-        OrThrow(FindOrCreateNumbered(*original, int32_t(place + 1), type, duplicate));
+        size_t place = 0;
+        for (;; place++) {
+            if (place < all.size() && all[place])
+                continue;
+            all.reserve(place + 1);
+            OrThrow(FindOrCreateNumbered(*original, int32_t(place + 1), type, duplicate));
+            if (!HasInstrumentSession(**duplicate))  // programs may have given such a name themselves
+                break;
+        }
         all.resize(std::max(all.size(), place + 1));
         all[place] = *duplicate;
         (*duplicate)->owner = original;

@@ -19,7 +19,7 @@ struct VisaWindow {
     bool isMapped = false;
     uint32_t address = 0;   // may be 0 for a window that only the library can reach
     uint32_t size = 0;
-    uint32_t offset = 0;    // where it begins in its space: the low 32 bits
+    uint64_t offset = 0;    // where it begins in its space
     uint16_t space = 0;
     bool isDirect = false;  // the memory may be read and written, under gRefObjMutex alone
     bool swapsBytes = false;

@@ -44,7 +44,7 @@ static int32_t Map(RefObject* refnum, uint16_t space, Offset offset, uint32_t si
     const ThMutexHolder rights(hold.record->rights);
     if (IsMapped(hold))
         return kVisaWindowMapped;
-    VisaWindow window{.isMapped = true, .size = size, .offset = uint32_t(offset), .space = space};
+    VisaWindow window{.isMapped = true, .size = size, .offset = offset, .space = space};
     if (const int32_t status = CallVisa(function, hold.session, space, offset, size, uint16_t(access > 0), suggested, &window.address))
         return status;
     AskForAccess(hold.session, &window);
@@ -117,6 +117,12 @@ static int32_t CheckOffset(const VisaWindow& window, uint32_t offset, uint32_t w
     return window.size < width || offset > window.size - width ? int32_t(kVisaInvalidOffset) : int32_t(kNoErr);
 }
 
+// Libraries may lack the functions for offsets of 64 bits: only who needs them calls them.
+template <class Call> static int32_t WithOffset(uint64_t offset, Call call)
+{
+    return offset > UINT32_MAX ? call(offset) : call(uint32_t(offset));
+}
+
 namespace {
 
 template <class Value> struct Peek {
@@ -124,9 +130,9 @@ template <class Value> struct Peek {
 
     void Direct(const VisaWindow& window, uint32_t offset) { value = InOrderOf(window, ReadFrom<Value>(window.address + offset)); }
     int32_t Mapped(uint32_t session, uint32_t address) { return CallVisa(VisaAccessOf<Value>::kPeek, session, address, &value); }
-    int32_t Remote(const VisaHold& hold, uint16_t space, uint32_t offset)
+    int32_t Remote(const VisaHold& hold, uint16_t space, uint64_t place)
     {
-        return CallVisaAndWait(hold, VisaAccessOf<Value>::In(offset), space, offset, &value);
+        return WithOffset(place, [&](auto offset) { return CallVisaAndWait(hold, VisaAccessOf<Value>::In(offset), space, offset, &value); });
     }
 };
 template <class Value> struct Poke {
@@ -134,9 +140,9 @@ template <class Value> struct Poke {
 
     void Direct(const VisaWindow& window, uint32_t offset) { WriteTo(window.address + offset, InOrderOf(window, value)); }
     int32_t Mapped(uint32_t session, uint32_t address) { return CallVisa(VisaAccessOf<Value>::kPoke, session, address, value); }
-    int32_t Remote(const VisaHold& hold, uint16_t space, uint32_t offset)
+    int32_t Remote(const VisaHold& hold, uint16_t space, uint64_t place)
     {
-        return CallVisaAndWait(hold, VisaAccessOf<Value>::Out(offset), space, offset, value);
+        return WithOffset(place, [&](auto offset) { return CallVisaAndWait(hold, VisaAccessOf<Value>::Out(offset), space, offset, value); });
     }
 };
 

@@ -215,6 +215,29 @@ TEST_F(IVIDowncast, AsksTheClassDriverForTheInstrument)
     EXPECT_EQ(Prepare(1), kVisaInvalidObject);
 }
 
+TEST_F(IVIDowncast, AWarningLosesNoSession)
+{
+    AddClass("Scope", "sim", "sim.out");
+    AddClass("Sim", "Sim", "sim.out");
+    m_refnum = Register("warns", kWarns);
+    EXPECT_EQ(Prepare(1), kWarns);
+    EXPECT_EQ(SpecificSession(), kWarns + 1u);
+}
+
+// Whichever type a program has for it.
+TEST_F(IVIDowncast, ASessionThatIsKnownReplacesNone)
+{
+    AddClass("Scope", "sim", "sim.out");
+    AddClass("Sim", "Sim", "sim.out");
+    const auto idOf = [](const char* name) { return TDRRefnum(TDRIVIRefnum(name)).GetDAZu(); };
+    EXPECT_EQ(ObjManagers::AddParentForClassId(idOf("Sim"), idOf("Scope"), kOMImplements), kNoErr);
+    EXPECT_EQ(Prepare(1), kNoErr);
+    RefObject* again = nullptr;
+    EXPECT_EQ(VNewSesn(LText("scope").h, 5, &again, &m_types, 1), kNoErr);
+    EXPECT_EQ(again, m_refnum);
+    EXPECT_EQ(SpecificSession(), 6u);
+}
+
 TEST_F(IVIDowncast, TheLibraryBehindDriversCannotTell)
 {
     AddClass("Scope", "sim", "ivi.dll");

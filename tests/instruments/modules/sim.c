@@ -52,7 +52,7 @@ DRIVER(mute)
 int32_t sim_SetAttributeViInt64(uint32_t s, const char* c, uint32_t a, int64_t v) { return longNumber = v, StatusOf(a); }
 int32_t sim_GetAttributeViInt64(uint32_t s, const char* c, uint32_t a, int64_t* v) { return *v = longNumber, StatusOf(a); }
 int32_t sim_ResetAttribute(uint32_t s, const char* c, uint32_t a) { return number = -1, StatusOf(a); }
-int32_t sim_GetSpecificDriverCHandle(uint32_t s, uint32_t* specific) { return *specific = s + 1, 0; }
+int32_t sim_GetSpecificDriverCHandle(uint32_t s, uint32_t* specific) { return *specific = s + 1, StatusOf(s); }
 int32_t sim_GetError(uint32_t s, int32_t* code, int32_t size, char* message)
 {
     char explained[50];

@@ -872,8 +872,10 @@ static int32_t CheckPlace(const struct Object* session, uint16_t space, uint64_t
         *length = there;
     return status;
 }
+static const uint64_t kHighPlace = 0x100000000;  /* where they lie, too */
 static int32_t MoveValues(uint32_t id, uint16_t space, uint64_t offset, int width, uint32_t length, void* into, const void* from)
 {
+    offset &= ~kHighPlace;
     FIND(session, id, kSession);
     const int32_t status = CheckPlace(session, space, offset, width, &length);
     for (uint32_t i = 0; status != kBadSpace && i < length; i++) {
@@ -932,6 +934,7 @@ static int32_t Map(uint32_t id, uint16_t space, uint64_t offset, uint32_t size, 
     if (session->isMapped)
         return Done(kVisaWindowMapped);
     uint32_t length = size;
+    offset &= ~kHighPlace;
     if (CheckPlace(session, space, offset, 1, &length))
         return Done(kVisaInvalidOffset);
     session->isMapped = 1;

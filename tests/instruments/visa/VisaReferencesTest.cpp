@@ -108,6 +108,14 @@ TEST_F(ReferencesTest, IVISessionsOfOneNameGetRefnumsOfTheirOwn)
     EXPECT_THAT(m_lines.Take(), testing::Contains(DebugLine{2, "Should use IVICookieToSesn"}));
 }
 
+TEST_F(ReferencesTest, ADuplicateTakesNobodysName)
+{
+    Register("scope", 5, kIVIType);
+    RefObject* const other = Register("scope (1)", 6, kIVIType);
+    EXPECT_EQ(NameOf(Register("scope", 7, kIVIType)), "scope (2)");
+    EXPECT_EQ(SessionOf(other, kIVIType), 6u);
+}
+
 TEST_F(ReferencesTest, UnknownSessionsGetANameOfTheEngines)
 {
     RefObject* const first = RefnumOf(50, kIVIType);
@@ -154,6 +162,9 @@ TEST_F(ReferencesTest, SaysWhatIsWrong)
     EXPECT_EQ(VNewSesnCore(nullptr, 5, &refnum, TDR()), kArgErr) << "it is no refnum";
     EXPECT_EQ(VCookieToSesn(refnum, nullptr), kArgErr);
     EXPECT_EQ(VCookieToSesn(refnum, &session), kNoErr);
+    EXPECT_EQ(session, 0u);
+    session = 7;
+    EXPECT_EQ(CookieToSesn(nullptr, &session, TDRIVIRefnum("Scope")), kArgErr);
     EXPECT_EQ(session, 0u);
     EXPECT_EQ(SesnToCookieTDR(5, TDR(), &refnum), kArgErr);
     EXPECT_EQ(CookieToSesn(refnum, &session, TDR()), kArgErr);

@@ -130,6 +130,19 @@ INSTANTIATE_TEST_SUITE_P(Instruments, WindowTest,
                                          WindowCase{"ByCalls", "VXI1::1::INSTR", 0x34, "viPeek64("}, WindowCase{"Remote", kFar, 0x34, "viIn64("}),
                          [](const auto& info) { return info.param.name; });
 
+TEST_F(RegistersTest, RemoteWindowsMayLieBeyondFourGigabytes)
+{
+    RefObject* const refnum = Refnum(kFar);
+    const uint64_t offset = 0x1000000F0;
+    ASSERT_EQ(VisaMapAddressEx(refnum, kSpace, &offset, 16, 0, 0, &m_types, 0), 0);
+    uint16_t value = 0x1234;
+    EXPECT_EQ(VisaPokeXX(refnum, 8, &value, kTCUInt16), 0);
+    EXPECT_EQ(VisaPeekXX(refnum, 8, &value, kTCUInt16), 0);
+    const std::string log = m_standIn.TakeLog();
+    EXPECT_THAT(log, HasSubstr(", 1, 0x1000000f8, 0x1234)\n"));
+    EXPECT_THAT(log, HasSubstr(", 1, 0x1000000f8)\n"));
+}
+
 // Compiled code reaches the registers by these words.
 TEST_F(RegistersTest, WindowsAreKnownToCompiledCode)
 {
