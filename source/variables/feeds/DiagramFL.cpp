@@ -143,10 +143,10 @@ MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, 
 
 MgErr DiagramFL::Start(FeedLock& lock, const std::string* url)
 {
-    if (ConstructionError())
-        return kNoFeedModuleErr;
     if (m_action == kClose)
         return StartClose();
+    if (ConstructionError())
+        return kNoFeedModuleErr;
     if (m_action == kOpen) {
         m_access = m_block->access;
         ApplyURL(*url);
@@ -407,6 +407,10 @@ void DiagramFL::WriteIsOver(FeedLock& lock, MgErr result)
 
 MgErr DiagramFL::StartClose()
 {
+    if (ConstructionError()) {  // there is nothing to disconnect, and the refnum goes all the same
+        const MgErr postErr = Post<HandleReleaseRefNum>(m_refnum);
+        return postErr ? postErr : MgErr(kNoFeedModuleErr);
+    }
     MgErr err = m_block->timeoutMs ? WaitFor(kDisconnect, m_block->timeoutMs) : MgErr(kNoErr);
     if (err == kInProgressErr)
         if (const MgErr postErr = Post<HandleStartDisconnect>(m_refnum, m_operation))
