@@ -510,10 +510,10 @@ int32_t DiagramFL::OnDataUpdated(int32_t, const IFlexData* value)
 
 int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message)
 {
-    char text[128]{};  // longer ones are for people
+    std::string text;
     if (message && message->GetSize() > 0)
-        std::memcpy(text, message->GetReadPtr(), std::min(size_t(message->GetSize()), sizeof text - 1));
-    return OnStatusUpdated2(context, status, code, text);
+        (void)CodeOf([&] { text.assign(message->GetReadPtr(), size_t(message->GetSize())); });  // else the status alone
+    return OnStatusUpdated2(context, status, code, text.c_str());
 }
 
 int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const char* message)

@@ -210,9 +210,11 @@ static void Bring(Client* client, const Value* value)
 
 static void SayNumber(Client* client, const char* what, int number)
 {
-    char message[40], digits[12];
+    enum { kBefore = 150 }; /* the engine looks for its words anywhere in the text */
+    char message[kBefore + 40], digits[12];
     int count = 0;
-    strcpy(message, what);
+    memset(message, '.', kBefore);
+    strcpy(message + kBefore, what);
     char* end = message + strlen(message);
     do
         digits[count++] = '0' + number % 10;
