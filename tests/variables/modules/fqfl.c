@@ -5,6 +5,7 @@
 #include <stdint.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 /* 0: as usual; negative: the call fails so; else what happens in its place. */
 enum { kSilence = 1, kVanishes = 2, kDisconnects = 3, kReconnects = 4 };
@@ -297,6 +298,7 @@ static int RunThread(void* unused)
     gThreadRuns = 0;
     pthread_cond_broadcast(&gNews);
     pthread_mutex_unlock(&gLock);
+    usleep(4000); /* the engine waits for the thread before it unloads this */
     return 0;
 }
 
