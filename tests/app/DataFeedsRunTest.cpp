@@ -4,6 +4,7 @@
 #include "core/times/Clock.h"
 #include "net/NetErrors.h"
 #include "platform/Modules.h"
+#include "support/FailingMemory.h"
 #include "support/PacketPeer.h"
 #include "support/Texts.h"
 #include "variables/feeds/DiagramFL.h"
@@ -126,6 +127,19 @@ TEST_F(DataFeedsRun, ProgramsAreStoppedWhileTheyWait)
     RemoveUnit(rally);
 }
 
+// Their refnums and connections go with it.
+TEST_F(DataFeedsRun, TheEngineStopsWhileAProgramUsesThem)
+{
+    Gexon* const rally = Load("rallies.kq");
+    Set(rally, kBegins, 1);
+    Set(rally, kRallyLimit, -1);
+    Set(rally, kRounds, 1000000);
+    LText echo("echo:rally");
+    Set(rally, kRallyURL, echo.h);
+    ASSERT_EQ(ContextRunKQ(rally, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get(rally, kDone) > 20; });
+}
+
 TEST_F(DataFeedsRun, TellThatTheModuleLacks)
 {
     std::filesystem::remove(RootFolder() + "/c/fq-rt/system/fqfl.out");
@@ -140,8 +154,12 @@ class FeedOfNobody : public DataFeedsRun {
 protected:
     MgErr Open(const char* url, int32_t limit)
     {
+        const LText address(url);
+        return Open(address, limit);
+    }
+    MgErr Open(const LText& address, int32_t limit)
+    {
         m_block.timedOut = &m_isLate;
-        LText address(url);
         return RTFeedlinkRefOpen(&m_refnum, address.h, kFeedURL, 2, limit, &m_block);
     }
     MgErr Read(int32_t limit) { return RTFeedlinkRefRead(reinterpret_cast<void*>(uintptr_t(m_refnum)), kFeedRefnum, limit, 1, &m_block); }
@@ -186,6 +204,44 @@ TEST_F(FeedOfNobody, ConnectsAgainWhenTheModuleHadRefused)
     RunUntil([this] { return IsIdle(); });
     EXPECT_EQ(m_block.result, kNoErr);
     Close();
+}
+
+TEST_F(FeedOfNobody, LooksForTheModuleAtEachUse)
+{
+    const std::filesystem::path module = RootFolder() + "/c/fq-rt/system/fqfl.out", away = RootFolder() + "/c/away.out";
+    std::filesystem::rename(module, away);
+    EXPECT_EQ(Open("mem:level", 5000), 1143);
+    EXPECT_EQ(RTFeedlinkRefClose(m_refnum, 0, &m_block), 1143);
+    RunUntil([this] { return !IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0); });
+    const LText address("mem:level");
+    EXPECT_EQ(RTFeedlinkRefRead(address.h, kFeedURL, 50, 1, &m_block), 1143);
+    std::filesystem::rename(away, module);
+    EXPECT_EQ(RTFeedlinkRefRead(address.h, kFeedURL, 50, 1, &m_block), kInProgressErr);
+    m_refnum = m_block.refnum;
+    RunUntil([this] { return IsIdle(); });
+    Close();
+}
+
+TEST_F(FeedOfNobody, FailsWithoutMemoryAndLeavesNothing)
+{
+    const auto finish = [this](MgErr err) {
+        RunUntil([this] { return IsIdle(); });
+        return err == kInProgressErr ? m_block.result : err;
+    };
+    const LText address("mem:memory?maxpackets=2&a=b");
+    ForEachFailingAllocation([&] {
+        m_refnum = 0;
+        MgErr err = finish(Open(address, 2000));
+        err = err ? err : finish(Read(20));
+        RunUntil([&] {
+            const bool isOpen = IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0);
+            if (isOpen && RTFeedlinkRefClose(m_refnum, 0, &m_block))
+                err = kMemErr;
+            return !isOpen;
+        });
+        return !err;
+    });
+    EXPECT_EQ(FeedClients(), 0);
 }
 
 TEST_F(FeedOfNobody, EndsItsWaitsWithTheProgramThatOpenedIt)

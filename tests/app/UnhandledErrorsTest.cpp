@@ -69,6 +69,15 @@ TEST_F(UnhandledErrors, NeverKeepTheirProgram)
     RemoveUnit(careless);
 }
 
+TEST_F(UnhandledErrors, EndWithTheEngine)
+{
+    Gexon* const careless = LoadCareless();
+    Place("endless.kq");
+    Name("/c/endless.kq");
+    ASSERT_EQ(ContextRunKQ(careless, 0, 0, 0), kNoErr);
+    RunUntil([] { return gErrorHandlerCall.load(); });
+}
+
 // Also while the unit for errors goes on.
 TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
 {

@@ -79,6 +79,7 @@ uint32_t CFqJqAsyncSocketImp::Release()
     const uint32_t left = --m_references;
     if (left)
         return left;
+    ++m_references;  // the callback may use it once more, and is not to end it
     (void)Disconnect();
     SocketUse::End(m_cookie, this);
     return 0;
@@ -254,7 +255,7 @@ void CFqJqAsyncSocketImp::StartWaitForData(uint32_t connection)
         m_waitsForData = false;
         m_held = err ? 0 : count;
     }
-    PostNews(m_cookie, connection, kDataNews, err);
+    PostNews(m_cookie, connection, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
 }
 
 void CFqJqAsyncSocketImp::Hear(uint32_t connection, News news, MgErr err)
@@ -266,7 +267,7 @@ void CFqJqAsyncSocketImp::Hear(uint32_t connection, News news, MgErr err)
     (void)Tell(connection, [&](IFQAsyncSocketCallback* callback) {
         return isClosed ? callback->OnClosed(result) : news == kConnectedNews ? callback->OnConnected(result) : callback->OnDataAvailable(result);
     });
-    if (!isClosed && (news == kDataNews || !err))
+    if (!isClosed && (news == kDataNews || !err))  // who is told of a broken connection disconnects
         StartWaitForData(connection);
 }
 

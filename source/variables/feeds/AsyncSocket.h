@@ -58,7 +58,7 @@ public:
     int32_t GetStatus() override { return m_status; }
     int32_t SetStatus(int32_t status) override { return m_status = status, 0; }
 
-    enum News : uint32_t { kConnectedNews, kDataNews };
+    enum News : uint32_t { kConnectedNews, kDataNews, kBrokenNews };  // the last: there is no use in waiting for data
     void Hear(uint32_t connection, News news, MgErr err);  // on the main loop
     void HasRead(uint32_t connection, int32_t count);      // on any thread
     void Demonstrate();

@@ -143,10 +143,10 @@ MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, 
 
 MgErr DiagramFL::Start(FeedLock& lock, const std::string* url)
 {
-    if (ConstructionError())
-        return kNoFeedModuleErr;
     if (m_action == kClose)
         return StartClose();
+    if (ConstructionError())
+        return kNoFeedModuleErr;
     if (m_action == kOpen) {
         m_access = m_block->access;
         ApplyURL(*url);
@@ -407,6 +407,10 @@ void DiagramFL::WriteIsOver(FeedLock& lock, MgErr result)
 
 MgErr DiagramFL::StartClose()
 {
+    if (ConstructionError()) {  // there is nothing to disconnect, and the refnum goes all the same
+        const MgErr postErr = Post<HandleReleaseRefNum>(m_refnum);
+        return postErr ? postErr : MgErr(kNoFeedModuleErr);
+    }
     MgErr err = m_block->timeoutMs ? WaitFor(kDisconnect, m_block->timeoutMs) : MgErr(kNoErr);
     if (err == kInProgressErr)
         if (const MgErr postErr = Post<HandleStartDisconnect>(m_refnum, m_operation))
@@ -506,10 +510,10 @@ int32_t DiagramFL::OnDataUpdated(int32_t, const IFlexData* value)
 
 int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message)
 {
-    char text[128]{};  // longer ones are for people
+    std::string text;
     if (message && message->GetSize() > 0)
-        std::memcpy(text, message->GetReadPtr(), std::min(size_t(message->GetSize()), sizeof text - 1));
-    return OnStatusUpdated2(context, status, code, text);
+        (void)CodeOf([&] { text.assign(message->GetReadPtr(), size_t(message->GetSize())); });  // else the status alone
+    return OnStatusUpdated2(context, status, code, text.c_str());
 }
 
 int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const char* message)

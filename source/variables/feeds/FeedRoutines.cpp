@@ -42,12 +42,20 @@ static MgErr MakeFeed(DiagramFLParamBlock* block)
     return kNoErr;
 }
 
+// One without the module makes way: the next looks for it again.
 static bool HasFeed(const DiagramFLParamBlock* block)
 {
-    FeedRef feed;
-    FeedLock lock;
-    feed = DiagramFL::Find(block->refnum);
-    return feed && !feed->IsBeingCleanedUp();
+    {
+        FeedRef feed;
+        const FeedLock lock;
+        feed = DiagramFL::Find(block->refnum);
+        if (!feed || feed->IsBeingCleanedUp())
+            return false;
+        if (!feed->ConstructionError())
+            return true;
+    }
+    DiagramFL::HandleReleaseRefNum(block->refnum);
+    return false;
 }
 
 static void Prepare(DiagramFLParamBlock* block, int32_t timeoutMs, int32_t waitForNew)

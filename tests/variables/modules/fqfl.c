@@ -5,6 +5,7 @@
 #include <stdint.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 /* 0: as usual; negative: the call fails so; else what happens in its place. */
 enum { kSilence = 1, kVanishes = 2, kDisconnects = 3, kReconnects = 4 };
@@ -210,9 +211,11 @@ static void Bring(Client* client, const Value* value)
 
 static void SayNumber(Client* client, const char* what, int number)
 {
-    char message[40], digits[12];
+    enum { kBefore = 150 }; /* the engine looks for its words anywhere in the text */
+    char message[kBefore + 40], digits[12];
     int count = 0;
-    strcpy(message, what);
+    memset(message, '.', kBefore);
+    strcpy(message + kBefore, what);
     char* end = message + strlen(message);
     do
         digits[count++] = '0' + number % 10;
@@ -295,6 +298,7 @@ static int RunThread(void* unused)
     gThreadRuns = 0;
     pthread_cond_broadcast(&gNews);
     pthread_mutex_unlock(&gLock);
+    usleep(4000); /* the engine waits for the thread before it unloads this */
     return 0;
 }
 
