@@ -13,6 +13,11 @@ static void Write(benchmark::State& state)
     for (ProfSnapshotRow& row : snapshot.rows) {
         row.name = row.displayName = "Pump.kq";
         row.parts.resize(1);
+        for (ProfRec* figures : {&row.figures, &row.parts[0].figures}) {
+            figures->runs = 1;
+            for (const int time : {ProfRec::kElements, ProfRec::kOwn, ProfRec::kTotal, ProfRec::kShortest, ProfRec::kLongest})
+                figures->times[time] = {1, 500};
+        }
     }
     std::vector<uint8_t> bytes(kUnits * 2 * sizeof(ProfRec) * 2);
     for (auto _ : state) {

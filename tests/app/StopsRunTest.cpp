@@ -308,3 +308,30 @@ TEST_F(ProbesRunTest, HoldNobodyWhenTheyAreStopped)
     EXPECT_EQ(Get(m_steps, kStepsResult), 84);
     RemoveUnit(m_steps);
 }
+
+// A probe that shows a last value runs for nobody; whoever brings the next one waits until it is free.
+TEST_F(ProbesRunTest, HoldWhoComesWhileTheyRunForNobody)
+{
+    Gexon* const stuck = Load("stuck.kq");
+    ASSERT_EQ(Probes().EnableAfterProbes(m_steps), kNoErr);
+    RunWith(1);
+    const auto startAndWait = [&] {
+        Set(m_steps, kStepsResult, 0);
+        Set(m_steps, kLeft, 40);
+        ASSERT_EQ(Probes().HookProbe(stuck, Space(), kSumNode, 1), kNoErr);
+        EXPECT_EQ(stuck->m_execution.dataBlock->Header()->probedElement, nullptr);
+        ASSERT_EQ(ContextRunKQ(m_steps, 0, 0, 0), kNoErr);
+        RunUntil([&] { return __atomic_load_n(&stuck->m_execution.dataBlock->Header()->probedElement, __ATOMIC_ACQUIRE); });
+    };
+    startAndWait();
+    EXPECT_EQ(ContextResetKQ(Space(), 0), kNoErr);
+    RunUntil([&] { return !IsActive(m_steps); });
+    EXPECT_EQ(Get(m_steps, kStepsResult), 0);
+
+    Probes().UnhookProbe(stuck);
+    startAndWait();
+    Probes().UnhookProbe(stuck);
+    RunUntil([&] { return !IsActive(m_steps); });
+    EXPECT_EQ(Get(m_steps, kStepsResult), 84);
+    RemoveUnit(m_steps);
+}

@@ -139,7 +139,9 @@ class KQProfiler final : public IContextProfiler {
     MgErr DisposeProfStats(DataSpace* dataSpace) override { return ::DisposeProfStats(dataSpace); }
     void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) override
     {
-        if (IsProfiledKind(caller->Kind()) && gProfiled.Has(caller->GetContext()))
+        const DataSpace* const dataSpace = caller->m_execution.dataBlock;
+        const bool hasRecord = dataSpace && dataSpace->Header()->profile;  // for a while also when the profiler is off
+        if (hasRecord || (IsProfiledKind(caller->Kind()) && gProfiled.Has(caller->GetContext())))
             RemoveProfiledCallee(caller, callee);
     }
 

@@ -3,10 +3,13 @@
 #include "text/streams/BinDataWriter.h"
 #include "units/Gexon.h"
 
+// Most times of a profile are 0, and a division takes longer than all else here.
+static double SecondsOf(const _HRTime& time) { return time.seconds || time.nanoseconds ? HRTimeToSeconds(&time) : 0.0; }
+
 static void WriteFigures(BinDataWriter& writer, const ProfRec& figures, bool withMemory)
 {
     for (const _HRTime& time : figures.times)
-        writer.WriteF64(HRTimeToSeconds(&time));
+        writer.WriteF64(SecondsOf(time));
     if (withMemory)
         for (const ProfRec::Figures& memory : {figures.bytes, figures.blocks})
             for (const uint32_t word : {memory.average, memory.minimum, memory.maximum})
@@ -16,7 +19,7 @@ static void WriteFigures(BinDataWriter& writer, const ProfRec& figures, bool wit
 
 static void WriteAverage(BinDataWriter& writer, const ProfRec& figures)
 {
-    writer.WriteF64(figures.runs ? HRTimeToSeconds(&figures.times[ProfRec::kOwn]) / figures.runs : 0.0);
+    writer.WriteF64(figures.runs ? SecondsOf(figures.times[ProfRec::kOwn]) / figures.runs : 0.0);
 }
 
 static void WritePart(BinDataWriter& writer, const ProfSnapshotSubRow& part, const ProfSnapshotRow& row, bool withMemory)

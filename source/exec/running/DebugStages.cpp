@@ -128,25 +128,28 @@ void* UnitRun::ProbeCall()
     return isReset ? ProbeDone() : EnterEntryOf(m_header, go.context);
 }
 
+// Its answer is read before anybody can start it again with another value.
 void* UnitRun::ProbeDone()
 {
     constexpr uint8_t kBrokeAtProbe = 7;
+    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
     QElement* probed;
     {
         const ThMutexHolder holder(m_header->entry.rights);
+        probed = std::exchange(m_header->probedElement, nullptr);
+        if (probed) {
+            probes.SetSmartProbeParams(m_header, false);
+            const int32_t breakParam = m_header->paramTable ? probes.GetProbeBreakParmIdx(m_header->paramTable) : -1;
+            const void* const breaks = breakParam >= 0 ? m_header->paramTable->Params()[breakParam].value : nullptr;
+            const bool isForIt = probed->stage == kStageAfterProbe;  // else it has only waited until the probe is free
+            if (isForIt && breaks && *static_cast<const uint8_t*>(breaks))
+                probed->state = kBrokeAtProbe;
+        }
         m_element->eventWait = 0;
         m_element->state = kQEIdle;
-        probed = std::exchange(m_header->probedElement, nullptr);
     }
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);
-    if (!probed)
-        return nullptr;
-    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
-    probes.SetSmartProbeParams(m_header, false);
-    const int32_t breakParam = m_header->paramTable ? probes.GetProbeBreakParmIdx(m_header->paramTable) : -1;
-    const void* const breaks = breakParam >= 0 ? m_header->paramTable->Params()[breakParam].value : nullptr;
-    if (breaks && *static_cast<const uint8_t*>(breaks))
-        probed->state = kBrokeAtProbe;
-    (void)probes.ScheduleProbedQE(probed);
+    if (probed)
+        (void)probes.ScheduleProbedQE(probed);
     return nullptr;
 }

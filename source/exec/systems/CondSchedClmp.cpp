@@ -40,7 +40,7 @@ static bool KeepReady(EContext* context, const PrEQ* system, QElement* element, 
 {
     if (!caller || context->system != system || !context->keepsReady || context->ready || context->running != caller || element->state)
         return false;
-    if (system->queue.top > element->dataSpace->lookupPriority + 1 || ExecObserverDispatcher::HasObservers())
+    if (system->queue.top > element->dataSpace->lookupPriority + 1)
         return false;
     std::atomic_thread_fence(std::memory_order_release);  // the ticker may take it to another thread
     context->ready = element;

@@ -54,12 +54,12 @@ MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
 }
 
 // Each hook goes to every observer, in the order of their places.
-#define HOOK(name, params, args)                                             \
-    void ExecObserverDispatcher::name params                                 \
-    {                                                                        \
-        for (const std::atomic<IExecutionObserver*>& place : m_observers)    \
-            if (IExecutionObserver* observer = place)                        \
-                observer->name args;                                         \
+#define HOOK(name, params, args)                                                 \
+    void ExecObserverDispatcher::name params                                     \
+    {                                                                            \
+        for (int32_t i = 0; i < m_capacity; i++)                                 \
+            if (auto* observer = m_observers[i].load(std::memory_order_acquire)) \
+                observer->name args;                                             \
     }
 
 HOOK(SubKQEntrance, (EContext* context, QElement* caller, QElement* callee, int32_t word), (context, caller, callee, word))

@@ -27,6 +27,7 @@ public:
 private:
     QElement* TakeQueued();
     void Enter(QElement* element);
+    [[gnu::noinline]] void SwitchObserved(QElement* element);
     bool HasToLeave();
     void EndSlice(QElement*& element);
     void FireOccurrences(const QElement* element);
@@ -70,7 +71,17 @@ inline QElement* ThreadLoop::TakeReady()
     }
     ready->context = m_context;
     m_context->running = ready;
+    if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
+        SwitchObserved(ready);
     return ready;
+}
+
+// Observers hear of it as if it had waited in the queue.
+void ThreadLoop::SwitchObserved(QElement* element)
+{
+    TellObservers(&IExecutionObserver::EnqueuedElement, element);
+    TellObservers(&IExecutionObserver::SuspendElement, m_token);
+    Enter(element);
 }
 
 QElement* ThreadLoop::TakeQueued()
