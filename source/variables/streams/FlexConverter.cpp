@@ -120,7 +120,8 @@ MgErr P2PFlexDataConverter::convertToNative(const IElement& element, void* data)
     return kNoErr;
 }
 
-static MgErr SizesOf(const IElement& element, std::vector<int32_t>* sizes)
+// A peer may claim any size: there has to be a byte for each value, or memory for all of them would be asked for.
+static MgErr SizesOf(const IElement& element, bool hasBytes, std::vector<int32_t>* sizes)
 {
     if (element.size() < kLengthSize || (element.size() - kLengthSize) / 4 < sizes->size())
         return kMemErr;
@@ -129,7 +130,9 @@ static MgErr SizesOf(const IElement& element, std::vector<int32_t>* sizes)
         std::memcpy(&size, element.bytes() + kLengthSize + 4 * i, 4);
         (*sizes)[i] = int32_t(__builtin_bswap32(size));
     }
-    return kNoErr;
+    int32_t overflow = 0;
+    const uint32_t count = uint32_t(NArrayElts(int32_t(sizes->size()), sizes->data(), &overflow));
+    return overflow || (hasBytes && count > element.size()) ? kMemErr : kNoErr;
 }
 
 MgErr P2PFlexDataConverter::ReadSizes(IInputIterator& elements, std::vector<int32_t>* sizes) const
@@ -137,7 +140,7 @@ MgErr P2PFlexDataConverter::ReadSizes(IInputIterator& elements, std::vector<int3
     const uint32_t count = elements.count();
     std::vector<int32_t> own(m_dimensions);
     for (uint32_t i = 0; i < count && m_dimensions; i++) {
-        if (const MgErr err = SizesOf(elements.next(), &own))
+        if (const MgErr err = SizesOf(elements.next(), m_valueSize, &own))
             return err;
         if (i && !std::equal(own.begin(), own.end(), sizes->begin() + 1))
             return kStreamElementsDifferErr;

@@ -278,6 +278,12 @@ TEST_F(WithModule, TakeNoNonsense)
             Call("StreamsSpoil", byte);
             EXPECT_NE(Read(got.Data()), kNoErr) << int(format) << " " << int(byte);
             EXPECT_EQ(got.Digits(), Compact("00000001 3FF0000000000000"));
+
+            TestDatum several(TDRArray(2, GetfD()), "00000001 00000001 3FF0000000000000");
+            EXPECT_EQ(Write(sent.Data()), kNoErr);
+            Call("StreamsSpoil", byte);
+            EXPECT_NE(ReadSeveral(-1, several.Data()), kNoErr) << int(format) << " " << int(byte);
+            EXPECT_EQ(several.Digits(), Compact("00000001 00000001 3FF0000000000000")) << int(format) << " " << int(byte);
             for (uint32_t* const refnum : {&m_writer, &m_reader})
                 EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(std::exchange(*refnum, 0)), kNoErr);
         }
