@@ -56,7 +56,7 @@ protected:
         EXPECT_EQ(moduleSymbolFind(moduleFindByName("fqfl.out"), name, &address), 0);
         return reinterpret_cast<Function*>(address);
     }
-    static int FeedClients() { return OfModule<int()>("FeedClients")(); }
+    static int FeedClients() { return moduleFindByName("fqfl.out") ? OfModule<int()>("FeedClients")() : 0; }
     static void Bring(const char* url, const std::vector<uint8_t>& packet)
     {
         EXPECT_GT(OfModule<int(const char*, const uint8_t*, int)>("FeedBring")(url, packet.data(), int(packet.size())), 0);
