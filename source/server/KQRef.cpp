@@ -125,6 +125,8 @@ DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice)
 
 DSHeader* GetDSFromKQRef(uint32_t ref)
 {
-    const DataSpace* const dataSpace = AskRef(ref, [](KQRef& record) { return KQRefEffectiveDS(&record, false); });
-    return dataSpace ? dataSpace->Header() : nullptr;
+    return AskRef(ref, [](KQRef& record) {
+        const DataSpace* const dataSpace = KQRefEffectiveDS(&record, false);
+        return dataSpace ? dataSpace->Header() : nullptr;  // while the reference holds it: another thread may release that
+    });
 }
