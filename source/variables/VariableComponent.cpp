@@ -1,6 +1,9 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
 #include "variables/VariableManager.h"
+#include "variables/network/Connection.h"
+#include "variables/network/PubSubLibrary.h"
+#include "variables/network/SharedRunTime.h"
 #include "variables/nodes/DeterministicRunTime.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
@@ -15,6 +18,7 @@ template <class Interface> static std::unique_ptr<IVariableRunTimeBase> Make() {
 
 // All ways in which variables are served.
 static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
+    Make<SharedRunTimeInterface>,
     Make<GlobalRunTimeInterface>,
     Make<Global8ByteFlatRunTimeInterface>,
     Make<DeterministicRunTimeInterface>,
@@ -23,6 +27,7 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
 MgErr VariableComponentInit()
 {
     return CodeOf([] {
+        (void)NetworkPublishedRuntimeImplementation::createVariantGuard();  // reported; then values aren't guarded
         const MgErr err = dynamic::ObjectBase::createOpenMutex();
         CreateVariableManager();
         for (const auto make : kRunTimes)
@@ -37,6 +42,8 @@ void VariableComponentUninit()
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
+    NetworkPublishedRuntimeImplementation::destroyVariantGuard();
+    UnloadPubSubLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
     DestroyVariableManager();
