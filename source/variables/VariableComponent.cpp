@@ -9,6 +9,8 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/realtime/RTGlobal.h"
+#include "variables/realtime/RTShared.h"
 #include "variables/streams/P2PStream.h"
 #include "variables/streams/StreamLibrary.h"
 
@@ -22,6 +24,9 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
     Make<GlobalRunTimeInterface>,
     Make<Global8ByteFlatRunTimeInterface>,
     Make<DeterministicRunTimeInterface>,
+    Make<RTSharedRunTimeInterface>,
+    Make<RTGlobalBufferedRunTimeInterface>,
+    Make<RTGlobalNonBufferedRunTimeInterface>,
 };
 
 MgErr VariableComponentInit()
@@ -44,6 +49,7 @@ void VariableComponentUninit()
     VariableRunTimeInterfaceRegistry::removeAll();
     NetworkPublishedRuntimeImplementation::destroyVariantGuard();
     UnloadPubSubLibrary();
+    RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
     DestroyVariableManager();
