@@ -8,6 +8,7 @@
 #include "remotecall/Messages.h"
 #include "remotecall/PollingConnection.h"
 #include "remotecall/TCPServerPacket.h"
+#include "types/kinds/RefVisitor.h"
 #include <string>
 
 struct ConnInfo;
@@ -42,6 +43,7 @@ struct ConnInfo : PollingConnection {
     virtual void DBPrint(const char* title, LogLevel level) const;
 
     MgErr ReceivedError() const override { return m_header.err; }
+    virtual RefVisitor GetProxifyingProc(const AsyncRef& request) { return nullptr; }  // for the references in its answer
     virtual void CloseIfServer(const JQContext* context) {}
     virtual void HandleUserChangeIfClient() {}
     virtual void HandleACLChangeIfServer(JQContext* context) {}

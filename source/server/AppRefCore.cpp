@@ -80,7 +80,8 @@ MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method
 {
     const CallFrame frame(errorText, async);
     AppRefCore* const app = ResolveJQAppRef(appRef);
-    const MgErr err = app ? app->AppDoMethod(appRef, callerContext, method, count, parameters, options, errorText, async, connection) : kBadAppRefErr;
+    const auto call = [&] { return app->AppDoMethod(appRef, callerContext, method, count, parameters, options, errorText, async, connection); };
+    const MgErr err = app ? frame.Ask(app, call) : MgErr(kBadAppRefErr);
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
@@ -91,6 +92,7 @@ MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t cou
     *error = kNoErr;
     *failingIndex = 0;
     AppRefCore* const app = ResolveJQAppRef(appRef);
-    const MgErr err = app ? app->AppAttrVector(appRef, callerContext, count, vector, options, error, failingIndex, errorText, async) : kBadAppRefErr;
+    const auto ask = [&] { return app->AppAttrVector(appRef, callerContext, count, vector, options, error, failingIndex, errorText, async); };
+    const MgErr err = app ? frame.Ask(app, ask) : MgErr(kBadAppRefErr);
     return DefaultsAfterError(err, vector, *failingIndex, count);
 }

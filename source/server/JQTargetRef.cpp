@@ -97,7 +97,7 @@ MgErr JQTargetRefAttrVectorEntry(KQRefAttrPB* block, const PropMethOptions& opti
     block->failingIndex = 0;
     JQTargetRef* ref = nullptr;
     const MgErr err = ResolveJQTargetRef(block->ref, &ref, true);
-    return err ? err : ref->App()->JQTargetAttrVector(ref, options, block, errorText, async);
+    return err ? err : frame.Ask(ref->App(), [&] { return ref->App()->JQTargetAttrVector(ref, options, block, errorText, async); });
 }
 
 MgErr JQTargetRefDoMethodEntry(KQRefMethPB* block, const PropMethOptions& options, PStr errorText, MethAsyncRef** async)
@@ -106,5 +106,5 @@ MgErr JQTargetRefDoMethodEntry(KQRefMethPB* block, const PropMethOptions& option
     block->error = kNoErr;
     JQTargetRef* ref = nullptr;
     const MgErr err = ResolveJQTargetRef(block->ref, &ref, true);
-    return err ? err : ref->App()->JQTargetDoMethod(ref, options, block, errorText, async);
+    return err ? err : frame.Ask(ref->App(), [&] { return ref->App()->JQTargetDoMethod(ref, options, block, errorText, async); });
 }
