@@ -145,12 +145,6 @@ void AwakenSleepers(AppRefCore* app, AsyncRefTest test, const void* argument, Mg
 
 bool AwakenSleeperIfKQMatches(const AsyncRef* ref, const void* unit) { return ref->GetOwnerKQ() == unit; }
 
-bool IsWaitingFor(AppRefCore* app, const AsyncRef* ref)
-{
-    const std::lock_guard lock(gAsyncRefsLock);
-    return *FindLink(&app->AsyncRefs(), ref);
-}
-
 uint32_t OldestAsyncRefAge(AppRefCore* app)
 {
     const uint32_t now = MilliSecs();

@@ -67,7 +67,8 @@ public:
         cbak(static_cast<Ref*>(this), uDat);
     }
 
-    bool IsAwaited() const { return cbak && (!isAwaited || isAwaited(uDat)); }
+    bool IsAwaited() const { return cbak && !HasLostCaller(); }
+    bool HasLostCaller() const { return isAwaited && !isAwaited(uDat); }
 
     Callback cbak = nullptr;
     bool (*isAwaited)(const void* uDat) = nullptr;  // the reply goes into the caller's memory, which may have gone with him. Null: he waits
@@ -138,8 +139,6 @@ using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);
 void AwakenSleepers(AppRefCore* app, AsyncRefTest, const void* argument, MgErr err, const std::string& errorText);
 inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorText) { AwakenSleepers(app, nullptr, nullptr, err, errorText); }
 bool AwakenSleeperIfKQMatches(const AsyncRef*, const void* unit);
-// Whether it waits for that application: then it exists.
-bool IsWaitingFor(AppRefCore* app, const AsyncRef*);
 uint32_t OldestAsyncRefAge(AppRefCore* app);  // in ms; 0: none waits
 
 // The service "AsyncRef".

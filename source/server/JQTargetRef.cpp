@@ -75,10 +75,11 @@ MgErr JQTargetRefRelease(uint32_t ref)
 
 void JQTargetRefReleaseProc(void* ref, void*, void*, void*) { (void)JQTargetRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
 
-MgErr ThisApp::ReleaseJQTargetRef(JQTargetRef* ref) { return DestroyJQTargetRef(ref); }
+MgErr ThisApp::ReleaseJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
+MgErr ThisApp::DestroyJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
 
 // The refnum first: nobody finds what is being deleted, and of two who release it one does.
-MgErr ThisApp::DestroyJQTargetRef(JQTargetRef* ref)
+MgErr JQTargetRefReleaseCore(JQTargetRef* ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
