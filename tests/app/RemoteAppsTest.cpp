@@ -1,6 +1,13 @@
 // This engine opens itself over the network: it is client and server at once.
 #include "app/ClientEngine.h"
+#include "context/ContextApi.h"
+#include "remotecall/client/LocalRefs.h"
+#include "remotecall/client/ProxyObjects.h"
 #include "remotecall/TSServer.h"
+#include "exec/posted/ExecPostedProc.h"
+#include "server/posted/PostedRefs.h"
+#include "server/objects/JQObjRef.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -15,6 +22,21 @@ protected:
         TSAllowIncomingConnections();
     }
     static uint32_t Port() { return GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()); }
+    static ProxyApp* Proxy(uint32_t app) { return static_cast<ProxyApp*>(ResolveJQAppRef(app)); }
+    static ConnInfoPtr ServersEnd()
+    {
+        for (const ConnInfoPtr& connection : AllConnections())
+            if (connection->IsServer())
+                return connection;
+        return nullptr;
+    }
+    TDR PaneOf(const char* file)
+    {
+        Gexon* const unit = Load(file);
+        const TDR pane = unit->GetCPTM();
+        RemoveUnit(unit);
+        return pane;
+    }
 };
 
 TEST_F(RemoteApps, ShareAConnection)
@@ -67,6 +89,257 @@ TEST_F(RemoteApps, AreUsedByPrograms)
     for (int32_t run = 0; run < 2; run++)
         ExpectGoodRun(unit);
     RemoveUnit(unit);
+}
+
+// Who hears that his request has ended may give back the last reference, while others still wait.
+TEST_F(RemoteApps, MayEndInTheirAnswers)
+{
+    struct Caller {
+        uint32_t ref;
+        int32_t* left;
+    };
+    int32_t left = 3;
+    std::vector<Caller> callers(3, {0, &left});
+    for (Caller& caller : callers) {
+        GetAppAsyncRef* async = nullptr;
+        EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(Port()), 30000, &caller.ref, nullptr, &async), kDoneLaterErr);
+        async->uDat = &caller;
+        async->cbak = [](GetAppAsyncRef*, void* data) {
+            const auto* const self = static_cast<Caller*>(data);
+            --*self->left;
+            EXPECT_EQ(JQAppRefRelease(self->ref), kNoErr);
+        };
+    }
+    RunUntil([&] { return !left; });
+
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    PropAsyncRefBase* async = nullptr;
+    LStrHandle name = nullptr;
+    int32_t error = 0;
+    uint32_t failing = 0;
+    JQObjParamRec entry;
+    InitObjParamRec(&entry, kUnitName, &name, true, kClassUnit);
+    EXPECT_EQ(KQRefAttrVector(unit, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async, nullptr), kDoneLaterErr);
+    async->uDat = reinterpret_cast<void*>(uintptr_t(unit));
+    async->cbak = [](PropAsyncRefBase*, void* ref) { KQRefReleaseProc(ref, nullptr, nullptr, nullptr); };
+    RunUntil([] { return !TSConnectionCount(); });
+    DSDisposeHandle(name);
+}
+
+// After a connection has broken, old references still lead to the unit's stand-in, and so do those over the next connection.
+TEST_F(RemoteApps, ShareStandInsWithTheirSuccessors)
+{
+    const TDR pane = PaneOf("sum.kq");
+    const uint32_t before = Open(Port()), oldUnit = OpenUnit(before, "/c/sum.kq", pane);
+    EXPECT_EQ(Proxy(before)->Connection()->Close(kConnClosedErr), kNoErr);
+    AutoDSHandle<LStrHandle> name;
+    EXPECT_EQ(Read(oldUnit, kClassUnit, kUnitName, name.Slot()), kConnClosedErr);
+    const uint32_t after = Open(Port()), unit = OpenUnit(after, "/c/sum.kq", pane);
+    EXPECT_FALSE(CompareJQAppRefs(before, after));
+    EXPECT_EQ(TargetKQ(oldUnit), TargetKQ(unit));
+    EXPECT_EQ(KQRefRelease(oldUnit), kNoErr);
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
+    EXPECT_EQ(JQAppRefRelease(before), kNoErr);
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(after), kNoErr);
+}
+
+// A unit of this engine that somebody has opened through the wrong application isn't theirs to release.
+TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    Gexon* const own = Load("tally.kq");
+    KQRef* ref = nullptr;
+    ASSERT_EQ(NewKQRefObj(own, app, 0, 0, &ref), kNoErr);
+    EXPECT_EQ(KQRefRelease(ref->selfRef), kArgErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "its reference still counts";
+    EXPECT_TRUE(DeleteKQRefObj(ref));
+    RemoveUnit(own);
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
+}
+
+TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
+{
+    MgErr err = kNoErr;
+    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
+    ASSERT_EQ(err, kNoErr);
+    Answer<GetAppAsyncRef> answer;
+    GetAppAsyncRef* async = nullptr;
+    EXPECT_EQ(NewAppRefObjByTCP(context, PText("127.0.0.1"), uint16_t(Port()), 30000, &answer.ref, nullptr, &async), kDoneLaterErr);
+    answer.Await(async);
+    RunUntil([&] { return answer.hasCome; });
+    (void)OpenUnit(answer.ref, "/c/sum.kq", TDR());
+    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    RunUntil([] { return !TSConnectionCount(); });
+    EXPECT_FALSE(JQAppRefIsARefNum(answer.ref));
+}
+
+TEST_F(RemoteApps, AnswerOnlyWhoWaits)
+{
+    uint32_t ref = 0;
+    EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(Port()), 30000, &ref, nullptr, nullptr), kArgErr);
+    EXPECT_EQ(TSConnectionCount(), 0) << "nobody could hear the answer";
+    const uint32_t app = Open(Port());
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kArgErr);
+
+    // The unit's reference goes before the answer comes.
+    GetKQAsyncRef* async = nullptr;
+    Answer<GetKQAsyncRef> answer;
+    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async), kDoneLaterErr);
+    answer.Await(async);
+    EXPECT_EQ(KQRefRelease(async->vRef), kNoErr);
+    RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(answer.err, kBadKQRefErr);
+
+    // The caller's memory goes, and others keep the unit.
+    const uint32_t unit = OpenUnit(app, "/c/sum.kq", TDR());
+    PropAsyncRefBase* name = nullptr;
+    LStrHandle text = nullptr;
+    int32_t error = 0;
+    uint32_t failing = 0;
+    Answer<PropAsyncRefBase> read;
+    JQObjParamRec entry;
+    InitObjParamRec(&entry, kUnitName, &text, true, kClassUnit);
+    EXPECT_EQ(KQRefAttrVector(unit, nullptr, 1, &entry, {}, &error, &failing, nullptr, &name, nullptr), kDoneLaterErr);
+    read.Await(name);
+    name->isAwaited = [](const void*) { return false; };
+    RunUntil([&] { return read.hasCome; });
+    EXPECT_FALSE(text);
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+// The program says where its request was; by then that may have ended.
+TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
+{
+    const uint32_t app = Open(Port());
+    PropAsyncRefBase* async = nullptr;
+    LStrHandle text = nullptr;
+    int32_t error = 0;
+    uint32_t failing = 0;
+    JQObjParamRec entry;
+    InitObjParamRec(&entry, kAppName, &text, true, kClassApplication);
+    EXPECT_EQ(JQAppRefAttrVector(app, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async), kDoneLaterErr);
+    ExecPostedProcRec record{};
+    record.proc = [](void*) { return 0; };
+    async->uDat = &record;
+    async->isAwaited = [](const void* data) { return ExecPostedProcRec::StillValid(static_cast<const ExecPostedProcRec*>(data)); };
+    async->cbak = [](PropAsyncRefBase*, void* data) { static_cast<ExecPostedProcRec*>(data)->runSeq++; };
+    EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr);
+    RunUntil([&] { return record.runSeq; });
+    EXPECT_FALSE(text);
+    EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr) << "nothing lies there any more";
+    EXPECT_EQ(JQAppRefRelease(Open(Port())), kNoErr);
+    EXPECT_EQ(record.runSeq, 1u);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, TellWhetherTheyAnswer)
+{
+    const uint32_t app = Open(Port());
+    int32_t values[5] = {0, 0, -1, 50, -1};
+    JQObjParamRec parameters[5];
+    for (int32_t i = 1; i < 5; i++)
+        parameters[i].data = &values[i];
+    MethAsyncRef* async = nullptr;
+    constexpr int32_t kPingTiming = 2040, kCheck = 2039;
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kPingTiming, 5, parameters, {}, nullptr, &async, nullptr), kNoErr);
+    EXPECT_EQ(values[2], 10000);
+    EXPECT_EQ(values[4], 10000);
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kNoErr) << "it has just spoken";
+    const auto connection = Proxy(app)->Connection();
+    RunUntil([&] { return connection->SilentFor() > 100; });
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kDoneLaterErr);
+    Answer<MethAsyncRef> answer;
+    answer.Await(async);
+    RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(answer.err, kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, GreetOnce)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    EXPECT_EQ(ServersEnd()->SendSimpleMessage(kTSServerSaysHeaveno, gJQEditorVersion), kNoErr);
+    AutoDSHandle<LStrHandle> name;
+    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a request doesn't end well without its answer";
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, GiveReferencesOfThisEngine)
+{
+    const uint32_t app = Open(Port());
+    const auto connection = Proxy(app)->Connection();
+    const RefVisitor makeLocal = ProxifyObjRefs(*Proxy(app), *connection, nullptr);
+    uint32_t control = 0x77, again = 0x77, left = 0x78, project = 0x79, target = 0x7A;
+    EXPECT_EQ(makeLocal(GetJQControlObjRefTD(), &control) | makeLocal(GetJQControlObjRefTD(), &again) | makeLocal(GetJQControlObjRefTD(), &left), kNoErr);
+    EXPECT_EQ(control, again);
+    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u);
+    EXPECT_EQ(makeLocal(GetJQProjectObjRefTD(), &project) | makeLocal(GetJQJQTargetObjRefTD(), &target), kNoErr);
+    EXPECT_EQ(project | target, 0u) << "the number would mean something else here";
+    EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "no unit does it";
+    JQObjRef* ref = nullptr;
+    EXPECT_NE(ResolveJQObjRef(control, &ref), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    EXPECT_NE(ResolveJQObjRef(left, &ref), kNoErr) << "it went with the connection";
+}
+
+// What comes back in place of a reference that was cast is released as what it is.
+TEST_F(RemoteApps, CastReferences)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    const uint32_t server = Proxy(app)->Connection()->kqRefs.FindServer(unit);
+    for (const uint32_t answered : {server, 4711u}) {
+        Answer<TypeCastAsyncRef> answer;
+        auto* const cast = new TypeCastAsyncRef(Proxy(app), unit, server, kTSReleaseRef);
+        answer.Await(cast);
+        AddAsyncRef(cast);
+        TCPServerPacket packet;
+        EXPECT_EQ(packet.Build([&] { WriteMessageHeader(packet, kNoErr, kTSKQTypeCastObjReturn, cast->GetCookie()), packet.PutLong(answered); }), kNoErr);
+        EXPECT_EQ(ServersEnd()->SendPacket(packet), kNoErr);
+        RunUntil([&] { return answer.hasCome; });
+        EXPECT_EQ(answer.err, answered == server ? kNoErr : kFailureErr);
+    }
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
+    EXPECT_NE(Lines().find("couldn't find kqRef 4711"), std::string::npos);
+
+    TypeCastAsyncRef* async = nullptr;
+    Answer<TypeCastAsyncRef> answer;
+    EXPECT_EQ(Proxy(app)->TypeCastKQRef(ResolveKQRef(unit), GetKQObjRefTD(), GetJQGenericObjRefTD(), 0, nullptr, nullptr, &async), kDoneLaterErr);
+    answer.Await(async);
+    RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(answer.err, kNotSupportedErr);
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+// Through this engine nobody reaches a third one.
+TEST_F(RemoteApps, AreNotForOthers)
+{
+    const uint32_t app = Open(Port());
+    const auto connection = Proxy(app)->Connection();
+    const uint32_t asIfGiven = Proxy(app)->NewMirroredRefnum();
+    EXPECT_EQ(connection->jqAppRefs.AddPair(asIfGiven, app), kNoErr);
+    AutoDSHandle<LStrHandle> name;
+    EXPECT_EQ(Read(asIfGiven, kClassApplication, kAppName, name.Slot()), kBadAppRefErr);
+    EXPECT_EQ(JQAppRefRelease(asIfGiven) | JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, TellWhoCanNotBeReached)
+{
+    Answer<GetAppAsyncRef> answer;
+    const uint32_t port = Port();
+    EXPECT_EQ(TSSetServerStatus(GetMyComputerJQContext(), false), kNoErr);
+    const MgErr err = Start(&answer, port);
+    if (err == kDoneLaterErr)
+        RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(err == kDoneLaterErr ? answer.err : err, kConnRefusedErr);
+    uint32_t ref = 0;
+    GetAppAsyncRef* async = nullptr;
+    EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("no.such.machine.example"), 1, 1000, &ref, nullptr, &async), kBadAddressErr);
+    EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText(""), 1, 1000, &ref, nullptr, &async), kNoErr);
+    EXPECT_EQ(ref, kLocalAppRef);
 }
 
 }  // namespace
