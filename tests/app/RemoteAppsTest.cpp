@@ -342,4 +342,21 @@ TEST_F(RemoteApps, TellWhoCanNotBeReached)
     EXPECT_EQ(ref, kLocalAppRef);
 }
 
+// With programs that wait for an answer, and references that nobody has released.
+struct RemoteAppsLeftOpen : RemoteApps {
+    void TearDown() override { RunningEngine::TearDown(); }
+};
+
+TEST_F(RemoteAppsLeftOpen, EndWithTheEngine)
+{
+    Place("stalls.kq");
+    const uint32_t app = Open(Port());
+    (void)OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
+    Answer<GetAppAsyncRef> waiting;
+    EXPECT_EQ(Start(&waiting, Port()), kDoneLaterErr);
+    Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/stalls.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 4; });
+}
+
 }  // namespace
