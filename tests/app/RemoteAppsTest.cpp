@@ -1,6 +1,7 @@
 // This engine opens itself over the network: it is client and server at once.
 #include "app/ClientEngine.h"
 #include "context/ContextApi.h"
+#include "remotecall/client/CallUnit.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyObjects.h"
 #include "remotecall/TSServer.h"
@@ -340,6 +341,73 @@ TEST_F(RemoteApps, TellWhoCanNotBeReached)
     EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("no.such.machine.example"), 1, 1000, &ref, nullptr, &async), kBadAddressErr);
     EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText(""), 1, 1000, &ref, nullptr, &async), kNoErr);
     EXPECT_EQ(ref, kLocalAppRef);
+}
+
+// A caller with a record of his own.
+class OwnCall final : public ProxyCalleeAsyncRef {
+public:
+    OwnCall(AppRefCore* app, uint32_t unit, KQParamTable* table) : ProxyCalleeAsyncRef(app, unit), m_table(table) {}
+    KQParamTable* GetKQParamTablePtr() const override { return m_table; }
+
+private:
+    KQParamTable* const m_table;
+};
+
+TEST_F(RemoteApps, MayLieInTheirAnswers)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
+    struct {
+        KQParamTable table{};
+        KQParam params[3];
+    } record;
+    int32_t values[4] = {20, 22, 0, 7};
+    record.table.count = 3;
+    for (int32_t i = 0; i < 3; i++)
+        record.params[i] = {&values[i], 0};
+    const auto call = [&] {
+        auto* const request = new OwnCall(Proxy(app), unit, &record.table);
+        EXPECT_EQ(TSMarshallPxCallBase(unit, &record.table, request), kNoErr);
+        return request;
+    };
+    uint32_t seed = 1;
+    const auto next = [&] { return seed = seed * 1664525 + 1013904223, seed >> 16; };
+    // It comes before what the engine really answers.
+    const auto answerWith = [&](TSMessage message, AsyncRef* request) {
+        TCPServerPacket packet;
+        const uint32_t count = next() % 12;
+        EXPECT_EQ(packet.Build([&, start = seed] {
+            seed = start;  // it is called twice
+            WriteMessageHeader(packet, kNoErr, message, request->GetCookie());
+            for (uint32_t i = 0; i < count; i++)
+                packet.PutLong(next() % 3 ? next() % 30 : next() % 2 ? ~0u : next() * 65536 + next());
+        }), kNoErr);
+        EXPECT_EQ(ServersEnd()->SendPacket(packet), kNoErr);
+    };
+    for (int32_t round = 0; round < 50; round++) {
+        Answer<ProxyCalleeAsyncRef> called;
+        OwnCall* const request = call();
+        called.Await(request);
+        answerWith(kTSCallReturn, request);
+        LStrHandle text = nullptr;
+        int32_t error = 0;
+        uint32_t failing = 0;
+        Answer<PropAsyncRefBase> read;
+        PropAsyncRefBase* name = nullptr;
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, kUnitName, &text, true, kClassUnit);
+        EXPECT_EQ(KQRefAttrVector(unit, nullptr, 1, &entry, {}, &error, &failing, nullptr, &name, nullptr), kDoneLaterErr);
+        read.Await(name);
+        answerWith(kTSKQAttrVectorReturn, name);
+        RunUntil([&] { return called.hasCome && read.hasCome; });
+        EXPECT_EQ(values[3], 7);
+        DSDisposeHandle(text);
+    }
+    Answer<ProxyCalleeAsyncRef> called;
+    called.Await(call());
+    RunUntil([&] { return called.hasCome; });
+    EXPECT_EQ(called.err, kNoErr);
+    EXPECT_EQ(values[2], 42);
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
 // With programs that wait for an answer, and references that nobody has released.
