@@ -9,6 +9,11 @@
 #include "server/posted/PostedRefs.h"
 #include "server/objects/JQObjRef.h"
 #include "support/Texts.h"
+#include "types/kinds/containers/TDFunction.h"
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -408,6 +413,105 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
     EXPECT_EQ(called.err, kNoErr);
     EXPECT_EQ(values[2], 42);
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+// An engine of another version, which knows one unit and never answers its calls.
+class OldPeer {
+public:
+    explicit OldPeer(uint32_t version) : m_listener(socket(AF_INET, SOCK_STREAM, 0)), m_version(version)
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        EXPECT_EQ(bind(m_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+        EXPECT_EQ(listen(m_listener, 1), 0);
+        EXPECT_EQ(getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size), 0);
+        port = ntohs(address.sin_port);
+        m_thread = std::thread([this] { Serve(); });
+    }
+    ~OldPeer()
+    {
+        m_thread.join();
+        close(m_listener);
+    }
+
+    uint16_t port = 0;
+    std::string opening, call;  // in hexadecimal digits, without their headers. Valid once hasCall is true
+    std::atomic<bool> hasCall = false;
+
+private:
+    void Serve()
+    {
+        const int client = accept(m_listener, nullptr, nullptr);
+        TSMessageHeader header{};
+        while (recv(client, &header, sizeof header, MSG_WAITALL) == ssize_t(sizeof header) && header.msg != kTSClientBye) {
+            std::string body(header.length, '\0'), digits;
+            if (header.length && recv(client, body.data(), body.size(), MSG_WAITALL) != ssize_t(body.size()))
+                break;
+            for (const char byte : body)
+                digits += "0123456789ABCDEF"[uint8_t(byte) >> 4], digits += "0123456789ABCDEF"[byte & 15];
+            if (header.msg == kTSClientSaysHeaveno)
+                Answer(client, {0, kTSServerSaysHeaveno, m_version, 0});
+            if (header.msg == kTSGetKQRefSend)
+                opening = digits, Answer(client, {0, kTSGetKQRefReturn, header.uniqueID, 8}, {0x77, 0});
+            if (header.msg == kTSCallSend)
+                call = digits, hasCall = true;
+        }
+        close(client);
+    }
+    static void Answer(int client, const TSMessageHeader& header, std::vector<uint32_t> words = {})
+    {
+        EXPECT_EQ(write(client, &header, sizeof header), ssize_t(sizeof header));
+        EXPECT_EQ(write(client, words.data(), words.size() * 4), ssize_t(words.size() * 4));
+    }
+
+    const int m_listener;
+    const uint32_t m_version;
+    std::thread m_thread;
+};
+
+TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
+{
+    const struct {
+        uint32_t version;
+        const char* opensWith;  // up to the size of the path
+        const char* call;
+    } cases[] = {
+        {gJQEditorVersion, "00000000 00000300",
+         "00000077 00000016 0000000D 00000001 0005 0003 00 0001 0000 00000029 00 00000001"},
+        {7, "00000300", "00000077 00000014 0000000C 00000001 0004 0003 0001 0000 00000029 00000001"},
+        {6, "00000300", "00000077 00000008 0004 0003 00000029 00000001"},
+    };
+    const auto packed = [](std::string text) { return std::erase(text, ' '), text; };
+    TDWFunction pane(nullptr);
+    for (const uint32_t flags : {0u, uint32_t(kTerminalOutput)}) {
+        pane << GetiL();
+        EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+    }
+    const TDR type = TDRFunction(pane);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.version);
+        OldPeer peer(c.version);
+        const uint32_t app = Open(peer.port), unit = OpenUnit(app, "/c/sum.kq", type);
+        struct {
+            KQParamTable table{};
+            KQParam params[2];
+        } record;
+        int32_t values[2] = {41, 0};
+        record.table.count = 2;
+        record.params[0] = {&values[0], 0};
+        record.params[1] = {&values[1], 0};
+        auto* const request = new OwnCall(Proxy(app), unit, &record.table);
+        Answer<ProxyCalleeAsyncRef> called;
+        called.Await(request);
+        EXPECT_EQ(TSMarshallPxCallBase(unit, &record.table, request), kNoErr);
+        RunUntil([&] { return peer.hasCall.load(); });
+        EXPECT_EQ(peer.opening.substr(0, packed(c.opensWith).size()), packed(c.opensWith));
+        EXPECT_EQ(peer.call, packed(c.call));
+        EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+        EXPECT_EQ(called.err, kConnClosedErr) << "nobody waits for the answer any more";
+    }
 }
 
 // With programs that wait for an answer, and references that nobody has released.
