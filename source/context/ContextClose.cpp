@@ -214,6 +214,7 @@ MgErr JQContext::UnInit()
     CleanUpUnits(0);
     if (m_firstKQ || m_lastKQ)
         DBG_REPORT(kDWarn, "During destruction, KQs still loaded in context " << DbgFmtPStr(m_name));
+    CntxtNotifyObservers(this, kContextEnding);
     m_inDark.reset();
     if (ConfigManager* config = std::exchange(m_cfgManager, nullptr))
         config->RemoveRef();
