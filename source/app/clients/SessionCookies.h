@@ -3,8 +3,6 @@
 #include "objects/RefObject.h"
 #include "server/cinterface/TypeForms.h"
 
-extern "C" {
-
 MgErr TSCookieToName(const RefObject* refnum, LStrHandle* name);
 MgErr TSNameToCookieTypeDesc(LStrHandle name, TypeDesc type, RefObject** refnum);
 MgErr TSNameToCookie(LStrHandle name, TDP type, RefObject** refnum);
@@ -14,5 +12,3 @@ MgErr TSCookieToSesnTypeDesc(RefObject* refnum, uint32_t* session, TypeDesc type
 MgErr TSCookieToSesn(RefObject* refnum, uint32_t* session, TDP type);
 MgErr TSCleanCookieTypeDesc(TypeDesc type, RefObject* refnum);
 MgErr TSCleanCookieTDP(TDP type, RefObject* refnum);
-
-}

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "remotecall/client/CallUnit.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/Members.h"
 #include "server/KQRef.h"
@@ -91,6 +92,12 @@ static void FillRecord(DSHeader* header, const TDRFunction& pane)
         table->Params()[i] = {DSData(header, header->typeMap->GetDSOffset(kPxValuesPlace) + values.GetEltOffset(i)), kNotPassed};
 }
 
+static KQParamTable* TableOf(uint32_t kqRef)
+{
+    const auto found = Records().find(kqRef);
+    return found == Records().end() ? nullptr : found->second.dataSpace->Header()->paramTable;
+}
+
 static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
 {
     if (!ref->targetKQ) {
@@ -127,13 +134,13 @@ static MgErr Adopt(uint32_t kqRef, const TDR& pane)
     KQRef* const ref = ResolveKQRef(kqRef);
     if (!ref || !ref->targetKQ)
         return kBadKQRefErr;
+    if (!TDRFunction(pane))
+        return kArgErr;
     {
         const ThMutexHolder holder(gKQRefMutex);
         ref->refFlags &= ~kKQRefClonesHere;
         ref->reservation = kKQRefReserved;
     }
-    if (!TDRFunction(pane))
-        return kArgErr;
     ref->targetKQ->SetCPTM(pane);
     return KQCreateParamTableForRemoteKQ(ref);
 }
@@ -177,12 +184,32 @@ MgErr UnreserveRemoteKQ(uint32_t kqRef, char* errorText)
 
 namespace {
 
+class ProxyCIntCalleeAsyncRef final : public ProxyCalleeAsyncRef {
+public:
+    using ProxyCalleeAsyncRef::ProxyCalleeAsyncRef;
+    const char* GetClassString() const override { return "ProxyCIntCalleeAsyncRef"; }
+    KQParamTable* GetKQParamTablePtr() const override { return TableOf(vRef); }
+};
+
 class RemoteCall final : public MainCall {
 public:
     explicit RemoteCall(uint32_t kqRef) : m_kqRef(kqRef) {}
     MgErr Do() override
     {
-        return kNotSupportedErr;
+        const KQRef* const ref = ResolveKQRef(m_kqRef);
+        KQParamTable* const table = TableOf(m_kqRef);
+        if (!ref || !table) {
+            DBG_REPORT(kDWarn, "JQRemoteCallEx: param table not set up");
+            return kFailureErr;
+        }
+        auto request = std::make_unique<ProxyCIntCalleeAsyncRef>(ref->app, m_kqRef);
+        Expect<ProxyCalleeAsyncRef>(request.get(), [](MainCall&, const ProxyCalleeAsyncRef& answer) { return answer.err; });
+        if (const MgErr err = TSMarshallPxCallBase(m_kqRef, table, request.get())) {
+            ExpectNothing();
+            return err;
+        }
+        (void)request.release();
+        return kDoneLaterErr;
     }
 
 private:
