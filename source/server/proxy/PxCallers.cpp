@@ -27,8 +27,7 @@ static LinkIdentity ProxyIdentity(const Gexon* callee)
     return LinkIdentity::LinkIdentityOrEmptyPath(name, callee->GetContext(), nullptr);
 }
 
-// The record of the call, then a value for each terminal.
-static std::unique_ptr<DSTM> ProxyTypeMap(const TDRFunction& pane)
+std::unique_ptr<DSTM> ProxyTypeMap(const TDRFunction& pane)
 {
     const uint32_t count = pane.NumTerminals();
     auto map = std::make_unique<DSTM>();
