@@ -196,6 +196,8 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
         if (Gexon* unit = UnitOf(object); unit && unit->m_execution.GetKQExecState() == kKQReserved)
             server.DisposeKQRefList(unit);
     std::copy(units.begin(), units.end(), objects.begin());
+    // Bad ones take their news back first: else each of the others would, through all of the graph.
+    std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->IsSelfBad(); });
     for (LinkObj* object : objects) {
         queue.Push(object);
         object->MarkRemoved();
