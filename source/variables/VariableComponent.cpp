@@ -1,6 +1,9 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
 #include "variables/VariableManager.h"
+#include "variables/io/IONodes.h"
+#include "variables/io/IORunTimeLibrary.h"
+#include "variables/io/ScanEngineLibraries.h"
 #include "variables/nodes/DeterministicRunTime.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
@@ -18,6 +21,7 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
     Make<GlobalRunTimeInterface>,
     Make<Global8ByteFlatRunTimeInterface>,
     Make<DeterministicRunTimeInterface>,
+    Make<IndustrialRunTimeInterface>,
 };
 
 MgErr VariableComponentInit()
@@ -39,6 +43,8 @@ void VariableComponentUninit()
     VariableRunTimeInterfaceRegistry::removeAll();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
+    UnloadIORunTimeLibrary();
+    UnloadScanEngineLibraries();
     DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

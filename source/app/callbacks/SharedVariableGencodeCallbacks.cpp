@@ -1,4 +1,5 @@
 #include "app/callbacks/CallbackTable.h"
+#include "variables/io/IONodes.h"
 #include "variables/nodes/NodeRoutines.h"
 
 static const RTRoutine kRoutines[] = {
@@ -17,7 +18,7 @@ static const RTRoutine kRoutines[] = {
     /*  12 */ TO_COME(SharedVariableRTSharedReserve),
     /*  13 */ TO_COME(SharedVariableRTSharedUnreserve),
     /*  14 */ TO_COME(SharedVariableRTSharedGenErrorString),
-    /*  15 */ TO_COME(SharedVariableIndustrialInit),
-    /*  16 */ TO_COME(SharedVariableIndustrialDispose),
+    /*  15 */ ROUTINE(SharedVariableIndustrialInit),
+    /*  16 */ ROUTINE(SharedVariableIndustrialDispose),
 };
 GENCODE_MODULE(SharedVariableCallbacks, 45, sharedvariable, 17)
