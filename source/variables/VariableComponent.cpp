@@ -4,6 +4,9 @@
 #include "variables/io/IONodes.h"
 #include "variables/io/IORunTimeLibrary.h"
 #include "variables/io/ScanEngineLibraries.h"
+#include "variables/network/Connection.h"
+#include "variables/network/PubSubLibrary.h"
+#include "variables/network/SharedRunTime.h"
 #include "variables/nodes/DeterministicRunTime.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
@@ -18,6 +21,7 @@ template <class Interface> static std::unique_ptr<IVariableRunTimeBase> Make() {
 
 // All ways in which variables are served.
 static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
+    Make<SharedRunTimeInterface>,
     Make<GlobalRunTimeInterface>,
     Make<Global8ByteFlatRunTimeInterface>,
     Make<DeterministicRunTimeInterface>,
@@ -27,6 +31,7 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
 MgErr VariableComponentInit()
 {
     return CodeOf([] {
+        (void)NetworkPublishedRuntimeImplementation::createVariantGuard();  // reported; then values aren't guarded
         const MgErr err = dynamic::ObjectBase::createOpenMutex();
         CreateVariableManager();
         for (const auto make : kRunTimes)
@@ -41,6 +46,8 @@ void VariableComponentUninit()
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
+    NetworkPublishedRuntimeImplementation::destroyVariantGuard();
+    UnloadPubSubLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
     UnloadIORunTimeLibrary();

@@ -37,9 +37,9 @@ template <class Call> void IOVariableEngine::Control(JQStatus& status, Call call
         status.merge(CallEntries(GetControlEngine(), call), true);
 }
 
-bool IOVariableEngine::init(const IO_URL& address, const std::string& className, JQStatus& status)
+bool IOVariableEngine::init(const URL* url, const char* className, JQStatus& status)
 {
-    if (!IOVariableContainer::init(address, className, status))
+    if (!IOVariableContainer::init(url, className, status))
         return false;
     if (!GetScanEngineConfig())
         status.raise(kNoIOLibraryErr);

@@ -11,7 +11,7 @@ constexpr int32_t kEngineModeErr = int32_t(0x80DF0011);
 class IOVariableEngine final : public IOVariableContainer, public IIOVariableEngine {
 public:
     ~IOVariableEngine() override;
-    bool init(const IO_URL& address, const std::string& className, JQStatus& status) override;
+    bool init(const URL* url, const char* className, JQStatus& status) override;
 
     void addRef() override { IOVariableContainer::addRef(); }
     void release() override { IOVariableContainer::release(); }

@@ -1,5 +1,4 @@
 #include "variables/io/IOObjects.h"
-#include "core/DebugStream.h"
 #include "types/core/descriptors/StaticTD.h"
 #include "variables/io/ScanEngineLibraries.h"
 #include "variables/objects/VariableClasses.h"
@@ -10,32 +9,32 @@ namespace fq::variable::dynamic {
 
 static bool IsServedHere(const IO_URL& url) { return url.isLocalHost() && !IOVRuntimeImplementation::ensureLoaded(); }
 
-bool IOVariableObject::init(const IO_URL& address, const std::string& className, JQStatus& status)
+bool IOVariableObject::init(const URL* url, const char* className, JQStatus& status)
 {
-    if (status.failed())
+    if (!AddressedObject::init(url, className, status))
         return false;
-    if (m_url)
-        DBG_REPORT(kDWarn, "Unexpected code path.  init() has been called twice on IOVariableObject!");
-    std::unique_ptr<URL> copy = address.clone();
-    const std::string name(address.segmentCount() ? hyx::String(address.lastSegment()).c_str() : "IO Variable Engine");
-    ObjectBase::init(name.c_str(), className.c_str(), status);
-    const bool isLocal = address.isLocalHost();
+    const bool isLocal = url->isLocalHost();
     m_localRunTime = isLocal && !IOVRuntimeImplementation::ensureLoaded();
-    m_host = isLocal ? hyx::WString(u"localhost") : address.hostText();
-    m_url.reset(static_cast<IO_URL*>(copy.release()));
-    return !status.failed();
+    m_host = isLocal ? hyx::WString(u"localhost") : url->hostText();
+    return true;
+}
+
+const IO_URL& IOVariableObject::ioURL() const
+{
+    JQStatus unused;
+    return static_cast<const IO_URL&>(*url(unused));
 }
 
 bool IOVariableObject::isServedHere(JQStatus& status) const
 {
     if (!m_localRunTime)
-        status.raise(m_url->isLocalHost() ? int32_t(kNoIOLibraryErr) : kOnlyOnThisMachineErr);
+        status.raise(ioURL().isLocalHost() ? int32_t(kNoIOLibraryErr) : kOnlyOnThisMachineErr);
     return m_localRunTime;
 }
 
 SmartPtr<IObject> IOVariableObject::parent(JQStatus& status) const
 {
-    const std::unique_ptr<URL> above = status.failed() ? nullptr : m_url->parent();
+    const std::unique_ptr<URL> above = status.failed() ? nullptr : ioURL().parent();
     return above ? OpenIOObject(static_cast<const IO_URL&>(*above), ioVariableContainerClassName, status) : nullptr;
 }
 
@@ -44,7 +43,7 @@ uint32_t IOVariableObject::getAllowedAccess(JQStatus& status) const
     if (!isServedHere(status) || status.failed())
         return 0;
     uint8_t readable = 0, writable = 0;
-    status.merge(IOVRuntimeImplementation::checkReadWriteAccess(m_url->kavloURLWStr(false), &readable, &writable), true);
+    status.merge(IOVRuntimeImplementation::checkReadWriteAccess(ioURL().kavloURLWStr(false), &readable, &writable), true);
     return (readable ? uint32_t(kReadAccess) : 0) | (writable ? uint32_t(kWriteAccess) : 0);
 }
 
@@ -52,7 +51,7 @@ TDR IOVariableObject::getActualTDR(JQStatus& status) const
 {
     TDR type = GNullTD();
     if (!status.failed() && isServedHere(status))
-        status.guard([&] { status.merge(IOVRuntimeImplementation::getVarDatatype(m_url->kavloURLWStr(false), &type), true); });
+        status.guard([&] { status.merge(IOVRuntimeImplementation::getVarDatatype(ioURL().kavloURLWStr(false), &type), true); });
     return type;
 }
 
@@ -77,7 +76,7 @@ void IOVariableObject::asyncOpen(uint32_t access, const TDR& type, bool readTime
     if (status.failed() || !isServedHere(status))
         return;
     int32_t isError = 0;
-    int32_t code = m_runtime.setURL(m_url->kavloURLStr(false), &isError);
+    int32_t code = m_runtime.setURL(ioURL().kavloURLStr(false), &isError);
     if (!code)
         code = m_runtime.openChecked(type, &isError);
     status.merge(code, isError);
@@ -95,9 +94,9 @@ void IOVariableObject::close(JQStatus& status)
 // -- Channels
 
 // A module that forces channels is needed even by who only reads.
-bool IOVariable::init(const IO_URL& address, const std::string& className, JQStatus& status)
+bool IOVariable::init(const URL* url, const char* className, JQStatus& status)
 {
-    if (!IOVariableObject::init(address, className, status))
+    if (!IOVariableObject::init(url, className, status))
         return false;
     if (!GetScanEngineConfig())
         status.raise(kNoIOLibraryErr);
@@ -175,7 +174,7 @@ void IOVariableContainer::children(std::vector<SmartPtr<IObject>>* objects, cons
 template <class Object> static SmartPtr<IObject> Open(const IO_URL& url, const std::string& className, JQStatus& status)
 {
     const SmartPtr<Object> object(new Object);
-    return object->init(url, className, status) ? SmartPtr<IObject>(object.get()) : nullptr;
+    return object->init(&url, className.c_str(), status) ? SmartPtr<IObject>(object.get()) : nullptr;
 }
 
 SmartPtr<IObject> OpenIOObject(const IO_URL& url, const std::string& className, JQStatus& status)

@@ -1,19 +1,17 @@
 // Channels of the I/O scan, and containers of them, that are opened by addresses such as fq.var.io://localhost/Mod1/AI0. Only
 // those of this machine can be read and written; of others a program can open, name and force them.
 #pragma once
-#include "variables/addresses/URL.h"
 #include "variables/io/IOVRuntime.h"
-#include "variables/objects/ObjectBase.h"
+#include "variables/objects/AddressedObject.h"
 
 namespace fq::variable::dynamic {
 
 constexpr int32_t kOnlyOnThisMachineErr = int32_t(0x8BBB005F);
 
-class IOVariableObject : public ObjectBase {
+class IOVariableObject : public AddressedObject {
 public:
-    virtual bool init(const IO_URL& address, const std::string& className, JQStatus& status);  // false: the status has failed
-    int32_t omGenericType(JQStatus&) const override { return kVariableType; }
-    const URL* url(JQStatus&) const override { return m_url.get(); }
+    IOVariableObject() : AddressedObject("IOVariableObject", "IO Variable Engine") {}
+    bool init(const URL* url, const char* className, JQStatus& status) override;  // the address is an IO_URL
     SmartPtr<IObject> parent(JQStatus& status) const override;
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
@@ -29,19 +27,18 @@ protected:
     bool isServedHere(JQStatus& status) const;
     bool hasLocalRunTime() const { return m_localRunTime; }
     const hyx::WString& host() const { return m_host; }  // "localhost" for all names of this machine
-    const IO_URL& ioURL() const { return *m_url; }
+    const IO_URL& ioURL() const;
 
     IOVRuntimeImplementation m_runtime;
 
 private:
-    std::unique_ptr<IO_URL> m_url;  // null until init
     hyx::WString m_host;
     bool m_localRunTime = false;
 };
 
 class IOVariable final : public IIOVariable, public IOVariableObject {
 public:
-    bool init(const IO_URL& address, const std::string& className, JQStatus& status) override;
+    bool init(const URL* url, const char* className, JQStatus& status) override;
     IIOVariable* asIOVariable() override { return this; }
 
     void read(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }

@@ -59,7 +59,7 @@ SmartPtr<dynamic::IEngine> IndustrialFeaturePack::openEngine(const URL* url, con
     if (io->segmentCount())
         DBG_REPORT(kDWarnInternal, "Why are we opening an Engine with a non-empty path?" << io->normalizedURLStr(false).c_str());
     const SmartPtr<dynamic::IOVariableEngine> engine(new dynamic::IOVariableEngine);
-    return engine->init(*io, className, status) ? SmartPtr<dynamic::IEngine>(engine.get()) : nullptr;
+    return engine->init(io, className.c_str(), status) ? SmartPtr<dynamic::IEngine>(engine.get()) : nullptr;
 }
 
 }  // namespace fq::variable
