@@ -24,6 +24,7 @@ protected:
 TEST_F(IOChannels, AreReadAndWritten)
 {
     InstallIOScan();
+    const KeepIOScan keep;
     Gexon* const unit = Load("channel.kq");
     IOScan("IOScanMeasure", "Mod1\\AI0", 36.5);
     Scan();
@@ -42,6 +43,7 @@ TEST_F(IOChannels, AreReadAndWritten)
 TEST_F(IOChannels, OpenByAddress)
 {
     InstallIOScan();
+    const KeepIOScan keep;
     Gexon* const unit = Load("opens.kq");
     enum { kAddress, kNumber, kValue, kFailed };
     const LStrHandle text = NewLStrFromStdString("fq.var.io:/Mod2/Count0");

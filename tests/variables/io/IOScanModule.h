@@ -13,17 +13,19 @@ inline void InstallIOScan()
         std::filesystem::create_hard_link(folder + "fqjqicv_runtime.out", folder + name);
 }
 
+// It forgets its channels when nobody has it loaded.
+struct KeepIOScan {
+    KeepIOScan() { EXPECT_EQ(LoadExternalLibFromResDir("fqjqicv_runtime.out", &library), kNoErr); }
+    ~KeepIOScan() { UnloadExternalLib(library); }
+    ExtLib_t* library = nullptr;
+};
+
 // What the module exports for tests.
 template <class Answer = void, class... Args> Answer IOScan(const char* name, Args... args)
 {
-    ExtLib_t* library = nullptr;
+    KeepIOScan module;
     Answer (*proc)(Args...) = nullptr;
-    EXPECT_EQ(LoadExternalLibFromResDir("fqjqicv_runtime.out", &library), kNoErr);
-    EXPECT_EQ(LoadExternalFunc(name, &library, reinterpret_cast<void**>(&proc)), kNoErr);
-    struct End {
-        ExtLib_t* library;
-        ~End() { UnloadExternalLib(library); }
-    } const end{library};
+    EXPECT_EQ(LoadExternalFunc(name, &module.library, reinterpret_cast<void**>(&proc)), kNoErr);
     return proc(args...);
 }
 
