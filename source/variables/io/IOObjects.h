@@ -22,12 +22,22 @@ public:
     void finishSyncOpen(uint32_t, const TDR&, bool, JQStatus&) override {}
     void close(JQStatus& status) override;
 
+    void read(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
+    void scannedRead(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kScanned, status); }
+    void directRead(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kDirect, status); }
+    void write(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kEither, status); }
+    void scannedWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kScanned, status); }
+    void directWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kDirect, status); }
+
 protected:
     // False: the status has failed, since the module isn't there or the channel is another machine's.
     bool isServedHere(JQStatus& status) const;
     bool hasLocalRunTime() const { return m_localRunTime; }
     const hyx::WString& host() const { return m_host; }  // "localhost" for all names of this machine
     const IO_URL& ioURL() const;
+    // By an IOVRuntimeImplementation::Mode. What is neither a channel nor a container has no value.
+    virtual void Read(void*, ATime128*, uint8_t mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+    virtual void Write(const void*, uint8_t mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 
     IOVRuntimeImplementation m_runtime;
 
@@ -41,19 +51,12 @@ public:
     bool init(const URL* url, const char* className, JQStatus& status) override;
     IIOVariable* asIOVariable() override { return this; }
 
-    void read(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
-    void scannedRead(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kScanned, status); }
-    void directRead(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kDirect, status); }
-    void write(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kEither, status); }
-    void scannedWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kScanned, status); }
-    void directWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kDirect, status); }
-
     void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) override;
     void UnforceVariable(const char16_t* address, JQStatus& status) override;
 
 private:
-    void Read(void* data, ATime128* time, uint8_t mode, JQStatus& status);
-    void Write(const void* data, uint8_t mode, JQStatus& status);
+    void Read(void* data, ATime128* time, uint8_t mode, JQStatus& status) override;
+    void Write(const void* data, uint8_t mode, JQStatus& status) override;
 };
 
 // Its value is the array of all its channels' values.
@@ -61,16 +64,9 @@ class IOVariableContainer : public IContainer, public IOVariableObject {
 public:
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;
 
-    void read(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
-    void scannedRead(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kScanned, status); }
-    void directRead(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kDirect, status); }
-    void write(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kEither, status); }
-    void scannedWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kScanned, status); }
-    void directWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kDirect, status); }
-
 private:
-    void Read(void* data, ATime128* time, uint8_t mode, JQStatus& status);
-    void Write(const void* data, uint8_t mode, JQStatus& status);
+    void Read(void* data, ATime128* time, uint8_t mode, JQStatus& status) override;
+    void Write(const void* data, uint8_t mode, JQStatus& status) override;
 };
 
 // An object of the class, or null with a failed status.
