@@ -90,7 +90,7 @@ private:
         OMUDClass* ofType = nullptr;
         if (AddOrGetClass(type, m_old->GetIdentity().GetContext(), &ofType, kFindOrMakePlaceholder))
             return kMemErr;
-        const AutoRelease<OMUDClass> held(ofType);
+        const FoundClass held(ofType);
         if (!MayReplace(*ofType) || value->IsDefaultDefault()) {
             value->PointToDefaultDefault(MayReplace(*ofType) ? m_new : ofType);
             return value->SeparateFromDefaultDefault();
