@@ -294,7 +294,7 @@ static void UnloadProc(void* argument, void*, void*, void*)
 {
     const AutoRelease<OMUDClass> cls(static_cast<OMUDClass*>(argument));
     cls->EndUnloading();
-    if (cls->InflationCount() > 0 || !OMUDClassMgr::MMgr)
+    if (cls->ClassHoldingInflationCount() > 0 || !OMUDClassMgr::MMgr)
         return;
     if (cls->IsRemovedWhenUnused()) {
         OMUDClassMgr::MMgr->RemoveUnused(cls);
@@ -325,7 +325,7 @@ int32_t UDClassInstPtr::Release(bool mayUnload)
     const int32_t left = cls->CountDeflation();
     if (left < 0)
         DBG_REPORT(kDWarnInternal, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
-    if (mayUnload && left <= 0)
+    if (mayUnload && cls->ClassHoldingInflationCount() <= 0)
         UnloadUnused(cls);
     return size;
 }
