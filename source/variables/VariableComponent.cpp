@@ -1,6 +1,9 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
 #include "variables/VariableManager.h"
+#include "variables/io/IONodes.h"
+#include "variables/io/IORunTimeLibrary.h"
+#include "variables/io/ScanEngineLibraries.h"
 #include "variables/network/Connection.h"
 #include "variables/network/PubSubLibrary.h"
 #include "variables/network/SharedRunTime.h"
@@ -27,6 +30,7 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
     Make<RTSharedRunTimeInterface>,
     Make<RTGlobalBufferedRunTimeInterface>,
     Make<RTGlobalNonBufferedRunTimeInterface>,
+    Make<IndustrialRunTimeInterface>,
 };
 
 MgErr VariableComponentInit()
@@ -52,6 +56,8 @@ void VariableComponentUninit()
     RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
+    UnloadIORunTimeLibrary();
+    UnloadScanEngineLibraries();
     DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

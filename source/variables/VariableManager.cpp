@@ -1,6 +1,7 @@
 #include "variables/VariableManager.h"
 #include "hyx/Exception.h"
 #include "variables/packs/AttributePacks.h"
+#include "variables/io/IOPack.h"
 #include "variables/packs/GlobalPack.h"
 #include "variables/realtime/RTPack.h"
 
@@ -21,6 +22,7 @@ static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
     Make<InitialValueFeaturePack>,
     Make<DescriptionFeaturePack>,
     Make<SecurityFeaturePack>,
+    Make<IndustrialFeaturePack>,
 };
 
 void CreateVariableManager()

@@ -190,6 +190,8 @@ MgErr UDClassLibrary::UDClassPatchAll(LoadState* load)
         const RegisterLoadInProgress registration(load);
         UpdateAllDataDefinitionDependencies();
         err = CodeOf([&] { return PatchCollected(load, !wasPatching); });
+        for (UDClassLibrary* const library : All())
+            library->UpdateClassHoldingInflationCounts();
     }
     isPatching = wasPatching;
     return err;
