@@ -1,5 +1,6 @@
 #include "variables/VariableManager.h"
 #include "hyx/Exception.h"
+#include "variables/packs/AttributePacks.h"
 #include "variables/packs/GlobalPack.h"
 
 namespace fq::variable {
@@ -11,6 +12,13 @@ template <class Pack> static SmartPtr<IFeaturePack> Make() { return new Pack; }
 // In the order in which they are asked for a name.
 static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
     Make<GlobalFeaturePack>,
+    Make<LoggingFeaturePack>,
+    Make<UpdateDeadbandFeaturePack>,
+    Make<AlarmingFeaturePack>,
+    Make<ScalingFeaturePack>,
+    Make<InitialValueFeaturePack>,
+    Make<DescriptionFeaturePack>,
+    Make<SecurityFeaturePack>,
 };
 
 void CreateVariableManager()
