@@ -1,5 +1,6 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
+#include "variables/UtilityInterface.h"
 #include "variables/VariableManager.h"
 #include "variables/network/Connection.h"
 #include "variables/network/PubSubLibrary.h"
@@ -39,6 +40,7 @@ MgErr VariableComponentInit()
 
 void VariableComponentUninit()
 {
+    gVariableUtilities.Stop_fqdp_target_end();
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();

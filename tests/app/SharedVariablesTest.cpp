@@ -1,16 +1,20 @@
 // Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
 #include "app/RunningEngine.h"
+#include "external/Installed.h"
 #include "linker/graph/LinkTable.h"
 #include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
 #include "variables/objects/FilePack.h"
 #include "variables/objects/TagCalls.h"
+#include <fstream>
 
 namespace {
 
 class SharedVariables : public RunningEngine {
 protected:
+    using RunningEngine::RunningEngine;
+
     enum Terminal : int32_t { kAdded, kRounds, kFound, kError };
 
     static int32_t Add(Gexon* unit, int32_t added, int32_t rounds = 1)
@@ -136,5 +140,49 @@ TEST_F(SharedVariables, OpenByAddress)
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(1), kArgErr);  // nothing is left open
     RemoveUnit(unit);
 }
+
+// -- On the network
+
+class NetworkVariables : public SharedVariables {
+protected:
+    explicit NetworkVariables(const std::string& settings = "") : SharedVariables(settings) {}
+    void SetUp() override
+    {
+        SharedVariables::SetUp();
+        InstallModule("fqtagjq.out");
+    }
+    // Another unit writes 1.5, for which the first one waits.
+    void PassAValue(int32_t warning)
+    {
+        enum { kLimit, kSeen, kLooks, kError };
+        Gexon *const watch = Load("flowwatch.kq"), *const meter = Load("flowmeter.kq");
+        Set(watch, kLimit, 1.5);
+        ASSERT_EQ(ContextRunKQ(watch, 0, 0, 0), kNoErr);
+        RunUntil([&] { return Get(watch, kLooks) >= 1; });
+        RunToEnd(meter);
+        EXPECT_EQ(Get(meter, 0), warning);
+        RunUntil([&] { return !IsActive(watch); });
+        EXPECT_EQ(Get<double>(watch, kSeen), 1.5);
+        EXPECT_EQ(Get(watch, kError), warning);
+        EXPECT_LE(Get(watch, kLooks), 4);  // it slept meanwhile
+        RemoveUnit(meter);
+        RemoveUnit(watch);
+    }
+};
+
+TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB0045)); }  // nobody knows the machine "Rig"
+
+class NetworkVariablesOfAlias : public NetworkVariables {
+protected:
+    NetworkVariablesOfAlias() : NetworkVariables("AliasFilePath=/c/rig.aliases\n") {}
+    void SetUp() override
+    {
+        std::filesystem::create_directories(RootFolder() + "/c");
+        std::ofstream(RootFolder() + "/c/rig.aliases") << "[Rig]\nRig=10.0.0.7\n";
+        NetworkVariables::SetUp();
+    }
+};
+
+TEST_F(NetworkVariablesOfAlias, AreFoundByTheirMachine) { PassAValue(kNoErr); }
 
 }  // namespace
