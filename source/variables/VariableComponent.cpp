@@ -10,6 +10,7 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/pubsub/KavloBrowser.h"
 #include "variables/streams/P2PStream.h"
 #include "variables/streams/StreamLibrary.h"
 
@@ -46,6 +47,7 @@ void VariableComponentUninit()
     VariableRunTimeInterfaceRegistry::removeAll();
     NetworkPublishedRuntimeImplementation::destroyVariantGuard();
     UnloadPubSubLibrary();
+    UnloadBrowserLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
     DestroyVariableManager();

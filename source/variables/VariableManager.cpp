@@ -3,6 +3,7 @@
 #include "variables/network/NetworkPack.h"
 #include "variables/packs/AttributePacks.h"
 #include "variables/packs/GlobalPack.h"
+#include "variables/pubsub/WSQPack.h"
 
 namespace fq::variable {
 
@@ -13,6 +14,7 @@ template <class Pack> static SmartPtr<IFeaturePack> Make() { return new Pack; }
 // In the order in which they are asked for a name.
 static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
     Make<NetworkFeaturePack>,
+    Make<WSQFeaturePack>,
     Make<GlobalFeaturePack>,
     Make<LoggingFeaturePack>,
     Make<UpdateDeadbandFeaturePack>,
