@@ -11,6 +11,8 @@
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
 #include "variables/pubsub/KavloBrowser.h"
+#include "variables/realtime/RTGlobal.h"
+#include "variables/realtime/RTShared.h"
 #include "variables/streams/P2PStream.h"
 #include "variables/streams/StreamLibrary.h"
 
@@ -24,6 +26,9 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
     Make<GlobalRunTimeInterface>,
     Make<Global8ByteFlatRunTimeInterface>,
     Make<DeterministicRunTimeInterface>,
+    Make<RTSharedRunTimeInterface>,
+    Make<RTGlobalBufferedRunTimeInterface>,
+    Make<RTGlobalNonBufferedRunTimeInterface>,
 };
 
 MgErr VariableComponentInit()
@@ -48,6 +53,7 @@ void VariableComponentUninit()
     NetworkPublishedRuntimeImplementation::destroyVariantGuard();
     UnloadPubSubLibrary();
     UnloadBrowserLibrary();
+    RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
     DestroyVariableManager();

@@ -4,6 +4,7 @@
 #include "variables/packs/AttributePacks.h"
 #include "variables/packs/GlobalPack.h"
 #include "variables/pubsub/WSQPack.h"
+#include "variables/realtime/RTPack.h"
 
 namespace fq::variable {
 
@@ -16,6 +17,7 @@ static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
     Make<NetworkFeaturePack>,
     Make<WSQFeaturePack>,
     Make<GlobalFeaturePack>,
+    Make<RTFeaturePack>,
     Make<LoggingFeaturePack>,
     Make<UpdateDeadbandFeaturePack>,
     Make<AlarmingFeaturePack>,

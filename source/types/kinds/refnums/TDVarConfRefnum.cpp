@@ -60,7 +60,7 @@ MgErr TDVarConfDAZuImp::ConstructDAZu(TDDataReader* reader)
         return kFailureErr;
     }
     reader->ReadPStrAsNarrow(&m_name, 2);
-    return kNoErr;
+    return reader->GetError();
 }
 
 // The attributes
