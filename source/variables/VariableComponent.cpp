@@ -2,6 +2,9 @@
 #include "core/JQExcept.h"
 #include "variables/UtilityInterface.h"
 #include "variables/VariableManager.h"
+#include "variables/io/IONodes.h"
+#include "variables/io/IORunTimeLibrary.h"
+#include "variables/io/ScanEngineLibraries.h"
 #include "variables/network/Connection.h"
 #include "variables/network/PubSubLibrary.h"
 #include "variables/network/SharedRunTime.h"
@@ -29,6 +32,7 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
     Make<RTSharedRunTimeInterface>,
     Make<RTGlobalBufferedRunTimeInterface>,
     Make<RTGlobalNonBufferedRunTimeInterface>,
+    Make<IndustrialRunTimeInterface>,
 };
 
 MgErr VariableComponentInit()
@@ -56,6 +60,8 @@ void VariableComponentUninit()
     RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
+    UnloadIORunTimeLibrary();
+    UnloadScanEngineLibraries();
     DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

@@ -1,5 +1,6 @@
 #include "variables/VariableManager.h"
 #include "hyx/Exception.h"
+#include "variables/io/IOPack.h"
 #include "variables/network/NetworkPack.h"
 #include "variables/packs/AttributePacks.h"
 #include "variables/packs/GlobalPack.h"
@@ -25,6 +26,7 @@ static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
     Make<InitialValueFeaturePack>,
     Make<DescriptionFeaturePack>,
     Make<SecurityFeaturePack>,
+    Make<IndustrialFeaturePack>,
 };
 
 void CreateVariableManager()

@@ -12,8 +12,8 @@ struct Class {
     unsigned open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
 };
 static struct {
-    struct Class variable, file;
-    char marks[4], kind[12], variableName[12], fileName[16], library[8], openVariable[48], openFile[48], close[48], leafClass[48];
+    struct Class variable, file, channel;
+    char marks[6], kind[12], variableName[12], fileName[16], channelName[16], library[8], openVariable[48], openFile[48], openChannel[48], close[48], leafClass[48];
 } classes;
 
 int RT_ROUTINE(1, 11)(struct LStr* name, unsigned* refnum, DSTM*, int type);
@@ -55,15 +55,20 @@ static void DescribeClasses(void)
     Put(classes.kind, "Variable");
     Put(classes.variableName, "Variable");
     Put(classes.fileName, "FileVariable");
+    Put(classes.channelName, "IOVariable");
     Put(classes.library, "Quormex");
     Put(classes.openVariable, "fq_variable_dynamic_Variable_TagOpen");
     Put(classes.openFile, "fq_variable_dynamic_FileVariable_TagOpen");
+    Put(classes.openChannel, "fq_variable_dynamic_IOVariable_TagOpen");
     Put(classes.close, "fq_variable_dynamic_VariableObject_TagClose");
     Put(classes.leafClass, "fq_variable_dynamic_TagLeafClassForTag");
     Describe(&classes.variable, classes.marks, classes.variableName, classes.openVariable);
     Describe(&classes.file, classes.marks + 2, classes.fileName, classes.openFile);
+    Describe(&classes.channel, classes.marks + 4, classes.channelName, classes.openChannel);
     classes.variable.firstChild = FROM(&classes.variable, &classes.file);
     classes.file.parent = FROM(&classes.file, &classes.variable);
+    classes.file.nextSibling = FROM(&classes.file, &classes.channel);
+    classes.channel.parent = FROM(&classes.channel, &classes.variable);
 }
 
 /* The first error. */
