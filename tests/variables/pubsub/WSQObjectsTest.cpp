@@ -16,7 +16,7 @@ TEST_F(WSQObjects, HaveAClassForWhatTheyAre)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {kFlow, "VariableObject", "WSQVariable"},
-        {"//rig/plant/flow", "Variable", "WSQVariable"},  // the default scheme
+        {"//rig/plant/flow", "WSQVariable", "WSQVariable"},  // the class has a scheme
         {"fq.var.wsq://rig/plant/level", "VariableObject", "WSQVariable"},
         {"fq.var.wsq://rig/plant/level", "VariableContainer", "WSQVariableContainer"},
         {"fq.var.wsq://rig/plant/pumps", "VariableObject", "WSQVariableContainer"},
