@@ -1,12 +1,14 @@
 // Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
 #include "app/RunningEngine.h"
-#include "external/Installed.h"
 #include "linker/graph/LinkTable.h"
 #include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
+#include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
+#include "variables/network/PubSubLibrary.h"
 #include "variables/objects/FilePack.h"
 #include "variables/objects/TagCalls.h"
+#include "variables/pubsub/KavloBrowser.h"
 #include <fstream>
 
 namespace {
@@ -122,23 +124,57 @@ TEST_F(SharedVariables, AreSafeWhileManyUseThem)
     std::ranges::for_each(units, RemoveUnit);
 }
 
-// By its address, as the object manager opens it for the program.
-TEST_F(SharedVariables, OpenByAddress)
+// -- By their addresses, as the object manager opens them for the program
+
+struct AddressCase {
+    const char* address;
+    int32_t value, error;
+};
+
+class OpenedVariables : public SharedVariables {
+protected:
+    void Open(const std::vector<AddressCase>& cases)
+    {
+        Gexon* const unit = Load("opens.kq");
+        enum { kAddress, kNumber, kValue, kFailed };
+        for (const auto& [address, value, error] : cases) {
+            const LStrHandle text = NewLStrFromStdString(address);
+            Set(unit, kAddress, text);
+            DSDisposeHandle(text);
+            Set(unit, kNumber, 42);
+            RunToEnd(unit);
+            EXPECT_EQ(Get(unit, kFailed), error) << address << Lines();
+            EXPECT_EQ(Get(unit, kValue), value) << address;
+        }
+        EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(1), kArgErr);  // nothing is left open
+        RemoveUnit(unit);
+    }
+};
+
+TEST_F(OpenedVariables, PassValuesOn)
 {
     fq::variable::AddFeaturePack(new fq::variable::dynamic::FilePack);
-    Gexon* const unit = Load("opens.kq");
-    enum { kAddress, kNumber, kValue, kFailed };
-    for (const auto& [address, value, error] : {std::tuple("fq.var.file:/plant/level", 42, 0), {"fq.var.file:/nothing/there", 0, 1018}, {"fq.var.file:/a//b", 0, int32_t(0x8BBB005B)}}) {
-        const LStrHandle text = NewLStrFromStdString(address);
-        Set(unit, kAddress, text);
-        DSDisposeHandle(text);
-        Set(unit, kNumber, 42);
-        RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kFailed), error) << address << Lines();
-        EXPECT_EQ(Get(unit, kValue), value);
-    }
-    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(1), kArgErr);  // nothing is left open
-    RemoveUnit(unit);
+    Open({{"fq.var.file:/plant/level", 42, 0}, {"fq.var.file:/nothing/there", 0, 1018}, {"fq.var.file:/a//b", 0, int32_t(0x8BBB005B)}});
+}
+
+TEST_F(OpenedVariables, ComeFromTheNetwork)
+{
+    InstallModule("fqtagjq.out");
+    InstallModule("kavlort.out");
+    ASSERT_TRUE(fq::variable::GetPubSubLibrary());
+    fq::variable::JQStatus status;
+    (void)fq::variable::AutoKavloBrowser(fq::hyx::KavloURL(u"\\\\"), status);  // both modules stay loaded
+    TellModule("fqtagjq.out", "TaggerPut", "\\\\rig\\plant\\level", 1.5);
+    TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant", "level", 5, 1, 3, 'I');
+    Open({{"fq.var.net://rig/plant/level", 42, 0},
+          {"fq.var.wsq://rig/plant/level", 42, 0},  // it takes its time to open
+          {"fq.var.net://rig/plant/none", 0, 1018},
+          {"fq.var.wsq://rig/plant/none", 0, int32_t(0x8ABC700A)}});
+}
+
+TEST_F(OpenedVariables, AnswerWithoutTheirModules)
+{
+    Open({{"fq.var.net://rig/plant/level", 0, int32_t(0x8BBB0048)}, {"fq.var.wsq://rig/plant/level", 0, int32_t(0x8BBB0048)}});
 }
 
 // -- On the network
