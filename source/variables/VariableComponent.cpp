@@ -1,5 +1,6 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
+#include "variables/UtilityInterface.h"
 #include "variables/VariableManager.h"
 #include "variables/io/IONodes.h"
 #include "variables/io/IORunTimeLibrary.h"
@@ -12,6 +13,7 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/pubsub/KavloBrowser.h"
 #include "variables/realtime/RTGlobal.h"
 #include "variables/realtime/RTShared.h"
 #include "variables/streams/P2PStream.h"
@@ -48,11 +50,13 @@ MgErr VariableComponentInit()
 
 void VariableComponentUninit()
 {
+    gVariableUtilities.Stop_fqdp_target_end();
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
     NetworkPublishedRuntimeImplementation::destroyVariantGuard();
     UnloadPubSubLibrary();
+    UnloadBrowserLibrary();
     RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
