@@ -1,5 +1,6 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
+#include "variables/UtilityInterface.h"
 #include "variables/VariableManager.h"
 #include "variables/io/IONodes.h"
 #include "variables/io/IORunTimeLibrary.h"
@@ -12,6 +13,9 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/pubsub/KavloBrowser.h"
+#include "variables/realtime/RTGlobal.h"
+#include "variables/realtime/RTShared.h"
 #include "variables/streams/P2PStream.h"
 #include "variables/streams/StreamLibrary.h"
 
@@ -25,6 +29,9 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
     Make<GlobalRunTimeInterface>,
     Make<Global8ByteFlatRunTimeInterface>,
     Make<DeterministicRunTimeInterface>,
+    Make<RTSharedRunTimeInterface>,
+    Make<RTGlobalBufferedRunTimeInterface>,
+    Make<RTGlobalNonBufferedRunTimeInterface>,
     Make<IndustrialRunTimeInterface>,
 };
 
@@ -43,11 +50,14 @@ MgErr VariableComponentInit()
 
 void VariableComponentUninit()
 {
+    gVariableUtilities.Stop_fqdp_target_end();
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
     NetworkPublishedRuntimeImplementation::destroyVariantGuard();
     UnloadPubSubLibrary();
+    UnloadBrowserLibrary();
+    RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
     UnloadIORunTimeLibrary();

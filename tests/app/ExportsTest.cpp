@@ -71,7 +71,10 @@ TEST(Exports, HaveTheCallsForSessionsRegistersAndEvents)
 
 TEST(Exports, OpenVariables)
 {
-    std::set<std::string> names = {"Variable_GetInfo", "DataExchange_GetInfo", "Variable_GetIOControlNames", "DataExchange_GetIOControlNames"};
+    std::set<std::string> names = {"Variable_GetInfo", "DataExchange_GetInfo", "Variable_GetIOControlNames", "DataExchange_GetIOControlNames",
+                                   "fq_variable_GetDataTypeInfo", "fq_variable_GetUtilityInterface", "fq_variable_VarURLFromKavloURL",
+                                   "fq_variable_KavloURLFromVarURL",
+                                   "SharedVariableRTSharedGetDataPtr", "SharedVariableRTSharedConvertAndGetDataPtr"};
     for (const char* name : {"NetworkVariable", "NetworkVariableEngine", "SingleProcessVariable", "SingleProcessVariableEngine", "IOVariable",
                              "IOVariableContainer", "IOVariableEngine", "WSQVariable", "WSQVariableContainer", "WSQVariableEngine", "FileVariable",
                              "FileVariableEngine", "Variable", "VariableContainer", "VariableObject", "VariableEngine", "DataExchange"})

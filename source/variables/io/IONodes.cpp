@@ -123,7 +123,7 @@ MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* 
         return err;
     data->isLocal = !io.isRemote && IsOnThisMachine(data->remote.address.address);
     data->remoteConfig = {.address = io.address, .setting1 = -1, .setting2 = int32_t(io.depth), .unused12 = 0, .option = io.depth > 1, .unused17 = {},
-                          .depth = io.depth, .arrayLength = io.arrayLength, .pointsPerWaveform = io.pointsPerWaveform};
+                          .shape = {io.depth, io.arrayLength, io.pointsPerWaveform}};
     *volatileData = data.release();
     return kNoErr;
 }

@@ -114,7 +114,7 @@ TEST_F(IONodes, LeaveOtherMachinesToTheNetwork)
         EXPECT_EQ(config.setting1, -1);
         EXPECT_EQ(config.setting2, 3);
         EXPECT_EQ(config.option, 1);
-        EXPECT_EQ(config.pointsPerWaveform, 5u);
+        EXPECT_EQ(config.shape.pointsPerWaveform, 5u);
         EXPECT_FALSE(static_cast<RTSharedVolatileData*>(delegate->record->volatileData)->address.address.empty());
     }
 }
