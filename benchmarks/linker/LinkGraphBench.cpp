@@ -161,7 +161,7 @@ void CloseAll(benchmark::State& state, bool broken)
         graph.objects[0]->broken = broken;
         (void)graph.objects[0]->TestIfSelfChangedGoodBadState();
         state.ResumeTiming();
-        AutoCloseOperation scope(true, false, true, 0, nullptr);
+        AutoCloseOperation scope(AutoCloseOperation::kDirect);
         for (PlainObj* object : graph.objects)
             object->Purge(0, 0);
         if (scope.Finish() || !WatchLinkObjs(kLinkBaseType).empty())

@@ -299,7 +299,7 @@ static void UnloadProc(void* argument, void*, void*, void*)
     if (cls->IsRemovedWhenUnused()) {
         OMUDClassMgr::MMgr->RemoveUnused(cls);
     } else if (UDClassLibrary* const library = cls->GetLibrary()) {
-        const AutoCloseOperation closing(false, false, true, 0, nullptr);
+        const AutoCloseOperation closing;
         (void)library->Purge(0, 0);
     }
 }
