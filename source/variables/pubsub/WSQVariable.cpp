@@ -113,21 +113,21 @@ void WSQVariable::blockingRead(void* data, ATime128* time, uint8_t* timedOut, ui
 uint32_t WSQVariable::getAllowedAccess(JQStatus& status) const
 {
     uint32_t access = 0;
-    (void)getBrowseAttributes(Address(), nullptr, &access, nullptr, status);
+    (void)getBrowseAttributes(Place(), nullptr, &access, nullptr, status);
     return access;
 }
 
 TDR WSQVariable::getActualTDR(JQStatus& status) const
 {
     TDR type;
-    (void)getBrowseAttributes(Address(), nullptr, nullptr, &type, status);
+    (void)getBrowseAttributes(Place(), nullptr, nullptr, &type, status);
     return type ? type : GetVoidTD();
 }
 
 bool WSQVariable::canHaveChildren(JQStatus& status) const
 {
     uint32_t flags = 0;
-    return getBrowseAttributes(Address(), &flags, nullptr, nullptr, status) && !(flags & KavloBrowseItem::kLeaf);
+    return getBrowseAttributes(Place(), &flags, nullptr, nullptr, status) && !(flags & KavloBrowseItem::kLeaf);
 }
 
 SmartPtr<IObject> WSQVariable::asNewWSQContainer(JQStatus& status) const
