@@ -29,9 +29,8 @@ public:
         Use& operator=(Use&&) = delete;
         ~Use()
         {
-            JQStatus nobodyAsks;
-            if (m_slot && m_slot->state.fetch_sub(kUser, std::memory_order_acq_rel) == kUser)
-                m_refnums->End(m_refnum, m_slot, nobodyAsks);
+            if (m_slot && m_slot->state.fetch_sub(kUser, std::memory_order_release) == kUser)
+                m_refnums->EndUnused(m_refnum, m_slot);
         }
         explicit operator bool() const { return m_slot; }
         T* get() const { return m_slot ? m_slot->object : nullptr; }
@@ -77,8 +76,10 @@ public:
         Slot* const slot = At(refnum);
         uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
         while (state & kLive)
-            if (slot->state.compare_exchange_weak(state, state + kUser, std::memory_order_acquire, std::memory_order_relaxed))
+            if (slot->state.compare_exchange_weak(state, state + kUser, std::memory_order_relaxed)) {
+                std::atomic_thread_fence(std::memory_order_acquire);
                 return Use(this, slot, refnum);
+            }
         return Use(this, nullptr, refnum);
     }
 
@@ -119,6 +120,13 @@ private:
         m_blocks[m_blockCount++] = slots;
         m_firstFree = first;
         return true;
+    }
+
+    void EndUnused(uint32_t refnum, Slot* slot)
+    {
+        JQStatus nobodyAsks;
+        std::atomic_thread_fence(std::memory_order_acquire);
+        End(refnum, slot, nobodyAsks);
     }
 
     void End(uint32_t refnum, Slot* slot, JQStatus& status)
