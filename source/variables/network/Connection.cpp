@@ -176,6 +176,35 @@ int32_t Connection::write(const TDR& type, const void* data, int32_t* errorStatu
     return WithDeferred(WriteValue(type, data, errorStatus), errorStatus);
 }
 
+// -- For objects
+
+void Connection::open(const std::string& address, uint32_t accessMode, bool readTimestamps, uint32_t bufferSize, JQStatus& status)
+{
+    if (status.failed())
+        return;
+    uint32_t isError = 0;
+    const int32_t code = open(address, accessMode, readTimestamps, -1, int32_t(bufferSize), &isError);
+    status.merge(code, isError);
+}
+
+void Connection::read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status)
+{
+    if (status.failed())
+        return;
+    int32_t isError = 0;
+    const int32_t code = read(type, data, time, &isError, waitFlag);
+    status.merge(code, isError);
+}
+
+void Connection::write(const TDR& type, const void* data, JQStatus& status)
+{
+    if (status.failed())
+        return;
+    int32_t isError = 0;
+    const int32_t code = write(type, data, &isError);
+    status.merge(code, isError);
+}
+
 // -- Everything else
 
 int32_t Connection::reopen(uint32_t accessMode)

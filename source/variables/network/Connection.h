@@ -35,6 +35,11 @@ public:
     int32_t read(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
     int32_t write(const TDR& type, const void* data, int32_t* errorStatus);
 
+    // The same for objects. The flag says that there is nothing new; it may be null.
+    void open(const std::string& address, uint32_t accessMode, bool readTimestamps, uint32_t bufferSize, JQStatus& status);
+    void read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status);
+    void write(const TDR& type, const void* data, JQStatus& status);
+
     int32_t reopen(uint32_t accessMode);
     int32_t enableTimestamps();
     int32_t getNumElementsInReadBuffer(uint32_t* waiting);
