@@ -25,24 +25,32 @@ public:
     // An object that isn't closed before the scope ends, if the refnum was open.
     class Use {
     public:
-        Use(Use&& other) noexcept : m_refnums(other.m_refnums), m_slot(std::exchange(other.m_slot, nullptr)), m_refnum(other.m_refnum) {}
+        Use(Use&& other) noexcept
+            : m_refnums(other.m_refnums), m_slot(std::exchange(other.m_slot, nullptr)), m_object(std::exchange(other.m_object, nullptr)),
+              m_refnum(other.m_refnum)
+        {
+        }
         Use& operator=(Use&&) = delete;
         ~Use()
         {
             if (m_slot && m_slot->state.fetch_sub(kUser, std::memory_order_release) == kUser)
                 m_refnums->EndUnused(m_refnum, m_slot);
         }
-        explicit operator bool() const { return m_slot; }
-        T* get() const { return m_slot ? m_slot->object : nullptr; }
-        T* operator->() const { return m_slot->object; }
-        T& operator*() const { return *m_slot->object; }
+        explicit operator bool() const { return m_object; }
+        T* get() const { return m_object; }
+        T* operator->() const { return m_object; }
+        T& operator*() const { return *m_object; }
 
     private:
         friend OpenRefnums;
-        Use(OpenRefnums* refnums, Slot* slot, uint32_t refnum) : m_refnums(refnums), m_slot(slot), m_refnum(refnum) {}
+        Use(OpenRefnums* refnums, Slot* slot, uint32_t refnum)
+            : m_refnums(refnums), m_slot(slot), m_object(slot ? slot->object : nullptr), m_refnum(refnum)
+        {
+        }
 
         OpenRefnums* m_refnums;
         Slot* m_slot;
+        T* m_object;  // the slot is written to by all who use it
         uint32_t m_refnum;
     };
 
