@@ -1,5 +1,6 @@
 // Nodes of compiled code for I/O variables, on this machine and on others.
 #include "variables/io/IONodes.h"
+#include "core/threads/ThEvent.h"
 #include "services/fifos/RTFifos.h"
 #include "text/IUnknown.h"
 #include "types/kinds/containers/TDCluster.h"
