@@ -10,7 +10,8 @@ class FPServerConnection;
 
 class FPObserver {
 public:
-    enum Status : int32_t { kWatches = 0, kTookControl = 2, kControlsByProtocol = 3, kControls = 4 };
+    // The last three have control: until it is theirs no more; but have been told to give it up; until somebody asks.
+    enum Status : int32_t { kWatches, kWaitsForControl, kTookControl, kIsToGiveUp, kControls };
 
     FPObserver();
     virtual ~FPObserver() = default;
@@ -28,7 +29,7 @@ public:
     virtual MgErr GiveupControlRight() = 0;
     virtual void AcceptControlRight(bool taken) {}
     int32_t GetStatus() const { return m_status; }
-    bool HasControl() const { return m_status == kTookControl || m_status == kControlsByProtocol || m_status == kControls; }
+    bool HasControl() const { return m_status >= kTookControl; }
     uint32_t CreateTime() const { return m_created; }  // seconds
     uint32_t StatusTime() const { return m_statusTime; }
 
