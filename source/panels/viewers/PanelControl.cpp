@@ -1,4 +1,5 @@
 #include "panels/viewers/PanelControl.h"
+#include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
@@ -9,7 +10,6 @@
 #include "panels/serving/FPServerConnection.h"
 #include "panels/units/PanelAccess.h"
 #include "units/Gexon.h"
-#include "units/testset/TestSet.h"
 #include <algorithm>
 
 using Observer = RemoteFPObserver;
@@ -164,6 +164,16 @@ void ReleasePanelControl(FPServerConnection& connection, Gexon* unit)
         return;
     local->AcceptControlRight(false);
     observer->SetSubPanelLocalStatus(local->GetStatus());
+}
+
+void HostGivesUpControl(Gexon* unit)
+{
+    FPObserver* const local = GetLocalFPObserver(unit);
+    if (!local || local->GetStatus() != FPObserver::kTookControl)
+        return;
+    local->SetFPObserverStatusInternal(FPObserver::kWatches);
+    if (!PassOn(unit))
+        local->AcceptControlRight(false);
 }
 
 void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
