@@ -215,31 +215,6 @@ MgErr ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
     return ClearChartHistoryOfDCO(dataSpace, element, chart);
 }
 
-static void ShowOnHost(DataSpace* dataSpace, int32_t element)
-{
-    using namespace fq::jq::remoteobject;
-    const KQExecutionInterface& unit = UnitOf(dataSpace)->m_execution;
-    RTProtocol* const host = HostOf(dataSpace, kHost);
-    if (!RemoteKQObjReady(UnitOf(dataSpace)))
-        (void)RJQUpdateFPDCO(dataSpace, element);
-    else if (host && unit.ServerRef())
-        (void)host->RemoteChannel()->SendCommit(unit.ServerRef(), RemoteKQMethod(kUpdateDCOFromExecData, {element}));
-}
-
-void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
-{
-    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
-    for (int32_t i = 0; header && i < header->fpElementCount; i++) {
-        const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
-        const OperateValue value = OperateValueOf(header, i);
-        if (!element || !value || !(all || DSFPStatus(header, element)->updatePending))
-            continue;
-        (void)ReadDCOTransferData(header, i, value.datum, kTransferPanel, nullptr, nullptr);  // else it keeps what it has
-        if (notify)
-            ShowOnHost(dataSpace, i);
-    }
-}
-
 // -- Opening and closing panels for the code
 
 static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait, bool* isHeld)

@@ -17,8 +17,6 @@ enum UpdateKind : int32_t {
 
 UpdateQueue* NewUpdateQueue(int32_t capacity);  // null: no memory
 void DisposeUpdateQueue(UpdateQueue* queue);
-// Before anybody shows the data space's panel. kMemErr. Main loop
-[[nodiscard]] MgErr EnsureUpdateQueue(DSHeader* header);
 
 // Any thread; compiled code knows the routine by its number. Without a queue nobody is told, and a clump goes on at once. kMemErr:
 // the request is lost, and a clump doesn't wait.

@@ -5,6 +5,7 @@
 #pragma once
 #include "headless/interfaces/Forward.h"
 #include "core/MgErr.h"
+#include <vector>
 
 class FPServerConnection;
 
@@ -33,6 +34,9 @@ public:
     uint32_t CreateTime() const { return m_created; }  // seconds
     uint32_t StatusTime() const { return m_statusTime; }
 
+    bool showsPanel = false;    // panel clients do from the beginning; debuggers and development hosts when a person opens it
+    bool wasInRunMode = false;  // of a local one: the unit was, before clients showed it
+
 private:
     friend class FPObserverList;
     const uint32_t m_created;
@@ -41,7 +45,7 @@ private:
     FPObserver* m_next = nullptr;
 };
 
-class LocalFPObserver final : public FPObserver {
+class LocalFPObserver : public FPObserver {
 public:
     bool IsLocalPanelObserver() const override { return true; }
     void DeleteSelf() override { delete this; }
@@ -51,10 +55,13 @@ public:
 
 // -- The observers of a unit, which owns them
 void AddFPObserver(Gexon* unit, FPObserver* observer);
+void RemoveFPObserver(Gexon* unit, FPObserver* observer);
 void DeleteAllFPObservers(Gexon* unit);
+std::vector<FPObserver*> FPObserversOf(const Gexon* unit);
 FPObserver* GetLocalFPObserver(const Gexon* unit);        // null: none
 FPObserver* FindControllingFPObserver(const Gexon* unit);  // null: none
 void RemoveLocalFPObserver(Gexon* unit);
 void SetLocalFPObserver(Gexon* unit, FPObserver* observer);  // instead of the one that it has
 // Gives a unit that runs or is reserved a local observer, unless it has one. kMemErr. The output may be null.
 [[nodiscard]] MgErr EnsureLocalFPObserver(Gexon* unit, FPObserver** observer);
+FPObserver* NeedLocalFPObserver(Gexon* unit);  // also to one that doesn't run. Null: no memory

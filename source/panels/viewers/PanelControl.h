@@ -22,6 +22,6 @@ struct RemoteControllerOfCall {
 };
 RemoteControllerOfCall CheckCallersForRemoteController(DSHeader* header);
 
-// Asks those whose time is over to give up control, and comes back when the next one's is.
+// Asks those whose time is over to give up control, and comes back by its timer when the next one's is.
 void CheckControlTimeouts();
 constexpr int32_t kControlTimer = 19;

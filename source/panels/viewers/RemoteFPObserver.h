@@ -1,26 +1,29 @@
 // A panel client or remote debugger who shows a unit's panel.
 //
 // Each unit counts those who show it, or a clone of it (Gexon::m_remoteViewers): every write to an indicator asks for that number.
-// All is the main loop's, but ViewersOf.
+// All is the main loop's, but what says otherwise.
 #pragma once
 #include "panels/viewers/FPObserver.h"
-#include <vector>
+
+// Who he is, and both sides' numbers of the unit.
+struct PanelViewer {
+    uint32_t connection, clientRef, serverRef;
+    bool debugs;
+    bool hasControl = false;
+};
 
 class RemoteFPObserver final : public FPObserver {
 public:
     static constexpr uint32_t kNoDeadline = uint32_t(-1);
 
-    // Both sides' numbers of the unit.
-    RemoteFPObserver(uint32_t connection, uint32_t clientRef, uint32_t serverRef)
-        : m_connection(connection), m_clientRef(clientRef), m_serverRef(serverRef)
-    {
-    }
+    explicit RemoteFPObserver(const PanelViewer& viewer) : m_viewer(viewer) { showsPanel = !viewer.debugs; }
 
     bool IsRemotePanelObserver() const override { return true; }
     FPServerConnection* GetConnection() const override;  // null: it has ended
-    uint32_t ConnectionNumber() const { return m_connection; }
-    uint32_t GetKQRefC() const { return m_clientRef; }
-    uint32_t GetKQRefS() const { return m_serverRef; }
+    uint32_t GetKQRefC() const { return m_viewer.clientRef; }
+    uint32_t GetKQRefS() const { return m_viewer.serverRef; }
+    bool Debugs() const { return m_viewer.debugs; }
+    PanelViewer AsViewer() const { return {m_viewer.connection, m_viewer.clientRef, m_viewer.serverRef, m_viewer.debugs, HasControl()}; }
     void DeleteSelf() override { delete this; }
 
     void SetFPObserverStatus(int32_t status) override;  // and that of the panels inside this one, at the same client
@@ -34,7 +37,7 @@ public:
     uint32_t owner = 0;                           // the unit whose panel this one is inside; 0: none
 
 private:
-    const uint32_t m_connection, m_clientRef, m_serverRef;
+    const PanelViewer m_viewer;
     std::vector<uint32_t> m_subPanels;
 };
 
@@ -46,9 +49,9 @@ RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnecti
 // He shows it no more, or is gone: control passes on. Nothing happens where he doesn't show it.
 void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 
-// For messages to all who show a unit. Any thread.
-struct PanelViewer {
-    uint32_t connection, clientRef, serverRef;
-    bool hasControl;
+// -- Any thread
+std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // for messages to all who show it. std::bad_alloc
+struct ViewerKinds {
+    bool panelClients = false, debuggers = false;
 };
-std::vector<PanelViewer> ViewersOf(const Gexon* unit);
+ViewerKinds KindsOfViewers(const Gexon* unit);
