@@ -96,6 +96,7 @@ FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAd
         return nullptr;
     }
     made->Accept(socket);
+    globals.connections++;
     return made;
 }
 

@@ -3,9 +3,11 @@
 #include "core/DebugStream.h"
 #include "core/Surely.h"
 #include "core/times/Clock.h"
+#include "headless/interfaces/IDebugger.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/FPPacketBuilder.h"
-#include "panels/viewers/FPObserver.h"
+#include "panels/serving/PanelClones.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
 #include <algorithm>
@@ -94,26 +96,37 @@ void FPServerConnection::CheckInactivity()
 
 // -- The end
 
-void FPServerConnection::Release(const ServedUnit& unit)
+// A client who is gone shows and changes nothing any more.
+static void LetGo(FPServerConnection& connection, Gexon* unit)
 {
-    const KQRef* const ref = ResolveKQRef(unit.ref);
-    if (!ref) {
-        DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");
-        return;
-    }
-    if (Gexon* const shown = UnitOfRefnum(unit.ref))
-        Surely([&] { (void)shown->m_execution.RemoveRChannel(&m_channel); });
-    Surely([&] { return KQRefRelease(unit.ref); });
+    Surely([&] { RemoveRemoteFPObserver(unit, connection); });
+    Surely([&] { (void)unit->m_execution.RemoveRChannel(&connection.GetRChannel()); });
+    if (IDebugger* const debugger = unit->m_debugger.Get())
+        Surely([&] { (void)debugger->RemoveObserver(&connection.GetRChannel()); });
+    connection.extraDCOInfo.Remove(unit);
 }
 
-MgErr FPServerConnection::CloseKQForConnection(uint32_t ref)
+void FPServerConnection::Release(const ServedUnit& unit, bool now)
+{
+    Gexon* const shown = UnitOfRefnum(unit.ref);
+    if (!shown)
+        DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");
+    else
+        LetGo(*this, shown);
+    if (unit.hasClone)
+        GiveBackPanelClone(unit.ref, now);
+    else if (shown)
+        Surely([&] { return KQRefRelease(unit.ref); });
+}
+
+MgErr FPServerConnection::CloseKQForConnection(uint32_t ref, bool now)
 {
     const ServedUnit* const found = units.Find(ref);
     if (!found)
         return kNoSuchUnitErr;
     const ServedUnit unit = *found;
     units.Remove(ref);
-    Release(unit);
+    Release(unit, now);
     return kNoErr;
 }
 
@@ -126,7 +139,8 @@ void FPServerConnection::End(MgErr why)
     OccurWaitCancel(&m_inactivityTimer);
     ForgetFPConnection(Number());
     Surely([&] { return CloseSocket(); });
-    units.TakeAll([&](const ServedUnit& unit) { Release(unit); });
+    units.TakeAll([&](const ServedUnit& unit) { Release(unit, false); });
+    questions.FinishAll();
     Surely([&] { attributeCalls.SignalAll(kConnClosedErr); });
     objects.Clear();
 }
