@@ -1,4 +1,7 @@
 #include "panels/RemotePanelInterface.h"
+#include "panels/serving/ClosePanel.h"
+#include "panels/serving/FPServerConnection.h"
+#include "panels/serving/SubPanels.h"
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/PanelNews.h"
 #include "panels/viewers/RemoteFPObserver.h"
@@ -27,6 +30,7 @@ class RemotePanelInterface final : public IRemotePanel {
     }
     bool RemoteKQObjReady(Gexon* unit) override { return ::RemoteKQObjReady(unit); }
     void SetRemoteKQState(DataSpace* dataSpace) override { ::SetRemoteKQState(dataSpace); }
+    void FPDisconnectClientsOfKQ(Gexon* unit) override { CloseRemotePanelsOfKQ(unit); }
 
     FPObserver* NewLocalFPObserver(bool controls) override
     {
@@ -44,6 +48,14 @@ class RemotePanelInterface final : public IRemotePanel {
     void FPServerClearChartHistoryXValues(Gexon* unit, int32_t element, int32_t chart) override
     {
         ::FPServerClearChartHistoryXValues(unit, element, chart);
+    }
+
+    bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags) override { return ::OpenSubPanel(unit, waiting, flags); }
+    bool CloseSubPanel(Gexon* unit, QElement* waiting) override { return ::CloseSubPanel(unit, waiting); }
+    void FPPCheckFPAsyncRefs() override
+    {
+        for (const FPServerConnectionPtr& connection : AllFPConnections())
+            connection->questions.FinishThoseOfResets();
     }
 
     MgErr PxCalleeCompile(Gexon* unit) override { return ::PxCalleeCompile(unit); }

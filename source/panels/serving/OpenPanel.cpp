@@ -7,6 +7,7 @@
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/PanelClones.h"
 #include "panels/units/PanelAccess.h"
+#include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/KQRef.h"
 #include "text/strings/StringUtils.h"
@@ -72,7 +73,7 @@ static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
 
 // -- Whether it has a panel that can be shown
 
-static MgErr CheckPanel(const Gexon* unit)
+static MgErr CheckPanel(Gexon* unit)
 {
     if (!IsStandardFamily(unit->Kind()) && unit->Kind() != kPolyKQ)
         return kPanelKindErr;
@@ -80,7 +81,11 @@ static MgErr CheckPanel(const Gexon* unit)
         return kPanelRefusedErr;
     if (!unit->m_execution.GetKQExecState())
         return kPanelBrokenErr;
-    return unit->m_instrState & (kKQNoPatching | kKQEditing) ? MgErr(kPanelEditedErr) : MgErr(kNoErr);
+    EnterRemotePanelMode(unit);
+    if (!(unit->m_instrState & (kKQNoPatching | kKQEditing)))
+        return kNoErr;
+    LeaveRemotePanelMode(unit);
+    return kPanelEditedErr;
 }
 
 MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, uint32_t* ref, bool counted)

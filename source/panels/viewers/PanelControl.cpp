@@ -187,8 +187,10 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
         FPServerConnection* const connection = observer->GetConnection();
         if (connection && tellsClient)
             (void)Send(*observer, kFPControlLost, 0);
-        if (connection && !connection->Debugs())
-            connection->attributeCalls.SignalAll(kConnClosedErr, unit);  // he won't answer for this panel any more
+        if (connection && !connection->Debugs()) {  // he won't answer for this panel any more
+            connection->attributeCalls.SignalAll(kConnClosedErr, unit);
+            connection->questions.FinishAll(unit);
+        }
     }
     if ((localTakes || !PassOn(unit)) && local)
         local->AcceptControlRight(localTakes);
