@@ -9,7 +9,7 @@
 #include "panels/serving/FPServerConnection.h"
 #include "panels/units/PanelAccess.h"
 #include "units/Gexon.h"
-#include "units/testset/TestSet.h"
+#include "context/ContextIterators.h"
 #include <algorithm>
 
 using Observer = RemoteFPObserver;
