@@ -19,6 +19,7 @@
 #include "net/NetErrors.h"
 #include "panels/units/UnitImages.h"
 #include "panels/updates/ExtraDCOInfo.h"
+#include "panels/viewers/FPObserver.h"
 #include "text/strings/StringUtils.h"
 #include "units/CallerCalleeIter.h"
 #include <cstring>
@@ -169,6 +170,17 @@ MgErr SendProfileData(JQContext* context)
 }
 
 // -- Panels
+
+MgErr UpdateFPObserverExistence(Gexon* unit)
+{
+    const FPObserver* const local = GetLocalFPObserver(unit);
+    DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    if (!local || !dataSpace)
+        return kNoErr;
+    int32_t panels = 0;
+    (void)Component<IRemotePanel>::Get().KQHasRemoteConnections(unit, &panels, nullptr, nullptr, nullptr);
+    return UnitMessage(dataSpace, kOpUpdateFPObserverStatus, kChannel).With({uint32_t(local->GetStatus()), uint32_t(panels)}).Send();
+}
 
 MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
 {

@@ -16,6 +16,7 @@ MgErr SendHiliteFlags(DataSpace* dataSpace);
 MgErr SendProfileData(JQContext* context);  // 64: the context has no protocol
 
 // -- Panels
+MgErr UpdateFPObserverExistence(Gexon* unit);  // who controls the unit's panel here, and whether clients show it
 MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element);
 MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe);
 MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag);

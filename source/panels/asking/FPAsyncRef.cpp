@@ -1,9 +1,13 @@
 #include "panels/asking/FPAsyncRef.h"
+#include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
+#include "headless/interfaces/IJQMain.h"
+#include "panels/serving/FPServerConnection.h"
 #include "units/KQDataSpace.h"
+#include <algorithm>
 
 // -- Clumps
 
@@ -70,4 +74,25 @@ void FPAsyncRefList::FinishAll(const Gexon* unit)
 void FPAsyncRefList::FinishThoseOfResets()
 {
     FinishIf([](FPAsyncRef& ref) { return ref.NeedReset(); });
+}
+
+bool FPAsyncRefList::Cancel(const FPAsyncRef* ref)
+{
+    const auto found = std::ranges::find(m_refs, ref, [](const auto& entry) { return entry.second.get(); });
+    if (found != m_refs.end())
+        found->second->UserCancel();
+    return found != m_refs.end();
+}
+
+static void Kill(void* ref, void*, void*, void*)
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (connection->questions.Cancel(static_cast<const FPAsyncRef*>(ref)))
+            return;
+}
+
+void KillFPAsyncRef(FPAsyncRef* ref)
+{
+    if (Component<IJQMain>::Get().WPostUserProc(Kill, ref, nullptr, nullptr, nullptr))
+        DBG_REPORT(kDWarn, "an answer comes that nobody wants any more");
 }

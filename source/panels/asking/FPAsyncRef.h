@@ -23,6 +23,9 @@ protected:
     bool m_isCancelled = false;
 };
 
+// For compiled code that wants no answer any more. Any thread; what waits no longer may be gone.
+extern "C" void KillFPAsyncRef(FPAsyncRef* ref);
+
 // A clump whose call goes on once a client has opened or closed the called unit's panel.
 class FPSubKQAsyncRef final : public FPAsyncRef {
 public:
@@ -45,6 +48,7 @@ public:
     void Finish(uint32_t number);                       // nothing, if there is none
     void FinishAll(const Gexon* unit = nullptr);        // of a unit, or all
     void FinishThoseOfResets();
+    bool Cancel(const FPAsyncRef* ref);  // false: it isn't one of these
 
 private:
     template <class Test> void FinishIf(Test test);

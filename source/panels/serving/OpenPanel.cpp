@@ -73,7 +73,7 @@ static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
 
 // -- Whether it has a panel that can be shown
 
-static MgErr CheckPanel(const Gexon* unit)
+static MgErr CheckPanel(Gexon* unit)
 {
     if (!IsStandardFamily(unit->Kind()) && unit->Kind() != kPolyKQ)
         return kPanelKindErr;
@@ -81,7 +81,11 @@ static MgErr CheckPanel(const Gexon* unit)
         return kPanelRefusedErr;
     if (!unit->m_execution.GetKQExecState())
         return kPanelBrokenErr;
-    return unit->m_instrState & (kKQNoPatching | kKQEditing) ? MgErr(kPanelEditedErr) : MgErr(kNoErr);
+    EnterRemotePanelMode(unit);
+    if (!(unit->m_instrState & (kKQNoPatching | kKQEditing)))
+        return kNoErr;
+    LeaveRemotePanelMode(unit);
+    return kPanelEditedErr;
 }
 
 MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, uint32_t* ref, bool counted)
@@ -104,7 +108,6 @@ static void OpenByName(ClientCommand& command, const std::string& name)
 {
     FPServerConnection& connection = command.connection;
     Gexon* const unit = connection.Debugs() ? FindKQForDebugger(name, connection.GetJQContext()) : FindKQForRemotePanel(name);
-    EnterRemotePanelMode(unit);
     const MgErr refused = connection.Debugs() ? MgErr(kNoErr) : CheckPanel(unit);
     if (refused || !connection.Socket()) {  // he may have gone while it was loaded
         LeaveRemotePanelMode(unit);

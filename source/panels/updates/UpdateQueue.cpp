@@ -27,6 +27,7 @@ struct UpdateRequest {
 struct UpdateQueue {
     ThMutex lock = nullptr;  // of what follows
     std::vector<UpdateRequest> requests;
+    std::vector<const DataSpace*> news;  // by element: where it has a new value already among the requests
     bool isPosted = false;   // an event is on its way
     bool isBatched = false;  // or the batch knows of it
     uint32_t restsUntil = 0;  // on the MilliSecs clock: new values wait so long
@@ -99,6 +100,21 @@ static void WakeMainLoop(UpdateQueue* queue, DSHeader* header)
             EnQRunQ(clump);
 }
 
+// Under the lock. A value that is going to be fetched anyway needs no second request.
+static void AddRequest(UpdateQueue* queue, const UpdateRequest& request)
+{
+    const auto elements = uint32_t(request.dataSpace->Header()->fpElementCount), element = uint32_t(request.element);
+    if (request.kind != kUQNewValue || element >= elements) {
+        queue->requests.push_back(request);
+        return;
+    }
+    queue->news.resize(elements);
+    if (queue->news[element] == request.dataSpace)
+        return;
+    queue->requests.push_back(request);
+    queue->news[element] = request.dataSpace;
+}
+
 MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32_t kind)
 {
     UpdateQueue* const queue = QueueOf(header);
@@ -107,12 +123,12 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     if (clump && !queue)
         EnQRunQ(clump);
-    if (!queue)
+    if (!queue || (kind == kUQNewValue && !header->fpHeapStatus))  // who comes to show the panel fetches all values
         return kNoErr;
     uint32_t delay = 0;
     {
         const ThMutexHolder lock(queue->lock);
-        if (const MgErr err = CodeOf([&] { queue->requests.push_back({header->owner, element, queueElement, kind}); }))
+        if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, queueElement, kind}); }))
             return err;
         if (queue->isPosted || (queue->isBatched && IsValue(kind)))
             return kNoErr;
@@ -176,6 +192,7 @@ static void Take(UpdateQueue* queue, bool fromEvent)
         queue->isPosted = false;
     queue->taken.clear();
     queue->taken.swap(queue->requests);
+    std::ranges::fill(queue->news, nullptr);
 }
 
 void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)

@@ -26,7 +26,5 @@ extern "C" MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueEle
 void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent);
 
 constexpr int32_t kUpdateQueueEvent = 12, kUpdateBatchTimer = 18;
-[[nodiscard]] MgErr StartPanelUpdates();
-void StopPanelUpdates();
 void HandleUpdateQueueEvent(const uint32_t args[8]);
-void FlushUpdateBatch();
+void FlushUpdateBatch();  // by the timer

@@ -1,4 +1,5 @@
 #include "panels/viewers/PanelControl.h"
+#include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
@@ -9,7 +10,6 @@
 #include "panels/serving/FPServerConnection.h"
 #include "panels/units/PanelAccess.h"
 #include "units/Gexon.h"
-#include "context/ContextIterators.h"
 #include <algorithm>
 
 using Observer = RemoteFPObserver;
@@ -166,6 +166,16 @@ void ReleasePanelControl(FPServerConnection& connection, Gexon* unit)
     observer->SetSubPanelLocalStatus(local->GetStatus());
 }
 
+void HostGivesUpControl(Gexon* unit)
+{
+    FPObserver* const local = GetLocalFPObserver(unit);
+    if (!local || local->GetStatus() != FPObserver::kTookControl)
+        return;
+    local->SetFPObserverStatusInternal(FPObserver::kWatches);
+    if (!PassOn(unit))
+        local->AcceptControlRight(false);
+}
+
 void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
 {
     FPObserver* const local = GetLocalFPObserver(unit);
@@ -177,8 +187,10 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
         FPServerConnection* const connection = observer->GetConnection();
         if (connection && tellsClient)
             (void)Send(*observer, kFPControlLost, 0);
-        if (connection && !connection->Debugs())
-            connection->attributeCalls.SignalAll(kConnClosedErr, unit);  // he won't answer for this panel any more
+        if (connection && !connection->Debugs()) {  // he won't answer for this panel any more
+            connection->attributeCalls.SignalAll(kConnClosedErr, unit);
+            connection->questions.FinishAll(unit);
+        }
     }
     if ((localTakes || !PassOn(unit)) && local)
         local->AcceptControlRight(localTakes);

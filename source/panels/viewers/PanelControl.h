@@ -12,6 +12,7 @@ void ReleasePanelControl(FPServerConnection& connection, Gexon* unit);
 
 // Takes control from the client who has it. The local panel gets it, or else the client who has waited longest.
 void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient);
+void HostGivesUpControl(Gexon* unit);  // it is gone; who waits gets it
 RemoteFPObserver* NextControlRequester(const Gexon* unit);  // null: nobody waits
 
 // -- Who controls. Null: no client does

@@ -72,10 +72,15 @@ MgErr UpdatePanelStatus(Gexon* unit)
     return kNoErr;
 }
 
+void SetShownByHost(Gexon* unit, bool isShown)
+{
+    if (FPObserver* const local = isShown ? NeedLocalFPObserver(unit) : GetLocalFPObserver(unit))
+        local->showsPanel = isShown;
+}
+
 void HostShowsPanel(Gexon* unit, bool shows)
 {
-    if (FPObserver* const local = shows ? NeedLocalFPObserver(unit) : GetLocalFPObserver(unit))
-        local->showsPanel = shows;
+    SetShownByHost(unit, shows);
     if (shows)
         RefreshFPDCOs(unit->m_execution.dataBlock, true, true);
 }

@@ -38,6 +38,19 @@ void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element)
 
 void FPPDrawSetKQReserved(Gexon* unit, bool runs) { Tell(unit, kFPKQReserved, {0, runs}, All); }
 
+void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_t chart)
+{
+    if (!unit || !unit->m_remoteViewers || !unit->m_execution.dataBlock)
+        return;
+    const MgErr err = CodeOf([&] {
+        for (const PanelViewer& viewer : ViewersOf(unit))
+            if (const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection))
+                (void)connection->extraDCOInfo.ResetPreviousXValue(unit->m_execution.dataBlock, element, chart);  // he has none of it yet
+    });
+    if (err)
+        DBG_REPORT(kDWarn, "a chart can't be restarted at panel clients: " << err);
+}
+
 void SetRemoteKQState(DataSpace* dataSpace)
 {
     Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;

@@ -83,11 +83,8 @@ MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t 
     });
 }
 
-void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection)
+static void Remove(Gexon* unit, RemoteFPObserver* observer, const FPServerConnection& connection)
 {
-    RemoteFPObserver* const observer = FindRemoteFPObserver(unit, &connection);
-    if (!observer)
-        return;
     if (const Gexon* const outer = observer->owner ? UnitOfRefnum(observer->owner) : nullptr)
         if (RemoteFPObserver* const outside = FindRemoteFPObserver(outer, &connection))
             outside->RemoveSubPanelKQ(observer->GetKQRefS());
@@ -95,6 +92,12 @@ void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection)
         ReassignPanelControl(unit, false, true);
     RemoveFPObserver(unit, observer);
     (void)UpdatePanelStatus(unit);  // what is shown still was shown before
-    LeaveRemotePanelMode(unit);
     TellHost(unit);
+}
+
+void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection)
+{
+    if (RemoteFPObserver* const observer = FindRemoteFPObserver(unit, &connection))
+        Remove(unit, observer, connection);
+    LeaveRemotePanelMode(unit);  // also when the panel never got to him
 }

@@ -46,7 +46,7 @@ RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnecti
 // The client begins to show the unit's panel. From now on its values reach him; before, it has taken over those that nobody had
 // fetched. Owner: the engine's number of the unit inside whose panel it is shown; 0: it is a panel of its own. kMemErr
 [[nodiscard]] MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRef, uint32_t serverRef, uint32_t owner = 0);
-// He shows it no more, or is gone: control passes on. Nothing happens where he doesn't show it.
+// He shows it no more, or is gone: control passes on.
 void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 
 // -- Any thread
