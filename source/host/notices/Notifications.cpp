@@ -17,6 +17,7 @@
 #include "linker/graph/LinkFlags.h"
 #include "linker/units/KQLinkObj.h"
 #include "net/NetErrors.h"
+#include "panels/units/UnitImages.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "panels/viewers/FPObserver.h"
 #include "text/strings/StringUtils.h"
@@ -126,6 +127,7 @@ MgErr RJQSendAppState(DataSpace* dataSpace)
 
 static void ForgetUnit(Gexon* unit)
 {
+    ForgetKQImage(unit);
     RTProtocol* const protocol = unit->GetContext() ? unit->GetContext()->GetRTProtocol() : nullptr;
     if (auto* const connection = protocol ? static_cast<RTEmbConnection*>(protocol->ListedConnection()) : nullptr)
         connection->extraDCOInfo.Remove(unit);

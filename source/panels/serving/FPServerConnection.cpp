@@ -7,6 +7,7 @@
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/FPPacketBuilder.h"
 #include "panels/serving/PanelClones.h"
+#include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
@@ -100,6 +101,7 @@ void FPServerConnection::CheckInactivity()
 static void LetGo(FPServerConnection& connection, Gexon* unit)
 {
     Surely([&] { RemoveRemoteFPObserver(unit, connection); });
+    LeaveRemotePanelMode(unit);  // he may have opened it, and never shown
     Surely([&] { (void)unit->m_execution.RemoveRChannel(&connection.GetRChannel()); });
     if (IDebugger* const debugger = unit->m_debugger.Get())
         Surely([&] { (void)debugger->RemoveObserver(&connection.GetRChannel()); });

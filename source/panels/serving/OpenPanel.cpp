@@ -110,6 +110,7 @@ static void OpenByName(ClientCommand& command, const std::string& name)
     Gexon* const unit = connection.Debugs() ? FindKQForDebugger(name, connection.GetJQContext()) : FindKQForRemotePanel(name);
     const MgErr refused = connection.Debugs() ? MgErr(kNoErr) : CheckPanel(unit);
     if (refused || !connection.Socket()) {  // he may have gone while it was loaded
+        LeaveRemotePanelMode(unit);
         unit->Close(1);
         OrThrow(refused);
         return;
@@ -159,6 +160,9 @@ static MgErr ShowPanel(ClientCommand& command, uint32_t owner)
         DBG_REPORT(kDPrintf, "Already added to KQ's FP Observer List");
     else if (const MgErr err = AddRemoteFPObserver(unit, connection, 0, ref, owner))
         return err;
+    Gexon* const outer = connection.units.Find(owner) ? UnitOfRefnum(owner) : nullptr;
+    if (RemoteFPObserver* const outside = outer ? FindRemoteFPObserver(outer, &connection) : nullptr)
+        (void)outside->AddSubPanelKQ(ref);  // else its control doesn't follow
     MgErr err = SendDebuggerState(connection, ref);
     if (!err && connection.Debugs() && !command.Space()->Header()->windowOpen)
         return kNoErr;

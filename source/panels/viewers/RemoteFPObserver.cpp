@@ -51,9 +51,11 @@ void RemoteFPObserver::SetSubPanelLocalStatus(int32_t status)
 
 RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection)
 {
-    for (FPObserver* const observer : FPObserversOf(unit))
-        if (observer->IsRemotePanelObserver() && connection && observer->GetConnection() == connection)
-            return static_cast<RemoteFPObserver*>(observer);
+    for (FPObserver* const observer : FPObserversOf(unit)) {
+        auto* const remote = observer->IsRemotePanelObserver() ? static_cast<RemoteFPObserver*>(observer) : nullptr;
+        if (remote && connection && remote->AsViewer().connection == connection->Number())  // which may just be ending
+            return remote;
+    }
     return nullptr;
 }
 
