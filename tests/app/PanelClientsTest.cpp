@@ -1,8 +1,10 @@
 // Clients who show panels come through the web server, a module that the engine loads when it starts.
 #include "RunningEngine.h"
+#include "config/Settings.h"
+#include "context/IPaths.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/AdoptedSocket.h"
-#include "panels/connection/FPProtocolGlobals.h"
+#include "panels/serving/FPServerConnection.h"
 #include "../panels/connection/PanelClient.h"
 #include <cstdlib>
 
@@ -12,7 +14,7 @@ protected:
     {
         const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/startup";
         std::filesystem::create_directories(folder);
-        std::filesystem::copy_file(TEST_MODULES "/webserver.out", folder / "webserver.out");
+        std::filesystem::copy_file(TEST_MODULES "/webserver.out", folder / "webserver.out", std::filesystem::copy_options::skip_existing);
         RunningEngine::SetUp();
     }
     void TearDown() override
@@ -122,4 +124,142 @@ TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
     EXPECT_EQ(NextTold(client, ref), Told(kFPControlValue, 1, 4, Word(10)));
     EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQIdle));
     EXPECT_EQ(Get(unit, 1), 10);
+}
+
+TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
+{
+    Gexon* const unit = Load("tally.kq");
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "tally.kq"), shownSecond = Show(second, "tally.kq");
+    EXPECT_EQ(unit->m_clones->Count(), 2);
+    EXPECT_EQ(unit->m_remoteViewers, 2);
+    const auto runs = [](PanelClient& client, uint32_t ref) {
+        client.SayOf(ref, kFPRequestControl);
+        EXPECT_EQ(NextTold(client, ref), Told(kFPControlGranted, 2, 0));
+        client.SayOf(ref, kFPRun);
+        EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQActive));
+        const Told count = NextTold(client, ref);
+        EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQIdle));
+        return count.data;
+    };
+    EXPECT_EQ(runs(first, shownFirst), Word(1));
+    EXPECT_EQ(runs(first, shownFirst), Word(2));
+    EXPECT_EQ(runs(second, shownSecond), Word(1));
+
+    first.SayOf(shownFirst, kFPCloseKQ);
+    RunUntil([=] { return unit->m_clones->Count() == 1; });
+    m_clients.pop_back();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    EXPECT_EQ(unit->m_remoteViewers, 0);
+}
+
+struct RefusedPanel {
+    const char* name;
+    MgErr why;
+};
+
+TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
+{
+    Load("doubles.kq", "secret.kq");
+    Load("doubles.kq", "broken.kq")->SetExecState(kKQBad, false);
+    uint8_t rule[] = "\012-secret.kq";
+    ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, rule, INT32_MAX), kNoErr);
+    PanelClient& client = Connect();
+    for (const RefusedPanel& refused : {RefusedPanel{"nowhere.kq", 1352}, {"../secret.kq", 1352}, {"a//b.kq", 1352}, {"a\\b.kq", 1352}, {"", 1352},
+                                        {"secret.kq", 1349}, {"broken.kq", 1350}}) {
+        const std::string name = refused.name;
+        client.Say(kFPClientKQRequest, char(name.size()) + name);
+        const PanelClient::Message answer = client.HearOfUnits();
+        EXPECT_EQ(answer.header.opCode, kFPKQRefused) << name;
+        EXPECT_EQ(answer.header.error, refused.why) << name;
+        EXPECT_EQ(answer.data, char(name.size()) + name);
+    }
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
+}
+
+// He loads it by asking, and it goes with him.
+TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
+{
+    ASSERT_EQ(Component<IPaths>::Get().SetKQSearchPaths({PathRef("/c", PathRef::kStringUnix)}), kNoErr);
+    Place("doubles.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    const LinkIdentity identity(QualifiedName("doubles.kq"), GetMyComputerJQContext(), nullptr);
+    EXPECT_EQ(FindKQByIdentity(identity), UnitOfRefnum(ref));
+    m_clients.clear();
+    RunUntil([&] { return !FindKQByIdentity(identity); });
+}
+
+// He who operates a running unit is cut off in the middle of a message.
+TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
+{
+    Gexon* const unit = Load("counts.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    const auto waitFor = [](PanelClient& client, int32_t opCode) {
+        PanelClient::Message message = client.HearOfUnits();
+        while (message.header.opCode != opCode)
+            message = client.HearOfUnits();
+        return message.header.args[0];
+    };
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
+    first.SayOf(shownFirst, kFPRequestControl);
+    EXPECT_EQ(waitFor(first, kFPControlGranted), 2u);
+    second.SayOf(shownSecond, kFPAbort);  // isn't for him
+    second.SayOf(shownSecond, kFPRequestControl);
+    EXPECT_EQ(waitFor(second, kFPControlGranted), 1u);
+    first.SendBytes("half of a header");
+    m_clients.erase(m_clients.begin());
+    EXPECT_EQ(waitFor(second, kFPControlGranted), 2u);
+    EXPECT_TRUE(IsActive(unit));
+    EXPECT_EQ(unit->m_remoteViewers, 1);
+    second.SayOf(shownSecond, kFPAbort);
+    RunUntil([=] { return !IsActive(unit); });
+}
+
+// Who operates a unit sees the panels that it calls up, and the calls wait for him.
+TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    int32_t opened = 0, closed = 0;
+    for (bool isOver = false; !isOver;) {
+        const PanelClient::Message message = client.HearOfUnits();
+        const uint32_t question = message.header.args[0], called = message.header.serverRef;
+        std::cerr << "GOT " << called << " " << message.header.opCode << " " << message.header.args[0] << " " << message.header.args[1] << "\n";
+        if (message.header.opCode == kFPOpenSubKQ) {
+            EXPECT_NE(called, ref);
+            client.SayOf(called, kFPClientDownloadKQAckWithRef, "", {question});
+            opened++;
+        } else if (message.header.opCode == kFPCloseSubKQ) {
+            client.Say(kFPSubKQDone, "", {question});
+            closed++;
+        }
+        isOver = message.header.opCode == kFPKQState && called == ref && message.header.args[1] == kKQIdle && opened;
+    }
+    EXPECT_EQ(opened, 2);
+    EXPECT_EQ(closed, 2);
+}
+
+TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    while (client.HearOfUnits().header.opCode != kFPOpenSubKQ) {}
+    EXPECT_TRUE(IsActive(unit));
+    unit->SetPurgeability(false);
+    m_clients.clear();
+    RunUntil([=] { return !IsActive(unit); });
+    unit->SetPurgeability(true);
 }

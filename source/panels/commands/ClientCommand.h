@@ -28,5 +28,5 @@ const ClientCommandKind* FindClientCommandKind(int32_t opCode);  // null: nothin
 // Each file has the kinds of one subject.
 std::span<const ClientCommandKind> CommandsForConnections();
 std::span<const ClientCommandKind> CommandsForPanels();
-std::span<const ClientCommandKind> CommandsForUnits();
+std::span<const ClientCommandKind> CommandsAboutUnits();
 std::span<const ClientCommandKind> ClientAnswers();

@@ -71,7 +71,7 @@ template <auto kTake, size_t kTargetPlace> static void TakeChange(ClientCommand&
         DBG_REPORT(kDWarnInternal, "Invalid Method, err=" << err);
 }
 
-std::span<const ClientCommandKind> CommandsForUnits()
+std::span<const ClientCommandKind> CommandsAboutUnits()
 {
     static constexpr ClientCommandKind kKinds[] = {
         {kFPKQInfoRequest, SendInfo, true},

@@ -6,6 +6,7 @@
 #include "loading/KQLoad.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/PanelClones.h"
+#include "panels/units/OnTargetPath.h"
 #include "panels/units/PanelAccess.h"
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
@@ -32,13 +33,14 @@ static QualifiedName ParsePanelName(const std::string& text)
     return name;
 }
 
-static Gexon* LoadForPanel(const LinkIdentity& identity)
+static Gexon* LoadForPanel(LinkIdentity identity)
 {
     constexpr uint64_t kFlags = LoadStateFlags::kForceIdle | LoadStateFlags::kNoDialog | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings |
                                 LoadStateFlags::kSuppressDocMods;
     Gexon* unit = nullptr;
-    MgErr err = kNoErr;
-    (void)GetInstHandle(identity, &unit, kFlags, nullptr, &err);
+    MgErr err = SetOnTargetPath(&identity);
+    if (!err)
+        (void)GetInstHandle(identity, &unit, kFlags, nullptr, &err);
     if (!unit)
         DBG_REPORT(kDPrintf, identity << " can't be loaded for a panel client, err=" << err);
     return unit;
