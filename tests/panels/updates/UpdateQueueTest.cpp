@@ -26,6 +26,11 @@ struct Loop : TestMain {
     }
     void StartTimer(int32_t id, uint32_t ms) override { timer = id, delay = ms; }
     void KillTimer(int32_t) override { timer = 0; }
+    void FireTimer()
+    {
+        EXPECT_EQ(std::exchange(timer, 0), kUpdateBatchTimer);
+        FlushUpdateBatch();
+    }
     size_t HandleEvents()
     {
         const auto handled = std::exchange(events, {});
@@ -99,11 +104,9 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
     m_loop.HandleEvents();
     Write(2);
     EXPECT_TRUE(m_loop.events.empty());
-    EXPECT_EQ(m_loop.timer, kUpdateBatchTimer);
     EXPECT_LE(m_loop.delay, 20u);
-    FlushUpdateBatch();
+    m_loop.FireTimer();
     EXPECT_EQ(Operate<int32_t>(kSum), 2);
-    EXPECT_EQ(m_loop.timer, 0);
 
     ReadyElements ready;
     Header()->entry.callee.context = &ready.context;
@@ -146,7 +149,7 @@ TEST_F(Updates, IgnoreUnitsAndElementsThatDoNotExist)
     m_loop.HandleEvents();
     EXPECT_TRUE(m_viewers.told.empty());
     Write(7);
-    FlushUpdateBatch();
+    m_loop.FireTimer();
     EXPECT_EQ(Operate<int32_t>(kSum), 7);
 }
 
@@ -206,7 +209,7 @@ TEST_F(BatchedUpdates, WaitForTheirTimer)
     Write(1);
     EXPECT_TRUE(m_loop.events.empty());
     EXPECT_EQ(m_loop.delay, 250u);
-    FlushUpdateBatch();
+    m_loop.FireTimer();
     EXPECT_EQ(Operate<int32_t>(kSum), 1);
 }
 
