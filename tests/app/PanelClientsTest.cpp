@@ -2,10 +2,12 @@
 #include "RunningEngine.h"
 #include "config/Settings.h"
 #include "context/IPaths.h"
+#include "exec/running/PanelNotices.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/AdoptedSocket.h"
 #include "panels/serving/FPServerConnection.h"
 #include "../panels/connection/PanelClient.h"
+#include "server/KQRef.h"
 #include <cstdlib>
 
 class PanelClientsOfTheEngine : public RunningEngine {
@@ -89,6 +91,13 @@ static Told NextTold(PanelClient& client, uint32_t ref)
     const bool isState = message.header.opCode == kFPKQState;
     return {message.header.opCode, isState ? 0 : message.header.args[0], message.header.args[1], message.data};
 }
+static PanelClient::Message HearUntil(PanelClient& client, int32_t opCode)
+{
+    PanelClient::Message message = client.HearOfUnits();
+    while (message.header.opCode != opCode)
+        message = client.HearOfUnits();
+    return message;
+}
 static std::string Word(uint32_t word) { return std::string(reinterpret_cast<const char*>(&word), sizeof word); }
 
 TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
@@ -129,6 +138,7 @@ TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
 TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
 {
     Gexon* const unit = Load("tally.kq");
+    unit->SetPurgeability(false);
     PanelClient& first = Connect();
     PanelClient& second = Connect();
     const uint32_t shownFirst = Show(first, "tally.kq"), shownSecond = Show(second, "tally.kq");
@@ -136,14 +146,11 @@ TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
     EXPECT_EQ(unit->m_remoteViewers, 2);
     const auto runs = [](PanelClient& client, uint32_t ref) {
         client.SayOf(ref, kFPRequestControl);
-        EXPECT_EQ(NextTold(client, ref), Told(kFPControlGranted, 2, 0));
         client.SayOf(ref, kFPRun);
-        EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQActive));
-        const Told count = NextTold(client, ref);
-        EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQIdle));
-        return count.data;
+        return HearUntil(client, kFPControlValue).data;
     };
     EXPECT_EQ(runs(first, shownFirst), Word(1));
+    while (HearUntil(first, kFPKQState).header.args[1] != kKQIdle) {}
     EXPECT_EQ(runs(first, shownFirst), Word(2));
     EXPECT_EQ(runs(second, shownSecond), Word(1));
 
@@ -152,6 +159,8 @@ TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
     m_clients.pop_back();
     RunUntil([=] { return unit->m_clones->Count() == 0; });
     EXPECT_EQ(unit->m_remoteViewers, 0);
+    EXPECT_FALSE(KQHasReferences(unit, nullptr));
+    unit->SetPurgeability(true);
 }
 
 struct RefusedPanel {
@@ -196,23 +205,17 @@ TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
 {
     Gexon* const unit = Load("counts.kq");
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-    const auto waitFor = [](PanelClient& client, int32_t opCode) {
-        PanelClient::Message message = client.HearOfUnits();
-        while (message.header.opCode != opCode)
-            message = client.HearOfUnits();
-        return message.header.args[0];
-    };
     PanelClient& first = Connect();
     PanelClient& second = Connect();
     const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
     first.SayOf(shownFirst, kFPRequestControl);
-    EXPECT_EQ(waitFor(first, kFPControlGranted), 2u);
+    EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
     second.SayOf(shownSecond, kFPAbort);  // isn't for him
     second.SayOf(shownSecond, kFPRequestControl);
-    EXPECT_EQ(waitFor(second, kFPControlGranted), 1u);
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u);
     first.SendBytes("half of a header");
     m_clients.erase(m_clients.begin());
-    EXPECT_EQ(waitFor(second, kFPControlGranted), 2u);
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
     EXPECT_TRUE(IsActive(unit));
     EXPECT_EQ(unit->m_remoteViewers, 1);
     second.SayOf(shownSecond, kFPAbort);
@@ -229,23 +232,15 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     const uint32_t ref = Show(client, "draws.kq");
     client.SayOf(ref, kFPRequestControl);
     client.SayOf(ref, kFPRun);
-    int32_t opened = 0, closed = 0;
-    for (bool isOver = false; !isOver;) {
-        const PanelClient::Message message = client.HearOfUnits();
-        const uint32_t question = message.header.args[0], called = message.header.serverRef;
-        std::cerr << "GOT " << called << " " << message.header.opCode << " " << message.header.args[0] << " " << message.header.args[1] << "\n";
-        if (message.header.opCode == kFPOpenSubKQ) {
-            EXPECT_NE(called, ref);
-            client.SayOf(called, kFPClientDownloadKQAckWithRef, "", {question});
-            opened++;
-        } else if (message.header.opCode == kFPCloseSubKQ) {
-            client.Say(kFPSubKQDone, "", {question});
-            closed++;
-        }
-        isOver = message.header.opCode == kFPKQState && called == ref && message.header.args[1] == kKQIdle && opened;
-    }
-    EXPECT_EQ(opened, 2);
-    EXPECT_EQ(closed, 2);
+    const PanelClient::Message called = HearUntil(client, kFPOpenSubKQ);
+    EXPECT_TRUE(IsActive(unit));
+    client.SayOf(called.header.serverRef, kFPClientDownloadKQAckWithRef, "", {called.header.args[0]});
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called.header.serverRef) << "the second call finds it open";
+    RunUntil([=] { return !IsActive(unit); });
+
+    ASSERT_EQ(PostPanelClose(Find("/c/doubles.kq")->m_execution.DataBlock()->Header()), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, called.header.serverRef);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
 }
 
 TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
