@@ -8,6 +8,7 @@
 #include "panels/serving/FPServerConnection.h"
 #include "../panels/connection/PanelClient.h"
 #include "server/KQRef.h"
+#include "server/NetworkServers.h"
 #include <cstdlib>
 
 class PanelClientsOfTheEngine : public RunningEngine {
@@ -256,5 +257,35 @@ TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
     unit->SetPurgeability(false);
     m_clients.clear();
     RunUntil([=] { return !IsActive(unit); });
+    unit->SetPurgeability(true);
+}
+
+// A panel with more elements than messages may wait for a client.
+TEST_F(PanelClientsOfTheEngine, GetLargePanels)
+{
+    Load("sum.kq");
+    gFP.queueLimit = 3;
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "sum.kq");
+    client.SayOf(ref, kFPKQInfoRequest);
+    const PanelClient::Message info = HearUntil(client, kFPKQInfo);
+    EXPECT_EQ(info.data.size(), 304u);
+    EXPECT_EQ(info.data.substr(36, 7), "\6sum.kq");
+}
+
+TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    PanelClient& client = Connect();
+    PanelClient& other = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    IPanelServer& panels = Component<IPanelServer>::Get();
+    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 81), kArgErr);
+    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 80), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
+    EXPECT_TRUE(client.IsClosed()) << "it was his last";
+    other.Say(kFPPing);
+    EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
     unit->SetPurgeability(true);
 }

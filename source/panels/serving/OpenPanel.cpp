@@ -98,7 +98,10 @@ MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, ui
     const bool clones = unit->IsReentrant() && !connection.Debugs();
     MgErr err = clones ? TakePanelClone(*ref) : MgErr(kNoErr);
     if (!err)
-        err = connection.units.Add({*ref, unit->m_identity.GetDelimitedName(), false, clones});
+        err = CodeOf([&] {
+            const DataSpace* const space = unit->m_execution.dataBlock;
+            return connection.Serve({*ref, unit->m_identity.GetDelimitedName(), false, clones, space ? space->Header()->fpElementCount : 0});
+        });
     if (err)
         clones ? GiveBackPanelClone(*ref, false) : void(KQRefRelease(*ref));
     return err;
