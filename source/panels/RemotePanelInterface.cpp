@@ -1,4 +1,5 @@
 #include "panels/RemotePanelInterface.h"
+#include "panels/messages/UnitMessages.h"
 #include "panels/serving/ClosePanel.h"
 #include "panels/serving/FPServerConnection.h"
 #include "panels/serving/SubPanels.h"
@@ -50,6 +51,7 @@ class RemotePanelInterface final : public IRemotePanel {
         ::FPServerClearChartHistoryXValues(unit, element, chart);
     }
 
+    void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override { SendProbeValues(*header, first, count); }
     bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags) override { return ::OpenSubPanel(unit, waiting, flags); }
     bool CloseSubPanel(Gexon* unit, QElement* waiting) override { return ::CloseSubPanel(unit, waiting); }
     void FPPCheckFPAsyncRefs() override

@@ -1,9 +1,14 @@
 // Clients who show panels come through the web server, a module that the engine loads when it starts.
 #include "RunningEngine.h"
+#include "config/Settings.h"
+#include "context/IPaths.h"
+#include "exec/running/PanelNotices.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/AdoptedSocket.h"
-#include "panels/connection/FPProtocolGlobals.h"
+#include "panels/serving/FPServerConnection.h"
 #include "../panels/connection/PanelClient.h"
+#include "server/KQRef.h"
+#include "server/NetworkServers.h"
 #include <cstdlib>
 
 class PanelClientsOfTheEngine : public RunningEngine {
@@ -12,7 +17,7 @@ protected:
     {
         const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/startup";
         std::filesystem::create_directories(folder);
-        std::filesystem::copy_file(TEST_MODULES "/webserver.out", folder / "webserver.out");
+        std::filesystem::copy_file(TEST_MODULES "/webserver.out", folder / "webserver.out", std::filesystem::copy_options::skip_existing);
         RunningEngine::SetUp();
     }
     void TearDown() override
@@ -87,6 +92,13 @@ static Told NextTold(PanelClient& client, uint32_t ref)
     const bool isState = message.header.opCode == kFPKQState;
     return {message.header.opCode, isState ? 0 : message.header.args[0], message.header.args[1], message.data};
 }
+static PanelClient::Message HearUntil(PanelClient& client, int32_t opCode)
+{
+    PanelClient::Message message = client.HearOfUnits();
+    while (message.header.opCode != opCode)
+        message = client.HearOfUnits();
+    return message;
+}
 static std::string Word(uint32_t word) { return std::string(reinterpret_cast<const char*>(&word), sizeof word); }
 
 TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
@@ -122,4 +134,158 @@ TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
     EXPECT_EQ(NextTold(client, ref), Told(kFPControlValue, 1, 4, Word(10)));
     EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQIdle));
     EXPECT_EQ(Get(unit, 1), 10);
+}
+
+TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
+{
+    Gexon* const unit = Load("tally.kq");
+    unit->SetPurgeability(false);
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "tally.kq"), shownSecond = Show(second, "tally.kq");
+    EXPECT_EQ(unit->m_clones->Count(), 2);
+    EXPECT_EQ(unit->m_remoteViewers, 2);
+    const auto runs = [](PanelClient& client, uint32_t ref) {
+        client.SayOf(ref, kFPRequestControl);
+        client.SayOf(ref, kFPRun);
+        return HearUntil(client, kFPControlValue).data;
+    };
+    EXPECT_EQ(runs(first, shownFirst), Word(1));
+    while (HearUntil(first, kFPKQState).header.args[1] != kKQIdle) {}
+    EXPECT_EQ(runs(first, shownFirst), Word(2));
+    EXPECT_EQ(runs(second, shownSecond), Word(1));
+
+    first.SayOf(shownFirst, kFPCloseKQ);
+    RunUntil([=] { return unit->m_clones->Count() == 1; });
+    m_clients.pop_back();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    EXPECT_EQ(unit->m_remoteViewers, 0);
+    EXPECT_FALSE(KQHasReferences(unit, nullptr));
+    unit->SetPurgeability(true);
+}
+
+struct RefusedPanel {
+    const char* name;
+    MgErr why;
+};
+
+TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
+{
+    Load("doubles.kq", "secret.kq");
+    Load("doubles.kq", "broken.kq")->SetExecState(kKQBad, false);
+    uint8_t rule[] = "\012-secret.kq";
+    ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, rule, INT32_MAX), kNoErr);
+    PanelClient& client = Connect();
+    for (const RefusedPanel& refused : {RefusedPanel{"nowhere.kq", 1352}, {"../secret.kq", 1352}, {"a//b.kq", 1352}, {"a\\b.kq", 1352}, {"", 1352},
+                                        {"secret.kq", 1349}, {"broken.kq", 1350}}) {
+        const std::string name = refused.name;
+        client.Say(kFPClientKQRequest, char(name.size()) + name);
+        const PanelClient::Message answer = client.HearOfUnits();
+        EXPECT_EQ(answer.header.opCode, kFPKQRefused) << name;
+        EXPECT_EQ(answer.header.error, refused.why) << name;
+        EXPECT_EQ(answer.data, char(name.size()) + name);
+    }
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
+}
+
+// He loads it by asking, and it goes with him.
+TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
+{
+    ASSERT_EQ(Component<IPaths>::Get().SetKQSearchPaths({PathRef("/c", PathRef::kStringUnix)}), kNoErr);
+    Place("doubles.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    const LinkIdentity identity(QualifiedName("doubles.kq"), GetMyComputerJQContext(), nullptr);
+    EXPECT_EQ(FindKQByIdentity(identity), UnitOfRefnum(ref));
+    m_clients.clear();
+    RunUntil([&] { return !FindKQByIdentity(identity); });
+}
+
+// He who operates a running unit is cut off in the middle of a message.
+TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
+{
+    Gexon* const unit = Load("counts.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
+    first.SayOf(shownFirst, kFPRequestControl);
+    EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
+    second.SayOf(shownSecond, kFPAbort);  // isn't for him
+    second.SayOf(shownSecond, kFPRequestControl);
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u);
+    first.SendBytes("half of a header");
+    m_clients.erase(m_clients.begin());
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
+    EXPECT_TRUE(IsActive(unit));
+    EXPECT_EQ(unit->m_remoteViewers, 1);
+    second.SayOf(shownSecond, kFPAbort);
+    RunUntil([=] { return !IsActive(unit); });
+}
+
+// Who operates a unit sees the panels that it calls up, and the calls wait for him.
+TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    const PanelClient::Message called = HearUntil(client, kFPOpenSubKQ);
+    EXPECT_TRUE(IsActive(unit));
+    client.SayOf(called.header.serverRef, kFPClientDownloadKQAckWithRef, "", {called.header.args[0]});
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called.header.serverRef) << "the second call finds it open";
+    RunUntil([=] { return !IsActive(unit); });
+
+    ASSERT_EQ(PostPanelClose(Find("/c/doubles.kq")->m_execution.DataBlock()->Header()), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, called.header.serverRef);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
+}
+
+TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    while (client.HearOfUnits().header.opCode != kFPOpenSubKQ) {}
+    EXPECT_TRUE(IsActive(unit));
+    unit->SetPurgeability(false);
+    m_clients.clear();
+    RunUntil([=] { return !IsActive(unit); });
+    unit->SetPurgeability(true);
+}
+
+// A panel with more elements than messages may wait for a client.
+TEST_F(PanelClientsOfTheEngine, GetLargePanels)
+{
+    Load("sum.kq");
+    gFP.queueLimit = 3;
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "sum.kq");
+    client.SayOf(ref, kFPKQInfoRequest);
+    const PanelClient::Message info = HearUntil(client, kFPKQInfo);
+    EXPECT_EQ(info.data.size(), 304u);
+    EXPECT_EQ(info.data.substr(36, 7), "\6sum.kq");
+}
+
+TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    PanelClient& client = Connect();
+    PanelClient& other = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    IPanelServer& panels = Component<IPanelServer>::Get();
+    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 81), kArgErr);
+    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 80), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
+    EXPECT_TRUE(client.IsClosed()) << "it was his last";
+    other.Say(kFPPing);
+    EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
+    unit->SetPurgeability(true);
 }

@@ -2,6 +2,7 @@
 #include "app/events/MainEvents.h"
 #include "app/start/QuitPath.h"
 #include "panels/connection/FPProtocolGlobals.h"
+#include "panels/PanelServer.h"
 #include "panels/updates/FrontPanelExec.h"
 #include "panels/updates/MirrorNotices.h"
 #include "panels/updates/UpdateBatch.h"
@@ -36,12 +37,14 @@ MgErr StartPanels()
     const MgErr err = StartUpdates();
     if (!err)
         RegisterQuitCheck(SayGoodbyeToPanelClients);
+    Component<IPanelServer>::Provide(GetPanelServer());
     return err ? err : StartFrontPanels();
 }
 
 void StopPanels()
 {
     UnregisterQuitCheck(SayGoodbyeToPanelClients);
+    Component<IPanelServer>::Provide(nullptr);
     StopFrontPanels();
     StopUpdates();
 }

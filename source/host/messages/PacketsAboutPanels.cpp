@@ -5,7 +5,6 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DisplayPacket.h"
 #include "host/messages/PacketBuilder.h"
-#include "host/messages/ProbeValue.h"
 #include "linker/units/DownLoadableLinkObj.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "units/Gexon.h"
@@ -113,9 +112,8 @@ static void BuildSubPanel(PacketBuilder& packet)
 std::span<const PacketKind> PacketsAboutPanels()
 {
     static constexpr PacketKind kKinds[] = {
-        {kOpScheduleUpdateDCODisplay, BuildDisplayUpdate}, {kOpAutoProbeVal, BuildAutoProbeValue}, {kOpGetAPDataAck, BuildAskedProbeValue},
-        {kOpClearChartHistory, BuildClearChart}, {kOpDoDDOAttrCall, BuildAttributeCall}, {kOpFPDSStatusUpdate, BuildPanelStatus},
-        {kOpWSQStatusUpdate, BuildServerStatus}, {kOpInsertSubPanelKQ, BuildSubPanel},
+        {kOpScheduleUpdateDCODisplay, BuildDisplayUpdate}, {kOpClearChartHistory, BuildClearChart}, {kOpDoDDOAttrCall, BuildAttributeCall},
+        {kOpFPDSStatusUpdate, BuildPanelStatus}, {kOpWSQStatusUpdate, BuildServerStatus}, {kOpInsertSubPanelKQ, BuildSubPanel},
     };
     return kKinds;
 }

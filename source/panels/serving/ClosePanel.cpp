@@ -11,18 +11,28 @@ static bool CloseFor(FPServerConnection& connection, const Gexon* unit)
     return true;
 }
 
+// The unit, or his clone of it.
+static bool CloseAllFor(FPServerConnection& connection, const Gexon* unit)
+{
+    std::vector<const Gexon*> units{unit};
+    if (unit->m_clones)
+        units.insert(units.end(), unit->m_clones->begin(), unit->m_clones->end());
+    bool any = false;
+    for (const Gexon* each : units)
+        any |= CloseFor(connection, each);
+    return any;
+}
+
 void CloseRemotePanelsOfKQ(Gexon* unit)
 {
-    for (const FPServerConnectionPtr& connection : AllFPConnections()) {
-        const std::vector<Gexon*> clones = unit->m_clones ? std::vector<Gexon*>(unit->m_clones->begin(), unit->m_clones->end()) : std::vector<Gexon*>();
-        for (const Gexon* clone : clones)
-            CloseFor(*connection, clone);
-        CloseFor(*connection, unit);
-    }
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        CloseAllFor(*connection, unit);
 }
 
 MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client)
 {
-    const FPServerConnectionPtr connection = FindServerConnectionByAddress(client);
-    return connection && CloseFor(*connection, unit) ? MgErr(kNoErr) : kArgErr;
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (NCAddrEqual(&connection->Peer(), &client) && CloseAllFor(*connection, unit))
+            return kNoErr;
+    return kArgErr;
 }

@@ -44,6 +44,14 @@ bool FPServerConnection::MaySendCommand(const FPCommandInfo& command) const
     return !command.Needs(kFPControls) || RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this;
 }
 
+// Who sends a unit waits to hear of it.
+void FPServerConnection::Refuse(const FPCommandInfo& command)
+{
+    DBG_REPORT(kDPrintf, "A panel client may not send " << command.name);
+    if (command.number == kFPLoadProbe || command.number == kFPLoadProbeAgain)
+        (void)SendPacket(std::move(FPMsgInfo(kFPLoadProbeReply).Answering(Header(), kArgErr)));
+}
+
 void FPServerConnection::CommandAction()
 {
     const FPCommandInfo* const info = FindFPCommand(Header().opCode);
@@ -55,7 +63,7 @@ void FPServerConnection::CommandAction()
     ClientCommand command{*this, Header(), Data()};
     const ClientCommandKind* const kind = FindClientCommandKind(info->number);
     if (!MaySendCommand(*info))
-        DBG_REPORT(kDPrintf, "A panel client may not send " << info->name);
+        Refuse(*info);
     else if (kind && (!kind->needsSpace || command.Space()))
         kind->run(command);
 }
@@ -108,8 +116,17 @@ static void LetGo(FPServerConnection& connection, Gexon* unit)
     connection.extraDCOInfo.Remove(unit);
 }
 
+MgErr FPServerConnection::Serve(const ServedUnit& unit)
+{
+    const MgErr err = units.Add(unit);
+    if (!err)
+        ExpectValues(unit.elementCount);
+    return err;
+}
+
 void FPServerConnection::Release(const ServedUnit& unit, bool now)
 {
+    ExpectValues(-unit.elementCount);
     Gexon* const shown = UnitOfRefnum(unit.ref);
     if (!shown)
         DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");

@@ -24,6 +24,7 @@ public:
     void TakeAcknowledgement(uint32_t sequence) { AcknowledgedUpTo(sequence); }
 
     size_t GetOpenKQRefCount() const override { return units.Count(); }
+    MgErr Serve(const ServedUnit& unit);  // kMemErr
     // Takes one unit off the connection. Now: the unit is about to go. 1026: the connection hasn't got it.
     MgErr CloseKQForConnection(uint32_t ref, bool now = false);
 
@@ -44,6 +45,7 @@ private:
     void HasRead() override;
     void End(MgErr why) override;
     bool MaySendCommand(const FPCommandInfo& command) const;
+    void Refuse(const FPCommandInfo& command);
     void Release(const ServedUnit& unit, bool now);
     void CheckInactivity();
 

@@ -6,6 +6,7 @@
 #include "loading/KQLoad.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/PanelClones.h"
+#include "panels/units/OnTargetPath.h"
 #include "panels/units/PanelAccess.h"
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
@@ -32,13 +33,14 @@ static QualifiedName ParsePanelName(const std::string& text)
     return name;
 }
 
-static Gexon* LoadForPanel(const LinkIdentity& identity)
+static Gexon* LoadForPanel(LinkIdentity identity)
 {
     constexpr uint64_t kFlags = LoadStateFlags::kForceIdle | LoadStateFlags::kNoDialog | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings |
                                 LoadStateFlags::kSuppressDocMods;
     Gexon* unit = nullptr;
-    MgErr err = kNoErr;
-    (void)GetInstHandle(identity, &unit, kFlags, nullptr, &err);
+    MgErr err = SetOnTargetPath(&identity);
+    if (!err)
+        (void)GetInstHandle(identity, &unit, kFlags, nullptr, &err);
     if (!unit)
         DBG_REPORT(kDPrintf, identity << " can't be loaded for a panel client, err=" << err);
     return unit;
@@ -96,7 +98,10 @@ MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, ui
     const bool clones = unit->IsReentrant() && !connection.Debugs();
     MgErr err = clones ? TakePanelClone(*ref) : MgErr(kNoErr);
     if (!err)
-        err = connection.units.Add({*ref, unit->m_identity.GetDelimitedName(), false, clones});
+        err = CodeOf([&] {
+            const DataSpace* const space = unit->m_execution.dataBlock;
+            return connection.Serve({*ref, unit->m_identity.GetDelimitedName(), false, clones, space ? space->Header()->fpElementCount : 0});
+        });
     if (err)
         clones ? GiveBackPanelClone(*ref, false) : void(KQRefRelease(*ref));
     return err;

@@ -16,6 +16,7 @@ struct ServedUnit {
     std::string name;
     bool isFromImage;  // the client has sent the unit
     bool hasClone;     // for this client alone
+    int32_t elementCount = 0;  // of its panel
 };
 
 class ServedUnits {
