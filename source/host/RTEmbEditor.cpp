@@ -8,6 +8,7 @@
 #include "headless/interfaces/IFrontPanelExec.h"
 #include "headless/interfaces/IJQMain.h"
 #include "host/notices/Notifications.h"
+#include "panels/updates/PanelUpdate.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
@@ -85,9 +86,12 @@ public:
     void SetDataSpaceWindowStatus(DataSpace* dataSpace, int32_t open) override
     {
         DSHeader* const header = dataSpace->Header();
+        const bool wasOpen = header->windowOpen;
         header->windowOpen = open || KQIsProbe(header->unit);
         if (!header->windowOpen)
             header->unit->Close(0);
+        else if (!wasOpen && header->fpHeapStatus && !RemoteKQObjReady(header->unit))
+            RefreshFPDCOs(dataSpace, true, true);  // messages about its values are for hosts that have opened it
     }
 
     // -- The user

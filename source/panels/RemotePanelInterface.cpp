@@ -60,6 +60,8 @@ class RemotePanelInterface final : public IRemotePanel {
             connection->questions.FinishThoseOfResets();
     }
 
+    bool GetInFinishDownload() override { return gInFinishDownload; }
+
     MgErr PxCalleeCompile(Gexon* unit) override { return ::PxCalleeCompile(unit); }
     void PxCalleeInitCodePtrsProc(DSHeader* header) override { ::PxCalleeInitCodePtrsProc(header); }
 };

@@ -1,11 +1,13 @@
-// Development hosts see what running programs write to their panels.
+// Development hosts and panel clients see what running programs write to their panels.
 #include "app/RunningEngine.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "exec/panel/DisplayPacket.h"
 #include "host/TalkingHost.h"
 #include "host/TestHost.h"
 #include "host/connection/RTProtocol.h"
-#include "panels/viewers/FPObserver.h"
+#include "../panels/connection/PanelClient.h"
+#include "panels/connection/AdoptedSocket.h"
+#include "panels/connection/FPProtocolGlobals.h"
 #include <cstring>
 
 using namespace fq::jq::remoteobject;
@@ -13,6 +15,24 @@ using namespace fq::jq::remoteobject;
 namespace {
 
 using Words = std::vector<uint32_t>;
+
+Words WordsOf(const std::string& bytes)
+{
+    Words words(bytes.size() / 4);
+    std::memcpy(words.data(), bytes.data(), words.size() * 4);
+    return words;
+}
+
+// What an update of a number shows, and the new points of its chart.
+struct Shown {
+    Shown(std::span<const uint32_t> words, uint32_t charts) : value(words[3 * charts])
+    {
+        if (charts)
+            points.assign(words.begin() + 3 * charts + 3, words.end());
+    }
+    uint32_t value;
+    Words points;
+};
 
 class PanelHost : public TestHost {
 public:
@@ -36,23 +56,18 @@ public:
         return message;
     }
 
-    // What the next update of an element shows: its value, and the new points of its chart.
-    struct Shown {
-        uint32_t value;
-        Words points;
-    };
+    // The next value of an element comes as a method, or as a message while panel clients show the unit, too.
     Shown AwaitValue(uint32_t element)
     {
         for (;;) {
-            const Message message = Await(kOpRAsyncMethod);
-            Words words(message.tail.size() / 4);
-            std::memcpy(words.data(), message.tail.data(), words.size() * 4);
+            const Message message = ReceiveMessage();
+            const Words words = WordsOf(message.tail);
             enum { kTarget, kMethod, kFlags, kElement, kCharts, kSize, kWord, kLength, kPacket };
-            constexpr size_t kTable = kPacket + DisplayPacket::kHeaderSize / 4;
-            if (words.at(kTarget) != m_ref || words.at(kMethod) != kUpdateDCOFromExecData || words.at(kElement) != element)
-                continue;
-            const size_t value = kTable + 3 * words.at(kCharts), chart = value + 1;
-            return {words.at(value), words.at(kCharts) ? Words(words.begin() + chart + 2, words.end()) : Words()};
+            if (message.header.opCode == kOpScheduleUpdateDCODisplay && message.header.args[0] == element)
+                return Shown(words, message.header.args[2]);
+            if (message.header.opCode == kOpRAsyncMethod && words.at(kTarget) == m_ref && words.at(kMethod) == kUpdateDCOFromExecData &&
+                words.at(kElement) == element)
+                return Shown(std::span(words).subspan(kPacket + DisplayPacket::kHeaderSize / 4), words.at(kCharts));
         }
     }
 
@@ -72,12 +87,18 @@ protected:
 
     void SetUp() override
     {
+        const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/startup";
+        std::filesystem::create_directories(folder);
+        std::filesystem::copy_file(TEST_MODULES "/webserver.out", folder / "webserver.out", std::filesystem::copy_options::skip_existing);
         RunningEngine::SetUp();
         m_unit = Load("counts.kq");
     }
     void TearDown() override
     {
         m_host.reset();
+        m_client.reset();
+        RunUntil([] { return AllFPConnections().empty(); });
+        EXPECT_EQ(ReleaseAdoptedConns(), kNoErr);
         Stop();
         RunningEngine::TearDown();
     }
@@ -94,19 +115,39 @@ protected:
         m_host = std::make_unique<PanelHost>(m_unit, [](const std::function<bool()>& done) { RunUntil(done); });
         return *m_host;
     }
-    // The points go on from the one before, and the last of them is the value.
-    void ExpectCount(uint32_t from, uint32_t atLeast)
+    void ShowToClient()
     {
-        while (from < atLeast) {
-            const PanelHost::Shown shown = m_host->AwaitValue(kCount);
-            for (const uint32_t point : shown.points)
-                ASSERT_EQ(point, ++from) << Lines();
-        }
+        m_client = std::make_unique<PanelClient>(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), [](const std::function<bool()>& done) { RunUntil(done); });
+        EXPECT_EQ(m_client->AskIn(), kNoErr);
+        m_client->Say(kFPClientKQRequest, "\011counts.kq");
+        const FPHeader panel = m_client->HearOfUnits().header;
+        ASSERT_EQ(panel.opCode, kFPKQDownload) << panel.error;
+        m_client->SayOf(panel.serverRef, kFPClientDownloadKQAck);
+    }
+    Shown AwaitAtClient(uint32_t element)
+    {
+        PanelClient::Message message = m_client->HearOfUnits();
+        while (message.header.opCode != kFPControlValue || message.header.args[0] != element)
+            message = m_client->HearOfUnits();
+        return Shown(WordsOf(message.data), message.header.args[2]);
+    }
+    // Each point comes once, and in its order. The last one.
+    template <class Await> uint32_t ExpectCount(uint32_t from, uint32_t atLeast, Await await)
+    {
+        while (from < atLeast)
+            for (const uint32_t point : await().points)
+                EXPECT_EQ(point, ++from);
+        return from;
+    }
+    uint32_t ExpectCount(uint32_t from, uint32_t atLeast)
+    {
+        return ExpectCount(from, atLeast, [this] { return m_host->AwaitValue(kCount); });
     }
 
     enum Terminal : int32_t { kStep, kCount };
     Gexon* m_unit = nullptr;
     std::unique_ptr<PanelHost> m_host;
+    std::unique_ptr<PanelClient> m_client;
 };
 
 }  // namespace
@@ -135,7 +176,28 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
     RunUntil([&] { return Get(m_unit, kCount) > before; });
 
     Connect().OpenPanel();
-    const PanelHost::Shown shown = m_host->AwaitValue(kCount);
+    const Shown shown = m_host->AwaitValue(kCount);
     EXPECT_GT(int32_t(shown.value), before);
     EXPECT_EQ(shown.points.size(), shown.points.back()) << "all since the start";
+}
+
+TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
+{
+    Start();
+    Connect().OpenPanel();
+    uint32_t atHost = ExpectCount(0, 20);
+    ShowToClient();
+    const auto atClient = [this] { return AwaitAtClient(kCount); };
+    const uint32_t seen = ExpectCount(0, 40, atClient);
+    atHost = ExpectCount(atHost, 60);
+    m_client.reset();
+    RunUntil([this] { return !m_unit->m_remoteViewers; });
+    EXPECT_TRUE(m_unit->m_execution.DataBlock()->Header()->fpHeapStatus) << "the host shows it still";
+    EXPECT_GT(ExpectCount(atHost, atHost + 20), seen);
+
+    m_host.reset();
+    ShowToClient();
+    Connect().OpenPanel();
+    ExpectCount(0, 40);
+    ExpectCount(0, 40, atClient);
 }

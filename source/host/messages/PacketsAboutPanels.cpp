@@ -19,7 +19,8 @@ static void BuildDisplayUpdate(PacketBuilder& packet)
     const auto element = int32_t(packet.Message().args[0]);
     DisplayPacket display;
     DataSpace* const dataSpace = OrThrow(packet.DataSpaceIfAny());
-    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(dataSpace, element);
+    fq::jq::remoteobject::RChannel* const channel = packet.Connection().Protocol() ? packet.Connection().Protocol()->RemoteChannel() : nullptr;
+    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(dataSpace, element, channel);
     OrThrow(BuildPacketForOpScheduleUpdateDCODisplay(dataSpace, element, packet.kHeaderSize, sentCharts, &display));
     packet.TakeTail(&display.output);
     packet.Header().args[0] = uint32_t(element);

@@ -12,7 +12,7 @@ static void BuildControlValue(FPPacketBuilder& packet)
     const auto element = int32_t(packet.Args()[0]);
     OrThrow(packet.Unit().m_flags5 & kKQSilent ? kFailureErr : kNoErr);
     DisplayPacket display;
-    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(&packet.Space(), element);
+    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(&packet.Space(), element, &packet.Connection().GetRChannel());
     OrThrow(BuildPacketForOpScheduleUpdateDCODisplay(&packet.Space(), element, 0, sentCharts, &display));
     packet.TakeData(&display.output);
     packet.Args()[1] = display.flatSize;

@@ -5,8 +5,11 @@
 #include "panels/units/DSPackage.h"
 #include "units/Gexon.h"
 
-std::span<uint32_t> EJQExtraDCOInfoList::GetPreviousXValues(DataSpace* dataSpace, int32_t element)
+std::span<uint32_t> EJQExtraDCOInfoList::GetPreviousXValues(DataSpace* dataSpace, int32_t element, fq::jq::remoteobject::RChannel* channel)
 {
+    Gexon* const unit = dataSpace->Header()->unit;
+    if (channel && unit && unit->m_execution.ObservedByRChannel(channel))
+        return unit->m_execution.PreviousXValues(channel, element);
     const ChartGroup* const group = FindChartGroup(dataSpace->Header(), element);
     if (!group)
         return {};

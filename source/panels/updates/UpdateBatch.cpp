@@ -74,7 +74,7 @@ void FlushUpdateBatch()
     BatchedQueue next;
     for (size_t left = CountBatch(); left && TakeFirst(&next); left--)
         if (IsValidKQ(next.unit))
-            ProcessUpdateQueue(next.dataSpace, next.unit, false);
+            ProcessUpdateQueue(next.unit->m_execution.dataBlock, next.unit, false);
         else
             DBG_REPORT(kDPrintf, "a unit whose panel waits is not on any Testset");
 }

@@ -7,7 +7,6 @@ struct UpdateQueue;
 
 struct BatchedQueue {
     UpdateQueue* queue;
-    DataSpace* dataSpace;
     Gexon* unit;
 };
 

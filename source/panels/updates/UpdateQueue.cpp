@@ -91,11 +91,12 @@ static QElement* TakeWaitingClump(UpdateQueue* queue)
     return QEFromIdx(request.dataSpace->Header(), uint32_t(request.queueElement));
 }
 
-static void WakeMainLoop(UpdateQueue* queue, DSHeader* header)
+static void WakeMainLoop(UpdateQueue* queue, const Gexon* unit)
 {
     const auto word = [](const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); };
+    const DSHeader* const first = unit->m_execution.dataBlock->Header();  // the event goes with it, and so does the queue
     // At any level: clumps wait for it while the main loop runs calls within calls.
-    if (Component<IJQMain>::Get().PostUserEvent(kUpdateQueueEvent, {word(header), word(header->unit)}, 0, PostLevel::kAny))
+    if (Component<IJQMain>::Get().PostUserEvent(kUpdateQueueEvent, {word(first), word(unit)}, 0, PostLevel::kAny))
         while (QElement* const clump = TakeWaitingClump(queue))  // values wait for the next request
             EnQRunQ(clump);
 }
@@ -135,8 +136,8 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32
         delay = IsValue(kind) ? DelayOf(*queue) : 0;
         (delay ? queue->isBatched : queue->isPosted) = true;
     }
-    if (!delay || !JoinUpdateBatch({queue, header->owner, header->unit}, delay))
-        WakeMainLoop(queue, header);
+    if (!delay || !JoinUpdateBatch({queue, header->unit}, delay))
+        WakeMainLoop(queue, header->unit);
     return kNoErr;
 }
 

@@ -66,7 +66,8 @@ MgErr UpdatePanelStatus(Gexon* unit)
     const bool isShown = std::ranges::any_of(FPObserversOf(unit), &FPObserver::showsPanel);
     if (const MgErr err = isShown ? EnsureUpdateQueue(dataSpace->Header()) : MgErr(kNoErr))
         return err;
-    unit->m_execution.SetDSFPHeapStatus(isShown, false);
+    if (bool(dataSpace->Header()->fpHeapStatus) != isShown || unit->m_remoteViewers <= 1)  // the first one marks the elements, the last one unmarks them
+        unit->m_execution.SetDSFPHeapStatus(isShown, false);
     if (isShown)
         RefreshFPDCOs(dataSpace, false, true);  // an element whose last value nobody has fetched reports no other
     return kNoErr;

@@ -89,7 +89,7 @@ static void Remove(Gexon* unit, RemoteFPObserver* observer, const FPServerConnec
         if (RemoteFPObserver* const outside = FindRemoteFPObserver(outer, &connection))
             outside->RemoveSubPanelKQ(observer->GetKQRefS());
     if (observer->HasControl())
-        ReassignPanelControl(unit, false, true);
+        ReassignPanelControl(unit, false, false);
     RemoveFPObserver(unit, observer);
     (void)UpdatePanelStatus(unit);  // what is shown still was shown before
     TellHost(unit);
