@@ -3,18 +3,27 @@
 #include "WebServerFiles.h"
 #include "config/Settings.h"
 #include "context/IPaths.h"
+#include "core/threads/ThEvent.h"
 #include "exec/running/PanelNotices.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/serving/FPServerConnection.h"
 #include "../panels/connection/PanelClient.h"
 #include "server/KQRef.h"
 #include "server/NetworkServers.h"
+#include "support/EngineThread.h"
 #include <cstdlib>
+#include <fstream>
+#include <random>
 
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:
-    PanelClientsOfTheEngine() : RunningEngine("WebServer.Enabled=True\n") {}
+    PanelClientsOfTheEngine() : RunningEngine("RT_FPProtocol.Port=0
+WebServer.Enabled=True
+") {}
+
     void SetUp() override
     {
         InstallWebServer();
@@ -78,7 +87,7 @@ TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
 struct Told {
     int32_t opCode;
     uint32_t first, second;
-    std::string data;
+    std::string data = "";
     bool operator==(const Told&) const = default;
 };
 std::ostream& operator<<(std::ostream& text, const Told& told)
@@ -288,4 +297,71 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     other.Say(kFPPing);
     EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
     unit->SetPurgeability(true);
+}
+
+// It has no file here.
+TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
+    SetSetting(208, true);
+    std::atomic<bool> isSent = false, canLeave = false;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpDownloadManifest, manifest);
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, UnitImage("sent.kq", unit), 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoErr);
+        isSent = true;
+        while (!canLeave)
+            ThSleep(1);
+    });
+    RunUntil([&] { return isSent.load(); });
+    PanelClient& client = Connect();
+    client.Say(kFPClientKQRequest, "\7sent.kq");
+    const PanelClient::Message panel = client.HearOfUnits();
+    EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
+    EXPECT_NE(panel.data.find(unit), std::string::npos);
+    canLeave = true;
+    thread.Join();
+}
+
+// Somebody else shows the same unit, and notices nothing.
+TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
+{
+    constexpr int32_t kClients = 20, kMessages = 100;
+    constexpr uint32_t kLast = 0xFEDCBA98;
+    Gexon* const unit = Load("counts.kq");
+    unit->SetPurgeability(false);
+    PanelClient& bystander = Connect();
+    (void)Show(bystander, "counts.kq");
+    std::minstd_rand random(11);
+    for (int32_t clients = 0; clients < kClients; clients++) {
+        PanelClient& client = Connect();
+        const uint32_t ref = Show(client, "counts.kq");
+        client.SayOf(ref, kFPRequestControl);
+        std::string bytes;
+        for (int32_t messages = 0; messages < kMessages; messages++) {
+            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, MgErr(random() % 9 == 0), {}, uint32_t(random() % 60)};
+            for (uint32_t& word : header.args)
+                word = uint32_t(random() % 4 ? random() % 5 : random());
+            if (header.opCode == kFPClose || header.opCode == kFPCloseNotice || header.opCode == kFPCloseKQ)
+                header.opCode = kFPSetControlValues;  // or most would end soon
+            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
+            for (uint32_t left = header.length; left > 0; left--)
+                bytes += char(random() % 2 ? random() : 0);
+        }
+        const FPHeader last{0, kLast, kFPPing, 0, 0, {}, 0};
+        bytes += std::string(reinterpret_cast<const char*>(&last), sizeof last);
+        (void)client.Send(bytes.data(), int32_t(bytes.size()));
+        const FPServerConnectionPtr connection = AllFPConnections().back();
+        RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
+        m_clients.pop_back();
+        RunUntil([] { return AllFPConnections().size() == 1; });
+    }
+    bystander.Say(kFPPing);
+    (void)HearUntil(bystander, kFPPingReply);
+    if (IsActive(unit))
+        (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
+    RunUntil([=] { return !IsActive(unit); });
 }
