@@ -20,9 +20,7 @@
 
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:
-    PanelClientsOfTheEngine() : RunningEngine("RT_FPProtocol.Port=0
-WebServer.Enabled=True
-") {}
+    PanelClientsOfTheEngine() : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n") {}
 
     void SetUp() override
     {
