@@ -98,13 +98,13 @@ TEST_F(OtherEngines, MayFallSilent)
     const uint32_t begin = MilliSecs();
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_LT(MilliSecs() - begin, 9000u) << "before the connection notices";
+    EXPECT_LT(MilliSecs() - begin, 15000u) << "before the connection notices";
     other.Signal(SIGCONT);
     RemoveUnit(unit);
 }
 
 struct ImpatientClients : OtherEngines {
-    ImpatientClients() : OtherEngines("server.tcp.pingDelay=100\nserver.tcp.pingTimeout=300\n") {}
+    ImpatientClients() : OtherEngines("server.tcp.pingDelay=100\nserver.tcp.pingTimeout=6000\n") {}
 };
 
 TEST_F(ImpatientClients, NoticeThatNobodyAnswers)

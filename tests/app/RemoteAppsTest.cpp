@@ -246,18 +246,19 @@ TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
 TEST_F(RemoteApps, TellWhetherTheyAnswer)
 {
     const uint32_t app = Open(Port());
-    int32_t values[5] = {0, 0, -1, 50, -1};
+    constexpr int32_t kLimit = 3000;
+    int32_t values[5] = {0, 0, -1, kLimit, -1};
     JQObjParamRec parameters[5];
     for (int32_t i = 1; i < 5; i++)
         parameters[i].data = &values[i];
     MethAsyncRef* async = nullptr;
     constexpr int32_t kPingTiming = 2040, kCheck = 2039;
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kNoErr) << "it has just spoken";
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kPingTiming, 5, parameters, {}, nullptr, &async, nullptr), kNoErr);
     EXPECT_EQ(values[2], 10000);
     EXPECT_EQ(values[4], 10000);
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kNoErr) << "it has just spoken";
     const auto connection = Proxy(app)->Connection();
-    RunUntil([&] { return connection->SilentFor() > 100; });
+    RunUntil([&] { return connection->SilentFor() > kLimit; });
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kDoneLaterErr);
     Answer<MethAsyncRef> answer;
     answer.Await(async);
