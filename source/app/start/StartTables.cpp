@@ -2,6 +2,7 @@
 // the place for it.
 #include "app/AppState.h"
 #include "app/callbacks/GencodeModules.h"
+#include "app/clients/JQClient.h"
 #include "app/events/DialogService.h"
 #include "app/events/EventLoop.h"
 #include "app/events/MainEvents.h"
@@ -88,6 +89,7 @@
 #include "panels/connection/FPProtocolGlobals.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
+#include "server/web/WebServerModule.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
@@ -422,11 +424,13 @@ std::vector<StartStep> AppSteps()
         {"user sessions", InitUserSessions, UninitUserSessions, kGoOn},
         ServiceStep(GetFeedlinkService(), kGoOn),
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
+        {"web server", StartWebServer, StopWebServer, kGoOn},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
         {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
+        {"clients", StartJQClients, StopJQClients},
         {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},
     };
 }
