@@ -16,13 +16,16 @@ protected:
     void RunUntilCalled(Gexon* unit)
     {
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([] {
+        RunUntil([=] {
+            if (!IsActive(unit))
+                return true;
             CookieList refs;
             (void)gKQRefJar.GetCookieList(refs);
             const KQRef* const ref = refs.Count() ? ResolveKQRef(refs.At(0)) : nullptr;
-            return ref && ref->callCount && AsyncRef::M_refJar.Size();
+            return ref && ref->callCount && AsyncRef::M_refJar.Size() != 0;
         });
         Pause(200);
+        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " at stage " << Get(unit, kStage);
     }
     static void Pause(uint32_t ms)
     {

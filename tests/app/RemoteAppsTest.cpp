@@ -560,7 +560,7 @@ TEST_F(RemoteApps, TellWhenThereIsNoMemory)
         }
         RunUntil([] { return !TSConnectionCount() && !gKQRefJar.Size() && !AsyncRef::M_refJar.Size(); });
         return !err;
-    });
+    }, 17);
 }
 
 // With programs that wait for an answer, and references that nobody has released.
