@@ -60,11 +60,11 @@ MgErr AppRefCore::FreeAppRef(uint32_t appRef)
     return err;
 }
 
-std::string AppRefCore::FormatLine(const char* format, va_list args)
+std::string AppRefCore::FormatLine(const char* format, va_list args, const char* withoutFormat)
 {
-    char text[512] = "";
+    char text[512];
     if (!format)
-        return "ThisApp*";
+        return withoutFormat;
     return {text, size_t(SPrintfv(text, sizeof text - 1, format, int32_t(strlen(format)), args))};
 }
 

@@ -25,11 +25,11 @@ struct KQRef;
 
 constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machine; never in the jar
 
-// Results are error codes; kDoneLaterErr: the answer comes through the asynchronous reference that was handed out. Error texts
-// are Pascal strings of up to 255 characters, of the caller.
 class AppRefCore;
 extern CookieJar<AppRefCore*> gAppRefJar;
 
+// Results are error codes; kDoneLaterErr: the answer comes through the asynchronous reference that was handed out. Error texts
+// are Pascal strings of up to 255 characters, of the caller.
 class AppRefCore {
 public:
     virtual ~AppRefCore();  // frees the refnums that are still open
@@ -99,7 +99,7 @@ protected:
     uint32_t NewAppRef();  // one more refnum of this object, which NumAppRefs counts. 0: no memory
     uint32_t NewUncountedAppRef() { return gAppRefJar.NewCookie(this); }
     MgErr FreeAppRef(uint32_t appRef);  // either
-    static std::string FormatLine(const char* format, va_list args);  // of the log; a null format has a text, too
+    static std::string FormatLine(const char* format, va_list args, const char* withoutFormat);  // for the log
 
 private:
     JQContext* const m_context;

@@ -4,6 +4,7 @@
 // While it waits it hangs in the list of its application reference, and whoever takes it out (RemoveAsyncRef gives 0 to one
 // thread only) finishes and deletes it. Replies of other machines find it by its cookie, which ends with it.
 #pragma once
+#include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
 #include "headless/interfaces/Forward.h"
 #include "server/ServerCalls.h"
@@ -61,7 +62,8 @@ public:
         if (!cbak)
             return;
         if (!err && reply && IsAwaited())
-            ReadReply(reply);
+            if (const MgErr failed = CodeOf([&] { ReadReply(reply); }))  // without memory the caller still hears of it
+                err = failed;
         if (err)
             OpeningFailed();
         cbak(static_cast<Ref*>(this), uDat);

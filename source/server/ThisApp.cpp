@@ -42,7 +42,7 @@ void ThisApp::DPrintfAppRef(const char* format, ...) const
 {
     va_list args;
     va_start(args, format);
-    const std::string text = FormatLine(format, args);
+    const std::string text = FormatLine(format, args, "ThisApp*");
     va_end(args);
     DBG_REPORT(kDPrintf, text.c_str() << ": ThisApp=" << static_cast<const void*>(this) << ";\tm_selfRef=" << m_selfRef << ";\tnumOpenAppRefs=" << NumAppRefs() << ";");
 }

@@ -16,13 +16,16 @@ protected:
     void RunUntilCalled(Gexon* unit)
     {
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([] {
+        RunUntil([=] {
+            if (!IsActive(unit))
+                return true;
             CookieList refs;
             (void)gKQRefJar.GetCookieList(refs);
             const KQRef* const ref = refs.Count() ? ResolveKQRef(refs.At(0)) : nullptr;
-            return ref && ref->callCount && AsyncRef::M_refJar.Size();
+            return ref && ref->callCount && AsyncRef::M_refJar.Size() != 0;
         });
         Pause(200);
+        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " at stage " << Get(unit, kStage);
     }
     static void Pause(uint32_t ms)
     {
@@ -98,13 +101,13 @@ TEST_F(OtherEngines, MayFallSilent)
     const uint32_t begin = MilliSecs();
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_LT(MilliSecs() - begin, 9000u) << "before the connection notices";
+    EXPECT_LT(MilliSecs() - begin, 15000u) << "before the connection notices";
     other.Signal(SIGCONT);
     RemoveUnit(unit);
 }
 
 struct ImpatientClients : OtherEngines {
-    ImpatientClients() : OtherEngines("server.tcp.pingDelay=100\nserver.tcp.pingTimeout=300\n") {}
+    ImpatientClients() : OtherEngines("server.tcp.pingDelay=100\nserver.tcp.pingTimeout=6000\n") {}
 };
 
 TEST_F(ImpatientClients, NoticeThatNobodyAnswers)

@@ -9,6 +9,7 @@
 #include "server/posted/PostedRefs.h"
 #include "server/objects/JQObjRef.h"
 #include "server/opening/Opening.h"
+#include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <arpa/inet.h>
@@ -246,18 +247,19 @@ TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
 TEST_F(RemoteApps, TellWhetherTheyAnswer)
 {
     const uint32_t app = Open(Port());
-    int32_t values[5] = {0, 0, -1, 50, -1};
+    constexpr int32_t kLimit = 3000;
+    int32_t values[5] = {0, 0, -1, kLimit, -1};
     JQObjParamRec parameters[5];
     for (int32_t i = 1; i < 5; i++)
         parameters[i].data = &values[i];
     MethAsyncRef* async = nullptr;
     constexpr int32_t kPingTiming = 2040, kCheck = 2039;
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kNoErr) << "it has just spoken";
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kPingTiming, 5, parameters, {}, nullptr, &async, nullptr), kNoErr);
     EXPECT_EQ(values[2], 10000);
     EXPECT_EQ(values[4], 10000);
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kNoErr) << "it has just spoken";
     const auto connection = Proxy(app)->Connection();
-    RunUntil([&] { return connection->SilentFor() > 100; });
+    RunUntil([&] { return connection->SilentFor() > kLimit; });
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kDoneLaterErr);
     Answer<MethAsyncRef> answer;
     answer.Await(async);
@@ -517,6 +519,53 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
         EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
         EXPECT_EQ(called.err, kConnClosedErr) << "nobody waits for the answer any more";
     }
+}
+
+// Whichever allocation fails, on either side: each caller hears of it, and nothing stays open.
+TEST_F(RemoteApps, TellWhenThereIsNoMemory)
+{
+    const uint32_t port = Port();
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const TDR pane = PaneOf("sum.kq");
+    const auto awaits = [](auto* answer, MgErr err, auto* async) {
+        if (err != kDoneLaterErr)
+            return err;
+        answer->Await(async);
+        RunUntil([=] { return answer->hasCome; });
+        return answer->err;
+    };
+    const auto useUnit = [&](uint32_t app) {
+        Answer<GetKQAsyncRef> opened;
+        GetKQAsyncRef* opening = nullptr;
+        MgErr err = KQRefGetByPath(app, &path, pane, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &opened.ref, nullptr, &opening);
+        err = awaits(&opened, err, opening);
+        if (err)
+            return err;
+        Answer<PropAsyncRefBase> read;
+        PropAsyncRefBase* reading = nullptr;
+        LStrHandle name = nullptr;
+        int32_t error = 0;
+        uint32_t failing = 0;
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, kUnitName, &name, true, kClassUnit);
+        err = KQRefAttrVector(opened.ref, nullptr, 1, &entry, {}, &error, &failing, nullptr, &reading, nullptr);
+        err = awaits(&read, err, reading);
+        DSDisposeHandle(name);
+        (void)KQRefRelease(opened.ref);
+        return err ? err : reading && name ? kNoErr : kFailureErr;
+    };
+    ForEachFailingAllocation([&] {
+        Answer<GetAppAsyncRef> opened;
+        GetAppAsyncRef* opening = nullptr;
+        MgErr err = NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(port), 30000, &opened.ref, nullptr, &opening);
+        err = awaits(&opened, err, opening);
+        if (!err) {
+            err = useUnit(opened.ref);
+            (void)JQAppRefRelease(opened.ref);
+        }
+        RunUntil([] { return !TSConnectionCount() && !gKQRefJar.Size() && !AsyncRef::M_refJar.Size(); });
+        return !err;
+    }, 17);
 }
 
 // With programs that wait for an answer, and references that nobody has released.

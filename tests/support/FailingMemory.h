@@ -6,11 +6,12 @@
 // Runs the task with its first allocation failing, then with its second, and so on, until none of them failed.
 // The task checks the failures itself and returns true when it succeeded. A small example:
 //     ForEachFailingAllocation([] { UHandle h = DSNewHandle(8); DSDisposeHandle(h); return h != nullptr; });
-template <class Task> void ForEachFailingAllocation(Task task)
+// A task that takes long may leave out some: each so many.
+template <class Task> void ForEachFailingAllocation(Task task, int32_t each = 1)
 {
     static thread_local int32_t left;  // allocations that still succeed; below 0 the failure has been
     left = -1;
-    for (int32_t failing = 0;; failing++) {
+    for (int32_t failing = 0;; failing += each) {
         gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
         left = failing;
         bool succeeded = task();

@@ -18,8 +18,15 @@ bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int32_t size)
 }
 
 DataSpaceLinkRef::DataSpaceLinkRef(const LinkIdentity& refeeIdentity, DSLinkObj* refer, const GenericList<int32_t>& offsets)
-    : LinkRef(refeeIdentity, refer), m_refer(refer), m_offsets(offsets)
+    : LinkRef(refeeIdentity, refer), m_refer(refer)
 {
+    try {
+        m_offsets = offsets;
+    } catch (...) {  // others know the reference already
+        RemoveFromLinkTable();
+        refer->UnlinkMyRef(this);
+        throw;
+    }
 }
 
 LinkObj* DataSpaceLinkRef::GetRefer() const { return m_refer; }

@@ -43,7 +43,7 @@ void ProxyApp::DPrintfAppRef(const char* format, ...) const
 {
     va_list args;
     va_start(args, format);
-    const std::string text = format ? FormatLine(format, args) : "ProxyApp*";
+    const std::string text = FormatLine(format, args, "ProxyApp*");
     va_end(args);
     DBG_REPORT(kDPrintf, text.c_str() << ": @" << static_cast<const void*>(this) << "; \t\tappRefCount=" << NumAppRefs() << "; m_kqroRefCount="
                                       << m_kqroRefCount << "; m_connInfo=" << DbgFmtHex(m_connection));
