@@ -410,8 +410,11 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
         DSDisposeHandle(text);
     }
     Answer<ProxyCalleeAsyncRef> called;
-    called.Await(call());
-    RunUntil([&] { return called.hasCome; });
+    do {
+        called = {};
+        called.Await(call());
+        RunUntil([&] { return called.hasCome; });
+    } while (called.err == kKQWrongStateErr);  // there the unit still runs for the last call
     EXPECT_EQ(called.err, kNoErr);
     EXPECT_EQ(values[2], 42);
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
