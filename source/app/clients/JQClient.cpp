@@ -215,7 +215,7 @@ MgErr StartJQClients()
 
 void StopJQClients()
 {
-    EndMainThreadWork();
+    EndMainThreadWork(kMainLoopHasEnded);
     StopCallsFromOutside();
     std::vector<JQClientPtr> ending;
     {

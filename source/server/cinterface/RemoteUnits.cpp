@@ -5,8 +5,8 @@
 #include "remotecall/client/CallUnit.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/Members.h"
+#include "server/cinterface/OpenRefs.h"
 #include "server/KQRef.h"
-#include "server/opening/Opening.h"
 #include "server/proxy/PxCallees.h"
 #include "server/proxy/PxCallers.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -149,18 +149,10 @@ static MgErr Adopt(uint32_t kqRef, const TDR& pane)
     return kNoErr;
 }
 
-static MgErr CheckRights(uint32_t kqRef)
-{
-    const KQRef* const ref = ResolveKQRef(kqRef);
-    if (!ref)
-        return kBadKQRefErr;
-    return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : ref->kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : MgErr(kNoErr);
-}
-
 MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText)
 {
     constexpr uint32_t kReserved = kKQRefReserved;
-    if (const MgErr err = AskMain([=](PStr) { return CheckRights(kqRef); }, errorText))
+    if (const MgErr err = AskMain([=](PStr) { return MayRunKQ(kqRef); }, errorText))
         return err;
     if (const MgErr err = JQSetKQProperty(kqRef, kReservation, &kReserved, errorText))
         return err;
@@ -237,6 +229,6 @@ private:
 
 MgErr CallRemoteKQ(uint32_t kqRef, char* errorText)
 {
-    const CountedPtr<RemoteCall> call(new RemoteCall(kqRef));
+    const CountedPtr<RemoteCall> call(new RemoteCall(kqRef));  // JQCallEx catches what this throws
     return Explain(call->Ask(), errorText, call->ErrorText());
 }
