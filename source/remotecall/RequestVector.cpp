@@ -124,7 +124,9 @@ private:
     MgErr PutValue(const JQObjParamRec& entry, uint32_t i, int32_t* size)
     {
         const bool isRenamed = !m_request.isMethod && IsRenamed(entry, m_peerVersion);
-        const TDR& type = isRenamed ? FormerTypeWritten() : entry.type;
+        const TDR& own = m_request.isMethod ? TypeOfParameter(FindMethod(m_request.classId, uint32_t(m_request.method)), entry, int32_t(i))
+                                            : TypeOfProperty(m_request.classId, entry);
+        const TDR& type = isRenamed ? FormerTypeWritten() : own;
         if (!type)
             DBG_REPORT(kDWarnInternal, "CliFlattenParamVector: no parmTdr for sel=" << NumberOf(entry) << ", methSel=" << m_request.method << ", i=" << int32_t(i));
         if (!type || !entry.data)
@@ -139,7 +141,7 @@ private:
         if (isRenamed) {
             converted.Init(type);
             value = converted.GetData();
-            if (const MgErr err = value ? entry.type.CopyDataConvert(type, entry.data, converted.GetData(), 0) : MgErr(kMemErr))
+            if (const MgErr err = value ? own.CopyDataConvert(type, entry.data, converted.GetData(), 0) : MgErr(kMemErr))
                 return err;
         }
         *size += m_packet.PutData(value, type, m_peerVersion);
@@ -196,16 +198,16 @@ public:
             Expect(number, IsRenamed(entry, m_reply.peerVersion) ? kFormerNumber : NumberOf(entry));
     }
 
-    void ReadValue(const JQObjParamRec& entry, bool isProperty, bool handsOutRefs)
+    void ReadValue(const JQObjParamRec& entry, const TDR& type, bool isProperty, bool handsOutRefs)
     {
         const uint32_t size = m_reader.ReadLong();
         if (size > uint32_t(m_reader.Left()))
             OrThrow(kFailureErr);
         if (size && entry.flags & kParamIsRead && entry.data)
-            TakeValue(entry, size, isProperty && IsRenamed(entry, m_reply.peerVersion));
+            TakeValue(entry.data, type, size, isProperty && IsRenamed(entry, m_reply.peerVersion));
         m_reader.Skip(size);
         if (size && entry.flags & kParamIsRead && handsOutRefs && m_reply.makeLocal)
-            if (const MgErr err = VisitAllObjRefs(entry.type, entry.data, m_reply.makeLocal))
+            if (const MgErr err = VisitAllObjRefs(type, entry.data, m_reply.makeLocal))
                 DBG_REPORT(kDPrintf, "VisitAllObjRefs returned err " << err);
     }
 
@@ -220,22 +222,22 @@ private:
         OrThrow(kFailureErr);
     }
 
-    void TakeValue(const JQObjParamRec& entry, uint32_t size, bool isRenamed)
+    void TakeValue(void* data, const TDR& type, uint32_t size, bool isRenamed)
     {
         uint32_t typeSize = 0;
         const TDR received = m_reader.ReadTypeDescriptor(false, m_reply.peerVersion, &typeSize);
-        if (!received || typeSize > size || !entry.type || (!isRenamed && !IsLaidOutAs(received, entry.type)))
+        if (!received || typeSize > size || !type || (!isRenamed && !IsLaidOutAs(received, type)))
             OrThrow(kFailureErr);
-        const auto unflatten = [&](const TDR& type, void* datum) {
-            OrThrow(m_reader.UnFlattenData(type, datum, m_reply.peerVersion, int32_t(typeSize), int32_t(size - typeSize), m_reader.Context(), false));
+        const auto unflatten = [&](const TDR& wanted, void* datum) {
+            OrThrow(m_reader.UnFlattenData(wanted, datum, m_reply.peerVersion, int32_t(typeSize), int32_t(size - typeSize), m_reader.Context(), false));
         };
         if (!isRenamed)
-            return unflatten(entry.type, entry.data);
+            return unflatten(type, data);
         TempDatum former;
         former.Init(FormerTypeRead());
         OrThrow(former.GetData() ? kNoErr : MgErr(kMemErr));
         unflatten(FormerTypeRead(), former.GetData());
-        OrThrow(FormerTypeRead().CopyDataConvert(entry.type, former.GetData(), entry.data, 0));
+        OrThrow(FormerTypeRead().CopyDataConvert(type, former.GetData(), data, 0));
     }
 
     const MemberReply& m_reply;
@@ -272,7 +274,7 @@ void PropAsyncRef::Read(const MemberReply& reply)
         for (uint32_t i = 0; i < nEnt; i++) {
             entries.ReadFlags(pVec[i]);
             entries.ReadProperty(pVec[i]);
-            entries.ReadValue(pVec[i], true, GetEntryPropFlags(clas, pVec[i]) & kHandsOutRefs);
+            entries.ReadValue(pVec[i], TypeOfProperty(clas, pVec[i]), true, GetEntryPropFlags(clas, pVec[i]) & kHandsOutRefs);
         }
         if (reply.peerVersion >= kFirstWithFlags)
             if (const AutoDSPtr<uint8_t*> text(reader.ReadPStr()); text)
@@ -302,12 +304,12 @@ void ProxyAppMethAsyncRef::Read(const MemberReply& reply)
     const auto count = int32_t(reply.reader.Left() ? reply.reader.ReadLong() : 0);
     if (count <= 0)
         return;
-    const bool handsOutRefs = FindMethod(clas, uint32_t(msel)).flags & kHandsOutRefs;
+    const MethodFacts method = FindMethod(clas, uint32_t(msel));
     err = ReadGuarded(reply, [&] {
         OrThrow(count == nPar ? kNoErr : MgErr(kArgErr));
         for (int32_t i = 0; i < count; i++) {
             entries.ReadFlags(pVec[i]);
-            entries.ReadValue(pVec[i], false, handsOutRefs);
+            entries.ReadValue(pVec[i], TypeOfParameter(method, pVec[i], i), false, method.flags & kHandsOutRefs);
         }
         return kNoErr;
     });

@@ -1,11 +1,21 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
+#include "variables/UtilityInterface.h"
 #include "variables/VariableManager.h"
+#include "variables/io/IONodes.h"
+#include "variables/io/IORunTimeLibrary.h"
+#include "variables/io/ScanEngineLibraries.h"
+#include "variables/network/Connection.h"
+#include "variables/network/PubSubLibrary.h"
+#include "variables/network/SharedRunTime.h"
 #include "variables/nodes/DeterministicRunTime.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/pubsub/KavloBrowser.h"
+#include "variables/realtime/RTGlobal.h"
+#include "variables/realtime/RTShared.h"
 #include "variables/streams/P2PStream.h"
 #include "variables/streams/StreamLibrary.h"
 
@@ -15,14 +25,20 @@ template <class Interface> static std::unique_ptr<IVariableRunTimeBase> Make() {
 
 // All ways in which variables are served.
 static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
+    Make<SharedRunTimeInterface>,
     Make<GlobalRunTimeInterface>,
     Make<Global8ByteFlatRunTimeInterface>,
     Make<DeterministicRunTimeInterface>,
+    Make<RTSharedRunTimeInterface>,
+    Make<RTGlobalBufferedRunTimeInterface>,
+    Make<RTGlobalNonBufferedRunTimeInterface>,
+    Make<IndustrialRunTimeInterface>,
 };
 
 MgErr VariableComponentInit()
 {
     return CodeOf([] {
+        (void)NetworkPublishedRuntimeImplementation::createVariantGuard();  // reported; then values aren't guarded
         const MgErr err = dynamic::ObjectBase::createOpenMutex();
         CreateVariableManager();
         for (const auto make : kRunTimes)
@@ -34,11 +50,18 @@ MgErr VariableComponentInit()
 
 void VariableComponentUninit()
 {
+    gVariableUtilities.Stop_fqdp_target_end();
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
+    NetworkPublishedRuntimeImplementation::destroyVariantGuard();
+    UnloadPubSubLibrary();
+    UnloadBrowserLibrary();
+    RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
+    UnloadIORunTimeLibrary();
+    UnloadScanEngineLibraries();
     DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

@@ -8,8 +8,8 @@
 #include "server/cinterface/OpenRefs.h"
 #include "server/KQRef.h"
 #include "server/proxy/PxCallees.h"
-#include "server/proxy/PxCallers.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/core/CallTypeMap.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/flat/FlatReader.h"
 #include "types/kinds/containers/TDArray.h"
@@ -56,10 +56,11 @@ static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, char* errorText)
 namespace {
 
 struct RemoteRecord {
-    RemoteRecord(Gexon* unit, const TDRFunction& itsPane) : pane(itsPane), map(ProxyTypeMap(itsPane))
+    RemoteRecord(Gexon* unit, const TDRFunction& itsPane) : pane(itsPane), map(CreateCallDSTM(itsPane))
     {
         constexpr int32_t kCacheLine = 64;
-        MgErr err = kNoErr;
+        MgErr err = map ? kNoErr : kMemErr;
+        OrThrow(err);
         dataSpace.reset(DataSpaceCreate(&err, unit, kCacheLine, 0, map.get()));
         OrThrow(err);
     }
@@ -86,13 +87,15 @@ std::map<uint32_t, RemoteRecord>& Records()
 static void FillRecord(DSHeader* header, const TDRFunction& pane)
 {
     constexpr uint32_t kNotPassed = ~0u;
-    KQParamTable* const table = header->paramTable = DSDatum<KQParamTable>(header, header->typeMap->GetDSOffset(kPxRecordPlace));
-    const TDRCluster values(header->typeMap->GetTME(kPxValuesPlace).GetTD());
+    KQParamTable* const table = header->paramTable = DSDatum<KQParamTable>(header, header->typeMap->GetDSOffset(kCallTableEntry));
+    const TDRCluster values(header->typeMap->GetTME(kCallParametersEntry).GetTD());
     table->tag = kKQParamTableTag;
     table->unit = header->unit;
     table->count = int32_t(pane.NumTerminals());
-    for (uint32_t i = 0; i < pane.NumTerminals(); i++)
-        table->Params()[i] = {DSData(header, header->typeMap->GetDSOffset(kPxValuesPlace) + values.GetEltOffset(i)), kNotPassed};
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
+        const uint32_t owner = pane.IsInplaceOutput(i) ? pane.GetInplaceTerminal(i) : i;  // of the value
+        table->Params()[i] = {DSData(header, header->typeMap->GetDSOffset(kCallParametersEntry) + values.GetEltOffset(owner)), kNotPassed};
+    }
 }
 
 static RemoteRecord* FindRecord(uint32_t kqRef)

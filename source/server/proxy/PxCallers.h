@@ -3,16 +3,8 @@
 // its proxy caller, and each has a data space of it, so they can call at the same time. Main thread.
 #pragma once
 #include "headless/interfaces/Forward.h"
-#include <memory>
 
-class DSTM;
-class TDRFunction;
 struct KQRef;
-
-// What a data space has from which units with that connector pane are called: behind the header the record of the call, then a value
-// for each terminal. Throws JQExcept.
-enum PxTypeMapPlace : uint32_t { kPxRecordPlace = 1, kPxValuesPlace };
-std::unique_ptr<DSTM> ProxyTypeMap(const TDRFunction& pane);
 
 // Makes the proxy caller's data space the one in which the reference runs its unit. A failure changes nothing.
 [[nodiscard]] MgErr AttachPxCaller(KQRef* ref);
