@@ -1,9 +1,11 @@
 // A thread of outside code has the main thread call a function, and waits for it.
 #include "Engine.h"
+#include "app/AppInfo.h"
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
 #include "app/events/Window.h"
 #include "server/cinterface/Calls.h"
+#include "support/OneCore.h"
 #include "support/TempRoot.h"
 #include <atomic>
 #include <benchmark/benchmark.h>
@@ -13,10 +15,12 @@
 static void CallFunction(benchmark::State& state)
 {
     static const TempRoot root;
+    SetAppFileName("/c/fq-rt/engine.out");
     if (StartApplication())
         return state.SkipWithError("the engine did not start");
     gAppInitialized = 1;
     WSetEventProc(wAPPWIND, JQMainEventProc);
+    const OneCore core;
     static int64_t calls;
     static std::atomic<bool> goesOn;
     goesOn = true;
@@ -41,6 +45,7 @@ BENCHMARK(CallFunction)->Name("outside code has the main thread call a function/
 
 static void TwoSemaphores(benchmark::State& state)
 {
+    const OneCore core;
     static std::binary_semaphore asked{0}, answered{0};
     static std::atomic<bool> goesOn;
     goesOn = true;

@@ -45,9 +45,9 @@ static MgErr RunForRef(DataSpace* dataSpace)
         DBG_REPORT(kDPrintf, "KqroDoRunCommand: " << unit << " can not be run. This target KQ is already active");
         return kKQWrongStateErr;
     }
-    KqroDoRunCommand(ref);
     if (!IsRunnableKQType(unit->Kind()))
         return kKQOnlyCalledErr;
+    KqroDoRunCommand(ref);
     TargetExecBehavior* const behavior = unit->GetContext()->ExecBehavior();
     if (const MgErr err = behavior ? behavior->Go(dataSpace) : MgErr(kKQWrongStateErr)) {
         KqroKQBecomeIdle(ref);

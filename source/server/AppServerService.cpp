@@ -42,7 +42,7 @@ public:
     MgErr Uninit() override
     {
         StopCInterface();
-        EndMainThreadWork();
+        EndMainThreadWork(kServerEnds);
         Component<IAppServerExec>::Provide(nullptr);
         DisposeGlobalData();
         KQRefCloseBatchManager::Uninit();

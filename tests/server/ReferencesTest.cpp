@@ -1,5 +1,6 @@
 #include "context/ContextTesting.h"
 #include "exec/dataspace/DataSpace.h"
+#include "server/AppServerExec.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
@@ -135,6 +136,25 @@ TEST_F(References, ForgetTheDataSpaceThatGoes)
     EXPECT_EQ(UpdateKQRefsTargetDS(unit.get(), &own), 1);
     EXPECT_EQ(ref->targetDS, nullptr);
     unit->m_execution.dataBlock = nullptr;
+    EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
+}
+
+TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
+{
+    FakeApp app(m_context);
+    const std::unique_ptr<Gexon> unit(
+        CreateKQOfKind(kControlKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Knob"), m_context, nullptr), nullptr));
+    unit->m_persistFlags1 |= kKQReentrant;
+    DSHeader header{};
+    DataSpace own{};
+    own.m_header = &header;
+    header.unit = unit.get();
+    KQRef* ref = nullptr;
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, kKQRefOwnChoiceOfDS | kKQRefClonesHere, &ref), kNoErr);
+    ref->targetDS = &own;
+    for (int32_t i = 0; i < 2; i++)
+        EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kKQOnlyCalledErr) << "also the second time";
+    EXPECT_FALSE(IsKqroReentrantTargetRunning(ref));
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }
 

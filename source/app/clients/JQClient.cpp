@@ -11,6 +11,7 @@
 #include "server/cinterface/MainCall.h"
 #include <mutex>
 #include <unordered_map>
+#include <vector>
 
 // -- One client
 
@@ -66,6 +67,7 @@ struct Clients {
     std::mutex lock;
     bool isOpen = false;
     std::unordered_map<const CJQClient*, JQClientPtr> live;
+    std::vector<std::weak_ptr<CJQClient>> removed;  // others may still use them
 };
 
 Clients& TheClients()
@@ -86,7 +88,11 @@ JQClientPtr Unregister(const CJQClient* client)
     Clients& clients = TheClients();
     const std::lock_guard hold(clients.lock);
     const auto found = clients.live.extract(client);
-    return found ? std::move(found.mapped()) : nullptr;
+    if (!found)
+        return nullptr;
+    std::erase_if(clients.removed, [](const std::weak_ptr<CJQClient>& old) { return old.expired(); });
+    clients.removed.push_back(found.mapped());
+    return std::move(found.mapped());
 }
 
 }  // namespace
@@ -209,16 +215,20 @@ MgErr StartJQClients()
 
 void StopJQClients()
 {
-    EndMainThreadWork();
+    EndMainThreadWork(kMainLoopHasEnded);
     StopCallsFromOutside();
-    std::unordered_map<const CJQClient*, JQClientPtr> ending;
+    std::vector<JQClientPtr> ending;
     {
         Clients& clients = TheClients();
         const std::lock_guard hold(clients.lock);
         clients.isOpen = false;
-        ending.swap(clients.live);
+        for (const auto& [address, client] : std::exchange(clients.live, {}))
+            ending.push_back(client);
+        for (const std::weak_ptr<CJQClient>& old : std::exchange(clients.removed, {}))
+            if (JQClientPtr client = old.lock())
+                ending.push_back(std::move(client));
     }
-    for (const auto& [address, client] : ending) {
+    for (const JQClientPtr& client : ending) {
         (void)Component<IJQMain>::Get().PurgePostedProcs(PostedInitJQClient, client.get());
         client->BecomeReady(gAppInitializeErr ? gAppInitializeErr : kInvalidClientErr);
         client->StopCalls();

@@ -11,7 +11,7 @@
 #include "core/DebugStream.h"
 #include <map>
 
-int32_t gJQClientExiting;
+std::atomic<int32_t> gJQClientExiting;
 
 static bool HandledDuringStart(int32_t what) { return what == kWEventAppInit || what == kWEventDestroy; }
 

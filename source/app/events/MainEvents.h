@@ -2,6 +2,7 @@
 // them back while the engine isn't ready for them.
 #pragma once
 #include "app/events/WEventQueue.h"
+#include <atomic>
 
 int32_t JQMainEventProc(WEvent* event, int32_t refcon);
 int32_t JQDefaultEventFilterProc(const WQEvent* entry);
@@ -15,5 +16,5 @@ using TimerHandler = void (*)();
 void RegisterTimerHandler(int32_t id, TimerHandler handler);
 
 extern int32_t gDoneWithEndOfLaunch;  // 1 once the start-up application runs and the welcome line is out
-extern int32_t gJQClientExiting;
+extern std::atomic<int32_t> gJQClientExiting;  // outside code, or the engine, is about to leave
 constexpr int32_t kQuitAgainTimer = 208;

@@ -1,5 +1,6 @@
 // What the functions for outside code have in common: the main thread does their work, and their errors come with a text.
 #pragma once
+#include "core/JQExcept.h"
 #include "server/AsyncRef.h"
 #include "server/CallFrame.h"
 #include "server/opening/OnMainThread.h"
@@ -19,6 +20,7 @@ MgErr Explain(MgErr err, char* errorText, ConstPStr serverText = nullptr);
 class MainCall : public MainThreadWork {
 public:
     MgErr Ask(Place place = kInAnyLoop) { return Run(place, kFailureErr); }
+    bool EndsWithMainLoop() const override { return true; }
     ConstPStr ErrorText() const { return m_errorText; }
 
 protected:
@@ -67,6 +69,8 @@ private:
 // The work is given a place for its error text. It may use what the caller has on his stack.
 template <class Work> MgErr AskMain(Work work, char* errorText = nullptr, MainThreadWork::Place place = MainThreadWork::kInAnyLoop)
 {
-    const CountedPtr<MainCallOf<Work>> call(new MainCallOf<Work>(std::move(work)));
-    return Explain(call->Ask(place), errorText, call->ErrorText());
+    return CodeOf([&] {
+        const CountedPtr<MainCallOf<Work>> call(new MainCallOf<Work>(std::move(work)));
+        return Explain(call->Ask(place), errorText, call->ErrorText());
+    });
 }

@@ -104,9 +104,11 @@ template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t clas
 {
     if (!ref || !value)
         return Explain(kArgErr, errorText);
-    JQObjParamRec entry;
-    InitObjParamRec(&entry, property, value, reads, classId);
-    return Ask<AskedProperty, Transaction>(ref, {entry}, FindProperty(classId, property).flags, errorText);
+    return CodeOf([&] {
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, property, value, reads, classId);
+        return Ask<AskedProperty, Transaction>(ref, {entry}, FindProperty(classId, property).flags, errorText);
+    });
 }
 
 static uint32_t AppOrLocal(uint32_t appRef) { return appRef ? appRef : kLocalAppRef; }
@@ -136,15 +138,17 @@ static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t 
     constexpr int32_t kMostParameters = 64;
     if (!ref || count < 0 || count > kMostParameters || (count && !parameters))
         return Explain(kArgErr, errorText);
-    const MethodFacts method = FindMethod(classId, number);
-    std::vector<JQObjParamRec> entries(size_t(std::max(count, 1)));
-    for (int32_t i = 0; i < int32_t(entries.size()); i++) {
-        entries[i].flags = i == 0 ? uint32_t(kParamIsRead) : 0;
-        entries[i].id = number;
-        entries[i].type = method.TypeOf(i);
-        entries[i].data = i < count ? parameters[i] : nullptr;
-    }
-    return Ask<AskedMethod, Transaction>(ref, std::move(entries), method.flags, errorText);
+    return CodeOf([&] {
+        const MethodFacts method = FindMethod(classId, number);
+        std::vector<JQObjParamRec> entries(size_t(std::max(count, 1)));
+        for (int32_t i = 0; i < int32_t(entries.size()); i++) {
+            entries[i].flags = i == 0 ? uint32_t(kParamIsRead) : 0;
+            entries[i].id = number;
+            entries[i].type = method.TypeOf(i);
+            entries[i].data = i < count ? parameters[i] : nullptr;
+        }
+        return Ask<AskedMethod, Transaction>(ref, std::move(entries), method.flags, errorText);
+    });
 }
 
 MgErr AppInvokeMeth(uint32_t appRef, uint32_t method, int32_t count, void* const* parameters, char* errorText)

@@ -6,6 +6,7 @@
 #include "server/cinterface/RemoteUnits.h"
 #include "server/cinterface/TypeForms.h"
 #include "server/KQRef.h"
+#include "server/opening/Opening.h"
 #include "server/proxy/ProxyCallerAsyncRef.h"
 #include <algorithm>
 #include <atomic>
@@ -57,6 +58,14 @@ MgErr CloseOpenRef(uint32_t kqRef)
     ForgetFlatPane(kqRef);
     DisposeRemoteRecord(kqRef);
     return KQRefRelease(kqRef);
+}
+
+MgErr MayRunKQ(uint32_t kqRef)
+{
+    const KQRef* const ref = ResolveKQRef(kqRef);
+    if (!ref || !ref->targetKQ)
+        return kBadKQRefErr;
+    return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : ref->kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : MgErr(kNoErr);
 }
 
 CallInProgress::CallInProgress(uint32_t kqRef) : m_kqRef(kqRef), m_error(Add(&Tracked::called, kqRef)) {}

@@ -5,6 +5,7 @@
 
 [[nodiscard]] MgErr NoteOpenRef(uint32_t kqRef);  // kFailureErr: the engine ends
 MgErr CloseOpenRef(uint32_t kqRef);               // main thread
+MgErr MayRunKQ(uint32_t kqRef);                   // main thread. kBadKQRefErr, or why the unit's library refuses
 
 // While it lives, the end of the engine stops the call.
 class CallInProgress {

@@ -48,10 +48,13 @@ MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t
     *appRef = kLocalAppRef;
     if (!machine)
         return kNoErr;
-    const CountedPtr<AppOpening> opening(new AppOpening(machine, uint16_t(port), timeoutMs));
-    const MgErr err = opening->Ask();
-    *appRef = opening->ref;
-    return Explain(err, errorText, opening->ErrorText());
+    *appRef = 0;
+    return CodeOf([&] {
+        const CountedPtr<AppOpening> opening(new AppOpening(machine, uint16_t(port), timeoutMs));
+        const MgErr err = opening->Ask();
+        *appRef = opening->ref;
+        return Explain(err, errorText, opening->ErrorText());
+    });
 }
 
 MgErr CloseAppRef(uint32_t* appRef)
@@ -80,11 +83,6 @@ static MgErr GivePanes(uint32_t kqRef, bool isRemote, const KQPanes& panes)
     *panes.params = table->Params();
     GivePane(kqRef, TargetKQ(kqRef)->GetCPTM(), panes);
     return kNoErr;
-}
-
-static MgErr CheckRights(const KQRef& ref)
-{
-    return ref.kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : ref.kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : MgErr(kNoErr);
 }
 
 // The record of a unit elsewhere is made here: its caller has no unit in this engine to call from.
@@ -150,7 +148,7 @@ private:
 
 }  // namespace
 
-static MgErr OpenKQ(const KQPlace& place, LStrHandle password, uint32_t options, MainThreadWork::Place level, uint32_t* kqRef, const KQPanes& panes,
+static MgErr OpenPlace(const KQPlace& place, LStrHandle password, uint32_t options, MainThreadWork::Place level, uint32_t* kqRef, const KQPanes& panes,
                     char* errorText)
 {
     const CountedPtr<KQOpening> opening(new KQOpening(place, password, options, panes));
@@ -174,10 +172,11 @@ static MgErr OpenKQ(uint32_t appRef, const char* text, LStrHandle password, uint
     if (!text || !kqRef)
         return Explain(kArgErr, errorText);
     *kqRef = 0;
-    KQPlace place{appRef ? appRef : kLocalAppRef, {}, {}};
-    if (const MgErr err = CodeOf([&] { return fill(&place); }))
-        return Explain(err, errorText);
-    return OpenKQ(place, password, options, level, kqRef, panes, errorText);
+    return CodeOf([&] {
+        KQPlace place{appRef ? appRef : kLocalAppRef, {}, {}};
+        const MgErr err = CodeOf([&] { return fill(&place); });
+        return err ? Explain(err, errorText) : OpenPlace(place, password, options, level, kqRef, panes, errorText);
+    });
 }
 
 static auto ByPath(const char* text)
@@ -191,7 +190,9 @@ static auto ByPath(const char* text)
 MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
                       char* errorText)
 {
-    return OpenKQ(appRef, path, password, options, MainThreadWork::kAtRootLevel, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
+    constexpr uint32_t kInAnyLoop = 0x10000;
+    const auto level = options & kInAnyLoop ? MainThreadWork::kInAnyLoop : MainThreadWork::kAtRootLevel;
+    return OpenKQ(appRef, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
 MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
@@ -230,10 +231,7 @@ static MgErr Reserve(uint32_t kqRef, const KQPanes& panes, char* errorText)
     if (!IsLocalKQRef(kqRef))
         return ReserveRemote(kqRef, panes, errorText);
     const auto reserve = [&](PStr) -> MgErr {
-        const KQRef* const ref = ResolveKQRef(kqRef);
-        if (!ref || !ref->targetKQ)
-            return kBadKQRefErr;
-        MgErr err = CheckRights(*ref);
+        MgErr err = MayRunKQ(kqRef);
         err = err ? err : KQRefSetRefReservation(kqRef, kKQRefReserved);
         return err ? err : GivePanes(kqRef, false, panes);
     };

@@ -5,8 +5,9 @@
 #include "remotecall/client/CallUnit.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/Members.h"
+#include "server/cinterface/OpenRefs.h"
 #include "server/KQRef.h"
-#include "server/opening/Opening.h"
+#include "server/proxy/PxCallees.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/CallTypeMap.h"
 #include "types/core/variants/JqVariant.h"
@@ -55,7 +56,7 @@ static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, char* errorText)
 namespace {
 
 struct RemoteRecord {
-    explicit RemoteRecord(Gexon* unit, const TDRFunction& pane) : map(CreateCallDSTM(pane))
+    RemoteRecord(Gexon* unit, const TDRFunction& itsPane) : pane(itsPane), map(CreateCallDSTM(itsPane))
     {
         constexpr int32_t kCacheLine = 64;
         MgErr err = map ? kNoErr : kMemErr;
@@ -67,8 +68,10 @@ struct RemoteRecord {
     struct Disposes {
         void operator()(DataSpace* old) const { DataSpaceDispose(old); }
     };
+    const TDR pane;
     const std::unique_ptr<DSTM> map;
     std::unique_ptr<DataSpace, Disposes> dataSpace;
+    bool isCalled = false;
 };
 
 // By reference. Main thread.
@@ -95,22 +98,32 @@ static void FillRecord(DSHeader* header, const TDRFunction& pane)
     }
 }
 
-static KQParamTable* TableOf(uint32_t kqRef)
+static RemoteRecord* FindRecord(uint32_t kqRef)
 {
     const auto found = Records().find(kqRef);
-    return found == Records().end() ? nullptr : found->second.dataSpace->Header()->paramTable;
+    return found == Records().end() ? nullptr : &found->second;
+}
+static KQParamTable* TableOf(const RemoteRecord* record) { return record ? record->dataSpace->Header()->paramTable : nullptr; }
+
+void DisposeRemoteRecord(uint32_t kqRef)
+{
+    if (!FindRecord(kqRef))
+        return;
+    if (KQRefIsARefNum(kqRef)) {
+        const ThMutexHolder holder(gKQRefMutex);
+        ResolveKQRef(kqRef)->proxyCaller = nullptr;
+    }
+    Records().erase(kqRef);
 }
 
+// One that fits stays: the caller may still have its address.
 static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
 {
-    if (!ref->targetKQ) {
-        DBG_REPORT(kDWarn, "KQCreateParamTableForRemoteKQ: invalid target.kq");
-        return kFailureErr;
-    }
-    if (ref->proxyCaller)
-        return kNoErr;
     return CodeOf([&] {
         const TDRFunction pane(ref->targetKQ->GetCPTM());
+        if (const RemoteRecord* const old = FindRecord(ref->selfRef); old && old->pane == pane)
+            return;
+        DisposeRemoteRecord(ref->selfRef);
         DataSpace* const made = Records().try_emplace(ref->selfRef, ref->targetKQ, pane).first->second.dataSpace.get();
         FillRecord(made->Header(), pane);
         const ThMutexHolder holder(gKQRefMutex);
@@ -118,48 +131,31 @@ static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
     });
 }
 
-void DisposeRemoteRecord(uint32_t kqRef)
-{
-    const auto found = Records().find(kqRef);
-    if (found == Records().end())
-        return;
-    if (KQRefIsARefNum(kqRef)) {
-        const ThMutexHolder holder(gKQRefMutex);
-        ResolveKQRef(kqRef)->proxyCaller = nullptr;
-    }
-    Records().erase(found);
-}
-
 // -- Reserving
 
+// Others may call the unit, too, and count on the connector pane that they know.
 static MgErr Adopt(uint32_t kqRef, const TDR& pane)
 {
     KQRef* const ref = ResolveKQRef(kqRef);
-    if (!ref || !ref->targetKQ)
-        return kBadKQRefErr;
-    if (!TDRFunction(pane))
-        return kArgErr;
-    {
-        const ThMutexHolder holder(gKQRefMutex);
-        ref->refFlags &= ~kKQRefClonesHere;
-        ref->reservation = kKQRefReserved;
+    if (!ref || !ref->targetKQ) {
+        DBG_REPORT(kDWarn, "KQCreateParamTableForRemoteKQ: invalid target.kq");
+        return kFailureErr;
     }
-    ref->targetKQ->SetCPTM(pane);
-    return KQCreateParamTableForRemoteKQ(ref);
-}
-
-static MgErr CheckRights(uint32_t kqRef)
-{
-    const KQRef* const ref = ResolveKQRef(kqRef);
-    if (!ref)
-        return kBadKQRefErr;
-    return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : ref->kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : MgErr(kNoErr);
+    Gexon* unit = nullptr;
+    MgErr err = pane ? PxCalleeFindOrCreate(ref->targetKQ->m_identity, pane, &unit) : MgErr(kArgErr);
+    err = err ? err : KQCreateParamTableForRemoteKQ(ref);
+    if (err)
+        return err;
+    const ThMutexHolder holder(gKQRefMutex);
+    ref->refFlags &= ~kKQRefClonesHere;
+    ref->reservation = kKQRefReserved;
+    return kNoErr;
 }
 
 MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText)
 {
     constexpr uint32_t kReserved = kKQRefReserved;
-    if (const MgErr err = AskMain([=](PStr) { return CheckRights(kqRef); }, errorText))
+    if (const MgErr err = AskMain([=](PStr) { return MayRunKQ(kqRef); }, errorText))
         return err;
     if (const MgErr err = JQSetKQProperty(kqRef, kReservation, &kReserved, errorText))
         return err;
@@ -191,7 +187,7 @@ class ProxyCIntCalleeAsyncRef final : public ProxyCalleeAsyncRef {
 public:
     using ProxyCalleeAsyncRef::ProxyCalleeAsyncRef;
     const char* GetClassString() const override { return "ProxyCIntCalleeAsyncRef"; }
-    KQParamTable* GetKQParamTablePtr() const override { return TableOf(vRef); }
+    KQParamTable* GetKQParamTablePtr() const override { return TableOf(FindRecord(vRef)); }
 };
 
 class RemoteCall final : public MainCall {
@@ -200,14 +196,28 @@ public:
     MgErr Do() override
     {
         const KQRef* const ref = ResolveKQRef(m_kqRef);
-        KQParamTable* const table = TableOf(m_kqRef);
-        if (!ref || !table) {
+        RemoteRecord* const record = FindRecord(m_kqRef);
+        if (!ref || !record) {
             DBG_REPORT(kDWarn, "JQRemoteCallEx: param table not set up");
             return kFailureErr;
         }
-        auto request = std::make_unique<ProxyCIntCalleeAsyncRef>(ref->app, m_kqRef);
-        Expect<ProxyCalleeAsyncRef>(request.get(), [](MainCall&, const ProxyCalleeAsyncRef& answer) { return answer.err; });
-        if (const MgErr err = TSMarshallPxCallBase(m_kqRef, table, request.get())) {
+        if (std::exchange(record->isCalled, true))
+            return kKQWrongStateErr;  // it holds the values of another call
+        const MgErr err = Send(*ref, *record);
+        record->isCalled = err == kDoneLaterErr;
+        return err;
+    }
+
+private:
+    MgErr Send(const KQRef& ref, const RemoteRecord& record)
+    {
+        auto request = std::make_unique<ProxyCIntCalleeAsyncRef>(ref.app, m_kqRef);
+        Expect<ProxyCalleeAsyncRef>(request.get(), [](MainCall&, const ProxyCalleeAsyncRef& answer) {
+            if (RemoteRecord* const called = FindRecord(answer.vRef))
+                called->isCalled = false;
+            return answer.err;
+        });
+        if (const MgErr err = TSMarshallPxCallBase(m_kqRef, TableOf(&record), request.get())) {
             ExpectNothing();
             return err;
         }
@@ -215,7 +225,6 @@ public:
         return kDoneLaterErr;
     }
 
-private:
     const uint32_t m_kqRef;
 };
 
@@ -223,6 +232,6 @@ private:
 
 MgErr CallRemoteKQ(uint32_t kqRef, char* errorText)
 {
-    const CountedPtr<RemoteCall> call(new RemoteCall(kqRef));
+    const CountedPtr<RemoteCall> call(new RemoteCall(kqRef));  // JQCallEx catches what this throws
     return Explain(call->Ask(), errorText, call->ErrorText());
 }

@@ -13,7 +13,12 @@
 #include <set>
 
 TDR TypeOf(TypeDesc type) { return TDR(static_cast<const TDImp*>(type)); }
-TDR TypeOf(TDP record, uint32_t version) { return TDIterReadWrite::UnflattenTD(record, nullptr, version); }
+TDR TypeOf(TDP record, uint32_t version)
+{
+    TDR type;
+    (void)CodeOf([&] { type = TDIterReadWrite::UnflattenTD(record, nullptr, version); });
+    return type;
+}
 
 static TypeDesc DescOf(const TDR& type) { return type.GetTDImpPtr().Get(); }
 
@@ -54,12 +59,18 @@ static TDP FlatOf(const TDR& type)
     const TDImp* const key = type.GetTDImpPtr().Get();
     if (!key)
         return nullptr;
-    Given& given = TheGiven();
-    const std::lock_guard hold(given.lock);
-    if (const auto found = given.flatTypes.find(key); found != given.flatTypes.end())
-        return found->second.second;
-    Record record = Flatten(type);
-    return record ? given.flatTypes.emplace(key, std::pair(type, std::move(record))).first->second.second.Get() : nullptr;
+    TDP flat = nullptr;
+    (void)CodeOf([&] {
+        Given& given = TheGiven();
+        const std::lock_guard hold(given.lock);
+        auto found = given.flatTypes.find(key);
+        if (found == given.flatTypes.end())
+            if (Record record = Flatten(type))
+                found = given.flatTypes.emplace(key, std::pair(type, std::move(record))).first;
+        if (found != given.flatTypes.end())
+            flat = found->second.second;
+    });
+    return flat;
 }
 
 TDP FlatPaneOf(uint32_t kqRef, const TDR& pane)

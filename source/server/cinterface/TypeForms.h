@@ -8,6 +8,7 @@
 using TypeDesc = const void*;
 using TDP = const int16_t*;
 
+// Null also without memory.
 TDR TypeOf(TypeDesc type);
 TDR TypeOf(TDP record, uint32_t version = gJQAPIVersion);
 

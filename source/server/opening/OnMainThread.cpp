@@ -5,6 +5,7 @@
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IJQMain.h"
 #include <algorithm>
+#include <iterator>
 #include <mutex>
 #include <vector>
 
@@ -14,8 +15,10 @@ namespace {
 
 struct Waiting {
     std::mutex lock;
-    bool hasEnded = false;
+    MainThreadEnd end = kMainThreadWorks;
     std::vector<MainThreadWorkPtr> all;
+
+    bool IsOverFor(const MainThreadWork& work) const { return end == kServerEnds || (end == kMainLoopHasEnded && work.EndsWithMainLoop()); }
 };
 
 Waiting& TheWaiting()
@@ -28,9 +31,10 @@ bool Add(MainThreadWork* work)
 {
     Waiting& waiting = TheWaiting();
     const std::lock_guard hold(waiting.lock);
-    if (!waiting.hasEnded)
+    const bool isOver = waiting.IsOverFor(*work);
+    if (!isOver)
         waiting.all.emplace_back(work);
-    return !waiting.hasEnded;
+    return !isOver;
 }
 
 void Remove(const MainThreadWork* work)
@@ -46,14 +50,14 @@ void Remove(const MainThreadWork* work)
 
 }  // namespace
 
-void EndMainThreadWork()
+void EndMainThreadWork(MainThreadEnd end)
 {
     std::vector<MainThreadWorkPtr> ending;
     {
         Waiting& waiting = TheWaiting();
         const std::lock_guard hold(waiting.lock);
-        waiting.hasEnded = true;
-        ending.swap(waiting.all);
+        waiting.end = end;
+        std::ranges::copy_if(waiting.all, std::back_inserter(ending), [&](const MainThreadWorkPtr& work) { return waiting.IsOverFor(*work); });
     }
     for (const MainThreadWorkPtr& work : ending)
         work->GiveUp();
@@ -63,7 +67,7 @@ void StartMainThreadWork()
 {
     Waiting& waiting = TheWaiting();
     const std::lock_guard hold(waiting.lock);
-    waiting.hasEnded = false;
+    waiting.end = kMainThreadWorks;
 }
 
 // -- The work

@@ -5,6 +5,8 @@
 #include <atomic>
 #include <functional>
 
+enum MainThreadEnd : int32_t { kMainThreadWorks, kMainLoopHasEnded, kServerEnds };
+
 // What the main thread is to do for one caller; made with new. Who answers later may outlive the caller's patience, so whatever that
 // needs lies in here.
 class MainThreadWork {
@@ -20,18 +22,20 @@ public:
     // kDoneLaterErr: somebody will call Answer, on the main thread, and has a reference until then.
     virtual MgErr Do() = 0;
     virtual void Forget() {}  // main thread: nobody waits for that answer any more
+    // Outside code is told at once that the main loop has ended. Programs still need it to be closed.
+    virtual bool EndsWithMainLoop() const { return false; }
     void Answer(MgErr err);
 
     // Has it done, and waits for the answer. The caller holds no lock that the main thread may want. On the main thread it is done at
-    // once, and the event loops go on until a late answer comes; kFailureErr: it would wait for its own end. ifEngineEnds: the main
-    // loop has ended, or does so before the answer comes.
+    // once, and the event loops go on until a late answer comes; kFailureErr: it would wait for its own end. ifEngineEnds: nobody
+    // does it any more.
     [[nodiscard]] MgErr Run(Place place, MgErr ifEngineEnds);
 
 protected:
     virtual ~MainThreadWork();
 
 private:
-    friend void EndMainThreadWork();
+    friend void EndMainThreadWork(MainThreadEnd);
     static void DoPosted(void* work, void*, void*, void*);
     void Try();
     void WaitHere();
@@ -46,8 +50,8 @@ private:
 };
 using MainThreadWorkPtr = CountedPtr<MainThreadWork>;
 
-// The main loop has ended: nobody waits for it any more. Until the start, which lets others ask again.
-void EndMainThreadWork();
+// Ends the waits for what won't be done any more, also of those that ask later. Main thread.
+void EndMainThreadWork(MainThreadEnd end);
 void StartMainThreadWork();
 using IsMainLoopEndingProc = bool (*)();
 inline constinit IsMainLoopEndingProc gIsMainLoopEnding = nullptr;  // asked while the main thread is still inside a loop; null: no

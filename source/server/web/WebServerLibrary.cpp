@@ -2,7 +2,6 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
-#include "external/ModuleEntries.h"
 #include "files/manager/FListDir.h"
 #include "files/resources/ResourceManager.h"
 #include "net/AccessLists.h"

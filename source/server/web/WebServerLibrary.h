@@ -1,5 +1,6 @@
 // The web server: a library from outside, and the modules that lie beside it.
 #pragma once
+#include "external/ModuleEntries.h"
 #include "files/paths/PathRef.h"
 #include "hyx/osdep/Locks.h"
 #include <mutex>
@@ -38,7 +39,7 @@ public:
     template <class Question, class Answer> Answer Ask(Question question, Answer otherwise)
     {
         const std::unique_lock hold(m_lock, std::try_to_lock);
-        return hold && m_server ? question(*m_server) : otherwise;
+        return hold && m_server ? CallModule([&] { return question(*m_server); }, otherwise) : otherwise;
     }
 
 private:

@@ -1,12 +1,15 @@
 // Outside code uses an application on another machine through the same functions. Here that is the engine itself: it is client and
 // server at once.
+#include "../UnitArchive.h"
 #include "../WebServerFiles.h"
 #include "HostThreads.h"
+#include "app/start/StartUp.h"
 #include "remotecall/TSServer.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/Members.h"
 #include "server/cinterface/References.h"
 #include "server/KQRef.h"
+#include <deque>
 
 namespace {
 
@@ -49,6 +52,40 @@ TEST_F(Elsewhere, UnitsAreCalledByAModule)
         }
     });
     RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+// A program beside the engine calls units here and elsewhere, while the threads of a built library call theirs.
+TEST_F(Elsewhere, ProgramsAndLibrariesWorkSideBySide)
+{
+    constexpr int32_t kThreads = 8, kRounds = 5;
+    gJQReady = 2;
+    PutUnitArchive("toolbox.brx", {"sum.kq", "endless.kq"});
+    LoadModule("toolbox.out");
+    const auto add = Find<MgErr(int32_t, const int32_t*, int32_t*)>("Add");
+    ASSERT_EQ(Find<MgErr()>("OpenToolbox")(), kNoErr);
+    LoadModule("outsider.out");
+    const auto sum = Find<MgErr(uint32_t, const int32_t*, int32_t*, int32_t, char*, char*)>("SumByTable");
+    std::atomic<bool> goesOn = true;
+    std::atomic<int32_t> calls = 0, wrong = 0;
+    std::deque<EngineThread> hosts;
+    for (int32_t i = 0; i < kThreads; i++)
+        hosts.emplace_back([&, i] {
+            for (int32_t total = 0; goesOn; calls++)
+                wrong += add(i, &i, &total) || total != 2 * i;
+        });
+    AsHost([&] {
+        for (int32_t round = 0; round < kRounds; round++)
+            for (const uint32_t port : {0u, m_port}) {
+                int32_t total = 0;
+                char name[64] = "";
+                EXPECT_EQ(sum(port, &round, &total, 1, name, m_text), kNoErr) << m_text;
+                EXPECT_EQ(total, 1000 + round);
+            }
+    });
+    RunUntil([&] { return calls > kThreads; });
+    goesOn = false;
+    AsHost([&] { hosts.clear(); });
+    EXPECT_EQ(wrong, 0);
 }
 
 TEST_F(Elsewhere, TheWebServerIsSwitchedOnAndOff)

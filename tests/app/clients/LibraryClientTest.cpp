@@ -2,6 +2,7 @@
 #include "../UnitArchive.h"
 #include "HostThreads.h"
 #include "app/clients/LibraryClient.h"
+#include "app/events/EventLoop.h"
 #include "app/start/StartUp.h"
 #include <deque>
 
@@ -97,17 +98,43 @@ TEST_F(BuiltLibrary, IsRemovedBeforeItIsReady)
     EXPECT_EQ(err, kInvalidClientErr);
 }
 
-// A call that doesn't end by itself doesn't keep the engine.
+// A call that doesn't end by itself goes on when its client is removed, but doesn't keep the engine.
 TEST_F(BuiltLibrary, IsStoppedWithTheEngine)
 {
     ASSERT_EQ(m_open(), kNoErr);
     AsHost([&] { EXPECT_EQ(m_wait(nullptr, 0), kNoErr); });
     volatile int32_t isRunning = 0;
     const auto run = Find<MgErr(volatile int32_t*)>("RunEndlessly");
-    EngineThread host([&] { (void)run(&isRunning); });
+    std::atomic<bool> hasEnded = false;
+    EngineThread host([&] { (void)run(&isRunning), hasEnded = true; });
     RunUntil([&] { return isRunning != 0; });
+    EXPECT_EQ(m_close(), kNoErr);
+    AsHost([&] {
+        while (!m_wait(nullptr, 0)) {
+        }
+    });
+    EXPECT_FALSE(hasEnded);
     StopJQClients();
     host.Join();
+}
+
+// It would wait for a loop that can't go on before the wait is over.
+TEST_F(BuiltLibrary, IsntWaitedForInsideOtherLoops)
+{
+    ASSERT_EQ(m_open(), kNoErr);
+    gNestingLevel += 2;
+    EXPECT_EQ(m_wait(nullptr, 0), kInvalidClientErr);
+    gNestingLevel -= 2;
+    EXPECT_EQ(m_wait(nullptr, 0), kNoErr);
+}
+
+TEST_F(BuiltLibrary, KnowsThatTheEngineDidNotStart)
+{
+    gJQReady = -1;
+    gAppInitializeErr = kMemErr;
+    ASSERT_EQ(m_open(), kNoErr);
+    AsHost([&] { EXPECT_EQ(m_wait(nullptr, 0), kMemErr); });
+    gAppInitializeErr = kNoErr;
 }
 
 // -- Clients without a library
