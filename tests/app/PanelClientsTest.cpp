@@ -364,3 +364,16 @@ TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
         (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
     RunUntil([=] { return !IsActive(unit); });
 }
+
+TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
+{
+    Gexon* const doubles = Load("doubles.kq");
+    Gexon* const tally = Load("tally.kq");
+    PanelClient& client = Connect();
+    const uint32_t shared = Show(client, "doubles.kq"), own = Show(client, "tally.kq");
+    RemoveUnit(doubles);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, shared);
+    RemoveUnit(tally);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, own);
+    EXPECT_TRUE(client.IsClosed());
+}
