@@ -92,6 +92,13 @@ void Ours(benchmark::State& state)
     const SocketPair sockets;
     if (FPPAdoptConnection(new AdoptedConn(sockets.server)))
         return state.SkipWithError("the connection is not adopted");
+    const auto runUntil = [](auto isSo) {
+        while (!isSo()) {
+            RunIdleStep(true);
+            if (!isSo())
+                (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
+        }
+    };
     DSHeader* const header = unit->m_execution.dataBlock->Header();
     Client client(sockets.client);
     bool isShown = false;
@@ -105,15 +112,12 @@ void Ours(benchmark::State& state)
             isOver = true;
             NCWakeMain();
         });
-        while (!isOver) {
-            RunIdleStep(true);
-            if (!isOver)
-                (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-        }
+        runUntil([&] { return isOver.load(); });
         program.Join();
         state.SetIterationTime(seconds);
     }
     SocketClose(sockets.client);
+    runUntil([] { return AllFPConnections().empty(); });
 }
 BENCHMARK(Ours)->Name("show a value to a panel client/ours")->UseManualTime()->Iterations(3)->Unit(benchmark::kMicrosecond);
 
