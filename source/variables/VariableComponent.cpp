@@ -1,11 +1,16 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
 #include "variables/VariableManager.h"
+#include "variables/network/Connection.h"
+#include "variables/network/PubSubLibrary.h"
+#include "variables/network/SharedRunTime.h"
 #include "variables/nodes/DeterministicRunTime.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/realtime/RTGlobal.h"
+#include "variables/realtime/RTShared.h"
 #include "variables/streams/P2PStream.h"
 #include "variables/streams/StreamLibrary.h"
 
@@ -15,14 +20,19 @@ template <class Interface> static std::unique_ptr<IVariableRunTimeBase> Make() {
 
 // All ways in which variables are served.
 static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
+    Make<SharedRunTimeInterface>,
     Make<GlobalRunTimeInterface>,
     Make<Global8ByteFlatRunTimeInterface>,
     Make<DeterministicRunTimeInterface>,
+    Make<RTSharedRunTimeInterface>,
+    Make<RTGlobalBufferedRunTimeInterface>,
+    Make<RTGlobalNonBufferedRunTimeInterface>,
 };
 
 MgErr VariableComponentInit()
 {
     return CodeOf([] {
+        (void)NetworkPublishedRuntimeImplementation::createVariantGuard();  // reported; then values aren't guarded
         const MgErr err = dynamic::ObjectBase::createOpenMutex();
         CreateVariableManager();
         for (const auto make : kRunTimes)
@@ -37,6 +47,9 @@ void VariableComponentUninit()
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
+    NetworkPublishedRuntimeImplementation::destroyVariantGuard();
+    UnloadPubSubLibrary();
+    RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
     DestroyVariableManager();

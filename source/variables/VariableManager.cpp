@@ -1,6 +1,8 @@
 #include "variables/VariableManager.h"
 #include "hyx/Exception.h"
+#include "variables/packs/AttributePacks.h"
 #include "variables/packs/GlobalPack.h"
+#include "variables/realtime/RTPack.h"
 
 namespace fq::variable {
 
@@ -11,6 +13,14 @@ template <class Pack> static SmartPtr<IFeaturePack> Make() { return new Pack; }
 // In the order in which they are asked for a name.
 static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
     Make<GlobalFeaturePack>,
+    Make<RTFeaturePack>,
+    Make<LoggingFeaturePack>,
+    Make<UpdateDeadbandFeaturePack>,
+    Make<AlarmingFeaturePack>,
+    Make<ScalingFeaturePack>,
+    Make<InitialValueFeaturePack>,
+    Make<DescriptionFeaturePack>,
+    Make<SecurityFeaturePack>,
 };
 
 void CreateVariableManager()

@@ -71,7 +71,8 @@ TEST(Exports, HaveTheCallsForSessionsRegistersAndEvents)
 
 TEST(Exports, OpenVariables)
 {
-    std::set<std::string> names = {"Variable_GetInfo", "DataExchange_GetInfo", "Variable_GetIOControlNames", "DataExchange_GetIOControlNames"};
+    std::set<std::string> names = {"Variable_GetInfo", "DataExchange_GetInfo", "Variable_GetIOControlNames", "DataExchange_GetIOControlNames",
+                                   "SharedVariableRTSharedGetDataPtr", "SharedVariableRTSharedConvertAndGetDataPtr"};
     for (const char* name : {"NetworkVariable", "NetworkVariableEngine", "SingleProcessVariable", "SingleProcessVariableEngine", "IOVariable",
                              "IOVariableContainer", "IOVariableEngine", "WSQVariable", "WSQVariableContainer", "WSQVariableEngine", "FileVariable",
                              "FileVariableEngine", "Variable", "VariableContainer", "VariableObject", "VariableEngine", "DataExchange"})

@@ -1,5 +1,6 @@
-// Clients who show panels come through the web server, a module that the engine loads when it starts.
+// Clients who show panels come through a module of the web server, which the engine starts.
 #include "RunningEngine.h"
+#include "WebServerFiles.h"
 #include "config/Settings.h"
 #include "context/IPaths.h"
 #include "core/threads/ThEvent.h"
@@ -7,7 +8,7 @@
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
 #include "net/PacketBlocks.h"
-#include "panels/connection/AdoptedSocket.h"
+#include "panels/connection/FPProtocolGlobals.h"
 #include "panels/serving/FPServerConnection.h"
 #include "../panels/connection/PanelClient.h"
 #include "server/KQRef.h"
@@ -19,20 +20,18 @@
 
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:
-    PanelClientsOfTheEngine() : RunningEngine("RT_FPProtocol.Port=0\n") {}
+    PanelClientsOfTheEngine() : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n") {}
 
     void SetUp() override
     {
-        const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/startup";
-        std::filesystem::create_directories(folder);
-        std::filesystem::copy_file(TEST_MODULES "/webserver.out", folder / "webserver.out", std::filesystem::copy_options::skip_existing);
+        InstallWebServer();
         RunningEngine::SetUp();
+        RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
     }
     void TearDown() override
     {
         m_clients.clear();
         RunUntil([] { return AllFPConnections().empty(); });
-        EXPECT_EQ(ReleaseAdoptedConns(), kNoErr);
         RunningEngine::TearDown();
     }
 

@@ -1,13 +1,14 @@
 // Development hosts and panel clients see what running programs write to their panels.
 #include "app/RunningEngine.h"
+#include "app/WebServerFiles.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "exec/panel/DisplayPacket.h"
 #include "host/TalkingHost.h"
 #include "host/TestHost.h"
 #include "host/connection/RTProtocol.h"
 #include "../panels/connection/PanelClient.h"
-#include "panels/connection/AdoptedSocket.h"
 #include "panels/connection/FPProtocolGlobals.h"
+#include "server/NetworkServers.h"
 #include <cstring>
 
 using namespace fq::jq::remoteobject;
@@ -83,14 +84,13 @@ private:
 
 class PanelValues : public RunningEngine {
 protected:
-    PanelValues() : RunningEngine("RT_FPProtocol.Port=0\n") {}
+    PanelValues() : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n") {}
 
     void SetUp() override
     {
-        const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/startup";
-        std::filesystem::create_directories(folder);
-        std::filesystem::copy_file(TEST_MODULES "/webserver.out", folder / "webserver.out", std::filesystem::copy_options::skip_existing);
+        InstallWebServer();
         RunningEngine::SetUp();
+        RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
         m_unit = Load("counts.kq");
     }
     void TearDown() override
@@ -98,7 +98,6 @@ protected:
         m_host.reset();
         m_client.reset();
         RunUntil([] { return AllFPConnections().empty(); });
-        EXPECT_EQ(ReleaseAdoptedConns(), kNoErr);
         Stop();
         RunningEngine::TearDown();
     }

@@ -84,6 +84,7 @@
 #include "variables/objects/StreamCallbacks.h"
 #include "variables/objects/TagOpen.h"
 #include "variables/objects/VariableCallbacks.h"
+#include "variables/realtime/RTGlobal.h"
 
 // Programs pass truth values as numbers.
 static int32_t CompareRefObjNames(const RefObject* a, const RefObject* b, int32_t caseSensitive, int32_t reverse)
@@ -431,8 +432,8 @@ static const RTRoutine kRoutines[] = {
     /* 327 */ ROUTINE(SetInterfaceDataPtr),
     /* 328 */ ROUTINE(RTFXPSqrt),
     /* 329 */ ANSWERING(DTT_TraceUserString, 1043),
-    /* 330 */ TO_COME(GlobalVariableRTGlobalReserve),
-    /* 331 */ TO_COME(GlobalVariableRTGlobalUnreserve),
+    /* 330 */ ROUTINE(GlobalVariableRTGlobalReserve),
+    /* 331 */ ROUTINE(GlobalVariableRTGlobalUnreserve),
     /* 332 */ ROUTINE(SharedVariableDynamicReadCallback),
     /* 333 */ ROUTINE(SharedVariableDynamicWriteCallback),
     /* 334 */ ROUTINE(SharedVariableDynamicOpenCallback),

@@ -1,5 +1,6 @@
 #include "app/callbacks/CallbackTable.h"
 #include "variables/nodes/NodeRoutines.h"
+#include "variables/realtime/RTShared.h"
 
 static const RTRoutine kRoutines[] = {
     /*   0 */ ROUTINE(SharedVariableInit),
@@ -14,9 +15,9 @@ static const RTRoutine kRoutines[] = {
     /*   9 */ AsRTRoutine(Guarded<&SharedVariableProcsGenErrorString, 0>),
     /*  10 */ ROUTINE(SharedVariableProcsReserve),
     /*  11 */ ROUTINE(SharedVariableProcsUnreserve),
-    /*  12 */ TO_COME(SharedVariableRTSharedReserve),
-    /*  13 */ TO_COME(SharedVariableRTSharedUnreserve),
-    /*  14 */ TO_COME(SharedVariableRTSharedGenErrorString),
+    /*  12 */ ROUTINE(SharedVariableRTSharedReserve),
+    /*  13 */ ROUTINE(SharedVariableRTSharedUnreserve),
+    /*  14 */ AsRTRoutine(Guarded<&SharedVariableRTSharedGenErrorString, 0>),
     /*  15 */ TO_COME(SharedVariableIndustrialInit),
     /*  16 */ TO_COME(SharedVariableIndustrialDispose),
 };

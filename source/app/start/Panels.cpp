@@ -11,17 +11,6 @@
 
 static MgErr SayGoodbyeToPanelClients() { return CleanUpFPPConnections(), kNoErr; }
 
-static MgErr StartUpdates()
-{
-    if (const MgErr err = InitUpdateBatch())
-        return err;
-    RegisterCodeHandler(kUpdateQueueEvent, HandleUpdateQueueEvent);
-    RegisterTimerHandler(kUpdateBatchTimer, FlushUpdateBatch);
-    RegisterTimerHandler(kControlTimer, CheckControlTimeouts);
-    Component<IFrontPanelExec>::Provide(GetFrontPanelExec());
-    return StartMirrorNotices();
-}
-
 static void StopUpdates()
 {
     StopMirrorNotices();
@@ -30,6 +19,20 @@ static void StopUpdates()
     RegisterTimerHandler(kUpdateBatchTimer, nullptr);
     RegisterCodeHandler(kUpdateQueueEvent, nullptr);
     UninitUpdateBatch();
+}
+
+static MgErr StartUpdates()
+{
+    if (const MgErr err = InitUpdateBatch())
+        return err;
+    RegisterCodeHandler(kUpdateQueueEvent, HandleUpdateQueueEvent);
+    RegisterTimerHandler(kUpdateBatchTimer, FlushUpdateBatch);
+    RegisterTimerHandler(kControlTimer, CheckControlTimeouts);
+    Component<IFrontPanelExec>::Provide(GetFrontPanelExec());
+    const MgErr err = StartMirrorNotices();
+    if (err)
+        StopUpdates();
+    return err;
 }
 
 MgErr StartPanels()

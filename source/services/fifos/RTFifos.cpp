@@ -78,6 +78,12 @@ private:
 
 }  // namespace
 
+MgErr WithFifoInstance(uint32_t refnum, const std::function<MgErr(CNBFIFOInstance*)>& use)
+{
+    const FifoUse fifo(refnum);
+    return fifo ? use(fifo.Instance()) : kBadFifoRefErr;
+}
+
 int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t) { return gFifoJar.IsValid() && gFifoJar.IsACookie(uint32_t(refnum)); }
 
 MgErr RTFIFOSysInit()

@@ -7,6 +7,7 @@
 #include "headless/interfaces/Forward.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
+#include <functional>
 
 struct DSHeader;
 
@@ -40,5 +41,9 @@ MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, ATime128* time, ui
 MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
 MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
 MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
+
+// For whoever moves values to the FIFO or from there by himself: the library's buffer behind the refnum (FifoLibrary.h), which
+// is there while the call lasts. kBadFifoRefErr
+[[nodiscard]] MgErr WithFifoInstance(uint32_t refnum, const std::function<MgErr(struct CNBFIFOInstance*)>& use);
 
 int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t);

@@ -99,6 +99,8 @@ public:
     virtual hyx::KavloURL kavloURL(bool explicitHost) const;
     virtual hyx::WString kavloURLWStr(bool explicitHost) const;
     virtual std::string kavloURLStr(bool explicitHost) const;
+    // Of what has that name below this one. Null: the status has failed, or no address can have the name.
+    std::unique_ptr<URL> child(const hyx::WString& name, bool explicitHost, JQStatus& status) const;
 };
 
 class NetworkURL : public WSQ_URL {

@@ -6,9 +6,10 @@ namespace fq::variable {
 using hyx::KavloURL;
 using hyx::WString;
 
+static constexpr char16_t kSeparator = u'\\';
+
 KavloURL WSQ_URL::kavloURL(bool explicitHost) const
 {
-    constexpr char16_t kSeparator = u'\\';
     const WString host = hostText();
     KavloURL address;
     address.setKind(host.empty() && !explicitHost ? KavloURL::kLocalMachine : KavloURL::kNetwork);
@@ -27,6 +28,13 @@ std::string WSQ_URL::kavloURLStr(bool explicitHost) const
 {
     const hyx::String text(kavloURLWStr(explicitHost));
     return std::string(text.view());
+}
+
+std::unique_ptr<URL> WSQ_URL::child(const WString& name, bool explicitHost, JQStatus& status) const
+{
+    KavloURL address = kavloURL(explicitHost);
+    status.guard([&] { address.appendSegment({name, kSeparator}); });
+    return createURLFromKavlo(address, status, schemeText().c_str());
 }
 
 std::unique_ptr<URL> createURLFromKavlo(const KavloURL& address, JQStatus& status, const char16_t* scheme)

@@ -1,9 +1,11 @@
 // One connection to a variable on the network, for a node or for an object that was opened by address. The publish-subscribe
 // module does the work; without it each call answers kNoPubSubLibraryErr. A connection belongs to one user at a time.
 #pragma once
+#include "core/threads/ThMutex.h"
 #include "types/core/variants/JqVariant.h"
 #include "variables/JQStatus.h"
 #include <string>
+#include <vector>
 
 class ATime128;
 struct ErrorIOClust;
@@ -21,14 +23,13 @@ public:
     NetworkPublishedRuntimeImplementation(const NetworkPublishedRuntimeImplementation&) = delete;
     NetworkPublishedRuntimeImplementation& operator=(const NetworkPublishedRuntimeImplementation&) = delete;
 
-    // Ends the connection that there was. It may still be connecting afterwards: finishSyncOpen tells. *deferredStatus:
+    // Ends the connection that there was. The new one may still be connecting afterwards: finishSyncOpen tells. *deferredStatus:
     // 1 for an error. The parameters come from the variable's configuration; -1 and 1 when there is none.
     int32_t open(const std::string& address, uint32_t accessMode, uint32_t option1, int32_t parameterA, int32_t parameterB, uint32_t* deferredStatus);
     // For nodes: what goes wrong is kept, and answered by each read and write.
     int32_t connectForNode(const std::string& address, uint32_t direction, uint32_t option1, int32_t parameterA, int32_t parameterB);
     void warnIfSound(int32_t code);  // answered by each access that would be clean
     int32_t close();                 // fine without a connection
-    bool isConnectedToModule() const { return m_connection; }
 
     // Converted to the type, which is that of the datum. One lock serves the values of all connections.
     int32_t read(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
@@ -36,14 +37,24 @@ public:
 
     int32_t reopen(uint32_t accessMode);
     int32_t enableTimestamps();
-    int32_t getNumElementsInReadBuffer(uint32_t* a1, uint32_t* a2, uint32_t* a3, uint32_t* a4, uint32_t* a5);
-    int32_t finishSyncOpen(uint8_t* successful);
+    int32_t getNumElementsInReadBuffer(uint32_t* waiting);
+    int32_t finishSyncOpen(uint8_t* successful);  // whether connecting has succeeded
     int32_t isConnected(uint8_t* connected);
     int32_t getQuality(std::vector<ErrorIOClust>* errors);  // appends them
     int32_t getRawQuality(uint64_t* quality, int32_t* code);
     uint32_t getOccurrence(uint32_t mode) const { return mode & kReads ? m_readOccurrence : m_writeOccurrence; }
 
+    static MgErr createVariantGuard();  // VariableComponent has it made and destroyed
+    static void destroyVariantGuard();
+
 private:
+    template <class Ask> int32_t AskModule(Ask ask);
+    int32_t ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
+    int32_t WriteValue(const TDR& type, const void* data, int32_t* errorStatus);
+    int32_t WithDeferred(int32_t code, int32_t* errorStatus) const;
+
+    static ThMutex m_variantGuard;  // one for all: modules count on it
+
     uint32_t m_connection = 0;      // the module's
     uint32_t m_deferredStatus = 0;  // not 0: each read and write answers the code
     int32_t m_deferredCode = 0;

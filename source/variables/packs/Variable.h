@@ -12,6 +12,7 @@ public:
     struct AttributeEntry {
         hyx::String name, value;
     };
+    struct TypedefInfo;  // TypedefInfo.h
 
     explicit Variable(const hyx::String& typeName) : m_typeName(typeName) {}
 

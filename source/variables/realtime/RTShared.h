@@ -3,6 +3,7 @@
 #pragma once
 #include "variables/network/Connection.h"
 #include "variables/nodes/RunTimeInterface.h"
+#include "variables/realtime/FIFOHelpers.h"
 
 class JqVariant;
 
@@ -13,11 +14,9 @@ struct RTSharedStaticConfig {
     LStrHandle address;
     int32_t setting1, setting2;  // these go to the module
     uint32_t unused12;
-    uint8_t option;              // the module gets its opposite
+    uint8_t option;  // the module gets its opposite
     uint8_t unused17[3];
-    uint32_t depth;              // elements of the FIFO
-    uint32_t arrayLength;
-    uint32_t pointsPerWaveform;
+    RT::RTFIFOShape shape;
 };
 static_assert(sizeof(RTSharedStaticConfig) == 32);
 
@@ -43,14 +42,17 @@ uint16_t GetWaveformYArrayFlexType(const TDR& waveform);
 
 }  // namespace fq::variable
 
-// For compiled code (category 45). The type is an index of the data space's type map.
+// For compiled code (category 45): a FIFO of the node's own, and the module's subscription to the variable. The type is an index
+// of the data space's type map. Each reservation is followed by a release, also one that failed.
 void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
                                    uint32_t* subscriptionWord, int32_t* status, int32_t timestamps, uint32_t extra);
 int32_t SharedVariableRTSharedUnreserve(fq::variable::NodeData* node, uint32_t fifo);
-int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, LStrHandle* source);
+int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, LStrHandle* source);  // 1: *source says where an error comes from
 
-// For whoever moves values between variants and FIFOs; found by name.
+// For whoever moves values between variants and FIFOs; found by name. A text is an array of its bytes.
 extern "C" {
+// The value's bytes, which stay the variant's: elements, or the datum itself with *blockStart null. Null: there are none.
 void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize, void** blockStart);
+// The source's bytes as data of the destination's type, which may have to hold them. kVariableTypeErr: they can't be.
 int32_t SharedVariableRTSharedConvertAndGetDataPtr(JqVariant* destination, JqVariant* source, void** data, uint32_t* byteCount);
 }

@@ -16,20 +16,6 @@ template <class Ask> static void Merge(JQStatus& status, Ask ask, std::source_lo
     status.merge(err, isError, where);
 }
 
-// The new address first: it may be a part of the former one.
-bool NetworkStreamObject::init(const URL* url, const char* className, JQStatus& status)
-{
-    if (status.failed() || !url)
-        return false;
-    std::unique_ptr<URL> own = url->clone();
-    const std::string name = url->pathKind() == URL::kNoPath ? "Stream Engine" : hyx::String(url->lastSegment()).c_str();
-    ObjectBase::init(name.c_str(), className, status);
-    if (m_url)
-        DBG_REPORT(kDWarn, "Unexpected code path.  init() has been called twice on NetworkStreamObject!");
-    m_url = std::move(own);
-    return true;
-}
-
 // -- Opening
 
 void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)

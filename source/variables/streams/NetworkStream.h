@@ -1,7 +1,7 @@
 // An end point of a network stream as an object that programs open by its address: one is a reader, the other a writer. Nothing
 // here waits.
 #pragma once
-#include "variables/objects/ObjectBase.h"
+#include "variables/objects/AddressedObject.h"
 #include "variables/streams/P2PStream.h"
 
 namespace fq::variable::dynamic {
@@ -11,22 +11,16 @@ inline constexpr char16_t NetworkStreamSchemeW[] = u"fq.dex";
 constexpr int32_t kStreamTypeDiffersErr = -314304;
 constexpr int32_t kOnlyWriterErr = -314001, kOnlyReaderErr = -314002;  // the end point is one
 
-class NetworkStreamObject : public ObjectBase {
+class NetworkStreamObject : public AddressedObject {
 public:
-    // With a copy of the address. False: there is none, and the former one stays.
-    virtual bool init(const URL* url, const char* className, JQStatus& status);
-    using ObjectBase::init;
+    NetworkStreamObject() : AddressedObject("NetworkStreamObject", "Stream Engine") {}
     int32_t omGenericType(JQStatus&) const override { return kDataExchangeType; }
-    const URL* url(JQStatus&) const override { return m_url.get(); }
     SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
-    void close(JQStatus&) override {}
-
-private:
-    std::unique_ptr<URL> m_url;
 };
 
 class NetworkStream final : public VariableBase, public NetworkStreamObject {
 public:
+    using NetworkStreamObject::init;
     virtual bool init(const URL* url, JQStatus& status) { return NetworkStreamObject::init(url, networkStreamClassName, status); }
     virtual bool canHaveChildren(JQStatus&) const { return false; }
     const NetworkStream* asNetworkStream(JQStatus&) const override { return this; }

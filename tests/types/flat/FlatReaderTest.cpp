@@ -57,7 +57,7 @@ INSTANTIATE_TEST_SUITE_P(Records, FlatReaderRefuses, testing::Values(
     RefusedCase{"AlignmentMarker", "0004 0065", "ConstructEltTD(): type code 101 is invalid."},
     RefusedCase{"AttributeOfInt8", "0006 0011 0000", "type code 17"},
     RefusedCase{"Flavor", "0006 0054 0004", "MDT flavor 4 is invalid."},
-    RefusedCase{"RefnumKind", "0006 0070 000C", "refnum kind 12 is invalid."},
+    RefusedCase{"RefnumKind", "0006 0070 000A", "refnum kind 10 is invalid."},
     RefusedCase{"ExtDataKind", "0006 0084 0004", "ExtData type kind 4 is invalid."},
     RefusedCase{"ManagedRefnum", "0008 0070 0018 1000", "Must supply a JQContext for a .NET refnum"},
     RefusedCase{"UnknownPart", "000E 0050 0002 0004 0003 0004 0065", "type code 101"},

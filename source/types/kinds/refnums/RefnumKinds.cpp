@@ -7,6 +7,7 @@
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
+#include "types/kinds/refnums/TDVarConfRefnum.h"
 #include <algorithm>
 #include <initializer_list>
 
@@ -29,6 +30,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kRefJQObj, &gJQObjRefnumFactory, &gJQObjDAZuFactory},
     {kRefAuto, &gAutoRefnumFactory, &gAutoDAZuFactory},
     {kRefOcul, &gOculRefnumFactory, &gIOOMIdFactory},
+    {kRefVarConf, &gVarConfRefnumFactory, nullptr},  // its OM ids stand in no file without their refnum
     {kRefVisa, &gVisaRefnumFactory, &gIOOMIdFactory},
     {kRefIVI, &gIVIRefnumFactory, &gIVIOMIdFactory},
     {kRefUserDefined, &gUserDefinedRefnumFactory, &gUserDefinedDAZuFactory},

@@ -1,0 +1,225 @@
+#include "variables/network/Connection.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/signals/Occurrence.h"
+#include "core/times/Clock.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include "variables/network/PubSubLibrary.h"
+
+namespace fq::variable {
+
+using Connection = NetworkPublishedRuntimeImplementation;
+
+constinit ThMutex Connection::m_variantGuard = nullptr;
+
+MgErr Connection::createVariantGuard()
+{
+    const MgErr err = ThMutexCreate(&m_variantGuard, "NetworkPublishedRuntimeImplementation JqVariant guard");
+    if (err)
+        DBG_REPORT(kDWarn, "Failed to create mutex for NetworkPublishedRuntimeImplementation");
+    return err;
+}
+
+void Connection::destroyVariantGuard()
+{
+    ThMutexDestroy(m_variantGuard);
+    m_variantGuard = nullptr;
+}
+
+// -- Calls
+
+// Without a connection there is nobody to ask.
+template <class Ask> int32_t Connection::AskModule(Ask ask)
+{
+    const PubSubEntries* const module = m_connection ? GetPubSubLibrary() : nullptr;
+    return module ? CallModule([&] { return int32_t(ask(*module)); }, int32_t(kFailureErr)) : int32_t(kNoPubSubLibraryErr);
+}
+
+// For routines that say whether their code is an error: what they throw is one.
+template <class Status, class Call> static int32_t CallWithStatus(Status* errorStatus, Call call)
+{
+    *errorStatus = 1;
+    Status answered = 0;
+    return CallModule(
+        [&] {
+            const int32_t code = call(&answered);
+            *errorStatus = answered;
+            return code;
+        },
+        int32_t(kFailureErr));
+}
+
+// -- Connecting
+
+Connection::NetworkPublishedRuntimeImplementation(uint32_t accessMode, bool nodeFlag)
+    : m_readOccurrence(accessMode & kReads ? AllocOccur() : 0), m_writeOccurrence(accessMode & kWrites ? AllocOccur() : 0), m_accessMode(accessMode),
+      m_nodeFlag(nodeFlag), m_readVariant(new JqVariant), m_writeVariant(new JqVariant)
+{
+}
+
+Connection::~NetworkPublishedRuntimeImplementation()
+{
+    (void)close();  // nobody is left to hear of it
+    for (const uint32_t occurrence : {m_readOccurrence, m_writeOccurrence})
+        if (occurrence)
+            (void)DeallocOccur(occurrence);
+    m_readVariant->Release();
+    m_writeVariant->Release();
+}
+
+int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32_t option1, int32_t parameterA, int32_t parameterB, uint32_t* deferredStatus)
+{
+    (void)close();
+    const PubSubEntries* const module = GetPubSubLibrary();
+    *deferredStatus = 1;
+    if (!module)
+        return kNoPubSubLibraryErr;
+    m_accessMode = accessMode;
+    const bool isPlain = parameterB == 1 && parameterA == -1;
+    return CallWithStatus(deferredStatus, [&](uint32_t* errorStatus) {
+        return module->connect(address.c_str(), option1 > 0, accessMode, parameterA, parameterB, isPlain, m_readOccurrence, m_writeOccurrence, m_nodeFlag,
+                               &m_connection, errorStatus);
+    });
+}
+
+int32_t Connection::connectForNode(const std::string& address, uint32_t direction, uint32_t option1, int32_t parameterA, int32_t parameterB)
+{
+    m_deferredCode = open(address, direction ? kWrites : kReads, option1, parameterA, parameterB, &m_deferredStatus);
+    return kNoErr;
+}
+
+void Connection::warnIfSound(int32_t code)
+{
+    if (!m_deferredStatus && !m_deferredCode)
+        m_deferredCode = code;
+}
+
+int32_t Connection::close()
+{
+    if (!m_connection)
+        return kNoErr;
+    const int32_t code = AskModule([&](const PubSubEntries& module) { return module.disconnect(m_connection); });
+    m_connection = 0;
+    return code;
+}
+
+// -- Values
+
+int32_t Connection::WithDeferred(int32_t code, int32_t* errorStatus) const
+{
+    if (code || *errorStatus)
+        return code;
+    *errorStatus = int32_t(m_deferredStatus);
+    return m_deferredCode;
+}
+
+static bool IsConvertible(const JqVariant& value, const TDR& type)
+{
+    if (type.IsJqVariant())
+        return true;
+    JqVariant* nested = nullptr;
+    const TDR source = JqVariantGetDataPtrAsJqVariant(&value, &nested) ? value.GetType() : *JqVariantGetType(nested);
+    const uint32_t differences = source.CmpTD(type, 0);
+    return !(differences & ~kDiffUnits) || differences & (kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert);
+}
+
+int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag)
+{
+    *errorStatus = 1;  // until the module says otherwise
+    const MgErr err = m_readVariant->SetContents(nullptr, type);
+    if (err)
+        return err;
+    uint64_t unused = 0;
+    ATime128 written{};
+    uint8_t noWaitFlag = 0;
+    const int32_t code = AskModule([&](const PubSubEntries& module) {
+        return CallWithStatus(errorStatus, [&](int32_t* status) {
+            return module.read(m_connection, m_readVariant, &unused, &written, status, waitFlag ? waitFlag : &noWaitFlag);
+        });
+    });
+    if (*errorStatus)
+        return code;
+    if (!IsConvertible(*m_readVariant, type) || m_readVariant->GetContents(data, type))
+        return *errorStatus = 1, kVariableTypeErr;
+    if (time)
+        *time = written;
+    return code;
+}
+
+int32_t Connection::WriteValue(const TDR& type, const void* data, int32_t* errorStatus)
+{
+    *errorStatus = 1;
+    const MgErr err = m_writeVariant->SetContents(data, type);
+    if (err)
+        return err;
+    return AskModule([&](const PubSubEntries& module) {
+        return CallWithStatus(errorStatus, [&](int32_t* status) { return module.write(m_connection, m_writeVariant, status); });
+    });
+}
+
+int32_t Connection::read(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag)
+{
+    *errorStatus = 0;
+    if (m_deferredStatus)
+        return WithDeferred(kNoErr, errorStatus);
+    const ThMutexHolder hold(m_variantGuard);
+    return WithDeferred(ReadValue(type, data, time, errorStatus, waitFlag), errorStatus);
+}
+
+int32_t Connection::write(const TDR& type, const void* data, int32_t* errorStatus)
+{
+    *errorStatus = 0;
+    if (m_deferredStatus)
+        return WithDeferred(kNoErr, errorStatus);
+    const ThMutexHolder hold(m_variantGuard);
+    return WithDeferred(WriteValue(type, data, errorStatus), errorStatus);
+}
+
+// -- Everything else
+
+int32_t Connection::reopen(uint32_t accessMode)
+{
+    m_accessMode = accessMode;
+    return AskModule([&](const PubSubEntries& module) { return module.changeReadWriteMode(m_connection, accessMode); });
+}
+
+int32_t Connection::enableTimestamps()
+{
+    return AskModule([&](const PubSubEntries& module) { return module.changeTimestampMode(m_connection, 1); });
+}
+
+int32_t Connection::getNumElementsInReadBuffer(uint32_t* waiting)
+{
+    return AskModule([&](const PubSubEntries& module) { return module.getBufferStats(m_connection, kReads, waiting, nullptr, nullptr, nullptr); });
+}
+
+int32_t Connection::finishSyncOpen(uint8_t* successful)
+{
+    return AskModule([&](const PubSubEntries& module) { return module.isConnectionSuccessful(m_connection, successful); });
+}
+
+int32_t Connection::isConnected(uint8_t* connected)
+{
+    return AskModule([&](const PubSubEntries& module) { return module.currentlyConnected(m_connection, connected); });
+}
+
+int32_t Connection::getQuality(std::vector<ErrorIOClust>* errors)
+{
+    if (!errors)
+        return kNoErr;
+    const AutoDSHandle<PubSubErrors**> list(OrThrow(NewHandleOf<PubSubErrors>()));
+    const int32_t code = AskModule([&](const PubSubEntries& module) { return module.getCurrentErrorStatus(m_connection, list); });
+    for (int32_t i = 0; i < (*list.Get())->count; i++) {
+        const PubSubErrors::Entry& entry = (*list.Get())->entries[i];
+        errors->push_back({entry.isError != 0, entry.code, nullptr});
+    }
+    return code;
+}
+
+int32_t Connection::getRawQuality(uint64_t* quality, int32_t* code)
+{
+    return AskModule([&](const PubSubEntries& module) { return module.getQuality(m_connection, quality, code); });
+}
+
+}  // namespace fq::variable

@@ -1,0 +1,38 @@
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "instruments/TargetTagService.h"
+#include "text/strings/StringUtils.h"
+#include "variables/network/Connection.h"
+#include <algorithm>
+
+namespace fq::variable {
+
+// The name begins with a machine, as \\Rig\Tank\Level, or with "." for a unit's own.
+static MgErr ResolveMachineOfPath(JQContext* context, const std::string& path, std::string* resolved)
+{
+    constexpr size_t kMachineBegin = 2;
+    const size_t end = std::min(path.find('\\', kMachineBegin), path.size());
+    const std::string machine = path.substr(kMachineBegin, end - kMachineBegin);
+    if (machine == ".") {
+        *resolved = path;
+        return kNoErr;
+    }
+    const AutoDSHandle<LStrHandle> alias(OrThrow(NewLStrFromStdString(machine)));
+    AutoDSHandle<LStrHandle> address;
+    const MgErr err = ResolveMachineAlias(context, alias, address.Slot());
+    const std::string host = StdStringFromLStr(address);
+    if (err || host.find('\\') != host.npos)  // which would be a step of its own
+        return err ? err : MgErr(kArgErr);
+    *resolved = path.substr(0, kMachineBegin) + host + path.substr(end);
+    return kNoErr;
+}
+
+MgErr ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured, ResolvedAddress* resolved)
+{
+    resolved->fallback = ResolveMachineOfPath(context, name, &resolved->address) != kNoErr;
+    if (resolved->fallback)
+        resolved->address = StdStringFromLStr(configured);
+    return kNoErr;
+}
+
+}  // namespace fq::variable

@@ -1,0 +1,33 @@
+// Variables that others on the network read and write, too: each node has a connection of its own while its unit runs.
+#pragma once
+#include "variables/nodes/RunTimeInterface.h"
+
+namespace fq::variable {
+
+// As the unit's file has it.
+struct SharedStaticConfig {
+    LStrHandle address;
+    int32_t parameterA, parameterB;  // these go to the module
+};
+static_assert(sizeof(SharedStaticConfig) == 12);
+
+class SharedRunTimeInterface : public IVariableRunTimeProcs {
+public:
+    hyx::Guid GetID() const override;  // {A042DD0E-A89E-4630-9BDE-FFF8596DAC40}
+    uint32_t GetConfigSize() const override { return sizeof(SharedStaticConfig); }
+    bool HasConfigAddress() const override { return true; }
+    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void* volatileData) override;
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;  // without its module, too: each access tells
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
+    bool ShouldPreventReadDataModification() override { return false; }
+
+    int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag) override;
+    int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, int32_t* errorStatus, uint8_t* waitFlag) override;
+    bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
+    bool CanGenerateError() override { return true; }
+    bool MightWaitOnFirstCall() override { return true; }
+    uint32_t GetOccurrence(NodeData* node) override;
+};
+
+}  // namespace fq::variable

@@ -1,0 +1,20 @@
+#include "variables/objects/AddressedObject.h"
+#include "core/DebugStream.h"
+
+namespace fq::variable::dynamic {
+
+// The new address first: it may be a part of the former one.
+bool AddressedObject::init(const URL* url, const char* className, JQStatus& status)
+{
+    if (status.failed() || !url)
+        return false;
+    std::unique_ptr<URL> own = url->clone();
+    const hyx::String name = url->pathKind() == URL::kNoPath ? hyx::String(m_nameWithoutPath) : hyx::String(url->lastSegment());
+    ObjectBase::init(name.c_str(), className, status);
+    if (m_url)
+        DBG_REPORT(kDWarn, "Unexpected code path.  init() has been called twice on " << m_kind << "!");
+    m_url = std::move(own);
+    return true;
+}
+
+}  // namespace fq::variable::dynamic

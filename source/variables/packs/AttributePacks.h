@@ -1,0 +1,77 @@
+// Attributes that variables of every kind may have. What they ask for is done elsewhere, by whoever deploys or reads the
+// variable; here they are checked, and brought forward from older versions.
+#pragma once
+#include "variables/packs/FeaturePack.h"
+#include <span>
+
+namespace fq::variable {
+
+// The codes of validateAttributes.
+constexpr int32_t kNoInitialValueErr = int32_t(0x8BBB001A), kInitialValueTypeErr = int32_t(0x8BBB0017), kNotANumberErr = int32_t(0x8BBB0018),
+                  kNotABooleanErr = int32_t(0x8BBB0019), kNotAnIntegerErr = int32_t(0x8BBB0041);
+constexpr int32_t kNoScalingTypeErr = int32_t(0x8BBB0032), kScalingIncompleteErr = int32_t(0x8BBB0033), kNoCoerceErr = int32_t(0x8BBB0062),
+                  kRawRangeErr = int32_t(0x8BBB002F), kEngineeringRangeErr = int32_t(0x8BBB0031);
+constexpr int32_t kLogFormatErr = int32_t(0x8BBB0042);
+
+struct PackAttribute {
+    const char* name;       // without the pack's
+    bool isNumber = false;  // a floating-point number
+};
+
+class AttributeFeaturePack : public FeaturePackBase {
+public:
+    hyx::String name() const override { return m_name; }
+    std::span<const PackAttribute> attributes() const { return m_attributes; }
+    bool installCheck() const override;
+    bool validateAttributes(const Variable&, int32_t&) const override { return true; }
+    // Numbers were once written as the machine's language has them.
+    void mutateVariableAttributes(uint32_t version, Variable* variable) const override;
+
+protected:
+    enum Need : uint8_t { kAlwaysThere, kIfConfigured };
+    AttributeFeaturePack(const char* name, std::span<const PackAttribute> attributes, Need need = kAlwaysThere)
+        : m_name(name), m_attributes(attributes), m_need(need)
+    {
+    }
+    AttributeLookup Get(const Variable& variable, const char* attribute) const { return GetFeaturePackAttribute(variable, m_name, attribute); }
+
+private:
+    const char* const m_name;
+    const std::span<const PackAttribute> m_attributes;
+    const Need m_need;
+};
+
+struct AlarmingFeaturePack final : AttributeFeaturePack {
+    AlarmingFeaturePack();
+};
+struct DescriptionFeaturePack final : AttributeFeaturePack {
+    DescriptionFeaturePack();
+};
+struct SecurityFeaturePack final : AttributeFeaturePack {  // nobody here enforces its list: it protects nothing
+    SecurityFeaturePack();
+};
+struct UpdateDeadbandFeaturePack final : AttributeFeaturePack {
+    UpdateDeadbandFeaturePack();
+};
+
+struct InitialValueFeaturePack final : AttributeFeaturePack {
+    InitialValueFeaturePack();
+    bool validateAttributes(const Variable& variable, int32_t& error) const override;
+    void mutateVariableAttributes(uint32_t version, Variable* variable) const override;  // of doubles alone
+};
+
+struct LoggingFeaturePack final : AttributeFeaturePack {
+    LoggingFeaturePack();
+    bool validateAttributes(const Variable& variable, int32_t& error) const override;
+};
+
+struct ScalingFeaturePack final : AttributeFeaturePack {
+    ScalingFeaturePack();
+    bool validateAttributes(const Variable& variable, int32_t& error) const override;  // only linear and square-root scaling have a range
+};
+
+// Each of them that the variable has, with six decimals; more where these would change its value.
+// exception::UnableToConvert: one is no number.
+void NormalizeNumericAttributes(const hyx::String& pack, std::span<const PackAttribute> attributes, Variable* variable);
+
+}  // namespace fq::variable

@@ -1,0 +1,70 @@
+#include "variables/packs/TypedefInfo.h"
+#include "core/DebugStream.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/units/KQLinkObj.h"
+#include "types/core/descriptors/TDAttributes.h"
+
+namespace fq::variable {
+
+Variable::TypedefInfo::TypedefInfo(const QualifiedName& itsName, const PathRef& itsPath) : name(itsName), path(itsPath)
+{
+    if (path.IsOfType(PathRef::kRelative))
+        DBG_REPORT(kDWarn, "fq::variable::Variable::TypedefInfo expects absolute paths");
+}
+
+const Variable::TypedefInfo* TypedefInfoSet::find(const QualifiedName& name) const
+{
+    const auto found = m_infos.find(name);
+    return found == m_infos.end() ? nullptr : &found->second;
+}
+
+static void SetTypedefPath(TDW& td, ConstPath path)
+{
+    const TDRTypedef attribute = td.GetTypedef();
+    TDWTypedef changed(attribute.GetQualifiedName(), attribute.GetFlags());
+    (void)changed.SetPath(path);  // it has an attribute
+    td.SetTypedef(TDRTypedef(changed));
+}
+
+static PathRef PathOfLoadedTypedef(const QualifiedName& name, JQContext* context)
+{
+    if (!context) {
+        DBG_REPORT(kDWarn, "VariableMoveTypedefInfoCore: No path on TDW and no context: " << name);
+        return PathRef();
+    }
+    const LinkIdentity identity = LinkIdentity::LinkIdentityOrEmptyPath(name, context, nullptr);
+    if (const LinkObj* const unit = LinkObjFindByName(identity, kAnyKQLinkObjType))
+        return PathRef(unit->Identity().GetPath());
+    DBG_REPORT(kDWarn, "VariableMoveTypedefInfoCore:  No path on TDW and not found in context: " << identity);
+    return PathRef();
+}
+
+TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* infos, bool&)
+{
+    auto* const set = static_cast<TypedefInfoSet*>(infos);
+    if (!td.IsTypedef())
+        return kTDTraverseOn;
+    const TDRTypedef attribute = td.GetTypedef();
+    const QualifiedName& name = attribute.GetQualifiedName();
+    if (const ConstPath path = attribute.GetPath()) {
+        set->insert({name, PathRef(path)});
+        SetTypedefPath(td, nullptr);
+    } else {
+        set->insert({name, PathOfLoadedTypedef(name, set->context())});
+    }
+    return kTDTraverseOn;
+}
+
+TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* infos, bool&)
+{
+    if (!td.IsTypedef())
+        return kTDTraverseOn;
+    const TDRTypedef attribute = td.GetTypedef();
+    if (const Variable::TypedefInfo* const info = static_cast<const TypedefInfoSet*>(infos)->find(attribute.GetQualifiedName()))
+        SetTypedefPath(td, info->path.IsValid() ? &info->path : nullptr);
+    else
+        DBG_REPORT(kDWarn, "CopyTypedefInfoToTDWCore: typedef in TDW not found in info: " << attribute.GetQualifiedName());
+    return kTDTraverseOn;
+}
+
+}  // namespace fq::variable

@@ -1,0 +1,223 @@
+#include "variables/realtime/FIFOHelpers.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "data/waveforms/WaveObjects.h"
+#include "services/fifos/WaveformTranslator.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/measurement/TDAnalogWaveform.h"
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+
+namespace fq::variable::RT {
+
+static TDR ElementOf(const TDR& type) { return type.IsArray() ? TDRArrayBase(type).GetEltTD() : type; }
+
+// -- Arrays of flat elements
+
+namespace {
+
+class RTFIFOArrayHelper final : public RTFIFOHelper {
+public:
+    using RTFIFOHelper::RTFIFOHelper;
+
+    MgErr PreallocateData(void** kept) override { return Resize(reinterpret_cast<UHandle*>(kept)); }
+    void DisposePreallocatedData(void** kept) override
+    {
+        (void)m_type.DeflateDatum(kept, 1);
+        *kept = nullptr;
+    }
+    int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag) override;
+    int32_t Write(const void* data, void** kept, int32_t* errorFlag) override;
+
+private:
+    MgErr Resize(UHandle* array) const { return Set1DArraySizeFromTDR(m_element, array, m_shape.arrayLength); }
+    void* FirstOf(UHandle array) const { return m_array.GetFirstEltPtr(array); }
+    MgErr Pad(UHandle array, uint32_t count, UHandle* spare) const;
+
+    const TDRArray m_array{m_type};
+    const TDR m_element = m_array.GetEltTD();
+};
+
+uint32_t CountOf(UHandle array) { return array ? uint32_t(std::max(0, *reinterpret_cast<const int32_t*>(*array))) : 0; }
+
+int32_t RTFIFOArrayHelper::Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag)
+{
+    auto* const array = static_cast<UHandle*>(data);
+    if (!*swapped)
+        std::swap(*array, *reinterpret_cast<UHandle*>(kept));
+    *swapped = true;
+    if (const MgErr err = Resize(array)) {  // the program may have made it smaller
+        *errorFlag = 1;
+        return err;
+    }
+    const int32_t result = m_cell.Read(FirstOf(*array), time, errorFlag);
+    if (*errorFlag && *array)
+        *reinterpret_cast<int32_t*>(**array) = 0;
+    return result;
+}
+
+// The elements, and default values behind them.
+MgErr RTFIFOArrayHelper::Pad(UHandle array, uint32_t count, UHandle* spare) const
+{
+    const uint32_t size = uint32_t(m_element.DataSize());
+    MgErr err = Resize(spare);
+    if (err)
+        return err;
+    auto* const first = static_cast<uint8_t*>(FirstOf(*spare));
+    if (count)
+        std::memcpy(first, FirstOf(array), size_t(count) * size);
+    for (uint32_t i = count; i < m_shape.arrayLength && !err; i++)
+        err = m_element.InflateDefData(first + i * size, 0, 1);
+    return err;
+}
+
+int32_t RTFIFOArrayHelper::Write(const void* data, void** kept, int32_t* errorFlag)
+{
+    UHandle array = *static_cast<const UHandle*>(data);
+    const uint32_t count = CountOf(array);
+    if (count < m_shape.arrayLength) {
+        auto* const spare = reinterpret_cast<UHandle*>(kept);
+        if (const MgErr err = Pad(array, count, spare)) {
+            *errorFlag = 1;
+            return err;
+        }
+        array = *spare;
+    }
+    return m_cell.Write(FirstOf(array), errorFlag);
+}
+
+// -- Waveforms, and arrays of them
+
+class RTFIFOWaveformHelper final : public RTFIFOHelper {
+public:
+    using RTFIFOHelper::RTFIFOHelper;
+
+    MgErr Create() override;
+    MgErr Delete() override;
+    MgErr PreallocateData(void** kept) override;
+    void DisposePreallocatedData(void** kept) override;
+    int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag) override;
+    int32_t Write(const void* data, void** kept, int32_t* errorFlag) override;
+
+private:
+    bool IsArray() const { return m_type.IsArray(); }
+    std::unique_ptr<WaveformTranslator> NewTranslator() const
+    {
+        const int32_t count = IsArray() ? int32_t(std::max(m_shape.arrayLength, 1u)) : 1;
+        return WaveformTranslator::New(m_type, int32_t(m_elementSize), count, TDRAnalogWaveform(ElementOf(m_type)).GetSampleTD().DataSize(), IsArray());
+    }
+    void DropTranslators()
+    {
+        m_reading = nullptr;
+        m_writing = nullptr;
+    }
+    // Translators answer as modules do.
+    static int32_t Translated(MgErr err, int32_t* errorFlag)
+    {
+        *errorFlag = err < 0;
+        return err < 0 ? err : -err;
+    }
+
+    std::unique_ptr<WaveformTranslator> m_reading, m_writing;
+    std::mutex m_readLock, m_writeLock;  // of their buffers
+};
+
+MgErr RTFIFOWaveformHelper::Create()
+{
+    m_reading = NewTranslator();
+    m_writing = NewTranslator();
+    const MgErr err = m_reading && m_writing ? m_cell.Create(m_elementSize) : MgErr(kMemErr);
+    if (err)
+        DropTranslators();
+    return err;
+}
+
+MgErr RTFIFOWaveformHelper::Delete()
+{
+    DropTranslators();
+    return m_cell.Delete();
+}
+
+MgErr RTFIFOWaveformHelper::PreallocateData(void** kept)
+{
+    if (IsArray())
+        return ResizeWaveformArray(m_type, reinterpret_cast<UHandle*>(kept), int32_t(m_shape.arrayLength), int32_t(m_shape.pointsPerWaveform));
+    *kept = DSNewPClr(uint32_t(m_type.DataSize()));
+    const MgErr err = *kept ? m_type.InflateDefData(*kept, 0, 0) : MgErr(kMemErr);
+    return err ? err : ResizeWaveformSamples(m_type, *kept, int32_t(m_shape.pointsPerWaveform));
+}
+
+void RTFIFOWaveformHelper::DisposePreallocatedData(void** kept)
+{
+    if (*kept)
+        (void)m_type.DeflateDatum(IsArray() ? kept : *kept, 1);
+    if (*kept && !IsArray())
+        DSDisposePtr(*kept);
+    *kept = nullptr;
+}
+
+int32_t RTFIFOWaveformHelper::Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag)
+{
+    if (!*swapped)
+        SwapBlock(data, IsArray() ? kept : *kept, uint32_t(m_type.DataSize()));
+    *swapped = true;
+    const std::lock_guard hold(m_readLock);
+    const int32_t result = m_cell.Read(m_reading->Buffer(), time, errorFlag);
+    if (*errorFlag || result == kNoValueYetErr)
+        return result;
+    const MgErr err = m_reading->ReadWaveforms(data, m_reading->BufferSize());
+    return err ? Translated(err, errorFlag) : result;
+}
+
+int32_t RTFIFOWaveformHelper::Write(const void* data, void**, int32_t* errorFlag)
+{
+    const std::lock_guard hold(m_writeLock);
+    int32_t bytes = 0;
+    const MgErr err = m_writing->WriteWaveforms(data, &bytes);
+    if (err)
+        return Translated(err, errorFlag);
+    std::fill(m_writing->Buffer() + bytes, m_writing->Buffer() + m_writing->BufferSize(), uint8_t(0));  // of an array with fewer waveforms
+    return m_cell.Write(m_writing->Buffer(), errorFlag);
+}
+
+}  // namespace
+
+// -- Which one
+
+static uint64_t ElementSize(const TDR& type, const RTFIFOShape& shape)
+{
+    const TDR element = ElementOf(type);
+    uint64_t size = uint64_t(element.DataSize());
+    if (element.IsAnalogWaveform()) {
+        constexpr uint64_t kTimes = 24;
+        size = kTimes + uint64_t(shape.pointsPerWaveform) * uint64_t(TDRAnalogWaveform(element).GetSampleTD().DataSize());
+        if (size > INT32_MAX)
+            return size;
+    }
+    return type.IsArray() ? size * shape.arrayLength : size;
+}
+
+static bool FitsIntoCell(const TDR& type)
+{
+    const TDR element = ElementOf(type);
+    return (!type.IsArray() || (type.IsArrayOnly() && TDRArrayBase(type).GetNumDims() == 1)) && (element.IsAnalogWaveform() || !element.DataShapeOne());
+}
+
+std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR& type, const RTFIFOShape& shape, bool timestamps, MgErr* err)
+{
+    if (shape.depth != 1)
+        DBG_REPORT(kDWarn, "Should have used the custom-gencode version in this case.  This should not have been reached");
+    const uint64_t size = ElementSize(type, shape);
+    *err = shape.depth != 1 ? kArgErr : !FitsIntoCell(type) ? kFailureErr : size > INT32_MAX ? kMemErr : kNoErr;
+    if (*err)
+        return nullptr;
+    if (ElementOf(type).IsAnalogWaveform())
+        return std::unique_ptr<RTFIFOHelper>(new RTFIFOWaveformHelper(type, shape, uint32_t(size), timestamps));
+    if (type.IsArray())
+        return std::unique_ptr<RTFIFOHelper>(new RTFIFOArrayHelper(type, shape, uint32_t(size), timestamps));
+    return std::unique_ptr<RTFIFOHelper>(new RTFIFOHelper(type, shape, uint32_t(size), timestamps));
+}
+
+}  // namespace fq::variable::RT

@@ -1,0 +1,213 @@
+#include "variables/realtime/RTGlobal.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DSHeader.h"
+#include "gencode/VariableLayout.h"
+#include "services/fifos/FifoLibrary.h"
+#include "services/fifos/RTFifos.h"
+#include "text/IUnknown.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDArrayBase.h"
+#include <algorithm>
+#include <mutex>
+#include <new>
+
+using namespace fq::variable;
+using namespace fq::variable::RT;
+
+// -- One value deep
+
+namespace {
+
+struct NonBufferedVariable {
+    std::unique_ptr<RTFIFOHelper> helper;
+    std::mutex lock;
+    uint32_t users = 0;  // under it: reserved nodes, for whom the cell is there
+};
+
+struct RTGlobalNodeState {
+    void* kept = nullptr;
+    bool swapped = false;
+    MgErr reserveErr = kNoErr;
+};
+
+NonBufferedVariable& NonBuffered(const NodeData* node) { return *static_cast<NonBufferedVariable*>(node->record->volatileData); }
+RTGlobalNodeState* StateOf(const NodeData* node) { return static_cast<RTGlobalNodeState*>(node->state); }
+
+MgErr AddUser(NonBufferedVariable& variable)
+{
+    const std::lock_guard hold(variable.lock);
+    const MgErr err = variable.users ? kNoErr : variable.helper->Create();
+    variable.users += !err;
+    return err;
+}
+
+MgErr RemoveUser(NonBufferedVariable& variable)
+{
+    const std::lock_guard hold(variable.lock);
+    return --variable.users ? kNoErr : variable.helper->Delete();
+}
+
+// 0: the node may go on.
+int32_t FailedReservation(const NodeData* node, int32_t* errorStatus)
+{
+    const MgErr err = node->state ? StateOf(node)->reserveErr : MgErr(kMemErr);
+    *errorStatus = err != kNoErr;
+    return err;
+}
+
+}  // namespace
+
+fq::hyx::Guid RTGlobalNonBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("D6FE0098-E9E9-421E-96DB-CEAC6EE60D8E")); }
+
+MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData)
+{
+    const auto& read = *static_cast<const RTGlobalStaticConfig*>(config);
+    auto variable = std::make_unique<NonBufferedVariable>();
+    MgErr err = kNoErr;
+    variable->helper = MakeRTFIFOHelper(type, read.shape, read.timestamps, &err);
+    *volatileData = err ? nullptr : variable.release();
+    return err;
+}
+
+MgErr RTGlobalNonBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+{
+    delete static_cast<NonBufferedVariable*>(volatileData);
+    return kNoErr;
+}
+
+MgErr RTGlobalNonBufferedRunTimeInterface::Reserve(const TDR&, DSHeader*, NodeData* node)
+{
+    auto* const state = new (std::nothrow) RTGlobalNodeState;
+    node->state = state;
+    if (!state)
+        return kMemErr;
+    state->reserveErr = node->direction ? kNoErr : NonBuffered(node).helper->PreallocateData(&state->kept);
+    if (!state->reserveErr)
+        state->reserveErr = AddUser(NonBuffered(node));
+    return state->reserveErr;
+}
+
+MgErr RTGlobalNonBufferedRunTimeInterface::Unreserve(const TDR&, DSHeader*, NodeData* node)
+{
+    const std::unique_ptr<RTGlobalNodeState> state(StateOf(node));
+    node->state = nullptr;
+    if (!state)
+        return kNoErr;
+    NonBuffered(node).helper->DisposePreallocatedData(&state->kept);
+    return state->reserveErr ? kNoErr : RemoveUser(NonBuffered(node));
+}
+
+int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t*)
+{
+    const int32_t failed = FailedReservation(node, errorStatus);
+    return failed ? failed : NonBuffered(node).helper->Read(data, time, &StateOf(node)->kept, &StateOf(node)->swapped, errorStatus);
+}
+
+int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, const void* data, int32_t* errorStatus, uint8_t*)
+{
+    const int32_t failed = FailedReservation(node, errorStatus);
+    return failed ? failed : NonBuffered(node).helper->Write(data, &StateOf(node)->kept, errorStatus);
+}
+
+uint32_t RTGlobalNonBufferedRunTimeInterface::GetOccurrence(NodeData*)
+{
+    DBG_REPORT(kDWarn, "RTGlobalNonBufferedRunTimeInterface: GetNewDataNotificationOccurrence:  This should never be called.");
+    return 0;
+}
+
+// -- Deeper
+
+MgErr fq::variable::RT::MakeVariableFifo(const TDR& type, const RTFIFOShape& shape, bool timestamps, uint32_t* fifo)
+{
+    if (RTFIFOSysInit())
+        return kNoFifoLibraryErr;
+    uint32_t elementSize = 0, sampleSize = 0;
+    const int32_t arrayOffset = ComputeVariableDataLayout(type, &elementSize, &sampleSize, nullptr);
+    *fifo = 0;
+    const uint32_t elements = type.IsArray() ? shape.arrayLength : 1;
+    if ((type.IsArray() && TDRArrayBase(type).GetNumDims() != 1) || std::max({shape.depth, elements, shape.pointsPerWaveform}) > INT32_MAX)
+        return kArgErr;
+    const FifoShape slots{.dataKind = 0,
+                          .depth = int32_t(shape.depth),
+                          .eltsPerSlot = int32_t(elements),
+                          .eltSize = int32_t(elementSize),
+                          .arrayOffset = arrayOffset,
+                          .samples = int32_t(shape.pointsPerWaveform),
+                          .sampleSize = int32_t(sampleSize),
+                          .options = {1, 1}};
+    uint8_t created = 0;
+    return RTFIFOCreateFromTD(type, slots, nullptr, true, timestamps, false, &created, fifo);
+}
+
+MgErr fq::variable::RT::PrepareDatum(const TDR& type, const RTFIFOShape& shape, const NodeData& node, void* datum)
+{
+    return node.direction || !type.IsArrayOnly() ? kNoErr : Set1DArraySizeFromTDR(TDRArrayBase(type).GetEltTD(), static_cast<UHandle*>(datum), shape.arrayLength);
+}
+
+namespace {
+
+struct RTGlobalBufferedVolatileData {
+    std::mutex lock;  // of both
+    uint32_t users = 0;
+    uint32_t fifo = 0;  // its refnum; 0: there is none
+};
+
+RTGlobalBufferedVolatileData* Buffered(const NodeData* node)
+{
+    if (node && node->record && dynamic_cast<RTGlobalBufferedRunTimeInterface*>(node->record->interface))
+        return static_cast<RTGlobalBufferedVolatileData*>(node->record->volatileData);
+    DBG_REPORT(kDWarn, "SharedVariableNode didn't get patched to DS");
+    return nullptr;
+}
+
+MgErr Join(RTGlobalBufferedVolatileData* variable, const TDR& type, const RTFIFOShape& shape, bool timestamps, uint32_t* fifo)
+{
+    const std::lock_guard hold(variable->lock);
+    variable->users++;
+    const MgErr err = variable->fifo ? kNoErr : MakeVariableFifo(type, shape, timestamps, &variable->fifo);
+    *fifo = variable->fifo;
+    return err;
+}
+
+}  // namespace
+
+fq::hyx::Guid RTGlobalBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("C3865357-2C96-49FC-AE43-C267E63476D9")); }
+
+MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void** volatileData)
+{
+    *volatileData = new RTGlobalBufferedVolatileData;
+    return kNoErr;
+}
+
+MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+{
+    delete static_cast<RTGlobalBufferedVolatileData*>(volatileData);
+    return kNoErr;
+}
+
+void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, int32_t* status, int32_t timestamps)
+{
+    *fifo = 0;
+    RTGlobalBufferedVolatileData* const variable = Buffered(node);
+    *status = variable ? kNoErr : kFailureErr;
+    if (!variable)
+        return;
+    const TDR type = dataSpace->typeMap->GetTME(int32_t(typeIndex)).GetTD();
+    const RTFIFOShape& shape = static_cast<const RTGlobalStaticConfig*>(node->record->config)->shape;
+    *status = Join(variable, type, shape, timestamps, fifo);
+    if (!*status)
+        *status = PrepareDatum(type, shape, *node, datum);
+}
+
+void GlobalVariableRTGlobalUnreserve(NodeData* node, uint32_t)
+{
+    RTGlobalBufferedVolatileData* const variable = Buffered(node);
+    if (!variable)
+        return;
+    const std::lock_guard hold(variable->lock);
+    if (!variable->users || --variable->users || !variable->fifo)
+        return;
+    (void)RTFIFODelete(&variable->fifo, 1, 0);  // a program may have deleted it
+    variable->fifo = 0;
+}

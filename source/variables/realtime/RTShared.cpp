@@ -1,0 +1,256 @@
+#include "variables/realtime/RTShared.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/signals/Occurrence.h"
+#include "exec/dataspace/DSHeader.h"
+#include "services/fifos/FifoLibrary.h"
+#include "services/fifos/RTFifos.h"
+#include "text/IUnknown.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/measurement/TDAnalogWaveform.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include "variables/network/PubSubLibrary.h"
+#include "variables/nodes/NodeRoutines.h"
+#include "variables/realtime/RTGlobal.h"
+#include <new>
+
+using namespace fq::variable;
+
+static const TDR& BytesTD()
+{
+    static const TDR kBytes = TDRArray(1, GetuB());
+    return kBytes;
+}
+
+// The type as it goes through a FIFO.
+static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? BytesTD() : type; }
+
+// -- Variables
+
+fq::hyx::Guid RTSharedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")); }
+
+MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData)
+{
+    auto data = std::make_unique<RTSharedVolatileData>();
+    const MgErr err = ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address, &data->address);
+    *volatileData = err ? nullptr : data.release();
+    return err;
+}
+
+MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+{
+    delete static_cast<RTSharedVolatileData*>(volatileData);
+    return kNoErr;
+}
+
+// -- Nodes
+
+uint16_t fq::variable::GetWaveformYArrayFlexType(const TDR& waveform)
+{
+    const int32_t code = TDRAnalogWaveform(waveform).GetSampleTD().GetTypeCode();
+    const auto sized = [](int32_t exponent, uint16_t kind) { return uint16_t((exponent + 1) << 8 | kind); };
+    if (code >= kTCInt8 && code <= kTCInt64)
+        return sized(code - kTCInt8, 0);
+    if (code >= kTCUInt8 && code <= kTCUInt64)
+        return sized(code - kTCUInt8, 1);
+    if (code == kTCFloat32 || code == kTCFloat64)
+        return sized(code - kTCFloat32 + 2, 2);
+    DBG_REPORT(kDWarn, "Unexpected type in GetWaveformYArrayFlexType().  isValidDatatype() should have filtered this out.  Type code: " << code);
+    return 0;
+}
+
+namespace {
+
+struct RTSharedNodeState {
+    const PubSubEntries* library = nullptr;
+    uint32_t subscription = 0;
+    bool isSubscribed = false;
+};
+
+bool IsBound(const NodeData* node)
+{
+    if (node && node->record && dynamic_cast<RTSharedRunTimeInterface*>(node->record->interface))
+        return true;
+    DBG_REPORT(kDWarn, "SharedVariableNode didn't get patched to DS");
+    return false;
+}
+
+const std::string& AddressOf(const NodeData* node) { return static_cast<const RTSharedVolatileData*>(node->record->volatileData)->address.address; }
+
+struct WaveformShape {
+    uint32_t waveforms = 0;  // 0: one, or none
+    uint32_t points = 0;
+    uint16_t flexType = 0;  // of its samples; 0: no waveform
+};
+
+WaveformShape ShapeOf(const TDR& type, const RT::RTFIFOShape& shape)
+{
+    const TDR element = type.IsArray() ? TDRArrayBase(type).GetEltTD() : type;
+    const uint16_t flexType = element.IsAnalogWaveform() ? GetWaveformYArrayFlexType(element) : uint16_t(0);
+    return flexType ? WaveformShape{type.IsArray() ? shape.arrayLength : 0, shape.pointsPerWaveform, flexType} : WaveformShape();
+}
+
+// What a writing node's variable has before the first write, as long as all later values. std::bad_alloc, JQExcept
+JqVariant* NewDefaultValue(const TDR& type, const RT::RTFIFOShape& shape, bool writes)
+{
+    JqVariant* const value = new JqVariant;
+    MgErr err = value->SetContents(nullptr, type);
+    const TDR fifoType = FifoTypeOf(type);
+    if (!err && writes && fifoType.IsArrayOnly())
+        err = Set1DArraySizeFromTDR(TDRArrayBase(fifoType).GetEltTD(), static_cast<UHandle*>(value->GetData()), shape.arrayLength);
+    if (err)
+        value->Release();
+    OrThrow(err);
+    return value;
+}
+
+struct Subscriber {
+    const NodeData& node;
+    const TDR& type;
+    const RTSharedStaticConfig& config;
+    RTSharedNodeState& state;
+    uint32_t* word;
+    uint32_t extra;
+    bool timestamps;
+
+    int32_t Subscribe(CNBFIFOInstance* fifo)
+    {
+        const auto entry = state.library->subscribe;
+        if (!entry)
+            return kNoSubscriptionsErr;
+        const WaveformShape waveform = ShapeOf(type, config.shape);
+        JqVariant* const value = NewDefaultValue(type, config.shape, node.direction);
+        const int32_t code = CallModule(
+            [&] {
+                return entry(AddressOf(&node).c_str(), fifo, value, waveform.waveforms, waveform.points, waveform.flexType, !node.direction, !config.option,
+                             timestamps, config.setting2, config.setting1, word, extra, reinterpret_cast<const void*>(gFifoLibrary.read),
+                             reinterpret_cast<const void*>(gFifoLibrary.writeWithTimestamp), Occur, &state.subscription);
+            },
+            int32_t(kFailureErr));
+        state.isSubscribed = !code;
+        if (code)
+            value->Release();  // else it is the module's
+        return code;
+    }
+};
+
+int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNodeState& state, uint32_t* fifo, uint32_t* word, uint32_t extra, bool timestamps)
+{
+    const auto& config = *static_cast<const RTSharedStaticConfig*>(node.record->config);
+    const TDR fifoType = FifoTypeOf(type);
+    state.library = GetPubSubLibrary();
+    if (!state.library)
+        return kNoPubSubLibraryErr;
+    if (const MgErr err = RT::MakeVariableFifo(fifoType, config.shape, timestamps, fifo))
+        return err;
+    Subscriber subscriber{node, type, config, state, word, extra, timestamps};
+    const int32_t code = WithFifoInstance(*fifo, [&](CNBFIFOInstance* instance) { return subscriber.Subscribe(instance); });
+    return code ? code : RT::PrepareDatum(fifoType, config.shape, node, datum);
+}
+
+}  // namespace
+
+void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, uint32_t* subscriptionWord,
+                                   int32_t* status, int32_t timestamps, uint32_t extra)
+{
+    *fifo = *subscriptionWord = 0;
+    *status = kFailureErr;
+    if (!IsBound(node))
+        return;
+    auto* const state = new (std::nothrow) RTSharedNodeState;
+    node->state = state;
+    *status = kMemErr;
+    if (!state)
+        return;
+    const MgErr failed = CodeOf([&] {
+        const TDR type = dataSpace->typeMap->GetTME(int32_t(typeIndex)).GetTD();
+        *status = Reserve(type, *node, datum, *state, fifo, subscriptionWord, extra, timestamps);
+    });
+    if (failed)
+        *status = failed;
+}
+
+int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifo)
+{
+    if (!IsBound(node))
+        return kFailureErr;
+    const std::unique_ptr<RTSharedNodeState> state(static_cast<RTSharedNodeState*>(node->state));
+    node->state = nullptr;
+    if (state && state->isSubscribed && state->library->unsubscribe)
+        (void)CallModule([&] { return state->library->unsubscribe(state->subscription); }, int32_t(kFailureErr));
+    return fifo ? RTFIFODelete(&fifo, 1, 0) : kNoErr;
+}
+
+int32_t SharedVariableRTSharedGenErrorString(NodeData* node, LStrHandle* source)
+{
+    if (!IsBound(node))
+        return 0;
+    const MgErr err = FormatVariableErrorSource(node, AddressOf(node).c_str(), source);
+    if (err)
+        DBG_REPORT(kDWarn, "Encountered error " << err << "while trying to generate error string.");
+    return !err;
+}
+
+// -- Values of variants
+
+static UHandle BlockOf(const void* datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
+
+void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize, void** blockStart)
+{
+    if (!value || !byteCount || !elementSize || !blockStart)
+        return nullptr;
+    const TDR type = FifoTypeOf(value->GetType());
+    *blockStart = nullptr;
+    *elementSize = 0;
+    *byteCount = uint32_t(type.DataSize());
+    if (!type.IsArrayOnly())
+        return value->GetData();
+    const TDRArray array(type);
+    const UHandle block = BlockOf(value->GetData());
+    *elementSize = uint32_t(array.GetEltTD().DataSize());
+    *byteCount = 0;
+    if (!block)
+        return nullptr;
+    auto* const first = static_cast<uint8_t*>(array.GetFirstEltPtr(block));
+    *blockStart = *block;
+    *byteCount = DSGetHandleSize(block) - uint32_t(first - *block);
+    return first;
+}
+
+// The source's own datum where it has the type, else the destination's, converted.
+static int32_t DatumAs(const TDR& fifoType, JqVariant* destination, const JqVariant& source, void** datum)
+{
+    constexpr uint32_t kConvertible = kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert;
+    const TDR wanted = destination ? destination->GetType() : GetVoidTD();
+    const uint32_t difference = source.GetType().CmpTD(wanted, kCmpAnyTypedef);
+    *datum = difference ? nullptr : source.GetData();
+    if (!difference)
+        return kNoErr;
+    if (!(difference & kConvertible) || !destination)
+        return kVariableTypeErr;
+    const MgErr err = source.GetType().CopyDataConvert(fifoType, source.GetData(), destination->GetData(), 0);
+    *datum = err ? nullptr : destination->GetData();
+    return err;
+}
+
+int32_t SharedVariableRTSharedConvertAndGetDataPtr(JqVariant* destination, JqVariant* source, void** data, uint32_t* byteCount)
+{
+    const JqVariant* const inside = source->GetType().IsJqVariant() ? *static_cast<JqVariant* const*>(source->GetData()) : source;
+    const TDR fifoType = FifoTypeOf(destination ? destination->GetType() : GetVoidTD());
+    int32_t code = inside ? DatumAs(fifoType, destination, *inside, data) : int32_t(kVariableTypeErr);
+    if (code)
+        *data = nullptr;
+    *byteCount = uint32_t(fifoType.DataSize());
+    if (code || !fifoType.IsArrayOnly())
+        return code;
+    const TDRArray array(fifoType);
+    const UHandle block = BlockOf(*data);
+    const int32_t count = block ? NArrayElts(int32_t(array.GetNumDims()), reinterpret_cast<const int32_t*>(*block), nullptr) : 0;
+    *data = count ? array.GetFirstEltPtr(block) : nullptr;
+    *byteCount = uint32_t(count) * uint32_t(array.GetEltTD().DataSize());
+    return kNoErr;
+}
