@@ -7,6 +7,7 @@
 #include "exec/running/PanelNotices.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
+#include "linker/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/serving/FPServerConnection.h"
@@ -375,4 +376,22 @@ TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
     RemoveUnit(tally);
     EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, own);
     EXPECT_TRUE(client.IsClosed());
+}
+
+// Nobody else could stop it.
+TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
+{
+    Gexon* const unit = Load("counts.kq");
+    unit->SetPurgeability(false);
+    SetKQReentrancy(unit, true);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "counts.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    while (HearUntil(client, kFPControlValue).header.args[0] != 1) {}
+    ASSERT_EQ(unit->m_clones->Count(), 1);
+    EXPECT_TRUE(IsActive(unit->m_clones->At(0)));
+    m_clients.clear();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    unit->SetPurgeability(true);
 }
