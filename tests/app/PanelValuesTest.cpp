@@ -8,6 +8,7 @@
 #include "host/connection/RTProtocol.h"
 #include "../panels/connection/PanelClient.h"
 #include "panels/connection/FPProtocolGlobals.h"
+#include "panels/updates/ExtraDCOInfo.h"
 #include "server/NetworkServers.h"
 #include <cstring>
 
@@ -199,4 +200,19 @@ TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
     Connect().OpenPanel();
     ExpectCount(0, 40);
     ExpectCount(0, 40, atClient);
+}
+
+TEST_F(PanelValues, GoOnBehindAChartThatWasEmptied)
+{
+    Start();
+    ShowToClient();
+    const uint32_t seen = ExpectCount(0, 20, [this] { return AwaitAtClient(kCount); });
+    EXPECT_EQ(ClearChartHistoryOfDCO(m_unit->m_execution.DataBlock(), kCount, 0), kNoErr);
+    while (m_client->HearOfUnits().header.opCode != kFPChartReset) {
+    }
+    Shown shown = AwaitAtClient(kCount);
+    while (shown.points.empty())
+        shown = AwaitAtClient(kCount);
+    EXPECT_GE(shown.points.front(), seen);
+    ExpectCount(shown.points.back(), shown.points.back() + 10, [this] { return AwaitAtClient(kCount); });
 }

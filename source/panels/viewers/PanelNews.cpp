@@ -38,6 +38,12 @@ void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element)
 
 void FPPDrawSetKQReserved(Gexon* unit, bool runs) { Tell(unit, kFPKQReserved, {0, runs}, All); }
 
+void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart)
+{
+    Tell(unit, kFPChartReset, {uint32_t(element), uint32_t(chart)}, All);
+    Tell(unit, kFPControlValue, {uint32_t(element)}, All);
+}
+
 void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_t chart)
 {
     if (!unit || !unit->m_remoteViewers || !unit->m_execution.dataBlock)
