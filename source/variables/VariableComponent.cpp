@@ -1,6 +1,10 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
+#include "variables/UtilityInterface.h"
 #include "variables/VariableManager.h"
+#include "variables/io/IONodes.h"
+#include "variables/io/IORunTimeLibrary.h"
+#include "variables/io/ScanEngineLibraries.h"
 #include "variables/network/Connection.h"
 #include "variables/network/PubSubLibrary.h"
 #include "variables/network/SharedRunTime.h"
@@ -9,6 +13,7 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/pubsub/KavloBrowser.h"
 #include "variables/realtime/RTGlobal.h"
 #include "variables/realtime/RTShared.h"
 #include "variables/streams/P2PStream.h"
@@ -27,6 +32,7 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
     Make<RTSharedRunTimeInterface>,
     Make<RTGlobalBufferedRunTimeInterface>,
     Make<RTGlobalNonBufferedRunTimeInterface>,
+    Make<IndustrialRunTimeInterface>,
 };
 
 MgErr VariableComponentInit()
@@ -44,14 +50,18 @@ MgErr VariableComponentInit()
 
 void VariableComponentUninit()
 {
+    gVariableUtilities.Stop_fqdp_target_end();
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
     NetworkPublishedRuntimeImplementation::destroyVariantGuard();
     UnloadPubSubLibrary();
+    UnloadBrowserLibrary();
     RT::UnloadSinglePointLibrary();
     UnloadStreamLibrary();
     P2PForgetEndPoints();
+    UnloadIORunTimeLibrary();
+    UnloadScanEngineLibraries();
     DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

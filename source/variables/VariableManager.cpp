@@ -1,7 +1,10 @@
 #include "variables/VariableManager.h"
 #include "hyx/Exception.h"
+#include "variables/io/IOPack.h"
+#include "variables/network/NetworkPack.h"
 #include "variables/packs/AttributePacks.h"
 #include "variables/packs/GlobalPack.h"
+#include "variables/pubsub/WSQPack.h"
 #include "variables/realtime/RTPack.h"
 
 namespace fq::variable {
@@ -12,6 +15,8 @@ template <class Pack> static SmartPtr<IFeaturePack> Make() { return new Pack; }
 
 // In the order in which they are asked for a name.
 static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
+    Make<NetworkFeaturePack>,
+    Make<WSQFeaturePack>,
     Make<GlobalFeaturePack>,
     Make<RTFeaturePack>,
     Make<LoggingFeaturePack>,
@@ -21,6 +26,7 @@ static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
     Make<InitialValueFeaturePack>,
     Make<DescriptionFeaturePack>,
     Make<SecurityFeaturePack>,
+    Make<IndustrialFeaturePack>,
 };
 
 void CreateVariableManager()
@@ -31,7 +37,11 @@ void CreateVariableManager()
     VariableManager::manager_ = std::move(manager);
 }
 
-void AddFeaturePack(const SmartPtr<IFeaturePack>& pack) { VariableManager::manager_->addFeaturePack(pack); }
+void AddFeaturePack(const SmartPtr<IFeaturePack>& pack)
+{
+    auto& packs = VariableManager::manager_->PacksLike(*pack);
+    packs.insert(packs.begin(), pack);
+}
 
 void DestroyVariableManager() { VariableManager::manager_.reset(); }
 
@@ -42,7 +52,8 @@ const VariableManager& VariableManager::instance()
     return *manager_;
 }
 
-void VariableManager::addFeaturePack(const SmartPtr<IFeaturePack>& pack) { (pack->iVarTypeFP() ? m_varTypePacks : m_attributePacks).push_back(pack); }
+std::vector<SmartPtr<IFeaturePack>>& VariableManager::PacksLike(const IFeaturePack& pack) { return pack.iVarTypeFP() ? m_varTypePacks : m_attributePacks; }
+void VariableManager::addFeaturePack(const SmartPtr<IFeaturePack>& pack) { PacksLike(*pack).push_back(pack); }
 
 SmartPtr<IFeaturePack> VariableManager::findFeaturePack(const hyx::String& name, bool variableTypeOnly) const
 {

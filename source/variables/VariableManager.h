@@ -15,6 +15,7 @@ private:
     friend void CreateVariableManager();
     friend void AddFeaturePack(const SmartPtr<IFeaturePack>& pack);
     friend void DestroyVariableManager();
+    std::vector<SmartPtr<IFeaturePack>>& PacksLike(const IFeaturePack& pack);
     void addFeaturePack(const SmartPtr<IFeaturePack>& pack);
 
     std::vector<SmartPtr<IFeaturePack>> m_varTypePacks, m_attributePacks;
@@ -23,6 +24,6 @@ private:
 
 void CreateVariableManager();
 void DestroyVariableManager();  // fine without one
-void AddFeaturePack(const SmartPtr<IFeaturePack>& pack);  // behind the others, before anybody asks
+void AddFeaturePack(const SmartPtr<IFeaturePack>& pack);  // before the others, and before anybody asks
 
 }  // namespace fq::variable

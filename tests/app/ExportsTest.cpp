@@ -72,6 +72,8 @@ TEST(Exports, HaveTheCallsForSessionsRegistersAndEvents)
 TEST(Exports, OpenVariables)
 {
     std::set<std::string> names = {"Variable_GetInfo", "DataExchange_GetInfo", "Variable_GetIOControlNames", "DataExchange_GetIOControlNames",
+                                   "fq_variable_GetDataTypeInfo", "fq_variable_GetUtilityInterface", "fq_variable_VarURLFromKavloURL",
+                                   "fq_variable_KavloURLFromVarURL",
                                    "SharedVariableRTSharedGetDataPtr", "SharedVariableRTSharedConvertAndGetDataPtr"};
     for (const char* name : {"NetworkVariable", "NetworkVariableEngine", "SingleProcessVariable", "SingleProcessVariableEngine", "IOVariable",
                              "IOVariableContainer", "IOVariableEngine", "WSQVariable", "WSQVariableContainer", "WSQVariableEngine", "FileVariable",
@@ -83,7 +85,9 @@ TEST(Exports, OpenVariables)
                              "VariableObject_TagCloseProxied", "VariableObject_TagBatch", "VariableObject_TagBatchProxied", "VariableEngine_TagGet",
                              "VariableEngine_TagSet", "VariableEngine_TagClose", "VariableEngine_TagCloseProxied", "VariableEngine_TagBatch",
                              "FileVariable_TagGet", "FileVariable_TagSet", "TagHasEmbeddedDataType", "TagGetEmbeddedDataType", "TagSetEmbeddedDataType",
-                             "TagCompareUserData"})
+                             "TagCompareUserData", "IOVariable_Force", "IOVariable_Unforce", "IOEngine_GetFaultListTimeCritical", "IOEngine_SyncToIOScan",
+                             "IOEngine_ClearFaultConfig", "IOEngine_AddFaultConfig", "IOEngine_ClearAllFaults", "IOEngine_ClearFault",
+                             "IOEngine_SetFault", "IOEngine_ClearForcing", "IOEngine_RefreshAutoPublished"})
         names.insert("fq_variable_dynamic_" + std::string(name));
     ExpectExports(names);
 }

@@ -3,14 +3,20 @@
 #include "linker/graph/LinkTable.h"
 #include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
+#include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
+#include "variables/network/PubSubLibrary.h"
 #include "variables/objects/FilePack.h"
 #include "variables/objects/TagCalls.h"
+#include "variables/pubsub/KavloBrowser.h"
+#include <fstream>
 
 namespace {
 
 class SharedVariables : public RunningEngine {
 protected:
+    using RunningEngine::RunningEngine;
+
     enum Terminal : int32_t { kAdded, kRounds, kFound, kError };
 
     static int32_t Add(Gexon* unit, int32_t added, int32_t rounds = 1)
@@ -118,23 +124,101 @@ TEST_F(SharedVariables, AreSafeWhileManyUseThem)
     std::ranges::for_each(units, RemoveUnit);
 }
 
-// By its address, as the object manager opens it for the program.
-TEST_F(SharedVariables, OpenByAddress)
+// -- By their addresses, as the object manager opens them for the program
+
+struct AddressCase {
+    const char* address;
+    int32_t value, error;
+};
+
+class OpenedVariables : public SharedVariables {
+protected:
+    void Open(const std::vector<AddressCase>& cases)
+    {
+        Gexon* const unit = Load("opens.kq");
+        enum { kAddress, kNumber, kValue, kFailed };
+        for (const auto& [address, value, error] : cases) {
+            const LStrHandle text = NewLStrFromStdString(address);
+            Set(unit, kAddress, text);
+            DSDisposeHandle(text);
+            Set(unit, kNumber, 42);
+            RunToEnd(unit);
+            EXPECT_EQ(Get(unit, kFailed), error) << address << Lines();
+            EXPECT_EQ(Get(unit, kValue), value) << address;
+        }
+        EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(1), kArgErr);  // nothing is left open
+        RemoveUnit(unit);
+    }
+};
+
+TEST_F(OpenedVariables, PassValuesOn)
 {
     fq::variable::AddFeaturePack(new fq::variable::dynamic::FilePack);
-    Gexon* const unit = Load("opens.kq");
-    enum { kAddress, kNumber, kValue, kFailed };
-    for (const auto& [address, value, error] : {std::tuple("fq.var.file:/plant/level", 42, 0), {"fq.var.file:/nothing/there", 0, 1018}, {"fq.var.file:/a//b", 0, int32_t(0x8BBB005B)}}) {
-        const LStrHandle text = NewLStrFromStdString(address);
-        Set(unit, kAddress, text);
-        DSDisposeHandle(text);
-        Set(unit, kNumber, 42);
-        RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kFailed), error) << address << Lines();
-        EXPECT_EQ(Get(unit, kValue), value);
-    }
-    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(1), kArgErr);  // nothing is left open
-    RemoveUnit(unit);
+    Open({{"fq.var.file:/plant/level", 42, 0}, {"fq.var.file:/nothing/there", 0, 1018}, {"fq.var.file:/a//b", 0, int32_t(0x8BBB005B)}});
 }
+
+TEST_F(OpenedVariables, ComeFromTheNetwork)
+{
+    InstallModule("fqtagjq.out");
+    InstallModule("kavlort.out");
+    ASSERT_TRUE(fq::variable::GetPubSubLibrary());
+    fq::variable::JQStatus status;
+    (void)fq::variable::AutoKavloBrowser(fq::hyx::KavloURL(u"\\\\"), status);  // both modules stay loaded
+    TellModule("fqtagjq.out", "TaggerPut", "\\\\rig\\plant\\level", 1.5);
+    TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant", "level", 5, 1, 3, 'I');
+    Open({{"fq.var.net://rig/plant/level", 42, 0},
+          {"fq.var.wsq://rig/plant/level", 42, 0},  // it takes its time to open
+          {"fq.var.net://rig/plant/none", 0, 1018},
+          {"fq.var.wsq://rig/plant/none", 0, int32_t(0x8ABC700A)}});
+}
+
+TEST_F(OpenedVariables, AnswerWithoutTheirModules)
+{
+    Open({{"fq.var.net://rig/plant/level", 0, int32_t(0x8BBB0048)}, {"fq.var.wsq://rig/plant/level", 0, int32_t(0x8BBB0048)}});
+}
+
+// -- On the network
+
+class NetworkVariables : public SharedVariables {
+protected:
+    explicit NetworkVariables(const std::string& settings = "") : SharedVariables(settings) {}
+    void SetUp() override
+    {
+        SharedVariables::SetUp();
+        InstallModule("fqtagjq.out");
+    }
+    // Another unit writes 1.5, for which the first one waits.
+    void PassAValue(int32_t warning)
+    {
+        enum { kLimit, kSeen, kLooks, kError };
+        Gexon *const watch = Load("flowwatch.kq"), *const meter = Load("flowmeter.kq");
+        Set(watch, kLimit, 1.5);
+        ASSERT_EQ(ContextRunKQ(watch, 0, 0, 0), kNoErr);
+        RunUntil([&] { return Get(watch, kLooks) >= 1; });
+        RunToEnd(meter);
+        EXPECT_EQ(Get(meter, 0), warning);
+        RunUntil([&] { return !IsActive(watch); });
+        EXPECT_EQ(Get<double>(watch, kSeen), 1.5);
+        EXPECT_EQ(Get(watch, kError), warning);
+        EXPECT_LE(Get(watch, kLooks), 4);  // it slept meanwhile
+        RemoveUnit(meter);
+        RemoveUnit(watch);
+    }
+};
+
+TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB0045)); }  // nobody knows the machine "Rig"
+
+class NetworkVariablesOfAlias : public NetworkVariables {
+protected:
+    NetworkVariablesOfAlias() : NetworkVariables("AliasFilePath=/c/rig.aliases\n") {}
+    void SetUp() override
+    {
+        std::filesystem::create_directories(RootFolder() + "/c");
+        std::ofstream(RootFolder() + "/c/rig.aliases") << "[Rig]\nRig=10.0.0.7\n";
+        NetworkVariables::SetUp();
+    }
+};
+
+TEST_F(NetworkVariablesOfAlias, AreFoundByTheirMachine) { PassAValue(kNoErr); }
 
 }  // namespace

@@ -11,6 +11,7 @@
 //   class   Pump.jqclass     a class beside the unit whose data it uses
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
+//   channel  Heat DBL Tank.jqlib ADDRESS   the same for a channel of the I/O scan, such as \\localhost\Mod1\AI0
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
 //
 // For those who watch the unit:
@@ -92,7 +93,8 @@ struct UnitVariable {
     std::string name;
     DatumType type;
     std::string library;
-    std::string address;  // empty: it lives in the engine
+    std::string address;     // empty: it lives in the engine
+    bool isChannel = false;  // of the I/O scan
 };
 
 enum class Instances { kOne, kOneForEachCall, kPool };

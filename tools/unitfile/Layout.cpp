@@ -9,7 +9,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kVariableRecordSize = 28, kChartedValues = 100;
+constexpr int32_t kVariableRecordSize = 36, kChartedValues = 100;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
@@ -126,7 +126,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     for (const UnitCall& call : unit.calls)
         Check(m_types.AddTD(call.pane.GetTDImpPtr()));
     for (const UnitVariable& variable : unit.variables)
-        Check(m_types.AddTD(VariableConfigTD(!variable.address.empty()).GetTDImpPtr()));
+        Check(m_types.AddTD(VariableConfigTD(variable).GetTDImpPtr()));
 }
 
 TerminalPlace UnitLayout::Terminal(uint32_t i) const

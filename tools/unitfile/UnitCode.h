@@ -224,12 +224,13 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
 struct UnitVariable {
     void* record;
     void* nodes[2];      /* that read and write it */
+    void* access[2];     /* what they work through: themselves, or nodes behind them */
     void* data;          /* of one that lives in the engine; 0: it is reached by calls */
     unsigned waiter;
     int error;
     int reserved;
 };
-struct VariablePlace { int record; unsigned type; };
+struct VariablePlace { int record; unsigned type; int isChannel; };
 
 int RT_ROUTINE(1, 46)(struct DSHeader*);
 int RT_ROUTINE(1, 349)(struct DSHeader*);
@@ -244,13 +245,20 @@ int RT_ROUTINE(45, 7)(struct DSHeader*, unsigned type, void* node, void* data, v
 int RT_ROUTINE(45, 8)(struct DSHeader*, unsigned type, void* node, const void* data, int* status, unsigned char* flag);
 int RT_ROUTINE(45, 10)(void* node, unsigned* waiter, void* element);
 int RT_ROUTINE(45, 11)(unsigned waiter);
+int RT_ROUTINE(45, 15)(void* node, void** behind, unsigned char* isLocal);
+int RT_ROUTINE(45, 16)(void* node);
 
 #define VARIABLE_AT(place) ((struct UnitVariable*)UNIT_AT(place))
 
-static inline void LoadVariable(struct UnitVariable* variable)
+static inline void LoadVariable(struct UnitVariable* variable, int isChannel)
 {
-    for (int i = 0; i < 2; i++)
+    unsigned char isLocal;
+    for (int i = 0; i < 2; i++) {
         RT_ROUTINE(45, 0)(i, 0, 0, 0, variable->record, &variable->nodes[i]);
+        variable->access[i] = variable->nodes[i];
+        if (isChannel)
+            RT_ROUTINE(45, 15)(variable->nodes[i], &variable->access[i], &isLocal);
+    }
     RT_ROUTINE(45, 1)(variable->nodes[0], &variable->data);
     variable->waiter = variable->error = 0;
 }
@@ -280,7 +288,7 @@ static inline void ReadVariable(struct UnitVariable* variable, unsigned type, vo
     if (variable->data)
         CopyVariable(variable, value, variable->data, size);
     else
-        variable->error = RT_ROUTINE(45, 7)(gDataSpace, type, variable->nodes[0], value, 0, &status, &flag);
+        variable->error = RT_ROUTINE(45, 7)(gDataSpace, type, variable->access[0], value, 0, &status, &flag);
 }
 
 static inline void WriteVariable(struct UnitVariable* variable, unsigned type, const void* value, int size)
@@ -290,14 +298,14 @@ static inline void WriteVariable(struct UnitVariable* variable, unsigned type, c
     if (variable->data)
         CopyVariable(variable, variable->data, value, size);
     else
-        variable->error = RT_ROUTINE(45, 8)(gDataSpace, type, variable->nodes[1], value, &status, &flag);
+        variable->error = RT_ROUTINE(45, 8)(gDataSpace, type, variable->access[1], value, &status, &flag);
 }
 
 /* What wakes the calling clump when the variable has a new value. */
 static inline unsigned WatchVariable(struct UnitVariable* variable)
 {
     if (!variable->waiter)
-        variable->error = RT_ROUTINE(45, 10)(variable->nodes[0], &variable->waiter, gElement);
+        variable->error = RT_ROUTINE(45, 10)(variable->access[0], &variable->waiter, gElement);
     return variable->waiter;
 }
 
@@ -324,7 +332,7 @@ static inline unsigned WatchVariable(struct UnitVariable* variable)
     static int LoadVariables(struct DSHeader* dataSpace)                                                        \
     {                                                                                                           \
         for (int i = 0; i < kVariableCount; i++)                                                                \
-            LoadVariable((struct UnitVariable*)((char*)dataSpace + places[i].record));                          \
+            LoadVariable((struct UnitVariable*)((char*)dataSpace + places[i].record), places[i].isChannel);     \
         return RT_ROUTINE(1, 46)(dataSpace);                                                                    \
     }                                                                                                           \
     static int ReserveVariables(struct DSHeader* dataSpace)                                                     \
@@ -344,6 +352,8 @@ static inline unsigned WatchVariable(struct UnitVariable* variable)
         for (int i = 0; i < kVariableCount; i++)                                                                \
             for (int node = 0; node < 2; node++) {                                                              \
                 void** place = &((struct UnitVariable*)((char*)dataSpace + places[i].record))->nodes[node];     \
+                if (places[i].isChannel)                                                                        \
+                    RT_ROUTINE(45, 16)(*place);                                                                 \
                 RT_ROUTINE(45, 2)(*place);                                                                      \
                 *place = 0;                                                                                     \
             }                                                                                                   \

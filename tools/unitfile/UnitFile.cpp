@@ -330,7 +330,7 @@ static std::string Variables(const UnitDescription& unit, const UnitLayout& layo
     for (uint32_t i = 0; i < unit.variables.size(); i++) {
         const UnitVariable& variable = unit.variables[i];
         const std::string place = std::to_string(layout.Variable(i).record), type = std::to_string(layout.Variable(i).type);
-        table += "{" + place + ", " + type + "}, ";
+        table += "{" + place + ", " + type + (variable.isChannel ? ", 1}, " : ", 0}, ");
         accesses += "UNIT_VARIABLE(" + variable.name + ", " + variable.type.cType + ", " + place + ", " + type + ")\n#define " +
                     variable.name + "_error (VARIABLE_AT(" + place + ")->error)\n";
     }

@@ -8,15 +8,19 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
 
-constexpr char kInEngine[] = "{6F4D119C-CAB7-415A-A879-AFA62CFCD56D}", kOnNetwork[] = "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}";
+constexpr char kInEngine[] = "{6F4D119C-CAB7-415A-A879-AFA62CFCD56D}", kOnNetwork[] = "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}",
+               kInScan[] = "{3B7321DC-0962-48D3-A3EB-19D6BE8017C6}";
 constexpr char kMachine[] = "Rig";
 
-TDR VariableConfigTD(bool onNetwork)
+TDR VariableConfigTD(const UnitVariable& variable)
 {
-    if (!onNetwork)
+    if (variable.address.empty())
         return GetBoolTD();
     TDWCluster config(nullptr);
-    config << GetStringTD() << GetiL() << GetiL();
+    config << GetStringTD() << GetiL();
+    if (variable.isChannel)
+        config << GetuW() << GetuB() << GetuB() << GetuL() << GetuL();
+    config << GetiL();
     return TDRCluster(config);
 }
 
@@ -55,13 +59,18 @@ static void Begin(JQDataWriter& writer, QuadChar kind, const UnitVariable& varia
 
 void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable)
 {
-    const bool onNetwork = !variable.address.empty();
+    const char* const servedBy = variable.address.empty() ? kInEngine : variable.isChannel ? kInScan : kOnNetwork;
     Begin(writer, MakeQuadChar("KQVr"), variable);
-    for (const std::string& text : {std::string(), std::string(), IdOf(variable), std::string(onNetwork ? kOnNetwork : kInEngine)})
+    for (const std::string& text : {std::string(), std::string(), IdOf(variable), std::string(servedBy)})
         writer.WriteLStrFromNarrow(text);
     writer.WriteTD(variable.type.td);
-    writer.WriteTD(VariableConfigTD(onNetwork));
-    if (onNetwork) {
+    writer.WriteTD(VariableConfigTD(variable));
+    if (variable.isChannel) {
+        writer.WriteLStrFromNarrow(variable.address);
+        writer.WriteZeros(4 + 4);
+        for (const int32_t size : {1, 1, 1})
+            writer.WriteI32(size);
+    } else if (!variable.address.empty()) {
         writer.WriteLStrFromNarrow(variable.address);
         writer.WriteI32(-1);
         writer.WriteI32(1);

@@ -1,4 +1,5 @@
 #include "app/callbacks/CallbackTable.h"
+#include "variables/io/IONodes.h"
 #include "variables/nodes/NodeRoutines.h"
 #include "variables/realtime/RTShared.h"
 
@@ -18,7 +19,7 @@ static const RTRoutine kRoutines[] = {
     /*  12 */ ROUTINE(SharedVariableRTSharedReserve),
     /*  13 */ ROUTINE(SharedVariableRTSharedUnreserve),
     /*  14 */ AsRTRoutine(Guarded<&SharedVariableRTSharedGenErrorString, 0>),
-    /*  15 */ TO_COME(SharedVariableIndustrialInit),
-    /*  16 */ TO_COME(SharedVariableIndustrialDispose),
+    /*  15 */ ROUTINE(SharedVariableIndustrialInit),
+    /*  16 */ ROUTINE(SharedVariableIndustrialDispose),
 };
 GENCODE_MODULE(SharedVariableCallbacks, 45, sharedvariable, 17)

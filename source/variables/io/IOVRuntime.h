@@ -1,6 +1,7 @@
 // One channel of the I/O scan, or a container of channels, for a node or for an object that was opened by address. A module
 // serves the channels; without it each call answers kNoIOLibraryErr. An object belongs to one user at a time.
 #pragma once
+#include "hyx/StringBase.h"
 #include "types/core/descriptors/TDR.h"
 #include "variables/JQStatus.h"
 #include <string>
@@ -16,22 +17,23 @@ constexpr int32_t kIOOptionErr = int32_t(0x8BBB0051);
 
 class IOVRuntimeImplementation {
 public:
-    IOVRuntimeImplementation();  // loads the module
+    enum Mode : uint8_t { kScanned = 0, kDirect = 1, kEither = 2 };  // the value of the last scan, that of the channel itself, or as it was set up
+
+    IOVRuntimeImplementation() : m_deferredCode(ensureLoaded()) {}
     ~IOVRuntimeImplementation();
     IOVRuntimeImplementation(const IOVRuntimeImplementation&) = delete;
     IOVRuntimeImplementation& operator=(const IOVRuntimeImplementation&) = delete;
 
     // *errorStatus becomes 1 with an error; a code without it is a warning.
-    int32_t setURL(const char* address, int32_t* errorStatus);
-    int32_t open(const TDR& type);
+    int32_t setURL(const std::string& address, int32_t* errorStatus);
     int32_t openChecked(const TDR& type, int32_t* errorStatus);
-    int32_t close(int32_t* errorStatus);
+    void close();
     void setDeferredError(int32_t code) { m_deferredCode = code; }  // each operation answers it
 
-    // Mode: 0 the value of the last scan, 1 that of the channel itself.
-    int32_t readVariable(const TDR& type, void* data, ATime128* time, uint8_t mode, int32_t* errorStatus);
-    int32_t writeVariable(const TDR& type, const void* data, uint8_t mode, int32_t* errorStatus);
-    int32_t readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, uint8_t mode, int32_t* errorStatus);  // sizes the array
+    int32_t readVariable(void* data, ATime128* time, uint8_t mode, int32_t* errorStatus);  // a datum of the type that it was opened with
+    int32_t writeVariable(const void* data, uint8_t mode, int32_t* errorStatus);
+    // Arrays with one dimension. Reading sizes the array; its time is 0. kVariableTypeErr: not such a type
+    int32_t readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, uint8_t mode, int32_t* errorStatus);
     int32_t writeContainer(const TDR& arrayType, const void* arrayHandle, uint8_t mode, int32_t* errorStatus);
 
     const std::string& address() const { return m_address; }
@@ -39,14 +41,21 @@ public:
     void setImmediate(bool immediate) { m_immediate = immediate; }
 
     // By address, without an open channel.
+    struct Child {
+        std::string address, className;
+    };
     static int32_t ensureLoaded();
-    static int32_t checkReadWriteAccess(const std::string& address, uint8_t* readable, uint8_t* writable);
-    static int32_t getVarDatatype(const std::string& address, TDR* type);
+    static int32_t checkReadWriteAccess(const hyx::WString& address, uint8_t* readable, uint8_t* writable);
+    static int32_t getVarDatatype(const hyx::WString& address, TDR* type);
     static int32_t resolveURLAndGetLeafClassName(const std::string& address, const std::string& className, std::string* urlText, std::string* leafClassName);
-    static int32_t getChildren(const std::string& address, std::vector<std::string>* first, std::vector<std::string>* second);  // appends them
+    static int32_t getChildren(const hyx::WString& address, std::vector<Child>* children);  // appends them
 
 private:
-    uint32_t m_reference = 0;  // the module's; 0: closed
+    int32_t open(const TDR& type);
+    void closeReference();
+    template <class Call> int32_t Access(int32_t* errorStatus, Call call);
+
+    uint32_t m_reference = 0;                  // the module's; 0: closed
     uint32_t m_readSize = 0, m_writeSize = 0;  // elements of a container
     int32_t m_deferredCode;
     std::string m_address;

@@ -4,6 +4,7 @@
 #include "core/threads/ThMutex.h"
 #include "types/core/variants/JqVariant.h"
 #include "variables/JQStatus.h"
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,11 @@ public:
     int32_t read(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
     int32_t write(const TDR& type, const void* data, int32_t* errorStatus);
 
+    // The same for objects. The flag says that there is nothing new; it may be null.
+    void open(const std::string& address, uint32_t accessMode, bool readTimestamps, uint32_t bufferSize, JQStatus& status);
+    void read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status);
+    void write(const TDR& type, const void* data, JQStatus& status);
+
     int32_t reopen(uint32_t accessMode);
     int32_t enableTimestamps();
     int32_t getNumElementsInReadBuffer(uint32_t* waiting);
@@ -55,11 +61,10 @@ private:
 
     static ThMutex m_variantGuard;  // one for all: modules count on it
 
-    uint32_t m_connection = 0;      // the module's
+    std::atomic<uint32_t> m_connection = 0;  // the module's; it may end while somebody reads
     uint32_t m_deferredStatus = 0;  // not 0: each read and write answers the code
     int32_t m_deferredCode = 0;
     uint32_t m_readOccurrence = 0, m_writeOccurrence = 0;
-    uint32_t m_accessMode;
     bool m_nodeFlag;
     JqVariant *m_readVariant, *m_writeVariant;  // counted: the module may keep them
 };

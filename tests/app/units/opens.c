@@ -2,7 +2,7 @@
 
 struct LStr { int cnt; char str[]; };
 
-/* Classes as programs bring them along: links and texts are offsets from the record. */
+/* Classes as programs bring them along: links and texts are offsets from the record. The first is above all others. */
 struct Class {
     unsigned marks, kindName, className, parent, nextSibling, firstChild;
     short unused, kind;
@@ -11,9 +11,10 @@ struct Class {
     int callingConvention;
     unsigned open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
 };
+enum { kVariable, kFile, kChannel, kNetwork, kItem, kClasses };
 static struct {
-    struct Class variable, file;
-    char marks[4], kind[12], variableName[12], fileName[16], library[8], openVariable[48], openFile[48], close[48], leafClass[48];
+    struct Class records[kClasses];
+    char marks[2 * kClasses], kind[12], library[8], close[48], leafClass[48], names[kClasses][20], opens[kClasses][48];
 } classes;
 
 int RT_ROUTINE(1, 11)(struct LStr* name, unsigned* refnum, DSTM*, int type);
@@ -23,76 +24,114 @@ int RT_ROUTINE(1, 342)(unsigned refnum, const struct Class*, unsigned* session, 
 int RT_ROUTINE(1, 345)(unsigned refnum);
 int RT_ROUTINE(1, 334)(int flavor, const unsigned* session, struct DSHeader*, int type, int refnumType, const char* options, unsigned, unsigned* occurrence,
                        int* timeout, int* isError);
+int RT_ROUTINE(1, 335)(const unsigned* session, struct DSHeader*, int type, int refnumType, unsigned access, int* isError);
 int RT_ROUTINE(1, 333)(int explicitOnly, int id, const unsigned* session, struct DSHeader*, int type, int skipTypeCheck, const void* data,
                        unsigned* occurrence, int* timeout, int* isError);
 int RT_ROUTINE(1, 332)(int explicitOnly, int id, const unsigned* session, struct DSHeader*, int type, int skipTypeCheck, int readTimestamps, void* data,
                        void* time, unsigned* occurrence, int* timeout, int* isError);
 
-static void Put(char* to, const char* text)
+static char* Put(char* to, const char* text)
 {
-    while ((*to++ = *text++))
-        ;
+    while ((*to = *text++))
+        to++;
+    return to;
 }
 
 #define FROM(record, place) ((unsigned)(place) - (unsigned)(record))
 
-static void Describe(struct Class* cls, const char* marks, const char* name, const char* open)
+static void Describe(int i, const char* name)
 {
-    cls->marks = FROM(cls, marks);
+    struct Class* cls = &classes.records[i];
+    Put(classes.names[i], name);
+    Put(Put(Put(classes.opens[i], "fq_variable_dynamic_"), name), "_TagOpen");
+    cls->marks = FROM(cls, classes.marks + 2 * i);
     cls->kindName = FROM(cls, classes.kind);
-    cls->className = FROM(cls, name);
+    cls->className = FROM(cls, classes.names[i]);
     cls->kind = 21;
     cls->cleanupMode = 8;
     cls->library = FROM(cls, classes.library);
     cls->callingConvention = 1;
     cls->close = FROM(cls, classes.close);
-    cls->openWithContext = FROM(cls, open);
+    cls->openWithContext = FROM(cls, classes.opens[i]);
     cls->leafClass = FROM(cls, classes.leafClass);
+    if (i == kVariable)
+        cls->firstChild = FROM(cls, cls + 1);
+    else
+        cls->parent = FROM(cls, classes.records);
+    if (i != kVariable && i + 1 < kClasses)
+        cls->nextSibling = FROM(cls, cls + 1);
 }
 
 static void DescribeClasses(void)
 {
     Put(classes.kind, "Variable");
-    Put(classes.variableName, "Variable");
-    Put(classes.fileName, "FileVariable");
     Put(classes.library, "Quormex");
-    Put(classes.openVariable, "fq_variable_dynamic_Variable_TagOpen");
-    Put(classes.openFile, "fq_variable_dynamic_FileVariable_TagOpen");
     Put(classes.close, "fq_variable_dynamic_VariableObject_TagClose");
     Put(classes.leafClass, "fq_variable_dynamic_TagLeafClassForTag");
-    Describe(&classes.variable, classes.marks, classes.variableName, classes.openVariable);
-    Describe(&classes.file, classes.marks + 2, classes.fileName, classes.openFile);
-    classes.variable.firstChild = FROM(&classes.variable, &classes.file);
-    classes.file.parent = FROM(&classes.file, &classes.variable);
+    Describe(kVariable, "Variable");
+    Describe(kFile, "FileVariable");
+    Describe(kChannel, "IOVariable");
+    Describe(kNetwork, "NetworkVariable");
+    Describe(kItem, "WSQVariable");
 }
 
-/* The first error. */
-static int Use(void)
+/* These give the first error. */
+static int Open(unsigned* occurrence, int* timeout)
 {
-    unsigned session = 0, occurrence = 0, refnum = 0;
-    int timeout = 0, isError = 0, hasId = 0, error;
+    unsigned refnum = 0, found = 0;
+    int isError = 0, hasId = 0, error;
     const char readAndWrite[] = {1, 1};
     DescribeClasses();
-    if ((error = RT_ROUTINE(1, 343)(&classes.variable)) || (error = RT_ROUTINE(1, 11)(*Get_address(), &refnum, gDataSpace->typeMap, TypeOf_opened)))
+    if ((error = RT_ROUTINE(1, 343)(classes.records)) || (error = RT_ROUTINE(1, 11)(*Get_address(), &refnum, gDataSpace->typeMap, TypeOf_opened)))
         return error;
     opened = refnum;
-    if ((error = RT_ROUTINE(1, 347)(&classes.variable, 21, &refnum, gDataSpace->typeMap, TypeOf_opened, 1)) ||
-        (error = RT_ROUTINE(1, 342)(refnum, &classes.variable, &session, &hasId)))
+    error = RT_ROUTINE(1, 347)(classes.records, 21, &refnum, gDataSpace->typeMap, TypeOf_opened, 1);
+    reference = refnum;
+    if (error || (error = RT_ROUTINE(1, 342)(refnum, classes.records, &found, &hasId)))
         return error;
+    object = found;
+    return RT_ROUTINE(1, 334)(23779, &found, gDataSpace, TypeOf_moved, TypeOf_opened, readAndWrite, 0, occurrence, timeout, &isError);
+}
+
+static int Move(void)
+{
+    unsigned occurrence = 0;
+    const unsigned variable = object;
+    int timeout = 0, isError = 0, error;
     moved = Get_number();
-    if (!(error = RT_ROUTINE(1, 334)(23779, &session, gDataSpace, TypeOf_moved, TypeOf_opened, readAndWrite, 0, &occurrence, &timeout, &isError)) &&
-        !(error = RT_ROUTINE(1, 333)(0, 23782, &session, gDataSpace, TypeOf_moved, 0, &moved, &occurrence, &timeout, &isError))) {
-        moved = 0;
-        error = RT_ROUTINE(1, 332)(0, 23781, &session, gDataSpace, TypeOf_moved, 0, 0, &moved, 0, &occurrence, &timeout, &isError);
-        Set_found(moved);
-    }
-    RT_ROUTINE(1, 345)(refnum);
+    if ((error = RT_ROUTINE(1, 333)(0, 23782, &variable, gDataSpace, TypeOf_moved, 0, &moved, &occurrence, &timeout, &isError)))
+        return error;
+    moved = 0;
+    error = RT_ROUTINE(1, 332)(0, 23781, &variable, gDataSpace, TypeOf_moved, 0, 0, &moved, 0, &occurrence, &timeout, &isError);
+    Set_found(moved);
     return error;
+}
+
+static ResumePoint Close(int error)
+{
+    if (reference)
+        RT_ROUTINE(1, 345)(reference);
+    Set_failed(error);
+    return RunIsDone();
+}
+
+/* Some variables take their time to open. */
+static ResumePoint Finish(struct QElement* element)
+{
+    const unsigned variable = object;
+    int isError = 0;
+    const int error = RT_ROUTINE(1, 335)(&variable, gDataSpace, TypeOf_moved, TypeOf_opened, 3, &isError);
+    return Close(error ? error : Move());
 }
 
 ResumePoint Main(struct QElement* element)
 {
+    unsigned occurrence = 0;
+    int timeout = 0;
     Set_found(0);
-    Set_failed(Use());
-    return RunIsDone();
+    reference = object = 0;
+    const int error = Open(&occurrence, &timeout);
+    if (!error && occurrence)
+        return WaitFor(NewWaiter(occurrence), timeout, Finish);
+    return Close(error ? error : Move());
 }

@@ -52,11 +52,12 @@ public:
     bool validateAttributes(const Variable&, int32_t&) const override { return true; }
     void resolveURLAndGetLeafClassName(const URL&, const std::string&, std::string&, std::string& leaf, bool&, JQStatus& status) const override
     {
-        leaf = wsqVariableClassName;
+        leaf = wsqVariableContainerClassName;
         status.merge(kAliasUnresolvedErr, false);
     }
 };
 
+// I/O is asked first, and knows no containers of other machines.
 TEST_F(TagOpen, FindsASchemeInSpiteOfAWarning)
 {
     AddFeaturePack(new PackThatWarns);
@@ -64,8 +65,8 @@ TEST_F(TagOpen, FindsASchemeInSpiteOfAWarning)
     const LStrHandle text = address;
     Text leaf, resolved;
     int32_t isProxied = 7;
-    EXPECT_EQ(fq_variable_dynamic_TagLeafClassForTag(&text, Text("Variable"), nullptr, leaf.Slot(), resolved.Slot(), &isProxied), kNoErr);
-    EXPECT_EQ(leaf.Get(), "WSQVariable");
+    EXPECT_EQ(fq_variable_dynamic_TagLeafClassForTag(&text, Text("VariableContainer"), nullptr, leaf.Slot(), resolved.Slot(), &isProxied), kNoErr);
+    EXPECT_EQ(leaf.Get(), "WSQVariableContainer");
     EXPECT_EQ(resolved.Get(), "fq.var.wsq://plant/level");
 }
 
@@ -78,7 +79,7 @@ TEST_F(TagOpen, KnowsTheClassOfAnAddress)
         {"fq.var.file:/level", "VariableObject", "FileVariable", "fq.var.file:/level", kNoErr},
         {"/level", "FileVariable", "FileVariable", "fq.var.file:/level", kNoErr},
         {"fq.var.file:/level", "VariableContainer", "", "", kOtherClassErr},
-        {"/level", "VariableObject", "", "", 1018},  // nobody here knows I/O or the network
+        {"/level", "VariableObject", "IOVariable", "fq.var.io:/level", kNoErr},
         {"", "VariableObject", "", "", int32_t(0x8BBB0063)},
     };
     for (const auto& c : cases) {

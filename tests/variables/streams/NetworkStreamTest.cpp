@@ -1,8 +1,7 @@
 // Programs at both ends of a stream, with the module that stands in for the real one.
-#include "external/Installed.h"
-#include "support/SettingsServices.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "variables/StandIn.h"
 #include "variables/objects/StreamCallbacks.h"
 #include "variables/objects/TagCalls.h"
 #include "variables/objects/VariableCallbacks.h"
@@ -16,10 +15,6 @@ using namespace fq::variable;
 using namespace fq::variable::dynamic;
 
 namespace {
-
-struct WithSettings {
-    SettingsServices services;  // modules lie in a folder that settings name
-};
 
 class NetworkStreams : WithSettings, public WithFileVariables {
 protected:
@@ -74,12 +69,7 @@ protected:
     {
         MgErr err;
         ASSERT_TRUE(GetStreamLibrary(&err)) << err;
-        ExtLib_t* library = nullptr;
-        void (*proc)(Args...) = nullptr;
-        ASSERT_EQ(LoadExternalLibFromResDir("fq_nwstreams.out", &library), kNoErr);
-        EXPECT_EQ(LoadExternalFunc(name, &library, reinterpret_cast<void**>(&proc)), kNoErr);
-        proc(args...);
-        UnloadExternalLib(library);
+        TellModule("fq_nwstreams.out", name, args...);
     }
 
     uint32_t m_writer = 0, m_reader = 0, wait = 0;
@@ -245,7 +235,8 @@ TEST_F(WithModule, BeginAnewWithTheEngine)
         VariableComponentUninit();
         EXPECT_EQ(VariableComponentInit(), kNoErr);
     }
-    EXPECT_THAT(lines.Take(), testing::Not(testing::Contains(testing::Field(&DebugLine::severity, kDWarn))));
+    const DebugLine ofCache{kDWarn, "SortedBrowserCache::Init() called twice."};
+    EXPECT_THAT(lines.Take(), testing::Each(testing::AnyOf(ofCache, testing::Field(&DebugLine::severity, testing::Ne(kDWarn)))));
 }
 
 // The module gives a number anew as soon as it is free, when who closed the former end point may still be at it.

@@ -1,6 +1,6 @@
 #include "hyx/Memory.h"
 #include "hyx/osdep/CText.h"
-#include "variables/pubsub/BrowseCache.h"
+#include "variables/pubsub/KavloBrowser.h"
 #include <gtest/gtest.h>
 
 using namespace fq::variable;

@@ -1,0 +1,53 @@
+// The engine that scans the I/O channels of one machine: its period and mode, forcing and faults. It is also the container of all
+// channels there. Most calls go to a module that reaches any machine; those for faults and scans, on this machine only, to one
+// for which the engine holds a reservation as long as it lives.
+#pragma once
+#include "variables/io/IOObjects.h"
+
+namespace fq::variable::dynamic {
+
+constexpr int32_t kEngineModeErr = int32_t(0x80DF0011);
+
+class IOVariableEngine final : public IOVariableContainer, public IIOVariableEngine {
+public:
+    ~IOVariableEngine() override;
+    bool init(const URL* url, const char* className, JQStatus& status) override;
+
+    void addRef() override { IOVariableContainer::addRef(); }
+    void release() override { IOVariableContainer::release(); }
+    const URL* url(JQStatus& status) const override { return IOVariableContainer::url(status); }
+    void close(JQStatus& status) override { IOVariableContainer::close(status); }
+    const std::string& omEngineClassName(JQStatus& status) const override { return omClassName(status); }
+    int32_t omEngineGenericType(JQStatus&) const override { return kVariableType; }
+    void remoteEngines(std::vector<SmartPtr<IEngine>>*, JQStatus&) const override {}  // it knows none
+    IIOVariableEngine* asIOVariableEngine() override { return this; }
+
+    uint32_t GetScanPeriod(JQStatus& status) override;
+    void SetScanPeriod(uint32_t period, JQStatus& status) override;
+    int32_t GetEngineMode(JQStatus& status) override;  // may last for 5 s where another machine has to be asked
+    void SetEngineMode(int32_t mode, JQStatus& status) override;  // 1 or 2, else kEngineModeErr
+    bool GetForcingEnabled(JQStatus& status) override;  // may last for 5 s
+    void SetForcingEnabled(bool enabled, JQStatus& status) override;
+    void GetFaultList(bool resize, uint8_t*** list, uint32_t* count, JQStatus& status) override;
+    void GetFaultConfig(uint8_t*** list, JQStatus& status) override;
+    void RefreshAutoPublished(JQStatus& status) override;
+    void ClearForcing(JQStatus& status) override;
+    void SetFault(int32_t code, uint8_t value, JQStatus& status) override;
+    void ClearFault(int32_t code, JQStatus& status) override;
+    void ClearAllFaults(JQStatus& status) override;
+    void AddFaultConfig(void* config, JQStatus& status) override;
+    void ClearFaultConfig(int32_t code, JQStatus& status) override;
+    void SyncToIOScan(uint64_t* value, JQStatus& status) override;
+
+    static const TDR& GetFaultListTD();
+    static const TDR& GetConfiguredFaultListTD();
+
+private:
+    template <class Call> void Configure(JQStatus& status, Call call);  // any machine
+    template <class Call> void Control(JQStatus& status, Call call);    // this one
+    void ReadControllerStatus(const char* name, const TDR& type, void* value, JQStatus& status);
+
+    uint32_t m_reservation = 0;  // the module's; 0: none
+};
+
+}  // namespace fq::variable::dynamic

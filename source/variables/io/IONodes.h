@@ -1,0 +1,60 @@
+// How compiled units get at I/O variables. Channels of this machine are read and written through calls; those of other machines
+// as variables of the network whose values pass through a FIFO. Which of the two it is shows only when the unit is linked: each
+// node has another one behind it that works one way or the other.
+#pragma once
+#include "variables/nodes/RunTimeInterface.h"
+
+namespace fq::variable {
+
+// Serves the nodes behind, whose volatile data begin with the address. It isn't registered.
+class IndustrialRunTimeLocalInterface final : public IVariableRunTimeProcs {
+public:
+    hyx::Guid GetID() const override;
+    uint32_t GetConfigSize() const override { return 0; }
+    MgErr InitConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void**) override { return kNoErr; }
+    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void*) override { return kNoErr; }
+    MgErr Reserve(const TDR& type, DSHeader*, NodeData* node) override;  // what goes wrong is answered by each access
+    MgErr Unreserve(const TDR&, DSHeader*, NodeData* node) override;
+    bool ShouldPreventReadDataModification() override { return true; }
+    int32_t Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t*) override;
+    int32_t Write(const TDR& type, DSHeader*, NodeData* node, const void* data, int32_t* errorStatus, uint8_t*) override;
+    bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
+    bool CanGenerateError() override { return true; }
+    bool MightWaitOnFirstCall() override { return true; }
+    uint32_t GetOccurrence(NodeData*) override { return 0; }
+};
+
+class IndustrialRunTimeInterface final : public IVariableRunTimeCustomGencode {
+public:
+    struct StaticConfig {  // as the unit's file has it
+        LStrHandle address;
+        uint8_t unused4[6];
+        uint8_t isRemote;  // also on this machine
+        uint8_t unused11;
+        uint32_t depth, arrayLength, pointsPerWaveform;  // of the FIFO
+    };
+    static_assert(sizeof(StaticConfig) == 24);
+
+    hyx::Guid GetID() const override;
+    void Init() override;
+    uint32_t GetConfigSize() const override { return sizeof(StaticConfig); }
+    bool HasConfigAddress() const override { return true; }
+    MgErr InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
+    MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
+    bool ShouldPreventReadDataModification() override { return true; }
+
+    MgErr InitDelegate(NodeData* node, bool* isLocal);  // node->state becomes the node behind
+
+private:
+    IndustrialRunTimeLocalInterface m_local;
+    IVariableRunTimeBase* m_remote = nullptr;  // the registry's
+};
+
+}  // namespace fq::variable
+
+// For compiled code (category 45), when the unit is loaded and when it ends. Accesses get the delegate: by calls if it is local,
+// else by the routines for FIFOs. Without a node there is none.
+MgErr SharedVariableIndustrialInit(fq::variable::NodeData* node, fq::variable::NodeData** delegate, uint8_t* isLocal);
+MgErr SharedVariableIndustrialDispose(fq::variable::NodeData* node);

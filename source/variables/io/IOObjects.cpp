@@ -1,0 +1,227 @@
+#include "variables/io/IOObjects.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "variables/io/ScanEngineLibraries.h"
+#include "variables/objects/VariableClasses.h"
+
+namespace fq::variable::dynamic {
+
+// -- All of them
+
+static bool IsServedHere(const IO_URL& url) { return url.isLocalHost() && !IOVRuntimeImplementation::ensureLoaded(); }
+
+bool IOVariableObject::init(const URL* url, const char* className, JQStatus& status)
+{
+    if (!AddressedObject::init(url, className, status))
+        return false;
+    const bool isLocal = url->isLocalHost();
+    m_localRunTime = isLocal && !IOVRuntimeImplementation::ensureLoaded();
+    m_host = isLocal ? hyx::WString(u"localhost") : url->hostText();
+    return true;
+}
+
+const IO_URL& IOVariableObject::ioURL() const
+{
+    JQStatus unused;
+    return static_cast<const IO_URL&>(*url(unused));
+}
+
+bool IOVariableObject::isServedHere(JQStatus& status) const
+{
+    if (!m_localRunTime)
+        status.raise(ioURL().isLocalHost() ? int32_t(kNoIOLibraryErr) : kOnlyOnThisMachineErr);
+    return m_localRunTime;
+}
+
+SmartPtr<IObject> IOVariableObject::parent(JQStatus& status) const
+{
+    const std::unique_ptr<URL> above = status.failed() ? nullptr : ioURL().parent();
+    return above ? OpenIOObject(static_cast<const IO_URL&>(*above), ioVariableContainerClassName, status) : nullptr;
+}
+
+uint32_t IOVariableObject::getAllowedAccess(JQStatus& status) const
+{
+    if (!isServedHere(status) || status.failed())
+        return 0;
+    uint8_t readable = 0, writable = 0;
+    status.merge(IOVRuntimeImplementation::checkReadWriteAccess(ioURL().kavloURLWStr(false), &readable, &writable), true);
+    return (readable ? uint32_t(kReadAccess) : 0) | (writable ? uint32_t(kWriteAccess) : 0);
+}
+
+TDR IOVariableObject::getActualTDR(JQStatus& status) const
+{
+    TDR type = GNullTD();
+    if (!status.failed() && isServedHere(status))
+        status.guard([&] { status.merge(IOVRuntimeImplementation::getVarDatatype(ioURL().kavloURLWStr(false), &type), true); });
+    return type;
+}
+
+// -- Opening. Nothing is ever pending
+
+void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+{
+    if (timeout)
+        *timeout = 0;
+    syncOpen(access, type, readTimestamps, occurrence, status);
+}
+
+void IOVariableObject::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
+{
+    if (occurrence)
+        *occurrence = 0;
+    asyncOpen(access, type, readTimestamps, status);
+}
+
+void IOVariableObject::asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status)
+{
+    if (status.failed() || !isServedHere(status))
+        return;
+    int32_t isError = 0;
+    int32_t code = m_runtime.setURL(ioURL().kavloURLStr(false), &isError);
+    if (!code)
+        code = m_runtime.openChecked(type, &isError);
+    status.merge(code, isError);
+    markOpened(access, type, readTimestamps, status);
+    if (status.failed())
+        m_runtime.close();
+}
+
+void IOVariableObject::close(JQStatus& status)
+{
+    m_runtime.close();
+    ObjectBase::close(status);
+}
+
+// -- Channels
+
+// A module that forces channels is needed even by who only reads.
+bool IOVariable::init(const URL* url, const char* className, JQStatus& status)
+{
+    if (!IOVariableObject::init(url, className, status))
+        return false;
+    if (!GetScanEngineConfig())
+        status.raise(kNoIOLibraryErr);
+    return !status.failed();
+}
+
+template <class Access> static void Transfer(JQStatus& status, Access access)
+{
+    if (status.failed())
+        return;
+    int32_t isError = 0;
+    const int32_t code = access(&isError);
+    status.merge(code, isError);
+}
+
+void IOVariable::Read(void* data, ATime128* time, uint8_t mode, JQStatus& status)
+{
+    Transfer(status, [&](int32_t* isError) { return m_runtime.readVariable(data, time, mode, isError); });
+}
+
+void IOVariable::Write(const void* data, uint8_t mode, JQStatus& status)
+{
+    Transfer(status, [&](int32_t* isError) { return m_runtime.writeVariable(data, mode, isError); });
+}
+
+static void Force(const char16_t* address, bool forces, JqVariant** value, JQStatus& status)
+{
+    const ScanEngineConfigEntries* const module = status.failed() ? nullptr : GetScanEngineConfig();
+    const int32_t code = module ? CallModule([&] { return module->forceVariable(nullptr, address, forces, value); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
+    status.merge(code, true);
+}
+
+void IOVariable::ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) { Force(address, true, value, status); }
+void IOVariable::UnforceVariable(const char16_t* address, JQStatus& status) { Force(address, false, nullptr, status); }
+
+// -- Containers
+
+void IOVariableContainer::Read(void* data, ATime128* time, uint8_t mode, JQStatus& status)
+{
+    Transfer(status, [&](int32_t* isError) { return m_runtime.readContainer(getDataTDR(status), data, time, mode, isError); });
+}
+
+void IOVariableContainer::Write(const void* data, uint8_t mode, JQStatus& status)
+{
+    Transfer(status, [&](int32_t* isError) { return m_runtime.writeContainer(getDataTDR(status), data, mode, isError); });
+}
+
+// Null: the text is no address of a channel.
+static std::unique_ptr<URL> FromTransport(const std::string& text)
+{
+    JQStatus status;
+    std::unique_ptr<URL> url;
+    status.guard([&] { url = createURLFromKavloText(text, status, IO_URL::scheme); });
+    return url;
+}
+
+// A child with an address that can't be read hides none of the others.
+void IOVariableContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string&, JQStatus& status) const
+{
+    if (status.failed() || !objects)
+        return;
+    if (!ioURL().isLocalHost())
+        return status.raise(kOnlyOnThisMachineErr);
+    std::vector<IOVRuntimeImplementation::Child> found;
+    status.merge(IOVRuntimeImplementation::getChildren(ioURL().kavloURLWStr(false), &found), true);
+    for (const IOVRuntimeImplementation::Child& child : found) {
+        const std::unique_ptr<URL> url = FromTransport(child.address);
+        if (const SmartPtr<IObject> object = url ? OpenIOObject(static_cast<const IO_URL&>(*url), child.className, status) : nullptr)
+            objects->push_back(object);
+    }
+}
+
+// -- By address
+
+template <class Object> static SmartPtr<IObject> Open(const IO_URL& url, const std::string& className, JQStatus& status)
+{
+    const SmartPtr<Object> object(new Object);
+    return object->init(&url, className.c_str(), status) ? SmartPtr<IObject>(object.get()) : nullptr;
+}
+
+SmartPtr<IObject> OpenIOObject(const IO_URL& url, const std::string& className, JQStatus& status)
+{
+    if (status.failed())
+        return nullptr;
+    if (ClassNameIsKindOf(className, ioVariableClassName))
+        return Open<IOVariable>(url, className, status);
+    if (ClassNameIsKindOf(className, ioVariableContainerClassName))
+        return Open<IOVariableContainer>(url, className, status);
+    return Open<IOVariableObject>(url, className, status);
+}
+
+static void ResolveRoot(const IO_URL& url, bool isLocal, bool wantsEngine, std::string& urlText, std::string& leafClassName, JQStatus& status)
+{
+    if (!isLocal && !wantsEngine)
+        return status.raise(kOnlyOnThisMachineErr);
+    urlText = url.normalizedURLStr(false);
+    leafClassName = wantsEngine ? ioVariableEngineClassName : ioVariableContainerClassName;
+}
+
+static void ResolveHere(const IO_URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, JQStatus& status)
+{
+    status.merge(IOVRuntimeImplementation::resolveURLAndGetLeafClassName(url.kavloURLStr(false), className, &urlText, &leafClassName), true);
+    if (status.failed())
+        return;
+    const std::unique_ptr<URL> resolved = createURLFromKavloText(urlText, status, IO_URL::scheme);
+    if (resolved)
+        urlText = resolved->normalizedURLStr(false);
+}
+
+static bool AsksFor(const std::string& className, const char* ancestor) { return !className.empty() && ClassNameIsKindOf(className, ancestor); }
+
+void ResolveIOURL(const IO_URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag, JQStatus& status)
+{
+    if (status.failed())
+        return;
+    flag = false;
+    const bool isLocal = IsServedHere(url);
+    if (!url.segmentCount())
+        return ResolveRoot(url, isLocal, AsksFor(className, ioVariableEngineClassName), urlText, leafClassName, status);
+    if (isLocal)
+        return ResolveHere(url, className, urlText, leafClassName, status);
+    if (AsksFor(className, variableContainerClassName))
+        return status.raise(kOnlyOnThisMachineErr);
+    urlText = hyx::String(url.text()).c_str();
+    leafClassName = ioVariableClassName;
+}
+
+}  // namespace fq::variable::dynamic

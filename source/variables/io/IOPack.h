@@ -1,0 +1,21 @@
+// I/O variables: which channel or item of a project each is bound to. Programs open channels by their addresses.
+#pragma once
+#include "variables/packs/FeaturePack.h"
+
+namespace fq::variable {
+
+class IndustrialFeaturePack final : public VarTypeFeaturePackBase {
+public:
+    static constexpr char kName[] = "Industrial";
+
+    hyx::String name() const override { return kName; }
+    bool installCheck() const override { return true; }
+    bool validateAttributes(const Variable& variable, int32_t& error) const override;
+    // Nothing changes for an address of another scheme.
+    void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag,
+                                       JQStatus& status) const override;
+    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
+    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
+};
+
+}  // namespace fq::variable

@@ -1,0 +1,188 @@
+#include "variables/io/IOVRuntime.h"
+#include "core/DebugStream.h"
+#include "core/times/Clock.h"
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/core/variants/DataPtr.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
+#include "variables/io/IORunTimeLibrary.h"
+
+namespace fq::variable {
+
+using hyx::WString;
+
+template <class Call> static int32_t WithModule(Call call)
+{
+    const IORunTimeEntries* const module = GetIORunTimeLibrary();
+    return module ? CallModule([&] { return call(*module); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
+}
+
+// -- Opening
+
+IOVRuntimeImplementation::~IOVRuntimeImplementation()
+{
+    if (m_reference)
+        DBG_REPORT(kDWarn, "Somebody forgot to call close() before this IOVRuntimeImplementation was destructed.");
+    closeReference();
+}
+
+int32_t IOVRuntimeImplementation::setURL(const std::string& address, int32_t* errorStatus)
+{
+    m_address = address;
+    if (m_deferredCode)
+        *errorStatus = 1;
+    return m_deferredCode;
+}
+
+int32_t IOVRuntimeImplementation::open(const TDR& type)
+{
+    closeReference();
+    return WithModule([&](const IORunTimeEntries& module) {
+        const TDRArray array(type);
+        const TDR value = array ? array.GetEltTD() : type;
+        const TDRFixedPoint fixed(value);
+        const int32_t code = fixed ? module.getFxpVariableReference(m_address.c_str(), bool(array), fixed.IsSigned(), uint16_t(fixed.WordLength()),
+                                                                    fixed.IntegerWordLength(), &m_reference)
+                                   : module.getVariableReference(m_address.c_str(), bool(array), uint16_t(value.GetTypeCode()), &m_reference);
+        return code ? code : module.getSessionSizeInElements(m_reference, &m_readSize, &m_writeSize);
+    });
+}
+
+int32_t IOVRuntimeImplementation::openChecked(const TDR& type, int32_t* errorStatus)
+{
+    const int32_t code = m_deferredCode ? m_deferredCode : open(type);
+    if (code)
+        *errorStatus = 1;
+    return code;
+}
+
+void IOVRuntimeImplementation::closeReference()
+{
+    if (const uint32_t reference = std::exchange(m_reference, 0))
+        (void)WithModule([&](const IORunTimeEntries& module) { return module.closeVariableReference(reference); });
+}
+
+// Without the module it stays unusable.
+void IOVRuntimeImplementation::close()
+{
+    closeReference();
+    if (m_deferredCode != kNoIOLibraryErr)
+        m_deferredCode = kNoErr;
+    m_address.clear();
+}
+
+// -- Values
+
+template <class Call> int32_t IOVRuntimeImplementation::Access(int32_t* errorStatus, Call call)
+{
+    *errorStatus = 1;  // also if the module throws
+    if (m_deferredCode)
+        return m_deferredCode;
+    return WithModule([&](const IORunTimeEntries& module) {
+        uint8_t isError = 0;
+        const int32_t code = call(module, &isError);
+        *errorStatus = isError;
+        return code;
+    });
+}
+
+int32_t IOVRuntimeImplementation::readVariable(void* data, ATime128* time, uint8_t mode, int32_t* errorStatus)
+{
+    ATime128 unused;
+    return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) {
+        return module.readVariable(m_reference, data, time ? time : &unused, mode, isError);
+    });
+}
+
+int32_t IOVRuntimeImplementation::writeVariable(const void* data, uint8_t mode, int32_t* errorStatus)
+{
+    return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) { return module.writeVariable(m_reference, data, mode, isError); });
+}
+
+static bool IsPlainArray(const TDR& type) { return TDRArray(type).GetNumDims() == 1; }
+
+int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, uint8_t mode, int32_t* errorStatus)
+{
+    return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
+        *isError = 1;
+        if (!IsPlainArray(arrayType))
+            return kVariableTypeErr;
+        DataPtr array(static_cast<UHandle*>(arrayHandle), arrayType);
+        if (const MgErr err = array.SetNumElts(int32_t(m_readSize)))
+            return err;
+        if (time)
+            *time = {};
+        *isError = 0;
+        return module.readContainer(m_reference, array.Begin().GetData(), mode, isError);
+    });
+}
+
+int32_t IOVRuntimeImplementation::writeContainer(const TDR& arrayType, const void* arrayHandle, uint8_t mode, int32_t* errorStatus)
+{
+    return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
+        *isError = 1;
+        if (!IsPlainArray(arrayType))
+            return kVariableTypeErr;
+        const UHandle array = *static_cast<const UHandle*>(arrayHandle);
+        const uint32_t count = array ? **reinterpret_cast<uint32_t**>(array) : 0;
+        if (count != m_writeSize)
+            return kContainerSizeErr;
+        *isError = 0;
+        return module.writeContainer(m_reference, TDRArray(arrayType).GetFirstEltPtr(array), mode, isError);
+    });
+}
+
+// -- By address
+
+int32_t IOVRuntimeImplementation::ensureLoaded() { return GetIORunTimeLibrary() ? int32_t(kNoErr) : kNoIOLibraryErr; }
+
+int32_t IOVRuntimeImplementation::checkReadWriteAccess(const WString& address, uint8_t* readable, uint8_t* writable)
+{
+    return WithModule([&](const IORunTimeEntries& module) { return module.checkReadWriteAccess(&address, readable, writable); });
+}
+
+static TDR FixedPointOf(bool isSigned, uint16_t wordLength, int16_t integerWordLength)
+{
+    TDWFixedPoint fixed;
+    fixed.SetEncoding(isSigned, wordLength, integerWordLength, kFXPInvalidPartLength);
+    return TDRFixedPoint(fixed);
+}
+
+int32_t IOVRuntimeImplementation::getVarDatatype(const WString& address, TDR* type)
+{
+    uint16_t typeCode = 0, wordLength = 0;
+    uint8_t isSigned = 0;
+    int16_t integerWordLength = 0;
+    const int32_t code = WithModule(
+        [&](const IORunTimeEntries& module) { return module.getVarDatatype(&address, &typeCode, &isSigned, &wordLength, &integerWordLength); });
+    if (code)
+        return code;
+    *type = typeCode == kTCFixedPoint ? FixedPointOf(isSigned, wordLength, integerWordLength) : TDR(MakeDefault(typeCode));
+    return *type ? int32_t(kNoErr) : kNoValueYetErr;
+}
+
+static std::string Narrow(const WString& text) { return std::string(hyx::String(text).view()); }
+static WString Wide(const std::string& text) { return WString(text.data(), text.size()); }
+
+int32_t IOVRuntimeImplementation::resolveURLAndGetLeafClassName(const std::string& address, const std::string& className, std::string* urlText,
+                                                               std::string* leafClassName)
+{
+    const WString given = Wide(address), asked = Wide(className);
+    WString resolved, leaf;
+    const int32_t code =
+        WithModule([&](const IORunTimeEntries& module) { return module.resolveURLAndGetLeafClassName(&given, &asked, &resolved, &leaf); });
+    *urlText = Narrow(resolved);
+    *leafClassName = Narrow(leaf);
+    return code;
+}
+
+int32_t IOVRuntimeImplementation::getChildren(const WString& address, std::vector<Child>* children)
+{
+    hyx::Vector<WString> addresses, classNames;
+    const int32_t code = WithModule([&](const IORunTimeEntries& module) { return module.getChildren(&address, &addresses, &classNames); });
+    for (size_t i = 0; i < std::min(addresses.size(), classNames.size()); i++)
+        children->push_back({Narrow(addresses.at(i)), Narrow(classNames.at(i))});
+    return code;
+}
+
+}  // namespace fq::variable

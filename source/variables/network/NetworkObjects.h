@@ -1,0 +1,53 @@
+// What programs open by addresses such as fq.var.net://plant/line/flow: variables, what they lie in, and the engine that makes
+// both. A variable is open at once, even while its connection still forms.
+#pragma once
+#include "variables/network/Connection.h"
+#include "variables/objects/KavloObjects.h"
+
+namespace fq::variable::dynamic {
+
+class NetworkObject : public KavloObject {
+public:
+    NetworkObject() : KavloObject("NetworkObject", "") {}
+    SmartPtr<IObject> parent(JQStatus& status) const override;
+};
+
+class NetworkVariable final : public VariableBase, public NetworkObject {
+public:
+    using NetworkObject::init;
+    bool init(const URL* url, JQStatus& status) { return init(url, networkVariableClassName, status); }
+
+    uint32_t getAllowedAccess(JQStatus&) const override { return kAllAccessMask; }
+    TDR getActualTDR(JQStatus& status) const override;  // nobody knows it
+    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void close(JQStatus& status) override;
+    void read(void* data, ATime128* time, JQStatus& status) override;
+    void write(const void* data, JQStatus& status) override;
+
+private:
+    NetworkPublishedRuntimeImplementation m_connection{kAllAccessMask, false};
+};
+
+class NetworkContainer : public IContainer, public NetworkObject {
+public:
+    using NetworkObject::init;
+    bool init(const URL* url, JQStatus& status) { return init(url, variableContainerClassName, status); }
+    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;  // filters nothing
+};
+
+// This machine's.
+class NetworkEngine final : public EngineOf<NetworkContainer> {
+public:
+    bool init(const URL* url, const char* className, JQStatus& status) override;  // without an address: it has its own
+    // A new object of exactly that class. Null: it is none of ours.
+    SmartPtr<IObject> open(const URL& url, const std::string& className, JQStatus& status) const;
+
+    const std::string& name(JQStatus& status) const override;
+    void remoteEngines(std::vector<SmartPtr<IEngine>>*, JQStatus&) const override {}
+};
+
+}  // namespace fq::variable::dynamic

@@ -1,0 +1,23 @@
+// Variables that this or another machine publishes on the network: how they are configured, and their addresses.
+#pragma once
+#include "variables/packs/FeaturePack.h"
+
+namespace fq::variable {
+
+class NetworkFeaturePack final : public VarTypeFeaturePackBase {
+public:
+    static constexpr char kName[] = "Network";
+
+    hyx::String name() const override { return kName; }
+    bool installCheck() const override { return true; }
+    bool validateAttributes(const Variable& variable, int32_t& error) const override;
+    void mutateVariableAttributes(uint32_t version, Variable* variable) const override;
+
+    // Addresses with a port are left alone: no variable has one. Finding the class asks the machine.
+    void resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag,
+                                       JQStatus& status) const override;
+    SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
+    SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& className, const char* text, JQStatus& status) const override;
+};
+
+}  // namespace fq::variable

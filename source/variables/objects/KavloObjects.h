@@ -1,0 +1,38 @@
+// Objects that lie on the network transport, and are opened by its addresses: variables, containers and engines of several kinds.
+#pragma once
+#include "variables/objects/AddressedObject.h"
+
+namespace fq::variable::dynamic {
+
+class KavloObject : public AddressedObject {
+protected:
+    using AddressedObject::AddressedObject;
+
+    // Only behind init. Packs open addresses of their own scheme.
+    const WSQ_URL& Address() const
+    {
+        JQStatus status;
+        return static_cast<const WSQ_URL&>(*url(status));
+    }
+};
+
+// Null: the status has failed, or there is no address.
+template <class Object> SmartPtr<IObject> NewObject(const URL* url, JQStatus& status)
+{
+    const SmartPtr<Object> object(new Object);
+    return object->init(url, status) ? SmartPtr<IObject>(object.get()) : nullptr;
+}
+
+// A container that serves a machine's variables. Both interfaces have one count of references.
+template <class Container> class EngineOf : public Container, public IEngine {
+public:
+    void addRef() override { Container::addRef(); }
+    void release() override { Container::release(); }
+    const URL* url(JQStatus& status) const override { return Container::url(status); }
+    void close(JQStatus&) override {}
+    SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
+    const std::string& omEngineClassName(JQStatus& status) const override { return this->omClassName(status); }
+    int32_t omEngineGenericType(JQStatus&) const override { return IObject::kVariableType; }
+};
+
+}  // namespace fq::variable::dynamic

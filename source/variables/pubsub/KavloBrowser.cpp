@@ -1,0 +1,120 @@
+#include "variables/pubsub/KavloBrowser.h"
+#include "core/DebugStream.h"
+#include "core/times/Clock.h"
+#include "external/ModuleEntries.h"
+#include <atomic>
+
+namespace fq::variable {
+
+void FreeBrowseItem(KavloBrowseItem* item)
+{
+    if (item->fields & KavloBrowseItem::kName)
+        hyx::FreeArray(item->name);
+    if (item->fields & KavloBrowseItem::kText24)
+        hyx::FreeArray(item->text24);
+    if (item->fields & KavloBrowseItem::kText56)
+        hyx::FreeArray(item->text56);
+    if (item->fields & KavloBrowseItem::kTypeData)
+        hyx::Free(item->typeData);
+}
+
+// -- The module
+
+namespace {
+
+struct BrowserEntries {
+    using NewBrowser = int32_t (*)(int32_t, int32_t, KavloBrowser** browser);  // 0: it failed
+    NewBrowser decorated, plain;                                               // under either name
+};
+
+}  // namespace
+
+static constexpr ModuleEntryName kNames[] = {{"_NewKavloBrowser@12", kOptionalEntry}, {"NewKavloBrowser", kOptionalEntry}};
+static constinit ModuleEntries<BrowserEntries> gBrowserLibrary(
+    "kavlort", kNames, [](const BrowserEntries& entries) -> MgErr { return entries.decorated || entries.plain ? kNoErr : kResourceNotFoundErr; });
+
+static constinit std::atomic<KavloBrowser*> gIdleBrowser = nullptr;
+static constinit std::atomic<uint32_t> gLastBrowse = 0;  // to another place, or anew to the same
+
+// What the module throws is a failure.
+template <class Call> static int32_t Ask(Call call) { return CallModule(call, int32_t(kBrowseFailedErr)); }
+
+static int32_t NewBrowser(KavloBrowser** browser)
+{
+    const BrowserEntries* const module = gBrowserLibrary.Get();
+    if (!module)
+        return kNoPubSubLibraryErr;
+    const auto create = module->decorated ? module->decorated : module->plain;
+    return CallModule([=] { return create(0, 0, browser); }, 0) && *browser ? int32_t(kNoErr) : kBrowseFailedErr;
+}
+
+static void Release(KavloBrowser* browser)
+{
+    if (browser)
+        (void)Ask([=] { return browser->release(), 0; });
+}
+
+void UnloadBrowserLibrary()
+{
+    Release(gIdleBrowser.exchange(nullptr));
+    gBrowserLibrary.Unload();
+}
+
+// -- Browsing
+
+static hyx::WString LocationOf(KavloBrowser* browser)
+{
+    char16_t* text = nullptr;
+    (void)Ask([&] { return browser->getLocation(&text); });
+    const hyx::WString location(text);
+    hyx::FreeArray(text);
+    return location;
+}
+
+// The way over the root makes the browser forget what it knows of a place.
+static void ForgetWhatIsOld(KavloBrowser* browser, const hyx::WString& wanted)
+{
+    constexpr uint32_t kMaxAge = 2000;
+    const uint32_t now = MilliSecs();
+    const bool isThere = LocationOf(browser) == wanted;
+    if (isThere && now - gLastBrowse <= kMaxAge)
+        return;
+    gLastBrowse = now;
+    if (!isThere)
+        return;
+    (void)Ask([=] { return browser->browseTo(u"\\\\"); });
+    DBG_REPORT(kDPrintf, "Invalidating Shared Variable dynamic API browse cache");
+}
+
+AutoKavloBrowser::AutoKavloBrowser(const hyx::KavloURL& location, JQStatus& status) : AutoKavloBrowser()  // so it ends, whatever is thrown
+{
+    if (status.failed())
+        return;
+    const hyx::WString place = location.toWString();
+    m_browser = gIdleBrowser.exchange(nullptr);
+    if (!m_browser)
+        status.merge(NewBrowser(&m_browser), true);
+    if (status.failed())
+        return;
+    ForgetWhatIsOld(m_browser, place);
+    if (Ask([&] { return m_browser->browseTo(place.c_str()); }) < 0)
+        status.raise(kBrowseFailedErr);
+}
+
+AutoKavloBrowser::~AutoKavloBrowser()
+{
+    KavloBrowser* none = nullptr;
+    if (m_browser && !gIdleBrowser.compare_exchange_strong(none, m_browser))
+        Release(m_browser);
+}
+
+bool AutoKavloBrowser::Next(uint32_t fields, KavloBrowseItem* item, JQStatus& status)
+{
+    constexpr int32_t kThrew = INT32_MIN;
+    const int32_t result = CallModule([&] { return m_browser->nextItem(fields, item); }, kThrew);
+    if (result == kThrew)
+        status.raise(kBrowseFailedErr);
+    return result >= 0;
+}
+
+}  // namespace fq::variable

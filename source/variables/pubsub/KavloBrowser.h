@@ -1,0 +1,88 @@
+// Browsers of the network transport. An outside module makes them; without it there is none.
+#pragma once
+#include "hyx/KavloURL.h"
+#include "variables/JQStatus.h"
+#include <utility>
+
+namespace fq::variable {
+
+constexpr int32_t kBrowseFailedErr = int32_t(0x8ABC700A);  // no such item, or it can't be browsed
+
+// An item as the browser fills it. Its texts and data belong to whoever has the item.
+struct KavloBrowseItem {
+    enum Field : uint32_t { kName = 0x1, kText24 = 0x10, kText56 = 0x1000, kTypeData = 0x4000 };  // those to be freed
+    enum Flags : uint16_t { kLeaf = 0x1 };
+    enum Kind : uint16_t { kHost = 1 };
+    enum Access : uint16_t { kReadable = 0x1, kWritable = 0x2 };
+
+    uint32_t fields;  // that are filled
+    char16_t* name;
+    uint32_t unused8[3];
+    uint16_t flags;
+    uint16_t kind;
+    void* text24;
+    uint16_t unused28;
+    uint16_t access;
+    uint32_t unused32[6];
+    void* text56;
+    uint32_t unused60;
+    uint32_t typeDataSize;
+    void* typeData;
+};
+static_assert(sizeof(KavloBrowseItem) == 72);
+void FreeBrowseItem(KavloBrowseItem* item);
+constexpr bool IsShownKind(uint32_t kind) { return kind < 32 && (1u << kind & (1 << 1 | 1 << 2 | 1 << 4 | 1 << 5 | 1 << 7 | 1 << 11 | 1 << 12)); }
+
+class OwnedBrowseItem : public KavloBrowseItem {
+public:
+    OwnedBrowseItem() : KavloBrowseItem{} {}
+    OwnedBrowseItem(OwnedBrowseItem&& other) noexcept : KavloBrowseItem(std::exchange<KavloBrowseItem>(other, {})) {}
+    ~OwnedBrowseItem() { FreeBrowseItem(this); }
+    OwnedBrowseItem& operator=(OwnedBrowseItem&&) = delete;
+};
+
+// The module's own: its functions are called by their places in the table.
+class KavloBrowser {
+public:
+    virtual void unused0() = 0;
+    virtual void unused1() = 0;
+    virtual void release() = 0;
+    virtual int32_t browseTo(const char16_t* location) = 0;                // negative: it failed
+    virtual int32_t getLocation(char16_t** location) = 0;                  // for hyx::FreeArray
+    virtual int32_t nextItem(uint32_t fields, KavloBrowseItem* item) = 0;  // negative: there is none left
+
+protected:
+    ~KavloBrowser() = default;
+};
+
+// A browser that stands at a place, from a pool of one. What the module remembers of a place gets old after two seconds.
+class AutoKavloBrowser {
+public:
+    enum Fields : uint32_t { kAllFields = 0x7FFF, kOfChildren = 0xC9, kOfHosts = 0x89 };  // what is asked of each item
+
+    AutoKavloBrowser(const hyx::KavloURL& location, JQStatus& status);  // it fails: kNoPubSubLibraryErr, kBrowseFailedErr
+    ~AutoKavloBrowser();                                                // back into the pool
+    AutoKavloBrowser(const AutoKavloBrowser&) = delete;
+    AutoKavloBrowser& operator=(const AutoKavloBrowser&) = delete;
+
+    // visit(item) for all below that place, until the status fails.
+    template <class Visit> void VisitItems(uint32_t fields, JQStatus& status, Visit visit)
+    {
+        while (!status.failed()) {
+            OwnedBrowseItem item;
+            if (!Next(fields, &item, status))
+                return;
+            visit(item);
+        }
+    }
+
+private:
+    AutoKavloBrowser() = default;
+    bool Next(uint32_t fields, KavloBrowseItem* item, JQStatus& status);
+
+    KavloBrowser* m_browser = nullptr;
+};
+
+void UnloadBrowserLibrary();  // nobody may be browsing
+
+}  // namespace fq::variable

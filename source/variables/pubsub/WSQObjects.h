@@ -1,0 +1,92 @@
+// What programs open by addresses such as fq.var.wsq://plant/line/flow: items that a machine publishes, the folders they lie in,
+// and the machine's engine. Browsing tells what each is, so some items can be opened as a variable and as a container.
+#pragma once
+#include "variables/network/Connection.h"
+#include "variables/objects/KavloObjects.h"
+#include "variables/pubsub/BrowseCache.h"
+
+namespace fq::variable::dynamic {
+
+class WSQObject : public KavloObject {
+public:
+    WSQObject() : KavloObject("WSQObject", "WSQ Variable Engine") {}
+    ~WSQObject() override;
+    using KavloObject::init;
+    bool init(const URL* url, const char* className, JQStatus& status) override;
+    SmartPtr<IObject> parent(JQStatus& status) const override;
+
+protected:
+    const BrowsePlace& Place() const;
+
+private:
+    mutable std::atomic<const BrowsePlace*> m_place = nullptr;  // once somebody has asked
+};
+
+// An open is pending until the connection stands: m_pendingAccess has the rights that it will bring. Whoever calls these
+// holds the lock for opening.
+class WSQVariable final : public IWSQVariable, public WSQObject {
+public:
+    using WSQObject::init;
+    bool init(const URL* url, JQStatus& status) { return init(url, wsqVariableClassName, status); }
+    const IWSQVariable* asWSQVariable(JQStatus&) const override { return this; }
+    IWSQVariable* asWSQVariable(JQStatus&) override { return this; }
+
+    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    bool isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQStatus& status) const override;
+    void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void close(JQStatus& status) override;
+
+    void read(void* data, ATime128* time, JQStatus& status) override;
+    void blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
+    void write(const void* data, JQStatus& status) override;
+
+    uint32_t getAllowedAccess(JQStatus& status) const override;
+    TDR getActualTDR(JQStatus& status) const override;  // that the publisher tells
+    bool canHaveChildren(JQStatus& status) const override;
+    SmartPtr<IObject> asNewWSQContainer(JQStatus& status) const override;
+
+    void setClientSideBufferSize(uint32_t elements, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
+    uint32_t getClientSideBufferSize(JQStatus& status) const override;
+    uint32_t getNumElementsInReadBuffer(JQStatus& status) const override;
+    bool isConnected(JQStatus& status) const override;  // also while an open is pending
+    void getQuality(std::vector<ErrorIOClust>* errors, JQStatus& status) const override;
+    void getRawQuality(uint64_t* quality, int32_t* code, JQStatus& status) override;
+
+private:
+    void Connect(uint32_t access, bool readTimestamps, JQStatus& status);
+    void GiveUp();
+    void CheckIsOpen(JQStatus& status) const;
+
+    mutable NetworkPublishedRuntimeImplementation m_connection{kAllAccessMask, true};
+    uint32_t m_pendingAccess = 0;
+    uint32_t m_bufferSize = 0;
+};
+
+class WSQContainer : public IWSQContainer, public WSQObject {
+public:
+    using WSQObject::init;
+    virtual bool init(const URL* url, JQStatus& status) { return init(url, wsqVariableContainerClassName, status); }
+    const IWSQContainer* asWSQContainer(JQStatus&) const override { return this; }
+    IWSQContainer* asWSQContainer(JQStatus&) override { return this; }
+
+    uint32_t getAllowedAccess(JQStatus&) const override { return 0; }
+    bool isReadableOrWritable(JQStatus& status) const override;
+    // The filter leaves nothing out: it says whether what is both is shown as a container.
+    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;
+};
+
+class WSQEngine final : public EngineOf<WSQContainer> {
+public:
+    using WSQContainer::init;
+    bool init(const URL* url, const char* className, JQStatus& status) override;
+    bool init(const URL* url, JQStatus& status) override { return init(url, wsqVariableEngineClassName, status); }
+    // A new object of exactly that class. Null: it is none of ours.
+    SmartPtr<IObject> open(const URL& url, const std::string& className, JQStatus& status) const;
+    const std::string& name(JQStatus& status) const override;
+    void remoteEngines(std::vector<SmartPtr<IEngine>>* engines, JQStatus& status) const override;  // of all machines but this one
+};
+
+}  // namespace fq::variable::dynamic

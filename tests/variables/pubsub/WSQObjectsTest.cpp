@@ -1,0 +1,229 @@
+// Programs open what a machine publishes.
+#include "core/signals/Occurrence.h"
+#include "services/errors/ErrorClusters.h"
+#include "types/core/variants/JqVariant.h"
+#include "variables/pubsub/WithServer.h"
+
+using namespace fq::variable;
+using namespace fq::variable::dynamic;
+
+namespace {
+
+using WSQObjects = WithServer;
+constexpr char kFlow[] = "fq.var.wsq://rig/plant/flow", kKavloFlow[] = "\\\\rig\\plant\\flow";
+
+TEST_F(WSQObjects, HaveAClassForWhatTheyAre)
+{
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {kFlow, "VariableObject", "WSQVariable"},
+        {"//rig/plant/flow", "WSQVariable", "WSQVariable"},  // the class has a scheme
+        {"fq.var.wsq://rig/plant/level", "VariableObject", "WSQVariable"},
+        {"fq.var.wsq://rig/plant/level", "VariableContainer", "WSQVariableContainer"},
+        {"fq.var.wsq://rig/plant/pumps", "VariableObject", "WSQVariableContainer"},
+        {"fq.var.wsq://rig", "VariableObject", "WSQVariableContainer"},
+    };
+    for (const auto& [address, className, leaf] : cases) {
+        EXPECT_NE(Open(address, className), 0u);
+        EXPECT_EQ(lastClass, leaf) << address;
+    }
+    MgErr err = 0;
+    EXPECT_EQ(Open("fq.var.wsq://rig/plant/none", "VariableObject", &err), 0u);
+    EXPECT_EQ(err, kBrowseFailedErr);
+    EXPECT_EQ(Open("fq.var.wsq://rig:80/plant/flow", "VariableObject", &err), 0u);
+    EXPECT_NE(err, kNoErr);
+}
+
+// From an engine down to a leaf, folder by folder.
+TEST_F(WSQObjects, AreWalkedFolderByFolder)
+{
+    uint32_t engine = 0;
+    const Text address("fq.var.wsq://rig"), leaf("WSQVariableEngine");
+    ASSERT_EQ(fq_variable_dynamic_VariableEngine_TagOpen(nullptr, leaf, address, &engine, nullptr), kNoErr);
+    Text root;
+    EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, 10, root.Slot()), kNoErr);
+    EXPECT_EQ(root.Get(), "fq.var.wsq://rig");
+    LStrArrayHandle others = nullptr;
+    EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, 7, &others), kNoErr);
+    ASSERT_TRUE(others);
+    EXPECT_EQ((*others)->count, 1);  // neither this machine nor the printer
+    EXPECT_EQ(StdStringFromLStr((*others)->elements[0]), "fq.var.wsq://rig");
+    EXPECT_EQ(LStrArrayResize(&others, 0), kNoErr);
+    DSDisposeHandle(others);
+
+    const uint32_t machine = Open(root.Get().c_str());
+    EXPECT_EQ(GetTexts(machine, 3), "fq.var.wsq://rig/plant ");
+    const uint32_t plant = Open("fq.var.wsq://rig/plant");
+    EXPECT_EQ(GetTexts(plant, 3), "fq.var.wsq://rig/plant/pumps fq.var.wsq://rig/plant/flow fq.var.wsq://rig/plant/level ");
+    EXPECT_EQ(GetTexts(plant, 13),
+              "fq.var.wsq://rig/plant/pumps/speed fq.var.wsq://rig/plant/flow fq.var.wsq://rig/plant/level fq.var.wsq://rig/plant/level/limit ");
+    EXPECT_EQ(Get(plant, 2), "fq.var.wsq://rig");
+    EXPECT_EQ(Get(plant, 12), "");  // no value of its own
+    const uint32_t level = Open("fq.var.wsq://rig/plant/level");
+    EXPECT_EQ(Get(level, 2), "fq.var.wsq://rig/plant");
+    EXPECT_EQ(Get(level, 11), "fq.var.wsq://rig/plant/level");
+    EXPECT_EQ(Get(Open(kFlow), 11), "");
+    uint8_t writable = 7;
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(level, 15, &writable), kNoErr);
+    EXPECT_EQ(writable, 0);
+    JqVariant* type = nullptr;
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(level, 17, &type), kNoErr);
+    EXPECT_TRUE(type && type->GetType() == GetiL());
+    delete type;
+}
+
+TEST_F(WSQObjects, OpenWhenTheirConnectionStands)
+{
+    Tell("TaggerPut", kKavloFlow, 1.5);
+    const uint32_t flow = Open(kFlow);
+    double value = 0;
+    Tell("TaggerHold", 1);
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+    EXPECT_TRUE(IsOccurrence(occurrence));
+    EXPECT_GT(timeout, 4000);
+    const uint32_t waited = occurrence;
+    EXPECT_EQ(Read(flow, &value), kNoErr);  // still under way
+    EXPECT_EQ(occurrence, waited);
+    EXPECT_EQ(value, 0);
+    Tell("TaggerHold", 0);
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+    EXPECT_EQ(occurrence, 0u);
+    EXPECT_EQ(value, 1.5);
+
+    value = 2.5;
+    ATime128 time;
+    EXPECT_EQ(Write(flow, &value), kNoErr);  // one more right
+    EXPECT_TRUE(IsOccurrence(occurrence));
+    EXPECT_EQ(Write(flow, &value), kNoErr);
+    EXPECT_EQ(occurrence, 0u);
+    EXPECT_EQ(Read(flow, &value, kDouble, &time), kNoErr);  // times need no new right: nothing to wait for
+    EXPECT_EQ(occurrence, 0u);
+    EXPECT_GT(time, k1970Time);
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(flow), kNoErr);
+    uint32_t connections = 7;
+    Tell("TaggerConnections", &connections);
+    EXPECT_EQ(connections, 0u);
+}
+
+TEST_F(WSQObjects, GiveUpWhenTheTimeIsOver)
+{
+    const HeldClock clock;
+    const uint32_t flow = Open(kFlow);
+    double value = 0;
+    Tell("TaggerHold", 1);
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+    AdvanceClock(5001);
+    EXPECT_EQ(Read(flow, &value), kNotOpenErr);
+    EXPECT_EQ(isError, 1);
+    uint32_t connections = 7;
+    Tell("TaggerConnections", &connections);
+    EXPECT_EQ(connections, 0u);
+    Tell("TaggerHold", 0);
+    EXPECT_EQ(Read(flow, &value), kNoErr);  // it begins anew
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+    EXPECT_EQ(occurrence, 0u);
+
+    // A right that can't be had ends the connection, and so the variable is closed.
+    Tell("TaggerHold", 1);
+    EXPECT_EQ(Write(flow, &value), kNoErr);
+    AdvanceClock(5001);
+    EXPECT_EQ(Write(flow, &value), kNotOpenErr);
+    uint8_t isConnected = 7;
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 25, &isConnected), int32_t(0x8BBB004F));
+}
+
+// Some can't be opened for writing, so their connection ends while others read.
+TEST_F(WSQObjects, AreSafeWhileManyUseThem)
+{
+    std::atomic<uint32_t> flow = Open(kFlow);
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; thread++)
+        threads.emplace_back([&, thread] {
+            for (int i = 0; i < 300; i++) {
+                const uint32_t refnum = flow;
+                uint32_t wait = 0;
+                int32_t limit = 0, failed = 0;
+                double value = i;
+                if (thread == 0 && i % 10 == 0)
+                    Tell("TaggerAnswer", i % 20 ? "successful" : "mode", -3);
+                if (thread == 1 && i % 50 == 0) {
+                    flow = Open(kFlow);
+                    (void)fq_variable_dynamic_VariableObject_TagClose(refnum);
+                } else if (i % 2) {
+                    (void)SharedVariableDynamicWriteCallback(0, kWriteVariable, &refnum, &dataSpace, kDouble, 0, &value, &wait, &limit, &failed);
+                } else {
+                    (void)SharedVariableDynamicReadCallback(0, kReadVariable, &refnum, &dataSpace, kDouble, 0, 0, &value, nullptr, &wait, &limit, &failed);
+                }
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(flow), kNoErr);
+    uint32_t connections = 7;
+    Tell("TaggerConnections", &connections);
+    EXPECT_EQ(connections, 0u);
+}
+
+TEST_F(WSQObjects, KeepSeveralValues)
+{
+    const uint32_t flow = Open(kFlow);
+    const auto open = [&](uint32_t bufferSize) {
+        isError = 0;
+        const VariableAccessOptions reads{1, 2};
+        return SharedVariableDynamicOpenCallback(kOpenVariableBufferedAsync, &flow, &dataSpace, kDouble, kRefnum, &reads, bufferSize, &occurrence, &timeout, &isError);
+    };
+    uint32_t waiting = 7;
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 24, &waiting), int32_t(0x8BBB004F));
+    EXPECT_EQ(open(1), int32_t(0x8BBB0068));
+    EXPECT_EQ(open(4), kNoErr);
+    for (const double value : {1.5, 2.5})
+        Tell("TaggerPut", kKavloFlow, value);
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 24, &waiting), kNoErr);
+    EXPECT_EQ(waiting, 2u);
+    double value = 0;
+    uint8_t timedOut = 7, mustWait = 7;
+    for (const double expected : {1.5, 2.5, 0.0}) {
+        EXPECT_EQ(SharedVariableDynamicReadWithTimeoutCallback(1, &flow, &dataSpace, kDouble, 0, 0, &value, nullptr, &timedOut, &mustWait, &occurrence, &isError), kNoErr);
+        EXPECT_EQ(value, expected);
+        EXPECT_EQ(timedOut, expected == 0);
+        EXPECT_TRUE(IsOccurrence(occurrence));
+    }
+}
+
+TEST_F(WSQObjects, SayHowTheirPeerIs)
+{
+    const uint32_t flow = Open(kFlow);
+    double value = 0;
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+    Tell("TaggerLose", kKavloFlow);
+    uint8_t isConnected = 7;
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 25, &isConnected), kNoErr);
+    EXPECT_EQ(isConnected, 0);
+    struct {
+        uint64_t quality;
+        int32_t code;
+    } raw{};
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 27, &raw), kNoErr);
+    EXPECT_EQ(raw.code, -1001);
+    struct Errors {
+        int32_t count;
+        ErrorIOClust elements[1];
+    }** errors = nullptr;
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 26, &errors), kNoErr);
+    ASSERT_TRUE(errors && (*errors)->count == 1);
+    EXPECT_EQ((*errors)->elements[0].code, -1001);
+    DSDisposeHandle(errors);
+    EXPECT_EQ(Read(flow, &value), -1001);
+    EXPECT_EQ(isError, 1);
+}
+
+TEST_F(WithoutModules, AnswerForPublishedItems)
+{
+    MgErr err = 0;
+    EXPECT_EQ(Open(kFlow, "Variable", &err), 0u);
+    EXPECT_EQ(err, kNoPubSubLibraryErr);
+    const uint32_t machine = Open("fq.var.wsq://rig");  // is there without a look
+    EXPECT_EQ(GetTexts(machine, 3, kNoPubSubLibraryErr), "");
+}
+
+}  // namespace
