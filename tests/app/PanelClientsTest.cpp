@@ -7,6 +7,7 @@
 #include "exec/running/PanelNotices.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
+#include "linker/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/serving/FPServerConnection.h"
@@ -340,10 +341,10 @@ TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
         client.SayOf(ref, kFPRequestControl);
         std::string bytes;
         for (int32_t messages = 0; messages < kMessages; messages++) {
-            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, MgErr(random() % 9 == 0), {}, uint32_t(random() % 60)};
+            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, kNoErr, {}, uint32_t(random() % 60)};
             for (uint32_t& word : header.args)
                 word = uint32_t(random() % 4 ? random() % 5 : random());
-            if (header.opCode == kFPClose || header.opCode == kFPCloseNotice || header.opCode == kFPCloseKQ)
+            if (std::ranges::count(std::array{kFPClose, kFPCloseKQ, kFPDisposeKQ}, header.opCode))
                 header.opCode = kFPSetControlValues;  // or most would end soon
             bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
             for (uint32_t left = header.length; left > 0; left--)
@@ -362,4 +363,35 @@ TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
     if (IsActive(unit))
         (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
     RunUntil([=] { return !IsActive(unit); });
+}
+
+TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
+{
+    Gexon* const doubles = Load("doubles.kq");
+    Gexon* const tally = Load("tally.kq");
+    PanelClient& client = Connect();
+    const uint32_t shared = Show(client, "doubles.kq"), own = Show(client, "tally.kq");
+    RemoveUnit(doubles);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, shared);
+    RemoveUnit(tally);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, own);
+    EXPECT_TRUE(client.IsClosed());
+}
+
+// Nobody else could stop it.
+TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
+{
+    Gexon* const unit = Load("counts.kq");
+    unit->SetPurgeability(false);
+    SetKQReentrancy(unit, true);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "counts.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    while (HearUntil(client, kFPControlValue).header.args[0] != 1) {}
+    ASSERT_EQ(unit->m_clones->Count(), 1);
+    EXPECT_TRUE(IsActive(unit->m_clones->At(0)));
+    m_clients.clear();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    unit->SetPurgeability(true);
 }
