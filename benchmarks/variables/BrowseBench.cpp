@@ -1,5 +1,5 @@
 // What programs ask of published items, while the listing of their folder is remembered.
-#include "support/HeldClock.h"
+#include "support/TempRoot.h"
 #include "variables/StandIn.h"
 #include "variables/pubsub/BrowseCache.h"
 #include "variables/pubsub/KavloBrowser.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr int32_t kItems = 100;
 
-// A machine that publishes some items. Its clock stands still.
+// A machine that publishes some items.
 struct Server {
     Server()
     {
@@ -26,8 +26,8 @@ struct Server {
         for (int32_t i = 0; i < kItems; i++)
             TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant", ("item" + std::to_string(i)).c_str(), 5, 1, 3, '\0');
     }
+    const TempRoot root;
     const SettingsServices services;
-    const HeldClock clock;
 };
 
 std::unique_ptr<URL> Item(int32_t i)
@@ -41,11 +41,11 @@ std::unique_ptr<URL> Item(int32_t i)
 static void AskCache(benchmark::State& state)
 {
     static const Server server;
-    const std::unique_ptr<URL> address = Item(50);
+    const BrowsePlace place(*Item(50));  // as an open item has it
     for (auto _ : state) {
         JQStatus status;
         uint32_t access = 0;
-        (void)getBrowseAttributes(static_cast<const WSQ_URL&>(*address), nullptr, &access, nullptr, status);
+        (void)getBrowseAttributes(place, nullptr, &access, nullptr, status);
         if (access != 3)
             state.SkipWithError("nothing is there");
     }

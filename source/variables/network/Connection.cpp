@@ -32,8 +32,9 @@ void Connection::destroyVariantGuard()
 // Without a connection there is nobody to ask.
 template <class Ask> int32_t Connection::AskModule(Ask ask)
 {
-    const PubSubEntries* const module = m_connection ? GetPubSubLibrary() : nullptr;
-    return module ? CallModule([&] { return int32_t(ask(*module)); }, int32_t(kFailureErr)) : int32_t(kNoPubSubLibraryErr);
+    const uint32_t connection = m_connection;
+    const PubSubEntries* const module = connection ? GetPubSubLibraryIfLoaded() : nullptr;
+    return module ? CallModule([&] { return int32_t(ask(*module, connection)); }, int32_t(kFailureErr)) : int32_t(kNoPubSubLibraryErr);
 }
 
 // For routines that say whether their code is an error: what they throw is one.
@@ -53,7 +54,7 @@ template <class Status, class Call> static int32_t CallWithStatus(Status* errorS
 // -- Connecting
 
 Connection::NetworkPublishedRuntimeImplementation(uint32_t accessMode, bool nodeFlag)
-    : m_readOccurrence(accessMode & kReads ? AllocOccur() : 0), m_writeOccurrence(accessMode & kWrites ? AllocOccur() : 0), m_accessMode(accessMode),
+    : m_readOccurrence(accessMode & kReads ? AllocOccur() : 0), m_writeOccurrence(accessMode & kWrites ? AllocOccur() : 0),
       m_nodeFlag(nodeFlag), m_readVariant(new JqVariant), m_writeVariant(new JqVariant)
 {
 }
@@ -75,12 +76,14 @@ int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32
     *deferredStatus = 1;
     if (!module)
         return kNoPubSubLibraryErr;
-    m_accessMode = accessMode;
     const bool isPlain = parameterB == 1 && parameterA == -1;
-    return CallWithStatus(deferredStatus, [&](uint32_t* errorStatus) {
+    uint32_t connection = 0;
+    const int32_t code = CallWithStatus(deferredStatus, [&](uint32_t* errorStatus) {
         return module->connect(address.c_str(), option1 > 0, accessMode, parameterA, parameterB, isPlain, m_readOccurrence, m_writeOccurrence, m_nodeFlag,
-                               &m_connection, errorStatus);
+                               &connection, errorStatus);
     });
+    m_connection = connection;
+    return code;
 }
 
 int32_t Connection::connectForNode(const std::string& address, uint32_t direction, uint32_t option1, int32_t parameterA, int32_t parameterB)
@@ -97,11 +100,9 @@ void Connection::warnIfSound(int32_t code)
 
 int32_t Connection::close()
 {
-    if (!m_connection)
-        return kNoErr;
-    const int32_t code = AskModule([&](const PubSubEntries& module) { return module.disconnect(m_connection); });
-    m_connection = 0;
-    return code;
+    const uint32_t connection = m_connection.exchange(0);
+    const PubSubEntries* const module = connection ? GetPubSubLibraryIfLoaded() : nullptr;
+    return module ? CallModule([=] { return module->disconnect(connection); }, int32_t(kFailureErr)) : int32_t(kNoErr);
 }
 
 // -- Values
@@ -133,9 +134,9 @@ int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, int32
     uint64_t unused = 0;
     ATime128 written{};
     uint8_t noWaitFlag = 0;
-    const int32_t code = AskModule([&](const PubSubEntries& module) {
+    const int32_t code = AskModule([&](const PubSubEntries& module, uint32_t connection) {
         return CallWithStatus(errorStatus, [&](int32_t* status) {
-            return module.read(m_connection, m_readVariant, &unused, &written, status, waitFlag ? waitFlag : &noWaitFlag);
+            return module.read(connection, m_readVariant, &unused, &written, status, waitFlag ? waitFlag : &noWaitFlag);
         });
     });
     if (*errorStatus)
@@ -153,8 +154,8 @@ int32_t Connection::WriteValue(const TDR& type, const void* data, int32_t* error
     const MgErr err = m_writeVariant->SetContents(data, type);
     if (err)
         return err;
-    return AskModule([&](const PubSubEntries& module) {
-        return CallWithStatus(errorStatus, [&](int32_t* status) { return module.write(m_connection, m_writeVariant, status); });
+    return AskModule([&](const PubSubEntries& module, uint32_t connection) {
+        return CallWithStatus(errorStatus, [&](int32_t* status) { return module.write(connection, m_writeVariant, status); });
     });
 }
 
@@ -209,28 +210,27 @@ void Connection::write(const TDR& type, const void* data, JQStatus& status)
 
 int32_t Connection::reopen(uint32_t accessMode)
 {
-    m_accessMode = accessMode;
-    return AskModule([&](const PubSubEntries& module) { return module.changeReadWriteMode(m_connection, accessMode); });
+    return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.changeReadWriteMode(connection, accessMode); });
 }
 
 int32_t Connection::enableTimestamps()
 {
-    return AskModule([&](const PubSubEntries& module) { return module.changeTimestampMode(m_connection, 1); });
+    return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.changeTimestampMode(connection, 1); });
 }
 
 int32_t Connection::getNumElementsInReadBuffer(uint32_t* waiting)
 {
-    return AskModule([&](const PubSubEntries& module) { return module.getBufferStats(m_connection, kReads, waiting, nullptr, nullptr, nullptr); });
+    return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.getBufferStats(connection, kReads, waiting, nullptr, nullptr, nullptr); });
 }
 
 int32_t Connection::finishSyncOpen(uint8_t* successful)
 {
-    return AskModule([&](const PubSubEntries& module) { return module.isConnectionSuccessful(m_connection, successful); });
+    return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.isConnectionSuccessful(connection, successful); });
 }
 
 int32_t Connection::isConnected(uint8_t* connected)
 {
-    return AskModule([&](const PubSubEntries& module) { return module.currentlyConnected(m_connection, connected); });
+    return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.currentlyConnected(connection, connected); });
 }
 
 int32_t Connection::getQuality(std::vector<ErrorIOClust>* errors)
@@ -238,7 +238,7 @@ int32_t Connection::getQuality(std::vector<ErrorIOClust>* errors)
     if (!errors)
         return kNoErr;
     const AutoDSHandle<PubSubErrors**> list(OrThrow(NewHandleOf<PubSubErrors>()));
-    const int32_t code = AskModule([&](const PubSubEntries& module) { return module.getCurrentErrorStatus(m_connection, list); });
+    const int32_t code = AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.getCurrentErrorStatus(connection, list); });
     for (int32_t i = 0; i < (*list.Get())->count; i++) {
         const PubSubErrors::Entry& entry = (*list.Get())->entries[i];
         errors->push_back({entry.isError != 0, entry.code, nullptr});
@@ -248,7 +248,7 @@ int32_t Connection::getQuality(std::vector<ErrorIOClust>* errors)
 
 int32_t Connection::getRawQuality(uint64_t* quality, int32_t* code)
 {
-    return AskModule([&](const PubSubEntries& module) { return module.getQuality(m_connection, quality, code); });
+    return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.getQuality(connection, quality, code); });
 }
 
 }  // namespace fq::variable

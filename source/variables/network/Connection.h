@@ -4,6 +4,7 @@
 #include "core/threads/ThMutex.h"
 #include "types/core/variants/JqVariant.h"
 #include "variables/JQStatus.h"
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -60,11 +61,10 @@ private:
 
     static ThMutex m_variantGuard;  // one for all: modules count on it
 
-    uint32_t m_connection = 0;      // the module's
+    std::atomic<uint32_t> m_connection = 0;  // the module's; it may end while somebody reads
     uint32_t m_deferredStatus = 0;  // not 0: each read and write answers the code
     int32_t m_deferredCode = 0;
     uint32_t m_readOccurrence = 0, m_writeOccurrence = 0;
-    uint32_t m_accessMode;
     bool m_nodeFlag;
     JqVariant *m_readVariant, *m_writeVariant;  // counted: the module may keep them
 };

@@ -25,8 +25,10 @@ void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps
         return;
     m_connection.open(Address().kavloURLStr(false), access, readTimestamps, 1, status);
     markOpened(access, type, readTimestamps, status);
-    if (status.failed())
-        (void)m_connection.close();  // the first error counts
+    if (!status.failed())
+        return;
+    markClosed();
+    (void)m_connection.close();  // why it has failed counts
 }
 
 static constexpr int32_t kNotOfferedErr = 1072;

@@ -30,6 +30,7 @@ static constexpr ModuleEntryName kNames[] = {  // ORDER PubSubEntries
 static constinit ModuleEntries<PubSubEntries> gPubSubLibrary("fqtagjq", kNames);
 
 const PubSubEntries* GetPubSubLibrary() { return gPubSubLibrary.Get(); }
+const PubSubEntries* GetPubSubLibraryIfLoaded() { return gPubSubLibrary.GetIfLoaded(); }
 
 void UnloadPubSubLibrary() { gPubSubLibrary.Unload(); }
 

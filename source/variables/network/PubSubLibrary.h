@@ -61,6 +61,7 @@ struct PubSubEntries {  // ORDER PubSubEntries
 
 // Loads the module at the first call. Null: kNoPubSubLibraryErr.
 const PubSubEntries* GetPubSubLibrary();
+const PubSubEntries* GetPubSubLibraryIfLoaded();  // for who has a connection
 void UnloadPubSubLibrary();  // nobody may be calling it
 
 // What lies below an address. The status has the module's code.

@@ -62,13 +62,18 @@ void ObjectBase::reopen(uint32_t access, bool readTimestamps, uint32_t* occurren
     reopen(access, readTimestamps, status);
 }
 
-void ObjectBase::close(JQStatus&)
+void ObjectBase::markClosed()
 {
     m_access = 0;
     m_isOpen = m_isExplicitOpen = false;
+    m_pendingOpen = {};
+}
+
+void ObjectBase::close(JQStatus&)
+{
+    markClosed();
     m_type = TDR();
     m_formerTypes.clear();
-    m_pendingOpen = {};
 }
 
 bool ObjectBase::isSyncOpenInProgress(uint32_t, uint32_t* occurrence, JQStatus&) const

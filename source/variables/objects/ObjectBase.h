@@ -53,6 +53,8 @@ public:
 protected:
     // What each successful open ends with. The caller holds the lock.
     void markOpened(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status);
+    // For an object that can't stay open: others may be using it still, and its type.
+    void markClosed();
 
 private:
     static bool Load(const std::atomic<bool>& flag)

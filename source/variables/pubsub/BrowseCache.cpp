@@ -19,13 +19,16 @@ using Folder = std::map<hyx::WString, OwnedBrowseItem>;  // names differ in more
 
 // Who comes first browses, and the others wait for what he finds.
 struct Listing {
-    std::shared_ptr<const Folder> folder;
+    std::shared_ptr<const Folder> folder;  // null: the code says why
     int32_t code = kNoErr;
 };
 struct CacheEntry {
-    std::shared_future<Listing> listing;
+    std::shared_future<Listing> underWay;
+    std::shared_ptr<const Folder> folder;  // null: it is being listed
     uint32_t fillTime = 0;
-    bool isComplete = false;
+
+    bool IsOld() const { return folder && MilliSecs() - fillTime > kMaxAge; }
+    static constexpr uint32_t kMaxAge = 2000;
 };
 
 }  // namespace
@@ -52,12 +55,22 @@ void UninitBrowseCache()
 
 // -- Folders
 
-static void DropOldListings()
+BrowsePlace::BrowsePlace(const URL& address)
+    : folder(address.parent()), folderKey(folder ? folder->normalizedURLStr(false).c_str() : ""), name(address.lastSegment())
 {
-    constexpr uint32_t kMaxAge = 2000;
-    const uint32_t now = MilliSecs();
-    std::erase_if(gCache, [=](const auto& entry) {
-        const bool isOld = entry.second.isComplete && now - entry.second.fillTime > kMaxAge;
+}
+
+static std::shared_ptr<const Folder> FindFolder(const hyx::String& key)
+{
+    const ThMutexHolder hold(gCacheMutex);
+    const auto entry = gCache.find(key);
+    return entry == gCache.end() || entry->second.IsOld() ? nullptr : entry->second.folder;
+}
+
+static void DropOldFolders()
+{
+    std::erase_if(gCache, [](const auto& entry) {
+        const bool isOld = entry.second.IsOld();
         if (isOld)
             DBG_REPORT(kDPrintf, "Removing item from Shared Variable dynamic API browse cache: " << entry.first.c_str());
         return isOld;
@@ -78,40 +91,41 @@ static Listing Browse(const WSQ_URL& address)
         listing.folder = folder;
     });
     listing.code = thrown ? int32_t(thrown) : status.code();
+    if (listing.code)
+        listing.folder = nullptr;
     return listing;
 }
 
 // A folder that couldn't be listed is looked at anew by the next who asks.
-static void EnterListing(const hyx::String& key, const Listing& listing, uint32_t fillTime)
+static void EnterFolder(const hyx::String& key, const Listing& listing, uint32_t fillTime)
 {
     const ThMutexHolder hold(gCacheMutex);
-    if (listing.code) {
+    if (listing.code)
         gCache.erase(key);
-        return;
-    }
-    gCache[key].fillTime = fillTime;
-    gCache[key].isComplete = true;
+    else
+        gCache[key] = {{}, listing.folder, fillTime};
 }
 
-static Listing ListFolder(const WSQ_URL& address)
+static Listing ListFolder(const BrowsePlace& place)
 {
-    const hyx::String key(address.normalizedURLStr(false).c_str());
     std::promise<Listing> promise;
-    std::shared_future<Listing> others;
+    std::shared_future<Listing> underWay;
     {
         const ThMutexHolder hold(gCacheMutex);
-        DropOldListings();
-        const auto [entry, isFirst] = gCache.try_emplace(key);
+        DropOldFolders();
+        const auto [entry, isFirst] = gCache.try_emplace(place.folderKey);
+        if (entry->second.folder)
+            return {entry->second.folder};
         if (isFirst)
-            entry->second.listing = promise.get_future().share();
+            entry->second.underWay = promise.get_future().share();
         else
-            others = entry->second.listing;
+            underWay = entry->second.underWay;
     }
-    if (others.valid())
-        return others.get();
+    if (underWay.valid())
+        return underWay.get();
     const uint32_t fillTime = MilliSecs();
-    const Listing listing = Browse(address);
-    EnterListing(key, listing, fillTime);
+    const Listing listing = Browse(static_cast<const WSQ_URL&>(*place.folder));
+    EnterFolder(place.folderKey, listing, fillTime);
     promise.set_value(listing);
     return listing;
 }
@@ -134,22 +148,25 @@ static TDR TypeOfItem(const KavloBrowseItem& item, JQStatus& status)
     return JqVariantGetDataPtrAsJqVariant(value, &nested) ? value->GetType() : *JqVariantGetType(nested);
 }
 
-bool getBrowseAttributes(const WSQ_URL& address, uint32_t* flags, uint32_t* access, TDR* type, JQStatus& status)
+bool getBrowseAttributes(const BrowsePlace& place, uint32_t* flags, uint32_t* access, TDR* type, JQStatus& status)
 {
     if (status.failed())
         return false;
-    const std::unique_ptr<URL> parent = address.parent();
-    if (!parent) {
+    if (!place.folder) {
         DBG_REPORT(kDWarnInternal, "getBrowseAttributes does not yet support root containers");
         status.raise(kArgErr);
         return false;
     }
-    const Listing listing = ListFolder(static_cast<const WSQ_URL&>(*parent));
-    status.merge(listing.code, true);
-    if (status.failed())
+    std::shared_ptr<const Folder> folder = FindFolder(place.folderKey);
+    if (!folder) {
+        const Listing listing = ListFolder(place);
+        status.merge(listing.code, true);
+        folder = listing.folder;
+    }
+    if (!folder)
         return false;
-    const auto found = listing.folder->find(address.lastSegment());
-    if (found == listing.folder->end()) {
+    const auto found = folder->find(place.name);
+    if (found == folder->end()) {
         status.raise(kBrowseFailedErr);
         return false;
     }

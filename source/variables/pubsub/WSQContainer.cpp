@@ -6,6 +6,23 @@
 
 namespace fq::variable::dynamic {
 
+WSQObject::~WSQObject() { delete m_place.load(); }
+
+bool WSQObject::init(const URL* url, const char* className, JQStatus& status)
+{
+    delete m_place.exchange(nullptr);
+    return KavloObject::init(url, className, status);
+}
+
+const BrowsePlace& WSQObject::Place() const
+{
+    const BrowsePlace* place = m_place;
+    if (place)
+        return *place;
+    auto made = std::make_unique<BrowsePlace>(Address());
+    return m_place.compare_exchange_strong(place, made.get()) ? *made.release() : *place;  // another thread may have been faster
+}
+
 SmartPtr<IObject> WSQObject::parent(JQStatus& status) const
 {
     const std::unique_ptr<URL> above = status.failed() ? nullptr : url(status)->parent();
@@ -19,7 +36,7 @@ bool WSQContainer::isReadableOrWritable(JQStatus& status) const
 {
     uint32_t access = 0;
     const bool isItem = !status.failed() && url(status)->pathKind() != URL::kNoPath;
-    return isItem && getBrowseAttributes(Address(), nullptr, &access, nullptr, status) && access & kAllAccessMask;
+    return isItem && getBrowseAttributes(Place(), nullptr, &access, nullptr, status) && access & kAllAccessMask;
 }
 
 void WSQContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const

@@ -3,13 +3,23 @@
 #pragma once
 #include "variables/network/Connection.h"
 #include "variables/objects/KavloObjects.h"
+#include "variables/pubsub/BrowseCache.h"
 
 namespace fq::variable::dynamic {
 
 class WSQObject : public KavloObject {
 public:
     WSQObject() : KavloObject("WSQObject", "WSQ Variable Engine") {}
+    ~WSQObject() override;
+    using KavloObject::init;
+    bool init(const URL* url, const char* className, JQStatus& status) override;
     SmartPtr<IObject> parent(JQStatus& status) const override;
+
+protected:
+    const BrowsePlace& Place() const;
+
+private:
+    mutable std::atomic<const BrowsePlace*> m_place = nullptr;  // once somebody has asked
 };
 
 // An open is pending until the connection stands: m_pendingAccess has the rights that it will bring. Whoever calls these
@@ -47,6 +57,7 @@ public:
 
 private:
     void Connect(uint32_t access, bool readTimestamps, JQStatus& status);
+    void GiveUp();
     void CheckIsOpen(JQStatus& status) const;
 
     mutable NetworkPublishedRuntimeImplementation m_connection{kAllAccessMask, true};

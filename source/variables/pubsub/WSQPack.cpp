@@ -22,7 +22,7 @@ static const char* LeafClassOf(const URL& url, const std::string& className, JQS
     if (url.pathKind() == URL::kNoPath)
         return Asks(className, dynamic::variableEngineClassName) ? dynamic::wsqVariableEngineClassName : dynamic::wsqVariableContainerClassName;
     uint32_t flags = 0, access = 0;
-    if (!getBrowseAttributes(static_cast<const WSQ_URL&>(url), &flags, &access, nullptr, status))
+    if (!getBrowseAttributes(BrowsePlace(url), &flags, &access, nullptr, status))
         return nullptr;
     const bool hasValue = access & dynamic::IObject::kAllAccessMask && !Asks(className, dynamic::variableContainerClassName);
     return flags & KavloBrowseItem::kLeaf || hasValue ? dynamic::wsqVariableClassName : dynamic::wsqVariableContainerClassName;

@@ -21,7 +21,14 @@ void WSQVariable::Connect(uint32_t access, bool readTimestamps, JQStatus& status
         return;
     m_connection.open(Address().kavloURLStr(false), access, readTimestamps, std::max(m_bufferSize, 1u), status);
     if (status.failed())
-        close(status);
+        GiveUp();
+}
+
+void WSQVariable::GiveUp()
+{
+    m_pendingAccess = 0;
+    markClosed();
+    (void)m_connection.close();  // why it has failed counts
 }
 
 void WSQVariable::syncOpen(uint32_t access, const TDR&, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
@@ -57,7 +64,7 @@ void WSQVariable::finishSyncOpen(uint32_t access, const TDR& type, bool readTime
     const int32_t code = m_connection.finishSyncOpen(&isConnected);
     if (code || !isConnected) {
         status.merge(code ? code : int32_t(kNotOpenErr), true);
-        close(status);
+        GiveUp();
     } else if (isOpen(status)) {
         ObjectBase::reopen(finished, readTimestamps, status);
     } else {
@@ -92,9 +99,8 @@ void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurre
 
 void WSQVariable::close(JQStatus& status)
 {
-    m_pendingAccess = 0;
+    GiveUp();
     ObjectBase::close(status);
-    (void)m_connection.close();
 }
 
 // -- Values
@@ -113,21 +119,21 @@ void WSQVariable::blockingRead(void* data, ATime128* time, uint8_t* timedOut, ui
 uint32_t WSQVariable::getAllowedAccess(JQStatus& status) const
 {
     uint32_t access = 0;
-    (void)getBrowseAttributes(Address(), nullptr, &access, nullptr, status);
+    (void)getBrowseAttributes(Place(), nullptr, &access, nullptr, status);
     return access;
 }
 
 TDR WSQVariable::getActualTDR(JQStatus& status) const
 {
     TDR type;
-    (void)getBrowseAttributes(Address(), nullptr, nullptr, &type, status);
+    (void)getBrowseAttributes(Place(), nullptr, nullptr, &type, status);
     return type ? type : GetVoidTD();
 }
 
 bool WSQVariable::canHaveChildren(JQStatus& status) const
 {
     uint32_t flags = 0;
-    return getBrowseAttributes(Address(), &flags, nullptr, nullptr, status) && !(flags & KavloBrowseItem::kLeaf);
+    return getBrowseAttributes(Place(), &flags, nullptr, nullptr, status) && !(flags & KavloBrowseItem::kLeaf);
 }
 
 SmartPtr<IObject> WSQVariable::asNewWSQContainer(JQStatus& status) const

@@ -64,7 +64,7 @@ TEST_F(BrowseCache, ListsAFolderOnceForAll)
             JQStatus own;
             uint32_t flags = 0;
             const std::unique_ptr<URL> url = createURL(std::string(address), own);
-            return getBrowseAttributes(static_cast<const WSQ_URL&>(*url), &flags, nullptr, nullptr, own);
+            return getBrowseAttributes(BrowsePlace(*url), &flags, nullptr, nullptr, own);
         });
     };
     Ask("BrowserHold", "\\\\rig\\plant");

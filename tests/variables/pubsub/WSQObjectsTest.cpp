@@ -131,6 +131,38 @@ TEST_F(WSQObjects, GiveUpWhenTheTimeIsOver)
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 25, &isConnected), int32_t(0x8BBB004F));
 }
 
+// Some can't be opened for writing, so their connection ends while others read.
+TEST_F(WSQObjects, AreSafeWhileManyUseThem)
+{
+    std::atomic<uint32_t> flow = Open(kFlow);
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; thread++)
+        threads.emplace_back([&, thread] {
+            for (int i = 0; i < 300; i++) {
+                const uint32_t refnum = flow;
+                uint32_t wait = 0;
+                int32_t limit = 0, failed = 0;
+                double value = i;
+                if (thread == 0 && i % 10 == 0)
+                    Tell("TaggerAnswer", i % 20 ? "successful" : "mode", -3);
+                if (thread == 1 && i % 50 == 0) {
+                    flow = Open(kFlow);
+                    (void)fq_variable_dynamic_VariableObject_TagClose(refnum);
+                } else if (i % 2) {
+                    (void)SharedVariableDynamicWriteCallback(0, kWriteVariable, &refnum, &dataSpace, kDouble, 0, &value, &wait, &limit, &failed);
+                } else {
+                    (void)SharedVariableDynamicReadCallback(0, kReadVariable, &refnum, &dataSpace, kDouble, 0, 0, &value, nullptr, &wait, &limit, &failed);
+                }
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(flow), kNoErr);
+    uint32_t connections = 7;
+    Tell("TaggerConnections", &connections);
+    EXPECT_EQ(connections, 0u);
+}
+
 TEST_F(WSQObjects, KeepSeveralValues)
 {
     const uint32_t flow = Open(kFlow);

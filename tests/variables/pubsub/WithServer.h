@@ -43,7 +43,7 @@ protected:
         JQStatus ofAddress;
         const std::unique_ptr<URL> url = createURL(std::string(address), ofAddress);
         status = {};
-        return getBrowseAttributes(static_cast<const WSQ_URL&>(*url), flags, access, type, status);
+        return getBrowseAttributes(BrowsePlace(*url), flags, access, type, status);
     }
 };
 
