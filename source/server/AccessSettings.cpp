@@ -8,19 +8,24 @@
 #include "net/AccessLists.h"
 #include <utility>
 
+const UnitAccessEntry* FindKQAccessEntryByPath(UHandle list, ConstPStr name, ConstPath file)
+{
+    uint8_t path[256] = {};
+    std::string text;
+    if (file && !file->ToStringCore(&text, PathRef::kStringUnix)) {
+        if (text.size() >= sizeof path)
+            return nullptr;
+        CToPStr(text.c_str(), path);
+    }
+    return FindKQAccessEntry(list, name, path);
+}
+
 static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildKQAccessList(list, text); }
     bool ExportListAllows(UHandle list, ConstPStr name, ConstPath file) override
     {
-        uint8_t path[256] = {};
-        std::string text;
-        if (file && !file->ToStringCore(&text, PathRef::kStringUnix)) {
-            if (text.size() >= sizeof path)
-                return false;  // the entry that refuses it might not be found
-            CToPStr(text.c_str(), path);
-        }
-        const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, path);
+        const UnitAccessEntry* const entry = FindKQAccessEntryByPath(list, name, file);
         return entry && entry->kind & kAccessAllowed;
     }
 } gSecurity;

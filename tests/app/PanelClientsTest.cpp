@@ -1,23 +1,19 @@
-// Clients who show panels come through the web server, a module that the engine loads when it starts.
+// Clients who show panels come through a module of the web server, which the engine starts.
 #include "RunningEngine.h"
-#include "panels/connection/AdoptedSocket.h"
+#include "WebServerFiles.h"
 #include "panels/connection/FPProtocolGlobals.h"
+#include "server/NetworkServers.h"
 #include "../panels/connection/PanelClient.h"
 #include <cstdlib>
 
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:
+    PanelClientsOfTheEngine() : RunningEngine("WebServer.Enabled=True\n") {}
     void SetUp() override
     {
-        const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/startup";
-        std::filesystem::create_directories(folder);
-        std::filesystem::copy_file(TEST_MODULES "/webserver.out", folder / "webserver.out");
+        InstallWebServer();
         RunningEngine::SetUp();
-    }
-    void TearDown() override
-    {
-        EXPECT_EQ(ReleaseAdoptedConns(), kNoErr);
-        RunningEngine::TearDown();
+        RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
     }
 };
 

@@ -88,6 +88,7 @@
 #include "panels/connection/FPProtocolGlobals.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
+#include "server/web/WebServerModule.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
@@ -422,6 +423,7 @@ std::vector<StartStep> AppSteps()
         {"user sessions", InitUserSessions, UninitUserSessions, kGoOn},
         ServiceStep(GetFeedlinkService(), kGoOn),
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
+        {"web server", StartWebServer, StopWebServer, kGoOn},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},

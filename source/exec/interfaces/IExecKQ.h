@@ -61,7 +61,6 @@ public:
     virtual void SetKQRerunConstProcMask(Gexon*, bool on) {}
     virtual void SetKQRerunConstProcMaskForAllCallers(Gexon*) {}
     virtual IDebugger* GetDebugger(Gexon*) { return nullptr; }
-    virtual void ProfUnlinkUpdate(Gexon*) {}
 
     // Clones: a reentrant unit has one for each place that calls it.
     virtual bool IsCloneKQ(const Gexon*) { return false; }

@@ -13,5 +13,5 @@ public:
     virtual void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext*) {}
 
     virtual MgErr DisposeProfStats(DataSpace*) { return kNoErr; }  // before the data space goes
-    virtual void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) {}  // which it calls no longer
+    virtual void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) {}
 };

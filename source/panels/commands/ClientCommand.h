@@ -7,12 +7,17 @@ struct ClientCommand {
     const FPHeader header;  // a copy: what a command waits for may bring further messages
     const std::span<const uint8_t> data;
 
+    // The unit that the header names, perhaps a clone, and where it runs. Null: it has gone, which may happen in whatever waits.
+    Gexon* Unit() const { return UnitOfRefnum(header.serverRef); }
+    DataSpace* Space() const { return TargetDSOfRefnum(header.serverRef); }
+
     void Reply(int32_t opCode, MgErr err = kNoErr) const { (void)connection.Reply(opCode, header, err); }
 };
 
 struct ClientCommandKind {
     int32_t opCode;
     void (*run)(ClientCommand& command);
+    bool needsSpace = false;  // without the unit's data space it does nothing, and isn't answered
 };
 const ClientCommandKind* FindClientCommandKind(int32_t opCode);  // null: nothing is to be done
 

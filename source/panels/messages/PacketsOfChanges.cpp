@@ -1,35 +1,23 @@
 // Changes of units on their way to their mirrors at a client.
-#include "core/JQExcept.h"
 #include "net/RemoteChanges.h"
-#include "panels/messages/FPPacketKinds.h"
-#include "text/streams/BinDataWriter.h"
+#include "panels/messages/FPPacketBuilder.h"
 
-template <class Write> static void FillWith(FPMsgInfo& message, Write write)
+static void BuildTransaction(FPPacketBuilder& packet)
 {
-    constexpr uint32_t kRoom = 1024;
-    HandleOutputBuf output(kRoom);
-    BinDataWriter writer(&output, GetNonSwappingEndianizer());
-    write(writer);
-    OrThrow(writer.GetError());
-    const uint32_t size = output.GetBytesWritten();
-    message.data.Reset(OrThrow(output.GetHandle(true)));
-    OrThrow(DSSetHandleSize(message.data, size));
+    packet.WriteData([&](BinDataWriter& writer) { WriteChange(writer, *OrThrow(packet.Message().transaction.Get()), &packet.Connection().GetRChannel()); });
 }
 
-static void FillTransaction(FPServerConnection& connection, FPMsgInfo& message)
+static void BuildMethod(FPPacketBuilder& packet)
 {
-    FillWith(message, [&](BinDataWriter& writer) { WriteChange(writer, *OrThrow(message.transaction.Get()), &connection.GetRChannel()); });
-}
-
-static void FillMethod(FPServerConnection& connection, FPMsgInfo& message)
-{
-    FillWith(message, [&](BinDataWriter& writer) {
+    const FPMsgInfo& message = packet.Message();
+    FPServerConnection& connection = packet.Connection();
+    packet.WriteData([&](BinDataWriter& writer) {
         WriteChange(writer, message.methodTarget, *OrThrow(message.method.Get()), connection.GetJQContext(), &connection.GetRChannel());
     });
 }
 
 std::span<const FPPacketKind> PacketsOfChanges()
 {
-    static constexpr FPPacketKind kKinds[] = {{kFPTransactionCommit, FillTransaction}, {kFPAsyncMethodCall, FillMethod}};
+    static constexpr FPPacketKind kKinds[] = {{kFPTransactionCommit, BuildTransaction}, {kFPAsyncMethodCall, BuildMethod}};
     return kKinds;
 }

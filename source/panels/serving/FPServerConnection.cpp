@@ -4,7 +4,7 @@
 #include "core/Surely.h"
 #include "core/times/Clock.h"
 #include "panels/commands/ClientCommand.h"
-#include "panels/messages/FPPacketKinds.h"
+#include "panels/messages/FPPacketBuilder.h"
 #include "panels/viewers/FPObserver.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
@@ -38,8 +38,7 @@ bool FPServerConnection::MaySendCommand(const FPCommandInfo& command) const
         return true;
     if (!units.Find(Header().serverRef))
         return false;
-    const KQRef* const ref = command.Needs(kFPControls) ? ResolveKQRef(Header().serverRef) : nullptr;
-    return !command.Needs(kFPControls) || (ref && RemoteControllerOf(ref->targetKQ) == this);
+    return !command.Needs(kFPControls) || RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this;
 }
 
 void FPServerConnection::CommandAction()
@@ -54,14 +53,15 @@ void FPServerConnection::CommandAction()
     const ClientCommandKind* const kind = FindClientCommandKind(info->number);
     if (!MaySendCommand(*info))
         DBG_REPORT(kDPrintf, "A panel client may not send " << info->name);
-    else if (kind)
+    else if (kind && (!kind->needsSpace || command.Space()))
         kind->run(command);
 }
 
 void FPServerConnection::FillMessage(FPMsgInfo& message)
 {
+    FPPacketBuilder packet(*this, message);
     if (const FPPacketKind* const kind = FindFPPacketKind(message.opCode))
-        kind->fill(*this, message);
+        kind->build(packet);
 }
 
 // -- Who says nothing any more
@@ -101,8 +101,8 @@ void FPServerConnection::Release(const ServedUnit& unit)
         DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");
         return;
     }
-    if (ref->targetKQ)
-        Surely([&] { (void)ref->targetKQ->m_execution.RemoveRChannel(&m_channel); });
+    if (Gexon* const shown = UnitOfRefnum(unit.ref))
+        Surely([&] { (void)shown->m_execution.RemoveRChannel(&m_channel); });
     Surely([&] { return KQRefRelease(unit.ref); });
 }
 

@@ -1,6 +1,23 @@
 #include "panels/serving/ServedUnits.h"
 #include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "server/KQRef.h"
+#include "units/Gexon.h"
 #include <algorithm>
+
+DataSpace* TargetDSOfRefnum(uint32_t number)
+{
+    const KQRef* const ref = ResolveKQRef(number);
+    if (!ref || !ref->targetKQ)
+        return nullptr;
+    return ref->targetDS ? ref->targetDS : ref->targetKQ->m_execution.dataBlock;
+}
+
+Gexon* UnitOfRefnum(uint32_t number)
+{
+    const DataSpace* const space = TargetDSOfRefnum(number);
+    return space ? space->Header()->unit : nullptr;
+}
 
 MgErr ServedUnits::Add(ServedUnit unit)
 {

@@ -1,9 +1,14 @@
 // The units whose panels one client has open, by the numbers that he knows them by: references of this engine. Main loop.
 #pragma once
 #include "core/MgErr.h"
+#include "headless/interfaces/Forward.h"
 #include <cstdint>
 #include <string>
 #include <vector>
+
+// What a client means by such a number: the unit, or the clone that he has been given, and where it runs. Null: it has gone.
+DataSpace* TargetDSOfRefnum(uint32_t ref);
+Gexon* UnitOfRefnum(uint32_t ref);
 
 struct ServedUnit {
     uint32_t ref;

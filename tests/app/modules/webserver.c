@@ -1,61 +1,78 @@
-/* In place of the web server: accepts clients on a thread of its own, and hands each to the engine that has loaded it. The port is
-   in the environment as WEB_SERVER_PORT. */
-#include <arpa/inet.h>
-#include <errno.h>
-#include <fcntl.h>
-#include <pthread.h>
+/* In place of the web server's library: keeps what it is told, and notes its calls in the environment as WEB_SERVER_CALLS. Where
+   WEB_SERVER_GATE names a descriptor, each start waits until a byte comes from there. */
+#include <stdint.h>
 #include <stdio.h>
 #include <stdlib.h>
-#include <sys/socket.h>
+#include <string.h>
 #include <unistd.h>
 
-struct Conn {
+struct Server {
     const void* const* functions;
-    int fd;
+    char root[512], log[256];
+    int32_t isOn, logs;
+    uint32_t value, port;
 };
 
-extern int FPPAdoptConnection(struct Conn* conn);
-
-static void Destroy(struct Conn* conn) { free(conn); }
-static void Release(struct Conn* conn)
+static void Note(const char* call)
 {
-    close(conn->fd);
-    free(conn);
-}
-static int Port(struct Conn* conn) { return 80; }
-static const char* Address(struct Conn* conn) { return "127.0.0.1"; }
-static int Descriptor(struct Conn* conn) { return conn->fd; }
-static int SetBlocking(struct Conn* conn, int on) { return fcntl(conn->fd, F_SETFL, on ? 0 : O_NONBLOCK); }
-static int Result(int result) { return result >= 0 ? result : errno == EAGAIN ? -1 : -errno; }
-static int Receive(struct Conn* conn, char* to, int size) { return Result(recv(conn->fd, to, size, 0)); }
-static int Send(struct Conn* conn, const char* from, int size) { return Result(send(conn->fd, from, size, MSG_NOSIGNAL)); }
-
-/* In the order of the engine's class, whose destructor takes two places. */
-static const void* const kFunctions[] = {Destroy, Destroy, Release, Port, Address, Descriptor, SetBlocking, Receive, Send};
-
-static void* Serve(void* listener)
-{
-    for (;;) {
-        const int fd = accept((int)(long)listener, NULL, NULL);
-        struct Conn* const conn = fd < 0 ? NULL : malloc(sizeof *conn);
-        if (!conn)
-            return NULL;
-        conn->functions = kFunctions;
-        conn->fd = fd;
-        FPPAdoptConnection(conn);
-    }
+    char calls[256];
+    const char* const before = getenv("WEB_SERVER_CALLS");
+    snprintf(calls, sizeof calls, "%s%s ", before ? before : "", call);
+    setenv("WEB_SERVER_CALLS", calls, 1);
 }
 
-__attribute__((constructor)) static void Start(void)
+static void Start(struct Server* server, const char* root, const char* config, int32_t zero)
 {
-    struct sockaddr_in address = {.sin_family = AF_INET, .sin_addr.s_addr = htonl(INADDR_LOOPBACK)};
-    socklen_t size = sizeof address;
-    char port[8];
-    pthread_t thread;
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    if (bind(listener, (struct sockaddr*)&address, size) || listen(listener, 5) || getsockname(listener, (struct sockaddr*)&address, &size))
+    char byte;
+    const char* const gate = getenv("WEB_SERVER_GATE");
+    if (gate && read(atoi(gate), &byte, 1) != 1)
         return;
-    snprintf(port, sizeof port, "%d", ntohs(address.sin_port));
-    setenv("WEB_SERVER_PORT", port, 1);
-    pthread_create(&thread, NULL, Serve, (void*)(long)listener);
+    snprintf(server->root, sizeof server->root, "%s", root);
+    server->isOn = 1;
+    server->port = 8000;
+    Note("start");
+    setenv("WEB_SERVER_CONFIG", config, 1);
+}
+static void Stop(struct Server* server)
+{
+    server->isOn = 0;
+    Note("stop");
+}
+static void End(struct Server* server) { Note("end"); }
+static uint32_t Status(struct Server* server) { return server->isOn; }
+static int32_t GetRoot(struct Server* server, char* text, int32_t size) { return snprintf(text, size, "%s", server->root) >= size; }
+static int32_t SetRoot(struct Server* server, const char* text) { return snprintf(server->root, sizeof server->root, "%s", text) < 0; }
+static int32_t GetLogging(struct Server* server, char* path, int32_t size, int32_t* isOn)
+{
+    if (isOn)
+        *isOn = server->logs;
+    return snprintf(path, size, "%s", server->log) >= size;
+}
+static int32_t SetLogging(struct Server* server, int32_t on)
+{
+    server->logs = on;
+    return 0;
+}
+static int32_t SetLog(struct Server* server, const char* path) { return snprintf(server->log, sizeof server->log, "%s", path) < 0; }
+static uint32_t Value(struct Server* server) { return server->value; }
+static int32_t SetValue(struct Server* server, uint32_t value)
+{
+    server->value = value;
+    return 0;
+}
+static uint32_t Port(struct Server* server) { return server->port; }
+static int32_t SetPort(struct Server* server, uint32_t port)
+{
+    server->port = port;
+    return 0;
+}
+
+/* In the order of the engine's class. */
+static const void* const kFunctions[] = {Start,  Stop,       End,        Status, GetRoot,  SetRoot, GetLogging,
+                                         SetLogging, SetLog, Value, SetValue, Port, SetPort};
+
+struct Server* GetIWebServer(void)
+{
+    static struct Server server = {.functions = kFunctions};
+    return &server;
 }

@@ -1,0 +1,191 @@
+// What units are, and how they are doing.
+#include "core/ByteOrder.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/debugging/Debuggee.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include "headless/interfaces/IDebugger.h"
+#include "panels/messages/FPPacketBuilder.h"
+#include "panels/messages/UnitMessages.h"
+#include "panels/units/KQImage.h"
+#include "panels/units/UnitState.h"
+#include "text/strings/PString.h"
+#include "types/core/variants/DataVersion.h"
+#include "types/core/variants/JQDataWriter.h"
+#include <algorithm>
+#include <cstring>
+
+constexpr MgErr kPanelNotSentErr = 1348;
+
+// -- State
+
+static void BuildState(FPPacketBuilder& packet)
+{
+    const HostUnitState state = GetHostUnitState(packet.Unit());
+    KQInstrState shown = packet.Unit().m_instrState & ~kKQNotReady;
+    if (!packet.Connection().Debugs())
+        shown &= ~kKQDebugCapable;
+    packet.Args()[0] = shown.GetBits();
+    packet.Args()[1] = state.execState;
+    packet.Args()[2] = uint32_t(uint8_t(state.flags[kHostFlagRunning])) << 24;
+}
+
+static void BuildInfo(FPPacketBuilder& packet)
+{
+    const HostUnitState state = GetHostUnitState(packet.Unit());
+    std::memcpy(packet.MakeData(sizeof state), &state, sizeof state);
+}
+
+static void BuildInfoWithDebugState(FPPacketBuilder& packet)
+{
+    const HostUnitState state = GetHostUnitState(packet.Unit());
+    const IDebugger* const debugger = packet.Unit().GetDebugger();
+    packet.WriteData([&](BinDataWriter& writer) {
+        writer.WriteBytes(&state, sizeof state);
+        if (debugger)
+            debugger->Flatten(writer);
+    });
+}
+
+// -- Marks of the debugger: 8 bytes for each node, and, where elements carry them, too, a word for each of these
+
+static void BuildNodeFlags(FPPacketBuilder& packet)
+{
+    DSHeader& header = *packet.Space().Header();
+    const uint32_t nodes = header.debugTable ? uint32_t(std::max(header.debugNodeCount, 0)) : 0;
+    const uint32_t elements = gNewStyleNodeDebug ? header.clumpCount + kQEFirstClump - 1 : 0;
+    uint8_t* at = packet.MakeData(nodes * 8 + elements * sizeof(uint32_t));
+    for (uint32_t node = 0; node < nodes; node++, at += 8)
+        std::memcpy(at, DSGetTableEntryByIdx(header.debugTable, int32_t(node)), 8);
+    for (uint32_t index = 1; index <= elements; index++, at += sizeof(uint32_t))
+        if (const QElement* const element = QEFromIdx(&header, index))
+            WriteBE32(at, element->codeWords[0]);
+}
+
+// -- The unit with its panel
+
+namespace {
+
+// What a panel's client gets before the blocks of the unit. Big-endian.
+struct PanelDownload {
+    uint32_t isClone;
+    uint32_t callerFlags;
+    uint32_t instrState;
+    uint32_t execState;
+    uint8_t name[256];
+    uint8_t shownName[256];  // these two are Pascal strings
+    uint32_t hostWords[2];
+    int32_t kind;
+    uint32_t serverRef;
+    int32_t asksForUpdates;
+    uint32_t hasRemotePanel;
+    uint32_t panelState;
+    uint32_t isValid;
+    uint32_t blockSize;
+    uint32_t reserved[3];
+    // For debuggers only: the numbers of the unit's execution, of the unit itself, and of its debugger.
+    uint32_t reservations;
+    uint32_t executionRef, unitRef, debuggerRef;
+};
+static_assert(sizeof(PanelDownload) == 592 && offsetof(PanelDownload, serverRef) == 540 && offsetof(PanelDownload, reservations) == 576);
+
+}  // namespace
+
+static uint32_t DebuggerRefOf(const Gexon& unit)
+{
+    const IDebugger* const debugger = unit.m_debugger.Get();
+    return debugger ? debugger->GetServerRef() : 0;
+}
+
+static PanelDownload DescribeUnit(const Gexon& unit, const KQImageRecord& record, uint32_t serverRef, bool debugs)
+{
+    PanelDownload download = {};
+    download.isClone = unit.IsClone();
+    download.callerFlags = record.callerFlags;
+    download.instrState = record.instrState;
+    download.execState = record.execState;
+    PStrCpy(download.name, record.name);
+    PStrCpy(download.shownName, unit.m_identity.GetDelimitedNamePStr());
+    std::copy(std::begin(record.hostWords), std::end(record.hostWords), download.hostWords);
+    download.kind = record.kind;
+    download.serverRef = serverRef;
+    download.asksForUpdates = int16_t(record.asksForUpdates);
+    download.hasRemotePanel = record.hasRemotePanel;
+    download.panelState = record.panelState;
+    download.isValid = record.isValid;
+    download.blockSize = record.blockSize;
+    if (!debugs)
+        return download;
+    if (const DataSpace* const space = unit.m_execution.dataBlock)
+        download.reservations = space->Header()->reservationCount;
+    download.executionRef = unit.m_execution.ServerRef();
+    download.unitRef = unit.m_serverKQID.PublishedId();
+    download.debuggerRef = DebuggerRefOf(unit);
+    return download;
+}
+
+static MgErr WritePanel(FPPacketBuilder& packet, Gexon& unit)
+{
+    const bool debugs = packet.Connection().Debugs();
+    AutoDSHandle<UHandle> data(OrThrow(DSNewHandle(sizeof(PanelDownload))));
+    KQImageRecord record;
+    uint32_t size = 0;
+    if (const MgErr err = PackageKQForRemotePanel(data, &size, &unit, 0, sizeof(PanelDownload), &record, debugs))
+        return err;
+    const PanelDownload download = DescribeUnit(unit, record, packet.Message().serverRef, debugs);
+    std::memcpy(*data, &download, sizeof download);
+    OrThrow(DSSetHandleSize(data, size));
+    packet.Message().data = std::move(data);
+    return kNoErr;
+}
+
+// A client waits for the panel: he hears that it doesn't come.
+static void BuildPanel(FPPacketBuilder& packet)
+{
+    Gexon* const unit = packet.UnitIfAny();
+    if (!unit)
+        DBG_REPORT(kDWarnInternal, "FPServerConnection::BuildPacket: Couldn't resolve viRefS!");
+    const MgErr err = unit ? CodeOf([&] { return WritePanel(packet, *unit); }) : MgErr(kArgErr);
+    if (!err)
+        return;
+    const std::string name = unit ? unit->m_identity.GetDelimitedName() : "";
+    (void)SendRefusal(packet.Connection(), packet.Message().answers, err == kMemErr ? MgErr(kMemErr) : kPanelNotSentErr, name);
+    OrThrow(kFailureErr);  // the client stays
+}
+
+// -- A unit that the client has, too
+
+static void BuildIdentity(FPPacketBuilder& packet)
+{
+    Gexon& unit = packet.Unit();
+    HandleOutputBuf output(4096);
+    JQDataWriter writer(&output, gJQAPIVersion, GetNonSwappingEndianizer());
+    for (const uint32_t number : {unit.m_execution.ServerRef(), unit.m_serverKQID.PublishedId(), DebuggerRefOf(unit)})
+        writer.WriteU32(number);
+    OrThrow(unit.m_identity.Flatten(&writer, nullptr));
+    OrThrow(writer.GetError());
+    packet.TakeData(&output);
+}
+
+static void BuildSubKQ(FPPacketBuilder& packet)
+{
+    if (packet.UnitIfAny())
+        return BuildIdentity(packet);
+    DBG_REPORT(kDWarn, "FPServerConnection::BuildPacket: Invalid DS Header");
+    packet.Message().error = kArgErr;
+}
+
+static void BuildLoadReply(FPPacketBuilder& packet)
+{
+    if (packet.UnitIfAny())
+        BuildIdentity(packet);
+}
+
+std::span<const FPPacketKind> PacketsOfUnits()
+{
+    static constexpr FPPacketKind kKinds[] = {
+        {kFPKQState, BuildState}, {kFPKQInfo, BuildInfo}, {kFPKQInfoWithDebugState, BuildInfoWithDebugState}, {kFPNodeFlags, BuildNodeFlags},
+        {kFPKQDownload, BuildPanel}, {kFPOpenSubKQ, BuildPanel}, {kFPInsertedKQDownload, BuildPanel},
+        {kFPRequestedKQDownload, BuildPanel}, {kFPSubKQIdentity, BuildSubKQ}, {kFPLoadProbeReply, BuildLoadReply},
+    };
+    return kKinds;
+}

@@ -1,0 +1,50 @@
+#include "panels/messages/UnitMessages.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "units/Gexon.h"
+#include <algorithm>
+#include <cstring>
+
+MgErr SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, const std::string& name)
+{
+    FPMsgInfo message(kFPKQRefused);
+    message.answers = answers;
+    message.error = why;
+    const auto length = uint8_t(std::min<size_t>(name.size(), UINT8_MAX));
+    message.data.Reset(DSNewHandle(length + 1u));
+    if (!message.data)
+        return kMemErr;
+    **message.data.Get() = length;
+    std::memcpy(*message.data.Get() + 1, name.data(), length);
+    return connection.SendPacket(std::move(message));
+}
+
+MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answers)
+{
+    FPMsgInfo message(kFPKQDownload, ref);
+    message.answers = answers;
+    const MgErr err = connection.SendPacket(std::move(message));
+    Gexon* const unit = err || !connection.Debugs() ? nullptr : UnitOfRefnum(ref);
+    return unit ? unit->m_execution.AddRChannel(&connection.GetRChannel()) : err;
+}
+
+MgErr SendKQState(FPServerConnection& connection, uint32_t ref) { return connection.SendPacket(FPMsgInfo(kFPKQState, ref)); }
+
+static bool WantsValues(const FPServerConnection& connection, const DSHeader& header)
+{
+    return !connection.Debugs() || header.windowOpen || header.unit->m_execution.GetKQExecState() == kKQIdle;
+}
+
+MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref)
+{
+    const DataSpace* const space = TargetDSOfRefnum(ref);
+    if (!space || !WantsValues(connection, *space->Header()))
+        return kNoErr;
+    MgErr err = kNoErr;
+    for (int32_t element = 0; element < space->Header()->fpElementCount && !err; element++) {
+        FPMsgInfo message(kFPControlValue, ref);
+        message.args[0] = uint32_t(element);
+        err = connection.SendPacket(std::move(message));
+    }
+    return err;
+}

@@ -1,0 +1,11 @@
+// What clients are told about the units that they have open. Each answers as SendPacket does. Main loop.
+#pragma once
+#include "panels/serving/FPServerConnection.h"
+
+// A unit or panel that the client has asked for doesn't come.
+MgErr SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, const std::string& name);
+// The unit with its panel. Debuggers hear of its changes from then on.
+MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answers);
+MgErr SendKQState(FPServerConnection& connection, uint32_t ref);
+// The values of all elements, with what their charts show. To a debugger only while the unit is idle or its panel is open.
+MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref);

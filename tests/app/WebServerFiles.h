@@ -1,0 +1,19 @@
+// Puts what stands in for the web server where the engine looks for it.
+#pragma once
+#include "platform/FileSystem.h"
+#include <filesystem>
+
+inline std::filesystem::path ResourceFolder() { return std::filesystem::path(RootFolder()) / "c/fq-rt/system"; }
+
+inline void InstallWebServerLibrary()
+{
+    std::filesystem::copy_file(TEST_MODULES "/webserver.out", ResourceFolder() / "webserver.out");
+}
+
+inline void InstallWebServer()
+{
+    const std::filesystem::path modules = ResourceFolder() / "webserver/modules";
+    std::filesystem::create_directories(modules);
+    std::filesystem::copy_file(TEST_MODULES "/webpanels.out", modules / "webpanels.out");
+    InstallWebServerLibrary();
+}
