@@ -208,6 +208,18 @@ protected:
 
 TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB0045)); }  // nobody knows the machine "Rig"
 
+TEST_F(NetworkVariables, SayWhatFailed)
+{
+    ASSERT_TRUE(fq::variable::GetPubSubLibrary());
+    Gexon* const meter = Load("flowmeter.kq");
+    TellModule("fqtagjq.out", "TaggerAnswer", "read", -9);
+    RunToEnd(meter);
+    EXPECT_EQ(Get(meter, 0), -9);
+    const AutoDSHandle<LStrHandle> where(Get<LStrHandle>(meter, 2));
+    EXPECT_EQ(StdStringFromLStr(where), "Reading \\\\Rig\\Tank\\Flow: \\\\plant\\Tank\\Flow");
+    RemoveUnit(meter);
+}
+
 class NetworkVariablesOfAlias : public NetworkVariables {
 protected:
     NetworkVariablesOfAlias() : NetworkVariables("AliasFilePath=/c/rig.aliases\n") {}
