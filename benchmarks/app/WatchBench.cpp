@@ -78,8 +78,10 @@ template <class Beside> static void Call(benchmark::State& state, bool profiled,
     while (state.KeepRunningBatch(kRounds)) {
         if (ContextRunKQ(unit, 0, 0, 0))
             return state.SkipWithError("the unit did not run");
-        while (unit->m_execution.GetKQExecState() & kKQActive)
+        while (unit->m_execution.GetKQExecState() & kKQActive) {
+            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);  // the processor belongs to the unit
             RunIdleStep(true);
+        }
         beside();
     }
     gKQProfile.mode = 0;

@@ -13,11 +13,16 @@ static void Write(benchmark::State& state)
     for (ProfSnapshotRow& row : snapshot.rows) {
         row.name = row.displayName = "Pump.kq";
         row.parts.resize(1);
+        // The unit calls another one, and that one calls nobody.
         for (ProfRec* figures : {&row.figures, &row.parts[0].figures}) {
-            figures->runs = 1;
-            for (const int time : {ProfRec::kElements, ProfRec::kOwn, ProfRec::kTotal, ProfRec::kShortest, ProfRec::kLongest})
+            figures->runs = 3;
+            for (const int time : {ProfRec::kElements, ProfRec::kOwn, ProfRec::kTotal})
                 figures->times[time] = {1, 500};
+            figures->times[ProfRec::kShortest] = {0, 400};
+            figures->times[ProfRec::kLongest] = {1, 50};
         }
+        row.figures.times[ProfRec::kCallees] = {1, 500};
+        row.figures.times[ProfRec::kTotal] = {2, 1000};
     }
     std::vector<uint8_t> bytes(kUnits * 2 * sizeof(ProfRec) * 2);
     for (auto _ : state) {

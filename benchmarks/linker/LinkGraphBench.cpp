@@ -148,6 +148,29 @@ void WalkVectors(benchmark::State& state)
 }
 BENCHMARK(WalkVectors)->Name("one object turns bad under 10,000/peer");
 
+// -- A program of 10,000 closes as a whole, with one bad object under all others, and without any.
+
+void CloseAll(benchmark::State& state, bool broken)
+{
+    const std::vector<QualifiedName> names = Names(kNames, "");
+    for (auto _ : state) {
+        state.PauseTiming();
+        Graph graph(names);
+        for (auto [refer, refee] : Calls())
+            new PlainRef(graph.objects[refee]->Identity(), graph.objects[refer]);
+        graph.objects[0]->broken = broken;
+        (void)graph.objects[0]->TestIfSelfChangedGoodBadState();
+        state.ResumeTiming();
+        AutoCloseOperation scope(AutoCloseOperation::kDirect);
+        for (PlainObj* object : graph.objects)
+            object->Purge(0, 0);
+        if (scope.Finish() || !WatchLinkObjs(kLinkBaseType).empty())
+            state.SkipWithError("objects stay");
+    }
+}
+BENCHMARK_CAPTURE(CloseAll, bad, true)->Name("close a program with one bad object/ours");
+BENCHMARK_CAPTURE(CloseAll, good, false)->Name("close a program with one bad object/peer");
+
 // -- Each of many objects comes with three references, and leaves in a close operation of its own.
 
 void ComeAndGo(benchmark::State& state)

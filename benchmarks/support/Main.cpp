@@ -21,9 +21,10 @@ public:
         for (const Run& run : runs) {
             if (run.run_type == Run::RT_Aggregate && run.aggregate_name != "median")
                 continue;
-            if (run.error_occurred)
+            if (run.error_occurred) {
                 std::printf("%s: %s\n", run.benchmark_name().c_str(), run.error_message.c_str());
-            else
+                m_allRan = false;
+            } else
                 Add(run.benchmark_name(), run.GetAdjustedRealTime() * 1e9 / benchmark::GetTimeUnitMultiplier(run.time_unit));
         }
     }
@@ -38,6 +39,8 @@ public:
                 std::printf("%-64s %14.1f\n", what.c_str(), pair.ours + pair.peer);
         }
     }
+
+    bool AllRan() const { return m_allRan; }
 
 private:
     struct Pair { double ours = 0, peer = 0; };
@@ -62,6 +65,7 @@ private:
 
     std::map<std::string, Pair> m_pairs;
     std::vector<std::string> m_order;
+    bool m_allRan = true;
 };
 
 }  // namespace
@@ -75,5 +79,5 @@ int main(int argc, char** argv)
         StartTestServices();
     PairReporter reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
-    return 0;
+    return reporter.AllRan() ? 0 : 1;
 }

@@ -1,9 +1,9 @@
 // Built-in descriptors: a call when they exist, beside a function's own static object, and building them all.
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "support/StartedTypes.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/TDHooks.h"
-#include "types/core/TypeManager.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/refnums/RefnumServices.h"
@@ -13,10 +13,8 @@
 
 static void Ours(benchmark::State& state)
 {
-    (void)TypeManagerService()->Init();
     for (auto _ : state)
         benchmark::DoNotOptimize(&GetRectTD());
-    (void)TypeManagerService()->Uninit();
 }
 BENCHMARK(Ours)->Name("a built-in descriptor/ours");
 
@@ -45,14 +43,20 @@ static std::vector<int32_t> NumbersInUse()
     return numbers;
 }
 
+// Without any built-in descriptor, as after the engine's start.
+static void StartAgain()
+{
+    (void)TypeManagerService()->Uninit();
+    (void)TypeManagerService()->Init();
+}
+
 static void BuildAll_ours(benchmark::State& state)
 {
     const std::vector<int32_t> numbers = NumbersInUse();
     for (auto _ : state) {
-        (void)TypeManagerService()->Init();
+        StartAgain();
         for (const int32_t number : numbers)
             benchmark::DoNotOptimize(&GetOldTDTableEntryHack(number));
-        (void)TypeManagerService()->Uninit();
     }
 }
 
@@ -62,7 +66,6 @@ static std::vector<std::string> FlattenAll()
     } classes;
     SetJQObjectManagerForTDCore(&classes);
     std::vector<std::string> all;
-    (void)TypeManagerService()->Init();
     for (const int32_t number : NumbersInUse()) {
         HandleOutputBuf output(64);
         JQDataWriter writer(&output, kVersion, GetNonSwappingEndianizer());
@@ -70,7 +73,6 @@ static std::vector<std::string> FlattenAll()
         const UHandle flat = OrThrow(output.GetHandle(false));
         all.emplace_back(reinterpret_cast<const char*>(*flat), DSGetHandleSize(flat));
     }
-    (void)TypeManagerService()->Uninit();
     return all;
 }
 
@@ -78,17 +80,14 @@ static void BuildAll_peer(benchmark::State& state)
 {
     const std::vector<std::string> flat = FlattenAll();
     for (auto _ : state) {
-        (void)TypeManagerService()->Init();
-        {
-            std::vector<TDR> types;
-            for (const std::string& each : flat) {
-                MemInputBuf input(each.data(), each.size());
-                types.push_back(JQDataReader(&input, kVersion, nullptr, GetNonSwappingEndianizer(), 0).ReadTD());
-                if (!types.back())
-                    abort();
-            }
+        StartAgain();
+        std::vector<TDR> types;
+        for (const std::string& each : flat) {
+            MemInputBuf input(each.data(), each.size());
+            types.push_back(JQDataReader(&input, kVersion, nullptr, GetNonSwappingEndianizer(), 0).ReadTD());
+            if (!types.back())
+                abort();
         }
-        (void)TypeManagerService()->Uninit();
     }
 }
 BENCHMARK(BuildAll_ours)->Name("all built-in descriptors, built and released/ours");

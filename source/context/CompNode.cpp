@@ -182,19 +182,17 @@ JQContext* CompNode::HoldExisting(ConstPStr name, uint32_t flags, bool mustBeNew
     return nullptr;
 }
 
-JQContext* CompNode::OpenJQContextObj(ConstPStr name, int32_t execSelector, std::unique_ptr<JQContextBinding> binding,
-                                      uint32_t flags, uint32_t stateFlags, bool mustBeNew, ConfigManager* cfgManager,
-                                      const JQGuidType* guid)
+JQContext* CompNode::OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted)
 {
     OpeningTurn turn(this);
-    JQContext* context = name ? HoldExisting(name, flags, mustBeNew) : nullptr;
+    JQContext* context = name ? HoldExisting(name, wanted.flags, wanted.mustBeNew) : nullptr;
     if (context)
         return context;
     try {
-        context = new JQContext(this, name, std::move(binding), flags, stateFlags, cfgManager);
+        context = new JQContext(this, name, std::move(binding), wanted.flags, wanted.stateFlags, wanted.config);
         context->AddRef();
-        context->SetGUID(guid);
-        context->Init(execSelector, 0);
+        context->SetGUID(nullptr);
+        context->Init(wanted.execSelector, 0);
         return context;
     } catch (...) {
         const MgErr err = GetExceptionInCatch(_fileName_, __LINE__).err();

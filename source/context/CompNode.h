@@ -34,8 +34,13 @@ public:
     // The context of that name, made if there is none, with a reference for the caller. Throws JQExcept: kFileLockedErr
     // when there is one although it must be new, kOtherContextFlagsErr when it was opened with other flags, else
     // why it could not be made; nothing of it is left then.
-    JQContext* OpenJQContextObj(ConstPStr name, int32_t execSelector, std::unique_ptr<JQContextBinding> binding,
-                                uint32_t flags, uint32_t stateFlags, bool mustBeNew, ConfigManager*, const JQGuidType* guid);
+    struct NewContext {
+        int32_t execSelector = 1;
+        uint32_t flags = 0, stateFlags = 0;
+        bool mustBeNew = false;
+        ConfigManager* config = nullptr;
+    };
+    JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
     JQContext* FindJQContext(ConstPStr name) const;  // null: none; not held
     bool HasContexts() const;
 

@@ -33,7 +33,7 @@ JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, uint32_t flags,
         if (!node)
             throw JQExcept(kNoContextErr, "OpenJQContextUnder(): no component node", _fileName_, __LINE__);
         auto binding = parent ? parent->GetBinding()->Clone() : std::make_unique<LocalHostBinding>(config);
-        opened = node->OpenJQContextObj(name, execSelector, std::move(binding), flags, stateFlags, mustBeNew, config, nullptr);
+        opened = node->OpenJQContextObj(name, std::move(binding), {execSelector, flags, stateFlags, mustBeNew, config});
     });
     if (err && failure)
         *err = failure;

@@ -147,7 +147,7 @@ int32_t JQContext::CloseNow()
         m_closing = true;
     }
     Mark(1);
-    return Component<ILinker>::Get().DoOperationUnderCloseOperation(CloseLinkObjs, this, false, true, true, 0, nullptr);
+    return Component<ILinker>::Get().DoOperationUnderCloseOperation(CloseLinkObjs, this);
 }
 
 void JQContext::Abandon()
@@ -163,7 +163,7 @@ MgErr JQContext::CloseLinkObjs(JQContext* context)
 {
     if (!(context->m_stateFlags & kContextCloseBegun)) {
         context->Mark(0);
-        Component<ILinker>::Get().CloseAllLinkObjs(context, false, nullptr, true, false);
+        Component<ILinker>::Get().CloseAllLinkObjs(context, {.withoutQuestions = true});
     }
     return context->DelayContextUnInit();
 }
@@ -180,8 +180,7 @@ MgErr JQContext::DelayContextUnInit()
 
 MgErr ContextInterface::ProcessCtxtUninitQueue()
 {
-    return Component<ILinker>::Get().DoOperationUnderCloseOperation(JQContext::ProcessUninitQueue, nullptr, false, false,
-                                                                     !UninitQueue().empty(), 0, nullptr);
+    return UninitQueue().empty() ? kNoErr : Component<ILinker>::Get().DoOperationUnderCloseOperation(JQContext::ProcessUninitQueue, nullptr);
 }
 
 MgErr JQContext::ProcessUninitQueue(JQContext*)
@@ -214,6 +213,7 @@ MgErr JQContext::UnInit()
     CleanUpUnits(0);
     if (m_firstKQ || m_lastKQ)
         DBG_REPORT(kDWarn, "During destruction, KQs still loaded in context " << DbgFmtPStr(m_name));
+    CntxtNotifyObservers(this, kContextEnding);
     m_inDark.reset();
     if (ConfigManager* config = std::exchange(m_cfgManager, nullptr))
         config->RemoveRef();

@@ -28,8 +28,8 @@ static void OpenMainContext()
 {
     ConfigManager* const config = GetConfigManager();
     NameMainContext();
-    gMyComputerJQContext = gLocalHost->OpenJQContextObj(gDEFAULT_JQCONTEXT_NAME, 1, std::make_unique<LocalHostBinding>(config),
-                                                        0, 0, true, config, nullptr);
+    gMyComputerJQContext = gLocalHost->OpenJQContextObj(gDEFAULT_JQCONTEXT_NAME, std::make_unique<LocalHostBinding>(config),
+                                                        {.mustBeNew = true, .config = config});
     int32_t port = 0;
     if (gMyComputerJQContext->CfgGetDefault(kCfgI32, "server.tcp.port", &port) != kNoErr)
         gMyComputerJQContext->Config().tcpPort = kDefaultServerPort;
@@ -133,7 +133,7 @@ static void CloseAllUnits()
         if (Component<IKQStuff>::Get().CleanUpTestSet(0, 0, nullptr) != kNoErr)
             DBG_REPORT(kDWarn, "Could not clean Up test set even when JQ is shutting down and there is no turning back");
     }
-    if (Component<ILinker>::Get().CloseAllLinkObjs(nullptr, false, false, nullptr, true, false) != kNoErr)
+    if (Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {}) != kNoErr)
         DBG_REPORT(kDWarn, "Failed to close all linkObjs during shutdown");
 }
 

@@ -94,7 +94,7 @@ MgErr ContextRefHolder::ReleaseAll(bool keepLinks)
         return kNoErr;
     Component<IKQStuff>::Get().PurgeTestSet(m_context);
     if (!keepLinks && !m_context->NoKQsLoaded())
-        Component<ILinker>::Get().CloseAllLinkObjs(m_context, false, true, nullptr, true, false);
+        Component<ILinker>::Get().CloseAllLinkObjs(m_context, {.withoutQuestions = true});
     return kNoErr;
 }
 

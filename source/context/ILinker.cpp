@@ -6,10 +6,9 @@ static constinit bool gClosing = false;
 
 bool ILinker::IsCloseOpInProgress() { return gClosing; }
 
-MgErr ILinker::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context, bool, bool, bool start,
-                                              int32_t, ConstPStr)
+MgErr ILinker::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context)
 {
-    if (gClosing || !start)
+    if (gClosing)
         return operation(context);
     gClosing = true;
     const MgErr err = operation(context);

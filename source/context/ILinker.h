@@ -5,22 +5,21 @@
 
 class LoadState;
 
+struct CloseOptions {
+    bool mayBeRefused = false;      // a person closes everything: whoever has a reason may keep it open
+    bool withoutQuestions = false;
+};
+
 class ILinker {
 public:
     constexpr virtual ~ILinker() = default;
 
     virtual int32_t GetKFilterForLinker() { return 1; }
-    // Null context: of all contexts. Null name: whatever their names.
-    virtual MgErr CloseAllLinkObjs(JQContext*, bool, bool, ConstPStr name, bool, bool) { return kNoErr; }
-    MgErr CloseAllLinkObjs(JQContext* context, bool first, ConstPStr name, bool third, bool fourth)
-    {
-        return CloseAllLinkObjs(context, first, true, name, third, fourth);
-    }
+    virtual MgErr CloseAllLinkObjs(JQContext*, const CloseOptions&) { return kNoErr; }  // null: of all contexts
     virtual void NotifyLinkRefsContextBeingDestroyed(JQContext*) {}
-    // Runs it at once, inside the close operation in progress or in one of its own (start), and gives its result.
+    // Runs it at once, inside the close operation in progress or in one of its own, and gives its result.
     // The end of a close operation calls ContextInterface::ProcessCtxtUninitQueue.
-    virtual MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext*, bool direct, bool flag,
-                                                 bool start, int32_t kind, ConstPStr name);
+    virtual MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext*);
     virtual bool IsCloseOpInProgress();
 
     virtual LinkObj* LinkObjFindByName(const LinkIdentity&, QuadChar type) { return nullptr; }

@@ -2,11 +2,11 @@
 #include "core/DebugStream.h"
 #include "core/FloatingPointSupport.h"
 #include "types/fixedpoint/FXP.h"
+#include "types/fixedpoint/VarBitVector.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <span>
 
 namespace {
 
@@ -215,43 +215,6 @@ void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_
 
 namespace {
 
-// A number of many bits in the scratch memory, the lowest word first.
-class ScratchNumber {
-public:
-    ScratchNumber(uint32_t* words, int32_t count) : m_words(words, size_t(count)) { std::ranges::fill(m_words, 0); }
-
-    void Append(int32_t bits, uint32_t value)
-    {
-        for (uint32_t& word : m_words) {
-            const uint32_t out = word >> (32 - bits);
-            word = word << bits | value;
-            value = out;
-        }
-    }
-    bool IsAtLeast(const ScratchNumber& other) const
-    {
-        return !std::lexicographical_compare(m_words.rbegin(), m_words.rend(), other.m_words.rbegin(), other.m_words.rend());
-    }
-    void Subtract(const ScratchNumber& other)
-    {
-        uint64_t borrow = 0;
-        for (size_t i = 0; i < m_words.size(); i++) {
-            const uint64_t difference = uint64_t(m_words[i]) - other.m_words[i] - borrow;
-            m_words[i] = uint32_t(difference);
-            borrow = difference >> 63;
-        }
-    }
-    void CopyFrom(const ScratchNumber& other) { std::ranges::copy(other.m_words, m_words.begin()); }
-    bool IsZeroFrom(size_t word) const
-    {
-        return std::all_of(m_words.begin() + ptrdiff_t(std::min(word, m_words.size())), m_words.end(), [](uint32_t w) { return w == 0; });
-    }
-    uint32_t Word(size_t i) const { return i < m_words.size() ? m_words[i] : 0; }
-
-private:
-    std::span<uint32_t> m_words;
-};
-
 // Two neighbouring bits of the radicand, whose bit 0 stands at the place shift.
 uint32_t PairOf(uint64_t radicand, int32_t place, int32_t shift)
 {
@@ -270,24 +233,31 @@ void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowE
     const int32_t count = evenBits / 2 - resultExp + 1;
     if (count <= 0)
         return out.Store(0, 0, 0);
-    const int32_t words = (count + 33) / 32;
-    if (scratchBytes / 16 < uint32_t(words)) {
+    const uint32_t bits = uint32_t(count) + 2, words = VarBitVector::WordsFor(bits);
+    if (scratchBytes / 16 < words) {
         DBG_REPORT(kDWarnInternal, "No enough memory in the KQ data space for sqrt");
         return;
     }
     const uint64_t radicand = Join(radicandHigh, radicandLow);
     const int32_t shift = radicandLowExp - 2 * (resultExp - 1);
-    ScratchNumber remainder(scratch, words), root(scratch + words, words), trial(scratch + 2 * words, words);
+    VarBitVector remainder(scratch, bits), root(scratch + words, bits), trial(scratch + 2 * words, bits);
     for (int32_t place = 2 * (count - 1); place >= 0; place -= 2) {
-        remainder.Append(2, PairOf(radicand, place, shift));
-        trial.CopyFrom(root);
-        trial.Append(2, 1);
-        const bool fits = remainder.IsAtLeast(trial);
+        const uint32_t pair = PairOf(radicand, place, shift);
+        remainder <<= 2;
+        remainder.SetBit(1, pair & 2);
+        remainder.SetBit(0, pair & 1);
+        trial.Assign(root);
+        trial <<= 2;
+        trial.SetBit(0, true);
+        const bool fits = !VarBitVector::LessThan(remainder, trial);
         if (fits)
-            remainder.Subtract(trial);
-        root.Append(1, fits);
+            VarBitVector::Subtract(remainder, trial, &remainder);
+        root <<= 1;
+        root.SetBit(0, fits);
     }
-    const bool more = !remainder.IsZeroFrom(0) || (shift < 0 && (radicand & LowBits64(-shift)));
-    const uint64_t bits = Join(root.Word(1), root.Word(0)) >> 1 | uint64_t(root.Word(2)) << 63;
-    out.Store(root.Word(2) >> 1 || !root.IsZeroFrom(3), bits, Dropped(root.Word(0) & 1, more));
+    const bool more = !remainder.IsZero() || (shift < 0 && (radicand & LowBits64(-shift))), half = root.GetBit(0);
+    root >>= 1;
+    const uint64_t low64 = root.GetLow64();
+    root >>= 64;
+    out.Store(!root.IsZero(), low64, Dropped(half, more));
 }

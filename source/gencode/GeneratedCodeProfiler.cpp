@@ -43,7 +43,8 @@ void BeginCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mo
 void EndCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mode)
 {
     DataSpaceResultTableEntry& entry = table[index];
-    if (IsTimed(mode)) {
+    const bool hasBegun = entry.start.seconds;  // not when a client has reset the results since
+    if (IsTimed(mode) && hasBegun) {
         _HRTime now;
         (void)HRTimeGetNow(&now);
         const _HRTime spent = HRTimeElapsed(&entry.start, &now);

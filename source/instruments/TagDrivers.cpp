@@ -77,7 +77,7 @@ MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
 {
     const OMRCGenTypeProps* const props =
         GMGetClassProps(TDROMId(TDRUserDefinedDAZu(kUserDefinedTagKind, StdStringFromPStr(registeredAs).c_str(), nullptr)));
-    const bool isKnown = props && !props->GetLibraryName().empty() && !IsKnownFromDataOnly(*props);
+    const bool isKnown = props && !props->GetLibraryName().empty();
     return isKnown ? LoadTagDriver(tagClass, *props, again) : MgErr(kNotFoundErr);
 }
 

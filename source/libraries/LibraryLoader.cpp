@@ -278,7 +278,7 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
     LinkObj* library = nullptr;
     const MgErr thrown = CodeOf([&] {
         const LinkIdentity wanted = identity;  // the caller's may be renamed meanwhile
-        const AutoCloseOperation close(false, false, true, 0, nullptr);
+        const AutoCloseOperation close;
         const RegisterLoadInProgress registration(load, !options.rec);
         library = FindOrLoad(err, wanted, load, options);
     });

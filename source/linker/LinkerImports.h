@@ -2,7 +2,7 @@
 // The interfaces of server, editor, host, panels and classes lie in headless/interfaces, those of units and paths in
 // context. All are called on the linker's thread.
 #pragma once
-#include "headless/interfaces/Component.h"
+#include "context/ILinker.h"
 #include "headless/interfaces/Forward.h"
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IJQArchive.h"
@@ -29,8 +29,8 @@ public:
 class IProject {
 public:
     constexpr virtual ~IProject() = default;
-    virtual MgErr MayCloseAll(bool, bool, bool project) { return kNoErr; }
-    virtual void CloseLinkObj(LinkObj*, bool, bool) {}
+    virtual MgErr MayCloseAll(const CloseOptions&) { return kNoErr; }
+    virtual void CloseLinkObj(LinkObj*, const CloseOptions&) {}
 };
 
 // Script nodes run in servers of their own.

@@ -415,7 +415,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
 {
     const LinkIdentityBreadCrumb busyWith("Loading", identity);
     const RegisterLoadInProgress inProgress(load);
-    AutoCloseOperation closing(true, false, true, 0, nullptr);
+    AutoCloseOperation closing(AutoCloseOperation::kDirect);
     GenericList<Gexon*> units;
     const Temporarily unitList(&load->currentUnitList, &units);
     const Temporarily path(&load->currentPath, identity.GetPath());

@@ -8,21 +8,40 @@
 #include "objects/ObjMgrImports.h"
 #include "objects/SimpleClassMgrs.h"
 #include "objects/sessions/GMSession.h"
+#include "objects/sessions/GenClass.h"
 #include "objects/sessions/SessionCleanup.h"
 #include "objects/sessions/UserData.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
+#include <array>
+#include <string_view>
 
-// The set. Managers join while others are asked, and stay until it ends: who walks through them needs no lock.
+// The set. Managers join while others are asked, and stay until it ends: who walks through them needs no lock. Types that
+// libraries define can be many, so each is found by its name.
 
 struct ManagerEntry {
     explicit ManagerEntry(std::unique_ptr<OMClassMgr> mgr) : mgr(std::move(mgr)) {}
 
     const std::unique_ptr<OMClassMgr> mgr;
-    std::atomic<ManagerEntry*> next = nullptr;
+    std::atomic<ManagerEntry*> next = nullptr;    // of all
+    std::atomic<ManagerEntry*> nextAt = nullptr;  // of those at the same place
 };
+
+constexpr size_t kPlaces = 256, kOfWholeKinds = 0;
+
+static size_t PlaceOf(const TDROMId& id)
+{
+    const char* const name = IsRCGenDAZu(id) ? TDRUserDefinedDAZu(id).GetUDKindName() : nullptr;
+    return name ? 1 + std::hash<std::string_view>()(name) % (kPlaces - 1) : kOfWholeKinds;
+}
+
+static size_t PlaceOf(const OMClassMgr& mgr)
+{
+    const auto* const ofType = dynamic_cast<const OMRCGenClassMgr*>(&mgr);
+    return ofType ? PlaceOf(ofType->GetType()) : kOfWholeKinds;
+}
 
 struct ManagerSet {
     ~ManagerSet()
@@ -36,13 +55,20 @@ struct ManagerSet {
     void Append(ManagerEntry* entry)
     {
         const ThMutexHolder lock(GetOMClassesMutex());
-        std::atomic<ManagerEntry*>* end = &first;
-        while (ManagerEntry* other = *end)
-            end = &other->next;
-        *end = entry;
+        Append(&first, &ManagerEntry::next, entry);
+        Append(&places[PlaceOf(*entry->mgr)], &ManagerEntry::nextAt, entry);
     }
 
     std::atomic<ManagerEntry*> first = nullptr;
+    std::array<std::atomic<ManagerEntry*>, kPlaces> places{};
+
+private:
+    static void Append(std::atomic<ManagerEntry*>* end, std::atomic<ManagerEntry*> ManagerEntry::*next, ManagerEntry* entry)
+    {
+        while (ManagerEntry* const other = *end)
+            end = &(other->*next);
+        *end = entry;
+    }
 };
 
 static constinit std::atomic<ManagerSet*> m_objectMgrs = nullptr;
@@ -75,9 +101,12 @@ MgErr ObjManagers::AddClassMgr(std::unique_ptr<OMClassMgr> mgr)
 OMClassMgr* ObjManagers::GetClassMgr(const TDROMId& id)
 {
     const ManagerSet* const set = id ? m_objectMgrs.load() : nullptr;
-    for (const ManagerEntry* entry = set ? set->first.load() : nullptr; entry; entry = entry->next)
-        if (entry->mgr->IdBelongsTo(id))
-            return entry->mgr.get();
+    if (!set)
+        return nullptr;
+    for (const size_t place : {PlaceOf(id), kOfWholeKinds})
+        for (const ManagerEntry* entry = set->places[place]; entry; entry = entry->nextAt)
+            if (entry->mgr->IdBelongsTo(id))
+                return entry->mgr.get();
     return nullptr;
 }
 

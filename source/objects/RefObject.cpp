@@ -43,7 +43,6 @@ RefObject::~RefObject()
         Component<IObjMgrImports>::Get().CloseVisaSessions(this);
     }
     FreeRefObjSessions(this);
-    DSDisposeHandle(keptData);
     DSDisposeHandle(name);
 }
 

@@ -6,6 +6,7 @@
 #pragma once
 #include "core/lists/GenericList.h"
 #include "core/lists/ObjTable.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/threads/ThMutex.h"
 #include "text/strings/LString.h"
 #include "types/kinds/refnums/TDOMId.h"
@@ -41,6 +42,13 @@ struct RefObjSession {
     const RefObjClassDef* classDef = nullptr;
 };
 
+// A flattened session that no library could read, with the names that came with it: it is written again as it was.
+struct KeptRefnumData {
+    std::string library, provider;
+    int32_t callingConvention;
+    AutoDSHandle<LStrHandle> data;
+};
+
 enum RefObjKind : int32_t { kRefObjIVI = 3, kRefObjVisa = 4, kRefObjUserDefined = 5 };
 
 struct RefObject : ObjTableObject {
@@ -57,7 +65,7 @@ struct RefObject : ObjTableObject {
     std::vector<RefObject*> duplicates;  // by their numbers, from 1 on; null: free
     int32_t useCount = 0;  // how often it was looked up by name
     const JQContext* context = nullptr;
-    LStrHandle keptData = nullptr;  // flattened data that nobody could read
+    std::unique_ptr<KeptRefnumData> keptData;  // null: none
 
     // Compiled code reaches the registers of an instrument by itself: it knows that these words lie at 48, 52 and 56.
     void* windowAddress = nullptr;  // null: it may not

@@ -129,7 +129,7 @@ void ConnInfo::HasRead()
 
 uint32_t ConnInfo::BodySize()
 {
-    static constexpr const char* kRefusals[] = {"", "Should have been greeting", "Message out of range", "Message in wrong direction"};
+    static constexpr const char* kRefusals[] = {"", "Should have been greeting", "Message out of range", "Message in wrong direction", "Only one greeting"};
     if (const MessageValidity validity = CheckMessageValidity(m_header.msg)) {
         LogHeader(kImportant, kRefusals[validity]);
         (void)Close(kArgErr);

@@ -8,6 +8,7 @@
 #include "remotecall/Messages.h"
 #include "remotecall/PollingConnection.h"
 #include "remotecall/TCPServerPacket.h"
+#include "types/kinds/RefVisitor.h"
 #include <string>
 
 struct ConnInfo;
@@ -42,12 +43,13 @@ struct ConnInfo : PollingConnection {
     virtual void DBPrint(const char* title, LogLevel level) const;
 
     MgErr ReceivedError() const override { return m_header.err; }
+    virtual RefVisitor GetProxifyingProc(const AsyncRef& request) { return nullptr; }  // for the references in its answer
     virtual void CloseIfServer(const JQContext* context) {}
     virtual void HandleUserChangeIfClient() {}
     virtual void HandleACLChangeIfServer(JQContext* context) {}
 
 protected:
-    enum MessageValidity { kValidMessage, kGreetingExpected, kOutOfRange, kWrongDirection };
+    enum MessageValidity { kValidMessage, kGreetingExpected, kOutOfRange, kWrongDirection, kGreetingAgain };
 
     // The limit is for the greeting; -1: none.
     ConnInfo(const std::string& peerName, const NCAddr& peer, int32_t greetingTimeoutMs);
@@ -56,6 +58,7 @@ protected:
     void SetSocket(uint32_t socket) { m_socket = socket; }
     void SetGreeted(bool greeted = true) { m_established = greeted; }
     void SetPeerVersion(uint32_t version) { m_peerVersion = version; }
+    int32_t TimeLeft() const override;  // for the greeting, and for the goodbye
 
 private:
     // What the two sides do. A message that has been handled is followed by the next one, unless the connection has been closed.
@@ -75,7 +78,6 @@ private:
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     void HasSent(const ConnWriteQueElm& message) override;
     void HasRead() override;
-    int32_t TimeLeft() const override;  // for the greeting, and for the goodbye
     void End(MgErr why) override { (void)Close(why); }
     std::string ErrorText() const;
 

@@ -10,8 +10,6 @@
 #include "server/objects/JQObjRef.h"
 #include <algorithm>
 
-constexpr uint32_t kFirstWithLongFlags = 0x08506009;
-
 namespace {
 
 bool IsAtRootLevel() { return Component<IJQMain>::Get().WIsAtRootLevel(); }
@@ -34,7 +32,7 @@ private:
         ReadAddressee(reader);
         if (Error())
             return;
-        const auto kind = To() == Addressee::kPlugInObject ? ParamVector::kPlugInProperties : ParamVector::kProperties;
+        const auto kind = HaveOwnFlags(HasOwnFlags(), m_classId) ? ParamVector::kPropertiesWithOwnFlags : ParamVector::kProperties;
         ReadVector(reader, kind, -1, [&](const JQObjParamRec& entry, int32_t) -> const TDR& {
             return FindProperty(m_classId, NumberOf(entry)).TypeFor(entry.flags & kParamIsRead);
         });
@@ -111,8 +109,8 @@ private:
         TCPPacketInflateHelper reader(Context(), Body());
         ReadAddressee(reader);
         m_method = int32_t(reader.ReadLong());
-        if (HasOwnFlags())
-            m_ownFlags = GetPeerVersion() >= kFirstWithLongFlags ? reader.ReadQuad() : reader.ReadLong();
+        if (HasMethodOwnFlags(HasOwnFlags(), m_classId, m_method, GetPeerVersion()))
+            m_ownFlags = GetPeerVersion() >= kFirstWithLongOwnFlags ? reader.ReadQuad() : reader.ReadLong();
         if (Error())
             return;
         if (!FindMethodOwner(m_classId, uint32_t(m_method)) && !HasOwnFlags())
@@ -120,7 +118,8 @@ private:
         m_info = FindMethod(m_classId, uint32_t(m_method));
         const bool isOurs = !m_info.types.empty() && m_info.notCalled == kIsDone;  // else any number of any type
         const int32_t expected = isOurs ? int32_t(m_info.types.size()) : -1;
-        ReadVector(reader, ParamVector::kParameters, expected,
+        const auto kind = HaveOwnFlags(HasOwnFlags(), m_classId) ? ParamVector::kParametersWithOwnFlags : ParamVector::kParameters;
+        ReadVector(reader, kind, expected,
                    [&](const JQObjParamRec&, int32_t i) -> const TDR& { return isOurs ? m_info.TypeOf(i) : GNullTD(); });
     }
 

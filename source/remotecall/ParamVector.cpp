@@ -6,7 +6,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
 
-constexpr uint32_t kFirstWithFlags = 0x08008000, kFirstWithLongOwnFlags = 0x08506009;
+bool IsLaidOutAs(const TDR& type, const TDR& other) { return !(type.CmpTD(other, kCmpAnyTypedef) & ~(kDiffSlight | kDiffEnumItems)); }
 
 static void FreeDescriptor(void* descriptor)
 {
@@ -41,13 +41,15 @@ struct ParamVector::Reading {
     Reading(TCPPacketInflateHelper& itsReader, Kind itsKind, uint32_t version) : reader(itsReader), kind(itsKind), peerVersion(version) {}
 
     bool KnowsFlags() const { return peerVersion >= kFirstWithFlags; }
+    bool IsOfMethod() const { return kind == kParameters || kind == kParametersWithOwnFlags; }
+    bool AllHaveOwnFlags() const { return kind == kPropertiesWithOwnFlags || kind == kParametersWithOwnFlags; }
 
     void ReadFlags(JQObjParamRec* entry)
     {
         const uint32_t flags = reader.ReadLong();
-        entry->flags = (KnowsFlags() || kind == kPlugInProperties ? flags : flags != 0) & ~uint32_t(kParamHasPath);
+        entry->flags = (KnowsFlags() || AllHaveOwnFlags() ? flags : flags != 0) & ~uint32_t(kParamHasPath);
         m_hasPath = KnowsFlags() && flags & kParamHasPath;
-        if (kind != kPlugInProperties && !(KnowsFlags() && flags & kParamHasOwnFlagsAndDescriptor))
+        if (!AllHaveOwnFlags() && !(KnowsFlags() && flags & kParamHasOwnFlagsAndDescriptor))
             return;
         const uint64_t own = peerVersion >= kFirstWithLongOwnFlags ? reader.ReadQuad() : reader.ReadLong();
         entry->ownFlagsHigh = uint32_t(own >> 32);
@@ -97,7 +99,7 @@ struct ParamVector::Reading {
     {
         ReadFlags(entry);
         ReadDescriptor(entry);
-        if (kind != kParameters)
+        if (!IsOfMethod())
             ReadProperty(entry);
     }
 
@@ -107,9 +109,6 @@ struct ParamVector::Reading {
         const uint32_t differences = client.CmpTD(ours, kCmpAnyTypedef) & ~kDiffSlight;
         return !differences || (!(differences & ~(kDiffConvert | kDiffEnumItems)) && client.HasEnum() && ours.HasEnum());
     }
-
-    // The value can go back as what the client calls it.
-    static bool IsLaidOutAs(const TDR& client, const TDR& type) { return !(client.CmpTD(type, kCmpAnyTypedef) & ~(kDiffSlight | kDiffEnumItems)); }
 
     // The type and the value; size is that of both.
     TDR ReadValue(JQObjParamRec* entry, uint32_t size, const TDR& ours)
@@ -129,7 +128,7 @@ struct ParamVector::Reading {
             OrThrow(type.InflateDefData(data, false, true));
         else
             OrThrow(reader.UnFlattenData(type, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
-        return IsLaidOutAs(client, type) ? client : type;
+        return IsLaidOutAs(client, type) ? client : type;  // it goes back as what the client calls it, if it can
     }
 
 private:

@@ -13,9 +13,26 @@ struct ParamDescriptor {
 };
 static_assert(sizeof(ParamDescriptor) == 12);
 
+constexpr uint32_t kFirstWithFlags = 0x08008000, kFirstWithLongOwnFlags = 0x08506009;  // versions
+
+// Members of plug-ins, of external classes and of the container that displays plug-ins carry own flags: with every entry, and once for
+// a method. So does a method that only the peer numbers.
+constexpr bool HaveOwnFlags(bool isPlugIn, int32_t classId)
+{
+    constexpr int32_t kPlugInContainer = 71;
+    return isPlugIn || classId == kPlugInContainer;
+}
+constexpr bool HasMethodOwnFlags(bool isPlugIn, int32_t classId, int32_t method, uint32_t peerVersion)
+{
+    return HaveOwnFlags(isPlugIn, classId) || (method < 0 && peerVersion >= kFirstWithFlags);
+}
+
+// Whether a value of the one type can be read as the other: names, typedefs and the items of enums may differ.
+bool IsLaidOutAs(const TDR& type, const TDR& other);
+
 class ParamVector {
 public:
-    enum Kind { kProperties, kPlugInProperties, kParameters };
+    enum Kind { kProperties, kPropertiesWithOwnFlags, kParameters, kParametersWithOwnFlags };
     using TypeOf = std::function<const TDR&(const JQObjParamRec& entry, int32_t i)>;  // this engine's type; null: any
 
     ParamVector() = default;

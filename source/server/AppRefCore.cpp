@@ -1,17 +1,36 @@
 #include "server/AppRefCore.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
+#include "headless/interfaces/IJQMain.h"
 #include "server/CallFrame.h"
 #include "server/RefnumArray.h"
 #include "server/ThisApp.h"
+#include "text/strings/StringFmtPrint.h"
+#include <cstring>
 
 constinit CookieJar<AppRefCore*> gAppRefJar;
+// Who has found an application under this lock may ask it something: it ends only after its refnums.
+static constinit std::mutex gRefnumsEndLock;
+
+static MgErr EndRefnum(uint32_t appRef)
+{
+    const std::lock_guard lock(gRefnumsEndLock);
+    return gAppRefJar.DisposeCookie(appRef);
+}
+
+template <class Ask> static auto AskApp(uint32_t appRef, Ask ask) -> decltype(ask(std::declval<const AppRefCore&>()))
+{
+    const std::lock_guard lock(gRefnumsEndLock);
+    const AppRefCore* const app = ResolveJQAppRef(appRef);
+    return app ? ask(*app) : decltype(ask(*app))();
+}
 
 AppRefCore::~AppRefCore()
 {
     for (int32_t i = m_appRefs.Count() - 1; i >= 0; i--)
-        gAppRefJar.DisposeCookie(m_appRefs.At(i));
+        (void)EndRefnum(m_appRefs.At(i));
 }
 
 int32_t AppRefCore::NumAppRefs() const
@@ -34,11 +53,19 @@ uint32_t AppRefCore::NewAppRef()
 
 MgErr AppRefCore::FreeAppRef(uint32_t appRef)
 {
-    const MgErr err = gAppRefJar.DisposeCookie(appRef);
+    const MgErr err = EndRefnum(appRef);
     const std::lock_guard lock(m_appRefsLock);
     if (!err)
         m_appRefs.Remove(appRef);
     return err;
+}
+
+std::string AppRefCore::FormatLine(const char* format, va_list args)
+{
+    char text[512] = "";
+    if (!format)
+        return "ThisApp*";
+    return {text, size_t(SPrintfv(text, sizeof text - 1, format, int32_t(strlen(format)), args))};
 }
 
 AppRefCore* ResolveJQAppRef(uint32_t appRef)
@@ -53,8 +80,15 @@ AppRefCore* ResolveJQAppRef(uint32_t appRef)
 
 JQContext* GetContextFromAppRef(uint32_t appRef)
 {
-    const AppRefCore* const app = ResolveJQAppRef(appRef);
-    return app ? app->GetContext() : nullptr;
+    return AskApp(appRef, [](const AppRefCore& app) { return app.GetContext(); });
+}
+
+bool CompareJQAppRefs(uint32_t a, uint32_t b)
+{
+    const std::lock_guard lock(gRefnumsEndLock);
+    const AppRefCore* const first = ResolveJQAppRef(a);
+    const AppRefCore* const second = a == b ? first : ResolveJQAppRef(b);
+    return a == b || (first && second && (first == second || first->Equal(second)));
 }
 
 bool JQAppRefIsARefNum(uint32_t appRef) { return appRef && gAppRefJar.IsACookie(appRef); }
@@ -67,6 +101,9 @@ uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name)
 
 MgErr JQAppRefRelease(uint32_t appRef)
 {
+    if (!ThIsStartUpThread() && AskApp(appRef, [](const AppRefCore& app) { return !app.IsThisApp(); }))
+        return Component<IJQMain>::Get().WPostUserProc(
+            {.proc = JQAppRefReleaseProc, .args = {reinterpret_cast<void*>(uintptr_t(appRef))}, .level = PostLevel::kAny});
     AppRefCore* const app = ResolveJQAppRef(appRef);
     return app ? app->ReleaseAppRef(appRef) : kArgErr;
 }
@@ -80,7 +117,8 @@ MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method
 {
     const CallFrame frame(errorText, async);
     AppRefCore* const app = ResolveJQAppRef(appRef);
-    const MgErr err = app ? app->AppDoMethod(appRef, callerContext, method, count, parameters, options, errorText, async, connection) : kBadAppRefErr;
+    const auto call = [&] { return app->AppDoMethod(appRef, callerContext, method, count, parameters, options, errorText, async, connection); };
+    const MgErr err = app ? frame.Ask(app, call) : MgErr(kBadAppRefErr);
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
@@ -91,6 +129,7 @@ MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t cou
     *error = kNoErr;
     *failingIndex = 0;
     AppRefCore* const app = ResolveJQAppRef(appRef);
-    const MgErr err = app ? app->AppAttrVector(appRef, callerContext, count, vector, options, error, failingIndex, errorText, async) : kBadAppRefErr;
+    const auto ask = [&] { return app->AppAttrVector(appRef, callerContext, count, vector, options, error, failingIndex, errorText, async); };
+    const MgErr err = app ? frame.Ask(app, ask) : MgErr(kBadAppRefErr);
     return DefaultsAfterError(err, vector, *failingIndex, count);
 }

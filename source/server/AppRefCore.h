@@ -6,6 +6,7 @@
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "server/ServerCalls.h"
+#include <cstdarg>
 #include <mutex>
 #include <string>
 
@@ -26,6 +27,9 @@ constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machin
 
 // Results are error codes; kDoneLaterErr: the answer comes through the asynchronous reference that was handed out. Error texts
 // are Pascal strings of up to 255 characters, of the caller.
+class AppRefCore;
+extern CookieJar<AppRefCore*> gAppRefJar;
+
 class AppRefCore {
 public:
     virtual ~AppRefCore();  // frees the refnums that are still open
@@ -93,7 +97,9 @@ public:
 protected:
     explicit AppRefCore(JQContext* context) : m_context(context) {}
     uint32_t NewAppRef();  // one more refnum of this object, which NumAppRefs counts. 0: no memory
-    MgErr FreeAppRef(uint32_t appRef);
+    uint32_t NewUncountedAppRef() { return gAppRefJar.NewCookie(this); }
+    MgErr FreeAppRef(uint32_t appRef);  // either
+    static std::string FormatLine(const char* format, va_list args);  // of the log; a null format has a text, too
 
 private:
     JQContext* const m_context;
@@ -102,15 +108,14 @@ private:
     GenericList<uint32_t> m_appRefs;
 };
 
-extern CookieJar<AppRefCore*> gAppRefJar;
-
-// By refnum, from any thread. kBadAppRefErr: it is none.
+// By refnum, from any thread; but only the main thread may go on with an application of another machine, where it can end at any
+// moment. kBadAppRefErr: it is none.
 AppRefCore* ResolveJQAppRef(uint32_t appRef);  // null for 0, and for what is none, which is reported
 JQContext* GetContextFromAppRef(uint32_t appRef);
 bool JQAppRefIsARefNum(uint32_t appRef);
 bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same application
 uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: no such context, or it hands out none
-MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none
+MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none. Of another machine: the main thread does it later
 void JQAppRefReleaseProc(void* appRef, void*, void*, void*);
 MgErr JQAppRefArrayRelease(const UHandle refs);  // as compiled code has them: a count, then the refnums. The first error
 MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,

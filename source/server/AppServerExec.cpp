@@ -10,6 +10,7 @@
 #include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/calls/CallKQ.h"
+#include "server/cinterface/MainCall.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
 #include "server/proxy/PxCallers.h"
@@ -77,6 +78,7 @@ namespace {
 class AppServerExec final : public IAppServerExec {
     int32_t AppServerActive() override { return gKQRefJar.Size() > 0 || Component<IRemoteCallServer>::Get().IsConnected(); }
     void AppServerShutDown(JQContext* context) override { Component<IRemoteCallServer>::Get().ShutDown(context); }
+    void UninitCIntToKQServer() override { StopCInterface(); }
 
     ThisApp* CreateThisApp(JQContext& context) override { return gAppRefJar.IsValid() ? new (std::nothrow) ThisApp(&context) : nullptr; }
     void DeleteThisApp(ThisApp* app) override { delete app; }

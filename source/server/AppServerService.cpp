@@ -2,6 +2,7 @@
 #include "exec/posted/ExecPostedProc.h"
 #include "server/AppServerExec.h"
 #include "server/AsyncRef.h"
+#include "server/cinterface/MainCall.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
@@ -28,15 +29,20 @@ public:
             OrThrow(KQRefCloseBatchManager::Init());
             OrThrow(RegisterPostedRefProcs());
         });
-        if (err)
+        if (err) {
             (void)Uninit();
-        else
-            Component<IAppServerExec>::Provide(GetAppServerExecInterface());
-        return err;
+            return err;
+        }
+        Component<IAppServerExec>::Provide(GetAppServerExecInterface());
+        StartMainThreadWork();
+        StartCInterface();
+        return kNoErr;
     }
 
     MgErr Uninit() override
     {
+        StopCInterface();
+        EndMainThreadWork();
         Component<IAppServerExec>::Provide(nullptr);
         DisposeGlobalData();
         KQRefCloseBatchManager::Uninit();

@@ -1,8 +1,10 @@
 #include "server/AsyncRef.h"
 #include "core/DebugStream.h"
 #include "core/times/Clock.h"
-#include "server/AppRefCore.h"
+#include "server/KQRef.h"
+#include <algorithm>
 #include <mutex>
+#include <utility>
 
 constinit CookieJar<AsyncRef*> AsyncRef::M_refJar;
 
@@ -48,6 +50,51 @@ void MethAsyncRef::DBPrint(const char* prefix) const
     DBG_REPORT(kDPrintf, "... (MethAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; clas=" << DbgFmtHex(clas)
                                                                    << "\n\t\tmsel=" << DbgFmtHex(msel) << "; nPar=" << nPar
                                                                    << "; pVec=" << static_cast<const void*>(pVec));
+}
+
+// -- Openings
+
+void GetAppAsyncRef::ReleaseOpened()
+{
+    if (const uint32_t ref = std::exchange(aRef, 0))
+        (void)JQAppRefRelease(ref);
+}
+
+void GetAppAsyncRef::UserCancel()
+{
+    cbak = nullptr;
+    ReleaseOpened();
+}
+
+void GetAppAsyncRef::Finish(MgErr result, const std::string& errorText, ConnInfo* reply)
+{
+    AsyncRefWithCallback::Finish(result, errorText, reply);
+    if (err)
+        ReleaseOpened();
+}
+
+void GetAppAsyncRef::DBPrint(const char* prefix) const
+{
+    AsyncRef::DBPrint(prefix);
+    DBG_REPORT(kDPrintf, "... (GetAppAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; aRef=" << aRef);
+}
+
+void GetKQAsyncRef::ReleaseOpened()
+{
+    if (const uint32_t ref = std::exchange(vRef, 0); KQRefIsARefNum(ref))
+        (void)KQRefRelease(ref);
+}
+
+void GetKQAsyncRef::UserCancel()
+{
+    cbak = nullptr;
+    ReleaseOpened();
+}
+
+void GetKQAsyncRef::DBPrint(const char* prefix) const
+{
+    AsyncRef::DBPrint(prefix);
+    DBG_REPORT(kDPrintf, "... (GetKQAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; vRef=" << vRef);
 }
 
 // -- The lists. Units that go idle finish theirs on their own threads.
@@ -97,6 +144,16 @@ void AwakenSleepers(AppRefCore* app, AsyncRefTest test, const void* argument, Mg
 }
 
 bool AwakenSleeperIfKQMatches(const AsyncRef* ref, const void* unit) { return ref->GetOwnerKQ() == unit; }
+
+uint32_t OldestAsyncRefAge(AppRefCore* app)
+{
+    const uint32_t now = MilliSecs();
+    const std::lock_guard lock(gAsyncRefsLock);
+    uint32_t age = 0;
+    for (const AsyncRef* ref = app->AsyncRefs(); ref; ref = ref->next)
+        age = std::max(age, now - ref->startTime);
+    return age;
+}
 
 MgErr AsyncRefInit() { return AsyncRef::M_refJar.Create(); }
 

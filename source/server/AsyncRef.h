@@ -11,6 +11,7 @@
 
 class AppRefCore;
 struct ConnInfo;
+struct MemberReply;
 
 class AsyncRef {
 public:
@@ -22,6 +23,8 @@ public:
     virtual void UserCancel() = 0;  // the caller no longer waits: Finish will not call him
     // With the connection that brought the answer; null: there is nothing to read. Calls back once.
     virtual void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) = 0;
+    virtual void FinishWith(const MemberReply&) { Finish(kNoErr, "", nullptr); }  // the answer came over another protocol
+    virtual void ReleaseOpened() {}  // what was opened for the caller, who will never take it
     virtual const char* GetClassString() const = 0;
     virtual void DBPrint(const char* prefix) const;
     int32_t GetRefCount() const { return m_refCount; }
@@ -57,15 +60,22 @@ public:
         eStr = errorText;
         if (!cbak)
             return;
-        if (!err && reply)
+        if (!err && reply && IsAwaited())
             ReadReply(reply);
+        if (err)
+            OpeningFailed();
         cbak(static_cast<Ref*>(this), uDat);
     }
 
+    bool IsAwaited() const { return cbak && !HasLostCaller(); }
+    bool HasLostCaller() const { return isAwaited && !isAwaited(uDat); }
+
     Callback cbak = nullptr;
+    bool (*isAwaited)(const void* uDat) = nullptr;  // the reply goes into the caller's memory, which may have gone with him. Null: he waits
 
 protected:
     virtual void ReadReply(ConnInfo*) {}  // into err, eStr and what the caller asked for
+    virtual void OpeningFailed() {}       // before the caller hears of it
 };
 
 class PropAsyncRefBase : public AsyncRefWithCallback<PropAsyncRefBase> {
@@ -92,11 +102,16 @@ public:
     JQObjParamRec* pVec;
 };
 
-// References that another machine is opening. Their numbers are valid from the start, and used by nobody before the answer.
+// References that another machine is opening. Their numbers are valid from the start, and used by nobody before the answer. Who
+// cancels may find the object gone: with its last reference an application ends all that waits for it.
 class GetAppAsyncRef : public AsyncRefWithCallback<GetAppAsyncRef> {
 public:
     GetAppAsyncRef(AppRefCore* app, uint32_t appRef) : AsyncRefWithCallback(app), aRef(appRef) {}
     const char* GetClassString() const override { return "GetAppAsyncRef"; }
+    void UserCancel() override;
+    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;  // the caller still hears the number of a failed one
+    void ReleaseOpened() override;
+    void DBPrint(const char* prefix) const override;
 
     uint32_t aRef;
 };
@@ -105,8 +120,14 @@ class GetKQAsyncRef : public AsyncRefWithCallback<GetKQAsyncRef> {
 public:
     GetKQAsyncRef(AppRefCore* app, uint32_t kqRef) : AsyncRefWithCallback(app), vRef(kqRef) {}
     const char* GetClassString() const override { return "GetKQAsyncRef"; }
+    void UserCancel() override;
+    void ReleaseOpened() override;
+    void DBPrint(const char* prefix) const override;
 
     uint32_t vRef;
+
+private:
+    void OpeningFailed() override { ReleaseOpened(); }
 };
 
 // -- Those that wait for an application. Any thread.
@@ -118,6 +139,7 @@ using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);
 void AwakenSleepers(AppRefCore* app, AsyncRefTest, const void* argument, MgErr err, const std::string& errorText);
 inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorText) { AwakenSleepers(app, nullptr, nullptr, err, errorText); }
 bool AwakenSleeperIfKQMatches(const AsyncRef*, const void* unit);
+uint32_t OldestAsyncRefAge(AppRefCore* app);  // in ms; 0: none waits
 
 // The service "AsyncRef".
 MgErr AsyncRefInit();

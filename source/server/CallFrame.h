@@ -1,12 +1,12 @@
 // What calls by refnum have in common: their outputs begin empty, and a failed call leaves defaults.
 #pragma once
 #include "context/TargetExecBehavior.h"
-#include "server/ServerCalls.h"
+#include "server/AppRefCore.h"
 
 // Whoever is not interested in the text or the asynchronous reference passes null, and gets a place here.
 template <class Async> class CallFrame {
 public:
-    CallFrame(PStr& errorText, Async**& async)
+    CallFrame(PStr& errorText, Async**& async) : m_mayWait(async)
     {
         errorText = errorText ? errorText : m_text;
         async = async ? async : &m_async;
@@ -16,7 +16,11 @@ public:
     CallFrame(const CallFrame&) = delete;
     CallFrame& operator=(const CallFrame&) = delete;
 
+    // Another machine answers later: who has no place for the answer doesn't ask it.
+    template <class Do> MgErr Ask(const AppRefCore* app, Do ask) const { return m_mayWait || app->IsThisApp() ? ask() : MgErr(kArgErr); }
+
 private:
+    const bool m_mayWait;
     uint8_t m_text[256];
     Async* m_async;
 };

@@ -75,10 +75,11 @@ MgErr JQTargetRefRelease(uint32_t ref)
 
 void JQTargetRefReleaseProc(void* ref, void*, void*, void*) { (void)JQTargetRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
 
-MgErr ThisApp::ReleaseJQTargetRef(JQTargetRef* ref) { return DestroyJQTargetRef(ref); }
+MgErr ThisApp::ReleaseJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
+MgErr ThisApp::DestroyJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
 
 // The refnum first: nobody finds what is being deleted, and of two who release it one does.
-MgErr ThisApp::DestroyJQTargetRef(JQTargetRef* ref)
+MgErr JQTargetRefReleaseCore(JQTargetRef* ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
@@ -97,7 +98,7 @@ MgErr JQTargetRefAttrVectorEntry(KQRefAttrPB* block, const PropMethOptions& opti
     block->failingIndex = 0;
     JQTargetRef* ref = nullptr;
     const MgErr err = ResolveJQTargetRef(block->ref, &ref, true);
-    return err ? err : ref->App()->JQTargetAttrVector(ref, options, block, errorText, async);
+    return err ? err : frame.Ask(ref->App(), [&] { return ref->App()->JQTargetAttrVector(ref, options, block, errorText, async); });
 }
 
 MgErr JQTargetRefDoMethodEntry(KQRefMethPB* block, const PropMethOptions& options, PStr errorText, MethAsyncRef** async)
@@ -106,5 +107,5 @@ MgErr JQTargetRefDoMethodEntry(KQRefMethPB* block, const PropMethOptions& option
     block->error = kNoErr;
     JQTargetRef* ref = nullptr;
     const MgErr err = ResolveJQTargetRef(block->ref, &ref, true);
-    return err ? err : ref->App()->JQTargetDoMethod(ref, options, block, errorText, async);
+    return err ? err : frame.Ask(ref->App(), [&] { return ref->App()->JQTargetDoMethod(ref, options, block, errorText, async); });
 }

@@ -49,6 +49,7 @@ bool IsJQTargetRefClass(int32_t classId);
 // kBadObjRefErr; checked, also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);
+MgErr JQTargetRefReleaseCore(JQTargetRef* ref);  // for those that carry out a release
 void JQTargetRefReleaseProc(void* ref, void*, void*, void*);
 inline MgErr JQTargetRefTypeCastRef() { return kNotSupportedErr; }
 

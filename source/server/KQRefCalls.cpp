@@ -20,8 +20,8 @@ MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int3
 {
     const CallFrame frame(errorText, async);
     KQRef* const record = ResolveUnmarked(ref);
-    const MgErr err =
-        record ? record->app->KQDoMethod(record, callerContext, method, count, parameters, options, errorText, async, block) : kBadKQRefErr;
+    const auto call = [&] { return record->app->KQDoMethod(record, callerContext, method, count, parameters, options, errorText, async, block); };
+    const MgErr err = record ? frame.Ask(record->app, call) : MgErr(kBadKQRefErr);
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
@@ -32,8 +32,10 @@ MgErr KQRefAttrVector(uint32_t ref, JQContext* callerContext, uint32_t count, JQ
     *error = kNoErr;
     *failingIndex = 0;
     KQRef* const record = ResolveUnmarked(ref);
-    const MgErr err = record ? record->app->KQAttrVector(record, callerContext, count, vector, options, error, failingIndex, errorText, async, callerData)
-                             : kBadKQRefErr;
+    const auto ask = [&] {
+        return record->app->KQAttrVector(record, callerContext, count, vector, options, error, failingIndex, errorText, async, callerData);
+    };
+    const MgErr err = record ? frame.Ask(record->app, ask) : MgErr(kBadKQRefErr);
     return DefaultsAfterError(err, vector, *failingIndex, count);
 }
 
@@ -41,7 +43,9 @@ MgErr KQRefAbort(uint32_t ref)
 {
     constexpr int32_t kAbort = 1004;
     JQObjParamRec result;
-    return KQRefDoMethod(ref, nullptr, kAbort, 1, &result, PropMethOptions(), nullptr, nullptr, nullptr);
+    MethAsyncRef* async = nullptr;
+    const MgErr err = KQRefDoMethod(ref, nullptr, kAbort, 1, &result, PropMethOptions(), nullptr, &async, nullptr);
+    return err == kDoneLaterErr ? kNoErr : err;  // the other machine has been told
 }
 
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText)

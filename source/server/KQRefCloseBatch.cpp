@@ -42,7 +42,7 @@ void PurgeUnits(std::vector<Gexon*>& units, bool noPrompt)
     Gexon* unit = TakeUnit(units);
     if (!unit)
         return;
-    const AutoCloseOperation closing(false, noPrompt, true, 0, nullptr);
+    const AutoCloseOperation closing;
     for (; unit; unit = TakeUnit(units)) {
         unit->SetPurgeability(true);
         unit->Purge(0, noPrompt);

@@ -1,9 +1,6 @@
 #include "server/ThisApp.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
-#include "text/strings/StringFmtPrint.h"
-#include <cstdarg>
-#include <cstring>
 
 ThisApp::ThisApp(JQContext* context) : AppRefCore(context), m_selfRef(gAppRefJar.NewCookie(this)) {}
 
@@ -43,12 +40,9 @@ MgErr ThisApp::TypeCastKQRef(KQRef*, const TDR&, const TDR&, int32_t, PStr**, PS
 
 void ThisApp::DPrintfAppRef(const char* format, ...) const
 {
-    char text[512] = "ThisApp*";
-    if (format) {
-        va_list args;
-        va_start(args, format);
-        text[SPrintfv(text, sizeof text - 1, format, int32_t(strlen(format)), args)] = 0;
-        va_end(args);
-    }
-    DBG_REPORT(kDPrintf, text << ": ThisApp=" << static_cast<const void*>(this) << ";\tm_selfRef=" << m_selfRef << ";\tnumOpenAppRefs=" << NumAppRefs() << ";");
+    va_list args;
+    va_start(args, format);
+    const std::string text = FormatLine(format, args);
+    va_end(args);
+    DBG_REPORT(kDPrintf, text.c_str() << ": ThisApp=" << static_cast<const void*>(this) << ";\tm_selfRef=" << m_selfRef << ";\tnumOpenAppRefs=" << NumAppRefs() << ";");
 }

@@ -138,7 +138,7 @@ static void RemoveLinkObjOf(DataSpace* dataSpace, Gexon* unit)
     LinkObj* const object = Component<IKQLinkerCallbacks>::Get().GetLinkObj(dataSpace);
     if (!object)
         return;
-    AutoCloseOperation closing(false, false, true, 0, nullptr);
+    AutoCloseOperation closing;
     if (closing.Started() && unit->m_linkObj)
         LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
     object->RemoveRecurse();

@@ -123,7 +123,7 @@ void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
     Gexon* const unit = static_cast<Gexon*>(posted);
     unit->SetPurgeability(true);
     {
-        AutoCloseOperation closing(false, false, true, 0, nullptr);
+        AutoCloseOperation closing;
         if (KQIsProbe(unit))
             Component<IProbeRuntime>::Get().UnhookProbe(unit);
         const bool close = !(unit->m_flags6 & kKQPurgeRequested);

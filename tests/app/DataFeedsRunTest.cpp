@@ -7,6 +7,7 @@
 #include "support/FailingMemory.h"
 #include "support/PacketPeer.h"
 #include "support/Texts.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include "variables/feeds/DiagramFL.h"
 #include "variables/feeds/FeedRoutines.h"
 #include <atomic>
@@ -25,7 +26,8 @@ extern "C" int FeedCalled(const char* moment, const char*) { return gChoice && g
 namespace {
 
 enum RallyTerminal : int32_t { kRallyURL, kRounds, kBegins, kRallyLimit, kDone, kLast, kRallyFailed, kRallyLate, kRallyOpened };
-enum GaugeTerminal : int32_t { kURL, kWanted, kLimit, kSum, kReads, kFailed, kLate, kQuality, kOpened };
+enum GaugeTerminal : int32_t { kURL, kWanted, kLimit, kSum, kReads, kFailed, kLate, kQuality, kOpened, kLentToIt };
+enum LenderTerminal : int32_t { kLenderURL, kEnd, kLent };
 
 class DataFeedsRun : public RunningEngine {
 protected:
@@ -55,6 +57,13 @@ protected:
         char* address = nullptr;
         EXPECT_EQ(moduleSymbolFind(moduleFindByName("fqfl.out"), name, &address), 0);
         return reinterpret_cast<Function*>(address);
+    }
+    static DiagramFL::WaitingFor WaitOf(uint32_t refnum)
+    {
+        FeedRef feed;
+        const FeedLock lock;
+        feed = DiagramFL::Find(refnum);
+        return feed ? feed->CurrentWait() : DiagramFL::kNothing;
     }
     static int FeedClients() { return moduleFindByName("fqfl.out") ? OfModule<int()>("FeedClients")() : 0; }
     static void Bring(const char* url, const std::vector<uint8_t>& packet)
@@ -149,6 +158,59 @@ TEST_F(DataFeedsRun, TellThatTheModuleLacks)
     RemoveUnit(gauge);
 }
 
+// Whether it comes to its end or is stopped.
+TEST_F(DataFeedsRun, TheProgramThatOpenedAFeedEndsWhileAnotherWaitsForAValue)
+{
+    Gexon *const lender = Load("lends.kq"), *const gauge = Load("gauge.kq");
+    for (const bool isStopped : {false, true}) {
+        const uint32_t end = AllocOccur();
+        Set(lender, kEnd, end);
+        ASSERT_EQ(ContextRunKQ(lender, 0, 0, 0), kNoErr);
+        uint32_t refnum = 0;
+        RunUntil([&] { return IsFeedlinkRefNum(nullptr, int32_t(refnum = Get<uint32_t>(lender, kLent)), 0); });
+        Set(gauge, kLentToIt, refnum);
+        Set(gauge, kFailed, 0);
+        ASSERT_EQ(ContextRunKQ(gauge, 0, 0, 0), kNoErr);
+        RunUntil([=] { return WaitOf(refnum) == DiagramFL::kNewData; });
+        EXPECT_EQ(isStopped ? ContextDoResetKQ(lender) : Occur(end), kNoErr);
+        RunUntil([=] { return !IsActive(lender) && !IsActive(gauge); });
+        EXPECT_EQ(Get(gauge, kFailed), kArgErr);
+        EXPECT_EQ(Get(gauge, kReads), 0);
+        RunUntil([] { return FeedClients() == 0; });
+        EXPECT_FALSE(IsFeedlinkRefNum(nullptr, int32_t(refnum), 0));
+        EXPECT_EQ(DeallocOccur(end), kNoErr);
+    }
+    RemoveUnit(lender);
+    RemoveUnit(gauge);
+}
+
+// On whichever thread: the program ends, and the next run is as if nothing had been.
+TEST_F(DataFeedsRun, ProgramsEndWhenAnAllocationFails)
+{
+    constexpr int32_t kGames = 2;
+    static std::atomic<int32_t> left;
+    Gexon* const rally = Load("rallies.kq");
+    Set(rally, kBegins, 1);
+    Set(rally, kRallyLimit, 100);
+    Set(rally, kRounds, kGames);
+    LText echo("echo:rally");
+    Set(rally, kRallyURL, echo.h);
+    bool hasFailed = true;
+    for (int32_t failing = 0; hasFailed; failing++) {
+        left = failing;
+        gAllocRefuseProc = [](size_t) { return left-- == 0; };
+        EXPECT_EQ(ContextRunKQ(rally, 0, 0, 0), kNoErr);
+        RunUntil([=] { return !IsActive(rally); });
+        gAllocRefuseProc = nullptr;
+        RunUntil([] { return FeedClients() == 0; });
+        hasFailed = left < 0;
+    }
+    Set(rally, kRallyLimit, 20000);
+    RunToEnd(rally);
+    EXPECT_EQ(Get(rally, kDone), kGames) << Lines();
+    RemoveUnit(rally);
+}
+
 // Feeds of the test itself, which has no clump.
 class FeedOfNobody : public DataFeedsRun {
 protected:
@@ -191,6 +253,15 @@ TEST_F(FeedOfNobody, ConnectsAtTheNextUseWhenTheFirstOneWasTooShort)
     RunUntil([this] { return IsIdle(); });
     EXPECT_EQ(m_block.result, kNoErr) << "there is a connection, and no value";
     Close();
+}
+
+TEST_F(FeedOfNobody, ClosesAtOnceWhatNeverConnected)
+{
+    ASSERT_EQ(Open("mem:late", 1), kInProgressErr);
+    while (!IsIdle())
+        ProcessThreadOccurrences();
+    EXPECT_EQ(RTFeedlinkRefClose(m_refnum, -1, &m_block), kNoErr);
+    RunUntil([this] { return !IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0); });
 }
 
 TEST_F(FeedOfNobody, ConnectsAgainWhenTheModuleHadRefused)
@@ -242,6 +313,38 @@ TEST_F(FeedOfNobody, FailsWithoutMemoryAndLeavesNothing)
         return !err;
     });
     EXPECT_EQ(FeedClients(), 0);
+}
+
+// Whatever fails, the feed can be written again. A value that the module had already taken is on its way all the same.
+TEST_F(FeedOfNobody, WritesWithoutMemoryAndGoesOn)
+{
+    DSTM types;
+    ASSERT_EQ(types.AddEntry({GetfD(), 0}, &m_block.typeIndex), kNoErr);
+    double value = 1.5;
+    m_block.data = &value;
+    m_block.typeMap = &types;
+    const auto write = [this](int32_t limit) {
+        const MgErr err = RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(m_refnum)), kFeedRefnum, limit, &m_block);
+        RunUntil([this] { return IsIdle(); });
+        return err == kInProgressErr ? m_block.result : err;
+    };
+    ASSERT_EQ(Open("echo:memory", 2000), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    for (const int32_t limit : {2000, 0})
+        ForEachFailingAllocation([&] {
+            const MgErr err = write(limit);
+            EXPECT_FALSE(m_isLate);
+            return !err;
+        });
+    value = 2.5;
+    EXPECT_EQ(write(2000), kNoErr);
+    for (value = 0; value != 2.5 && !m_isLate;) {  // those before it may still come
+        const MgErr err = Read(2000);
+        RunUntil([this] { return IsIdle(); });
+        ASSERT_EQ(err == kInProgressErr ? m_block.result : err, kNoErr);
+    }
+    EXPECT_FALSE(m_isLate);
+    Close();
 }
 
 TEST_F(FeedOfNobody, EndsItsWaitsWithTheProgramThatOpenedIt)

@@ -1,125 +1,37 @@
 // A development host debugs programs that run in the whole engine.
+#include "app/DebuggingHost.h"
 #include "app/RunningEngine.h"
 #include "core/threads/ThEvent.h"
-#include "debugger/DebugMethods.h"
-#include "debugger/DebuggerState.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "headless/interfaces/IDebugger.h"
-#include "host/TalkingHost.h"
 #include "host/TestHost.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTProtocol.h"
 #include "linker/units/DownLoadableLinkObj.h"
-#include "panels/units/UnitState.h"
 #include "support/EngineThread.h"
-#include "text/streams/BinDataReader.h"
-#include "text/streams/BinDataWriter.h"
 #include "units/testset/TestSet.h"
-#include <cstring>
 #include <fstream>
 #include <random>
 
-using namespace fq::jq::remoteobject;
-
 namespace {
 
-// What the host sees of a unit's debugger, and how it changes it.
-struct Picture {
-    Picture(uint32_t engineRef) : ref(engineRef), state(nullptr, 1, false) {}
-
-    // The node where the first held clump stands; 0: none is held.
-    int32_t HeldAt() const
-    {
-        const CountedPtr<PendingNode> first = state.FirstPendingNode();
-        return first ? first->codeNode : 0;
-    }
-
-    const uint32_t ref;
-    DebuggerState state;
-};
-
-class DevelopmentHost : public TestHost {
+// On the test's own thread, which is the engine's main loop.
+class OwnLink : public TestHost {
 public:
-    explicit DevelopmentHost(RunUntil runUntil) : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil))
+    explicit OwnLink(RunUntil runUntil) : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil))
     {
         EXPECT_EQ(Establish(), 0u);
     }
-
-    Picture& Attach(const std::string& unit)
+    void Tell(int32_t opCode, const std::string& data, uint32_t = 0) { SendCommand(opCode, data); }
+    RTCommandHeader Hear()
     {
-        SendCommand(kOpAttach, Counted(Counted(unit)));
-        const Message answer = Await(kOpAttachAck);
-        EXPECT_EQ(answer.header.error, kNoErr) << unit;
-        HostUnitState unitState{};
-        EXPECT_GT(answer.tail.size(), sizeof unitState);
-        std::memcpy(&unitState, answer.tail.data(), std::min(answer.tail.size(), sizeof unitState));
-        Picture& picture = *m_pictures.emplace_back(std::make_unique<Picture>(unitState.debuggerRef));
-        Read(answer.tail, sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
-        return picture;
+        Message message = ReceiveMessage();
+        tail = std::move(message.tail);
+        return message.header;
     }
-    // Here as there: what the engine is told by its host it doesn't tell him.
-    void Change(Picture& picture, const DebugMethod& method)
-    {
-        HandleOutputBuf output(64);
-        BinDataWriter writer(&output, GetNonSwappingEndianizer());
-        writer.WriteU32(picture.ref);
-        method.Serialize(writer, nullptr, nullptr);
-        method.Execute(&picture.state);
-        SendCommand(kOpRAsyncMethod, std::string(reinterpret_cast<char*>(*output.GetHandle(false)), output.GetBytesWritten()));
-        SendCommand(kOpPing);  // whose answer comes once the change has been made
-        (void)Await(kOpPingAck);
-    }
-    void Mark(Picture& picture, int32_t node, uint8_t flags, bool on = true) { Change(picture, {kChangeUserBreakPoints, {node, flags, on}}); }
-    void Fire(Picture& picture) { Change(picture, {kFire, {picture.state.FirstPendingNode()->qeIndex}}); }
-    void Resume(Picture& picture)
-    {
-        Change(picture, {kChangeDebugState, {kDebugPaused | kDebugStepping, false}});
-        Mark(picture, kAllNodes, kNodeStep, false);
-        Fire(picture);
-    }
-    void WaitUntilHeld(const Picture& picture)
-    {
-        while (!picture.HeldAt())
-            Take(ReceiveMessage());
-    }
-
-private:
-    Message Await(int32_t opCode)
-    {
-        for (;;)
-            if (Message message = ReceiveMessage(); message.header.opCode == opCode)
-                return message;
-            else
-                Take(message);
-    }
-    void Take(const Message& message)
-    {
-        if (message.header.opCode == kOpRTransaction)
-            Read(message.tail, 0, [this](BinDataReader& reader) { TakeTransaction(reader); });
-        if (message.header.opCode == kOpRTxList)
-            Read(message.tail, 0, [this](BinDataReader& reader) {
-                for (uint32_t left = reader.ReadU32(); left; left--)
-                    TakeTransaction(reader);
-            });
-    }
-    void TakeTransaction(BinDataReader& reader)
-    {
-        CountedPtr<RTransaction> transaction;
-        ASSERT_EQ(RTransaction::UnFlatten(1, reader, &transaction), kNoErr);
-        for (const auto& picture : m_pictures)
-            if (picture->ref == transaction->ServerRef())
-                picture->state.CommitLocal(*transaction);
-    }
-    template <class Take> static void Read(const std::string& data, size_t from, Take take)
-    {
-        MemInputBuf input(reinterpret_cast<const uint8_t*>(data.data()) + from, uint32_t(data.size() - from));
-        BinDataReader reader(&input, GetNonSwappingEndianizer());
-        take(reader);
-        EXPECT_EQ(reader.GetError(), kNoErr);
-    }
-
-    std::vector<std::unique_ptr<Picture>> m_pictures;
+    std::string tail;  // of what was heard last
 };
+using DevelopmentHost = DebuggingHost<OwnLink>;
 
 class DebuggingRunTest : public RunningEngine {
 protected:

@@ -26,15 +26,20 @@ protected:
         Component<IContextProfiler>::Get().SetProfilerState(on, GetMyComputerJQContext());
     }
 
-    // The events of units in the log, each with its words.
-    static std::multimap<uint32_t, std::vector<int32_t>> UnitEvents()
+    static ProfSnapshotRow RowOf(const ProfileSnapshot& snapshot, const char* name)
+    {
+        const auto found = std::ranges::find(snapshot.rows, name, &ProfSnapshotRow::name);
+        return found == snapshot.rows.end() ? ProfSnapshotRow() : *found;
+    }
+
+    // The events in the log, each with its words.
+    static std::multimap<uint32_t, std::vector<int32_t>> AllEvents()
     {
         std::multimap<uint32_t, std::vector<int32_t>> events;
         const AutoDSHandle<Int32ArrayHandle> data(NewHandleOf<Int32Array>());
         uint32_t id, words;
         for (int32_t restart = 1; EventLoggingEnumLogEntry(restart, &id, nullptr, nullptr, nullptr, &words, data); restart = 0)
-            if (const uint32_t event = id & 0xFFFF; event >= 256 && event <= 264)
-                events.insert({event, {(*data)->elements, (*data)->elements + words}});
+            events.insert({id & 0xFFFF, {(*data)->elements, (*data)->elements + words}});
         return events;
     }
 
@@ -53,11 +58,7 @@ TEST_F(ProfilingRunTest, CountsRunsAndCalls)
         RunToEnd(m_steps);
     const ProfileSnapshot snapshot = GatherSnapshot(GetMyComputerJQContext());
     gKQProfile.withMemory = 0;
-    const auto rowOf = [&](const char* name) {
-        const auto found = std::ranges::find(snapshot.rows, name, &ProfSnapshotRow::name);
-        return found == snapshot.rows.end() ? ProfSnapshotRow() : *found;
-    };
-    const ProfSnapshotRow steps = rowOf("steps.kq"), doubles = rowOf("doubles.kq");
+    const ProfSnapshotRow steps = RowOf(snapshot, "steps.kq"), doubles = RowOf(snapshot, "doubles.kq");
     EXPECT_EQ(steps.figures.runs, 3u);
     EXPECT_EQ(doubles.figures.runs, 3u);
     EXPECT_GT(steps.figures.bytes.average, 0u);
@@ -75,6 +76,56 @@ TEST_F(ProfilingRunTest, CountsRunsAndCalls)
     RemoveUnit(m_steps);
 }
 
+// The first run makes an array that stays, the second one only changes it.
+TEST_F(ProfilingRunTest, CountsTheMemoryThatARunAdds)
+{
+    enum ValuesTerminal : int32_t { kNumbers, kWords };
+    constexpr int32_t kCount = 100000, kBytes = kCount * sizeof(double);
+    Gexon* const values = Load("values.kq");
+    const AutoDSHandle<UHandle> numbers(DSNewHClr(sizeof(double) + kBytes)), words(DSNewHClr(3 * sizeof(int32_t)));
+    *reinterpret_cast<int32_t*>(*numbers.Get()) = kCount;
+    std::fill_n(reinterpret_cast<int32_t*>(*words.Get()), 2, 1);
+    Set(values, kNumbers, numbers.Get());
+    Set(values, kWords, words.Get());
+    gKQProfile.withMemory = 1;
+    Profile(true);
+    for (int i = 0; i < 2; i++)
+        RunToEnd(values);
+    const ProfRec figures = RowOf(GatherSnapshot(GetMyComputerJQContext()), "values.kq").figures;
+    gKQProfile.withMemory = 0;
+    Profile(false);
+    EXPECT_EQ(figures.runs, 2u);
+    EXPECT_GE(figures.bytes.maximum, uint32_t(kBytes));
+    EXPECT_LT(figures.bytes.minimum, uint32_t(kBytes));
+    RemoveUnit(values);
+    RemoveUnit(m_steps);
+}
+
+// Who waits for the lock of the memory manager shows in the log while that is wanted.
+TEST_F(ProfilingRunTest, RecordsWhoAsksForMemoryOnDemand)
+{
+    enum : uint32_t { kAsks = 514, kHas = 516 };
+    const auto countsOf = [](int32_t isDetailed) {
+        TraceToolConfigure(1, 0, nullptr);
+        TraceToolEnableLogging(1);
+        TraceToolEnableDetailedLogging(isDetailed);
+        std::vector<UHandle> handles(2000);  // more than a thread has in store
+        for (UHandle& each : handles)
+            each = DSNewHandle(4);
+        for (UHandle each : handles)
+            DSDisposeHandle(each);
+        TraceToolEnableLogging(0);
+        const auto events = AllEvents();
+        TraceToolConfigure(0, 0, nullptr);
+        return std::pair(events.count(kAsks), events.count(kHas));
+    };
+    EXPECT_EQ(countsOf(0), std::pair(size_t(0), size_t(0)));
+    const auto [asks, has] = countsOf(1);
+    EXPECT_GT(asks, 0u);
+    EXPECT_EQ(asks, has);
+    RemoveUnit(m_steps);
+}
+
 TEST_F(ProfilingRunTest, RecordsWhoRan)
 {
     TraceToolConfigure(1, 0, nullptr);
@@ -83,7 +134,7 @@ TEST_F(ProfilingRunTest, RecordsWhoRan)
     EXPECT_TRUE(steps >= 2 && doubles >= 2 && steps != doubles);
     RunToEnd(m_steps);
     TraceToolEnableLogging(0);
-    const auto events = UnitEvents();
+    const auto events = AllEvents();
     TraceToolConfigure(0, 0, nullptr);
     EXPECT_EQ(HeaderOf(m_steps)->reservedF[0], 1u);
 

@@ -7,6 +7,9 @@
 #include "headless/AppSwitches.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
 
 namespace {
 
@@ -55,8 +58,20 @@ TEST_F(StartupSettings, MakeTheFolderForApplications)
 
 TEST_F(StartupSettings, KeepToTheirRange)
 {
-    Start("[jqrt]\nZCompressLevel=12\n");
+    Start("[jqrt]\nZCompressLevel=12\ntoken424=100\n");
     EXPECT_EQ(gZCompressLevel, 9);
+    EXPECT_EQ(TDRFixedPoint().WordLength(), 64u);
+    EXPECT_EQ(GetiL().CmpTD(GetJqVariantTD(), kCmpConvertible), kDiffType);
+}
+
+TEST_F(StartupSettings, SayHowNewTypesAre)
+{
+    Start("[jqrt]\ntoken425=8\ntoken426=False\nCoerceFromJqVariant=True\n");
+    const TDRFixedPoint fixed;
+    EXPECT_EQ(fixed.WordLength(), 32u);
+    EXPECT_EQ(fixed.IntegerWordLength(), 8);
+    EXPECT_FALSE(fixed.IsSigned());
+    EXPECT_EQ(GetiL().CmpTD(GetJqVariantTD(), kCmpConvertible), kDiffConvert);
 }
 
 TEST_F(StartupSettings, ComeFromTheApplicationToo)

@@ -43,12 +43,12 @@ TEST_F(ContextLife, OpensByNameAndFlags)
 // While the linker closes something else, a context waits for the end of that operation.
 class BusyLinker : public ILinker {
 public:
-    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context, bool, bool, bool, int32_t, ConstPStr) override
+    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context) override
     {
         return operation(context);
     }
     bool IsCloseOpInProgress() override { return true; }
-    MgErr CloseAllLinkObjs(JQContext*, bool, bool, ConstPStr, bool, bool) override { return m_closed++, kNoErr; }
+    MgErr CloseAllLinkObjs(JQContext*, const CloseOptions&) override { return m_closed++, kNoErr; }
     int m_closed = 0;
 };
 

@@ -32,6 +32,6 @@ inline Gexon* LoadUnitFile(const std::string& file, JQContext* context, MgErr* e
 
 inline void RemoveUnit(Gexon* unit)
 {
-    AutoCloseOperation closing(true, false, true, 0, nullptr);
+    AutoCloseOperation closing(AutoCloseOperation::kDirect);
     unit->m_linkObj->RemoveRecurse();
 }

@@ -1,17 +1,24 @@
 #include "app/start/RemoteCalls.h"
+#include "remotecall/client/CallUnit.h"
+#include "remotecall/client/OpenApp.h"
 #include "remotecall/TSServer.h"
+#include "server/posted/PostedRefs.h"
 
 MgErr StartRemoteCalls()
 {
     Component<IRemoteCallServer>::Provide(GetRemoteCallServer());
     Component<IServer>::Provide(GetServerNames());
+    Component<IRemoteKQCalls>::Provide(GetRemoteKQCalls());
+    gJQAppRefGetByTCP = NewAppRefObjByTCP;
     (void)InitTCPServer();  // it has told what is wrong, and the engine lives on without a server
     return kNoErr;
 }
 
 void StopRemoteCalls()
 {
+    gJQAppRefGetByTCP = nullptr;
     TSUninit();
+    Component<IRemoteKQCalls>::Provide(nullptr);
     Component<IServer>::Provide(nullptr);
     Component<IRemoteCallServer>::Provide(nullptr);
 }

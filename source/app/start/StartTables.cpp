@@ -2,6 +2,7 @@
 // the place for it.
 #include "app/AppState.h"
 #include "app/callbacks/GencodeModules.h"
+#include "app/clients/JQClient.h"
 #include "app/events/DialogService.h"
 #include "app/events/EventLoop.h"
 #include "app/events/MainEvents.h"
@@ -429,6 +430,7 @@ std::vector<StartStep> AppSteps()
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
         {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
+        {"clients", StartJQClients, StopJQClients},
         {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},
     };
 }

@@ -1,5 +1,7 @@
 #include "app/start/TypeDescStart.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
 #include "data/DataImports.h"
 #include "data/interfaces/ArrayObjects.h"
@@ -19,6 +21,7 @@
 #include "types/flat/DiagramTypes.h"
 #include "types/flat/OldTypeForm.h"
 #include "types/kinds/containers/TDArrayInterface.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/refnums/RefnumServices.h"
 
 static constinit struct : IDataObjects {
@@ -70,9 +73,26 @@ static void SetHooks()
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }
 
+// The encoding of fixed-point types that say nothing of it, and whether variants count as convertible in all comparisons.
+// Types are made before the other settings are read.
+static void ReadTypeSettings()
+{
+    FixedPointConfigSettings fixed{GetDefaultSetting(424), GetDefaultSetting(425), GetDefaultSetting(426)};
+    (void)CfgGetDefault(kCfgI32, CfgToken(424), &fixed.wordLength);
+    (void)CfgGetDefault(kCfgI32, CfgToken(425), &fixed.integerWordLength);
+    (void)CfgGetDefault(kCfgBool, CfgToken(426), &fixed.isSigned);
+    fixed.wordLength = std::clamp(fixed.wordLength, 1, 64);
+    fixed.integerWordLength = std::clamp(fixed.integerWordLength, kMinIntegerWordLength, kMaxIntegerWordLength);
+    SetFixedPointConfigSettings(fixed);
+    int32_t coerces = 0;
+    (void)CfgGetDefault(kCfgBool, "CoerceFromJqVariant", &coerces);
+    SetCoerceFromJqVariant(coerces);
+}
+
 MgErr InitTypeDesc()
 {
     SetHooks();
+    ReadTypeSettings();
     int32_t collects = 1;
     (void)CfgGetDefault(kCfgBool, "GarbageCollectOnKQDispose", &collects);  // on without the setting
     gGarbageCollectOnKQDispose = collects;

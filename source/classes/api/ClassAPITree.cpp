@@ -195,7 +195,7 @@ MgErr UDClassAPILinkObj::RenameChild(UDClassAPILinkObj* child, ReferAction actio
 
 void UDClassAPILinkObj::RenameChildren(ReferAction action)
 {
-    const AutoCloseOperation closing(false, false, true, 0, nullptr);
+    const AutoCloseOperation closing;
     UDClassLibToMemberKQLinkRef* const member = GetMemberRef();
     const LinkRefWatcher memberWatcher(member);
     for (const LinkRefWatcher& link : WatchRefs(GetRefs(), APIToChildAPILinkRef::kType)) {

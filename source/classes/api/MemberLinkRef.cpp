@@ -252,7 +252,7 @@ static MgErr FallBackToParent(UDClassAPILinkObj* api)
 
 MgErr UDClassLibToMemberKQLinkRef::Remove(bool recurse)
 {
-    const AutoCloseOperation closing(false, false, true, 0, nullptr);
+    const AutoCloseOperation closing;
     std::vector<LinkObjWatcher> apis;
     (void)CodeOf([&] {  // without memory the member goes all the same
         for (const InvokeUsage usage : kMemberUsages)

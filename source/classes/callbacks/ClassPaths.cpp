@@ -68,7 +68,7 @@ static MgErr DefaultInstanceFromLibrary(const UDClassLibrary* library, const JQC
 static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t options, UDClassInstPtr* value)
 {
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
-    const AutoCloseOperation closing(false, false, true, 0, nullptr);
+    const AutoCloseOperation closing;
     LoadState load(identity, LoadStateFlags(uint32_t(options) | LoadStateFlags::kTopLevelNoQual));
     MgErr err = kNoErr;
     LinkObj* const library = LoadLibraryForRef(&err, identity, &load);

@@ -130,14 +130,14 @@ static MgErr CopyStoredRecord(const LStr& record, JQDataWriter* writer)
 
 // -- For types
 
-static AutoRelease<OMUDClass> ClassOf(const TDR& type, const UDClassInstPtr* value)
+static FoundClass ClassOf(const TDR& type, const UDClassInstPtr* value)
 {
     OMUDClass* cls = value ? value->GetClass() : nullptr;
     if (cls)
         cls->AddRef();
     else if (AddOrGetClass(type, nullptr, &cls, kFindOrMakePlaceholder))
         cls = nullptr;
-    return AutoRelease<OMUDClass>(cls);
+    return FoundClass(cls);
 }
 
 MgErr OMUDClass::Flatten(JQDataWriter* writer, const TDR& type, const UDClassInstPtr* value, uint32_t* size)
@@ -147,7 +147,7 @@ MgErr OMUDClass::Flatten(JQDataWriter* writer, const TDR& type, const UDClassIns
         return kFailureErr;
     }
     return CodeOf([&]() -> MgErr {
-        const AutoRelease<OMUDClass> cls = ClassOf(type, value);
+        const FoundClass cls = ClassOf(type, value);
         if (!cls) {
             DBG_REPORT(kDWarnInternal, "Cannot flatten data... user defined class is not loaded.");
             return kFailureErr;

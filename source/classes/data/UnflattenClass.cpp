@@ -140,7 +140,7 @@ private:
     UDClassReader* const m_reader;
     const bool m_loadedOnly;
     const ClassDataProblems m_problems;
-    AutoRelease<OMUDClass> m_class;  // found last
+    FoundClass m_class;  // found last
 };
 
 }  // namespace

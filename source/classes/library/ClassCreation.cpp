@@ -106,7 +106,7 @@ MgErr UDClassLibrary::ChangeParentClass(OMUDClass* newParent, Gexon* control)
         const ScopedLoadState load(Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
         return PatchClass(false, load.Get());
     }
-    const AutoCloseOperation closing(false, false, true, 0, nullptr);
+    const AutoCloseOperation closing;
     UDClassAtomicLoader changing;
     if (LinkRef* const toParent = oldParent == UltimateBaseClass() ? nullptr : GetInheritsRef())
         (void)toParent->RemoveRecurse();
@@ -190,6 +190,8 @@ MgErr UDClassLibrary::UDClassPatchAll(LoadState* load)
         const RegisterLoadInProgress registration(load);
         UpdateAllDataDefinitionDependencies();
         err = CodeOf([&] { return PatchCollected(load, !wasPatching); });
+        for (UDClassLibrary* const library : All())
+            library->UpdateClassHoldingInflationCounts();
     }
     isPatching = wasPatching;
     return err;

@@ -4,9 +4,14 @@
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
+#include "classes/objects/ReplaceData.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "headless/interfaces/IJQMain.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/TagDataTable.h"
+#include "units/Gexon.h"
+#include <algorithm>
 
 void UDClassLibrary::GeneologyUnload()
 {
@@ -24,7 +29,7 @@ void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
     constexpr int32_t kByPlaceholder = 1;
     OMUDClass* made = nullptr;
     const MgErr err = OMUDClassMgr::MMgr->SummonZombie(cls, kByPlaceholder, nullptr, nullptr, nullptr, &made);
-    const AutoRelease<OMUDClass> placeholder(made);
+    const FoundClass placeholder(made);
     if (err || !made || !made->IsPlaceholder()) {
         DBG_REPORT(kDAbort, "placeHolderUDClassPtr is not a placeholder class.");
         return;
@@ -72,14 +77,64 @@ MgErr UDClassLibrary::RemoveCore(bool recurse)
 
 // -- When it may go
 
-bool UDClassLibrary::DataInstOfHeritageExists() const
+// The classes whose data hold values of this one, and that this one's data hold in turn; itself, too. Mostly there are none.
+std::vector<UDClassLibrary*> UDClassLibrary::Circle()
+{
+    std::vector<UDClassLibrary*> circle;
+    if (m_dependencyState == kCircular)
+        for (UDClassLibrary* const library : m_dependentClasses)
+            if (library->m_dependentClasses.contains(this))
+                circle.push_back(library);
+    return circle;
+}
+
+// In what the library's own class consists of: its control and its default value.
+int32_t UDClassLibrary::CountInClassData(OMUDClass* cls) const
+{
+    int32_t inDefault = 0, inControl = 0, inTag = 0;
+    (void)FindAndReplaceDataForUDClass_Recurse(cls, cls, m_class->GetAllLvlTDR(), m_class->GetDefaultData(), nullptr, false, &inDefault);
+    if (!m_privateDataUnit)
+        return inDefault;
+    (void)FindAndReplaceDataInKQ(m_privateDataUnit, cls, false, &inControl);
+    const TagDataTable* const tags = m_privateDataUnit->m_tagData;
+    const int32_t place = tags ? tags->Find("JQClassPrivateDataDfltData") : -1;
+    if (JqVariant* values = place >= 0 ? tags->ValueAt(place) : nullptr)
+        (void)FindAndReplaceDataForUDClass_Recurse(cls, cls, GetJqVariantTD(), &values, nullptr, false, &inTag);
+    return inDefault + inControl + inTag;
+}
+
+// Classes that hold each other would keep each other for good.
+void UDClassLibrary::UpdateClassHoldingInflationCounts()
+{
+    if (!m_class)
+        return;
+    int32_t held = 0;
+    for (const UDClassLibrary* const holder : Circle())
+        if (holder->m_class && !holder->m_class->IsPlaceholder())
+            held += holder->CountInClassData(m_class);
+    m_class->SetHeldByClasses(held);
+}
+
+void UDClassLibrary::AddWhoStaysWith(std::set<UDClassLibrary*>* libraries)
+{
+    if (!libraries->insert(this).second)
+        return;
+    for (UDClassLibrary* const other : Circle())
+        other->AddWhoStaysWith(libraries);
+    for (UDClassLibrary* const child : ChildLibraries())
+        child->AddWhoStaysWith(libraries);
+}
+
+bool UDClassLibrary::DataInstOfHeritageExists()
 {
     if (!m_class)
         return false;
-    if (m_class->ClassHoldingInflationCount() > 0)
-        return true;
-    const std::vector<UDClassLibrary*> children = const_cast<UDClassLibrary*>(this)->ChildLibraries();
-    return std::any_of(children.begin(), children.end(), [](const UDClassLibrary* child) { return child->DataInstOfHeritageExists(); });
+    std::set<UDClassLibrary*> libraries;
+    AddWhoStaysWith(&libraries);
+    return std::ranges::any_of(libraries, [](UDClassLibrary* library) {
+        library->UpdateClassHoldingInflationCounts();
+        return library->m_class && library->m_class->ClassHoldingInflationCount() > 0;
+    });
 }
 
 bool UDClassLibrary::ShouldDodgeRemoval()

@@ -101,7 +101,8 @@ public:
 
     // -- Data that outlives its class
     static void ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep);
-    bool DataInstOfHeritageExists() const;  // of it or a descendant
+    bool DataInstOfHeritageExists();  // of it, a descendant, or a class that it holds and is held by
+    void UpdateClassHoldingInflationCounts();
 
     // -- Names and access
     JQGuidType GetFriendshipGUID(const QualifiedName& library) const;  // null: none was recorded for that library
@@ -144,6 +145,9 @@ private:
     ~UDClassLibrary() override;
 
     class Gestation;
+    std::vector<UDClassLibrary*> Circle();
+    int32_t CountInClassData(OMUDClass* cls) const;
+    void AddWhoStaysWith(std::set<UDClassLibrary*>* libraries);
     static std::set<UDClassLibrary*>& GestationSet();  // of the libraries that look for their parents
     bool IsGestatingChildOf(const UDClassLibrary& library);
     int32_t CheckProtectedAccess(const LinkObj* caller) const;

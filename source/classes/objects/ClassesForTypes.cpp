@@ -16,23 +16,16 @@ const UDClassInstPtr& ValueAt(const void* datum) { return *static_cast<const UDC
 // The class of a type until the end of the scope.
 class ClassOfType {
 public:
-    ClassOfType(const TDROMId& id, ClassLookup lookup) : m_err(AddOrGetClass(TDRUDClassInstDAZu(id), nullptr, &m_class, lookup)) {}
+    ClassOfType(const TDROMId& id, ClassLookup lookup) : m_err(AddOrGetClass(TDRUDClassInstDAZu(id), nullptr, m_class.Slot(), lookup)) {}
     ClassOfType(const TDR& type, ClassLookup lookup) : ClassOfType(TDRUDClassInst(type).GetDAZu(), lookup) {}
-    ~ClassOfType()
-    {
-        if (m_class)
-            m_class->Release();
-    }
-    ClassOfType(const ClassOfType&) = delete;
-    ClassOfType& operator=(const ClassOfType&) = delete;
 
-    explicit operator bool() const { return m_class; }
+    explicit operator bool() const { return m_class.Get(); }
     OMUDClass* operator->() const { return m_class; }
     OMUDClass* Get() const { return m_class; }
     MgErr Error() const { return m_err; }
 
 private:
-    OMUDClass* m_class = nullptr;
+    FoundClass m_class;
     const MgErr m_err;
 };
 

@@ -57,8 +57,8 @@ class ClassesForUnits : public IUDClass {
 public:
     bool ShouldDodgeRemoval(Gexon* unit) override
     {
-        const LinkObj* const udClass = unit->IsControlKQ() ? static_cast<ControlKQ*>(unit)->GetOwningClass() : nullptr;
-        return udClass && static_cast<const UDClassLibrary*>(udClass)->DataInstOfHeritageExists();
+        LinkObj* const udClass = unit->IsControlKQ() ? static_cast<ControlKQ*>(unit)->GetOwningClass() : nullptr;
+        return udClass && static_cast<UDClassLibrary*>(udClass)->DataInstOfHeritageExists();
     }
     LinkObj* GetEldestAPI(LinkObj* api) override { return APIOf(api) ? ::GetEldestAPI(APIOf(api)) : nullptr; }
     void GetImpliedRefees(LinkObj* object, std::vector<LinkObj*>* refees) override

@@ -104,13 +104,14 @@ public:
     static int32_t OffsetOfOneLvlDataOfst();  // for compiled code
 
     int32_t InflationCount() const { return m_inflationCount; }  // how many data are values of it
-    int32_t ClassHoldingInflationCount() const { return m_holdingCount; }  // ... but for those in the data of other classes
-    void CountInflation() { m_inflationCount++, m_holdingCount++; }
-    int32_t CountDeflation() { return m_holdingCount--, --m_inflationCount; }
+    // ... but for those in the data of classes that hold each other; as they were when somebody last looked for them.
+    int32_t ClassHoldingInflationCount() const { return m_inflationCount - m_heldByClasses; }
+    void SetHeldByClasses(int32_t values) { m_heldByClasses = values; }
+    void CountInflation() { m_inflationCount++; }
+    int32_t CountDeflation() { return --m_inflationCount; }
     bool HasLibrary() const { return m_hasLibrary; }  // for any thread
     bool BeginUnloading() { return !m_isUnloading.exchange(true); }  // false: that is under way
     void EndUnloading() { m_isUnloading = false; }
-    int32_t ReduceHoldingCount() { return --m_holdingCount; }
 
     UDClassHistoryCache& HistoryCache() { return m_history; }
     const UDClassHistoryCache& HistoryCache() const { return m_history; }
@@ -160,7 +161,7 @@ private:
     std::deque<LinkIdentity> m_formerIdentities;  // other threads may still read the last one
     Gexon* m_control = nullptr;
     mutable std::atomic<int32_t> m_controlUsers = 0;
-    std::atomic<int32_t> m_inflationCount = 0, m_holdingCount = 0;
+    std::atomic<int32_t> m_inflationCount = 0, m_heldByClasses = 0;
     std::atomic<bool> m_hasLibrary = m_library, m_isUnloading = false;
     bool m_isPlaceholder = true;
     std::atomic<bool> m_removeWhenUnused = false;

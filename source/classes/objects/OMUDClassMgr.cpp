@@ -185,7 +185,17 @@ static MgErr MakePlaceholderLike(const QualifiedName& name, const JQContext* con
     (void)FindClassByName(name, nullptr, &elsewhere, kFindClass);
     const AutoRelease<OMUDClass> held(elsewhere);
     const ConstPath path = elsewhere ? elsewhere->GetIdentity().GetPath() : nullptr;
-    return CodeOf([&] { return AddPlaceholderClass(LinkIdentity::LinkIdentityOrEmptyPath(name, const_cast<JQContext*>(context), path), nullptr, made); });
+    const MgErr err = CodeOf([&] { return AddPlaceholderClass(LinkIdentity::LinkIdentityOrEmptyPath(name, const_cast<JQContext*>(context), path), nullptr, made); });
+    if (!err)
+        (*made)->SetRemoveWhenUnused();  // peers may send any number of names
+    return err;
+}
+
+void FoundClassDeletor::operator()(OMUDClass* cls) const
+{
+    if (cls->IsPlaceholder() && cls->IsRemovedWhenUnused() && OMUDClassMgr::MMgr)
+        OMUDClassMgr::MMgr->RemoveUnused(cls);
+    cls->Release();
 }
 
 MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup)
@@ -413,12 +423,14 @@ MgErr RemoveZombie(OMUDClass* cls)
     return cls->InflationCount() > 0 ? kNoErr : OMUDClassMgr::MMgr->m_zombies.Remove(cls);
 }
 
-// Who has just found a placeholder is about to make a value of it.
+// Who has found a placeholder may be about to make a value of it, hence the references come first: without another one there
+// can't come a first value.
 void OMUDClassMgr::RemoveUnused(OMUDClass* cls)
 {
     constexpr int32_t kOfListAndCaller = 2;
     const ThMutexHolder lock(GetOMClassesMutex());
-    if (cls->InflationCount() <= 0 && m_zombies.Remove(cls) && cls->GetRefCount() <= kOfListAndCaller)
+    const bool hasOthers = cls->GetRefCount() > kOfListAndCaller;
+    if (cls->InflationCount() <= 0 && m_zombies.Remove(cls) && !hasOthers)
         (void)RemoveClass(cls);
 }
 

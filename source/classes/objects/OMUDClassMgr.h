@@ -47,7 +47,7 @@ public:
     // Data of a placeholder by that class's name become data of the class. Without one nothing happens.
     MgErr TakePlaceOfPlaceholder(OMUDClass* cls);
 
-    void RemoveUnused(OMUDClass* cls);  // unless it has values. The caller has a reference
+    void RemoveUnused(OMUDClass* cls);  // unless somebody else has it, or values of it. The caller has a reference
 
 private:
     friend MgErr RemoveZombie(OMUDClass* cls);
@@ -85,6 +85,12 @@ private:
     std::vector<LinkIdentity> m_failedSummons;
     bool m_isInitialized = false;
 };
+
+// For who looks classes up: a placeholder that came of that goes again if nobody has made a value of it.
+struct FoundClassDeletor {
+    void operator()(OMUDClass* cls) const;
+};
+using FoundClass = AutoRelease<OMUDClass, FoundClassDeletor>;
 
 OMUDClass* UltimateBaseClass();  // without a reference for the caller
 bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);

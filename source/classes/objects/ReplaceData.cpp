@@ -65,12 +65,19 @@ private:
         return found;
     }
 
+    void Count(UDClassInstPtr* value)
+    {
+        *m_counter += m_reset || value->GetClass() == m_old;
+        if (*value && !value->IsDefaultDefault())
+            (void)Visit(value->GetClass()->GetAllLvlTDR(), value->GetData());
+    }
+
     bool VisitValue(const TDR& type, UDClassInstPtr* value)
     {
         if (!m_old && !m_new)
             Note(value->SeparateFromDefaultDefault());
-        else if (m_counter && (m_reset || value->GetClass() == m_old))
-            ++*m_counter;
+        else if (m_counter)
+            Count(value);
         else if (m_reset)
             Note(type.ResetToDefaultData(value));
         else if (value->GetClass() == m_old && m_old)
@@ -90,7 +97,7 @@ private:
         OMUDClass* ofType = nullptr;
         if (AddOrGetClass(type, m_old->GetIdentity().GetContext(), &ofType, kFindOrMakePlaceholder))
             return kMemErr;
-        const AutoRelease<OMUDClass> held(ofType);
+        const FoundClass held(ofType);
         if (!MayReplace(*ofType) || value->IsDefaultDefault()) {
             value->PointToDefaultDefault(MayReplace(*ofType) ? m_new : ofType);
             return value->SeparateFromDefaultDefault();

@@ -177,7 +177,7 @@ MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, O
     OMUDClass* cls = nullptr;
     if (AddOrGetClass(from.GetClass()->GetIdentity().GetName(), context, &cls, kFindClassOnly))
         return kMemErr;
-    const AutoRelease<OMUDClass> held(cls);
+    const FoundClass held(cls);
     if (!cls->IsPlaceholder() && !target->IsPlaceholder() && cls->CheckIsSameOrDescendant(target))
         return kUnrelatedCopyErr;
     if (cls == from.GetClass())
@@ -200,7 +200,7 @@ MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, const
     OMUDClass* cls = nullptr;
     if (const MgErr err = AddOrGetClass(from.GetClass()->GetIdentity().GetName(), context, &cls, kFindOrMakePlaceholder))
         return err;
-    const AutoRelease<OMUDClass> held(cls);
+    const FoundClass held(cls);
     return CopyCORE(from, to, cls, context);
 }
 
@@ -213,7 +213,7 @@ MgErr UDClassInstPtr::CopyFromOtherType(const UDClassInstPtr& from, UDClassInstP
     OMUDClass* cls = nullptr;
     if (const MgErr err = AddOrGetClass(type, nullptr, &cls, kFindOrMakePlaceholder))
         return err;
-    const AutoRelease<OMUDClass> held(cls);
+    const FoundClass held(cls);
     return CopyCORE(from, to, cls, cls->GetIdentity().GetContext());
 }
 
@@ -224,7 +224,7 @@ MgErr UDClassInstPtr::ReinitToDefaultDefault(const TDR& type)
         DBG_REPORT(kDAbort, "Cannot reinitialize to default default.");
         return err;
     }
-    const AutoRelease<OMUDClass> held(cls);
+    const FoundClass held(cls);
     PointToDefaultDefault(cls);
     return SeparateFromDefaultDefault();
 }
@@ -294,12 +294,12 @@ static void UnloadProc(void* argument, void*, void*, void*)
 {
     const AutoRelease<OMUDClass> cls(static_cast<OMUDClass*>(argument));
     cls->EndUnloading();
-    if (cls->InflationCount() > 0 || !OMUDClassMgr::MMgr)
+    if (cls->ClassHoldingInflationCount() > 0 || !OMUDClassMgr::MMgr)
         return;
     if (cls->IsRemovedWhenUnused()) {
         OMUDClassMgr::MMgr->RemoveUnused(cls);
     } else if (UDClassLibrary* const library = cls->GetLibrary()) {
-        const AutoCloseOperation closing(false, false, true, 0, nullptr);
+        const AutoCloseOperation closing;
         (void)library->Purge(0, 0);
     }
 }
@@ -325,7 +325,7 @@ int32_t UDClassInstPtr::Release(bool mayUnload)
     const int32_t left = cls->CountDeflation();
     if (left < 0)
         DBG_REPORT(kDWarnInternal, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
-    if (mayUnload && left <= 0)
+    if (mayUnload && cls->ClassHoldingInflationCount() <= 0)
         UnloadUnused(cls);
     return size;
 }

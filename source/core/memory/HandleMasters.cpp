@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThMutex.h"
+#include <atomic>
 #include <malloc.h>
 #include <utility>
 
@@ -20,7 +21,7 @@ struct MemZoneRec {
 };
 constinit MemZoneRec gMemZone;
 constinit ThMutex gMemoryRights = nullptr;  // guards the zone
-constinit MemMutexAccessProc gMemMutexAccessProc = nullptr;
+constinit std::atomic<MemMutexAccessProc> gMemMutexAccessProc = nullptr;
 
 class ZoneLock {
 public:
@@ -37,8 +38,8 @@ public:
 private:
     static void Tell(int32_t held)
     {
-        if (gMemMutexAccessProc)
-            gMemMutexAccessProc(held);
+        if (const MemMutexAccessProc proc = gMemMutexAccessProc.load(std::memory_order_relaxed))
+            proc(held);
     }
 };
 

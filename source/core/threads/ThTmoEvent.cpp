@@ -9,7 +9,7 @@
 struct ThTmoEventRec {
     QuadChar verifier;
     std::atomic<uint32_t> deadline;
-    SEM_ID wake;  // given whenever the deadline changes
+    SEM_ID wake;  // given when the deadline comes earlier
 };
 constexpr QuadChar kVerifier = MakeQuadChar("TmEv");
 
@@ -44,9 +44,12 @@ void ThTmoEventDestroy(ThTmoEvent event)
     delete event;
 }
 
+static bool IsEarlier(uint32_t deadline, uint32_t than) { return deadline && (!than || MillisecCmp(deadline, than) < 0); }
+
+// Who waits for an earlier time finds the later one by itself: most time-outs are moved before they come.
 void ThTmoEventSetTime(ThTmoEvent event, uint32_t deadline)
 {
-    if (IsTmoEvent(event) && event->deadline.exchange(deadline) != deadline)
+    if (IsTmoEvent(event) && IsEarlier(deadline, event->deadline.exchange(deadline)))
         semGive(event->wake);
 }
 
@@ -61,10 +64,7 @@ void ThTmoEventWait(ThTmoEvent event)
     if (!IsTmoEvent(event))
         return;
     while (int32_t ticks = TicksUntil(event->deadline)) {
-        if (semTake(event->wake, ticks) == 0)
-            continue;
-        if (errnoGet() == kObjTimeout)
-            return;
-        DBG_REPORT(kDAbort, "");
+        if (semTake(event->wake, ticks) && errnoGet() != kObjTimeout)
+            DBG_REPORT(kDAbort, "");
     }
 }

@@ -6,6 +6,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/profiling/KQProfile.h"
 #include "exec/systems/EContext.h"
+#include <utility>
 
 int32_t gKQTracingEnabled;
 
@@ -59,6 +60,10 @@ static constexpr uint32_t kProfiles = 1, kTraces = 2;
 static bool Profiles(const EContext* context) { return context && context->profiling & kProfiles; }
 static bool Traces(const EContext* context) { return context && context->profiling & kTraces; }
 
+// When the thread let go of a clump. The next one that it runs begins there, which spares a reading of the clock, unless the thread
+// does something else before.
+static thread_local _HRTime tLetGo;
+
 // The last context that leaves lets the records go.
 static void LeaveProfiler(EContext* context)
 {
@@ -75,12 +80,15 @@ void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* context, 
         return;
     }
     LeaveProfiler(context);
+    if (extent == kAfterExit)
+        tLetGo = {};
     if (extent == kBeforeClump)
         context->profiling = (context->profiling & ~kTraces) | (IsKQProfilingMode1() ? kProfiles : 0) | (gKQTracingEnabled ? kTraces : 0);
 }
 
 void TraceObserver::TurnOffProfiling(EContext* context)
 {
+    tLetGo = {};
     if (!Profiles(context))
         return;
     context->profiling = context->profiling & ~kProfiles;
@@ -90,6 +98,25 @@ void TraceObserver::TurnOffProfiling(EContext* context)
 
 // -- Clumps
 
+static bool GoesFromClumpToClump(const EContext* context) { return !context->OnUISystem() && !context->synchronous; }
+
+static void StopClock(const EContext* context, const QElement* element)
+{
+    StopKQClock(ClockOf(element), GoesFromClumpToClump(context) ? &tLetGo : nullptr);
+}
+
+static void StartClock(const QElement* element)
+{
+    const _HRTime letGo = std::exchange(tLetGo, {});
+    ElementClock* const clock = ClockOf(element);
+    if (clock && element->index >= kQECallee)  // those before it prepare the run
+        ProfileKQBegin(element->dataSpace);
+    if (clock && letGo.seconds)
+        clock->start = letGo;
+    else if (clock)
+        StopKQClock(nullptr, &clock->start);
+}
+
 void TraceObserver::SuspendExecution(QElement* element) { SuspendExecution(element->context, element); }
 void TraceObserver::ResumeExecution(QElement* element) { ResumeExecution(element->context, element); }
 
@@ -97,20 +124,24 @@ void TraceObserver::SuspendExecution(EContext* context, QElement* element)
 {
     if (Traces(context))
         TraceSuspension(element);
+    tLetGo = {};
     if (Profiles(context))
         SwitchKQClock(element, nullptr);
 }
 
 void TraceObserver::SuspendExecutionAndSync(EContext* context, QElement* element)
 {
-    SuspendExecution(context, element);
+    if (Traces(context))
+        TraceSuspension(element);
+    if (Profiles(context))
+        StopClock(context, element);
     LeaveProfiler(context);
 }
 
 void TraceObserver::ResumeExecution(EContext* context, QElement* element)
 {
     if (Profiles(context))
-        SwitchKQClock(nullptr, element);
+        StartClock(element);
     if (Traces(context))
         TraceResumption(element);
 }
@@ -122,8 +153,11 @@ void TraceObserver::ResumeProfiling(QElement* element) { ResumeExecution(element
 
 void TraceObserver::SubKQEntrance(EContext* context, QElement* caller, QElement* callee, int32_t)
 {
-    if (Profiles(context))
-        SwitchKQClock(caller, IsKQProfilingMode1() ? callee : nullptr);
+    if (Profiles(context)) {
+        StopClock(context, caller);
+        if (IsKQProfilingMode1())
+            StartClock(callee);
+    }
     LeaveProfiler(context);
     if (Traces(context)) {
         TraceSuspension(caller);
@@ -143,8 +177,10 @@ void TraceObserver::SubKQEntranceFromExit(EContext* context, KQEntryRec* entry, 
 
 void TraceObserver::KQExit(EContext* context, QElement* caller, KQEntryRec* entry, DSHeader* header)
 {
-    if (Profiles(context))
+    if (Profiles(context)) {
+        StopClock(context, &entry->callee);
         EndProfiledRun(caller, header);
+    }
     LeaveProfiler(context);
     if (Traces(context))
         TraceExit(&entry->callee);

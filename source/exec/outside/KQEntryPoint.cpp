@@ -233,7 +233,7 @@ void KQEntryPoint::ResetAll()
     }
 }
 
-void KQEntryPoint::Dispose()
+void KQEntryPoint::Close()
 {
     constexpr int32_t kMostSleeps = 1000;
     m_closing = true;
@@ -252,6 +252,11 @@ void KQEntryPoint::Dispose()
         else
             DBG_REPORT(kDWarn, "EntryPoint for " << DbgFmtPStr(unit) << " slept " << sleeps << " times");
     }
+}
+
+void KQEntryPoint::Dispose()
+{
+    Close();
     Drop();
 }
 

@@ -27,8 +27,9 @@ constexpr MgErr kMissingUnitErr = 1018;
 class KQEntryPoint : private PtrCache<DSHeader> {
 public:
     explicit KQEntryPoint(uint32_t kqRef);  // on the main thread. Throws JQExcept
-    // On the main thread, too. Stops what still runs, and waits a second for it. Who has a data space after that keeps it alive until he gives it back.
-    void Dispose();
+    // These two on the main thread, too. Nobody gets a data space any more; what still runs is stopped, and waited for up to a second.
+    void Close();
+    void Dispose();  // the same, then its end. Who has a data space keeps it alive until he gives it back
 
     // Any thread. The calling thread has an execution context between these two.
     [[nodiscard]] MgErr ReserveDS(DSHeader** header);

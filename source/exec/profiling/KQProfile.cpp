@@ -6,18 +6,26 @@
 #include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 #include <new>
+#include <utility>
 
 KQProfile gKQProfile;
 
-static void Add(_HRTime* sum, const _HRTime& time) { *sum = HRTimeSum(sum, &time); }
+static void Add(_HRTime* sum, const _HRTime& time)
+{
+    if (time.seconds || time.nanoseconds)  // most are 0
+        *sum = HRTimeSum(sum, &time);
+}
 
 // -- Clocks
 
 void StopKQClock(ElementClock* clock, _HRTime* nextStart)
 {
+    const bool isRunning = clock && clock->IsRunning();
+    if (!isRunning && !nextStart)
+        return;
     _HRTime now;
     (void)HRTimeGetNow(&now);
-    if (clock && clock->IsRunning()) {
+    if (isRunning) {
         Add(&clock->own, HRTimeElapsed(&clock->start, &now));
         clock->start = {};
     }
@@ -196,6 +204,12 @@ private:
 
 }  // namespace
 
+void ProfileKQBegin(DSHeader* header)
+{
+    if (!std::exchange(header->profile->hasBegun, true) && gKQProfile.withMemory)
+        DataSpaceMemoryUsage(header->owner, &header->profile->blocksAtStart, &header->profile->bytesAtStart);
+}
+
 void ProfileKQExit(DSHeader* header)
 {
     if (!header->profile) {
@@ -204,6 +218,7 @@ void ProfileKQExit(DSHeader* header)
     }
     StopKQClock(ClockOf(&header->entry.callee), nullptr);
     EndedRun(header).Fold();
+    header->profile->hasBegun = false;
 }
 
 void PostProfileUpdate()

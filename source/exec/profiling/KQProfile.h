@@ -70,6 +70,7 @@ struct ProfStats {
     std::vector<Site> sites;
     std::list<Call> calls;          // which stay where they are
     std::vector<ElementClock> clocks;  // by the elements' indices
+    bool hasBegun = false;          // the run
     int32_t blocksAtStart = 0, bytesAtStart = 0;
 };
 
@@ -78,7 +79,8 @@ ElementClock* ClockOf(const QElement* element);  // null: its data space isn't m
 // null.
 void StopKQClock(ElementClock* clock, _HRTime* nextStart);
 void SwitchKQClock(const QElement* from, const QElement* to);  // both may be null, or have no clock
-void ProfileKQExit(DSHeader* header);                          // a run is over: adds it to its data space's record
+void ProfileKQBegin(DSHeader* header);                         // a run begins, if it hasn't: what its data take is there already
+void ProfileKQExit(DSHeader* header);                          // it is over: adds it to its data space's record
 
 // Averages weigh the runs; sums add what several instances use at one time.
 void MergeProfileBlock(const ProfRec& source, ProfRec* destination, bool withMemory, bool summing);

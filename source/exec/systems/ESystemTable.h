@@ -1,5 +1,6 @@
 // What the files of the execution systems share. Others include ESystem.h.
 #pragma once
+#include "core/threads/ThMutex.h"
 #include "exec/systems/ESystem.h"
 
 struct ESystem {
@@ -8,6 +9,7 @@ struct ESystem {
     int32_t nextFree = 0;          // of an extra system; 0: the last one
     bool isTaken = false;
 };
+extern ThMutex gExtraESystemRights;
 // Written by the start-up thread before others look. The free extra systems change under gExtraESystemRights.
 extern ESystem gESystems[kESystems];
 constexpr int32_t PlaceOf(int32_t index) { return index & 0xFFFF; }

@@ -53,12 +53,13 @@ MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
     return kArgErr;
 }
 
-// Each hook goes to every observer, in the order of their places.
+// Each hook goes to every observer, in the order of their places. An observer is only reached through its pointer, so its contents
+// are there without a fence, which would take longer than most hooks.
 #define HOOK(name, params, args)                                                 \
     void ExecObserverDispatcher::name params                                     \
     {                                                                            \
         for (int32_t i = 0; i < m_capacity; i++)                                 \
-            if (auto* observer = m_observers[i].load(std::memory_order_acquire)) \
+            if (auto* observer = m_observers[i].load(std::memory_order_relaxed)) \
                 observer->name args;                                             \
     }
 

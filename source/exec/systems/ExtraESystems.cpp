@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <utility>
 
-static ThMutex gExtraESystemRights;  // guards the next three, and what gESystems says about extra systems
+ThMutex gExtraESystemRights;  // guards the next three, and what gESystems says about extra systems
 static int32_t gNextAvailExtraESystem;
 static int32_t gNExtraESystemsInUse;
 static int32_t gWaitingForExtraESystem;

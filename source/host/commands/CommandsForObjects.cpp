@@ -98,7 +98,7 @@ static std::vector<LinkObjWatcher> AllThatBelongsTo(LinkObj* object, const HostC
 
 static void CloseAll(const std::vector<LinkObjWatcher>& objects)
 {
-    const AutoCloseOperation operation(true, false, true, 0, nullptr);
+    const AutoCloseOperation operation(AutoCloseOperation::kDirect);
     for (const LinkObjWatcher& watcher : objects)
         if (Gexon* const unit = watcher.Get() && watcher.Get()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(watcher.Get()) : nullptr) {
             Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);

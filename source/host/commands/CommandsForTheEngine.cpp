@@ -15,7 +15,8 @@
 #include "net/PacketBlocks.h"
 #include "host/connection/RTRChannel.h"
 #include "instruments/MachineAliases.h"
-#include "server/AsyncRef.h"
+#include "remotecall/Messages.h"
+#include "remotecall/RequestVector.h"
 #include "linker/units/KQLinkObj.h"
 #include "text/streams/Endianizer.h"
 #include "text/streams/InputBuf.h"
@@ -111,6 +112,23 @@ static void StopProfiler(HostCommand& command)
 
 // -- Objects of panels there, of which code here has asked something
 
+// The host's numbers mean nothing here, but for objects that both sides know.
+static MgErr UseLocalRef(const TDR&, uint32_t* ref)
+{
+    JQObjReferenceInfo info{};
+    *ref = EJQObjRefMapping().GetByRemote(*ref, &info) ? 0 : info.local;
+    return kNoErr;
+}
+
+static void HandOverValues(AsyncRef* call, std::span<const uint8_t> answer, const JQContext* context)
+{
+    AutoDSHandle<UHandle> body;
+    if (const MgErr err = DSCopyBlockToHandle(body.Slot(), answer.data(), uint32_t(answer.size())))
+        return call->Finish(err, "", nullptr);
+    TCPPacketInflateHelper reader(context, body);
+    call->FinishWith({reader, gJQEditorVersion, UseLocalRef});
+}
+
 static void FinishAttributeCall(HostCommand& command)
 {
     uint32_t asked = 0;
@@ -126,7 +144,10 @@ static void FinishAttributeCall(HostCommand& command)
         for (JQObjReferenceInfo info; !err && count && ReadObjRefMappingRecord(&data, &info); count--)
             err = EJQObjRefMapping().GetByRemote(info.remote, nullptr) ? EJQObjRefMapping().Add(info) : MgErr(kNoErr);
     }
-    call->Finish(err, "", nullptr);
+    if (err || !offset || offset > command.Data().size())
+        call->Finish(err, "", nullptr);
+    else
+        HandOverValues(call.get(), command.Data().first(offset), command.Context());
 }
 
 // -- The rest

@@ -31,14 +31,14 @@ static void KeepAttachedUnits(const JQContext* context)
 
 static void RemoveProbes(const JQContext* context)
 {
-    const AutoCloseOperation operation(true, true, true, 0, nullptr);  // they go at its end
+    const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // they go at its end
     for (TestSetIterator units(context); units; ++units)
         Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
 }
 
 void ReleaseDownloadedObjects(const JQContext* context)
 {
-    const AutoCloseOperation operation(true, true, true, 0, nullptr);
+    const AutoCloseOperation operation(AutoCloseOperation::kDirect);
     for (const LinkObjWatcher& watcher : WatchLinkObjs(DownLoadableLinkObj::kType)) {
         LinkObj* const object = watcher.Get();
         if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded))

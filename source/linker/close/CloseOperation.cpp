@@ -18,11 +18,10 @@ static Gexon* UnitOf(const LinkObj* object) { return Component<IKQLinkerCallback
 
 // -- The scope
 
-AutoCloseOperation::AutoCloseOperation(bool direct, bool, bool start, int32_t opType, ConstPStr)
-    : m_started(start && !LinkObj::CloseOperation::GCloseOp().IsInProgress())
+AutoCloseOperation::AutoCloseOperation(Order order) : m_started(!LinkObj::CloseOperation::GCloseOp().IsInProgress())
 {
     if (m_started)
-        LinkObj::CloseOperation::GCloseOp().StartCloseOp(!direct, opType);
+        LinkObj::CloseOperation::GCloseOp().StartCloseOp(order);
 }
 
 MgErr AutoCloseOperation::Finish()
@@ -45,17 +44,15 @@ LinkObj::CloseOperation& LinkObj::CloseOperation::GCloseOp()
     return operation;
 }
 
-void LinkObj::CloseOperation::StartCloseOp(bool deferAll, int32_t opType)
+void LinkObj::CloseOperation::StartCloseOp(AutoCloseOperation::Order order)
 {
     if (IsInProgress()) {
         DBG_REPORT(kDWarn, "LinkObj::CloseOperation::StartCloseOp() called when save state machine is not idle");
         return;
     }
-    if (opType)
-        DBG_REPORT(kDWarnInternal, "You've requested an unsupported op type... non-close optypes are only valid in !AppLibs");
     ClearFlagsOnAllLinkObjs(kObjStartOpClearFlags_MASK);
     m_principal = nullptr;
-    m_state = deferAll ? kOpenDeferAll : kOpen;
+    m_state = order == AutoCloseOperation::kDirect ? kOpen : kOpenDeferAll;
 }
 
 MgErr LinkObj::CloseOperation::AddToCloseList(LinkObj* object, bool direct)
@@ -196,6 +193,8 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
         if (Gexon* unit = UnitOf(object); unit && unit->m_execution.GetKQExecState() == kKQReserved)
             server.DisposeKQRefList(unit);
     std::copy(units.begin(), units.end(), objects.begin());
+    // Bad ones take their news back first: else each of the others would, through all of the graph.
+    std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->IsSelfBad(); });
     for (LinkObj* object : objects) {
         queue.Push(object);
         object->MarkRemoved();

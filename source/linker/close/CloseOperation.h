@@ -8,7 +8,7 @@ public:
     static CloseOperation& GCloseOp();
 
     bool IsInProgress() const { return m_state != kIdle; }
-    void StartCloseOp(bool deferAll, int32_t opType);
+    void StartCloseOp(AutoCloseOperation::Order order);
     MgErr FinishCloseOp();  // what could not be removed stays, and the operation ends all the same
     [[nodiscard]] MgErr AddToCloseList(LinkObj* object, bool direct);
 
@@ -69,7 +69,7 @@ public:
     virtual ~CSuppressCloseOperationDlgs() = default;
 
 private:
-    AutoCloseOperation m_scope{false, true, true, 0, nullptr};
+    AutoCloseOperation m_scope;
 };
 
 extern bool gOutOfOrderClose;  // while units are being disposed of

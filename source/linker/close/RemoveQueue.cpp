@@ -101,7 +101,7 @@ bool LinkObj::Purge(int32_t direct, int32_t second)
     const QuadChar type = GetType();
     if (HasFlags(kObjOnPurgeList | kObjOnCloseList | kObjBeingRemoved))
         return false;
-    AutoCloseOperation scope(direct, second, true, 0, nullptr);
+    AutoCloseOperation scope(AutoCloseOperation::Order(direct != 0));
     if (CloseOperation::GCloseOp().AddToCloseList(this, direct) || !scope.Started())
         return false;
     (void)scope.Finish();  // whether it went shows below
@@ -254,6 +254,6 @@ MgErr LinkObj::RemoveNoRecurse() { return Remove(false); }
 
 MgErr LinkObj::RemoveRecurse()
 {
-    AutoCloseOperation scope(false, false, true, 0, nullptr);
+    AutoCloseOperation scope;
     return Remove(true);
 }

@@ -19,33 +19,32 @@ static bool IsClone(const LinkObj* object)
     return unit && unit->IsClone();
 }
 
-MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, bool direct, bool second, ConstPStr name, bool purgeEach, bool project)
+MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, const CloseOptions& options)
 {
     IProject& projects = Component<IProject>::Get();
     if (!context)
-        if (MgErr err = projects.MayCloseAll(direct, second, project))
+        if (MgErr err = projects.MayCloseAll(options))
             return err;
-    if (direct && gCloseAllCancelProc)
+    if (options.mayBeRefused && gCloseAllCancelProc)
         if (MgErr err = gCloseAllCancelProc(context))
             return err;
-    AutoCloseOperation scope(direct, second, true, 0, name);
+    AutoCloseOperation scope(AutoCloseOperation::Order(options.mayBeRefused));
     for (bool clones : {false, true})  // last: they go with their originals
         for (const LinkObjWatcher& watcher : WatchLinkObjs(kLinkBaseType)) {
             LinkObj* object = watcher.Get();
             if (!object || (context && object->Identity().GetContext() != context) || IsClone(object) != clones)
                 continue;
             if (!context)
-                projects.CloseLinkObj(object, direct, second);
-            if (purgeEach && watcher.Get())
-                object->Purge(direct, second);
+                projects.CloseLinkObj(object, options);
+            if (watcher.Get())
+                object->Purge(options.mayBeRefused, options.withoutQuestions);
         }
     return scope.Finish();
 }
 
-MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context, bool direct, bool flag,
-                                                      bool start, int32_t kind, ConstPStr name)
+MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context)
 {
-    AutoCloseOperation scope(direct, flag, start, kind, name);
+    const AutoCloseOperation scope;
     return operation(context);
 }
 
@@ -104,7 +103,7 @@ static void CloseOrPurge(const CloseRequest& request)
 static void CloseOrPurgeLinkObjProc(void* argument, void*, void*, void*)
 {
     const std::unique_ptr<CloseRequest> request(static_cast<CloseRequest*>(argument));
-    AutoCloseOperation scope(request->first, request->second, true, 0, nullptr);
+    AutoCloseOperation scope(AutoCloseOperation::Order(request->first));
     CloseOrPurge(*request);
 }
 

@@ -5,11 +5,9 @@
 
 class LinkerInterface : public ILinker {
 public:
-    MgErr CloseAllLinkObjs(JQContext* context, bool direct, bool second, ConstPStr name, bool purgeEach, bool project) override;
-    using ILinker::CloseAllLinkObjs;
+    MgErr CloseAllLinkObjs(JQContext* context, const CloseOptions& options) override;
     void NotifyLinkRefsContextBeingDestroyed(JQContext* context) override;
-    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context, bool direct, bool flag, bool start,
-                                         int32_t kind, ConstPStr name) override;
+    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context) override;
     bool IsCloseOpInProgress() override;
     LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type) override { return ::LinkObjFindByName(identity, type); }
     LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, QuadChar type) override;  // 0: an outside library

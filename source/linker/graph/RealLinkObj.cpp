@@ -246,7 +246,7 @@ MgErr KQAliasLinkObj::RemoveRecurse()
 {
     if (HasFlags(kObjBeingRemoved))
         return LinkObj::RemoveNoRecurse();
-    AutoCloseOperation scope(false, false, true, 0, nullptr);
+    AutoCloseOperation scope;
     if (scope.Started())
         CloseOperation::GCloseOp().SetPrincipalObject(GetRealLinkObj());
     return LinkObj::RemoveRecurse();

@@ -155,7 +155,7 @@ void AbstractNonKQNonHeapTypedefReferHelper::UpdateFromTypedefLinkRefsCore()
 
 void AbstractNonKQNonHeapTypedefReferHelper::RecreateTypedefLinkRefs()
 {
-    AutoCloseOperation scope(false, false, true, 0, nullptr);  // definitions that are still needed stay in memory
+    AutoCloseOperation scope;  // definitions that are still needed stay in memory
     RemoveTypedefLinkRefs();
     GetTDR().Traverse(
         [](const TDR& td, void* data) -> TDTraverseValue {

@@ -52,7 +52,7 @@ MgErr LinkObj::UpdateName(const LinkIdentity& newIdentity, ReferAction action)
     StateBookkeeping bookkeeping("UpdateName", GetRealLinkObj(), !nested);
     UpdateNamePreamblePart2(nested, newIdentity);
 
-    AutoCloseOperation closeScope(false, false, !nested, 0, nullptr);
+    AutoCloseOperation closeScope;
     FlagScope inProgress(m_gUpdateNameInProgress);
     ScopedLoadState load(Identity(), LoadStateFlags::kNoDialog | LoadStateFlags::kForceIdle | LoadStateFlags::kForceNoFP |
                                          LoadStateFlags::kNoWarnings | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kLoadFrontPanel,

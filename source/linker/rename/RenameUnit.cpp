@@ -68,7 +68,7 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
     if (oldIdentity.CompareFull(newIdentity) == 0)
         return;
     LinkObj* object = Units().GetLinkObj(unit);
-    AutoCloseOperation closeScope(false, false, true, 0, nullptr);
+    AutoCloseOperation closeScope;
     unit->m_flags6 |= kKQRenamed;
     if (newIdentity.CompareLastPart(object ? object->Identity() : oldIdentity) != 0)
         unit->m_flags3 |= kKQLastPartChanged;

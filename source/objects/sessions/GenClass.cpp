@@ -46,14 +46,6 @@ const OMRCGenTypeProps* GMGetClassProps(const TDROMId& id)
     return GMGetClassProps(mgr, mgr ? mgr->FindClass(id) : nullptr);
 }
 
-bool IsKnownFromDataOnly(const OMRCGenTypeProps& props)
-{
-    for (uint32_t i = 0; i < kProcSelections; i++)
-        if (i != kProcClassInfo && !props.Hook(ProcSelection(i)).GetName().empty())
-            return false;
-    return !props.Hook(kProcClassInfo).GetName().empty();
-}
-
 // Registration
 
 static bool IsSystemFolder(const PathRef& folder)
@@ -174,22 +166,16 @@ static void RegisterClass(const GMClassInfo& info, const LibraryPlace& place)
     SetProps(&static_cast<OMRCGenClass*>(known)->props, *mgr->GetRCProps(), info, place);
 }
 
-static bool IsKnown(const TDROMId& id)
-{
-    const OMClass* const cls = ObjManagers::GetClass(id);
-    return cls && !(cls->GetRCProps() && IsKnownFromDataOnly(*cls->GetRCProps()));
-}
-
 MgErr GMRegisterClass(const GMClassInfo& info)
 {
     if (!IsRCGenDAZu(info.id))
         return kArgErr;
     return CodeOf([&] {
-        if (IsKnown(info.id))
+        if (ObjManagers::GetClass(info.id))
             return;  // libraries register it with each session
         const LibraryPlace place(info.library);  // a library that is being loaded may register its classes at once
         const ThMutexHolder hold(gRefObjMutex);
-        if (!IsKnown(info.id))
+        if (!ObjManagers::GetClass(info.id))
             RegisterClass(info, place);
     });
 }

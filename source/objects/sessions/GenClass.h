@@ -40,6 +40,7 @@ public:
         return AddMissingClass<OMRCGenClass>(id, name, localName, dataName);
     }
     using OMClassMgr::AddClass;
+    const TDRUserDefinedDAZu& GetType() const { return m_id; }
 
     GenProps props;
 
@@ -56,14 +57,12 @@ struct GMClassInfo {
     bool isStrict = false;
     TDROMId parent = {};  // null: none
     std::string registerEvent = {};
-    std::string libraryInData = {};  // how flattened data name it, if they are all that is known
+    std::string libraryInData = {};  // how flattened data name it, if it answered for them
 };
-// Makes the type's manager, too. A class that is there stays as it is, unless all that is known of it comes from data.
+// Makes the type's manager, too. A class that is there stays as it is.
 // kArgErr: no kind of refnum that libraries define.
 [[nodiscard]] MgErr GMRegisterClass(const GMClassInfo& info);
 
 // The class's own, or what its type has; null: nobody knows the id.
 const OMRCGenTypeProps* GMGetClassProps(const TDROMId& id);
 const OMRCGenTypeProps* GMGetClassProps(const OMClassMgr* mgr, const OMClass* cls);  // either may be null
-// Flattened data only name a library, and the procedure that tells the names of the others.
-bool IsKnownFromDataOnly(const OMRCGenTypeProps& props);

@@ -47,30 +47,34 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
 }
 
 // Of data that no library has read. The copy stays null when there are none.
-static MgErr CopyKeptData(const RefObject* source, LStrHandle* copy)
+static std::unique_ptr<KeptRefnumData> CopyKeptData(const RefObject* source)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    const LStrHandle data = KeptDataOf(source);
-    return data ? DSCopyHandle(copy, data) : MgErr(kNoErr);
+    const KeptRefnumData* const kept = KeptDataOf(source);
+    if (!kept)
+        return nullptr;
+    auto copy = std::make_unique<KeptRefnumData>(kept->library, kept->provider, kept->callingConvention);
+    OrThrow(DSCopyHandle(copy->data.Slot(), kept->data.Get()));
+    return copy;
 }
 
-static MgErr KeepCopy(const TDR& type, AutoDSHandle<LStrHandle>* data, const RefObject* source, RefObject** destination)
+static MgErr KeepCopy(const TDR& type, std::unique_ptr<KeptRefnumData> data, const RefObject* source, RefObject** destination)
 {
     if (*destination != source)
         (void)GMCloseSesn(*destination);
     *destination = nullptr;
-    return KeepRefnumData(data, destination, type);
+    return KeepRefnumData(std::move(data), destination, type);
 }
 
 MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination)
 {
     if (!source || !destination)
         return kArgErr;
-    AutoDSHandle<LStrHandle> data;
-    if (const MgErr err = CopyKeptData(*source, data.Slot()))
+    std::unique_ptr<KeptRefnumData> data;
+    if (const MgErr err = CodeOf([&] { data = CopyKeptData(*source); }))
         return err;
     if (data)
-        return CodeOf([&] { return KeepCopy(type, &data, *source, destination); });
+        return CodeOf([&] { return KeepCopy(type, std::move(data), *source, destination); });
     uint32_t session = 0;
     int32_t hasId = 0;
     if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)

@@ -84,20 +84,34 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
     return length + 4;
 }
 
-LStrHandle KeptDataOf(const RefObject* refnum)
+const KeptRefnumData* KeptDataOf(const RefObject* refnum)
 {
     const bool isObject = RefObjLookupRefnum(refnum, false);
-    return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData : nullptr;
+    return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData.get() : nullptr;
 }
 
-// -1: there are none.
+// Where the class can be found again. Gives the bytes.
+static int32_t WriteOrigin(const std::string& library, const std::string& provider, int32_t callingConvention, JQDataWriter* writer)
+{
+    if (writer) {
+        writer->WriteLStrFromNarrow(library);
+        writer->WriteLStrFromNarrow(provider);
+        writer->WriteI32(callingConvention);
+    }
+    return int32_t(library.size() + 4 + provider.size() + 4 + 4);
+}
+
+// 0: there are none.
 static int32_t WriteKeptData(const RefObject* refnum, JQDataWriter* writer)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    const LStrHandle data = KeptDataOf(refnum);
-    if (data && writer)
-        writer->WriteLStr(*data);
-    return data ? LHStrLen(data) + 4 : -1;
+    const KeptRefnumData* const kept = KeptDataOf(refnum);
+    if (!kept)
+        return 0;
+    const int32_t size = WriteOrigin(kept->library, kept->provider, kept->callingConvention, writer);
+    if (writer)
+        writer->WriteLStr(*kept->data.Get());
+    return size + LHStrLen(kept->data) + 4;
 }
 
 // What was announced last; asked again when nobody did.
@@ -123,8 +137,6 @@ static int32_t MeasureSession(const RefObject* refnum, const Flattener& flattene
 // The writer is null when only the size is asked for.
 static int32_t WriteState(const RefObject* refnum, Flattener* flattener, const OMRCGenTypeProps* props, JQDataWriter* writer)
 {
-    if (const int32_t size = WriteKeptData(refnum, writer); size >= 0)
-        return size;
     if (props && GMCookieToSesn(refnum, &flattener->session, nullptr) == kNoErr && flattener->session)
         flattener->Find(*props);
     if (flattener->IsFound())
@@ -136,14 +148,12 @@ static int32_t WriteState(const RefObject* refnum, Flattener* flattener, const O
 
 static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* flattener, JQDataWriter* writer)
 {
+    if (const int32_t size = WriteKeptData(refnum, writer))
+        return size;
     const OMRCGenTypeProps* const props = GMGetClassProps(id);
-    const std::string library = props ? LibraryText(*props) : "", provider = props ? props->Hook(kProcClassInfo).GetName() : "";
-    if (writer) {
-        writer->WriteLStrFromNarrow(library);
-        writer->WriteLStrFromNarrow(provider);
-        writer->WriteI32(props ? props->GetCallingConvention() : 1);
-    }
-    return int32_t(library.size() + 4 + provider.size() + 4 + 4) + WriteState(refnum, flattener, props, writer);
+    const int32_t size = props ? WriteOrigin(LibraryText(*props), props->Hook(kProcClassInfo).GetName(), props->GetCallingConvention(), writer)
+                               : WriteOrigin("", "", 1, writer);
+    return size + WriteState(refnum, flattener, props, writer);
 }
 
 int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const RefObject* refnum, bool write, DSHeader* dataSpace, const void* datum,
@@ -183,15 +193,14 @@ static MgErr Register(uint32_t session, RefObject** refnum, const TDR& type)
     return GMRegisterSesnTDR(nullptr, session, 0, refnum, type, kNoCleanup, ContextInterface::GetUnknownJQContext());
 }
 
-MgErr KeepRefnumData(AutoDSHandle<LStrHandle>* data, RefObject** refnum, const TDR& type)
+MgErr KeepRefnumData(std::unique_ptr<KeptRefnumData> data, RefObject** refnum, const TDR& type)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (RefObjLookupRefnum(*refnum, false) && ((*refnum)->isBusy || ((*refnum)->HasOpenSessions() && (*refnum)->sessions[0].session)))
         return kNoErr;
     if (const MgErr err = Register(0, refnum, type))
         return err;
-    DSDisposeHandle((*refnum)->keptData);
-    (*refnum)->keptData = data->Detach();
+    (*refnum)->keptData = std::move(data);
     DBG_REPORT(kDPrintf, "Don't have a flatten function");
     return kNoErr;
 }
@@ -199,7 +208,7 @@ MgErr KeepRefnumData(AutoDSHandle<LStrHandle>* data, RefObject** refnum, const T
 static const OMRCGenTypeProps* FindClassOfData(const TDROMId& id, int32_t convention, const std::string& library, const std::string& provider)
 {
     const OMRCGenTypeProps* const props = GMGetClassProps(id);
-    if ((props && ObjManagers::GetClass(id) && !IsKnownFromDataOnly(*props)) || library.empty() || provider.empty())
+    if ((props && ObjManagers::GetClass(id)) || library.empty() || provider.empty())
         return props;
     (void)GMRegisterClassFromFlatInfo(id, convention, library, provider);  // the data are kept when it fails
     return GMGetClassProps(id);
@@ -208,19 +217,19 @@ static const OMRCGenTypeProps* FindClassOfData(const TDROMId& id, int32_t conven
 MgErr GMFlatRefnumDataUnflatten(const TDR& type, RefObject** refnum, JQDataReader* reader)
 {
     return CodeOf([&]() -> MgErr {
-        std::string library, provider;
-        reader->ReadLStrAsNarrow(&library);
-        reader->ReadLStrAsNarrow(&provider);
-        const int32_t convention = reader->ReadI32();
-        AutoDSHandle<LStrHandle> data(reader->ReadLStr());
+        auto data = std::make_unique<KeptRefnumData>();
+        reader->ReadLStrAsNarrow(&data->library);
+        reader->ReadLStrAsNarrow(&data->provider);
+        data->callingConvention = reader->ReadI32();
+        data->data.Reset(reader->ReadLStr());
         if (const MgErr err = reader->GetError(); err || !refnum)
             return err;
-        const OMRCGenTypeProps* const props = FindClassOfData(TDRRefnum(type).GetDAZu(), convention, library, provider);
-        if (!data)
+        const OMRCGenTypeProps* const props = FindClassOfData(TDRRefnum(type).GetDAZu(), data->callingConvention, data->library, data->provider);
+        if (!data->data)
             return kNoErr;  // there was no session
         uint32_t session = 0;
-        if (!props || Unflatten(*props, data, &session))
-            return KeepRefnumData(&data, refnum, type);
+        if (!props || Unflatten(*props, data->data, &session))
+            return KeepRefnumData(std::move(data), refnum, type);
         const ThMutexHolder hold(gRefObjMutex);
         return Register(session, refnum, type);
     });

@@ -2,7 +2,6 @@
 #include "core/memory/AutoDeletor.h"
 #include "external/ExtCodeRules.h"
 #include "external/ExtFuncName.h"
-#include "objects/ObjManagers.h"
 #include "objects/sessions/LibraryCalls.h"
 #include "objects/sessions/RefnumData.h"
 #include "text/strings/StringUtils.h"
@@ -51,13 +50,13 @@ MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, int32_t convention, const s
     GMClassInfo info{TDRUserDefinedDAZu(id), library, {}, -1, convention, false, {}, {}, library};
     info.procs[kProcClassInfo] = provider;
     ExtLib_t* loaded = nullptr;
-    bool hasAnswered = false;
+    MgErr err = kNotFoundErr;
     // Data come from anywhere, and may only name what was installed beside the engine.
     if (IsBareFileName(library) && LoadExternalLib(ReplaceWildcard(library).c_str(), &loaded) == kNoErr && loaded != gJQHandle)
         if (const ProviderProc proc = FindOwnProc(loaded, provider))
-            hasAnswered = AskForProcs(proc, &info) == kNoErr;  // one that gives no names counts as missing
-    // Earlier data may name another library, which is written with them again.
-    const MgErr err = hasAnswered || !ObjManagers::GetClass(id) ? GMRegisterClass(info) : MgErr(kNoErr);
+            err = AskForProcs(proc, &info);
+    if (!err)
+        err = GMRegisterClass(info);
     UnloadExternalLib(loaded);
     return err;
 }

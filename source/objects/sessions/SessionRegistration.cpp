@@ -38,7 +38,7 @@ MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefOb
         }
     SetRefObjSession(object, session, index);
     if (!index && session)
-        DSDisposeHandle(std::exchange(object->keptData, nullptr));  // the library knows better by now
+        object->keptData = nullptr;  // the library knows better by now
     if (!index)
         RegisterSessionCleanup(object, cleanupMode);
     return kNoErr;

@@ -46,11 +46,11 @@ private:
 };
 }  // namespace
 
-static MgErr RunProxyCaller(DSHeader* header, CallOptions options)
+static MgErr RunProxyCaller(DSHeader* header, CallOptions options, EContext* context = nullptr)
 {
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef);
     const NestedCall scope(options.nested);
-    if (const MgErr err = CallKQEntryOnECTX(header, nullptr, options.messages))
+    if (const MgErr err = CallKQEntryOnECTX(header, context, options.messages))
         return err;
     const auto stage = async->Stage();
     return stage == ProxyCallerAsyncRef::kKQRefDoneErrorStop || stage == ProxyCallerAsyncRef::kKQRefDoneReset ? kCallStoppedErr : kNoErr;
@@ -76,6 +76,19 @@ MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions o
         const MgErr err = RunProxyCaller(header, options);
         return err ? err : record.TakeOutputs(params);
     });
+}
+
+MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* context, CallOptions options)
+{
+    const RefInUse used(ref);
+    if (used.Error())
+        return used.Error();
+    constexpr bool kAsItStands = true;
+    DSHeader* header = nullptr;
+    if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands))
+        return err;
+    header->paramTable->flags = recordFlags;
+    return RunProxyCaller(header, options, context);
 }
 
 MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options)

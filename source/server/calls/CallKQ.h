@@ -30,6 +30,8 @@ struct CallOptions {
 // -- On the caller's thread, until the unit has finished. A reserved reference stays so; others are reserved for the call.
 [[nodiscard]] MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
+// The caller has filled the reference's call record himself, and finds the outputs there. The flags are those of the record.
+[[nodiscard]] MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* context, CallOptions options = {});
 // From any thread, while the main loop runs.
 [[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options = {});
 

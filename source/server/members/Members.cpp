@@ -61,6 +61,14 @@ bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)
     return declared && entry.data && entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight;
 }
 
+const TDR& TypeOfProperty(int32_t classId, const JQObjParamRec& entry)
+{
+    const MemberType declared = entry.type ? nullptr : FindProperty(classId, entry).type;
+    return declared ? declared() : entry.type;
+}
+
+const TDR& TypeOfParameter(const MethodFacts& method, const JQObjParamRec& entry, int32_t i) { return entry.type ? entry.type : method.TypeOf(i); }
+
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId)
 {
     *entry = JQObjParamRec();

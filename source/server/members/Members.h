@@ -24,4 +24,8 @@ bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, u
 bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared);  // null: any
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters);
 
+// As the entry says, or else as the class declares it, for which compiled code has made room. Null: nobody knows.
+const TDR& TypeOfProperty(int32_t classId, const JQObjParamRec& entry);
+const TDR& TypeOfParameter(const MethodFacts& method, const JQObjParamRec& entry, int32_t i);
+
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId);

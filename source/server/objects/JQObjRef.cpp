@@ -68,24 +68,34 @@ static MgErr Enter(Gexon* unit, const JQObjRef& ref)
 
 // -- Making
 
+MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
+{
+    *out = nullptr;
+    if (!ref || !(ref->m_selfRef = gJQObjRefJar.NewCookie(ref.get())))
+        return kMemErr;
+    if (const MgErr err = ref->GetOwnerKQ() ? Enter(ref->GetOwnerKQ(), *ref) : kNoErr) {  // outside the list it would outlive the unit
+        gJQObjRefJar.DisposeCookie(ref->m_selfRef);
+        return err;
+    }
+    *out = ref.release();
+    return kNoErr;
+}
+
 MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, uint32_t flags, uint32_t kqRefFlags, int32_t index, int32_t subKind, JQObjRef** out)
 {
     *out = nullptr;
     if (!uid)
         DBG_REPORT(kDWarn, "what's with the invalid UID?");
     std::unique_ptr<JQObjRef> ref(new (std::nothrow) JQObjRef(unit->GetContext()->GetThisApp(), unit, uid));
-    if (!ref || !(ref->m_selfRef = gJQObjRefJar.NewCookie(ref.get())))
+    if (!ref)
         return kMemErr;
     ref->m_flags = flags;
     ref->m_kqRefFlags = kqRefFlags;
     ref->m_key = key;
     ref->SetObjIndex(index);
     ref->SetObjSubKind(subKind);
-    if (const MgErr err = Enter(unit, *ref)) {  // outside the list it would outlive the unit
-        gJQObjRefJar.DisposeCookie(ref->m_selfRef);
+    if (const MgErr err = EnterJQObjRef(std::move(ref), out))
         return err;
-    }
-    *out = ref.release();
     Component<IPanelServer>::Get().ObjectRefMade(**out);
     return kNoErr;
 }
@@ -141,7 +151,7 @@ int32_t IsJQObjRefNum(JQContext*, int32_t number, int32_t classId)
 
 // -- Release. The refnum goes first: nobody finds what is being deleted.
 
-static MgErr ObroReleaseCore(JQObjRef* ref)
+MgErr ObroReleaseCore(JQObjRef* ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
@@ -151,9 +161,10 @@ static MgErr ObroReleaseCore(JQObjRef* ref)
     const uint32_t number = ref->SelfRef();
     if (const MgErr err = gJQObjRefJar.DisposeCookie(number))
         return err;
-    if (!unit->m_objectRefs || !unit->m_objectRefs->Remove(number))
+    if (unit && (!unit->m_objectRefs || !unit->m_objectRefs->Remove(number)))
         DBG_REPORT(kDPrintf, "ObroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
-    Component<IPanelServer>::Get().ObjectRefEnds(*ref);
+    if (ref->App()->IsThisApp())
+        Component<IPanelServer>::Get().ObjectRefEnds(*ref);
     delete ref;
     return kNoErr;
 }
@@ -179,6 +190,14 @@ MgErr CleanUpKQObjReferences(Gexon* unit)
         (void)refs[i]->App()->DestroyObjRef(refs[i]);
     unit->m_objectRefs.reset();
     return kNoErr;
+}
+
+void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app)
+{
+    const std::vector<JQObjRef*> refs = RefsIn(unit);
+    for (size_t i = refs.size(); i-- > 0;)
+        if (refs[i]->App() == app)
+            (void)refs[i]->App()->DestroyObjRef(refs[i]);
 }
 
 // -- What only a system with panels of its own can do

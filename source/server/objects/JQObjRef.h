@@ -2,6 +2,7 @@
 // with it at the latest. Main thread, but for the questions about a refnum.
 #pragma once
 #include "server/AppRefCore.h"
+#include <memory>
 
 class JQObjRef {
 public:
@@ -26,6 +27,7 @@ public:
 
 private:
     friend MgErr JQObjNewRef(Gexon*, int32_t, uint32_t, uint32_t, uint32_t, int32_t, int32_t, JQObjRef**);
+    friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef>, JQObjRef**);
 
     AppRefCore* const m_app;
     uint32_t m_selfRef = 0;
@@ -56,12 +58,17 @@ void JQObjRefJarUninit();
 // The unit's own for that object, made on the first call. Key 0: any.
 [[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* ref);
 
+// Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.
+[[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
+MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
+
 MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // 1055
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
 int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);
 MgErr JQObjRefArrayRelease(const UHandle refs);
 MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes
+void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app);                // those of one application
 
 // For the refnum, which may be none.
 MgErr JQObjRefAttrVector(uint32_t ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,

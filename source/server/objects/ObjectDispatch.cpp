@@ -111,7 +111,9 @@ MgErr JQObjRefAttrVector(uint32_t number, JQContext* callerContext, int32_t clas
     JQObjRef* ref = nullptr;
     MgErr err = ResolveUnmarked(number, &ref);
     if (!err)
-        err = ref->App()->ObjAttrVector(ref, callerContext, classId, count, vector, options, error, failingIndex, errorText, async, block);
+        err = frame.Ask(ref->App(), [&] {
+            return ref->App()->ObjAttrVector(ref, callerContext, classId, count, vector, options, error, failingIndex, errorText, async, block);
+        });
     return DefaultsAfterError(err, vector, *failingIndex ? *failingIndex - 1 : 0, count);
 }
 
@@ -122,6 +124,6 @@ MgErr JQObjRefDoMethod(uint32_t number, JQContext* callerContext, int32_t classI
     JQObjRef* ref = nullptr;
     MgErr err = ResolveUnmarked(number, &ref);
     if (!err)
-        err = ref->App()->ObjDoMethod(ref, callerContext, classId, call, options, errorText, async, block);
+        err = frame.Ask(ref->App(), [&] { return ref->App()->ObjDoMethod(ref, callerContext, classId, call, options, errorText, async, block); });
     return DefaultsAfterError(err, call.parameters, 0, uint32_t(call.count));
 }

@@ -1,55 +1,188 @@
 #include "server/opening/OnMainThread.h"
-#include "context/JQContext.h"
+#include "context/TargetExecBehavior.h"
+#include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IJQMain.h"
-#include "server/KQRef.h"
-#include <atomic>
-#include <memory>
+#include <algorithm>
+#include <mutex>
+#include <vector>
 
-static OpenedRef Open(const std::function<OpenedRef()>& open)
-{
-    OpenedRef opened;
-    const MgErr err = CodeOf([&] { return opened = open(), kNoErr; });
-    return err ? OpenedRef{err, 0} : opened;
-}
+// -- Whose callers wait, so that the engine's end reaches them
 
 namespace {
 
-// Whoever leaves second cleans up.
-struct PostedWork {
-    std::function<OpenedRef()> open;
-    OpenedRef opened;
-    std::atomic<bool> hasOneLeft = false;
+struct Waiting {
+    std::mutex lock;
+    bool hasEnded = false;
+    std::vector<MainThreadWorkPtr> all;
+};
 
-    static void Do(void* argument, void*, void*, void*)
+Waiting& TheWaiting()
+{
+    static Waiting waiting;
+    return waiting;
+}
+
+bool Add(MainThreadWork* work)
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard hold(waiting.lock);
+    if (!waiting.hasEnded)
+        waiting.all.emplace_back(work);
+    return !waiting.hasEnded;
+}
+
+void Remove(const MainThreadWork* work)
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard hold(waiting.lock);
+    const auto found = std::ranges::find_if(waiting.all, [=](const MainThreadWorkPtr& one) { return one.Get() == work; });
+    if (found == waiting.all.end())
+        return;
+    std::swap(*found, waiting.all.back());
+    waiting.all.pop_back();  // its caller has it, too
+}
+
+}  // namespace
+
+void EndMainThreadWork()
+{
+    std::vector<MainThreadWorkPtr> ending;
     {
-        auto* const work = static_cast<PostedWork*>(argument);
-        if (!work->hasOneLeft)  // what it needs may have gone with the caller
-            work->opened = Open(work->open);
-        if (!work->hasOneLeft.exchange(true))
-            return;
-        (void)KQRefPtrRelease(&work->opened.ref);
-        delete work;
+        Waiting& waiting = TheWaiting();
+        const std::lock_guard hold(waiting.lock);
+        waiting.hasEnded = true;
+        ending.swap(waiting.all);
     }
+    for (const MainThreadWorkPtr& work : ending)
+        work->GiveUp();
+}
+
+void StartMainThreadWork()
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard hold(waiting.lock);
+    waiting.hasEnded = false;
+}
+
+// -- The work
+
+MainThreadWork::~MainThreadWork()
+{
+    if (m_answered)
+        ThEventDestroy(m_answered);
+}
+
+int32_t MainThreadWork::Release()
+{
+    const int32_t left = --m_references;
+    if (left == 0)
+        delete this;
+    return left;
+}
+
+void MainThreadWork::Try()
+{
+    const MgErr err = CodeOf([&] { return Do(); });
+    if (err != kDoneLaterErr)
+        Answer(err);
+}
+
+void MainThreadWork::Answer(MgErr err)
+{
+    if (std::exchange(m_isOver, true))
+        return;
+    m_result = err;
+    ThEventSignal(m_answered);
+}
+
+void MainThreadWork::GiveUp()
+{
+    if (m_isOver)
+        return;
+    Forget();
+    m_wasGivenUp = true;
+    Answer(kFailureErr);
+}
+
+bool MainThreadWork::Post(Place place)
+{
+    const PostedProc proc = [](void* posted, void*, void*, void*) {
+        const MainThreadWorkPtr work(static_cast<MainThreadWork*>(posted));
+        work->Release();  // the event's
+        if (!work->m_isOver)
+            work->Try();
+    };
+    const bool atRoot = place == kAtRootLevel;
+    AddRef();
+    const MgErr err = Component<IJQMain>::Get().WPostUserProc(
+        {.proc = proc, .args = {this}, .loopKind = atRoot, .level = atRoot ? PostLevel::kOwn : PostLevel::kAny});
+    if (err)
+        Release();
+    return !err;
+}
+
+// Whoever brings the answer needs the event loops.
+void MainThreadWork::WaitHere()
+{
+    constexpr int32_t kPumpEveryMs = 10;
+    while (!m_isOver) {
+        ThMsgPump(1);
+        if (!m_isOver && gIsMainLoopEnding && gIsMainLoopEnding())
+            GiveUp();
+        else if (!m_isOver)
+            (void)ThEventWaitWithTimeout(m_answered, kPumpEveryMs);
+    }
+}
+
+MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
+{
+    const MainThreadWorkPtr holder(this);
+    const bool isHere = ThIsStartUpThread();
+    if (isHere && place == kAtRootLevel && !Component<IJQMain>::Get().WIsAtRootLevel()) {
+        DBG_REPORT(kDWarn, "CIntCallServerInUserThread : Call would have deadlocked because of rootloop so failed instead.");
+        return kFailureErr;
+    }
+    if (const MgErr err = ThEventCreate(&m_answered, 0, 0))
+        return err;
+    if (isHere) {
+        Try();
+        WaitHere();
+    } else {
+        if (!Add(this))
+            return ifEngineEnds;
+        const bool isPosted = Post(place);
+        if (isPosted)
+            (void)ThEventWait(m_answered);
+        Remove(this);
+        if (!isPosted)
+            return kMemErr;
+    }
+    return m_wasGivenUp ? ifEngineEnds : m_result;
+}
+
+// -- References
+
+namespace {
+
+class Opening final : public MainThreadWork {
+public:
+    explicit Opening(const std::function<OpenedRef()>& open) : m_open(open) {}
+    MgErr Do() override { return m_opened = m_open(), kNoErr; }
+    const OpenedRef& Opened() const { return m_opened; }
+
+private:
+    const std::function<OpenedRef()>& m_open;  // the caller's, who waits
+    OpenedRef m_opened;
 };
 
 }  // namespace
 
-OpenedRef OpenOnMainThread(std::function<OpenedRef()> open)
+OpenedRef OpenOnMainThread(const std::function<OpenedRef()>& open)
 {
     constexpr MgErr kEngineEndsErr = 1039;
-    if (ThIsStartUpThread())
-        return Open(open);
-    auto work = std::make_unique<PostedWork>();
-    work->open = std::move(open);
-    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = PostedWork::Do, .args = {work.get()}, .loopKind = 0, .level = PostLevel::kAny}))
-        return {err, 0};
-    while (!work->hasOneLeft && gMyComputerJQContext)
-        ThSleep(1);
-    if (work->hasOneLeft.exchange(true))
-        return work->opened;
-    (void)work.release();
-    return {kEngineEndsErr, 0};
+    const CountedPtr<Opening> opening(new Opening(open));
+    const MgErr err = opening->Run(MainThreadWork::kInAnyLoop, kEngineEndsErr);
+    return err ? OpenedRef{err, 0} : opening->Opened();
 }

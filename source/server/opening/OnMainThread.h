@@ -1,12 +1,60 @@
-// Units are opened and reserved on the main thread. Programs and external code ask for it on theirs.
+// Much of what the server does only the main thread may do. Programs and external code ask for it on theirs, and wait.
 #pragma once
-#include "core/MgErr.h"
-#include <cstdint>
+#include "core/memory/CountedPtr.h"
+#include "core/threads/ThEvent.h"
+#include <atomic>
 #include <functional>
+
+// What the main thread is to do for one caller; made with new. Who answers later may outlive the caller's patience, so whatever that
+// needs lies in here.
+class MainThreadWork {
+public:
+    enum Place : bool { kInAnyLoop, kAtRootLevel };  // where the main loop may do it
+
+    MainThreadWork() = default;
+    MainThreadWork(const MainThreadWork&) = delete;
+    MainThreadWork& operator=(const MainThreadWork&) = delete;
+    int32_t AddRef() { return ++m_references; }
+    int32_t Release();
+
+    // kDoneLaterErr: somebody will call Answer, on the main thread, and has a reference until then.
+    virtual MgErr Do() = 0;
+    virtual void Forget() {}  // main thread: nobody waits for that answer any more
+    void Answer(MgErr err);
+
+    // Has it done, and waits for the answer. The caller holds no lock that the main thread may want. On the main thread it is done at
+    // once, and the event loops go on until a late answer comes; kFailureErr: it would wait for its own end. ifEngineEnds: the main
+    // loop has ended, or does so before the answer comes.
+    [[nodiscard]] MgErr Run(Place place, MgErr ifEngineEnds);
+
+protected:
+    virtual ~MainThreadWork();
+
+private:
+    friend void EndMainThreadWork();
+    static void DoPosted(void* work, void*, void*, void*);
+    void Try();
+    void WaitHere();
+    bool Post(Place place);
+    void GiveUp();
+
+    std::atomic<int32_t> m_references = 0;
+    ThEvent m_answered = nullptr;
+    MgErr m_result = kNoErr;
+    bool m_isOver = false;       // main thread
+    bool m_wasGivenUp = false;
+};
+using MainThreadWorkPtr = CountedPtr<MainThreadWork>;
+
+// The main loop has ended: nobody waits for it any more. Until the start, which lets others ask again.
+void EndMainThreadWork();
+void StartMainThreadWork();
+using IsMainLoopEndingProc = bool (*)();
+inline constinit IsMainLoopEndingProc gIsMainLoopEnding = nullptr;  // asked while the main thread is still inside a loop; null: no
 
 struct OpenedRef {
     MgErr err = kNoErr;
     uint32_t ref = 0;  // 0: the work gives none
 };
-// Does the work there, and waits. 1039: the engine ends. The caller holds no lock that the main thread may want.
-OpenedRef OpenOnMainThread(std::function<OpenedRef()> open);
+// For units and references, which are opened and reserved there. 1039: the engine ends.
+OpenedRef OpenOnMainThread(const std::function<OpenedRef()>& open);

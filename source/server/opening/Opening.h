@@ -16,5 +16,9 @@ void AddRefText(PStr errorText, ServerText entry, std::string_view name);
 // Nobody but its callers needs the unit.
 bool IsFreeToClose(const Gexon* unit);
 
+// For those that carry out a release. The first ends the refnum and the record; the second closes the unit, if nobody needs it now.
+void KqroReleaseCore(KQRef* ref);
+void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt);
+
 // The state in which a reference leaves its unit when it ends. kNotReservedErr: calls are under way.
 [[nodiscard]] MgErr KqroUnreserveRef(KQRef* ref);

@@ -12,7 +12,9 @@ MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t 
     if (!app)
         return kBadAppRefErr;
     KQRef* record = nullptr;
-    const MgErr err = CodeOf([&] { return app->GetRefByPath(appRef, path, type, options, password, caller, &record, errorText, async); });
+    const MgErr err = frame.Ask(app, [&] {
+        return CodeOf([&] { return app->GetRefByPath(appRef, path, type, options, password, caller, &record, errorText, async); });
+    });
     if (IsRealError(err))
         AddRefText(errorText, err == kNothingThereErr ? kNoKQFileText : kKQNotUsableText, path);
     *ref = err ? 0 : record->selfRef;
@@ -31,7 +33,9 @@ MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type
         return kArgErr;
     KQRef* record = nullptr;
     std::string text;
-    const MgErr err = CodeOf([&] { return app->GetRefByName(appRef, name, type, options, password, caller, &record, errorText, async); });
+    const MgErr err = frame.Ask(app, [&] {
+        return CodeOf([&] { return app->GetRefByName(appRef, name, type, options, password, caller, &record, errorText, async); });
+    });
     if (IsRealError(err) && !name.ToString(text) && !text.empty())
         AddRefText(errorText, err == kNoSuchUnitErr ? kNoKQOfThatNameText : kNameNotUsableText, text);
     *ref = err ? 0 : record->selfRef;

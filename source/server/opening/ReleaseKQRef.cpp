@@ -54,7 +54,7 @@ static void ForgetThisKQRef(Gexon* unit, uint32_t ref, bool isThis)
         DBG_REPORT(kDPrintf, "Mysterious kKqroIsThisMask flag on kqro : Not for any of the Clones");
 }
 
-static void KqroReleaseCore(KQRef* ref)
+void KqroReleaseCore(KQRef* ref)
 {
     Gexon* const unit = ref->targetKQ;
     const uint32_t number = ref->selfRef, flags = ref->kqroFlags;
@@ -68,7 +68,7 @@ static void KqroReleaseCore(KQRef* ref)
 
 // -- What becomes of the unit
 
-static void CloseUnit(Gexon* unit, bool noPrompt)
+void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
 {
     constexpr int16_t kNeverClosed = 3;
     if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, true, true))
@@ -103,7 +103,7 @@ static void ReleaseOnMainThread(void* argument, void*, void*, void*)
     (void)KqroUnreserveRef(ref);  // calls that are under way end with their own error
     KqroReleaseCore(ref);
     if (mayClose)
-        CloseUnit(unit, noPrompt);
+        CloseUnitWithoutRefs(unit, noPrompt);
 }
 
 // Units are taken apart on the main thread only; programs release their references on any.

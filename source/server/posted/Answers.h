@@ -4,7 +4,8 @@
 #include "exec/posted/ExecPostedProc.h"
 #include "server/AsyncRef.h"
 
-// On the main thread. The program that asked may have ended: then nobody reads the answer, and its block is gone.
+// On the main thread. The program that asked may have ended: then nobody reads the answer, and its block is gone. What was opened
+// for it goes, too.
 template <class Block, class Ref> void FinishPosted(Ref* ref, void* context)
 {
     auto* const record = static_cast<ExecPostedProcRec*>(context);
@@ -15,6 +16,8 @@ template <class Block, class Ref> void FinishPosted(Ref* ref, void* context)
         pb->reply = nullptr;
         TakeAnswer(pb, *ref);
         ExecPostedProcRec::Signal(record);
+    } else {
+        ref->ReleaseOpened();
     }
     ExecPostedProcRec::Dispose(record);
 }
@@ -24,6 +27,7 @@ template <class Block, class Ref> int32_t WaitForAnswer(Block* pb, Ref* ref, voi
 {
     ref->cbak = answered;
     ref->uDat = pb->record;
+    ref->isAwaited = [](const void* record) { return ExecPostedProcRec::StillValid(static_cast<const ExecPostedProcRec*>(record)); };
     pb->reply = ref;
     return 1;
 }

@@ -1,9 +1,11 @@
 // Properties and methods that programs ask for, on the main thread.
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/times/Clock.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "exec/systems/QElement.h"
+#include "headless/interfaces/IJQMain.h"
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
@@ -38,12 +40,43 @@ MgErr JQObjGetThisAppRef(const Gexon* unit, uint32_t* ref)
     return kNoErr;
 }
 
-MgErr KillJQObjAsyncRef(AsyncRef* ref)
+// -- Programs that are stopped while they wait
+
+// Those of this engine end what they started. Others go on, but find nobody who waits.
+static void EndWait(AsyncRef* ref, AppRefCore* app)
 {
     ref->DBPrint("KillJQObjAsyncRef");
+    auto* const record = static_cast<ExecPostedProcRec*>(ref->uDat);
+    if (record)
+        record->proc = nullptr;
+    if (!app->IsThisApp())
+        return AddAsyncRef(ref);
     ref->UserCancel();
-    return kNoErr;
+    if (!record)
+        return;
+    ExecPostedProcRec::Dispose(record);
+    CKQServerMethPropActive::Lower();
 }
+
+// What waits there may have ended, and another request may lie in its place.
+static void EndWaitOf(void* address, void* sinceWhen, void*, void*)
+{
+    auto* const ref = static_cast<AsyncRef*>(address);
+    const auto since = uint32_t(reinterpret_cast<uintptr_t>(sinceWhen));
+    CookieList apps;
+    (void)gAppRefJar.GetCookieList(apps);
+    for (int32_t i = 0; i < apps.Count(); i++)
+        if (AppRefCore* const app = ResolveJQAppRef(apps.At(i)); app && !RemoveAsyncRef(app, ref))
+            return int32_t(ref->startTime - since) > 0 ? AddAsyncRef(ref) : EndWait(ref, app);
+}
+
+MgErr KillJQObjAsyncRef(AsyncRef* ref)
+{
+    return Component<IJQMain>::Get().WPostUserProc(
+        {.proc = EndWaitOf, .args = {ref, reinterpret_cast<void*>(uintptr_t(MilliSecs()))}, .level = PostLevel::kAny});
+}
+
+// -- Asking
 
 enum class Asked { kUnit, kProject, kTarget, kApp, kObject };
 

@@ -6,6 +6,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "server/ThisApp.h"
 #include "units/CallerCalleeIter.h"
+#include "units/CodeProfile.h"
 
 [[noreturn]] static void Fail(MgErr err) { throw JQExcept(err, nullptr, _fileName_, __LINE__); }
 
@@ -111,14 +112,16 @@ template <bool kOldForm> static void PaneSignature(KQRef&, Gexon& unit, ValueCel
 
 static void ReadProfileSettings(KQRef&, Gexon& unit, ValueCell value)
 {
-    value.As<GencodeProfileSettings>() = unit.m_profile ? unit.m_profile->settings : GencodeProfileSettings();
+    value.As<GencodeProfileSettings>() = {};
+    if (unit.m_profile)
+        OrThrow(GetGencodeProfileSettings(&unit, &value.As<GencodeProfileSettings>()));
 }
 
 static void WriteProfileSettings(KQRef&, Gexon& unit, ValueCell value)
 {
     if (!unit.m_profile)
         unit.m_profile = OrThrow(Component<IGeneratedCodeProfiler>::Get().CreateGexonData());
-    unit.m_profile->settings = value.As<GencodeProfileSettings>();
+    OrThrow(SetGencodeProfileSettings(&unit, &value.As<GencodeProfileSettings>()));
 }
 
 template <int32_t kField> static void CodeGenField(KQRef&, Gexon& unit, ValueCell value) { value.As<uint8_t>() = uint8_t(unit.GetCodeGenField(kField)); }

@@ -10,8 +10,7 @@
 #include "linker/units/ParallelDS.h"
 #include "server/KQRef.h"
 #include "server/proxy/ProxyCallerAsyncRef.h"
-#include "types/kinds/containers/TDBlock.h"
-#include "types/kinds/containers/TDCluster.h"
+#include "types/core/CallTypeMap.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQDataSpace.h"
 #include "units/KQReservation.h"
@@ -25,20 +24,6 @@ static LinkIdentity ProxyIdentity(const Gexon* callee)
     QualifiedName name = callee->m_identity.GetName();
     OrThrow(name.InsertPart("ProxyCaller", kListEnd));
     return LinkIdentity::LinkIdentityOrEmptyPath(name, callee->GetContext(), nullptr);
-}
-
-// The record of the call, then a value for each terminal.
-static std::unique_ptr<DSTM> ProxyTypeMap(const TDRFunction& pane)
-{
-    const uint32_t count = pane.NumTerminals();
-    auto map = std::make_unique<DSTM>();
-    TDWCluster values("values");
-    for (uint32_t i = 0; i < count; i++)
-        values << pane.GetEltTD(i);
-    const int32_t recordSize = int32_t(sizeof(KQParamTable) + count * sizeof(KQParam));
-    for (const TDR& type : {TDR(TDRAlignedBlock(sizeof(DSHeader), 4)), TDR(TDRAlignedBlock(recordSize, 4)), values.CheckIn()})
-        OrThrow(map->AddEntry(TypeMapEntry(type, 0)));
-    return map;
 }
 
 static void LinkToCallee(Gexon* unit, Gexon* callee)
@@ -59,7 +44,8 @@ static void Fill(Gexon* unit, Gexon* callee)
     unit->m_persistFlags2 |= kKQSystem | kKQVisible;
     unit->SetCPTM(callee->GetCPTM());
     MgErr err = kNoErr;
-    std::unique_ptr<DSTM> map = ProxyTypeMap(TDRFunction(unit->GetCPTM()));
+    std::unique_ptr<DSTM> map = CreateCallDSTM(TDRFunction(unit->GetCPTM()));
+    OrThrow(map ? kNoErr : kMemErr);
     unit->m_execution.dataBlock = DataSpaceCreate(&err, unit, kCacheLine, 0, map.get());
     OrThrow(err);
     unit->m_dstm = map.release();

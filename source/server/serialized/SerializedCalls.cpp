@@ -77,6 +77,8 @@ public:
     const char* GetClassString() const override { return "SerializeMethAsyncRef"; }
     void Finish(MgErr given, const std::string& errorText, ConnInfo*) override
     {
+        if (HasLostCaller())  // and his parameters with him
+            return MethAsyncRef::Finish(given, errorText, nullptr);
         std::string text = errorText;
         MethAsyncRef* later = nullptr;
         const MgErr result = given ? given : Replay([&](PStr message) { return m_call(message, &later); }, GetClassString(), &text);
@@ -98,6 +100,8 @@ public:
     const char* GetClassString() const override { return "SerializePropAsyncRef"; }
     void Finish(MgErr given, const std::string& errorText, ConnInfo*) override
     {
+        if (HasLostCaller())
+            return PropAsyncRefBase::Finish(given, errorText, nullptr);
         std::string text = errorText;
         PropAsyncRefBase* later = nullptr;
         const auto call = [&](PStr message) { return m_call(&ierr, &erri, message, &later); };

@@ -12,4 +12,5 @@ TDRCluster MakeParamTableClusterTD(uint32_t parameters);  // null without memory
 
 // For a unit with that connector pane: header, table of parameters, parameters. Null: the parameters cannot be put
 // together. Throws when the map cannot hold them.
+enum CallMapEntry : uint32_t { kCallTableEntry = 1, kCallParametersEntry };
 std::unique_ptr<DSTM> CreateCallDSTM(const TDRFunction& connectorPane);

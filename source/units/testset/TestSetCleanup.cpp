@@ -33,7 +33,7 @@ void PurgeTestSet_DEPRECATED(JQContext* context)
         DBG_REPORT(kDWarn, "Calling PurgeTestSet_DEPRECATED in the middle of a downloading a KQ.");
     const int32_t wasBusy = Component<IEditor>::Get().StillBusy(1, 0);
     {
-        AutoCloseOperation closing(false, false, true, 0, nullptr);
+        AutoCloseOperation closing;
         ForEachContext(context, PurgeUnitsOf);
     }
     isNested = wasNested;
@@ -76,7 +76,7 @@ static void CloseUnitsOf(JQContext* context)
             server.DisposeKQRefList(unit);
         }
         {
-            AutoCloseOperation closing(false, false, true, 0, nullptr);
+            AutoCloseOperation closing;
             unit->PhasedCloseDisconnectResetAndRemove(3);
         }
         PurgeTestSet_DEPRECATED(context);
@@ -87,14 +87,14 @@ static void CloseUnitsOf(JQContext* context)
 static void CloseWhatStayed()
 {
     ForEachContext(nullptr, [](JQContext* context) { context->Mark(0); });
-    (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, false, false, nullptr, true, false);  // the units go anyway
+    (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {});  // the units go anyway
 }
 
 MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool shutDownServer)
 {
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
-    if (Component<ILinker>::Get().CloseAllLinkObjs(context, quitting, direct, nullptr, true, false))
+    if (Component<ILinker>::Get().CloseAllLinkObjs(context, {.mayBeRefused = quitting != 0, .withoutQuestions = direct != 0}))
         return kArgErr;
     if (!context) {  // the engine ends
         CloseWhatStayed();

@@ -411,7 +411,8 @@ MgErr DiagramFL::StartClose()
         const MgErr postErr = Post<HandleReleaseRefNum>(m_refnum);
         return postErr ? postErr : MgErr(kNoFeedModuleErr);
     }
-    MgErr err = m_block->timeoutMs ? WaitFor(kDisconnect, m_block->timeoutMs) : MgErr(kNoErr);
+    const bool waits = m_block->timeoutMs && m_hasConnect;  // without a connection nobody tells of its end
+    MgErr err = waits ? WaitFor(kDisconnect, m_block->timeoutMs) : MgErr(kNoErr);
     if (err == kInProgressErr)
         if (const MgErr postErr = Post<HandleStartDisconnect>(m_refnum, m_operation))
             err = postErr;

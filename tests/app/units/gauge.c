@@ -7,6 +7,8 @@ static ResumePoint End(struct QElement* element) { return RunIsDone(); }
 
 static ResumePoint Close(void)
 {
+    if (Get_lent())
+        return RunIsDone();
     BLOCK->timedOut = 0;
     const int answer = RT_ROUTINE(1, 145)(BLOCK->refnum, 1000, Prepare(BLOCK, End));
     return Wait(answer, End);
@@ -48,6 +50,9 @@ ResumePoint Main(struct QElement* element)
     total = done = 0;
     Set_opened(0);
     Set_reads(0);
+    BLOCK->refnum = Get_lent();
+    if (BLOCK->refnum)
+        return Read(element);
     BLOCK->timedOut = &isLate;
     return Wait(RT_ROUTINE(1, 144)(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, Get_limit(), Prepare(BLOCK, IsOpen)), IsOpen);
 }

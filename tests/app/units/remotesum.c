@@ -50,7 +50,7 @@ ResumePoint Main(struct QElement* element)
     work->call.count = 3;
     work->call.keepsHeldUnits = (unsigned)&work->result;
     for (int i = 0; i < 3; i++)
-        work->params[i] = (struct KQParam){&work->values[i], 4};
+        work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: it travels */
     gElement->paramTable = &work->call;
     gElement->resumePoint = Called;
     struct DSHeader* callee = RT_ROUTINE(1, 23)(gElement, &(*dataSpace)->entry);

@@ -99,7 +99,7 @@ TEST_F(ClassCallers, OfTheParentMayReachTheChild)
 TEST_F(ClassCallers, BringTheClassAndItGoesWithThem)
 {
     {
-        const AutoCloseOperation closing(true, false, true, 0, nullptr);
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);
         EXPECT_EQ(b->RemoveRecurse(), kNoErr);
     }
     ASSERT_FALSE(FindClassLibraryLinkObj(Ident("A.jqclass")));

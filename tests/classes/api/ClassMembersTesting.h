@@ -39,7 +39,7 @@ protected:
     static KQLinkObj* ObjectOf(Gexon* unit) { return static_cast<KQLinkObj*>(unit->m_linkObj); }
     static void Unload(Gexon* unit)
     {
-        const AutoCloseOperation closing(true, false, true, 0, nullptr);
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);
         EXPECT_EQ(unit->m_linkObj->RemoveNoRecurse(), kNoErr);
     }
     static UDClassAPILinkObj* API(const UDClassLibrary* library, InvokeUsage usage = kAPIMethod, const char* member = "draw.kq")

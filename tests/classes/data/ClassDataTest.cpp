@@ -195,6 +195,31 @@ TEST_F(ClassDataTest, OfAMissingClassIsKept)
     copy.Deflate(false);
 }
 
+// Peers may send any number of names.
+TEST_F(ClassDataTest, OfAMissingClassLeavesNothingBehind)
+{
+    const TDR any = TDRUDClassInst::ConstructUltBaseClass();
+    int32_t known = 0;
+    while (OMUDClassMgr::MMgr->ClassAt(known))
+        known++;
+    for (int i = 0; i < 20; i++) {
+        const std::string name = "Gone" + std::to_string(i) + ".jqclass";
+        UDClassInstPtr value, broken;
+        EXPECT_EQ(Read(Record(name.c_str(), {kOne}, {"abc"}), any, &value), kNoErr);
+        EXPECT_NE(Read(Record(("Broken" + name).c_str(), {kOne}, {}), any, &broken), kNoErr);
+        UDClassInstPtr copy;
+        EXPECT_EQ(UDClassInstPtr::Copy(value, &copy, nullptr), kNoErr);
+        value.Deflate(true);
+        (void)m_main.RunPosted();
+        EXPECT_TRUE(copy.GetClass()->IsPlaceholder());
+        EXPECT_NE(OMUDClassMgr::MMgr->ClassAt(known), nullptr);
+        copy.Deflate(true);
+        broken.Deflate(true);
+    }
+    (void)m_main.RunPosted();
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(known), nullptr);
+}
+
 TEST_F(ClassDataTest, IsDroppedWhereTheTypeOrTheReaderSaysSo)
 {
     constexpr uint16_t kDropValues = 1;

@@ -129,7 +129,7 @@ TEST_F(ClassLibraryTest, LeavesNothingBehind)
         UDClassLibrary* const child = LoadClass("B.jqclass");
         ASSERT_TRUE(child && child->GetClass()) << m_err << testing::PrintToString(m_lines.Take());
         {
-            const AutoCloseOperation closing(true, false, true, 0, nullptr);
+            const AutoCloseOperation closing(AutoCloseOperation::kDirect);
             (void)child->RemoveRecurse();
         }
         EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "only the class that all others descend from stays";

@@ -14,7 +14,7 @@ protected:
     }
     static void Remove(LinkObj* object)
     {
-        const AutoCloseOperation closing(true, false, true, 0, nullptr);
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);
         (void)object->RemoveRecurse();
     }
     static int32_t& Speed(const UDClassInstPtr& value) { return *static_cast<int32_t*>(value.GetData()); }
@@ -70,6 +70,32 @@ TEST_F(ClassRemovalTest, LeavesValuesUsable)
     (void)value.Deflate(true);
     (void)copy.Deflate(true);
     Remove(again);
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
+}
+
+// Each has a value of the other in its data.
+TEST_F(ClassRemovalTest, LetsGoOfClassesThatHoldEachOther)
+{
+    const auto of = [this](const char* name) {
+        uint8_t text[256];
+        EXPECT_EQ(QualifiedNameToPStrHack(QualifiedName(name), text), kNoErr);
+        return TDR(TDRUDClassInst(0, m_context, text, nullptr));
+    };
+    for (const auto& [name, other] : {std::pair("A.jqclass", "B.jqclass"), {"B.jqclass", "A.jqclass"}})
+        ClassFile(name, TDRCluster(TDWCluster("data") << of(other))).Write();
+    UDClassLibrary *const a = LoadClass("A.jqclass"), *const b = LoadClass("B.jqclass");
+    ASSERT_TRUE(a && b && a->GetClass() && b->GetClass()) << m_err;
+    for (const auto& [holder, held] : {std::pair(a, b), {b, a}})
+        EXPECT_EQ(LinkRef::CompleteCreation(new KQToUDClassAPILinkRef(held->MakeClassAPIIdentity(kAPIPrivateData, ""), static_cast<KQLinkObj*>(holder->GetPrivDataCtlUnit()->m_linkObj)), nullptr, 1), kNoErr);
+    EXPECT_EQ(UDClassLibrary::UDClassPatchAll(nullptr), kNoErr);
+    const LinkObjWatcher watchA(a), watchB(b);
+    UDClassInstPtr value;
+    value.PointToDefaultDefault(a->GetClass());
+    EXPECT_TRUE(b->ShouldDodgeRemoval());
+    (void)value.Deflate(true);
+    (void)m_main.RunPosted();
+    EXPECT_FALSE(watchA.Get());
+    EXPECT_FALSE(watchB.Get());
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
 }
 

@@ -40,7 +40,7 @@ TEST_F(DamagedClassesTest, LoadOrNot)
             Use(library->GetClass());
         }
         if (library) {
-            const AutoCloseOperation closing(true, false, true, 0, nullptr);
+            const AutoCloseOperation closing(AutoCloseOperation::kDirect);
             (void)library->RemoveRecurse();
         }
         (void)m_lines.Take();

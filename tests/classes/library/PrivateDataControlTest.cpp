@@ -24,6 +24,6 @@ TEST_F(ClassTest, TakesAControlOutOfMemory)
     ASSERT_TRUE(value);
     EXPECT_EQ(*static_cast<const int32_t*>(value->GetData()), 42);
     delete value;
-    AutoCloseOperation closing(true, false, true, 0, nullptr);
+    AutoCloseOperation closing(AutoCloseOperation::kDirect);
     (void)control->m_linkObj->RemoveRecurse();
 }

@@ -38,7 +38,7 @@ protected:
     }
     static void Remove(LinkObj* object)
     {
-        const AutoCloseOperation closing(true, false, true, 0, nullptr);
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);
         (void)object->RemoveRecurse();
     }
     static int32_t* Numbers(const UDClassInstPtr& value) { return static_cast<int32_t*>(value.GetData()); }

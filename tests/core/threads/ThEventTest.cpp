@@ -136,6 +136,17 @@ TEST(ThTmoEvent, ReturnsAtTheLatestDeadlineSet)
     EXPECT_EQ(Measure([=] { ThTmoEventWait(event); }, {49, 1}), 50u);
     earlier.join();
 
+    now = MilliSecs();
+    ThTmoEventSetTime(event, now + 10);
+    std::thread waiter([=] { ThTmoEventWait(event); EXPECT_EQ(MilliSecs() - now, 30u); });
+    AwaitTimedWaits(1);
+    ThTmoEventSetTime(event, now + 30);
+    for (const uint32_t step : {10, 19, 1}) {
+        AwaitTimedWaits(1);
+        AdvanceClock(step);
+    }
+    waiter.join();
+
     DebugLines lines;
     ThTmoEventSetTime(nullptr, 1);
     ThTmoEventWait(nullptr);

@@ -44,8 +44,8 @@ TEST_F(CloseOperationTest, ClosesCircles)
 TEST_F(CloseOperationTest, WaitsForTheOutermostScope)
 {
     {
-        AutoCloseOperation outer(true, false, true, 0, nullptr);
-        AutoCloseOperation inner(true, false, true, 0, nullptr);
+        AutoCloseOperation outer(AutoCloseOperation::kDirect);
+        AutoCloseOperation inner(AutoCloseOperation::kDirect);
         EXPECT_FALSE(inner.Started());
         EXPECT_FALSE(TestObj::Make("direct")->Purge(1, 0));
         EXPECT_FALSE(TestObj::Make("later")->Purge(0, 0));
@@ -78,7 +78,7 @@ TEST_F(CloseOperationTest, GoesOnAfterAFailure)
     ref->consents = true;
     ref->patchErr = kFailureErr;
     {
-        AutoCloseOperation scope(false, false, true, 0, nullptr);
+        AutoCloseOperation scope;
         callee->Purge(0, 0);
         LinkObjFindByName(Ident("another"), kTestObj)->Purge(0, 0);
     }
@@ -129,7 +129,7 @@ TEST_F(CloseOperationTest, EmptiesAGraphThatChangedAtRandom)
         ASSERT_EQ(all.Current()->ErrorReport().badSubObjs.Members(), below);
     }
     {
-        AutoCloseOperation scope(false, false, true, 0, nullptr);
+        AutoCloseOperation scope;
         for (const LinkObjWatcher& object : WatchLinkObjs(kTestObj))
             object.Get()->Purge(0, 0);
     }

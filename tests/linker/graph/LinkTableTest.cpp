@@ -83,7 +83,7 @@ TEST_F(LinkTableTest, ClosesOneContextOnly)
 {
     TestObj::Make(Ident("a", "", m_context));
     LinkObj* other = TestObj::Make(Ident("a", "", m_other));
-    EXPECT_EQ(LinkerInterface().CloseAllLinkObjs(m_context, false, true, nullptr, true, false), kNoErr);
+    EXPECT_EQ(LinkerInterface().CloseAllLinkObjs(m_context, {.withoutQuestions = true}), kNoErr);
     EXPECT_EQ(TestObj::Count(), 1);
     EXPECT_EQ(LinkObjFindByName(Ident("a", "", m_other), kTestObj), other);
 }

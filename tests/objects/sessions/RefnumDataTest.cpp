@@ -150,6 +150,18 @@ TEST_F(RefnumDataTest, KeptDataStayWithTheirLibrary)
     EXPECT_EQ(SessionOf(other), 29u);
 }
 
+// Peers may send any number of types.
+TEST_F(RefnumDataTest, UnknownTypesLeaveNothingBehind)
+{
+    for (const char* const library : {"missing.out", "state.out"}) {
+        const TDR type = Type(library);
+        RefObject* refnum = nullptr;
+        EXPECT_EQ(ReadFlatData(type, Flat(library, "abort", "d").c_str(), &refnum, 1), kNoErr);
+        EXPECT_EQ(ObjManagers::GetClassMgr(TDRRefnum(type).GetDAZu()), nullptr) << library;
+        (void)GMDisposeSesnInternal(&refnum);
+    }
+}
+
 // Files are often read before the code that knows the type runs.
 TEST_F(RefnumDataTest, CodeKnowsMoreOfTypesThanData)
 {

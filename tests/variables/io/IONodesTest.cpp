@@ -1,5 +1,7 @@
 // Nodes of compiled code for I/O variables, on this machine and on others.
 #include "variables/io/IONodes.h"
+#include "core/threads/ThEvent.h"
+#include "services/fifos/RTFifos.h"
 #include "text/IUnknown.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/texts/TDString.h"
@@ -9,6 +11,7 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/nodes/NodeRoutines.h"
 #include "variables/realtime/RTShared.h"
+#include "variables/realtime/RealTimeNodes.h"
 
 using namespace fq::variable;
 using namespace fq::variable::dynamic;
@@ -21,7 +24,7 @@ protected:
     void TearDown() override
     {
         for (NodeData* const node : m_nodes) {
-            (void)SharedVariableUnreserve(&dataSpace, kDouble, node);
+            EXPECT_EQ(SharedVariableUnreserve(&dataSpace, kDouble, node), kNoErr);
             EXPECT_EQ(SharedVariableIndustrialDispose(node), kNoErr);
             EXPECT_EQ(SharedVariableDispose(node), kNoErr);
         }
@@ -45,7 +48,7 @@ protected:
         NodeData *node = nullptr, *delegate = nullptr;
         EXPECT_EQ(SharedVariableInit(0, 0, option2, m_texts.back()->Slot(), record.get(), &node), kNoErr);
         EXPECT_EQ(SharedVariableIndustrialInit(node, &delegate, &isLocal), kNoErr);
-        EXPECT_TRUE(!SharedVariableReserve(&dataSpace, kDouble, node) || !isLocal);
+        EXPECT_EQ(SharedVariableReserve(&dataSpace, kDouble, node), kNoErr);
         m_nodes.push_back(node);
         return delegate;
     }
@@ -117,6 +120,25 @@ TEST_F(IONodes, LeaveOtherMachinesToTheNetwork)
         EXPECT_EQ(config.shape.pointsPerWaveform, 5u);
         EXPECT_FALSE(static_cast<RTSharedVolatileData*>(delegate->record->volatileData)->address.address.empty());
     }
+}
+
+// Compiled code reads the FIFO that the network fills.
+TEST_F(IONodes, ReadChannelsOfOtherMachines)
+{
+    InstallFifos();
+    InstallModule("fqtagjq.out");
+    NodeData* const delegate = Reserve("\\\\10.1.2.3\\Mod1\\AI0");
+    uint32_t fifo = 0, word = 0;
+    int32_t status = 7;
+    SharedVariableRTSharedReserve(&dataSpace, kDouble, delegate, &value, &fifo, &word, &status, 0, 0);
+    ASSERT_EQ(status, kNoErr);
+    TellModule("fqtagjq.out", "TaggerPut", "\\\\10.1.2.3\\Mod1\\AI0", 2.5);
+    uint8_t isEmpty = 1;
+    uint32_t unused = 0;
+    for (int i = 0; i < 3000 && value != 2.5; i++, ThSleep(10))
+        EXPECT_EQ(RTFIFORead(&fifo, &value, nullptr, &isEmpty, 0, &unused, nullptr), kNoErr);
+    EXPECT_EQ(value, 2.5);
+    EXPECT_EQ(SharedVariableRTSharedUnreserve(delegate, fifo), kNoErr);
 }
 
 TEST_F(IONodes, NeedAVariableOfTheirKind)

@@ -3,6 +3,7 @@
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "variables/io/IOEngine.h"
 #include "variables/io/IOScan.h"
+#include "variables/network/Connection.h"
 #include "variables/objects/IOCalls.h"
 #include "variables/objects/TagCalls.h"
 #include "variables/objects/TagOpen.h"
@@ -225,6 +226,30 @@ TEST_F(IOObjects, SetUpTheScan)
     EXPECT_EQ(fq_variable_dynamic_IOEngine_SetFault(9, -65001, nullptr), 1055);
     for (const uint32_t refnum : {engine, remote})
         EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagClose(refnum), kNoErr);
+}
+
+// Controllers publish how they are.
+TEST_F(IOObjects, TellHowOtherControllersAre)
+{
+    constexpr int32_t kMode = 19, kForcing = 20;
+    const uint32_t engine = OpenEngine("fq.var.io://10.1.2.3");
+    uint8_t forces = 7;
+    EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kForcing, &forces), kNoPubSubLibraryErr);
+    InstallModule("fqtagjq.out");
+    NetworkPublishedRuntimeImplementation published(NetworkPublishedRuntimeImplementation::kWrites, false);
+    const auto publish = [&](const char* name, const TDR& type, uint8_t value) {
+        published.open(std::string("\\\\10.1.2.3\\FQ_SystemState\\ControllerStatus\\") + name, published.kWrites, false, 1, status);
+        published.write(type, &value, status);
+        EXPECT_EQ(status.code(), kNoErr);
+    };
+    publish("ForcingEnabled", GetBoolTD(), 1);
+    publish("EngineState", GetuB(), 2);
+    int32_t mode = 0;
+    EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kForcing, &forces), kNoErr);
+    EXPECT_EQ(forces, 1);
+    EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kMode, &mode), kNoErr);
+    EXPECT_EQ(mode, 2);
+    EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagClose(engine), kNoErr);
 }
 
 // A warning of an earlier step is no reason to open nothing.

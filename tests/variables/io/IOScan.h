@@ -1,15 +1,11 @@
 // Tests with the module that stands in for the I/O scan.
 #pragma once
-#include "support/SettingsServices.h"
+#include "variables/StandIn.h"
 #include "variables/io/IORunTimeLibrary.h"
 #include "variables/io/IOScanModule.h"
 #include "variables/objects/WithFileVariables.h"
 
 namespace fq::variable::dynamic {
-
-struct WithSettings {
-    SettingsServices services;  // modules lie in a folder that settings name
-};
 
 class WithIOScan : WithSettings, public WithFileVariables {
 protected:

@@ -310,8 +310,13 @@ static int Later(Client* client, enum JobKind kind, int status, int number)
     *job = (Job){0, kind, client, status, number};
     *gLastJob = job;
     gLastJob = &job->next;
-    pthread_cond_broadcast(&gNews);
     return 0;
+}
+/* The thread would else wake only to wait for the lock. */
+static void UnlockAndWake(void)
+{
+    pthread_mutex_unlock(&gLock);
+    pthread_cond_broadcast(&gNews);
 }
 
 /* -- Through the engine's sockets */
@@ -442,7 +447,7 @@ static int ConnectTo(Client* client, void* url, unsigned access, int flags)
     int result = Misbehaves(client, "connect");
     if (!result)
         result = IsOfNet(client) ? ConnectSocket(client) : Later(client, kSayStatus, kConnected, 0);
-    pthread_mutex_unlock(&gLock);
+    UnlockAndWake();
     return result < 0 ? result : 0;
 }
 static int Disconnect(Client* client)
@@ -451,7 +456,7 @@ static int Disconnect(Client* client)
     void* const socket = client->socket;
     const int chosen = Misbehaves(client, "disconnect");
     const int result = chosen || socket ? chosen : Later(client, kSayStatus, kUnconnected, 0);
-    pthread_mutex_unlock(&gLock);
+    UnlockAndWake();
     if (socket && !chosen)
         CALL(socket, kSocketDisconnect);
     return result < 0 ? result : 0;
@@ -481,7 +486,7 @@ static int WriteValue(Client* client, void* source)
         }
     }
     FQFLCYRFlexDelete(value, 0);
-    pthread_mutex_unlock(&gLock);
+    UnlockAndWake();
     return result < 0 ? result : 0;
 }
 static int GetLastStatus(Client* client, int* context, int* status, int* code, void* message)
@@ -548,7 +553,7 @@ int FeedBring(const char* url, const unsigned char* packet, int size)
             if (!strcmp(each->url, url))
                 readers += !Later(each, kSayLast, 0, 0);
     }
-    pthread_mutex_unlock(&gLock);
+    UnlockAndWake();
     return readers;
 }
 int FeedClients(void)

@@ -13,6 +13,7 @@ public:
     int32_t Count() const { return int32_t(m_tags.size()); }
     int32_t Find(const std::string& name) const;  // -1: there is none
     std::vector<std::string> GetNames() const;
+    JqVariant* ValueAt(int32_t index) const { return m_tags.at(index).value.get(); }  // the table's own; null: empty
 
     // Outputs may be null. A name that is not there gives found 0 and an empty value.
     [[nodiscard]] MgErr Get(const std::string& name, int32_t* found, uint32_t* userWord, JqVariant** value) const;

@@ -1,0 +1,226 @@
+#include "app/clients/JQClient.h"
+#include "app/clients/LibraryClient.h"
+#include "app/events/EventLoop.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
+#include "app/start/StartUp.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThThread.h"
+#include "headless/interfaces/IJQMain.h"
+#include "server/cinterface/MainCall.h"
+#include <mutex>
+#include <unordered_map>
+
+// -- One client
+
+CJQClient::CJQClient(int32_t kind) : m_kind(kind) { OrThrow(ThEventCreate(&m_readyEvent, 0, 0)); }
+CJQClient::~CJQClient() { ThEventDestroy(m_readyEvent); }
+
+void CJQClient::TakeError(MgErr err)
+{
+    MgErr none = kNoErr;
+    m_error.compare_exchange_strong(none, err);
+}
+
+void CJQClient::BecomeReady(MgErr err)
+{
+    if (m_isReady)
+        return;
+    TakeError(err);
+    m_isReady = true;
+    ThEventSignal(m_readyEvent);
+}
+
+MgErr CJQClient::WaitUntilReady()
+{
+    if (gAppInitializeErr)
+        TakeError(gAppInitializeErr);
+    if (m_isReady || m_error)
+        return m_error;
+    if (ThIsStartUpThread() && LoopPostType() == 1 && !WIsAtRootLevel()) {
+        DBG_REPORT(kDWarn, "Welcome to Deadlock. Population - you.");
+        return kInvalidClientErr;
+    }
+    (void)ThMsgEventWaitAndPump(m_readyEvent, ShouldPumpOSMsgs());
+    ThEventSignal(m_readyEvent);  // for the next one who waits
+    return m_error;
+}
+
+namespace {
+
+class CGenJQClient : public CJQClient {
+public:
+    explicit CGenJQClient(int32_t kind = kGenericClient) : CJQClient(kind) {}
+    int32_t LoopPostType() const override { return 0; }
+};
+
+class CUIThreadClient final : public CGenJQClient {
+public:
+    CUIThreadClient() : CGenJQClient(kUIThreadClient) {}
+};
+
+// -- All that are live. Nothing is called under the lock.
+
+struct Clients {
+    std::mutex lock;
+    bool isOpen = false;
+    std::unordered_map<const CJQClient*, JQClientPtr> live;
+};
+
+Clients& TheClients()
+{
+    static Clients clients;
+    return clients;
+}
+
+bool Register(const JQClientPtr& client)
+{
+    Clients& clients = TheClients();
+    const std::lock_guard hold(clients.lock);
+    return clients.isOpen && clients.live.emplace(client.get(), client).second;
+}
+
+JQClientPtr Unregister(const CJQClient* client)
+{
+    Clients& clients = TheClients();
+    const std::lock_guard hold(clients.lock);
+    const auto found = clients.live.extract(client);
+    return found ? std::move(found.mapped()) : nullptr;
+}
+
+}  // namespace
+
+JQClientPtr FindJQClient(const CJQClient* client)
+{
+    Clients& clients = TheClients();
+    const std::lock_guard hold(clients.lock);
+    const auto found = clients.live.find(client);
+    return found == clients.live.end() ? nullptr : found->second;
+}
+
+// What a client has made is the main thread's to close.
+static void DeleteOnMainThread(CJQClient* client)
+{
+    const PostedProc deletes = [](void* ended, void*, void*, void*) { delete static_cast<CJQClient*>(ended); };
+    if (ThIsStartUpThread())
+        deletes(client, nullptr, nullptr, nullptr);
+    else if (Component<IJQMain>::Get().WPostUserProc({.proc = deletes, .args = {client}, .loopKind = client->LoopPostType(), .level = PostLevel::kRoot}))
+        DBG_REPORT(kDWarn, "A client stays: the main loop has ended, or there is no memory");
+}
+
+static JQClientPtr MakeClient(int32_t kind, const void* argument)
+{
+    CJQClient* client = nullptr;
+    switch (kind) {
+    case kLibraryClient: client = new CDLLClient(static_cast<const EntryPointList*>(argument)); break;
+    case kGenericClient: client = new CGenJQClient; break;
+    case kUIThreadClient: client = new CUIThreadClient; break;
+    default: OrThrow(kMemErr);
+    }
+    return JQClientPtr(client, DeleteOnMainThread);
+}
+
+// -- Coming and going
+
+static void PostedInitJQClient(void* client, void*, void*, void*)
+{
+    if (const JQClientPtr found = FindJQClient(static_cast<CJQClient*>(client)))
+        found->Initialize();
+}
+
+static void PostedUninitJQClient(void* client, void*, void*, void*) { (void)Unregister(static_cast<CJQClient*>(client)); }
+
+// Libraries are opened when the engine has started. Where that has failed, they are told so.
+static int32_t IsStartingUp(void*, void*, void*, void*) { return gJQReady <= 1 && !gAppInitializeErr; }
+
+static MgErr CheckOptions(int32_t kind, uint32_t options)
+{
+    if (options & kCreateDefaultProjectWhichLoadsProviders) {
+        options &= ~kCreateDefaultProjectWhichLoadsProviders;
+        if (kind != kGenericClient) {
+            DBG_REPORT(kDWarnInternal, "Passing kCreateDefaultProjectWhichLoadsProviders into InitJQClient on non-generic client kind.");
+            return kArgErr;
+        }
+    }
+    if (options) {
+        DBG_REPORT(kDWarnInternal, "Passing unknown options=" << int32_t(options) << " in InitJQClient.");
+        return kArgErr;
+    }
+    return kNoErr;
+}
+
+MgErr InitJQClient(CJQClient** out, uint32_t kindAndOptions, const void* argument)
+{
+    constexpr uint32_t kKind = 0xFFFFFF;
+    if (!out)
+        return kNoErr;
+    const auto kind = int32_t(kindAndOptions & kKind);
+    if (const MgErr err = CheckOptions(kind, kindAndOptions & ~kKind))
+        return err;
+    return CodeOf([&]() -> MgErr {
+        const JQClientPtr client = MakeClient(kind, argument);
+        if (!Register(client))
+            return kInvalidClientErr;
+        const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = PostedInitJQClient,
+                                                                  .args = {client.get(), nullptr, nullptr, nullptr},
+                                                                  .loopKind = client->LoopPostType(),
+                                                                  .hold = kind == kLibraryClient ? IsStartingUp : nullptr});
+        if (err)
+            (void)Unregister(client.get());
+        else
+            *out = client.get();
+        return err;
+    });
+}
+
+MgErr WaitJQClientReady(CJQClient* client)
+{
+    const JQClientPtr found = FindJQClient(client);
+    return found ? found->WaitUntilReady() : kInvalidClientErr;
+}
+
+MgErr UninitJQClient(CJQClient* client)
+{
+    const JQClientPtr found = FindJQClient(client);
+    if (!found)
+        return kNoErr;
+    if (Component<IJQMain>::Get().PurgePostedProcs(PostedInitJQClient, client)) {
+        (void)Unregister(client);
+        found->BecomeReady(kInvalidClientErr);
+        return kNoErr;
+    }
+    gJQClientExiting = 1;
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = PostedUninitJQClient, .args = {client}, .loopKind = found->LoopPostType(), .level = PostLevel::kRoot}))
+        (void)Unregister(client);
+    return kNoErr;
+}
+
+// -- With the engine
+
+MgErr StartJQClients()
+{
+    gIsMainLoopEnding = [] { return MainLoop_Default::Inst()->IsStopping(); };
+    Clients& clients = TheClients();
+    const std::lock_guard hold(clients.lock);
+    clients.isOpen = true;
+    return kNoErr;
+}
+
+void StopJQClients()
+{
+    EndMainThreadWork();
+    StopCallsFromOutside();
+    std::unordered_map<const CJQClient*, JQClientPtr> ending;
+    {
+        Clients& clients = TheClients();
+        const std::lock_guard hold(clients.lock);
+        clients.isOpen = false;
+        ending.swap(clients.live);
+    }
+    for (const auto& [address, client] : ending) {
+        (void)Component<IJQMain>::Get().PurgePostedProcs(PostedInitJQClient, client.get());
+        client->BecomeReady(gAppInitializeErr ? gAppInitializeErr : kInvalidClientErr);
+        client->StopCalls();
+    }
+}

@@ -1,0 +1,59 @@
+// Outside code that uses the running engine as a library. Each of its parts is a client, which the main loop readies and removes;
+// what outside code holds is its address. Addresses that name no live client are refused.
+#pragma once
+#include "core/MgErr.h"
+#include "core/threads/ThEvent.h"
+#include <atomic>
+#include <memory>
+
+constexpr MgErr kInvalidClientErr = 1018;
+
+enum JQClientKind : int32_t { kLibraryClient = 1, kGenericClient = 2, kUIThreadClient = 4 };
+
+// Ends on the main thread, when its last user has gone.
+class CJQClient {
+public:
+    explicit CJQClient(int32_t kind);  // throws JQExcept
+    virtual ~CJQClient();
+    CJQClient(const CJQClient&) = delete;
+    CJQClient& operator=(const CJQClient&) = delete;
+
+    virtual int32_t LoopPostType() const = 0;          // which event loops work for it: PostedCall::loopKind
+    virtual bool ShouldPumpOSMsgs() const { return true; }
+    virtual void Initialize() { BecomeReady(kNoErr); }  // main thread, once
+    virtual void StopCalls() {}                        // main thread, when the engine ends
+
+    int32_t Kind() const { return m_kind; }
+    bool IsReady() const { return m_isReady; }
+    MgErr Error() const { return m_error; }  // final once it is ready
+    void BecomeReady(MgErr err);  // the first error stays
+    // Until it is ready, on any thread. On the main thread the event loops go on; kInvalidClientErr: they would wait for each other.
+    MgErr WaitUntilReady();
+
+protected:
+    void TakeError(MgErr err);
+
+private:
+    const int32_t m_kind;
+    std::atomic<MgErr> m_error = kNoErr;
+    std::atomic<bool> m_isReady = false;
+    ThEvent m_readyEvent = nullptr;
+};
+using JQClientPtr = std::shared_ptr<CJQClient>;
+
+// Any thread. Null: no live client.
+JQClientPtr FindJQClient(const CJQClient* client);
+
+// Main thread. From the end on nobody finds a client any more, and whoever waits for one goes on with its error.
+[[nodiscard]] MgErr StartJQClients();
+void StopJQClients();
+
+extern "C" {
+
+constexpr uint32_t kCreateDefaultProjectWhichLoadsProviders = 0x01000000;  // for generic clients, and without effect
+// The kind has 24 bits, options those above. kArgErr: an option that is none; kMemErr: no such kind. A null place: no client is made.
+[[nodiscard]] MgErr InitJQClient(CJQClient** client, uint32_t kindAndOptions, const void* argument);
+MgErr WaitJQClientReady(CJQClient* client);
+MgErr UninitJQClient(CJQClient* client);
+
+}

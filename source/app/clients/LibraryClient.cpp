@@ -1,0 +1,229 @@
+#include "app/clients/LibraryClient.h"
+#include "app/AppInfo.h"
+#include "app/start/StartUp.h"
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThThread.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/systems/ESystem.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "server/KQRef.h"
+#include <cstring>
+#include <mutex>
+#include <unordered_map>
+
+static std::vector<std::optional<std::string>> CopyOf(const EntryPointList* list)
+{
+    std::vector<std::optional<std::string>> strings;
+    for (uint32_t i = 0; list && list->strings && i < list->count; i++)
+        strings.push_back(list->strings[i] ? std::optional<std::string>(list->strings[i]) : std::nullopt);
+    return strings;
+}
+
+CDLLClient::CDLLClient(const EntryPointList* list) : CJQClient(kLibraryClient), m_strings(CopyOf(list)), m_doesNotPump(list && list->doesNotPump) {}
+
+CDLLClient::~CDLLClient()
+{
+    for (KQEntryPoint*& entryPoint : m_entryPoints)
+        DisposeKQEntryPoint(&entryPoint);
+    if (m_resourceFile)
+        (void)RCloseFile(m_resourceFile);
+    (void)CloseJQContextObj(&m_context);
+}
+
+// -- Getting ready
+
+void CDLLClient::Initialize()
+{
+    if (IsReady())
+        return;
+    const MgErr err = CodeOf([&] {
+        OrThrow(gAppInitializeErr);
+        OpenLibrary();
+        OpenUnits();
+    });
+    m_strings.clear();
+    BecomeReady(err);
+}
+
+void CDLLClient::OpenLibrary()
+{
+    constexpr uint32_t kFlags = kPrivateContext | kApplyChanges_NoParticipation | kRemoteDebugContext;
+    if (m_strings.size() < 2 || !m_strings.back())
+        OrThrow(kInvalidClientErr);
+    const std::string& file = *m_strings.back();
+    Path path = &m_path;
+    OrThrow(FTextToPath(file.data(), int32_t(file.size()), &path));
+    uint8_t name[256];
+    CToPStr(file.c_str(), name);
+    MgErr err = kNoErr;
+    m_context = OpenJQContextUnder(gMyComputerJQContext, name, kFlags, 0, false, nullptr, 1, &err);
+    OrThrow(err);
+    uint32_t flags = 0;
+    OrThrow(GetAppFilesFlags(&m_path, &m_resourceFile, &flags));
+    OrThrow(m_context->SetBoundFile(&m_path, m_resourceFile, flags));
+}
+
+void CDLLClient::OpenUnits()
+{
+    m_entryPoints.resize(m_strings.size() - 1);
+    for (size_t i = 0; i < m_entryPoints.size(); i++) {
+        OrThrow(m_strings[i] ? kNoErr : kArgErr);
+        DBG_REPORT(kDPrintf, "Shared Library Entry Point String: " << m_strings[i]->c_str());
+        if (const MgErr err = CodeOf([&] { OpenUnit(*m_strings[i], &m_entryPoints[i]); })) {
+            m_errorText = *m_strings[i];
+            OrThrow(err);
+        }
+    }
+}
+
+void CDLLClient::OpenUnit(const std::string& unit, KQEntryPoint** entryPoint) const
+{
+    PathRef path = m_path;
+    path.Append(PathRef(unit, PathRef::kStringDisplay));
+    uint32_t ref = 0;
+    OrThrow(KQRefGetByPath(m_context->GetImportedHandle(), &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr, nullptr));
+    const MgErr err = CreateKQEntryPoint(entryPoint, ref);
+    (void)KQRefRelease(ref);  // the entry point has its own
+    OrThrow(err);
+}
+
+void CDLLClient::StopCalls()
+{
+    for (KQEntryPoint* const entryPoint : m_entryPoints)
+        if (entryPoint)
+            entryPoint->Close();
+}
+
+// -- The data spaces that hosts have. Each keeps its client: the host may give it back when the client is being removed.
+
+namespace {
+
+struct Reservation {
+    JQClientPtr client;
+    uint32_t index;
+};
+
+struct Reservations {
+    std::mutex lock;
+    std::unordered_map<const DSHeader*, Reservation> all;
+};
+
+// It never ends: a host may still have a data space when the engine has gone.
+Reservations& TheReservations()
+{
+    static Reservations& reservations = *new Reservations;
+    return reservations;
+}
+
+}  // namespace
+
+static CDLLClient& LibraryOf(const JQClientPtr& client) { return static_cast<CDLLClient&>(*client); }
+
+static JQClientPtr FindLibrary(const CJQClient* client)
+{
+    JQClientPtr found = FindJQClient(client);
+    return found && found->Kind() == kLibraryClient ? found : nullptr;
+}
+
+static JQClientPtr FindReservation(uint32_t index, const CJQClient* client, const EPDSRecord* record, bool takes)
+{
+    if (!record || !record->header)
+        return nullptr;
+    Reservations& reservations = TheReservations();
+    const std::lock_guard hold(reservations.lock);
+    const auto found = reservations.all.find(record->header);
+    if (found == reservations.all.end() || found->second.client.get() != client || found->second.index != index)
+        return nullptr;
+    JQClientPtr user = found->second.client;
+    if (takes)
+        reservations.all.erase(found);
+    return user;
+}
+
+static MgErr Reserve(uint32_t index, const JQClientPtr& client, EPDSRecord* record)
+{
+    KQEntryPoint* const entryPoint = LibraryOf(client).EntryPoint(index);
+    const TDR* const* types = nullptr;
+    DSHeader* header = nullptr;
+    if (!entryPoint)
+        return kInvalidClientErr;
+    if (const MgErr err = ReserveKQEPDS(entryPoint, &header, &types))
+        return err;
+    if (!header) {
+        DBG_REPORT(kDWarn, "NULL dsp but no error from ReserveKQEPDS()");
+        return kInvalidClientErr;
+    }
+    const MgErr err = CodeOf([&] {
+        Reservations& reservations = TheReservations();
+        const std::lock_guard hold(reservations.lock);
+        reservations.all.insert_or_assign(header, Reservation{client, index});
+    });
+    if (err) {
+        (void)ReleaseKQEPDS(entryPoint, header);
+        return err;
+    }
+    KQParam* const params = header->paramTable->Params();
+    for (int32_t i = 0; i < header->paramTable->count; i++)
+        params[i].size = 0;  // the caller passes every value, and wants every output
+    *record = {types, params, header};
+    return kNoErr;
+}
+
+MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record)
+{
+    if (!record)
+        return kInvalidClientErr;
+    *record = {};
+    const JQClientPtr found = FindLibrary(client);
+    return found && !found->WaitUntilReady() ? Reserve(index, found, record) : kInvalidClientErr;
+}
+
+MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
+{
+    if (!record || !record->header || terminal < 0 || terminal >= record->header->paramTable->count)
+        return kNoErr;
+    DSHeader* const called = reinterpret_cast<DataSpace*>(record->header->callerWord)->Header();
+    const FPDCOInfoTableEntry* const element = DSFPElementOfConnector(called, terminal);
+    void* const value = record->params[terminal].value;
+    if (element && value)
+        (void)CopyDCOValue(called, element, DSData(called, element->dataOffset), value);  // else it keeps what it has
+    return kNoErr;
+}
+
+MgErr CallKQFromDll(uint32_t index, CJQClient* client, const EPDSRecord* record)
+{
+    const JQClientPtr found = FindReservation(index, client, record, false);
+    return found ? CallKQEntryOnECTX(record->header, nullptr, found->ShouldPumpOSMsgs()) : kInvalidClientErr;
+}
+
+MgErr ReleaseEPDS(uint32_t index, CJQClient* client, const EPDSRecord* record)
+{
+    const JQClientPtr found = FindReservation(index, client, record, true);
+    if (!found)
+        return kInvalidClientErr;
+    (void)ReleaseKQEPDS(LibraryOf(found).EntryPoint(index), record->header);
+    return kNoErr;
+}
+
+void ReleaseThreadEC()
+{
+    constexpr int32_t kForGood = 1;
+    if (ThThreadGetCurrent())
+        ReleaseEntryPointEC(kForGood);
+}
+
+MgErr WaitJQDLLReady(CJQClient* client, char* text, int32_t length)
+{
+    const JQClientPtr found = FindLibrary(client);
+    const MgErr err = found ? found->WaitUntilReady() : kInvalidClientErr;
+    const std::string message = !found ? "Invalid client" : err && found->IsReady() ? LibraryOf(found).ErrorText() : "";
+    if (text && length > 0) {
+        std::strncpy(text, message.c_str(), size_t(length));
+        text[length - 1] = 0;
+    }
+    return err;
+}

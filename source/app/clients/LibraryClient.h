@@ -1,0 +1,67 @@
+// A shared library that was built of program units: its exported functions are units in its own file. For each call a host's thread
+// reserves a data space of the unit, fills it, runs it and gives it back.
+#pragma once
+#include "app/clients/JQClient.h"
+#include "config/ConfigManager.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/outside/KQEntryPoint.h"
+#include "files/paths/PathRef.h"
+#include <optional>
+#include <string>
+#include <vector>
+
+class JQContext;
+
+// What the library tells of itself. The units' paths begin at its own file, which is the last string.
+struct EntryPointList {
+    uint32_t count;
+    const char* const* strings;
+    uint32_t doesNotPump;  // waits of its callers leave the system's messages alone
+};
+
+// A reserved data space. All three are null after a failure.
+struct EPDSRecord {
+    const TDR* const* types;  // of the terminals
+    KQParam* params;          // where their values are
+    DSHeader* header;
+};
+
+class CDLLClient final : public CJQClient {
+public:
+    explicit CDLLClient(const EntryPointList* list);  // copies it
+    ~CDLLClient() override;
+
+    int32_t LoopPostType() const override { return 1; }
+    bool ShouldPumpOSMsgs() const override { return !m_doesNotPump; }
+    void Initialize() override;
+    void StopCalls() override;
+
+    KQEntryPoint* EntryPoint(uint32_t index) const { return index < m_entryPoints.size() ? m_entryPoints[index] : nullptr; }
+    const std::string& ErrorText() const { return m_errorText; }  // the unit that failed; once it is ready
+
+private:
+    void OpenLibrary();
+    void OpenUnits();
+    void OpenUnit(const std::string& unit, KQEntryPoint** entryPoint) const;
+
+    std::vector<std::optional<std::string>> m_strings;  // until it is ready
+    const bool m_doesNotPump;
+    PathRef m_path;
+    JQContext* m_context = nullptr;
+    int32_t m_resourceFile = 0;
+    std::vector<KQEntryPoint*> m_entryPoints;
+    std::string m_errorText;
+};
+
+// Built libraries call these by name. kInvalidClientErr: no such client, entry point or record, or the client has failed.
+extern "C" {
+
+// The text, which is cut to the length, is that of the unit that failed.
+MgErr WaitJQDLLReady(CJQClient* client, char* text, int32_t length);
+[[nodiscard]] MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record);
+MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal);  // an input gets the unit's own value
+MgErr CallKQFromDll(uint32_t index, CJQClient* client, const EPDSRecord* record);
+MgErr ReleaseEPDS(uint32_t index, CJQClient* client, const EPDSRecord* record);
+void ReleaseThreadEC();  // a thread that will call no more
+
+}

@@ -1,0 +1,238 @@
+#include "remotecall/client/CallUnit.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IJQMain.h"
+#include "remotecall/client/ProxyApp.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/Gexon.h"
+#include <algorithm>
+
+constexpr MgErr kNoAnswerErr = 1039;
+
+static bool Travels(const KQParam& param) { return !param.size && param.value; }
+
+static DSHeader* CalleeOf(uint32_t kqRef)  // null: it has gone
+{
+    const KQRef* const ref = ResolveKQRef(kqRef);
+    return ref && ref->targetDS ? ref->targetDS->Header() : nullptr;
+}
+
+// -- The call
+
+// The record may have fewer parameters than the unit has terminals.
+static void PutTerminals(TCPServerParamPacket& packet, const TDRFunction& pane, KQParamTable* table, uint32_t version)
+{
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
+        const KQParam* const param = int32_t(i) < table->count && Travels(table->Params()[i]) ? &table->Params()[i] : nullptr;
+        packet.PutLong(packet.GetParamSize(i));
+        int32_t size = param && pane.IsOutputTerminal(i);  // 1: it is wanted
+        if (param && !size) {
+            const TDR type = pane.GetEltTD(i);
+            size = packet.PutTypeDescriptor(type, version) + packet.PutData(param->value, type, version);
+            size += packet.Align2();
+        }
+        packet.SetParamSize(i, size);
+    }
+}
+
+MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsyncRef* request)
+{
+    if (!table || !request) {
+        DBG_REPORT(kDWarn, "TSMarshallPxCallBase: " << (table ? "ProxyCalleeAsyncRef" : "KQParamTable") << " must be specified.");
+        return kArgErr;
+    }
+    const KQRef* const ref = ResolveKQRef(kqRef);
+    if (!ref || !ref->targetKQ || ref->app->IsThisApp())
+        return kConnClosedErr;
+    ClientConnectionPtr connection;
+    if (const MgErr err = static_cast<ProxyApp*>(ref->app)->Connected(&connection))
+        return err;
+    return CodeOf([&] {
+        const TDRFunction pane(ref->targetKQ->GetCPTM());
+        TCPServerParamPacket packet;
+        OrThrow(packet.SetNParams(pane.NumTerminals()));
+        OrThrow(request->GetCookie() ? kNoErr : MgErr(kMemErr));
+        OrThrow(packet.Build([&] {
+            WriteMessageHeader(packet, kNoErr, kTSCallSend, request->GetCookie());
+            packet.PutLong(connection->kqRefs.FindServer(kqRef));
+            PutTerminals(packet, pane, table, connection->PeerVersion());
+        }));
+        OrThrow(connection->SendPacket(packet));
+        AddAsyncRef(request);
+        return kNoErr;
+    });
+}
+
+// -- The answer
+
+KQParamTable* ProxyCalleeAsyncRef::GetKQParamTablePtr() const
+{
+    DSHeader* const callee = CalleeOf(vRef);
+    if (!callee)
+        DBG_REPORT(kDPrintf, "ProxyCalleeAsyncRef::GetKQParamTablePtr: Could not resolve kqref " << vRef);
+    return callee ? PxCalleeParams(callee) : nullptr;
+}
+
+static void ReadOutput(TCPPacketInflateHelper& reader, uint32_t size, const TDR& type, void* value, uint32_t version, const JQContext* context)
+{
+    uint32_t typeSize = 0;
+    const TDR received = reader.ReadTypeDescriptor(false, version, &typeSize);
+    constexpr int32_t kAsCallersSeeIt = int32_t(0x80000008);
+    if (!received || typeSize > size || received.CmpTD(type, kAsCallersSeeIt))
+        OrThrow(kFailureErr);
+    OrThrow(reader.UnFlattenData(type, value, version, int32_t(typeSize), int32_t(size - typeSize), context, false));
+}
+
+void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
+{
+    KQParamTable* const table = GetKQParamTablePtr();
+    const KQRef* const ref = ResolveKQRef(vRef);
+    if (!table || !ref || !ref->targetKQ) {
+        DBG_REPORT(kDWarn, "CliRcvKQCallParams: KQParamTable must be specified.");
+        err = kArgErr;
+        return;
+    }
+    const TDRFunction pane(ref->targetKQ->GetCPTM());
+    if (!reply->Body()) {  // it was stopped there, unless there is nothing to tell
+        err = pane.NumTerminals() ? kNoAnswerErr : kNoErr;
+        return;
+    }
+    TCPPacketInflateHelper reader(apro->GetContext(), reply->Body());
+    err = CodeOf([&] {
+        for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
+            const uint32_t size = reader.ReadLong();
+            OrThrow(size <= uint32_t(reader.Left()) ? kNoErr : MgErr(kFailureErr));
+            if (size && pane.IsOutputTerminal(i) && int32_t(i) < table->count && Travels(table->Params()[i]))
+                ReadOutput(reader, size, pane.GetEltTD(i), table->Params()[i].value, reply->PeerVersion(), ref->targetKQ->GetContext());
+            reader.Skip(size);
+        }
+        return reader.HasFailed() ? kFailureErr : kNoErr;
+    });
+    if (err)
+        reader.Skip(uint32_t(reader.Left()));
+}
+
+void ProxyCalleeAsyncRef::UserCancel()
+{
+    cbak = nullptr;
+    DBG_REPORT(kDWarnInternal, "ProxyCalleeAsyncRef::UserCancel: should never happen???");
+}
+
+void ProxyCalleeAsyncRef::DBPrint(const char* prefix) const
+{
+    AsyncRef::DBPrint(prefix);
+    DBG_REPORT(kDPrintf, "... (ProxyCalleeAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; vRef=" << vRef);
+}
+
+// -- Calls of compiled code. Its thread posts them, and the waiting caller's record stays where it is until the answer.
+
+static bool IsStopped(const DSHeader* callee) { return __atomic_load_n(&callee->entry.callee.eventWait, __ATOMIC_RELAXED) == 1; }
+
+namespace {
+
+class ClumpsCall final : public ProxyCalleeAsyncRef {
+public:
+    ClumpsCall(AppRefCore* app, uint32_t kqRef, DSHeader* callee) : ProxyCalleeAsyncRef(app, kqRef), m_callee(callee)
+    {
+        uDat = this;
+        cbak = [](ProxyCalleeAsyncRef* ref, void*) { static_cast<ClumpsCall*>(ref)->Answer(); };
+        isAwaited = [](const void* call) { return !IsStopped(static_cast<const ClumpsCall*>(call)->m_callee); };
+        gCalls.push_back(this);
+    }
+    ~ClumpsCall() override
+    {
+        OccurWaitDispose(&m_limit);
+        std::erase(gCalls, this);
+    }
+
+    static ClumpsCall* Find(const DSHeader* callee)
+    {
+        const auto found = std::ranges::find(gCalls, callee, &ClumpsCall::m_callee);
+        return found == gCalls.end() ? nullptr : *found;
+    }
+
+    // The answer ends the call, but a silent peer doesn't hold the program for long.
+    void Stop()
+    {
+        constexpr int32_t kLongest = 1000;
+        const auto connection = static_cast<ProxyApp*>(apro)->Connection();
+        if (m_isStopped || CalleeOf(vRef) != m_callee || !IsStopped(m_callee))
+            return;
+        m_isStopped = true;
+        if (connection)
+            (void)connection->SendSimpleMessage(kTSResetDownSend, connection->kqRefs.FindServer(vRef));
+        if (OccurWaitCreate(&m_limit, TimeIsUp, reinterpret_cast<void*>(GetCookie())) || OccurWaitStart(&m_limit, kLongest))
+            DBG_REPORT(kDWarn, "a stopped call waits for its answer: no memory");
+    }
+
+private:
+    void Answer() const
+    {
+        if (CalleeOf(vRef) == m_callee)
+            PxCalleeReplied(m_callee, err, eStr);
+        else
+            DBG_REPORT(kDPrintf, "FinishPxCallee: Bad uniqueID (kqref=" << vRef << ")");
+    }
+
+    static void TimeIsUp(void* cookie)
+    {
+        AsyncRef* const call = AsyncRef::FindByCookie(uint32_t(reinterpret_cast<uintptr_t>(cookie)));
+        if (!call || RemoveAsyncRef(call->apro, call))
+            return;
+        const std::unique_ptr<AsyncRef> ending(call);
+        call->Finish(kUnresponsiveErr, "", nullptr);
+    }
+
+    static constinit std::vector<ClumpsCall*> gCalls;  // that are under way
+
+    DSHeader* const m_callee;
+    OccurWait m_limit = {};
+    bool m_isStopped = false;
+};
+
+constinit std::vector<ClumpsCall*> ClumpsCall::gCalls;
+
+class RemoteKQCalls final : public IRemoteKQCalls {
+public:
+    MgErr StartRemoteKQCall(uint32_t kqRef, DSHeader* callee) override { return Post(Start, reinterpret_cast<void*>(uintptr_t(kqRef)), callee); }
+    // Behind its start, which it therefore never overtakes. It may come late, and find the next call.
+    void SendResetDown(DSHeader* callee) override { (void)Post(Stop, nullptr, callee); }
+
+private:
+    static MgErr Post(PostedProc proc, void* kqRef, DSHeader* callee)
+    {
+        return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {kqRef, callee}, .loopKind = 0, .level = PostLevel::kAny});
+    }
+
+    static void Start(void* number, void* header, void*, void*)
+    {
+        const auto kqRef = uint32_t(reinterpret_cast<uintptr_t>(number));
+        auto* const callee = static_cast<DSHeader*>(header);
+        if (CalleeOf(kqRef) != callee)  // the unit has gone, and its caller before it
+            return;
+        const MgErr err = CodeOf([&] {
+            OrThrow(IsStopped(callee) ? kNoAnswerErr : kNoErr);
+            auto call = std::make_unique<ClumpsCall>(ResolveKQRef(kqRef)->app, kqRef, callee);
+            OrThrow(TSMarshallPxCallBase(kqRef, PxCalleeParams(callee), call.get()));
+            (void)call.release();
+            return kNoErr;
+        });
+        if (err)
+            PxCalleeReplied(callee, err, "");
+    }
+
+    static void Stop(void*, void* callee, void*, void*)
+    {
+        if (ClumpsCall* const call = ClumpsCall::Find(static_cast<DSHeader*>(callee)))
+            call->Stop();
+    }
+};
+
+}  // namespace
+
+IRemoteKQCalls* GetRemoteKQCalls()
+{
+    static constinit RemoteKQCalls calls;
+    return &calls;
+}

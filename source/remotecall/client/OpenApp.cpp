@@ -1,0 +1,121 @@
+#include "remotecall/client/OpenApp.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "remotecall/client/ProxyApp.h"
+#include "text/strings/StringUtils.h"
+
+// -- Again
+
+namespace {
+
+// The connection that is there may be dead without anybody knowing: one ping tells.
+class ValidateCachedAppRefAsyncRef final : public GetAppAsyncRef {
+public:
+    using GetAppAsyncRef::GetAppAsyncRef;
+    ~ValidateCachedAppRefAsyncRef() override { OccurWaitDispose(&m_timer); }
+    const char* GetClassString() const override { return "ValidateCachedAppRefAsyncRef"; }
+
+    MgErr Start(ClientConnection& connection, int32_t timeoutMs)
+    {
+        const uint32_t cookie = GetCookie();
+        if (const MgErr err = OccurWaitCreate(&m_timer, TimedOut, reinterpret_cast<void*>(cookie)))
+            return err;
+        const MgErr err = OccurWaitStart(&m_timer, timeoutMs);
+        return err ? err : connection.SendSimpleMessage(kTSPingSend, cookie);
+    }
+
+private:
+    static void TimedOut(void* cookie)
+    {
+        AsyncRef* const ref = AsyncRef::FindByCookie(uint32_t(reinterpret_cast<uintptr_t>(cookie)));
+        if (!ref)
+            return;
+        const ProxyApp::Inside inside(static_cast<ProxyApp*>(ref->apro));
+        AwakenSleepers(ref->apro, [](const AsyncRef* each, const void* wanted) { return each == wanted; }, ref, kUnresponsiveErr, "");
+    }
+
+    OccurWait m_timer = {};
+};
+
+}  // namespace
+
+static ProxyApp* FindConnected(const JQContext* context, const NCAddr& peer)
+{
+    CookieList refs;
+    (void)gAppRefJar.GetCookieList(refs);
+    for (int32_t i = 0; i < refs.Count(); i++) {
+        AppRefCore* const app = ResolveJQAppRef(refs.At(i));
+        if (!app || app->IsThisApp() || app->GetContext() != context)
+            continue;
+        auto* const proxy = static_cast<ProxyApp*>(app);
+        if (NCAddrEqual(&proxy->Peer(), &peer) && proxy->Connection())
+            return proxy;
+    }
+    return nullptr;
+}
+
+static MgErr OpenAgain(ProxyApp* app, int32_t timeoutMs, uint32_t* ref, GetAppAsyncRef** async)
+{
+    const auto connection = app->Connection();
+    std::unique_ptr<GetAppAsyncRef> request;
+    if (connection->IsOpening()) {
+        request = std::make_unique<GetAppAsyncRef>(app, *ref);
+    } else {
+        auto validation = std::make_unique<ValidateCachedAppRefAsyncRef>(app, *ref);
+        OrThrow(validation->Start(*connection, timeoutMs));
+        request = std::move(validation);
+    }
+    *async = request.get();
+    AddAsyncRef(request.release());
+    return kDoneLaterErr;
+}
+
+// -- For the first time
+
+static MgErr OpenFirst(ProxyApp* app, const std::string& machine, int32_t timeoutMs, uint32_t* ref, GetAppAsyncRef** async)
+{
+    auto request = std::make_unique<GetAppAsyncRef>(app, *ref);
+    const auto connection = NewConnection<ClientConnection>(machine, app->Peer(), timeoutMs, app);
+    if (!connection)
+        return kMemErr;
+    app->SetConnection(*connection);
+    const MgErr err = connection->Connect();
+    if (err != kDoneLaterErr)
+        return err;
+    *async = request.get();
+    AddAsyncRef(request.release());
+    return err;
+}
+
+MgErr NewAppRefObjByTCP(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr, GetAppAsyncRef** async)
+{
+    *ref = kLocalAppRef;
+    if (!machine || !machine[0])
+        return kNoErr;
+    *ref = 0;
+    if (!async)
+        return kArgErr;
+    *async = nullptr;
+    if (const MgErr err = InitConnections())
+        return err;
+    const std::string name = StdStringFromPStr(machine);
+    NCAddr peer{};
+    NCInitIPAddr(&peer, port);
+    if (const MgErr err = NCStrToIPs(machine, &peer.ip)) {
+        DBG_REPORT(kDPrintf, "NewAppRefObjByTCP: bad machine name (\"" << name.c_str() << "\"), err=" << err);
+        return err;
+    }
+    return CodeOf([&] {
+        ProxyApp* const known = FindConnected(context, peer);
+        ProxyApp* const app = known ? known : new ProxyApp(context, name, peer);
+        const ProxyApp::Inside inside(app);
+        *ref = app->NewRefnum();
+        const MgErr err = CodeOf([&] {
+            OrThrow(*ref ? kNoErr : MgErr(kMemErr));
+            return known ? OpenAgain(app, timeoutMs, ref, async) : OpenFirst(app, name, timeoutMs, ref, async);
+        });
+        if (err != kDoneLaterErr)
+            (void)app->ReleaseAppRef(std::exchange(*ref, 0));
+        return err;
+    });
+}

@@ -1,0 +1,141 @@
+// An application on another machine, as programs here know it: what they ask of it goes there, and the answers come later. Main loop;
+// only releases come from any thread.
+//
+// It lives as long as there are references: its own refnums, and references to its units. Any answer may release the last one, so
+// whoever goes on with the object after that is Inside it.
+#pragma once
+#include "context/ContextNotify.h"
+#include "context/TargetExecBehavior.h"
+#include "remotecall/client/ClientConnection.h"
+#include "remotecall/RequestVector.h"
+#include "server/KQRef.h"
+
+class ProxyApp final : public AppRefCore, private CntxtObserver {
+public:
+    class Inside {
+    public:
+        explicit Inside(ProxyApp* app) : m_app(app) { m_app->m_inside++; }
+        ~Inside()
+        {
+            if (--m_app->m_inside == 0 && m_app->m_hasEnded)
+                delete m_app;
+        }
+        Inside(const Inside&) = delete;
+        Inside& operator=(const Inside&) = delete;
+
+    private:
+        ProxyApp* const m_app;
+    };
+
+    ProxyApp(JQContext* context, const std::string& machine, const NCAddr& peer);
+
+    // -- Its connection, which ends before it, or with it
+    void SetConnection(const ClientConnection& connection) { m_connection = connection.Cookie(); }
+    ClientConnectionPtr Connection() const { return std::static_pointer_cast<ClientConnection>(FindConnection(m_connection)); }
+    void ConnectionEnded() { m_connection = 0; }
+    const NCAddr& Peer() const { return m_peer; }
+    // kConnClosedErr, kUnresponsiveErr
+    [[nodiscard]] MgErr Connected(ClientConnectionPtr* connection) const;
+
+    // -- References
+    uint32_t NewRefnum() { return NewAppRef(); }                  // 0: no memory
+    uint32_t NewMirroredRefnum() { return NewUncountedAppRef(); }  // for one that the peer gave; it ends with the connection
+    uint32_t SelfRef() const { return m_selfRef; }                // lives as long as the object
+    // To a unit there, which a local one without code stands for. A type of its connector pane: it may be called.
+    [[nodiscard]] MgErr MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& type, bool clonesHere, KQRef** ref);
+    [[nodiscard]] MgErr MakeKQRefForOwner(Gexon* standIn, int32_t classId, KQRef** ref);  // one more to a unit that has one
+    // To an object there. It belongs to the unit, or without one to the connection.
+    [[nodiscard]] MgErr NewProxyJQObjRef(Gexon* owner, int32_t classId, uint32_t flags, JQObjRef** ref);
+
+    // The answer goes to the request, which *async gets; kDoneLaterErr. After an error the request is gone. Its cookie, by which the
+    // answer finds it, stands in the packet already.
+    template <class Request, class Out>
+    static MgErr Send(ClientConnection& connection, TCPServerPacket& packet, std::unique_ptr<Request> request, Out** async)
+    {
+        if (const MgErr err = request->GetCookie() ? connection.SendPacket(packet) : MgErr(kMemErr))
+            return err;
+        *async = request.get();
+        AddAsyncRef(request.release());
+        return kDoneLaterErr;
+    }
+
+    // -- AppRefCore
+    MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+                       KQRef** ref, PStr errorText, GetKQAsyncRef** async) override;
+    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
+                       PStr errorText, GetKQAsyncRef** async) override;
+    void CheckKQRefObj(KQRef*) override {}
+
+    MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                       int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) override;
+    MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                        int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) override;
+    MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+                     const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
+    MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+                      const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection) override;
+    MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t, LStrHandle, _LStrArray** names, int32_t, LStrHandle, uint32_t,
+                    JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) override;
+
+    MgErr ReleaseAppRef(uint32_t appRef) override;
+    MgErr Release(KQRef* ref) override;
+    int32_t DieIfUnreferenced() override;
+
+    // Those of a unit's own end with it: a release leaves them alone.
+    MgErr ReleaseObjRef(JQObjRef* ref) override;
+    MgErr DestroyObjRef(JQObjRef* ref) override;
+    MgErr ReleaseProjRef(ProjRef* ref) override;
+    MgErr DestroyProjRef(ProjRef* ref) override;
+    MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
+    MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
+    MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
+                        const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
+                        KQRefAttrPB* block) override;
+    MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
+                      PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
+    MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
+    MgErr ProjAttrVector(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
+                         PropAsyncRefBase** async) override;
+    MgErr ProjDoMethod(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefMethPB* block, PStr errorText,
+                       MethAsyncRef** async) override;
+    MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
+    MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
+    MgErr JQTargetAttrVector(JQTargetRef* ref, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
+                             PropAsyncRefBase** async) override;
+    MgErr JQTargetDoMethod(JQTargetRef* ref, const PropMethOptions& options, KQRefMethPB* block, PStr errorText, MethAsyncRef** async) override;
+    MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText,
+                              TypeCastAsyncRef** async) override;
+
+    bool Equal(const AppRefCore* other) const override;  // the same machine and port, and both are connected. Any thread
+    bool IsThisApp() const override { return false; }
+    void DPrintfAppRef(const char* format, ...) const override;
+
+private:
+    ~ProxyApp() override;
+    void Notify(std::unique_ptr<CntxtNotification>) override;
+    bool WantsNotification(int32_t kind) override { return kind == kContextEnding; }
+
+    void End();
+    [[nodiscard]] MgErr ReleaseUnit(KQRef* ref);
+    void UnitHasNoRefs(Gexon* standIn);
+    // The peer's number of it. kBadAppRefErr, kBadObjRefErr: he doesn't know it. A unit that he doesn't know is 0.
+    [[nodiscard]] MgErr ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t client, uint32_t* server) const;
+
+    MgErr GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password,
+                               KQRef** ref, GetKQAsyncRef** async);
+    struct Asked;
+    template <class Request, class Out> MgErr Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Request> request, Out** async);
+    MgErr AskProperties(const Asked& whom, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, PropAsyncRefBase** async);
+    MgErr CallMethod(const Asked& whom, int32_t method, uint32_t flagsHigh, uint32_t flagsLow, int32_t count, JQObjParamRec* parameters,
+                     MethAsyncRef** async);
+    MgErr Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t client, const TDR& from, const TDR& to, int32_t flags,
+               TypeCastAsyncRef** async);
+
+    const std::string m_machine;
+    const NCAddr m_peer;
+    const uint32_t m_selfRef;
+    std::atomic<uint32_t> m_connection = 0;  // its cookie
+    uint32_t m_kqroRefCount = 0;             // references to units
+    int32_t m_inside = 0;
+    bool m_hasEnded = false;
+};

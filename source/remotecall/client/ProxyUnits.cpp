@@ -1,0 +1,194 @@
+// Units on another machine. Here each has a stand-in: a unit without code of the same connector pane, to which the references lead.
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "remotecall/client/ProxyApp.h"
+#include "server/opening/Opening.h"
+#include "server/proxy/PxCallees.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
+#include "units/Gexon.h"
+
+// -- References here
+
+static TDR PaneOf(const TDR& type)
+{
+    if (type && type.IsJQObjStrictKQRef())
+        return TDRJQObjRefnum(type).GetContainedType();
+    return type && type.IsFunction() ? type : TDR();
+}
+
+MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& type, bool clonesHere, KQRef** ref)
+{
+    *ref = nullptr;
+    return CodeOf([&] {
+        const std::string text = name.GetLastPart() + "@" + m_machine + ":" + std::to_string(m_peer.port);
+        const auto identity = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(text), GetContext(), nullptr);
+        const TDR pane = PaneOf(type);
+        const int32_t classId = type && type.IsJQObjRef() ? TDRJQObjRefnum(type).GetClassID() : int32_t(kClassUnit);
+        Gexon* standIn = nullptr;
+        OrThrow(PxCalleeFindOrCreate(identity, pane, &standIn));
+        if (const MgErr err = NewKQRefObj(standIn, appRef, pane ? uint32_t(kKqroReservedAtOpening) : 0, clonesHere ? uint32_t(kKQRefClonesHere) : 0, ref, classId)) {
+            CloseUnitWithoutRefs(standIn, true);
+            return err;
+        }
+        (*ref)->reservation = pane ? kKQRefReserved : kKQRefFree;
+        m_kqroRefCount++;
+        return MgErr(kNoErr);
+    });
+}
+
+MgErr ProxyApp::MakeKQRefForOwner(Gexon* standIn, int32_t classId, KQRef** ref)
+{
+    *ref = nullptr;
+    if (standIn->Kind() != kPxCalleeKQ)
+        return kArgErr;
+    const MgErr err = NewKQRefObj(standIn, m_selfRef, 0, 0, ref, classId);
+    if (!err)
+        m_kqroRefCount++;
+    return err;
+}
+
+// -- Opening
+
+namespace {
+
+class GetRemoteKQAsyncRef final : public GetKQAsyncRef {
+public:
+    using GetKQAsyncRef::GetKQAsyncRef;
+
+private:
+    void ReadReply(ConnInfo* reply) override
+    {
+        auto& connection = static_cast<ClientConnection&>(*reply);
+        TCPPacketInflateHelper reader(apro->GetContext(), connection.Body(), connection.Body() ? -1 : 0);
+        const uint32_t server = reader.ReadLong();
+        const bool isReentrant = reader.ReadLong();
+        err = reader.HasFailed() ? MgErr(kFailureErr) : Take(connection, server, isReentrant);
+        if (err && server)
+            (void)connection.SendSimpleMessage(connection.kqRefs.release, server);
+    }
+
+    // Several may call a reentrant unit at the same time, so each reference has a data space of its own.
+    MgErr Take(ClientConnection& connection, uint32_t server, bool isReentrant) const
+    {
+        KQRef* const ref = ResolveKQRef(vRef);
+        Gexon* const standIn = ref ? ref->targetKQ : nullptr;
+        if (!standIn || ref->kqroFlags & kKqroMarked)
+            return kBadKQRefErr;
+        DataSpace* dataSpace = standIn->m_execution.dataBlock;
+        if (isReentrant)
+            standIn->m_persistFlags1 |= kKQReentrant;
+        if (isReentrant && ref->reservation == kKQRefReserved)
+            if (const MgErr err = PxCalleeCreateDS(standIn, &dataSpace))
+                return err;
+        {
+            const ThMutexHolder holder(gKQRefMutex);
+            ref->targetDS = dataSpace;
+        }
+        return connection.kqRefs.AddPair(vRef, server);
+    }
+};
+
+struct Opening {
+    uint32_t server, options;
+    ConstPath path;
+    const QualifiedName& name;
+    const TDR& type;
+    LStrHandle password;
+    uint32_t pathSize = 0;  // known once it has been measured
+
+    void Put(TCPServerPacket& packet, uint32_t version)
+    {
+        constexpr uint32_t kLastWithoutApp = 0x09012014;
+        if (version > kLastWithoutApp)
+            packet.PutLong(server);
+        packet.PutLong(options);
+        packet.PutLong(pathSize);
+        if (path)
+            pathSize = uint32_t(packet.PutPath(*path));
+        else
+            PutName(packet, version);
+        packet.Align2();
+        PutType(packet, version);
+        packet.PutLStrHandle(password);
+    }
+
+private:
+    void PutName(TCPServerPacket& packet, uint32_t version) const
+    {
+        std::string text;
+        OrThrow(name.ToString(text));
+        if (version > kLastOldTypeDescriptorsVersion) {
+            packet.PutLStr(text);
+            return;
+        }
+        uint8_t shortText[256];
+        StdStringToPStr(text, shortText);
+        packet.PutPStr(shortText);
+    }
+
+    void PutType(TCPServerPacket& packet, uint32_t version) const
+    {
+        const bool isShort = version <= kLastOldTypeDescriptorsVersion;
+        const TDR sent = isShort ? PaneOf(type) : type;
+        if (sent)
+            packet.PutTypeDescriptor(sent, version);
+        else if (isShort)
+            packet.PutWord(0);
+        else
+            packet.PutLong(0);
+    }
+};
+
+}  // namespace
+
+MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password,
+                                     KQRef** ref, GetKQAsyncRef** async)
+{
+    *ref = nullptr;
+    *async = nullptr;
+    if (!(options & kKQRefClonesHere)) {
+        DBG_REPORT(kDWarn, "ProxyApp::GetRemoteKQRefCommon: non native caller to ProxyApp::GetRemoteKQRefCommon");
+        return kArgErr;
+    }
+    ClientConnectionPtr connection;
+    uint32_t server = 0;
+    if (const MgErr err = Connected(&connection))
+        return err;
+    if (const MgErr err = ServerRefOf(*connection, &ClientConnection::jqAppRefs, appRef, &server))
+        return err;
+    KQRef* made = nullptr;
+    if (const MgErr err = MakeProxyKQRef(appRef, name, type, true, &made))
+        return err;
+    const uint32_t number = made->selfRef;
+    const MgErr err = CodeOf([&] {
+        auto request = std::make_unique<GetRemoteKQAsyncRef>(this, number);
+        Opening opening{server, options, path, name, type, password};
+        TCPServerPacket packet;
+        OrThrow(packet.Build([&] {
+            WriteMessageHeader(packet, kNoErr, kTSGetKQRefSend, request->GetCookie());
+            opening.Put(packet, connection->PeerVersion());
+        }));
+        return Send(*connection, packet, std::move(request), async);
+    });
+    if (err == kDoneLaterErr)
+        *ref = made;
+    else
+        (void)KQRefRelease(number);
+    return err;
+}
+
+MgErr ProxyApp::GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon*, KQRef** ref,
+                             PStr, GetKQAsyncRef** async)
+{
+    return GetRemoteKQRefCommon(appRef, nullptr, name, type, options, password, ref, async);
+}
+
+MgErr ProxyApp::GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon*, KQRef** ref, PStr,
+                             GetKQAsyncRef** async)
+{
+    if (!path || path->Name().empty())
+        return kArgErr;
+    return GetRemoteKQRefCommon(appRef, path, QualifiedName(path->Name()), type, options, password, ref, async);
+}

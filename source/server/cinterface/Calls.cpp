@@ -1,0 +1,163 @@
+#include "server/cinterface/Calls.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/signals/Occurrence.h"
+#include "core/threads/ThMutex.h"
+#include "diagnostics/errors/ErrorTexts.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/outside/KQEntryPoint.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ESystemTable.h"
+#include "headless/interfaces/IJQMain.h"
+#include "linker/graph/LoadState.h"
+#include "loading/containers/ArchiveFiles.h"
+#include "loading/containers/Containers.h"
+#include "server/calls/CallKQ.h"
+#include "server/cinterface/MainCall.h"
+#include "server/cinterface/OpenRefs.h"
+#include "server/cinterface/RemoteUnits.h"
+#include "server/KQRef.h"
+#include "units/Gexon.h"
+
+// -- Calls of units
+
+static uint32_t RecordFlagsFor(uint32_t flags)
+{
+    constexpr uint32_t kCopiesOutputs = 0x08000000;
+    uint32_t word = kCopiesOutputs;
+    if (flags & kCallFlagA)
+        word |= flags & kCallFlagB ? 0x80400000 : 0x80000000;
+    if (flags & kCallFlagC)
+        word |= 0x20000000;
+    if (flags & kCallFlagD)
+        word |= 0x90000000;
+    return word;
+}
+
+namespace {
+// A call from the root loop may load units, which are no part of a load that is under way around it.
+class OwnLoads {
+public:
+    explicit OwnLoads(bool isNested) : m_isHere(!isNested && ThIsStartUpThread() && Component<IJQMain>::Get().WIsAtRootLevel())
+    {
+        if (m_isHere)
+            m_outer = std::exchange(gLoadState, nullptr);
+    }
+    ~OwnLoads()
+    {
+        if (m_isHere)
+            gLoadState = m_outer;
+    }
+    OwnLoads(const OwnLoads&) = delete;
+    OwnLoads& operator=(const OwnLoads&) = delete;
+
+private:
+    const bool m_isHere;
+    LoadState* m_outer = nullptr;
+};
+}  // namespace
+
+static MgErr CallLocalKQ(uint32_t kqRef, uint32_t flags, EContext* context)
+{
+    const bool isNested = flags & kCallIsNested;
+    const OwnLoads loads(isNested);
+    const MgErr err = CallFilledKQRef(kqRef, RecordFlagsFor(flags), context, {.messages = !(flags & kCallIgnoresPause), .nested = isNested});
+    DataSpace* const called = flags & kCallRunsCleanups ? TargetDS(kqRef) : nullptr;
+    if (called)
+        CallCleanupProcs(called);
+    return err;
+}
+
+static MgErr Call(uint32_t kqRef, uint32_t flags, EContext* context, char* errorText)
+{
+    if (!IsCInterfaceReady())
+        return kFailureErr;
+    if (!KQRefIsARefNum(kqRef))
+        return kBadKQRefErr;
+    if (KQRefGetRefReservation(kqRef) != kKQRefReserved)
+        return kNotReservedErr;
+    if (!PxCallerDS(kqRef))
+        return kArgErr;
+    const CallInProgress call(kqRef);
+    if (call.Error())
+        return call.Error();
+    return IsLocalKQRef(kqRef) ? CallLocalKQ(kqRef, flags, context) : CallRemoteKQ(kqRef, errorText);
+}
+
+MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* context, char* errorText)
+{
+    if (errorText)
+        errorText[0] = 0;
+    const MgErr err = CodeOf([&] { return Call(kqRef, flags, context, errorText); });
+    return err > 0 && errorText && !errorText[0] ? Explain(err, errorText) : err;
+}
+
+MgErr SetParamTableFlags(uint32_t kqRef)
+{
+    constexpr bool kAsItStands = true;
+    KQParamTable* table = nullptr;
+    if (const MgErr err = KQRefGetKQParamTable(kqRef, &table, nullptr, kAsItStands, KQRefIsARefNum(kqRef) && !IsLocalKQRef(kqRef)))
+        return err;
+    Gexon* const unit = TargetKQ(kqRef);
+    return unit ? InitParamTableFlags(table->Params(), unit->GetCPTM()) : kBadKQRefErr;
+}
+
+// -- Functions on the main thread
+
+MgErr RunFuncInUIThread(int32_t waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d)
+{
+    if (!function)
+        return kArgErr;
+    return AskMain([=](PStr) { return function(a, b, c, d), kNoErr; }, nullptr,
+                   waitsForRootLoop ? MainThreadWork::kAtRootLevel : MainThreadWork::kInAnyLoop);
+}
+
+MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, QuadChar* type)
+{
+    if (!archive || !name)
+        return kArgErr;
+    return AskMain([=](PStr) {
+        uint8_t text[256];
+        CToPStr(name, text);
+        return FileInArchive(*archive, text, type);
+    });
+}
+
+MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type)
+{
+    return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : MgErr(kArgErr);
+}
+
+// -- Execution systems
+
+EContext* GetEntryPointECWrapper() { return GetEntryPointEC(); }
+MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* context, int32_t count) { return SpecifyNumOfThreadsForExecSystem(context, count); }
+
+MgErr GetAllThreadsForExecSystem(const EContext* context, JQThreadArray*** threads)
+{
+    if (!context || !threads || !IsESystem(context->index))
+        return kArgErr;
+    const ThMutexHolder holder(gExtraESystemRights);
+    const std::span<EContext* const> contexts = GetESystem(context->index)->Contexts();
+    auto** const list = reinterpret_cast<JQThreadArray**>(DSNewHClr(uint32_t(sizeof(JQThreadArray) + contexts.size() * sizeof(JQThreadArray::threads[0]))));
+    if (!list)
+        return kMemErr;
+    (*list)->count = int32_t(contexts.size());
+    for (size_t i = 0; i < contexts.size(); i++)
+        if (const ThThread thread = contexts[i]->thread)
+            ThThreadGetSysHandle(thread, &(*list)->threads[i].handle, &(*list)->threads[i].extra);
+    *threads = list;
+    return kNoErr;
+}
+
+// -- Small ones
+
+void GetErrorStringC(MgErr code, char* text)
+{
+    uint8_t found[256];
+    GetErrorString(code, found);
+    PToCStr(found, text);
+}
+
+MgErr OccurrenceSet(const uint32_t* occurrence) { return occurrence ? Occur(*occurrence), kNoErr : kArgErr; }

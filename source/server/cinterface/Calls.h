@@ -1,0 +1,46 @@
+// Outside code calls units that it has reserved, and has the main thread call functions.
+#pragma once
+#include "exec/running/ExternalCallers.h"
+#include "exec/systems/EContext.h"
+#include "files/paths/PathRef.h"
+#include "text/strings/LString.h"
+
+enum JQCallFlags : uint32_t {
+    kCallFlagA = 0x01,         // these four are for the unit's code
+    kCallFlagB = 0x02,         // only with the first
+    kCallFlagC = 0x04,
+    kCallFlagD = 0x08,
+    kCallIgnoresPause = 0x10,  // a single step of the caller goes on behind the unit
+    kCallRunsCleanups = 0x20,  // the unit gives back what it has opened
+    kCallIsNested = 0x40,
+};
+
+struct JQThreadArray {
+    int32_t count;
+    struct {
+        void* handle;
+        int32_t extra;
+    } threads[];
+};
+
+extern "C" {
+
+// The caller has filled the unit's parameters, and finds the outputs there. The context may be null. 1027: it isn't reserved; 1039:
+// it was stopped.
+MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* context, char* errorText);
+// For whoever has marked parameters that he doesn't pass: tells how the unit treats them.
+MgErr SetParamTableFlags(uint32_t kqRef);
+
+using UIThreadFunction = void (*)(void*, void*, void*, void*);
+MgErr RunFuncInUIThread(int32_t waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d);
+
+EContext* GetEntryPointECWrapper();
+MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* context, int32_t count);
+MgErr GetAllThreadsForExecSystem(const EContext* context, JQThreadArray*** threads);  // a new handle
+
+MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, QuadChar* type);
+MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type);
+void GetErrorStringC(MgErr code, char* text);  // 256 bytes
+MgErr OccurrenceSet(const uint32_t* occurrence);
+
+}

@@ -1,0 +1,165 @@
+#include "server/cinterface/Members.h"
+#include "server/cinterface/MainCall.h"
+#include "server/KQRef.h"
+#include "server/members/Members.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include <memory>
+#include <vector>
+
+namespace {
+
+// What is asked of one reference.
+class CIntGenTransaction {
+public:
+    CIntGenTransaction(uint32_t ref, std::vector<JQObjParamRec> entries) : m_ref(ref), m_entries(std::move(entries)) {}
+    virtual ~CIntGenTransaction() = default;
+
+    virtual MgErr PropertyCommon(PStr errorText, PropAsyncRefBase** async) = 0;
+    virtual MgErr DoMethod(PStr errorText, MethAsyncRef** async) = 0;
+
+protected:
+    uint32_t Count() const { return uint32_t(m_entries.size()); }
+    int32_t Method() const { return int32_t(m_entries[0].id); }
+
+    const uint32_t m_ref;
+    std::vector<JQObjParamRec> m_entries;
+};
+
+PropMethOptions LocalCaller() { return PropMethOptions(PropMethOptions::kLocalCaller); }
+
+class AppTransaction final : public CIntGenTransaction {
+public:
+    using CIntGenTransaction::CIntGenTransaction;
+    MgErr PropertyCommon(PStr errorText, PropAsyncRefBase** async) override
+    {
+        MgErr entryError = kNoErr;
+        uint32_t failing = 0;
+        const MgErr err = JQAppRefAttrVector(m_ref, nullptr, Count(), m_entries.data(), LocalCaller(), &entryError, &failing, errorText, async);
+        return err ? err : entryError;
+    }
+    MgErr DoMethod(PStr errorText, MethAsyncRef** async) override
+    {
+        return JQAppRefDoMethod(m_ref, nullptr, Method(), int32_t(Count()), m_entries.data(), LocalCaller(), errorText, async, nullptr);
+    }
+};
+
+class KQTransaction final : public CIntGenTransaction {
+public:
+    using CIntGenTransaction::CIntGenTransaction;
+    MgErr PropertyCommon(PStr errorText, PropAsyncRefBase** async) override
+    {
+        MgErr entryError = kNoErr;
+        uint32_t failing = 0;
+        const MgErr err = KQRefAttrVector(m_ref, nullptr, Count(), m_entries.data(), LocalCaller(), &entryError, &failing, errorText, async, nullptr);
+        return err ? err : entryError;
+    }
+    MgErr DoMethod(PStr errorText, MethAsyncRef** async) override
+    {
+        return KQRefDoMethod(m_ref, nullptr, Method(), int32_t(Count()), m_entries.data(), LocalCaller(), errorText, async, nullptr);
+    }
+};
+
+class AskedProperty final : public MainCall {
+public:
+    explicit AskedProperty(std::unique_ptr<CIntGenTransaction> transaction) : m_transaction(std::move(transaction)) {}
+    MgErr Do() override
+    {
+        PropAsyncRefBase* async = nullptr;
+        const MgErr err = m_transaction->PropertyCommon(m_errorText, &async);
+        return AnswerOf(err, async, [](MainCall&, const PropAsyncRefBase& answer) { return answer.err ? answer.err : answer.ierr; });
+    }
+
+private:
+    const std::unique_ptr<CIntGenTransaction> m_transaction;  // a late answer is read into it
+};
+
+class AskedMethod final : public MainCall {
+public:
+    explicit AskedMethod(std::unique_ptr<CIntGenTransaction> transaction) : m_transaction(std::move(transaction)) {}
+    MgErr Do() override
+    {
+        MethAsyncRef* async = nullptr;
+        const MgErr err = m_transaction->DoMethod(m_errorText, &async);
+        return AnswerOf(err, async, [](MainCall&, const MethAsyncRef& answer) { return answer.err; });
+    }
+
+private:
+    const std::unique_ptr<CIntGenTransaction> m_transaction;
+};
+
+}  // namespace
+
+static MainThreadWork::Place PlaceFor(uint32_t flags) { return flags & kNeedsRootLevel ? MainThreadWork::kAtRootLevel : MainThreadWork::kInAnyLoop; }
+
+template <class Call, class Transaction>
+static MgErr Ask(uint32_t ref, std::vector<JQObjParamRec> entries, uint32_t flags, char* errorText)
+{
+    const CountedPtr<Call> call(new Call(std::make_unique<Transaction>(ref, std::move(entries))));
+    return Explain(call->Ask(PlaceFor(flags)), errorText, call->ErrorText());
+}
+
+// -- Properties
+
+template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t classId, uint32_t property, void* value, bool reads, char* errorText)
+{
+    if (!ref || !value)
+        return Explain(kArgErr, errorText);
+    JQObjParamRec entry;
+    InitObjParamRec(&entry, property, value, reads, classId);
+    return Ask<AskedProperty, Transaction>(ref, {entry}, FindProperty(classId, property).flags, errorText);
+}
+
+static uint32_t AppOrLocal(uint32_t appRef) { return appRef ? appRef : kLocalAppRef; }
+
+MgErr JQGetAppProperty(uint32_t appRef, uint32_t property, void* value, char* errorText)
+{
+    return AskProperty<AppTransaction>(AppOrLocal(appRef), kClassApplication, property, value, true, errorText);
+}
+MgErr JQSetAppProperty(uint32_t appRef, uint32_t property, const void* value, char* errorText)
+{
+    return AskProperty<AppTransaction>(AppOrLocal(appRef), kClassApplication, property, const_cast<void*>(value), false, errorText);
+}
+MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, void* value, char* errorText)
+{
+    return AskProperty<KQTransaction>(kqRef, kClassUnit, property, value, true, errorText);
+}
+MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, char* errorText)
+{
+    return AskProperty<KQTransaction>(kqRef, kClassUnit, property, const_cast<void*>(value), false, errorText);
+}
+
+// -- Methods
+
+template <class Transaction>
+static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t count, void* const* parameters, char* errorText)
+{
+    constexpr int32_t kMostParameters = 64;
+    if (!ref || count < 0 || count > kMostParameters || (count && !parameters))
+        return Explain(kArgErr, errorText);
+    const MethodFacts method = FindMethod(classId, number);
+    std::vector<JQObjParamRec> entries(size_t(std::max(count, 1)));
+    for (int32_t i = 0; i < int32_t(entries.size()); i++) {
+        entries[i].flags = i == 0 ? uint32_t(kParamIsRead) : 0;
+        entries[i].id = number;
+        entries[i].type = method.TypeOf(i);
+        entries[i].data = i < count ? parameters[i] : nullptr;
+    }
+    return Ask<AskedMethod, Transaction>(ref, std::move(entries), method.flags, errorText);
+}
+
+MgErr AppInvokeMeth(uint32_t appRef, uint32_t method, int32_t count, void* const* parameters, char* errorText)
+{
+    return CallMethod<AppTransaction>(AppOrLocal(appRef), kClassApplication, method, count, parameters, errorText);
+}
+MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, void* const* parameters, char* errorText)
+{
+    return CallMethod<KQTransaction>(kqRef, kClassUnit, method, count, parameters, errorText);
+}
+
+// -- Projects and libraries
+
+MgErr OpenProjRef(const char*, uint32_t, uint32_t*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr CloseProjRef(uint32_t*) { return kNotInThisSystemErr; }
+MgErr CloseProjItemRef(uint32_t*) { return kNotInThisSystemErr; }
+MgErr JQProjectProperty(uint32_t, uint32_t, void*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }

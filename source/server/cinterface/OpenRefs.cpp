@@ -1,0 +1,109 @@
+#include "server/cinterface/OpenRefs.h"
+#include "context/ContextApi.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "server/cinterface/MainCall.h"
+#include "server/cinterface/RemoteUnits.h"
+#include "server/cinterface/TypeForms.h"
+#include "server/KQRef.h"
+#include "server/proxy/ProxyCallerAsyncRef.h"
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+struct Tracked {
+    std::mutex lock;
+    std::atomic<bool> isReady = false;
+    std::vector<uint32_t> open, called;
+};
+
+Tracked& TheTracked()
+{
+    static Tracked tracked;
+    return tracked;
+}
+
+MgErr Add(std::vector<uint32_t> Tracked::*list, uint32_t ref)
+{
+    Tracked& tracked = TheTracked();
+    return CodeOf([&]() -> MgErr {
+        const std::lock_guard hold(tracked.lock);
+        if (!tracked.isReady)
+            return kFailureErr;
+        (tracked.*list).push_back(ref);
+        return kNoErr;
+    });
+}
+
+void RemoveOne(std::vector<uint32_t> Tracked::*list, uint32_t ref)
+{
+    Tracked& tracked = TheTracked();
+    const std::lock_guard hold(tracked.lock);
+    std::vector<uint32_t>& refs = tracked.*list;
+    if (const auto found = std::ranges::find(refs, ref); found != refs.end())
+        refs.erase(found);
+}
+
+}  // namespace
+
+MgErr NoteOpenRef(uint32_t kqRef) { return Add(&Tracked::open, kqRef); }
+
+MgErr CloseOpenRef(uint32_t kqRef)
+{
+    RemoveOne(&Tracked::open, kqRef);
+    ForgetFlatPane(kqRef);
+    DisposeRemoteRecord(kqRef);
+    return KQRefRelease(kqRef);
+}
+
+CallInProgress::CallInProgress(uint32_t kqRef) : m_kqRef(kqRef), m_error(Add(&Tracked::called, kqRef)) {}
+CallInProgress::~CallInProgress()
+{
+    if (!m_error)
+        RemoveOne(&Tracked::called, m_kqRef);
+}
+
+// -- With the engine
+
+bool IsCInterfaceReady() { return TheTracked().isReady; }
+void StartCInterface() { TheTracked().isReady = true; }
+
+// Its caller gets an error, and closes the reference himself.
+static void StopCall(uint32_t kqRef)
+{
+    constexpr int32_t kAndWait = 1;
+    DataSpace* const caller = KQRefIsARefNum(kqRef) && IsLocalKQRef(kqRef) ? PxCallerDS(kqRef) : nullptr;
+    const auto* const call = caller ? static_cast<const ProxyCallerAsyncRef*>(caller->Header()->proxyCallerRef) : nullptr;
+    if (call && call->InSyncGo())
+        ContextResetDataSpace(caller, kAndWait);
+}
+
+void StopCallsFromOutside()
+{
+    Tracked& tracked = TheTracked();
+    std::vector<uint32_t> called;
+    {
+        const std::lock_guard hold(tracked.lock);
+        tracked.isReady = false;
+        called.swap(tracked.called);
+    }
+    for (const uint32_t ref : called)
+        StopCall(ref);
+}
+
+void StopCInterface()
+{
+    StopCallsFromOutside();
+    Tracked& tracked = TheTracked();
+    std::vector<uint32_t> open;
+    {
+        const std::lock_guard hold(tracked.lock);
+        open.swap(tracked.open);
+    }
+    for (const uint32_t ref : open)
+        (void)CloseOpenRef(ref);
+    ReleaseTypeForms();
+}

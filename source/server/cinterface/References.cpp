@@ -1,0 +1,259 @@
+#include "server/cinterface/References.h"
+#include "context/JQContext.h"
+#include "core/JQExcept.h"
+#include "files/paths/PathFunctions.h"
+#include "server/calls/CallKQ.h"
+#include "server/cinterface/MainCall.h"
+#include "server/cinterface/OpenRefs.h"
+#include "server/cinterface/RemoteUnits.h"
+#include "server/KQRef.h"
+#include "server/opening/Opening.h"
+#include "server/posted/PostedRefs.h"
+#include "types/core/descriptors/QualifiedName.h"
+#include "units/Gexon.h"
+
+// -- Applications
+
+namespace {
+
+class AppOpening final : public MainCall {
+public:
+    AppOpening(const char* machine, uint16_t port, int32_t timeoutMs) : m_port(port), m_timeoutMs(timeoutMs) { CToPStr(machine, m_machine); }
+    MgErr Do() override
+    {
+        if (!gJQAppRefGetByTCP)
+            return kNotSupportedErr;
+        GetAppAsyncRef* async = nullptr;
+        const MgErr err = gJQAppRefGetByTCP(gMyComputerJQContext, m_machine, m_port, m_timeoutMs, &ref, m_errorText, &async);
+        return AnswerOf(err, async, [](MainCall& call, const GetAppAsyncRef& answer) {
+            static_cast<AppOpening&>(call).ref = answer.aRef;
+            return answer.err;
+        });
+    }
+
+    uint32_t ref = 0;
+
+private:
+    uint8_t m_machine[256];
+    const uint16_t m_port;
+    const int32_t m_timeoutMs;
+};
+
+}  // namespace
+
+MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, char* errorText)
+{
+    if (!appRef)
+        return Explain(kArgErr, errorText);
+    *appRef = kLocalAppRef;
+    if (!machine)
+        return kNoErr;
+    const CountedPtr<AppOpening> opening(new AppOpening(machine, uint16_t(port), timeoutMs));
+    const MgErr err = opening->Ask();
+    *appRef = opening->ref;
+    return Explain(err, errorText, opening->ErrorText());
+}
+
+MgErr CloseAppRef(uint32_t* appRef)
+{
+    if (!appRef || !*appRef)
+        return kArgErr;
+    return AskMain([ref = std::exchange(*appRef, 0)](PStr) { return ref == kLocalAppRef ? MgErr(kNoErr) : JQAppRefRelease(ref); });
+}
+
+// -- What a reserved unit hands out
+
+static void GivePane(uint32_t kqRef, const TDR& pane, const KQPanes& panes)
+{
+    if (panes.isFlat)
+        *panes.record = FlatPaneOf(kqRef, pane);
+    else
+        *panes.type = pane.GetTDImpPtr().Get();
+}
+
+// Main thread.
+static MgErr GivePanes(uint32_t kqRef, bool isRemote, const KQPanes& panes)
+{
+    KQParamTable* table = nullptr;
+    if (const MgErr err = KQRefGetKQParamTable(kqRef, &table, nullptr, false, isRemote))
+        return err;
+    *panes.params = table->Params();
+    GivePane(kqRef, TargetKQ(kqRef)->GetCPTM(), panes);
+    return kNoErr;
+}
+
+static MgErr CheckRights(const KQRef& ref)
+{
+    return ref.kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : ref.kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : MgErr(kNoErr);
+}
+
+// The record of a unit elsewhere is made here: its caller has no unit in this engine to call from.
+static MgErr ReserveRemote(uint32_t kqRef, const KQPanes& panes, char* errorText)
+{
+    if (const MgErr err = ReserveRemoteKQ(kqRef, errorText))
+        return err;
+    return AskMain([&](PStr) { return GivePanes(kqRef, true, panes); }, errorText);
+}
+
+// -- Units
+
+namespace {
+
+struct KQPlace {
+    uint32_t appRef;
+    PathRef path;  // or by name
+    QualifiedName name;
+};
+
+class KQOpening final : public MainCall {
+public:
+    KQOpening(const KQPlace& place, LStrHandle password, uint32_t options, const KQPanes& panes)
+        : m_place(place), m_password(password), m_options(options), m_panes(panes)
+    {
+    }
+
+    MgErr Do() override
+    {
+        const AppRefCore* const app = IsCInterfaceReady() ? ResolveJQAppRef(m_place.appRef) : nullptr;
+        if (!app)
+            return IsCInterfaceReady() ? kBadAppRefErr : MgErr(kFailureErr);
+        isRemote = !app->IsThisApp();
+        GetKQAsyncRef* async = nullptr;
+        const MgErr err = Open(&async);
+        if (!err && !isRemote && m_panes.AreWanted())
+            return GivePanes(ref, false, m_panes);
+        return AnswerOf(err, async, [](MainCall& call, const GetKQAsyncRef& answer) {
+            static_cast<KQOpening&>(call).ref = answer.vRef;
+            return answer.err;
+        });
+    }
+
+    uint32_t ref = 0;
+    bool isRemote = false;
+
+private:
+    MgErr Open(GetKQAsyncRef** async)
+    {
+        constexpr uint32_t kFromOutside = 0x7F;
+        const uint32_t reserves = isRemote ? kKQRefClonesHere : m_panes.AreWanted() ? kKQRefReserve : KQRefOptions(0);
+        const uint32_t options = (m_options & kFromOutside) | kKQRefTrusted | reserves;
+        return m_place.path.IsValid()
+                   ? KQRefGetByPath(m_place.appRef, &m_place.path, TDR(), options, m_password, nullptr, &ref, m_errorText, async)
+                   : KQRefGetByName(m_place.appRef, m_place.name, TDR(), options, m_password, nullptr, &ref, m_errorText, async);
+    }
+
+    const KQPlace m_place;
+    const LStrHandle m_password;
+    const uint32_t m_options;
+    const KQPanes m_panes;
+};
+
+}  // namespace
+
+static MgErr OpenKQ(const KQPlace& place, LStrHandle password, uint32_t options, MainThreadWork::Place level, uint32_t* kqRef, const KQPanes& panes,
+                    char* errorText)
+{
+    const CountedPtr<KQOpening> opening(new KQOpening(place, password, options, panes));
+    MgErr err = Explain(opening->Ask(level), errorText, opening->ErrorText());
+    if (!err && opening->isRemote && panes.AreWanted())
+        err = ReserveRemote(opening->ref, panes, errorText);
+    *kqRef = opening->ref;
+    if (!err)
+        err = Explain(NoteOpenRef(*kqRef), errorText);
+    if (err && *kqRef)
+        (void)CloseKQRef(kqRef);
+    return err;
+}
+
+template <class Fill>
+static MgErr OpenKQ(uint32_t appRef, const char* text, LStrHandle password, uint32_t options, MainThreadWork::Place level, uint32_t* kqRef,
+                    const KQPanes& panes, char* errorText, Fill fill)
+{
+    if (!IsCInterfaceReady())
+        return Explain(kFailureErr, errorText);
+    if (!text || !kqRef)
+        return Explain(kArgErr, errorText);
+    *kqRef = 0;
+    KQPlace place{appRef ? appRef : kLocalAppRef, {}, {}};
+    if (const MgErr err = CodeOf([&] { return fill(&place); }))
+        return Explain(err, errorText);
+    return OpenKQ(place, password, options, level, kqRef, panes, errorText);
+}
+
+static auto ByPath(const char* text)
+{
+    return [=](KQPlace* place) {
+        Path path = &place->path;
+        return FFileSystemCStrToPath(text, &path);
+    };
+}
+
+MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+                      char* errorText)
+{
+    return OpenKQ(appRef, path, password, options, MainThreadWork::kAtRootLevel, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
+}
+
+MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+                      char* errorText)
+{
+    const auto byName = [=](KQPlace* place) { return place->name.InsertPart(name, kListEnd); };
+    return OpenKQ(appRef, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
+}
+
+MgErr OpenKQRefTypeDesc(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+                        char* errorText)
+{
+    return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
+}
+
+MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TDP* pane, char* errorText)
+{
+    return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
+}
+
+MgErr CloseKQRef(uint32_t* kqRef)
+{
+    if (!kqRef || !*kqRef)
+        return kArgErr;
+    return AskMain([ref = std::exchange(*kqRef, 0)](PStr) { return CloseOpenRef(ref); });
+}
+
+// -- Reserving
+
+static MgErr Reserve(uint32_t kqRef, const KQPanes& panes, char* errorText)
+{
+    if (!panes.AreWanted())
+        return Explain(kArgErr, errorText);
+    if (!KQRefIsARefNum(kqRef))
+        return Explain(kBadKQRefErr, errorText);
+    if (!IsLocalKQRef(kqRef))
+        return ReserveRemote(kqRef, panes, errorText);
+    const auto reserve = [&](PStr) -> MgErr {
+        const KQRef* const ref = ResolveKQRef(kqRef);
+        if (!ref || !ref->targetKQ)
+            return kBadKQRefErr;
+        MgErr err = CheckRights(*ref);
+        err = err ? err : KQRefSetRefReservation(kqRef, kKQRefReserved);
+        return err ? err : GivePanes(kqRef, false, panes);
+    };
+    return AskMain(reserve, errorText);
+}
+
+MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, KQParam** params, TypeDesc* pane, char* errorText)
+{
+    return Reserve(kqRef, {params, {.type = pane}, false}, errorText);
+}
+MgErr ReserveKQForCallTDP(uint32_t kqRef, KQParam** params, TDP* pane, char* errorText)
+{
+    return Reserve(kqRef, {params, {.record = pane}, true}, errorText);
+}
+
+MgErr UnReserveKQ(uint32_t kqRef, char* errorText)
+{
+    if (!KQRefIsARefNum(kqRef))
+        return Explain(kBadKQRefErr, errorText);
+    if (!IsLocalKQRef(kqRef))
+        return UnreserveRemoteKQ(kqRef, errorText);
+    return AskMain([=](PStr) { return KQRefSetRefReservation(kqRef, kKQRefFree); }, errorText);
+}

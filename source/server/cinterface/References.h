@@ -1,0 +1,43 @@
+// Outside code opens applications and units, and reserves units to call them. Any thread; an application of 0 is this one.
+//
+// Errors come with a text for the buffer, which has 256 bytes or is null. kFailureErr: the engine isn't ready, or ends.
+#pragma once
+#include "exec/dataspace/DSHeader.h"
+#include "server/cinterface/TypeForms.h"
+#include "text/strings/LString.h"
+
+// What opening and reserving hand out: both or none. They stay until the reference is closed.
+struct KQPanes {
+    KQParam** params;  // one for each terminal
+    union {
+        TypeDesc* type;  // of the connector pane
+        TDP* record;
+    };
+    bool isFlat;
+
+    bool AreWanted() const { return params && type; }
+};
+
+extern "C" {
+
+// On another machine; null: this one's, without an error.
+MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, char* errorText);
+MgErr CloseAppRef(uint32_t* appRef);  // it is 0 then. kArgErr: it was
+
+// The options are those of KQRefOptions that programs have. With both places the unit is reserved, too.
+MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+                      char* errorText);
+MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+                      char* errorText);
+// By path, also while the main loop is in another one.
+MgErr OpenKQRefTypeDesc(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+                        char* errorText);
+MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TDP* pane,
+                   char* errorText);
+MgErr CloseKQRef(uint32_t* kqRef);
+
+MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, KQParam** params, TypeDesc* pane, char* errorText);
+MgErr ReserveKQForCallTDP(uint32_t kqRef, KQParam** params, TDP* pane, char* errorText);
+MgErr UnReserveKQ(uint32_t kqRef, char* errorText);
+
+}

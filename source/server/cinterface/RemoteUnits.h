@@ -1,0 +1,14 @@
+// Units of other engines, for outside code. Its caller has no unit here from which the call could come, so the record of his calls is
+// made for the reference.
+#pragma once
+#include "core/MgErr.h"
+#include "exec/dataspace/DSHeader.h"
+
+class AsyncRef;
+
+// The caller's thread: these ask the other engine, and wait.
+MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText);
+MgErr UnreserveRemoteKQ(uint32_t kqRef, char* errorText);
+MgErr CallRemoteKQ(uint32_t kqRef, char* errorText);
+
+void DisposeRemoteRecord(uint32_t kqRef);  // main thread; other references have none

@@ -1,0 +1,48 @@
+// Outside code knows a type by the address of its descriptor, which lives at least as long as whatever gave it; older code by a flat
+// record (FlatWalk.h). Null stands for no type. Records that it is given stay as they are until the references they belong to are
+// closed, or the engine ends.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+#include "types/core/variants/DataVersion.h"
+
+using TypeDesc = const void*;
+using TDP = const int16_t*;
+
+TDR TypeOf(TypeDesc type);
+TDR TypeOf(TDP record, uint32_t version = gJQAPIVersion);
+
+// The connector pane of a reference, which goes with it.
+TDP FlatPaneOf(uint32_t kqRef, const TDR& pane);
+void ForgetFlatPane(uint32_t kqRef);
+void ReleaseTypeForms();  // at the engine's end, also types that outside code still holds
+
+extern "C" {
+
+// A reference that the caller gives back. Null: also when the engine ends.
+TypeDesc ConvertTDRToCInterfaceTypeDesc(const TDR* type);
+TDR* ConvertCInterfaceTypeDescToTDR(TypeDesc type);
+void ReleaseCInterfaceAllocatedTDR(TDR* type);
+
+// Of one terminal.
+TypeDesc TypeDescNFromCPTM(TypeDesc pane, int32_t terminal);
+TDP TDPNFromCPTM(TDP pane, int32_t terminal);
+
+// Of properties and methods' parameters. The reference isn't looked at.
+TypeDesc GetAppPropertyTypeDesc(uint32_t ref, uint32_t property);
+TypeDesc GetKQPropertyTypeDesc(uint32_t ref, uint32_t property);
+TypeDesc GetAppMethParamTypeDesc(uint32_t ref, uint32_t method, int32_t parameter);
+TypeDesc GetKQMethParamTypeDesc(uint32_t ref, uint32_t method, int32_t parameter);
+TDP GetAppPropertyTDP(uint32_t ref, uint32_t property);
+TDP GetKQPropertyTDP(uint32_t ref, uint32_t property);
+TDP GetAppMethParamTDP(uint32_t ref, uint32_t method, int32_t parameter);
+TDP GetKQMethParamTDP(uint32_t ref, uint32_t method, int32_t parameter);
+// Projects, their items and libraries have no members in this engine.
+TypeDesc ProjectPropertyTypeDesc(uint32_t ref, uint32_t property);
+TypeDesc ProjectMethParamTypeDesc(uint32_t ref, uint32_t method, int32_t parameter);
+
+constexpr int32_t kNoScalar = 15;
+int32_t GetScalarTypeFromTypeDesc(TypeDesc type);         // of numbers and Booleans, by a numbering of its own
+TypeDesc GetClusterTypeDescFromMeasData(TypeDesc type);   // of a waveform's samples
+int32_t IsDigitalTable(TypeDesc type);
+
+}

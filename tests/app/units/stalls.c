@@ -1,0 +1,7 @@
+#include "stalls.h"
+
+ResumePoint Wait(struct QElement* element)
+{
+    runs++;
+    return IsStopped() ? RunIsDone() : Wait;
+}
