@@ -1,5 +1,6 @@
 // Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
 #include "app/RunningEngine.h"
+#include "app/texts/ResourceService.h"
 #include "linker/graph/LinkTable.h"
 #include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
@@ -210,6 +211,8 @@ TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB
 
 TEST_F(NetworkVariables, SayWhatFailed)
 {
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
     ASSERT_TRUE(fq::variable::GetPubSubLibrary());
     Gexon* const meter = Load("flowmeter.kq");
     TellModule("fqtagjq.out", "TaggerAnswer", "read", -9);
