@@ -1,5 +1,6 @@
 // Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
 #include "app/RunningEngine.h"
+#include "app/texts/ResourceService.h"
 #include "linker/graph/LinkTable.h"
 #include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
@@ -207,6 +208,20 @@ protected:
 };
 
 TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB0045)); }  // nobody knows the machine "Rig"
+
+TEST_F(NetworkVariables, SayWhatFailed)
+{
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    ASSERT_TRUE(fq::variable::GetPubSubLibrary());
+    Gexon* const meter = Load("flowmeter.kq");
+    TellModule("fqtagjq.out", "TaggerAnswer", "read", -9);
+    RunToEnd(meter);
+    EXPECT_EQ(Get(meter, 0), -9);
+    const AutoDSHandle<LStrHandle> where(Get<LStrHandle>(meter, 2));
+    EXPECT_EQ(StdStringFromLStr(where), "Reading \\\\Rig\\Tank\\Flow: \\\\plant\\Tank\\Flow");
+    RemoveUnit(meter);
+}
 
 class NetworkVariablesOfAlias : public NetworkVariables {
 protected:

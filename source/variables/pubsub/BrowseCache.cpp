@@ -13,9 +13,16 @@
 
 namespace fq::variable {
 
+struct BrowsedItem : OwnedBrowseItem {
+    BrowsedItem(OwnedBrowseItem&& item, uint32_t time) : OwnedBrowseItem(std::move(item)), listedAt(time) {}
+    uint32_t listedAt;
+};
+
 namespace {
 
-using Folder = std::map<hyx::WString, OwnedBrowseItem>;  // names differ in more than their case
+constexpr uint32_t kMaxAge = 2000;
+
+using Folder = std::map<hyx::WString, BrowsedItem>;  // names differ in more than their case
 
 // Who comes first browses, and the others wait for what he finds.
 struct Listing {
@@ -26,9 +33,6 @@ struct CacheEntry {
     std::shared_future<Listing> underWay;
     std::shared_ptr<const Folder> folder;  // null: it is being listed
     uint32_t fillTime = 0;
-
-    bool IsOld() const { return folder && MilliSecs() - fillTime > kMaxAge; }
-    static constexpr uint32_t kMaxAge = 2000;
 };
 
 }  // namespace
@@ -60,24 +64,18 @@ BrowsePlace::BrowsePlace(const URL& address)
 {
 }
 
-static std::shared_ptr<const Folder> FindFolder(const hyx::String& key)
-{
-    const ThMutexHolder hold(gCacheMutex);
-    const auto entry = gCache.find(key);
-    return entry == gCache.end() || entry->second.IsOld() ? nullptr : entry->second.folder;
-}
-
 static void DropOldFolders()
 {
-    std::erase_if(gCache, [](const auto& entry) {
-        const bool isOld = entry.second.IsOld();
+    const uint32_t now = MilliSecs();
+    std::erase_if(gCache, [=](const auto& entry) {
+        const bool isOld = entry.second.folder && now - entry.second.fillTime > kMaxAge;
         if (isOld)
             DBG_REPORT(kDPrintf, "Removing item from Shared Variable dynamic API browse cache: " << entry.first.c_str());
         return isOld;
     });
 }
 
-static Listing Browse(const WSQ_URL& address)
+static Listing Browse(const WSQ_URL& address, uint32_t fillTime)
 {
     Listing listing;
     JQStatus status;
@@ -86,7 +84,7 @@ static Listing Browse(const WSQ_URL& address)
         AutoKavloBrowser browser(address.kavloURL(true), status);
         browser.VisitItems(AutoKavloBrowser::kAllFields, status, [&](OwnedBrowseItem& item) {
             if (IsShownKind(item.kind))
-                folder->try_emplace(hyx::WString(item.name), std::move(item));
+                folder->try_emplace(hyx::WString(item.name), std::move(item), fillTime);
         });
         listing.folder = folder;
     });
@@ -124,7 +122,7 @@ static Listing ListFolder(const BrowsePlace& place)
     if (underWay.valid())
         return underWay.get();
     const uint32_t fillTime = MilliSecs();
-    const Listing listing = Browse(static_cast<const WSQ_URL&>(*place.folder));
+    const Listing listing = Browse(static_cast<const WSQ_URL&>(*place.folder), fillTime);
     EnterFolder(place.folderKey, listing, fillTime);
     promise.set_value(listing);
     return listing;
@@ -148,34 +146,40 @@ static TDR TypeOfItem(const KavloBrowseItem& item, JQStatus& status)
     return JqVariantGetDataPtrAsJqVariant(value, &nested) ? value->GetType() : *JqVariantGetType(nested);
 }
 
+// Null: the status has failed.
+static std::shared_ptr<const BrowsedItem> FindItem(const BrowsePlace& place, JQStatus& status)
+{
+    if (!place.folder) {
+        DBG_REPORT(kDWarnInternal, "getBrowseAttributes does not yet support root containers");
+        status.raise(kArgErr);
+        return nullptr;
+    }
+    const Listing listing = ListFolder(place);
+    status.merge(listing.code, true);
+    if (!listing.folder)
+        return nullptr;
+    const auto found = listing.folder->find(place.name);
+    if (found != listing.folder->end())
+        return {listing.folder, &found->second};
+    status.raise(kBrowseFailedErr);
+    return nullptr;
+}
+
 bool getBrowseAttributes(const BrowsePlace& place, uint32_t* flags, uint32_t* access, TDR* type, JQStatus& status)
 {
     if (status.failed())
         return false;
-    if (!place.folder) {
-        DBG_REPORT(kDWarnInternal, "getBrowseAttributes does not yet support root containers");
-        status.raise(kArgErr);
+    std::shared_ptr<const BrowsedItem> item = place.found;
+    if (!item || MilliSecs() - item->listedAt > kMaxAge)
+        place.found = item = FindItem(place, status);
+    if (!item)
         return false;
-    }
-    std::shared_ptr<const Folder> folder = FindFolder(place.folderKey);
-    if (!folder) {
-        const Listing listing = ListFolder(place);
-        status.merge(listing.code, true);
-        folder = listing.folder;
-    }
-    if (!folder)
-        return false;
-    const auto found = folder->find(place.name);
-    if (found == folder->end()) {
-        status.raise(kBrowseFailedErr);
-        return false;
-    }
     if (flags)
-        *flags = found->second.flags;
+        *flags = item->flags;
     if (access)
-        *access = found->second.access;
+        *access = item->access;
     if (type)
-        *type = TypeOfItem(found->second, status);
+        *type = TypeOfItem(*item, status);
     return true;
 }
 

@@ -4,16 +4,21 @@
 #include "types/core/descriptors/TDR.h"
 #include "variables/JQStatus.h"
 #include "variables/addresses/URL.h"
+#include <atomic>
 
 namespace fq::variable {
 
-// Where an item lies. It takes longer to make one than to ask, so whoever asks again keeps it.
-struct BrowsePlace {
+struct BrowsedItem;
+
+// An item by its address, and what was last found there. Whoever asks again keeps it.
+class BrowsePlace {
+public:
     explicit BrowsePlace(const URL& address);  // of the network transport
 
-    std::unique_ptr<URL> folder;  // null: that of a machine, of which nothing can be told
-    hyx::String folderKey;
-    hyx::WString name;
+    const std::unique_ptr<URL> folder;  // null: that of a machine, of which nothing can be told
+    const hyx::String folderKey;
+    const hyx::WString name;
+    mutable std::atomic<std::shared_ptr<const BrowsedItem>> found;
 };
 
 // Whether there is such an item. Outputs may be null. An item without type data has the status kNoValueYetErr if asked for

@@ -1,6 +1,7 @@
 // How variables of the network are configured.
 #include "variables/network/NetworkPack.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/TestDatum.h"
 #include "types/kinds/measurement/MeasureServices.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 #include <gtest/gtest.h>
@@ -61,6 +62,7 @@ INSTANTIATE_TEST_SUITE_P(All, NetworkAttributes, testing::Values(
 
 TEST(NetworkFeaturePack, ExchangesTheSizesOfOldWaveforms)
 {
+    const AlignedTypes aligned;
     const MeasureServices services;
     for (const auto& [version, isWaveform, exchanges] : {std::tuple(0x08102027u, true, true), {0x08102028u, true, false}, {0x08102027u, false, false}}) {
         Variable variable = Configured({{"ElemSize", "8"}});
