@@ -9,6 +9,7 @@
 #include "server/posted/PostedRefs.h"
 #include "server/objects/JQObjRef.h"
 #include "server/opening/Opening.h"
+#include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <arpa/inet.h>
