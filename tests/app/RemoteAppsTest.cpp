@@ -8,7 +8,6 @@
 #include "exec/posted/ExecPostedProc.h"
 #include "server/posted/PostedRefs.h"
 #include "server/objects/JQObjRef.h"
-#include "server/opening/Opening.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -410,14 +409,13 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
         EXPECT_EQ(values[3], 7);
         DSDisposeHandle(text);
     }
-    MgErr err = kUnitRefusedErr;
-    for (int32_t tries = 0; err == kUnitRefusedErr && tries < 1000; tries++) {  // while it runs for a call that was answered too early
-        Answer<ProxyCalleeAsyncRef> called;
+    Answer<ProxyCalleeAsyncRef> called;
+    do {
+        called = {};
         called.Await(call());
         RunUntil([&] { return called.hasCome; });
-        err = called.err;
-    }
-    EXPECT_EQ(err, kNoErr);
+    } while (called.err == kKQWrongStateErr);  // there the unit still runs for the last call
+    EXPECT_EQ(called.err, kNoErr);
     EXPECT_EQ(values[2], 42);
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
