@@ -1,11 +1,15 @@
 // The web server, a library from outside, is switched on and off by the application's properties and by the settings.
 #include "RunningEngine.h"
 #include "WebServerFiles.h"
+#include "config/Settings.h"
 #include "files/paths/PathRef.h"
+#include "net/AccessLists.h"
+#include "server/AccessSettings.h"
 #include "server/AsyncRef.h"
 #include "server/AppRefCore.h"
 #include "server/members/Members.h"
 #include "server/NetworkServers.h"
+#include "support/EngineThread.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <cstdlib>
 #include <unistd.h>
@@ -153,6 +157,25 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     RunUntil([&] { return present.HasCome(); });
     EXPECT_EQ(present.err, kNoErr);
     EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), "/c/other.conf");
+}
+
+// Its modules ask on threads of their own who may watch, while clients change that.
+TEST_F(WebServer, AsksForAccessWhileThatChanges)
+{
+    constexpr int32_t kChanges = 200;
+    AccessSetting& setting = *GetAccessSetting(209);
+    std::atomic<bool> goesOn = true;
+    std::atomic<int32_t> asked = 0, refused = 0;
+    EngineThread module([&] {
+        for (; goesOn; asked++)
+            refused += !JQSTcpAccessAllowed("127.0.0.1");
+    });
+    for (int32_t i = 0; i < kChanges || !asked; i++)
+        ASSERT_EQ(SetAppAccessList({"+127.0.0.1", i % 2 ? "+10.0.0.1" : "c+10.*"}, AccessListKind::kHosts, 209, &setting.rules, nullptr, setting.defaultRules),
+                  kNoErr);
+    goesOn = false;
+    module.Join();
+    EXPECT_EQ(refused, 0);
 }
 
 }  // namespace
