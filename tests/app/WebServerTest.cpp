@@ -12,6 +12,7 @@
 #include "support/EngineThread.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <cstdlib>
+#include <deque>
 #include <unistd.h>
 
 namespace {
@@ -162,19 +163,21 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
 // Its modules ask on threads of their own who may watch, while clients change that.
 TEST_F(WebServer, AsksForAccessWhileThatChanges)
 {
-    constexpr int32_t kChanges = 200;
+    constexpr int32_t kChanges = 1000, kModules = 3;
     AccessSetting& setting = *GetAccessSetting(209);
     std::atomic<bool> goesOn = true;
     std::atomic<int32_t> asked = 0, refused = 0;
-    EngineThread module([&] {
-        for (; goesOn; asked++)
-            refused += !JQSTcpAccessAllowed("127.0.0.1");
-    });
+    std::deque<EngineThread> modules;
+    for (int32_t i = 0; i < kModules; i++)
+        modules.emplace_back([&] {
+            for (; goesOn; asked++)
+                refused += !JQSTcpAccessAllowed("127.0.0.1");
+        });
     for (int32_t i = 0; i < kChanges || !asked; i++)
         ASSERT_EQ(SetAppAccessList({"+127.0.0.1", i % 2 ? "+10.0.0.1" : "c+10.*"}, AccessListKind::kHosts, 209, &setting.rules, nullptr, setting.defaultRules),
                   kNoErr);
     goesOn = false;
-    module.Join();
+    modules.clear();
     EXPECT_EQ(refused, 0);
 }
 
