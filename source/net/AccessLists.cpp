@@ -230,11 +230,17 @@ bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)
 
 using AccessCheck = bool (*)(UHandle list, uint32_t ip, bool strict);
 
+static MgErr BuildListOfSetting(int32_t number, UHandle* list)
+{
+    const std::lock_guard hold(gAccessPatternsLock);
+    const AccessSetting* const setting = GetAccessSetting(number);
+    return setting ? BuildAccessList(list, setting->rules) : MgErr(kArgErr);
+}
+
 static bool SettingAllows(int32_t number, uint32_t ip, AccessCheck check)
 {
-    const AccessSetting* const setting = GetAccessSetting(number);
     AutoDSHandle<UHandle> list;
-    return setting && !BuildAccessList(list.Slot(), setting->rules) && check(list, ip, true);
+    return !BuildListOfSetting(number, list.Slot()) && check(list, ip, true);
 }
 
 bool HostMayConnect(uint32_t ip) { return SettingAllows(233, ip, TcpAccessCheck); }

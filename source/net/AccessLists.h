@@ -7,6 +7,7 @@
 #pragma once
 #include "core/Types.h"
 #include "text/strings/CPStr.h"
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -58,6 +59,8 @@ inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name
 // Null: none fits. The name and the path's text; either may be null.
 const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr path);
 
+// Whoever replaces the patterns of a setting holds it: those that ask below may be on any thread.
+inline constinit std::mutex gAccessPatternsLock;
 bool HostMayConnect(uint32_t ip);         // by the setting for development hosts
 bool PanelClientMayWatch(uint32_t ip);    // by that of the web server
 bool PanelClientMayControl(uint32_t ip);  // the same

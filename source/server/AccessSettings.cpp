@@ -85,7 +85,10 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     AutoDSHandle<UHandle> built;
     if (const MgErr err = Build(kind, built.Slot(), patterns.Get()))
         return err;
-    std::swap(*stored, *patterns.Slot());
+    {
+        const std::lock_guard hold(gAccessPatternsLock);
+        std::swap(*stored, *patterns.Slot());
+    }
     if (list)
         std::swap(*list, *built.Slot());
     if (defaults && CPStrEqual(**stored, *defaults))

@@ -1,13 +1,18 @@
 // The web server, a library from outside, is switched on and off by the application's properties and by the settings.
 #include "RunningEngine.h"
 #include "WebServerFiles.h"
+#include "config/Settings.h"
 #include "files/paths/PathRef.h"
+#include "net/AccessLists.h"
+#include "server/AccessSettings.h"
 #include "server/AsyncRef.h"
 #include "server/AppRefCore.h"
 #include "server/members/Members.h"
 #include "server/NetworkServers.h"
+#include "support/EngineThread.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <cstdlib>
+#include <deque>
 #include <unistd.h>
 
 namespace {
@@ -153,6 +158,27 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     RunUntil([&] { return present.HasCome(); });
     EXPECT_EQ(present.err, kNoErr);
     EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), "/c/other.conf");
+}
+
+// Its modules ask on threads of their own who may watch, while clients change that.
+TEST_F(WebServer, AsksForAccessWhileThatChanges)
+{
+    constexpr int32_t kChanges = 1000, kModules = 3;
+    AccessSetting& setting = *GetAccessSetting(209);
+    std::atomic<bool> goesOn = true;
+    std::atomic<int32_t> asked = 0, refused = 0;
+    std::deque<EngineThread> modules;
+    for (int32_t i = 0; i < kModules; i++)
+        modules.emplace_back([&] {
+            for (; goesOn; asked++)
+                refused += !JQSTcpAccessAllowed("127.0.0.1");
+        });
+    for (int32_t i = 0; i < kChanges || !asked; i++)
+        ASSERT_EQ(SetAppAccessList({"+127.0.0.1", i % 2 ? "+10.0.0.1" : "c+10.*"}, AccessListKind::kHosts, 209, &setting.rules, nullptr, setting.defaultRules),
+                  kNoErr);
+    goesOn = false;
+    modules.clear();
+    EXPECT_EQ(refused, 0);
 }
 
 }  // namespace

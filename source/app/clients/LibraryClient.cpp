@@ -93,6 +93,7 @@ void CDLLClient::OpenUnit(const std::string& unit, KQEntryPoint** entryPoint) co
 
 void CDLLClient::StopCalls()
 {
+    m_isStopped = true;
     for (KQEntryPoint* const entryPoint : m_entryPoints)
         if (entryPoint)
             entryPoint->Close();
@@ -197,7 +198,9 @@ MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
 MgErr CallKQFromDll(uint32_t index, CJQClient* client, const EPDSRecord* record)
 {
     const JQClientPtr found = FindReservation(index, client, record, false);
-    return found ? CallKQEntryOnECTX(record->header, nullptr, found->ShouldPumpOSMsgs()) : kInvalidClientErr;
+    if (!found || !LibraryOf(found).MayBeCalled())  // the engine ends, and the unit with it
+        return kInvalidClientErr;
+    return CallKQEntryOnECTX(record->header, nullptr, found->ShouldPumpOSMsgs());
 }
 
 MgErr ReleaseEPDS(uint32_t index, CJQClient* client, const EPDSRecord* record)

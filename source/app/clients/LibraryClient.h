@@ -35,6 +35,7 @@ public:
     bool ShouldPumpOSMsgs() const override { return !m_doesNotPump; }
     void Initialize() override;
     void StopCalls() override;
+    bool MayBeCalled() const { return !m_isStopped; }
 
     KQEntryPoint* EntryPoint(uint32_t index) const { return index < m_entryPoints.size() ? m_entryPoints[index] : nullptr; }
     const std::string& ErrorText() const { return m_errorText; }  // the unit that failed; once it is ready
@@ -51,6 +52,7 @@ private:
     int32_t m_resourceFile = 0;
     std::vector<KQEntryPoint*> m_entryPoints;
     std::string m_errorText;
+    std::atomic<bool> m_isStopped = false;
 };
 
 // Built libraries call these by name. kInvalidClientErr: no such client, entry point or record, or the client has failed.

@@ -241,10 +241,11 @@ void KQEntryPoint::Close()
     for (int32_t posted = Component<IJQMain>::Get().PurgePostedProcs(PostedGrowth, this); posted > 0; posted--)
         Drop();
     if (m_users > 1) {
-        ResetAll();
         int32_t sleeps = 0;
-        for (; m_users > 1 && sleeps < kMostSleeps; sleeps++)
+        for (; m_users > 1 && sleeps < kMostSleeps; sleeps++) {
+            ResetAll();  // each time: a call may only just begin
             ThSleep(1);
+        }
         uint8_t unit[256];
         ExecUnits().GetKQDebugString(m_targetKQ, unit);
         if (m_users > 1)

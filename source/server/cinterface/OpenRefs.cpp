@@ -1,6 +1,7 @@
 #include "server/cinterface/OpenRefs.h"
 #include "context/ContextApi.h"
 #include "core/JQExcept.h"
+#include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/RemoteUnits.h"
@@ -90,17 +91,25 @@ static void StopCall(uint32_t kqRef)
         ContextResetDataSpace(caller, kAndWait);
 }
 
-void StopCallsFromOutside()
+static std::vector<uint32_t> RefuseNewCalls()
 {
     Tracked& tracked = TheTracked();
-    std::vector<uint32_t> called;
-    {
-        const std::lock_guard hold(tracked.lock);
-        tracked.isReady = false;
-        called.swap(tracked.called);
+    const std::lock_guard hold(tracked.lock);
+    tracked.isReady = false;
+    return tracked.called;
+}
+
+// One that has only just begun can't be stopped yet, so this looks again.
+void StopCallsFromOutside()
+{
+    constexpr int32_t kMostSleeps = 1000;
+    std::vector<uint32_t> called = RefuseNewCalls();
+    for (int32_t sleeps = 0; !called.empty() && sleeps < kMostSleeps; sleeps++) {
+        for (const uint32_t ref : called)
+            StopCall(ref);
+        ThSleep(1);
+        called = RefuseNewCalls();
     }
-    for (const uint32_t ref : called)
-        StopCall(ref);
 }
 
 void StopCInterface()

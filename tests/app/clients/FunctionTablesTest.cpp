@@ -7,6 +7,8 @@
 #include "server/cinterface/References.h"
 #include "server/AppRefCore.h"
 #include "server/KQRef.h"
+#include <deque>
+#include <thread>
 
 namespace {
 
@@ -150,6 +152,36 @@ TEST_F(EndOfTheEngine, ReachesOutsideCode)
     RunUntil([=] { return header->running; });
     m_asker = std::make_unique<EngineThread>(
         [this] { m_asked = RunFuncInUIThread(0, [](void*, void*, void*, void*) {}, nullptr, nullptr, nullptr, nullptr); });
+}
+
+// Some calls have only just begun when the engine ends.
+class EndAmongCalls : public FunctionTables {
+protected:
+    void TearDown() override
+    {
+        m_mayCall = true;
+        m_mayCall.notify_all();
+        std::this_thread::sleep_for(std::chrono::microseconds(50));
+        FunctionTables::TearDown();
+        for (EngineThread& caller : m_callers)
+            caller.Join();
+    }
+
+    std::atomic<bool> m_mayCall = false;
+    std::deque<EngineThread> m_callers;
+};
+
+TEST_F(EndAmongCalls, StopsThemAll)
+{
+    constexpr int32_t kCallers = 8;
+    for (int32_t i = 0; i < kCallers; i++) {
+        KQParam* params = nullptr;
+        const uint32_t ref = Open("/c/endless.kq", &params);
+        m_callers.emplace_back([=, this] {
+            m_mayCall.wait(false);
+            EXPECT_NE(JQCallEx(ref, 0, nullptr, nullptr), kNoErr);
+        });
+    }
 }
 
 }  // namespace

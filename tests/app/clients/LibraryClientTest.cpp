@@ -118,6 +118,30 @@ TEST_F(BuiltLibrary, IsStoppedWithTheEngine)
     host.Join();
 }
 
+// A host that has reserved a data space may come too late with its call: nobody would stop it, and the unit is about to go.
+TEST_F(BuiltLibrary, IsNotCalledWhenTheEngineEnds)
+{
+    const char* const strings[] = {"sum.kq", "/c/toolbox.brx"};
+    const EntryPointList list{2, strings, 0};
+    CJQClient* client = nullptr;
+    ASSERT_EQ(InitJQClient(&client, kLibraryClient, &list), kNoErr);
+    ASSERT_EQ(WaitJQClientReady(client), kNoErr);
+    std::atomic<bool> isReserved = false, hasEnded = false;
+    EngineThread host([&] {
+        EPDSRecord record;
+        EXPECT_EQ(ReserveEPDS(0, client, &record), kNoErr);
+        isReserved = true;
+        hasEnded.wait(false);
+        EXPECT_EQ(CallKQFromDll(0, client, &record), kInvalidClientErr);
+        EXPECT_EQ(ReleaseEPDS(0, client, &record), kNoErr);
+    });
+    RunUntil([&] { return isReserved.load(); });
+    StopJQClients();
+    hasEnded = true;
+    hasEnded.notify_one();
+    host.Join();
+}
+
 // It would wait for a loop that can't go on before the wait is over.
 TEST_F(BuiltLibrary, IsntWaitedForInsideOtherLoops)
 {
