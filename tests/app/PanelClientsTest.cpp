@@ -11,6 +11,7 @@
 #include "net/PacketBlocks.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/serving/FPServerConnection.h"
+#include "panels/viewers/FPObserver.h"
 #include "../panels/connection/PanelClient.h"
 #include "server/KQRef.h"
 #include "server/NetworkServers.h"
@@ -196,6 +197,23 @@ TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
 }
 
+// He says that the panel lies inside of one that he operates.
+TEST_F(PanelClientsOfTheEngine, TakeNobodysControlByTheWay)
+{
+    Gexon* const unit = Load("sum.kq");
+    Load("doubles.kq");
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "sum.kq"), outer = Show(second, "doubles.kq"), inner = Show(second, "sum.kq");
+    first.SayOf(shownFirst, kFPRequestControl);
+    EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
+    const FPObserver* const controller = FindControllingFPObserver(unit);
+    second.SayOf(inner, kFPClientDownloadSubKQAck, "", {0, outer});
+    second.SayOf(outer, kFPRequestControl);
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
+    EXPECT_EQ(FindControllingFPObserver(unit), controller);
+}
+
 // He loads it by asking, and it goes with him.
 TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
 {
@@ -249,6 +267,37 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
 
     ASSERT_EQ(PostPanelClose(Find("/c/doubles.kq")->m_execution.DataBlock()->Header()), kNoErr);
     EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, called.header.serverRef);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
+    EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
+}
+
+TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    client.SayOf(HearUntil(client, kFPOpenSubKQ).header.serverRef, kFPCloseKQ);
+    client.SayOf(HearUntil(client, kFPOpenSubKQ).header.serverRef, kFPCloseKQ);
+    RunUntil([=] { return !IsActive(unit); });
+}
+
+// Its file has gone since it was loaded.
+TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    std::filesystem::remove(std::filesystem::path(RootFolder()) / "c/doubles.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    EXPECT_EQ(HearUntil(client, kFPKQRefused).header.error, 1348);
+    RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
 }
 

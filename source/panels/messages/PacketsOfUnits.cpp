@@ -8,6 +8,7 @@
 #include "panels/messages/UnitMessages.h"
 #include "panels/units/KQImage.h"
 #include "panels/units/UnitState.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "text/strings/PString.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -147,8 +148,11 @@ static void BuildPanel(FPPacketBuilder& packet)
     const MgErr err = unit ? CodeOf([&] { return WritePanel(packet, *unit); }) : MgErr(kArgErr);
     if (!err)
         return;
+    FPServerConnection& connection = packet.Connection();
     const std::string name = unit ? unit->m_identity.GetDelimitedName() : "";
-    (void)SendRefusal(packet.Connection(), packet.Message().answers, err == kMemErr ? MgErr(kMemErr) : kPanelNotSentErr, name);
+    (void)SendRefusal(connection, packet.Message().answers, err == kMemErr ? MgErr(kMemErr) : kPanelNotSentErr, name);
+    if (!unit || !FindRemoteFPObserver(unit, &connection))
+        (void)connection.CloseKQForConnection(packet.Message().serverRef);  // he never had it, and a call may wait for it
     OrThrow(kFailureErr);  // the client stays
 }
 

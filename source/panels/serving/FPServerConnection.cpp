@@ -128,6 +128,7 @@ void FPServerConnection::Release(const ServedUnit& unit, bool now)
 {
     ExpectValues(-unit.elementCount);
     LetGo(*this, unit.unit);
+    questions.FinishAll(unit.unit);  // also a call that waits for a panel which he didn't want
     if (!ResolveKQRef(unit.ref))
         DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");  // the unit is going
     else if (unit.hasClone)

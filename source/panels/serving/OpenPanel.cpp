@@ -113,6 +113,8 @@ static void OpenByName(ClientCommand& command, const std::string& name)
 {
     FPServerConnection& connection = command.connection;
     Gexon* const unit = connection.Debugs() ? FindKQForDebugger(name, connection.GetJQContext()) : FindKQForRemotePanel(name);
+    if (connection.Debugs())
+        EnterRemotePanelMode(unit);
     const MgErr refused = connection.Debugs() ? MgErr(kNoErr) : CheckPanel(unit);
     if (refused || !connection.Socket()) {  // he may have gone while it was loaded
         LeaveRemotePanelMode(unit);

@@ -3,6 +3,7 @@
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/OpenPanel.h"
 #include "panels/viewers/PanelControl.h"
+#include "panels/viewers/PanelMode.h"
 #include "units/Gexon.h"
 
 // The client's answer repeats the number, and lets the clump go on.
@@ -27,9 +28,14 @@ static bool ShowForCall(FPServerConnection& connection, Gexon* unit, const QElem
         (void)connection.SendPacket(FPMsgInfo(kFPPanelRefresh));
         return false;
     }
-    uint32_t ref = 0;
-    if (!unit->m_execution.GetKQExecState() || PrepareRemotePanelInstance(connection, unit, &ref, false))
+    if (!unit->m_execution.GetKQExecState())
         return false;
+    uint32_t ref = 0;
+    EnterRemotePanelMode(unit);
+    if (PrepareRemotePanelInstance(connection, unit, &ref, false)) {
+        LeaveRemotePanelMode(unit);
+        return false;
+    }
     FPMsgInfo message(kFPOpenSubKQ, ref);
     message.args[1] = flags;
     if (!Ask(connection, std::move(message), unit, waiting))

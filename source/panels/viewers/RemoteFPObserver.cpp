@@ -12,6 +12,14 @@
 // It lives as long as it is in the table, and ends only on the main loop.
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
 
+// Whether a panel lies inside of another one is only known from the client: control that somebody else has doesn't follow.
+static void Follow(RemoteFPObserver* inside, const Gexon* unit, int32_t status)
+{
+    const RemoteFPObserver* const controller = KQIsControlledByRemoteClient(unit);
+    if (status < FPObserver::kTookControl || !controller || controller == inside)
+        inside->SetFPObserverStatusInternal(status);
+}
+
 void RemoteFPObserver::SetFPObserverStatus(int32_t status)
 {
     SetFPObserverStatusInternal(status);
@@ -19,7 +27,7 @@ void RemoteFPObserver::SetFPObserverStatus(int32_t status)
     for (const uint32_t ref : m_subPanels)
         if (const Gexon* const unit = UnitOfRefnum(ref))
             if (RemoteFPObserver* const inside = FindRemoteFPObserver(unit, connection))
-                inside->SetFPObserverStatusInternal(status);
+                Follow(inside, unit, status);
 }
 
 MgErr RemoteFPObserver::GiveupControlRight()
