@@ -7,8 +7,8 @@
 #include "files/resources/ResourceManager.h"
 #include "headless/interfaces/IFrontPanelExec.h"
 #include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "host/notices/Notifications.h"
+#include "panels/updates/PanelUpdate.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
@@ -75,7 +75,7 @@ public:
     void GetFPDCODisplayValMasks(DataSpace* dataSpace, int32_t, uint32_t* set, uint32_t* clear) override
     {
         const DSHeader* const header = dataSpace->Header();
-        const bool isShown = Component<IRemotePanel>::Get().KQIsPublishingDataToRemoteClient(header->unit);
+        const bool isShown = header->unit->m_remoteViewers;
         if (!header->fpHeapStatus && !isShown)
             *clear |= 5;
         else if (isShown)
@@ -86,9 +86,12 @@ public:
     void SetDataSpaceWindowStatus(DataSpace* dataSpace, int32_t open) override
     {
         DSHeader* const header = dataSpace->Header();
+        const bool wasOpen = header->windowOpen;
         header->windowOpen = open || KQIsProbe(header->unit);
         if (!header->windowOpen)
             header->unit->Close(0);
+        else if (!wasOpen && header->fpHeapStatus && !RemoteKQObjReady(header->unit))
+            RefreshFPDCOs(dataSpace, true, true);  // messages about its values are for hosts that have opened it
     }
 
     // -- The user
@@ -121,7 +124,7 @@ void RTEmbEditor::FPHeapOpValueUpdate(Gexon* unit, int32_t force)
     DSHeader* const header = dataSpace && Component<IFrontPanelExec>::IsProvided() ? dataSpace->Header() : nullptr;
     for (int32_t i = 0; header && i < header->fpElementCount; i++) {
         const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
-        if (!element || !(force || DSFPStatus(header, element)->updatePending))
+        if (!element || !(force || DSFPStatus(header, element)->hasTransferData))
             continue;
         if (header->updateQueue)
             (void)Component<IFrontPanelExec>::Get().QueueUpdate(header, i, 0, kNewValue);

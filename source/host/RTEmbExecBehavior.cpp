@@ -1,7 +1,9 @@
 #include "host/RTEmbExecBehavior.h"
 #include "core/DebugStream.h"
 #include "headless/interfaces/IRemotePanel.h"
+#include "host/notices/EmbeddedFPObserver.h"
 #include "platform/Host.h"
+#include <new>
 
 constexpr MgErr kProtocolOffErr = 1032, kNoProtocolContextErr = 1425;
 
@@ -61,5 +63,8 @@ MgErr RTEmbProtocol::GetJQRTHostIP(uint32_t* ip) const
 
 FPObserver* RTEmbExecBehavior::GenerateLocalFPObserver(Gexon* unit)
 {
+    const RTProtocol* const protocol = GetRTProtocol();
+    if (protocol && protocol->HasHost())
+        return new (std::nothrow) RJQEmbeddedFPObserver(unit);
     return Component<IRemotePanel>::Get().NewLocalFPObserver();
 }

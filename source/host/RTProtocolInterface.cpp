@@ -57,6 +57,7 @@ MgErr RTProtocolInterface::RJQGetMemoryStats(OSMemStat* stats)
 void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
 void RTProtocolInterface::RJQKQStateInfo(DataSpace* dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
 void RTProtocolInterface::RJQCloseInstrument(LinkObj* object) { (void)::RJQCloseInstrument(object); }
+void RTProtocolInterface::EJQUpdateFPObserverExistence(Gexon* unit) { (void)UpdateFPObserverExistence(unit); }
 void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
 
 int32_t RTProtocolInterface::EJQLog(int32_t level, int32_t code, const char* text) { return ::EJQLog(level, code, text); }

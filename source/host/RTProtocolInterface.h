@@ -23,6 +23,7 @@ public:
     void RJQKQStateInfo(DataSpace* dataSpace) override;
     void RJQCloseInstrument(LinkObj* object) override;
     void RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) override;
+    void EJQUpdateFPObserverExistence(Gexon* unit) override;
     void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart) override;
     void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override;
     bool SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* element) override;

@@ -1,11 +1,38 @@
 #include "panels/RemotePanelInterface.h"
-#include "panels/viewers/FPObserver.h"
+#include "panels/messages/UnitMessages.h"
+#include "panels/serving/ClosePanel.h"
+#include "panels/serving/FPServerConnection.h"
+#include "panels/serving/SubPanels.h"
+#include "panels/viewers/PanelMode.h"
+#include "panels/viewers/PanelNews.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "server/proxy/PxCallees.h"
+#include "units/Gexon.h"
 #include <new>
 
 namespace {
 
 class RemotePanelInterface final : public IRemotePanel {
+    bool KQIsPublishingDataToRemoteClient(Gexon* unit) override
+    {
+        const FPObserver* const local = unit->m_remoteViewers ? nullptr : GetLocalFPObserver(unit);
+        return unit->m_remoteViewers || (local && local->IsPublishingDataToRemoteObserver());
+    }
+    int32_t KQHasRemoteConnections(Gexon* unit, int32_t* panels, int32_t* embedded, int32_t* debug, int32_t* excluded) override
+    {
+        const ViewerKinds kinds = unit ? KindsOfViewers(unit) : ViewerKinds();
+        const bool isShown = unit && unit->m_remoteViewers;  // perhaps a clone of it
+        const std::pair<int32_t*, bool> answers[] = {
+            {panels, kinds.panelClients || (isShown && !kinds.debuggers)}, {embedded, false}, {debug, kinds.debuggers}, {excluded, false}};
+        for (const auto& [answer, is] : answers)
+            if (answer)
+                *answer = is;
+        return isShown;
+    }
+    bool RemoteKQObjReady(Gexon* unit) override { return ::RemoteKQObjReady(unit); }
+    void SetRemoteKQState(DataSpace* dataSpace) override { ::SetRemoteKQState(dataSpace); }
+    void FPDisconnectClientsOfKQ(Gexon* unit) override { CloseRemotePanelsOfKQ(unit); }
+
     FPObserver* NewLocalFPObserver(bool controls) override
     {
         auto* const observer = new (std::nothrow) LocalFPObserver;
@@ -14,6 +41,26 @@ class RemotePanelInterface final : public IRemotePanel {
         return observer;
     }
     void DeleteAllFPObservers(Gexon* unit) override { ::DeleteAllFPObservers(unit); }
+    void HostShowsPanel(Gexon* unit, bool shows) override { ::HostShowsPanel(unit, shows); }
+
+    void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element) override { ::FPPUpdateFPControl(dataSpace, element); }
+    void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element) override { ::FPPUpdateFPDCO(dataSpace, element); }
+    void FPPDrawSetKQReserved(Gexon* unit, int32_t running) override { ::FPPDrawSetKQReserved(unit, running); }
+    void FPServerClearChartHistoryXValues(Gexon* unit, int32_t element, int32_t chart) override
+    {
+        ::FPServerClearChartHistoryXValues(unit, element, chart);
+    }
+
+    void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override { SendProbeValues(*header, first, count); }
+    bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags) override { return ::OpenSubPanel(unit, waiting, flags); }
+    bool CloseSubPanel(Gexon* unit, QElement* waiting) override { return ::CloseSubPanel(unit, waiting); }
+    void FPPCheckFPAsyncRefs() override
+    {
+        for (const FPServerConnectionPtr& connection : AllFPConnections())
+            connection->questions.FinishThoseOfResets();
+    }
+
+    bool GetInFinishDownload() override { return gInFinishDownload; }
 
     MgErr PxCalleeCompile(Gexon* unit) override { return ::PxCalleeCompile(unit); }
     void PxCalleeInitCodePtrsProc(DSHeader* header) override { ::PxCalleeInitCodePtrsProc(header); }

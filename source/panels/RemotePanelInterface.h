@@ -3,3 +3,5 @@
 #include "headless/interfaces/IRemotePanel.h"
 
 IRemotePanel* GetRemotePanelInterface();
+
+inline constinit bool gInFinishDownload = false;  // a unit that a development host has sent is being loaded. Main thread

@@ -76,6 +76,8 @@ public:
     virtual bool Flag() { return false; }
     virtual void SetFlag(bool) {}
 
+    // Takes the unit's panel from the client at that address, who is told. kArgErr: he doesn't show it.
+    virtual MgErr EndPanelOf(Gexon*, const std::string& host, uint16_t port) { return kNotSupportedErr; }
     virtual std::vector<IPanelObserver*> ObserversOf(const Gexon*) { return {}; }
     virtual void ObjectRefMade(const JQObjRef&) {}
     virtual void ObjectRefEnds(const JQObjRef&) {}

@@ -230,6 +230,7 @@ public:
     bool m_keptByClients = false;          // one of the holds below
     std::unique_ptr<GenericList<uint32_t>> m_objectRefs;  // to controls and others in it. Main thread
     FPObserver* m_fpObservers = nullptr;
+    std::atomic<int32_t> m_remoteViewers = 0;  // panel clients and debuggers that show it, or a clone of it
 
     KQExecutionInterface m_execution;
 

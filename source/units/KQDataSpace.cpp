@@ -16,7 +16,6 @@
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
 
-constexpr int32_t kUpdateQueueRoom = 16;
 constexpr int32_t kDataSpaceAlignment = 64;  // the processor's cache lines
 
 // Behind the first data space of its original, whose code it runs.
@@ -52,8 +51,6 @@ static void InitPanelState(DSHeader* header, Gexon* unit)
     header->suspendOnCall = unit->m_persistFlags1 & kKQSuspendOnCall ? 1 : 0;
     header->fpHeapStatus = 0;
     header->panelUpdateLatch = header->debugFlags[0] = unit->NeedsDSRecording();
-    if (!header->updateQueue)
-        header->updateQueue = Component<IFrontPanelExec>::Get().NewUpdateQueue(kUpdateQueueRoom);
 }
 
 static void InitLocks(DSHeader* header, Gexon* unit)

@@ -1,20 +1,65 @@
 // Clients who show panels come through a module of the web server, which the engine starts.
 #include "RunningEngine.h"
 #include "WebServerFiles.h"
+#include "config/Settings.h"
+#include "context/IPaths.h"
+#include "core/threads/ThEvent.h"
+#include "exec/running/PanelNotices.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
+#include "net/PacketBlocks.h"
 #include "panels/connection/FPProtocolGlobals.h"
-#include "server/NetworkServers.h"
+#include "panels/serving/FPServerConnection.h"
 #include "../panels/connection/PanelClient.h"
+#include "server/KQRef.h"
+#include "server/NetworkServers.h"
+#include "support/EngineThread.h"
 #include <cstdlib>
+#include <fstream>
+#include <random>
 
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:
-    PanelClientsOfTheEngine() : RunningEngine("WebServer.Enabled=True\n") {}
+    PanelClientsOfTheEngine() : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n") {}
+
     void SetUp() override
     {
         InstallWebServer();
         RunningEngine::SetUp();
         RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
     }
+    void TearDown() override
+    {
+        m_clients.clear();
+        RunUntil([] { return AllFPConnections().empty(); });
+        RunningEngine::TearDown();
+    }
+
+    PanelClient& Connect()
+    {
+        const char* const port = getenv("WEB_SERVER_PORT");
+        m_clients.push_back(std::make_unique<PanelClient>(uint16_t(atoi(port)), [](const std::function<bool()>& done) { RunUntil(done); }));
+        EXPECT_EQ(m_clients.back()->AskIn(), kNoErr);
+        return *m_clients.back();
+    }
+    // The engine's number of the unit.
+    static uint32_t Open(PanelClient& client, const std::string& name)
+    {
+        client.Say(kFPClientKQRequest, char(name.size()) + name);
+        const PanelClient::Message panel = client.HearOfUnits();
+        EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
+        return panel.header.serverRef;
+    }
+    // With all that he is told at first.
+    static uint32_t Show(PanelClient& client, const std::string& name)
+    {
+        const uint32_t ref = Open(client, name);
+        client.SayOf(ref, kFPClientDownloadKQAck);
+        while (client.HearOfUnits().header.opCode != kFPKQState) {}
+        return ref;
+    }
+
+    std::vector<std::unique_ptr<PanelClient>> m_clients;
 };
 
 TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
@@ -35,4 +80,286 @@ TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
     CleanUpFPPConnections();
     EXPECT_EQ(second.Hear().header.opCode, kFPDisconnect);
     EXPECT_TRUE(second.IsClosed());
+}
+
+struct Told {
+    int32_t opCode;
+    uint32_t first, second;
+    std::string data = "";
+    bool operator==(const Told&) const = default;
+};
+std::ostream& operator<<(std::ostream& text, const Told& told)
+{
+    return text << told.opCode << "(" << told.first << ", " << told.second << ", " << testing::PrintToString(told.data) << ")";
+}
+static Told NextTold(PanelClient& client, uint32_t ref)
+{
+    const PanelClient::Message message = client.HearOfUnits();
+    EXPECT_EQ(message.header.serverRef, ref);
+    const bool isState = message.header.opCode == kFPKQState;
+    return {message.header.opCode, isState ? 0 : message.header.args[0], message.header.args[1], message.data};
+}
+static PanelClient::Message HearUntil(PanelClient& client, int32_t opCode)
+{
+    PanelClient::Message message = client.HearOfUnits();
+    while (message.header.opCode != opCode)
+        message = client.HearOfUnits();
+    return message;
+}
+static std::string Word(uint32_t word) { return std::string(reinterpret_cast<const char*>(&word), sizeof word); }
+
+TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
+{
+    Gexon* const unit = Load("doubles.kq");
+    PanelClient& client = Connect();
+    client.Say(kFPClientKQRequest, "\012doubles.kq");
+    const PanelClient::Message panel = client.HearOfUnits();
+    const uint32_t ref = panel.header.serverRef;
+    ASSERT_EQ(panel.header.opCode, kFPKQDownload);
+    EXPECT_EQ(panel.header.answers, 1u);
+    std::span<const uint8_t> blocks(reinterpret_cast<const uint8_t*>(panel.data.data()), panel.data.size());
+    EXPECT_EQ(panel.data.substr(272, 11), "\012doubles.kq");
+    blocks = blocks.subspan(592);
+    for (int32_t i = 0; i < 6; i++) {
+        std::span<const uint8_t> block;
+        ASSERT_TRUE(TakeBlock(&blocks, &block)) << i;
+        EXPECT_EQ(block.empty(), i > 0) << i;
+    }
+    EXPECT_TRUE(blocks.empty());
+
+    client.SayOf(ref, kFPClientDownloadKQAck);
+    EXPECT_EQ(NextTold(client, ref), Told(kFPNodeFlagsRequest, 0, 0));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPControlValue, 0, 4, Word(0)));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPControlValue, 1, 4, Word(0)));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQIdle));
+    client.SayOf(ref, kFPRequestControl);
+    EXPECT_EQ(NextTold(client, ref), Told(kFPControlGranted, 2, 0));
+    client.SayOf(ref, kFPControlAccepted);
+    client.SayOf(ref, kFPSetControlValues, Word(5), {0, 4, 0});
+    client.SayOf(ref, kFPRun);
+    EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQActive));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPControlValue, 1, 4, Word(10)));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQIdle));
+    EXPECT_EQ(Get(unit, 1), 10);
+}
+
+TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
+{
+    Gexon* const unit = Load("tally.kq");
+    unit->SetPurgeability(false);
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "tally.kq"), shownSecond = Show(second, "tally.kq");
+    EXPECT_EQ(unit->m_clones->Count(), 2);
+    EXPECT_EQ(unit->m_remoteViewers, 2);
+    const auto runs = [](PanelClient& client, uint32_t ref) {
+        client.SayOf(ref, kFPRequestControl);
+        client.SayOf(ref, kFPRun);
+        return HearUntil(client, kFPControlValue).data;
+    };
+    EXPECT_EQ(runs(first, shownFirst), Word(1));
+    while (HearUntil(first, kFPKQState).header.args[1] != kKQIdle) {}
+    EXPECT_EQ(runs(first, shownFirst), Word(2));
+    EXPECT_EQ(runs(second, shownSecond), Word(1));
+
+    first.SayOf(shownFirst, kFPCloseKQ);
+    RunUntil([=] { return unit->m_clones->Count() == 1; });
+    m_clients.pop_back();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    EXPECT_EQ(unit->m_remoteViewers, 0);
+    EXPECT_FALSE(KQHasReferences(unit, nullptr));
+    unit->SetPurgeability(true);
+}
+
+struct RefusedPanel {
+    const char* name;
+    MgErr why;
+};
+
+TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
+{
+    Load("doubles.kq", "secret.kq");
+    Load("doubles.kq", "broken.kq")->SetExecState(kKQBad, false);
+    uint8_t rule[] = "\012-secret.kq";
+    ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, rule, INT32_MAX), kNoErr);
+    PanelClient& client = Connect();
+    for (const RefusedPanel& refused : {RefusedPanel{"nowhere.kq", 1352}, {"../secret.kq", 1352}, {"a//b.kq", 1352}, {"a\\b.kq", 1352}, {"", 1352},
+                                        {"secret.kq", 1349}, {"broken.kq", 1350}}) {
+        const std::string name = refused.name;
+        client.Say(kFPClientKQRequest, char(name.size()) + name);
+        const PanelClient::Message answer = client.HearOfUnits();
+        EXPECT_EQ(answer.header.opCode, kFPKQRefused) << name;
+        EXPECT_EQ(answer.header.error, refused.why) << name;
+        EXPECT_EQ(answer.data, char(name.size()) + name);
+    }
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
+}
+
+// He loads it by asking, and it goes with him.
+TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
+{
+    ASSERT_EQ(Component<IPaths>::Get().SetKQSearchPaths({PathRef("/c", PathRef::kStringUnix)}), kNoErr);
+    Place("doubles.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    const LinkIdentity identity(QualifiedName("doubles.kq"), GetMyComputerJQContext(), nullptr);
+    EXPECT_EQ(FindKQByIdentity(identity), UnitOfRefnum(ref));
+    m_clients.clear();
+    RunUntil([&] { return !FindKQByIdentity(identity); });
+}
+
+// He who operates a running unit is cut off in the middle of a message.
+TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
+{
+    Gexon* const unit = Load("counts.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
+    first.SayOf(shownFirst, kFPRequestControl);
+    EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
+    second.SayOf(shownSecond, kFPAbort);  // isn't for him
+    second.SayOf(shownSecond, kFPRequestControl);
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u);
+    first.SendBytes("half of a header");
+    m_clients.erase(m_clients.begin());
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
+    EXPECT_TRUE(IsActive(unit));
+    EXPECT_EQ(unit->m_remoteViewers, 1);
+    second.SayOf(shownSecond, kFPAbort);
+    RunUntil([=] { return !IsActive(unit); });
+}
+
+// Who operates a unit sees the panels that it calls up, and the calls wait for him.
+TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    const PanelClient::Message called = HearUntil(client, kFPOpenSubKQ);
+    EXPECT_TRUE(IsActive(unit));
+    client.SayOf(called.header.serverRef, kFPClientDownloadKQAckWithRef, "", {called.header.args[0]});
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called.header.serverRef) << "the second call finds it open";
+    RunUntil([=] { return !IsActive(unit); });
+
+    ASSERT_EQ(PostPanelClose(Find("/c/doubles.kq")->m_execution.DataBlock()->Header()), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, called.header.serverRef);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
+}
+
+TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    while (client.HearOfUnits().header.opCode != kFPOpenSubKQ) {}
+    EXPECT_TRUE(IsActive(unit));
+    unit->SetPurgeability(false);
+    m_clients.clear();
+    RunUntil([=] { return !IsActive(unit); });
+    unit->SetPurgeability(true);
+}
+
+// A panel with more elements than messages may wait for a client.
+TEST_F(PanelClientsOfTheEngine, GetLargePanels)
+{
+    Load("sum.kq");
+    gFP.queueLimit = 3;
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "sum.kq");
+    client.SayOf(ref, kFPKQInfoRequest);
+    const PanelClient::Message info = HearUntil(client, kFPKQInfo);
+    EXPECT_EQ(info.data.size(), 304u);
+    EXPECT_EQ(info.data.substr(36, 7), "\6sum.kq");
+}
+
+TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    PanelClient& client = Connect();
+    PanelClient& other = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    IPanelServer& panels = Component<IPanelServer>::Get();
+    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 81), kArgErr);
+    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 80), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
+    EXPECT_TRUE(client.IsClosed()) << "it was his last";
+    other.Say(kFPPing);
+    EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
+    unit->SetPurgeability(true);
+}
+
+// It has no file here.
+TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
+    SetSetting(208, true);
+    std::atomic<bool> isSent = false, canLeave = false;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpDownloadManifest, manifest);
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, UnitImage("sent.kq", unit), 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoErr);
+        isSent = true;
+        while (!canLeave)
+            ThSleep(1);
+    });
+    RunUntil([&] { return isSent.load(); });
+    PanelClient& client = Connect();
+    client.Say(kFPClientKQRequest, "\7sent.kq");
+    const PanelClient::Message panel = client.HearOfUnits();
+    EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
+    EXPECT_NE(panel.data.find(unit), std::string::npos);
+    canLeave = true;
+    thread.Join();
+}
+
+// Somebody else shows the same unit, and notices nothing.
+TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
+{
+    constexpr int32_t kClients = 20, kMessages = 100;
+    constexpr uint32_t kLast = 0xFEDCBA98;
+    Gexon* const unit = Load("counts.kq");
+    unit->SetPurgeability(false);
+    PanelClient& bystander = Connect();
+    (void)Show(bystander, "counts.kq");
+    std::minstd_rand random(11);
+    for (int32_t clients = 0; clients < kClients; clients++) {
+        PanelClient& client = Connect();
+        const uint32_t ref = Show(client, "counts.kq");
+        client.SayOf(ref, kFPRequestControl);
+        std::string bytes;
+        for (int32_t messages = 0; messages < kMessages; messages++) {
+            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, MgErr(random() % 9 == 0), {}, uint32_t(random() % 60)};
+            for (uint32_t& word : header.args)
+                word = uint32_t(random() % 4 ? random() % 5 : random());
+            if (header.opCode == kFPClose || header.opCode == kFPCloseNotice || header.opCode == kFPCloseKQ)
+                header.opCode = kFPSetControlValues;  // or most would end soon
+            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
+            for (uint32_t left = header.length; left > 0; left--)
+                bytes += char(random() % 2 ? random() : 0);
+        }
+        const FPHeader last{0, kLast, kFPPing, 0, 0, {}, 0};
+        bytes += std::string(reinterpret_cast<const char*>(&last), sizeof last);
+        (void)client.Send(bytes.data(), int32_t(bytes.size()));
+        const FPServerConnectionPtr connection = AllFPConnections().back();
+        RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
+        m_clients.pop_back();
+        RunUntil([] { return AllFPConnections().size() == 1; });
+    }
+    bystander.Say(kFPPing);
+    (void)HearUntil(bystander, kFPPingReply);
+    if (IsActive(unit))
+        (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
+    RunUntil([=] { return !IsActive(unit); });
 }

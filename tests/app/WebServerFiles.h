@@ -7,13 +7,13 @@ inline std::filesystem::path ResourceFolder() { return std::filesystem::path(Roo
 
 inline void InstallWebServerLibrary()
 {
-    std::filesystem::copy_file(TEST_MODULES "/webserver.out", ResourceFolder() / "webserver.out");
+    std::filesystem::copy_file(TEST_MODULES "/webserver.out", ResourceFolder() / "webserver.out", std::filesystem::copy_options::skip_existing);
 }
 
 inline void InstallWebServer()
 {
     const std::filesystem::path modules = ResourceFolder() / "webserver/modules";
     std::filesystem::create_directories(modules);
-    std::filesystem::copy_file(TEST_MODULES "/webpanels.out", modules / "webpanels.out");
+    std::filesystem::copy_file(TEST_MODULES "/webpanels.out", modules / "webpanels.out", std::filesystem::copy_options::skip_existing);
     InstallWebServerLibrary();
 }

@@ -42,7 +42,7 @@ TEST_F(RTEmbEditorTest, ShowsValuesThatHaveChangedOrAll)
     Header()->updateQueue = reinterpret_cast<UpdateQueue*>(1);
     m_editor.FPHeapOpValueUpdate(m_unit, 0);
     EXPECT_TRUE(panel.m_updated.empty());
-    DSFPStatus(Header(), DSFPElement(Header(), 1))->updatePending = 1;
+    DSFPStatus(Header(), DSFPElement(Header(), 1))->hasTransferData = 1;
     m_editor.FPHeapOpValueUpdate(m_unit, 0);
     EXPECT_EQ(panel.m_updated, (std::vector<int32_t>{1}));
     m_editor.FPHeapOpValueUpdate(m_unit, 1);

@@ -394,10 +394,13 @@ int RT_ROUTINE(1, 44)(struct DSHeader*);
 int RT_ROUTINE(1, 45)(struct DSHeader*);
 int RT_ROUTINE(1, 53)(struct DSHeader*, const void* points, int count, int chart, int, Gexon*, int element, int index);
 int RT_ROUTINE(1, 56)(struct DSHeader*, int chart, int begins);
+int RT_ROUTINE(1, 34)(struct DSHeader*, int element, int, int kind);
 
 static inline void DrawPoint(int element, int chart, const void* point)
 {
+    enum { kNewValue = 2 };
     RT_ROUTINE(1, 53)(gDataSpace, point, 1, chart, 0, gDataSpace->unit, element, 0);
+    RT_ROUTINE(1, 34)(gDataSpace, element, 0, kNewValue);
 }
 static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, int count, int begins)
 {

@@ -44,6 +44,8 @@
 #include "host/RTEmbEditor.h"
 #include "instruments/ImageSessions.h"
 #include "objects/sessions/GMSession.h"
+#include "panels/asking/FPAsyncRef.h"
+#include "panels/updates/UpdateQueue.h"
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
 #include "server/objects/JQObjRef.h"
@@ -134,7 +136,7 @@ static const RTRoutine kRoutines[] = {
     /*  31 */ ROUTINE(ExecPostedProcRecPost),
     /*  32 */ ROUTINE(InitAllocProfStats),
     /*  33 */ ROUTINE(GetSetJQInfo),
-    /*  34 */ TO_COME(QueueUpdate),
+    /*  34 */ ROUTINE(QueueUpdate),
     /*  35 */ ROUTINE(SubrKQEntrance),
     /*  36 */ ROUTINE(SubrKQExit),
     /*  37 */ ROUTINE(RealWait),
@@ -269,7 +271,7 @@ static const RTRoutine kRoutines[] = {
     /* 166 */ ANSWERING(SetEventNodeVariantData, kNotSupportedErr),
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
     /* 168 */ ROUTINE(UnFlattenJQXMLDSTM),
-    /* 169 */ TO_COME(KillFPAsyncRef),
+    /* 169 */ ROUTINE(KillFPAsyncRef),
     /* 170 */ ROUTINE(ExtFuncWrapper),
     /* 171 */ ROUTINE(VectorSwapReplaceElt),
     /* 172 */ ROUTINE(GMCookieToSesn),

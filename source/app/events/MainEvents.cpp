@@ -31,10 +31,8 @@ static void HandleQuitRequest()
         (void)WPostQuitEvent();
 }
 
-static void HandleTimer(int32_t id)
+static void QuitAgain()
 {
-    if (id != kQuitAgainTimer)
-        return;
     (void)WPostQuitEvent();
     gJQClientExiting = 1;
 }
@@ -53,13 +51,23 @@ static constexpr CodeEvent kCodeEvents[] = {
 };
 
 static std::map<int32_t, CodeHandler> gCodeHandlers;
+static std::map<int32_t, TimerHandler> gTimerHandlers = {{kQuitAgainTimer, QuitAgain}};
 
-void RegisterCodeHandler(int32_t code, CodeHandler handler)
+template <class Handlers, class Handler> static void Register(Handlers& handlers, int32_t number, Handler handler)
 {
     if (handler)
-        gCodeHandlers[code] = handler;
+        handlers[number] = handler;
     else
-        gCodeHandlers.erase(code);
+        handlers.erase(number);
+}
+
+void RegisterCodeHandler(int32_t code, CodeHandler handler) { Register(gCodeHandlers, code, handler); }
+void RegisterTimerHandler(int32_t id, TimerHandler handler) { Register(gTimerHandlers, id, handler); }
+
+static void HandleTimer(int32_t id)
+{
+    if (const auto handler = gTimerHandlers.find(id); handler != gTimerHandlers.end())
+        handler->second();
 }
 
 static void HandleCode(int32_t code, const uint32_t args[8])

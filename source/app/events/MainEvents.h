@@ -10,6 +10,9 @@ int32_t JQDefaultEventFilterProc(const WQEvent* entry);
 // null takes it back. Codes without a handler do nothing.
 using CodeHandler = void (*)(const uint32_t args[8]);
 void RegisterCodeHandler(int32_t code, CodeHandler handler);
+// The same for timers of the application window.
+using TimerHandler = void (*)();
+void RegisterTimerHandler(int32_t id, TimerHandler handler);
 
 extern int32_t gDoneWithEndOfLaunch;  // 1 once the start-up application runs and the welcome line is out
 extern int32_t gJQClientExiting;

@@ -2,6 +2,7 @@
 #include "app/AppState.h"
 #include "app/events/EventLoop.h"
 #include "app/events/PostEvents.h"
+#include "app/events/WTimers.h"
 #include "app/start/StartUp.h"
 #include "app/texts/ResourceService.h"
 #include "app/texts/StatusLog.h"
@@ -40,11 +41,14 @@ MgErr JQMainInterface::ReleaseAppResources() { return CloseBoundApp(); }
 void JQMainInterface::WQuit() { (void)::WQuit(); }
 bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 
-MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique)
+MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique, PostLevel level)
 {
     constexpr int32_t kAnyLoop = 0;  // who waits for a unit's end runs the loop meanwhile
-    return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostOwnLevel);
+    return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, int32_t(level));
 }
+
+void JQMainInterface::StartTimer(int32_t id, uint32_t ms) { (void)WStartTimer(wAPPWIND, ms, id); }
+void JQMainInterface::KillTimer(int32_t id) { (void)WKillTimer(wAPPWIND, id); }
 
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
 std::string JQMainInterface::CfgToken(int32_t number) { return ::CfgToken(number); }

@@ -53,6 +53,10 @@ void JQGetExamplesPath(void*, void*, void*, MgErr* err) { Refuse(err); }
 void JQGetExampleDescription(void*, void*, void*, void*, MgErr* err) { Refuse(err); }
 void JQGetInstalledDevices(void*, void*, void*, MgErr* err) { Refuse(err); }
 
+MgErr OnWSQDataUpdate(...) { return kNoErr; }
+MgErr OnWSQStatusUpdate(...) { return kNoErr; }
+MgErr OnWSQQualityUpdate(...) { return kNoErr; }
+
 void LogFileHasBeenSaved() {}  // nobody asks whether it has
 int32_t HasFileCacheOpenedFile(const void*) { return 0; }
 int32_t EnableRefLeakReporting() { return 0; }

@@ -40,6 +40,11 @@ void ProgrammaticFindHiliteResult(...);
 
 int32_t GetHiResRelativeSeconds(double* seconds);  // of the system's clock; 0
 
+// From the library that publishes values: panel elements aren't bound to it here.
+MgErr OnWSQDataUpdate(...);
+MgErr OnWSQStatusUpdate(...);
+MgErr OnWSQQualityUpdate(...);
+
 void LogFileHasBeenSaved();
 int32_t HasFileCacheOpenedFile(const void* path);  // 0: there is no such cache
 int32_t EnableRefLeakReporting();  // 0: nothing is reported here

@@ -24,6 +24,7 @@
 #include "app/start/EndOfLaunch.h"
 #include "app/start/HostProtocol.h"
 #include "app/start/Instruments.h"
+#include "app/start/Panels.h"
 #include "app/start/PrinterStart.h"
 #include "app/start/RemoteCalls.h"
 #include "app/start/QuitPath.h"
@@ -86,7 +87,6 @@
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "panels/RemotePanelInterface.h"
-#include "panels/connection/FPProtocolGlobals.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
 #include "server/web/WebServerModule.h"
@@ -339,20 +339,6 @@ static void StopTags()
 static constexpr PendingWork kMessages = {.anyPending = MessageConnection::AnyCalls,
                                           .doPending = MessageConnection::ServeCalls,
                                           .importance = [] { return int32_t(MessageConnection::AnyCalls() ? kWakeAtOnce : kWakeLazily); }};
-
-static MgErr SayGoodbyeToPanelClients() { return CleanUpFPPConnections(), kNoErr; }
-
-static MgErr StartPanels()
-{
-    RegisterQuitCheck(SayGoodbyeToPanelClients);
-    return StartFrontPanels();
-}
-
-static void StopPanels()
-{
-    UnregisterQuitCheck(SayGoodbyeToPanelClients);
-    StopFrontPanels();
-}
 
 // Addresses name machines by aliases, on threads that can't read their file first.
 static MachineAliasNameProvider* gMachineNames;

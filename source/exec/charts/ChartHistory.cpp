@@ -165,6 +165,12 @@ public:
         m_points = GetDimensionSize(block, lines.isOneLine ? 0 : 1);
         m_source = block + (lines.isOneLine ? lines.type->AlignDatum(sizeof(int32_t)) : dataOffset);
     }
+    // Lines of another ring of the same chart.
+    LineWriter(StripChart* chart, const TDR* type, const uint8_t* lines, int32_t count, const ChartPlace& place)
+        : m_eltSize(chart->eltSize), m_dataOffset(chart->dataOffset), m_type(type), m_history(&chart->history), m_place(place), m_count(count),
+          m_points(SizeOf(chart->update, 1)), m_source(lines)
+    {
+    }
 
     bool HasPoints() const { return m_count > 0 && m_points > 0; }
     bool IsAllEmpty() const
@@ -263,6 +269,66 @@ MgErr SpectroAccum(int32_t eltSize, int32_t dataOffset, const ChartLines& lines,
     if (!writer.HasPoints() || (lines.isOneLine && writer.IsAllEmpty()))
         return kNoErr;
     return CodeOf([&] { writer.Append(); });
+}
+
+// -- From one ring to the other
+
+namespace {
+
+class ChartUpdate {
+public:
+    ChartUpdate(StripChart* chart, const TDR& pointType, const ChartPlace& place)
+        : m_chart(*chart), m_pointType(pointType), m_place(place), m_capacity(SizeOf(chart->update, 0))
+    {
+    }
+
+    MgErr Move()
+    {
+        const ChartHistory news = m_chart.update;
+        m_chart.update.total = m_chart.update.filled = m_chart.update.next = 0;
+        const uint64_t lineSize = uint64_t(m_chart.dims == 2 ? SizeOf(news, 1) : 1) * uint32_t(m_chart.eltSize);
+        if (news.filled <= 0 || news.filled > m_capacity || m_chart.eltSize <= 0 || !CanTake(news, m_chart.dataOffset, lineSize))
+            return kNoErr;
+        CountLost(news.total - news.filled);
+        const int32_t wrapped = std::max(news.filled - news.next, 0), rest = news.filled - wrapped;
+        const MgErr err = wrapped ? Append(m_capacity - wrapped, wrapped, lineSize) : MgErr(kNoErr);
+        return err || !rest ? err : Append(news.next - rest, rest, lineSize);
+    }
+
+private:
+    // The older points are no neighbours of the new ones any more.
+    void CountLost(int32_t lost)
+    {
+        if (lost <= 0)
+            return;
+        if (Overflows(m_chart.history.total, lost))
+            ResetChartHistory(&m_chart.history, m_place);
+        m_chart.history.total += lost;
+        m_chart.history.filled = m_chart.history.next = 0;
+    }
+
+    MgErr Append(int32_t first, int32_t count, uint64_t lineSize)
+    {
+        const uint8_t* const points = *m_chart.update.buffer + m_chart.dataOffset + first * lineSize;
+        const bool isPlain = !m_pointType.DataShapeOne();
+        if (m_chart.dims == 2)
+            return CodeOf([&] { LineWriter(&m_chart, isPlain ? nullptr : &m_pointType, points, count, m_place).Append(); });
+        return isPlain ? WriteChartHistory(m_chart.eltSize, m_chart.dataOffset, points, count, &m_chart.history, m_place)
+                       : NonFlatChartHistoryAppend(m_chart.eltSize, m_chart.dataOffset, points, count, &m_chart.history, m_pointType, m_place);
+    }
+
+    StripChart& m_chart;
+    const TDR& m_pointType;
+    const ChartPlace& m_place;
+    const int32_t m_capacity;
+};
+
+}  // namespace
+
+MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPlace& place)
+{
+    const ThMutexHolder lock(chart->lock);
+    return chart->update.total ? ChartUpdate(chart, pointType, place).Move() : MgErr(kNoErr);
 }
 
 void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t tmi, TDR* type)

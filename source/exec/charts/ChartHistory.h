@@ -34,5 +34,9 @@ struct ChartLines {
 // kArgErr: one line without a type; kMemErr; or what the copy of a waveform gave. The history stays as it was then.
 MgErr SpectroAccum(int32_t eltSize, int32_t dataOffset, const ChartLines& lines, ChartHistory* history, const ChartPlace& place);
 
+// What has been written since the last time goes on to the ring that panels are served from. Points that the first one has lost
+// meanwhile count all the same. The first error; the points are gone then.
+MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPlace& place);
+
 // The type of a chart's points, from that of its record.
 void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t tmi, TDR* type);

@@ -83,7 +83,7 @@ static int32_t CountNewPoints(const ChartHistory& history, uint32_t* previousX)
         DBG_REPORT(kDPrintf, "GetStripChartHistory: *prevXValue is not correct, setting it to zero.");
         *previousX = 0;
     }
-    return int32_t(history.total - *previousX);
+    return std::min(int32_t(history.total - *previousX), history.filled);
 }
 
 SentPoints GetStripChartHistory(StripChart* chart, const TDR& pointType, OutputBuf* output, uint32_t* previousX)

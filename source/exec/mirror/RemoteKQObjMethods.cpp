@@ -11,6 +11,7 @@
 #include "headless/interfaces/IFrontPanelExec.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRTProtocol.h"
+#include "headless/interfaces/IRemotePanel.h"
 #include "objects/remote/MethodKinds.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
@@ -174,11 +175,12 @@ static void SetPanelStatus(const RemoteKQMethod& method, ISetKQRunState& unit)
     if (!header)
         return;
     if (isPresent) {
-        if (!header->updateQueue)
-            header->updateQueue = Component<IFrontPanelExec>::Get().NewUpdateQueue(16);
+        if (const MgErr err = EnsureUpdateQueue(header))
+            DBG_REPORT(kDWarn, "a host doesn't see the values of a panel: " << err);
         Component<IRTProtocol>::Get().RJQKQStateInfo(unit.DataBlock());
     }
-    unit.SetDSFPHeapStatusPrivate(isPresent, records);
+    unit.SetDSFPHeapStatusPrivate(isPresent || ExecUnits().KQHasRemoteClients(unit.OwnerKQ()), records);
+    Component<IRemotePanel>::Get().HostShowsPanel(unit.OwnerKQ(), isPresent);
     Component<IRTProtocol>::Get().EJQUpdateFPObserverExistence(unit.OwnerKQ());
 }
 

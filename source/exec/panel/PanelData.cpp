@@ -6,6 +6,7 @@
 #include "data/space/FlatString.h"
 #include "data/space/TempDatum.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/mirror/RemoteKQObj.h"
 #include "exec/notices/KQNotifications.h"
@@ -13,6 +14,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IFeedlink.h"
+#include "headless/interfaces/IFrontPanelExec.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include <algorithm>
 
@@ -42,6 +44,23 @@ int32_t ShrinkFPDCOData(DataSpace* dataSpace)
     if (!header->running)
         released += DataSpaceShrinkData(dataSpace, 1);
     return released;
+}
+
+// Those that run the unit are looking for it.
+static void SetUpdateQueue(DSHeader* header, UpdateQueue* queue) { __atomic_store_n(&header->updateQueue, queue, __ATOMIC_RELEASE); }
+
+MgErr EnsureUpdateQueue(DSHeader* header)
+{
+    constexpr int32_t kRoom = 16;
+    if (header->updateQueue)
+        return kNoErr;
+    UpdateQueue* const queue = Component<IFrontPanelExec>::Get().NewUpdateQueue(kRoom);
+    if (!queue)
+        return kMemErr;
+    SetUpdateQueue(header, queue);
+    for (DataSpace* each = header->nextClone; each && DSUnitKind(header) == kProxyCallee; each = each->Header()->nextClone)
+        SetUpdateQueue(each->Header(), queue);  // a proxy's data spaces share it
+    return kNoErr;
 }
 
 void ApplyFPDCODisplayValMasks(DataSpace* dataSpace, int32_t element)

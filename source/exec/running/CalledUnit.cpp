@@ -26,7 +26,7 @@ bool UnitRun::PanelHasToCatchUp() const
         const FPDCOInfoTableEntry* const element = DSFPElement(m_header, int32_t(index));
         return element && DSFPStatus(m_header, element)->hasTransferData;
     };
-    return m_header->updateQueue && std::ranges::any_of(List(m_header, init->countF, init->listF), hasNews);
+    return m_header->fpHeapStatus && std::ranges::any_of(List(m_header, init->countF, init->listF), hasNews);
 }
 
 void* UnitRun::CheckPanel()

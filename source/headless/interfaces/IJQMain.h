@@ -41,7 +41,13 @@ public:
     // Whether the caller runs outside of every nested event loop.
     virtual bool WIsAtRootLevel() { return true; }
     // A command code for the application's event procedure. Unique: dropped when an equal one is waiting.
-    [[nodiscard]] virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) { return kMemErr; }
+    [[nodiscard]] virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique, PostLevel level = PostLevel::kOwn)
+    {
+        return kMemErr;
+    }
+    // From any thread. Whoever has registered for the timer is called once; one that runs already stays as it is.
+    virtual void StartTimer(int32_t id, uint32_t ms) {}
+    virtual void KillTimer(int32_t id) {}
     virtual MgErr ReleaseAppResources() { return kNoErr; }  // the file of the built application can be replaced
     virtual void WQuit() {}  // the engine stops soon
     virtual bool IsAppExiting() { return false; }  // what is posted may never run any more

@@ -27,6 +27,7 @@ public:
     // The observer that a unit's own panel has, and which may have control; null where there is none to attach.
     virtual FPObserver* NewLocalFPObserver(bool controls = false) { return nullptr; }
     virtual void DeleteAllFPObservers(Gexon*) {}
+    virtual void HostShowsPanel(Gexon*, bool shows) {}  // a development host has opened or closed it
 
     virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
     virtual void FPPUpdateFPDCO(DataSpace*, int32_t element) {}

@@ -9,9 +9,11 @@
 #include "headless/interfaces/IJQMain.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "host/commands/HostCommand.h"
+#include "host/notices/EmbeddedFPObserver.h"
 #include "host/notices/Notifications.h"
 #include "host/notices/StatechartDebug.h"
 #include "linker/units/KQLinkObj.h"
+#include "panels/viewers/PanelControl.h"
 #include "text/streams/InputBuf.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/DataVersion.h"
@@ -50,8 +52,10 @@ static void Attach(HostCommand& command)
         DBG_REPORT(kDPrintf, "KQ " << name.c_str() << ": not in memory");
     if (!err && !unit->m_execution.ObservedByRChannel(command.Protocol()->RemoteChannel()))
         err = unit->m_execution.AddRChannel(command.Protocol()->RemoteChannel());
-    if (!err)
+    if (!err) {
+        ObservePanelForHost(unit);
         unit->m_flags5 &= ~kKQKeptForHost;
+    }
     command.Answer(kOpAttachAck, object, hostChannel, err, 0);
 }
 
@@ -111,6 +115,14 @@ static void SetAllDefaults(HostCommand& command)
 static void ClearChart(HostCommand& command)
 {
     (void)ClearChartHistory(command.Space(), int32_t(command.Header().args[0]), int32_t(command.Header().args[1]));
+}
+
+static void TakePanelControl(HostCommand& command)
+{
+    constexpr uint32_t kUntilSomebodyAsks = 4;
+    if (FPObserver* const local = GetLocalFPObserver(command.Unit()))
+        local->SetFPObserverStatusInternal(FPObserver::kWaitsForControl);
+    ReassignPanelControl(command.Unit(), command.Header().args[0] != kUntilSomebodyAsks, true);
 }
 
 // -- Resets run after the command, on the main loop: they may have to tell the host
@@ -240,6 +252,7 @@ std::span<const HostCommandKind> CommandsForUnits()
         {kOpCodeSetAllDfltMsg, SetAllDefaults, true},
         {kOpHJQReqHiliteFlags, [](HostCommand& command) { (void)SendHiliteFlags(command.Space()); }, true},
         {kOpClearChartHistory, ClearChart, true},
+        {kOpControlKQ, TakePanelControl, true},
         {kOpSignalFPActivity, [](HostCommand& command) { command.Unit()->m_execution.SignalFPActivity(); }, true},
         {kOpGetAPData, SendProbeValue},
         {kOpRunSmartProbe, RunSmartProbe},

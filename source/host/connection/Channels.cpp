@@ -6,6 +6,8 @@
 #include "headless/interfaces/IDebugger.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
+#include "panels/viewers/PanelControl.h"
+#include "panels/viewers/PanelMode.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 
@@ -138,13 +140,15 @@ MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info)
     return kArgErr;
 }
 
-// The host that showed the unit's panel has gone: the unit needn't tell anybody of its values any more.
+// The host that showed the unit's panel has gone, and operates it no more.
 static void EndShowing(Gexon* unit)
 {
     if (!unit->m_execution.dataBlock || KQIsProbe(unit))
         return;
     unit->m_execution.dataBlock->Header()->windowOpen = 0;
-    unit->m_execution.SetDSFPHeapStatus(false, false);
+    SetShownByHost(unit, false);
+    (void)UpdatePanelStatus(unit);  // what clients show they showed before
+    HostGivesUpControl(unit);
 }
 
 static void ForgetChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj)

@@ -32,7 +32,7 @@ static const PlainKind* FindPlainKind(int32_t opCode)
 
 static const PacketKind* FindPacketKind(int32_t opCode)
 {
-    for (const auto kinds : {PacketsAboutUnits(), PacketsAboutPanels(), PacketsForTheUser(), PacketsOfRemoteObjects(), PacketsAboutDownloads()}) {
+    for (const auto kinds : {PacketsAboutUnits(), PacketsAboutPanels(), PacketsOfProbes(), PacketsForTheUser(), PacketsOfRemoteObjects(), PacketsAboutDownloads()}) {
         const auto found = std::ranges::find(kinds, opCode, &PacketKind::opCode);
         if (found != kinds.end())
             return &*found;

@@ -70,6 +70,7 @@ void BuildEmbeddedPath(PacketBuilder& packet);
 // Each file has the kinds of one subject.
 std::span<const PacketKind> PacketsAboutUnits();
 std::span<const PacketKind> PacketsAboutPanels();
+std::span<const PacketKind> PacketsOfProbes();
 std::span<const PacketKind> PacketsForTheUser();
 std::span<const PacketKind> PacketsOfRemoteObjects();
 std::span<const PacketKind> PacketsAboutDownloads();

@@ -5,7 +5,6 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DisplayPacket.h"
 #include "host/messages/PacketBuilder.h"
-#include "host/messages/ProbeValue.h"
 #include "linker/units/DownLoadableLinkObj.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "units/Gexon.h"
@@ -20,7 +19,8 @@ static void BuildDisplayUpdate(PacketBuilder& packet)
     const auto element = int32_t(packet.Message().args[0]);
     DisplayPacket display;
     DataSpace* const dataSpace = OrThrow(packet.DataSpaceIfAny());
-    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(dataSpace, element);
+    fq::jq::remoteobject::RChannel* const channel = packet.Connection().Protocol() ? packet.Connection().Protocol()->RemoteChannel() : nullptr;
+    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(dataSpace, element, channel);
     OrThrow(BuildPacketForOpScheduleUpdateDCODisplay(dataSpace, element, packet.kHeaderSize, sentCharts, &display));
     packet.TakeTail(&display.output);
     packet.Header().args[0] = uint32_t(element);
@@ -112,9 +112,8 @@ static void BuildSubPanel(PacketBuilder& packet)
 std::span<const PacketKind> PacketsAboutPanels()
 {
     static constexpr PacketKind kKinds[] = {
-        {kOpScheduleUpdateDCODisplay, BuildDisplayUpdate}, {kOpAutoProbeVal, BuildAutoProbeValue}, {kOpGetAPDataAck, BuildAskedProbeValue},
-        {kOpClearChartHistory, BuildClearChart}, {kOpDoDDOAttrCall, BuildAttributeCall}, {kOpFPDSStatusUpdate, BuildPanelStatus},
-        {kOpWSQStatusUpdate, BuildServerStatus}, {kOpInsertSubPanelKQ, BuildSubPanel},
+        {kOpScheduleUpdateDCODisplay, BuildDisplayUpdate}, {kOpClearChartHistory, BuildClearChart}, {kOpDoDDOAttrCall, BuildAttributeCall},
+        {kOpFPDSStatusUpdate, BuildPanelStatus}, {kOpWSQStatusUpdate, BuildServerStatus}, {kOpInsertSubPanelKQ, BuildSubPanel},
     };
     return kKinds;
 }

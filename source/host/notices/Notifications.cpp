@@ -17,7 +17,9 @@
 #include "linker/graph/LinkFlags.h"
 #include "linker/units/KQLinkObj.h"
 #include "net/NetErrors.h"
+#include "panels/units/UnitImages.h"
 #include "panels/updates/ExtraDCOInfo.h"
+#include "panels/viewers/FPObserver.h"
 #include "text/strings/StringUtils.h"
 #include "units/CallerCalleeIter.h"
 #include <cstring>
@@ -125,6 +127,7 @@ MgErr RJQSendAppState(DataSpace* dataSpace)
 
 static void ForgetUnit(Gexon* unit)
 {
+    ForgetKQImage(unit);
     RTProtocol* const protocol = unit->GetContext() ? unit->GetContext()->GetRTProtocol() : nullptr;
     if (auto* const connection = protocol ? static_cast<RTEmbConnection*>(protocol->ListedConnection()) : nullptr)
         connection->extraDCOInfo.Remove(unit);
@@ -167,6 +170,17 @@ MgErr SendProfileData(JQContext* context)
 }
 
 // -- Panels
+
+MgErr UpdateFPObserverExistence(Gexon* unit)
+{
+    const FPObserver* const local = GetLocalFPObserver(unit);
+    DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    if (!local || !dataSpace)
+        return kNoErr;
+    int32_t panels = 0;
+    (void)Component<IRemotePanel>::Get().KQHasRemoteConnections(unit, &panels, nullptr, nullptr, nullptr);
+    return UnitMessage(dataSpace, kOpUpdateFPObserverStatus, kChannel).With({uint32_t(local->GetStatus()), uint32_t(panels)}).Send();
+}
 
 MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
 {
@@ -213,31 +227,6 @@ MgErr ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
     if (message.HasHost())
         return message.With({uint32_t(element), uint32_t(chart)}).Send();
     return ClearChartHistoryOfDCO(dataSpace, element, chart);
-}
-
-static void ShowOnHost(DataSpace* dataSpace, int32_t element)
-{
-    using namespace fq::jq::remoteobject;
-    const KQExecutionInterface& unit = UnitOf(dataSpace)->m_execution;
-    RTProtocol* const host = HostOf(dataSpace, kHost);
-    if (!RemoteKQObjReady(UnitOf(dataSpace)))
-        (void)RJQUpdateFPDCO(dataSpace, element);
-    else if (host && unit.ServerRef())
-        (void)host->RemoteChannel()->SendCommit(unit.ServerRef(), RemoteKQMethod(kUpdateDCOFromExecData, {element}));
-}
-
-void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
-{
-    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
-    for (int32_t i = 0; header && i < header->fpElementCount; i++) {
-        const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
-        const OperateValue value = OperateValueOf(header, i);
-        if (!element || !value || !(all || DSFPStatus(header, element)->updatePending))
-            continue;
-        (void)ReadDCOTransferData(header, i, value.datum, kTransferPanel, nullptr, nullptr);  // else it keeps what it has
-        if (notify)
-            ShowOnHost(dataSpace, i);
-    }
 }
 
 // -- Opening and closing panels for the code

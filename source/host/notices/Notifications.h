@@ -16,6 +16,7 @@ MgErr SendHiliteFlags(DataSpace* dataSpace);
 MgErr SendProfileData(JQContext* context);  // 64: the context has no protocol
 
 // -- Panels
+MgErr UpdateFPObserverExistence(Gexon* unit);  // who controls the unit's panel here, and whether clients show it
 MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element);
 MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe);
 MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag);
@@ -23,8 +24,6 @@ MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag);
 MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t key, int32_t flag);
 // Empties a chart here, on the host and on remote panels.
 MgErr ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);
-// Takes what the code has written into the panel's values, those that changed or all, and may tell the host. Main thread
-void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all);
 
 // With wait the element stays out of its run queue until the host has opened or closed the panel, which is that of the
 // element's unit. When no host does it, it goes on at once. 64: the context has no protocol.

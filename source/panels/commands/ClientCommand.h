@@ -11,6 +11,10 @@ struct ClientCommand {
     Gexon* Unit() const { return UnitOfRefnum(header.serverRef); }
     DataSpace* Space() const { return TargetDSOfRefnum(header.serverRef); }
 
+    std::string Text() const;  // a Pascal string at the start of the data
+
+    // When the loop comes by, if the connection is still there. The client's next command waits for it. kMemErr
+    [[nodiscard]] MgErr RunLater(void (*run)(ClientCommand& command)) const;
     void Reply(int32_t opCode, MgErr err = kNoErr) const { (void)connection.Reply(opCode, header, err); }
 };
 
@@ -23,3 +27,6 @@ const ClientCommandKind* FindClientCommandKind(int32_t opCode);  // null: nothin
 
 // Each file has the kinds of one subject.
 std::span<const ClientCommandKind> CommandsForConnections();
+std::span<const ClientCommandKind> CommandsForPanels();
+std::span<const ClientCommandKind> CommandsAboutUnits();
+std::span<const ClientCommandKind> ClientAnswers();

@@ -1,10 +1,52 @@
 #include "panels/commands/ClientCommand.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 
 const ClientCommandKind* FindClientCommandKind(int32_t opCode)
 {
-    for (const auto& kinds : {CommandsForConnections()})
+    for (const auto& kinds : {CommandsForConnections(), CommandsForPanels(), CommandsAboutUnits(), ClientAnswers()})
         if (const auto kind = std::ranges::find(kinds, opCode, &ClientCommandKind::opCode); kind != kinds.end())
             return &*kind;
     return nullptr;
+}
+
+std::string ClientCommand::Text() const
+{
+    return data.empty() ? std::string() : std::string(data.begin() + 1, data.begin() + 1 + std::min<size_t>(data[0], data.size() - 1));
+}
+
+// -- Commands that wait for their turn
+
+namespace {
+
+struct LaterCommand {
+    uint32_t connection;
+    FPHeader header;
+    std::vector<uint8_t> data;
+    void (*run)(ClientCommand& command);
+};
+
+}  // namespace
+
+static void RunNow(void* argument, void*, void*, void*)
+{
+    const std::unique_ptr<LaterCommand> later(static_cast<LaterCommand*>(argument));
+    const FPServerConnectionPtr connection = HeldFPConnection(later->connection);
+    if (!connection) {
+        DBG_REPORT(kDWarnInternal, "ServerProcessClientKQRequest: could not find connection.");
+        return;
+    }
+    ClientCommand command{*connection, later->header, later->data};
+    later->run(command);
+}
+
+MgErr ClientCommand::RunLater(void (*run)(ClientCommand& command)) const
+{
+    return CodeOf([&] {
+        auto later = std::make_unique<LaterCommand>(LaterCommand{connection.Number(), header, {data.begin(), data.end()}, run});
+        OrThrow(Component<IJQMain>::Get().WPostUserProc(RunNow, later.get(), nullptr, nullptr, nullptr));
+        later.release();
+    });
 }

@@ -22,11 +22,6 @@ static MgErr CheckClientVersion(const FPHeader& request)
     return kPanelVersionErr;
 }
 
-static std::string NameIn(std::span<const uint8_t> data)
-{
-    return data.empty() ? std::string() : std::string(data.begin() + 1, data.begin() + 1 + std::min<size_t>(data[0], data.size() - 1));
-}
-
 static void Connect(ClientCommand& command)
 {
     FPServerConnection& connection = command.connection;
@@ -36,7 +31,7 @@ static void Connect(ClientCommand& command)
     if (!err)
         err = CheckClientVersion(command.header);
     if (!err)
-        connection.Establish(NameIn(command.data));
+        connection.Establish(command.Text());
     command.Reply(kFPConnectReply, err);
     if (!err)
         return;

@@ -70,7 +70,7 @@ MgErr FPConnection::SendPacket(FPMsgInfo&& message, bool atHead)
             return static_cast<const FPConnWriteQueElm&>(waiting).Message().serverRef == message.serverRef;
         });
     const MgErr err = Enqueue(std::move(message), atHead);
-    if (!err && !m_debugs && Queue().Count() >= m_globals.queueLimit && m_takesMessages.exchange(false))
+    if (!err && !m_debugs && Queue().Count() >= m_globals.queueLimit + m_valueCount && m_takesMessages.exchange(false))
         return Enqueue(FPMsgInfo(kFPDisconnect), false);
     return err;
 }

@@ -34,6 +34,8 @@ protected:
     virtual void FillMessage(FPMsgInfo& message) = 0;    // with what it tells as of now. Throws: it isn't sent
     virtual size_t GetOpenKQRefCount() const = 0;
 
+    void ExpectValues(int32_t more) { m_valueCount += more; }  // so many may wait at once, besides all else: one for each element
+
     void AcknowledgedUpTo(uint32_t sequence);  // by the client
 
 private:
@@ -57,6 +59,7 @@ private:
     const bool m_debugs;
     bool m_saysGoodbye = false;
     std::atomic<bool> m_takesMessages = true;   // until too many wait
+    std::atomic<int32_t> m_valueCount = 0;
     std::atomic<uint32_t> m_lastProgress;       // when the client took something, in seconds
 
     FPHeader m_header{};

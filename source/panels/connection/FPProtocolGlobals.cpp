@@ -74,14 +74,6 @@ std::vector<FPServerConnectionPtr> AllFPConnections()
     return all;
 }
 
-FPServerConnectionPtr FindServerConnectionByAddress(const NCAddr& address)
-{
-    for (const FPServerConnectionPtr& connection : AllFPConnections())
-        if (NCAddrEqual(&connection->Peer(), &address))
-            return connection;
-    return nullptr;
-}
-
 FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAddr& peer, uint32_t socket, bool debugs)
 {
     FPServerConnectionPtr made;
@@ -96,6 +88,7 @@ FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAd
         return nullptr;
     }
     made->Accept(socket);
+    globals.connections++;
     return made;
 }
 

@@ -16,6 +16,7 @@ public:
 
     uint32_t stallLimit = 60;        // seconds, in which a client has to take something of what waits for him
     int32_t queueLimit = 500;        // messages that may wait for one
+    uint32_t connections = 0;        // until now
     uint32_t netLoadInterval = 1;    // seconds
     uint32_t netLoadItems = 20;
 };
@@ -33,7 +34,6 @@ extern FPProtocolGlobals gFP;
 // -- The connections. Each has a number, which is never used again, and lives until it ends. Others keep the number.
 FPServerConnectionPtr HeldFPConnection(uint32_t number);  // any thread. Null: it has ended
 std::vector<FPServerConnectionPtr> AllFPConnections();
-FPServerConnectionPtr FindServerConnectionByAddress(const NCAddr& address);  // null: none
 // For a socket of the connection layer. Null: no memory, and the socket is closed.
 FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAddr& peer, uint32_t socket, bool debugs);
 void ForgetFPConnection(uint32_t number);

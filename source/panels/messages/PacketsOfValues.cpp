@@ -1,8 +1,10 @@
 // What panels show that clients have open. The message names the element; its value, and what its charts have drawn since the client
 // was last told, are fetched now.
+#include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DisplayPacket.h"
 #include "panels/messages/FPPacketBuilder.h"
+#include "panels/units/ProbeValue.h"
 #include "units/Gexon.h"
 
 static void BuildControlValue(FPPacketBuilder& packet)
@@ -10,7 +12,7 @@ static void BuildControlValue(FPPacketBuilder& packet)
     const auto element = int32_t(packet.Args()[0]);
     OrThrow(packet.Unit().m_flags5 & kKQSilent ? kFailureErr : kNoErr);
     DisplayPacket display;
-    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(&packet.Space(), element);
+    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(&packet.Space(), element, &packet.Connection().GetRChannel());
     OrThrow(BuildPacketForOpScheduleUpdateDCODisplay(&packet.Space(), element, 0, sentCharts, &display));
     packet.TakeData(&display.output);
     packet.Args()[1] = display.flatSize;
@@ -24,8 +26,29 @@ static void BuildChartReset(FPPacketBuilder& packet)
         (void)packet.Connection().extraDCOInfo.ResetPreviousXValue(space, int32_t(packet.Args()[0]), int32_t(packet.Args()[1]));
 }
 
+// -- Probes of a debugger
+
+static bool WriteProbe(FPPacketBuilder& packet)
+{
+    uint32_t length = 0;
+    DataSpace* const space = packet.SpaceIfAny();
+    const bool isWritten = space && WriteProbeOf(space, int32_t(packet.Args()[0]), [&](uint32_t size) { return packet.MakeData(length = size); });
+    packet.Args()[1] = length;
+    return isWritten;
+}
+
+static void BuildProbeValue(FPPacketBuilder& packet) { OrThrow(WriteProbe(packet) ? kNoErr : kArgErr); }
+
+static void BuildAskedProbeValue(FPPacketBuilder& packet)
+{
+    if (!packet.SpaceIfAny())
+        DBG_REPORT(kDWarn, "FPServerConnection::BuildPacket: Invalid DS Header");
+    packet.Message().error = WriteProbe(packet) ? kNoErr : kArgErr;
+}
+
 std::span<const FPPacketKind> PacketsOfValues()
 {
-    static constexpr FPPacketKind kKinds[] = {{kFPControlValue, BuildControlValue}, {kFPChartReset, BuildChartReset}};
+    static constexpr FPPacketKind kKinds[] = {
+        {kFPControlValue, BuildControlValue}, {kFPChartReset, BuildChartReset}, {kFPProbeValue, BuildProbeValue}, {kFPProbeValueReply, BuildAskedProbeValue}};
     return kKinds;
 }

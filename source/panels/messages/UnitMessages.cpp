@@ -1,6 +1,8 @@
 #include "panels/messages/UnitMessages.h"
+#include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 #include <algorithm>
 #include <cstring>
@@ -47,4 +49,20 @@ MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref)
         err = connection.SendPacket(std::move(message));
     }
     return err;
+}
+
+void SendProbeValues(const DSHeader& header, int32_t first, int32_t count)
+{
+    const MgErr err = CodeOf([&] {
+        for (const PanelViewer& viewer : header.windowOpen && first > 0 ? ViewersOf(header.unit) : std::vector<PanelViewer>()) {
+            const FPServerConnectionPtr connection = viewer.debugs ? HeldFPConnection(viewer.connection) : nullptr;
+            for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - first); i++) {
+                FPMsgInfo message(kFPProbeValue, viewer.serverRef, viewer.clientRef);
+                message.args[0] = uint32_t(first + i);
+                (void)connection->SendPacket(std::move(message));  // a debugger who takes nothing is gone soon
+            }
+        }
+    });
+    if (err)
+        DBG_REPORT(kDWarn, "a remote debugger misses probes' values: " << err);
 }

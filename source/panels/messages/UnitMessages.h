@@ -9,3 +9,5 @@ MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t 
 MgErr SendKQState(FPServerConnection& connection, uint32_t ref);
 // The values of all elements, with what their charts show. To a debugger only while the unit is idle or its panel is open.
 MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref);
+// To the debuggers who have the unit's panel open: a node has brought new values on these wires. Any thread
+void SendProbeValues(const DSHeader& header, int32_t first, int32_t count);

@@ -3,9 +3,12 @@
 #include "core/DebugStream.h"
 #include "core/Surely.h"
 #include "core/times/Clock.h"
+#include "headless/interfaces/IDebugger.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/FPPacketBuilder.h"
-#include "panels/viewers/FPObserver.h"
+#include "panels/serving/PanelClones.h"
+#include "panels/viewers/PanelMode.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
 #include <algorithm>
@@ -41,6 +44,14 @@ bool FPServerConnection::MaySendCommand(const FPCommandInfo& command) const
     return !command.Needs(kFPControls) || RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this;
 }
 
+// Who sends a unit waits to hear of it.
+void FPServerConnection::Refuse(const FPCommandInfo& command)
+{
+    DBG_REPORT(kDPrintf, "A panel client may not send " << command.name);
+    if (command.number == kFPLoadProbe || command.number == kFPLoadProbeAgain)
+        (void)SendPacket(std::move(FPMsgInfo(kFPLoadProbeReply).Answering(Header(), kArgErr)));
+}
+
 void FPServerConnection::CommandAction()
 {
     const FPCommandInfo* const info = FindFPCommand(Header().opCode);
@@ -52,7 +63,7 @@ void FPServerConnection::CommandAction()
     ClientCommand command{*this, Header(), Data()};
     const ClientCommandKind* const kind = FindClientCommandKind(info->number);
     if (!MaySendCommand(*info))
-        DBG_REPORT(kDPrintf, "A panel client may not send " << info->name);
+        Refuse(*info);
     else if (kind && (!kind->needsSpace || command.Space()))
         kind->run(command);
 }
@@ -94,26 +105,47 @@ void FPServerConnection::CheckInactivity()
 
 // -- The end
 
-void FPServerConnection::Release(const ServedUnit& unit)
+// A client who is gone shows and changes nothing any more.
+static void LetGo(FPServerConnection& connection, Gexon* unit)
 {
-    const KQRef* const ref = ResolveKQRef(unit.ref);
-    if (!ref) {
-        DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");
-        return;
-    }
-    if (Gexon* const shown = UnitOfRefnum(unit.ref))
-        Surely([&] { (void)shown->m_execution.RemoveRChannel(&m_channel); });
-    Surely([&] { return KQRefRelease(unit.ref); });
+    Surely([&] { RemoveRemoteFPObserver(unit, connection); });
+    LeaveRemotePanelMode(unit);  // he may have opened it, and never shown
+    Surely([&] { (void)unit->m_execution.RemoveRChannel(&connection.GetRChannel()); });
+    if (IDebugger* const debugger = unit->m_debugger.Get())
+        Surely([&] { (void)debugger->RemoveObserver(&connection.GetRChannel()); });
+    connection.extraDCOInfo.Remove(unit);
 }
 
-MgErr FPServerConnection::CloseKQForConnection(uint32_t ref)
+MgErr FPServerConnection::Serve(const ServedUnit& unit)
+{
+    const MgErr err = units.Add(unit);
+    if (!err)
+        ExpectValues(unit.elementCount);
+    return err;
+}
+
+void FPServerConnection::Release(const ServedUnit& unit, bool now)
+{
+    ExpectValues(-unit.elementCount);
+    Gexon* const shown = UnitOfRefnum(unit.ref);
+    if (!shown)
+        DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");
+    else
+        LetGo(*this, shown);
+    if (unit.hasClone)
+        GiveBackPanelClone(unit.ref, now);
+    else if (shown)
+        Surely([&] { return KQRefRelease(unit.ref); });
+}
+
+MgErr FPServerConnection::CloseKQForConnection(uint32_t ref, bool now)
 {
     const ServedUnit* const found = units.Find(ref);
     if (!found)
         return kNoSuchUnitErr;
     const ServedUnit unit = *found;
     units.Remove(ref);
-    Release(unit);
+    Release(unit, now);
     return kNoErr;
 }
 
@@ -126,7 +158,8 @@ void FPServerConnection::End(MgErr why)
     OccurWaitCancel(&m_inactivityTimer);
     ForgetFPConnection(Number());
     Surely([&] { return CloseSocket(); });
-    units.TakeAll([&](const ServedUnit& unit) { Release(unit); });
+    units.TakeAll([&](const ServedUnit& unit) { Release(unit, false); });
+    questions.FinishAll();
     Surely([&] { attributeCalls.SignalAll(kConnClosedErr); });
     objects.Clear();
 }

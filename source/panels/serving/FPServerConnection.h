@@ -1,6 +1,7 @@
 // One panel client or remote debugger, and all that this engine does for him. Main loop.
 #pragma once
 #include "core/signals/Occurrence.h"
+#include "panels/asking/FPAsyncRef.h"
 #include "panels/connection/FPConnection.h"
 #include "panels/connection/RDRChannel.h"
 #include "panels/serving/ServedUnits.h"
@@ -23,8 +24,9 @@ public:
     void TakeAcknowledgement(uint32_t sequence) { AcknowledgedUpTo(sequence); }
 
     size_t GetOpenKQRefCount() const override { return units.Count(); }
-    // Takes one unit off the connection. 1026: it hasn't got that.
-    MgErr CloseKQForConnection(uint32_t ref);
+    MgErr Serve(const ServedUnit& unit);  // kMemErr
+    // Takes one unit off the connection. Now: the unit is about to go. 1026: the connection hasn't got it.
+    MgErr CloseKQForConnection(uint32_t ref, bool now = false);
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
     {
@@ -34,6 +36,7 @@ public:
     ServedUnits units;
     RJQObjectReferenceMapping objects;
     RJQAsyncRefList attributeCalls;
+    FPAsyncRefList questions;
     EJQExtraDCOInfoList extraDCOInfo;
 
 private:
@@ -42,7 +45,8 @@ private:
     void HasRead() override;
     void End(MgErr why) override;
     bool MaySendCommand(const FPCommandInfo& command) const;
-    void Release(const ServedUnit& unit);
+    void Refuse(const FPCommandInfo& command);
+    void Release(const ServedUnit& unit, bool now);
     void CheckInactivity();
 
     RDRChannel m_channel;

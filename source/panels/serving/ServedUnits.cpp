@@ -38,3 +38,9 @@ const ServedUnit* ServedUnits::Find(uint32_t ref) const
     const auto found = std::ranges::find(m_units, ref, &ServedUnit::ref);
     return found == m_units.end() ? nullptr : &*found;
 }
+
+uint32_t ServedUnits::ServerRefnumOfKQ(const Gexon* unit) const
+{
+    const auto found = std::ranges::find_if(m_units, [=](const ServedUnit& served) { return UnitOfRefnum(served.ref) == unit; });
+    return found == m_units.end() ? 0 : found->ref;
+}

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "headless/interfaces/Forward.h"
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -14,6 +15,8 @@ struct ServedUnit {
     uint32_t ref;
     std::string name;
     bool isFromImage;  // the client has sent the unit
+    bool hasClone;     // for this client alone
+    int32_t elementCount = 0;  // of its panel
 };
 
 class ServedUnits {
@@ -21,7 +24,9 @@ public:
     [[nodiscard]] MgErr Add(ServedUnit unit);  // kMemErr
     bool Remove(uint32_t ref);                 // false: it isn't there
     const ServedUnit* Find(uint32_t ref) const;  // null: none
+    uint32_t ServerRefnumOfKQ(const Gexon* unit) const;  // 0: it isn't there
     size_t Count() const { return m_units.size(); }
+    template <class Test> bool Any(Test test) const { return std::ranges::any_of(m_units, test); }
     // Takes all out, the newest first.
     template <class Work> void TakeAll(Work work)
     {

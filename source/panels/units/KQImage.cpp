@@ -6,13 +6,14 @@
 #include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/DataSpace.h"
 #include "files/resources/ResFile.h"
-#include "panels/units/DSPackage.h"
-#include "host/notices/Notifications.h"
-#include "net/PacketBlocks.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrumentSource.h"
 #include "loading/LoadSteps.h"
+#include "net/PacketBlocks.h"
+#include "panels/units/DSPackage.h"
+#include "panels/units/UnitImages.h"
+#include "panels/updates/PanelUpdate.h"
 #include "text/strings/PString.h"
 #include "types/core/variants/TagDataTable.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -75,7 +76,8 @@ MgErr GetKQImage(Gexon* unit, QuadChar platform, bool allowNone, UHandle* image)
     } else if (platform != kThisPlatform || allowNone) {
         return allowNone ? kNoErr : kArgErr;
     }
-    return ReadUnitFile(unit->GetOriginal(), image);
+    const MgErr err = CopyKQImage(unit->GetOriginal(), image);
+    return err == kNotFoundErr ? ReadUnitFile(unit->GetOriginal(), image) : err;
 }
 
 // -- The package

@@ -2,11 +2,16 @@
 #include "core/JQExcept.h"
 #include "exec/charts/ChartHistory.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
 #include "panels/units/DSPackage.h"
+#include "panels/viewers/PanelNews.h"
 #include "units/Gexon.h"
 
-std::span<uint32_t> EJQExtraDCOInfoList::GetPreviousXValues(DataSpace* dataSpace, int32_t element)
+std::span<uint32_t> EJQExtraDCOInfoList::GetPreviousXValues(DataSpace* dataSpace, int32_t element, fq::jq::remoteobject::RChannel* channel)
 {
+    Gexon* const unit = dataSpace->Header()->unit;
+    if (channel && unit && unit->m_execution.ObservedByRChannel(channel))
+        return unit->m_execution.PreviousXValues(channel, element);
     const ChartGroup* const group = FindChartGroup(dataSpace->Header(), element);
     if (!group)
         return {};
@@ -38,8 +43,12 @@ MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t inde
     StripChart* const chart = index >= 0 && uint32_t(index) < charts.size() ? ChartAt(header, charts[uint32_t(index)].offset) : nullptr;
     if (!chart)
         return kArgErr;
-    const ThMutexHolder lock(chart->lock);
-    chart->update.total = chart->update.filled = chart->update.next = 0;
-    ResetChartHistory(&chart->history, {nullptr, 0, header->unit, element, index});
+    {
+        const ThMutexHolder lock(chart->lock);
+        chart->update.total = chart->update.filled = chart->update.next = 0;
+        ResetChartHistory(&chart->history, {nullptr, 0, header->unit, element, index});
+    }
+    if (ExecUnits().KQHasRemoteClients(header->unit))
+        ChartHistoryChanged(header->unit, element, index);
     return kNoErr;
 }

@@ -3,13 +3,15 @@
 #pragma once
 #include "exec/charts/ChartPrevXValue.h"
 #include "headless/interfaces/Forward.h"
+#include "objects/remote/RemoteObj.h"
 #include <map>
 #include <mutex>
 
 class EJQExtraDCOInfoList {
 public:
     // One for each chart of the element, which the sender moves on. None: it has no charts. std::bad_alloc
-    std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element);
+    // By that channel the same side may follow the unit's changes, and has got points, too.
+    std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element, fq::jq::remoteobject::RChannel* channel = nullptr);
     MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr: there is none
     void Remove(const Gexon* unit);
 

@@ -1,4 +1,4 @@
-#include "panels/viewers/FPObserver.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "context/JQContext.h"
 #include "core/times/Clock.h"
 #include "units/Gexon.h"
@@ -22,53 +22,105 @@ MgErr LocalFPObserver::GiveupControlRight()
 
 class FPObserverList {
 public:
-    explicit FPObserverList(const Gexon* unit) : m_first(const_cast<Gexon*>(unit)->m_fpObservers) {}
+    explicit FPObserverList(const Gexon* unit) : m_unit(const_cast<Gexon*>(unit)) {}
 
     void Add(FPObserver* observer)
     {
-        const std::lock_guard lock(s_lock);
-        observer->m_next = m_first;
-        m_first = observer;
+        const std::lock_guard lock(M_observersListRights);
+        observer->m_next = m_unit->m_fpObservers;
+        m_unit->m_fpObservers = observer;
+        Count(observer, 1);
     }
-    FPObserver* TakeFirst()
+    // The first one that is so.
+    template <class Test> FPObserver* Take(Test test)
     {
-        const std::lock_guard lock(s_lock);
-        FPObserver* const first = m_first;
-        if (first)
-            m_first = first->m_next;
-        return first;
-    }
-    FPObserver* TakeLocal()
-    {
-        const std::lock_guard lock(s_lock);
-        FPObserver** link = &m_first;
-        while (*link && !(*link)->IsLocalPanelObserver())
+        const std::lock_guard lock(M_observersListRights);
+        FPObserver** link = &m_unit->m_fpObservers;
+        while (*link && !test(*link))
             link = &(*link)->m_next;
-        FPObserver* const local = *link;
-        if (local)
-            *link = local->m_next;
-        return local;
+        FPObserver* const taken = *link;
+        if (!taken)
+            return nullptr;
+        *link = taken->m_next;
+        Count(taken, -1);
+        return taken;
     }
     template <class Test> FPObserver* Find(Test test) const
     {
-        FPObserver* observer = m_first;
+        const std::lock_guard lock(M_observersListRights);
+        FPObserver* observer = m_unit->m_fpObservers;
         while (observer && !test(observer))
             observer = observer->m_next;
         return observer;
     }
 
 private:
-    static inline constinit std::mutex s_lock;
-    FPObserver*& m_first;
+    void Count(const FPObserver* observer, int32_t change)
+    {
+        if (!observer->IsRemotePanelObserver())
+            return;
+        m_unit->m_remoteViewers += change;
+        if (m_unit->IsClone())
+            m_unit->GetOriginal()->m_remoteViewers += change;
+    }
+
+    static inline constinit std::mutex M_observersListRights;
+    Gexon* const m_unit;
 };
 
 void AddFPObserver(Gexon* unit, FPObserver* observer) { FPObserverList(unit).Add(observer); }
 
-// Outside the lock: a remote one says good-bye to its client.
+// Outside the lock: who goes may have something to say.
+static bool Delete(FPObserver* observer)
+{
+    if (observer)
+        observer->DeleteSelf();
+    return observer;
+}
+
+void RemoveFPObserver(Gexon* unit, FPObserver* observer)
+{
+    Delete(FPObserverList(unit).Take([=](const FPObserver* each) { return each == observer; }));
+}
+
 void DeleteAllFPObservers(Gexon* unit)
 {
-    while (FPObserver* const observer = FPObserverList(unit).TakeFirst())
-        observer->DeleteSelf();
+    while (Delete(FPObserverList(unit).Take([](const FPObserver*) { return true; }))) {
+    }
+}
+
+std::vector<FPObserver*> FPObserversOf(const Gexon* unit)
+{
+    std::vector<FPObserver*> all;
+    FPObserverList(unit).Find([&](FPObserver* observer) {
+        all.push_back(observer);
+        return false;
+    });
+    return all;
+}
+
+std::vector<PanelViewer> ViewersOf(const Gexon* unit)
+{
+    std::vector<PanelViewer> viewers;
+    if (unit->m_remoteViewers)
+        FPObserverList(unit).Find([&](const FPObserver* observer) {
+            if (observer->IsRemotePanelObserver())
+                viewers.push_back(static_cast<const RemoteFPObserver*>(observer)->AsViewer());
+            return false;
+        });
+    return viewers;
+}
+
+ViewerKinds KindsOfViewers(const Gexon* unit)
+{
+    ViewerKinds kinds;
+    if (unit->m_remoteViewers)
+        FPObserverList(unit).Find([&](const FPObserver* observer) {
+            if (observer->IsRemotePanelObserver())
+                (static_cast<const RemoteFPObserver*>(observer)->Debugs() ? kinds.debuggers : kinds.panelClients) = true;
+            return false;
+        });
+    return kinds;
 }
 
 FPObserver* GetLocalFPObserver(const Gexon* unit)
@@ -83,8 +135,7 @@ FPObserver* FindControllingFPObserver(const Gexon* unit)
 
 void RemoveLocalFPObserver(Gexon* unit)
 {
-    if (FPObserver* const local = FPObserverList(unit).TakeLocal())
-        local->DeleteSelf();
+    Delete(FPObserverList(unit).Take([](const FPObserver* observer) { return observer->IsLocalPanelObserver(); }));
 }
 
 void SetLocalFPObserver(Gexon* unit, FPObserver* observer)
@@ -111,6 +162,12 @@ static FPObserver* MakeLocalFPObserver(Gexon* unit)
         observer->SetFPObserverStatusInternal(FPObserver::kControls);
     AddFPObserver(unit, observer);
     return observer;
+}
+
+FPObserver* NeedLocalFPObserver(Gexon* unit)
+{
+    FPObserver* const observer = GetLocalFPObserver(unit);
+    return observer ? observer : MakeLocalFPObserver(unit);
 }
 
 MgErr EnsureLocalFPObserver(Gexon* unit, FPObserver** out)

@@ -5,12 +5,14 @@
 #pragma once
 #include "headless/interfaces/Forward.h"
 #include "core/MgErr.h"
+#include <vector>
 
 class FPServerConnection;
 
 class FPObserver {
 public:
-    enum Status : int32_t { kWatches = 0, kTookControl = 2, kControlsByProtocol = 3, kControls = 4 };
+    // The last three have control: until it is theirs no more; but have been told to give it up; until somebody asks.
+    enum Status : int32_t { kWatches, kWaitsForControl, kTookControl, kIsToGiveUp, kControls };
 
     FPObserver();
     virtual ~FPObserver() = default;
@@ -28,9 +30,12 @@ public:
     virtual MgErr GiveupControlRight() = 0;
     virtual void AcceptControlRight(bool taken) {}
     int32_t GetStatus() const { return m_status; }
-    bool HasControl() const { return m_status == kTookControl || m_status == kControlsByProtocol || m_status == kControls; }
+    bool HasControl() const { return m_status >= kTookControl; }
     uint32_t CreateTime() const { return m_created; }  // seconds
     uint32_t StatusTime() const { return m_statusTime; }
+
+    bool showsPanel = false;    // panel clients do from the beginning; debuggers and development hosts when a person opens it
+    bool wasInRunMode = false;  // of a local one: the unit was, before clients showed it
 
 private:
     friend class FPObserverList;
@@ -40,7 +45,7 @@ private:
     FPObserver* m_next = nullptr;
 };
 
-class LocalFPObserver final : public FPObserver {
+class LocalFPObserver : public FPObserver {
 public:
     bool IsLocalPanelObserver() const override { return true; }
     void DeleteSelf() override { delete this; }
@@ -50,10 +55,13 @@ public:
 
 // -- The observers of a unit, which owns them
 void AddFPObserver(Gexon* unit, FPObserver* observer);
+void RemoveFPObserver(Gexon* unit, FPObserver* observer);
 void DeleteAllFPObservers(Gexon* unit);
+std::vector<FPObserver*> FPObserversOf(const Gexon* unit);
 FPObserver* GetLocalFPObserver(const Gexon* unit);        // null: none
 FPObserver* FindControllingFPObserver(const Gexon* unit);  // null: none
 void RemoveLocalFPObserver(Gexon* unit);
 void SetLocalFPObserver(Gexon* unit, FPObserver* observer);  // instead of the one that it has
 // Gives a unit that runs or is reserved a local observer, unless it has one. kMemErr. The output may be null.
 [[nodiscard]] MgErr EnsureLocalFPObserver(Gexon* unit, FPObserver** observer);
+FPObserver* NeedLocalFPObserver(Gexon* unit);  // also to one that doesn't run. Null: no memory

@@ -5,6 +5,7 @@
 #include "headless/interfaces/IEditor.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/methods/PanelValues.h"
+#include "server/NetworkServers.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include <algorithm>
@@ -68,7 +69,11 @@ static MgErr GiveOne(const KQMethodCall& call)
 // -- The unit's panel, which can only be shown elsewhere
 
 static MgErr SavePanelAs(const KQMethodCall& call) { return call.PathValue(1).IsValid() ? kNotSupportedErr : MgErr(kNotFoundErr); }
-static MgErr EndPanelOf(const KQMethodCall& call) { return call.Has(1) ? kNotSupportedErr : MgErr(kArgErr); }
+static MgErr EndPanelOf(const KQMethodCall& call)
+{
+    constexpr uint16_t kWebPort = 80;
+    return call.Has(1) ? Component<IPanelServer>::Get().EndPanelOf(&call.unit, call.Text(1), call.Value(2, kWebPort)) : MgErr(kArgErr);
+}
 static MgErr CountPanels(const KQMethodCall& call)
 {
     call.Give(2, 0u);

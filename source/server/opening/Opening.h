@@ -22,3 +22,8 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt);
 
 // The state in which a reference leaves its unit when it ends. kNotReservedErr: calls are under way.
 [[nodiscard]] MgErr KqroUnreserveRef(KQRef* ref);
+
+// A clone of a reentrant unit, in which the reference runs it. Whoever keeps clones for references goes by a name of his own. kMemErr
+[[nodiscard]] MgErr MakeCloneFor(KQRef* ref, const LinkIdentity& caller);
+// The reference runs the unit itself again. A clone that others still hold goes with its original.
+void EndCloneFor(KQRef* ref, const LinkIdentity& caller);

@@ -40,9 +40,17 @@ static MgErr CheckReservation(const KQRef* ref)
 
 static LinkIdentity CallerOf(const KQRef* ref)
 {
-    QualifiedName name;
-    OrThrow(name.InsertPart("kqServer", kListEnd));
-    return LinkIdentity::LinkIdentityOrEmptyPath(name, ref->targetKQ->GetContext(), nullptr);
+    return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("kqServer"), ref->targetKQ->GetContext(), nullptr);
+}
+
+MgErr MakeCloneFor(KQRef* ref, const LinkIdentity& caller)
+{
+    Gexon* const clone = NewCloneKQ(ref->targetKQ, caller, 0, int32_t(ref->selfRef), nullptr, false);
+    if (!clone)
+        return kMemErr;
+    const ThMutexHolder holder(gKQRefMutex);
+    ref->targetDS = clone->m_execution.dataBlock;
+    return kNoErr;
 }
 
 static bool UsesOwnDataSpace(const KQRef* ref)
@@ -54,15 +62,10 @@ static MgErr ChooseDataSpace(KQRef* ref)
 {
     if (!(ref->refFlags & kKQRefClonesHere))
         return AttachPxCaller(ref);
-    DataSpace* dataSpace = ref->targetKQ->m_execution.dataBlock;
-    if (!UsesOwnDataSpace(ref)) {
-        Gexon* const clone = NewCloneKQ(ref->targetKQ, CallerOf(ref), 0, int32_t(ref->selfRef), nullptr, false);
-        if (!clone)
-            return kMemErr;
-        dataSpace = clone->m_execution.dataBlock;
-    }
+    if (!UsesOwnDataSpace(ref))
+        return MakeCloneFor(ref, CallerOf(ref));
     const ThMutexHolder holder(gKQRefMutex);
-    ref->targetDS = dataSpace;
+    ref->targetDS = ref->targetKQ->m_execution.dataBlock;
     return kNoErr;
 }
 
@@ -126,25 +129,29 @@ static void UseOwnDataSpace(KQRef* ref, DataSpace* disposed)
         DBG_REPORT(kDPrintf, "Had to Fix KQRef target.ds, this should not be necessary");
 }
 
-// A clone that others still hold goes with its original.
-static void ReleaseClone(KQRef* ref, Gexon* clone)
+void EndCloneFor(KQRef* ref, const LinkIdentity& caller)
 {
     DataSpace* const dataSpace = ref->targetDS;
-    Gexon* const original = ref->targetKQ;
-    if (ref->kqroFlags & kKqroRunning) {
-        ContextResetDataSpace(dataSpace, 1);
-        ClearStarted(ref);
-    }
+    Gexon* const clone = dataSpace->Header()->unit;
     clone->SetPurgeability(true);
     const bool disposes = KQHoldCountIsZero(clone);
     if (!disposes)
         clone->SetPurgeability(false);
-    clone->m_flags6 &= ~kKQRefMarkerA;
-    Unreserve(original, dataSpace);
-    UnpatchCloneName(original, clone->m_cloneNumber, CallerOf(ref), 0, int32_t(ref->selfRef), nullptr, true);
+    UnpatchCloneName(ref->targetKQ, clone->m_cloneNumber, caller, 0, int32_t(ref->selfRef), nullptr, true);
     if (disposes)
         DisposeParallelDS(dataSpace, nullptr);
     UseOwnDataSpace(ref, disposes ? dataSpace : nullptr);
+}
+
+static void ReleaseClone(KQRef* ref, Gexon* clone)
+{
+    if (ref->kqroFlags & kKqroRunning) {
+        ContextResetDataSpace(ref->targetDS, 1);
+        ClearStarted(ref);
+    }
+    clone->m_flags6 &= ~kKQRefMarkerA;
+    Unreserve(ref->targetKQ, ref->targetDS);
+    EndCloneFor(ref, CallerOf(ref));
 }
 
 static void GiveUpDataSpace(KQRef* ref)

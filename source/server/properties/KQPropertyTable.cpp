@@ -4,11 +4,19 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "gencode/GeneratedCodeProfiler.h"
+#include "headless/interfaces/IRemotePanel.h"
 #include "server/ThisApp.h"
 #include "units/CallerCalleeIter.h"
 #include "units/CodeProfile.h"
 
 [[noreturn]] static void Fail(MgErr err) { throw JQExcept(err, nullptr, _fileName_, __LINE__); }
+
+static int32_t HasPanelClients(Gexon* unit)
+{
+    int32_t panels = 0;
+    (void)Component<IRemotePanel>::Get().KQHasRemoteConnections(unit, &panels, nullptr, nullptr, nullptr);
+    return panels;
+}
 
 // -- Settings of its run
 
@@ -198,7 +206,7 @@ std::span<const KQProperty> KQInfoProperties()
         {660, "Code setting 5", GetuB, CodeGenField<5>, kElsewhere},
         {664, "Changes of the document", GetuQ, [](Ref, Unit unit, Cell value) { value.As<uint64_t>() = unit.m_docMods; }, kNowhere},
         {667, "Code setting 6", GetuB, CodeGenField<6>, kElsewhere},
-        {677, "Number 677", GetuL, [](Ref, Unit, Cell value) { value.PutNumber(0); }, kNowhere},
+        {677, "Whether panel clients show it", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(HasPanelClients(&unit)); }, kNowhere},
         {678, "Profile settings", GetGeneratedCodeProfileKQServerSettingsTD, ReadProfileSettings, WriteProfileSettings},
         {679, "Profile", GetGeneratedCodeProfileKQServerResultTD,
          [](Ref, Unit unit, Cell value) { PutProfileResults(unit, &value.As<UHandle>()); }, kNowhere},

@@ -60,10 +60,7 @@ class ExecKQ final : public IExecKQ {
     bool RemoteClientPanel(const Gexon* unit) override { return bool(unit->m_persistFlags2 & kKQRemotePanel); }
     bool HasClearIndMask(const Gexon* unit) override { return bool(unit->m_persistFlags2 & kKQClearsIndicators); }
     bool IndicatorConstantsEnabled(const Gexon* unit) override { return IndicatorConstantsEnabledForKQ(unit); }
-    bool KQHasRemoteClients(const Gexon* unit) override
-    {
-        return Component<IRemotePanel>::Get().KQHasRemoteConnections(const_cast<Gexon*>(unit), nullptr, nullptr, nullptr, nullptr);
-    }
+    bool KQHasRemoteClients(const Gexon* unit) override { return unit->m_remoteViewers.load(std::memory_order_relaxed); }
     bool KQNeedsDSRecording(const Gexon* unit) override { return const_cast<Gexon*>(unit)->NeedsDSRecording(); }
     bool MemberOfUDClass(const Gexon* unit) override { return unit->IsClassMember(); }
 

@@ -201,3 +201,72 @@ TEST(ChartHistory, TakesALineOfWaveforms)
     for (int32_t i = 0; i < 4; i++)
         type.DeflateDatum(*ring.buffer + 8 + i * size, 0);
 }
+
+// -- From the ring that code writes to the one that panels are served from
+
+static StripChart ChartOf(const Ring& history, const Ring& update, int32_t eltSize, int16_t offset, int16_t dims = 1)
+{
+    StripChart chart{};
+    chart.history = history;
+    chart.update = update;
+    chart.eltSize = eltSize;
+    chart.dims = dims;
+    chart.dataOffset = offset;
+    return chart;
+}
+
+static Numbers CountsOf(const ChartHistory& ring) { return {ring.total, ring.filled, ring.next}; }
+
+TEST(ChartUpdates, GoOnInTheirOrderAndCountWhatWasLost)
+{
+    const Ring history(8, 4), update(4, 4);
+    StripChart chart = ChartOf(history, update, 4, 4);
+    const struct {
+        int32_t written;
+        Numbers points, counts;
+    } cases[] = {
+        {3, {1, 2, 3, 0, 0, 0, 0, 0}, {3, 3, 3}},
+        {2, {1, 2, 3, 1, 2, 0, 0, 0}, {5, 5, 5}},
+        {0, {1, 2, 3, 1, 2, 0, 0, 0}, {5, 5, 5}},
+        {4, {4, 2, 3, 1, 2, 1, 2, 3}, {9, 8, 1}},
+        {10, {7, 8, 9, 10, 2, 1, 2, 3}, {19, 4, 4}},  // six were lost, so that the older ones are no neighbours
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(WriteChartHistory(4, 4, Count(c.written).data(), c.written, &chart.update, {}), kNoErr);
+        EXPECT_EQ(UpdateChartHistory(&chart, GetiL(), {}), kNoErr);
+        EXPECT_EQ(history.Points(), c.points);
+        EXPECT_EQ(CountsOf(chart.history), c.counts);
+        EXPECT_EQ(CountsOf(chart.update), Numbers({0, 0, 0}));
+    }
+}
+
+TEST(ChartUpdates, TakeLinesOfAnyWidth)
+{
+    const Shown shown;
+    const Ring history(4, 4, 8, 1), update(3, 4, 8, 2);
+    StripChart chart = ChartOf(history, update, 4, 8, 2);
+    Ring lines(4, 4, 8, 2);
+    std::ranges::copy(Count(8), lines.Words() + 2);
+    EXPECT_EQ(SpectroAccum(4, 8, {&lines.buffer}, &chart.update, {}), kNoErr);
+    EXPECT_EQ(UpdateChartHistory(&chart, GetiL(), {}), kNoErr);
+    EXPECT_EQ(CountsOf(chart.history), Numbers({3, 3, 3}));
+    EXPECT_EQ(history.Points(2), Numbers({3, 4, 5, 6, 7, 8, 0, 0}));
+}
+
+TEST(ChartUpdates, CopyWaveforms)
+{
+    const TDR type = WaveformType();
+    const int32_t size = type.DataSize();
+    const Shown shown;
+    const Ring history(2, size, 8), update(2, size, 8);
+    StripChart chart = ChartOf(history, update, size, 8);
+    for (const int32_t time : {10, 20, 30, 15}) {
+        const Waveform waveform(time, 2);
+        EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, &waveform, 1, &chart.update, type, {}), kNoErr);
+        EXPECT_EQ(UpdateChartHistory(&chart, type, {}), kNoErr);
+        EXPECT_EQ(chart.history.total, time == 15 ? 1 : time / 10);
+    }
+    for (const Ring* ring : {&history, &update})
+        for (int32_t i = 0; i < 2; i++)
+            type.DeflateDatum(*ring->buffer + 8 + i * size, 0);
+}

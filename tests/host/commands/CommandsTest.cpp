@@ -6,6 +6,7 @@
 #include "host/commands/HostCommand.h"
 #include "net/PacketBlocks.h"
 #include "panels/units/UnitState.h"
+#include "panels/viewers/FPObserver.h"
 #include <fstream>
 #include <set>
 
@@ -91,13 +92,35 @@ protected:
         EXPECT_EQ(fq::jq::remoteobject::RegisterDbgMethods(), kNoErr);
     }
     ~HostDebugging() override { Component<IEditor>::Provide(nullptr); }
+
+    // Whether the host operates the unit's panel.
+    static int32_t ControlOf(const Host::Message& message)
+    {
+        EXPECT_EQ(message.header.opCode, kOpUpdateFPObserverStatus);
+        return int32_t(message.header.args[0]);
+    }
 };
+
+TEST_F(HostDebugging, TakesControlOfPanels)
+{
+    Host& host = ConnectAndEstablish();
+    host.SendCommand(kOpAttach, Counted(Counted(m_unit->m_identity.SimpleName())));
+    EXPECT_EQ(ControlOf(host.ReceiveMessage()), FPObserver::kControls);
+    EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpAttachAck);
+    const uint32_t channel = static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj)->GetEjqChannel();
+    host.SendCommand(kOpControlKQ, "", channel, {1});
+    EXPECT_EQ(ControlOf(host.ReceiveMessage()), FPObserver::kTookControl);
+    EXPECT_EQ(FindControllingFPObserver(m_unit), GetLocalFPObserver(m_unit));
+    m_hosts.clear();
+    RunLoopUntil([this] { return GetLocalFPObserver(m_unit)->GetStatus() == FPObserver::kControls; });
+}
 
 TEST_F(HostDebugging, BeginsAsTheHostAttaches)
 {
     Host& host = ConnectAndEstablish();
     const std::string name = m_unit->m_identity.SimpleName();
     host.SendCommand(kOpAttach, Counted(Counted(name)));
+    EXPECT_EQ(ControlOf(host.ReceiveMessage()), FPObserver::kControls);
     const Host::Message attached = host.ReceiveMessage();
     EXPECT_EQ(attached.header.opCode, kOpAttachAck);
     EXPECT_EQ(attached.header.error, kNoErr);

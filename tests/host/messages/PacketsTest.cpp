@@ -7,7 +7,6 @@
 #include "host/HostUnits.h"
 #include "host/RTProtocolInterface.h"
 #include "host/messages/PacketBuilder.h"
-#include "host/messages/ProbeValue.h"
 #include "host/notices/StatechartDebug.h"
 #include "host/notices/TargetErrorLog.h"
 #include "support/Texts.h"

@@ -1,7 +1,6 @@
 #include "host/notices/Notifications.h"
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/panel/DCOTransfer.h"
 #include "exec/systems/ESystem.h"
 #include "host/HostUnits.h"
 #include "host/RTProtocolInterface.h"
@@ -131,14 +130,6 @@ TEST_F(AppState, IsThatOfEachUnitTheHostKnows)
     for (int i = 0; i < 2; i++)
         names.insert(host.ReceiveMessage().tail.substr(37, 9));
     EXPECT_EQ(names, (std::set<std::string>{"caller.kq", "callee.kq"}));
-}
-
-TEST_F(Notifications, RefreshPanelsFromWhatTheCodeWrote)
-{
-    const int32_t sum = 12;
-    ASSERT_EQ(WriteDCOTransferData(Header(), 2, &sum, kTransferForced, nullptr, nullptr, 0), kNoErr);
-    RefreshFPDCOs(Space(), false, true);
-    EXPECT_EQ(Operate<int32_t>(2), 12);
 }
 
 TEST_F(Notifications, ComeFromOtherThreadsWhileHostsComeAndGo)

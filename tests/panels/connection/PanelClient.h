@@ -13,7 +13,11 @@ public:
     };
     void Say(int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
     {
-        const FPHeader header{0, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())};
+        SayOf(0, opCode, data, args, answers);
+    }
+    void SayOf(uint32_t unit, int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
+    {
+        const FPHeader header{unit, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())};
         SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header) + data);
     }
     void SendBytes(const std::string& bytes) { EXPECT_EQ(Send(bytes.data(), int32_t(bytes.size())), kNoErr); }
@@ -24,6 +28,17 @@ public:
         message.data.resize(message.header.length);
         EXPECT_EQ(Receive(message.data.data(), int32_t(message.data.size())), kNoErr);
         return message;
+    }
+    // What is said about units, and acknowledged as it has to be.
+    Message HearOfUnits()
+    {
+        while (true) {
+            const Message message = Hear();
+            if (message.header.sequence % 5 == 0 && message.header.sequence)
+                Say(kFPAck, "", {}, message.header.sequence);
+            if (message.header.opCode != kFPAck && message.header.opCode != kFPKeepAlive)
+                return message;
+        }
     }
     bool IsClosed()
     {

@@ -4,6 +4,7 @@
 #include "config/Settings.h"
 #include "context/ContextTesting.h"
 #include "core/threads/ThEvent.h"
+#include "linker/graph/LinkTable.h"
 #include "net/NetFixture.h"
 #include "panels/connection/AdoptedSocket.h"
 #include "panels/serving/FPServerConnection.h"
@@ -39,6 +40,7 @@ protected:
         EXPECT_EQ(OccurrenceManagerService()->Init(), kNoErr);
         EXPECT_EQ(ConnectionManagerService()->Init(), kNoErr);
         EXPECT_EQ(ReadSettings(true), kNoErr);
+        InitLinker();
         EXPECT_EQ(StartFrontPanels(), kNoErr);
     }
     ~PanelTest() override
@@ -47,6 +49,7 @@ protected:
         StopFrontPanels();
         RunLoop();
         EXPECT_EQ(AdoptedConn::s_live, 0);
+        UninitLinker();
         DisposeSettings();
         EXPECT_EQ(ConnectionManagerService()->Uninit(), kNoErr);
         EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);

@@ -1,0 +1,53 @@
+#include "app/start/Panels.h"
+#include "app/events/MainEvents.h"
+#include "app/start/QuitPath.h"
+#include "panels/connection/FPProtocolGlobals.h"
+#include "panels/PanelServer.h"
+#include "panels/updates/FrontPanelExec.h"
+#include "panels/updates/MirrorNotices.h"
+#include "panels/updates/UpdateBatch.h"
+#include "panels/updates/UpdateQueue.h"
+#include "panels/viewers/PanelControl.h"
+
+static MgErr SayGoodbyeToPanelClients() { return CleanUpFPPConnections(), kNoErr; }
+
+static void StopUpdates()
+{
+    StopMirrorNotices();
+    Component<IFrontPanelExec>::Provide(nullptr);
+    RegisterTimerHandler(kControlTimer, nullptr);
+    RegisterTimerHandler(kUpdateBatchTimer, nullptr);
+    RegisterCodeHandler(kUpdateQueueEvent, nullptr);
+    UninitUpdateBatch();
+}
+
+static MgErr StartUpdates()
+{
+    if (const MgErr err = InitUpdateBatch())
+        return err;
+    RegisterCodeHandler(kUpdateQueueEvent, HandleUpdateQueueEvent);
+    RegisterTimerHandler(kUpdateBatchTimer, FlushUpdateBatch);
+    RegisterTimerHandler(kControlTimer, CheckControlTimeouts);
+    Component<IFrontPanelExec>::Provide(GetFrontPanelExec());
+    const MgErr err = StartMirrorNotices();
+    if (err)
+        StopUpdates();
+    return err;
+}
+
+MgErr StartPanels()
+{
+    const MgErr err = StartUpdates();
+    if (!err)
+        RegisterQuitCheck(SayGoodbyeToPanelClients);
+    Component<IPanelServer>::Provide(GetPanelServer());
+    return err ? err : StartFrontPanels();
+}
+
+void StopPanels()
+{
+    UnregisterQuitCheck(SayGoodbyeToPanelClients);
+    Component<IPanelServer>::Provide(nullptr);
+    StopFrontPanels();
+    StopUpdates();
+}

@@ -1,0 +1,37 @@
+#include "host/notices/EmbeddedFPObserver.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "host/notices/Notifications.h"
+#include "units/Gexon.h"
+#include <new>
+
+bool RJQEmbeddedFPObserver::IsPublishingDataToRemoteObserver() const
+{
+    const DataSpace* const dataSpace = m_unit->m_execution.dataBlock;
+    return dataSpace && dataSpace->Header()->fpHeapStatus;
+}
+
+void RJQEmbeddedFPObserver::SetFPObserverStatus(int32_t status)
+{
+    const bool changes = status != GetStatus();
+    SetFPObserverStatusInternal(status);
+    if (changes)
+        (void)UpdateFPObserverExistence(m_unit);  // a host that can't be told is gone soon
+}
+
+void ObservePanelForHost(Gexon* unit)
+{
+    auto* const observer = new (std::nothrow) RJQEmbeddedFPObserver(unit);
+    if (!observer) {
+        DBG_REPORT(kDWarn, "RJQEmbeddedFPObserver creation failed");
+        return;
+    }
+    const FPObserver* const before = GetLocalFPObserver(unit);
+    observer->SetFPObserverStatusInternal(before                            ? before->GetStatus()
+                                          : FindControllingFPObserver(unit) ? int32_t(FPObserver::kWatches)
+                                                                            : int32_t(FPObserver::kControls));
+    observer->showsPanel = before && before->showsPanel;
+    observer->wasInRunMode = before && before->wasInRunMode;
+    SetLocalFPObserver(unit, observer);
+    (void)UpdateFPObserverExistence(unit);
+}

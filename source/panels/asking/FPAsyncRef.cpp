@@ -1,0 +1,98 @@
+#include "panels/asking/FPAsyncRef.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/systems/ExecQ.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include "headless/interfaces/IJQMain.h"
+#include "panels/serving/FPServerConnection.h"
+#include "units/KQDataSpace.h"
+#include <algorithm>
+
+// -- Clumps
+
+FPSubKQAsyncRef::FPSubKQAsyncRef(const Gexon* shown, const QElement* waiting)
+    : FPAsyncRef(shown), m_space(waiting->dataSpace->owner), m_index(waiting->index), m_call(DSCallCounter(waiting->dataSpace))
+{
+}
+
+QElement* FPSubKQAsyncRef::Element() const { return IsLiveDataSpace(m_space) ? QEFromIdx(m_space->Header(), m_index) : nullptr; }
+
+void FPSubKQAsyncRef::Finish()
+{
+    QElement* const element = Element();
+    if (!element || element->state != kQEPanelEventCame || (DSCallCounter(element->dataSpace) != m_call && !element->eventWait))
+        return;
+    EnQRunQ(element);
+}
+
+// The reset has changed the call's number already.
+bool FPSubKQAsyncRef::NeedReset()
+{
+    const QElement* const element = Element();
+    return element && element->eventWait;
+}
+
+// -- The list
+
+MgErr FPAsyncRefList::Add(std::unique_ptr<FPAsyncRef> ref, uint32_t* number)
+{
+    return CodeOf([&] {
+        m_refs.emplace(m_last + 1, std::move(ref));
+        *number = ++m_last;
+    });
+}
+
+std::unique_ptr<FPAsyncRef> FPAsyncRefList::Take(uint32_t number)
+{
+    const auto node = m_refs.extract(number);
+    return node ? std::move(node.mapped()) : nullptr;
+}
+
+void FPAsyncRefList::Finish(uint32_t number)
+{
+    if (const std::unique_ptr<FPAsyncRef> ref = Take(number))
+        ref->Finish();
+}
+
+// Each is out of the list before it is finished: whoever goes on may ask again.
+template <class Test> void FPAsyncRefList::FinishIf(Test test)
+{
+    for (auto next = m_refs.begin(); next != m_refs.end();) {
+        const uint32_t number = next->first;
+        if (test(*next->second))
+            Finish(number);
+        next = m_refs.upper_bound(number);
+    }
+}
+
+void FPAsyncRefList::FinishAll(const Gexon* unit)
+{
+    FinishIf([=](const FPAsyncRef& ref) { return !unit || ref.unit == unit; });
+}
+
+void FPAsyncRefList::FinishThoseOfResets()
+{
+    FinishIf([](FPAsyncRef& ref) { return ref.NeedReset(); });
+}
+
+bool FPAsyncRefList::Cancel(const FPAsyncRef* ref)
+{
+    const auto found = std::ranges::find(m_refs, ref, [](const auto& entry) { return entry.second.get(); });
+    if (found != m_refs.end())
+        found->second->UserCancel();
+    return found != m_refs.end();
+}
+
+static void Kill(void* ref, void*, void*, void*)
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (connection->questions.Cancel(static_cast<const FPAsyncRef*>(ref)))
+            return;
+}
+
+void KillFPAsyncRef(FPAsyncRef* ref)
+{
+    if (Component<IJQMain>::Get().WPostUserProc(Kill, ref, nullptr, nullptr, nullptr))
+        DBG_REPORT(kDWarn, "an answer comes that nobody wants any more");
+}

@@ -1,0 +1,110 @@
+// What clients do to panels: open and close them, take control, and operate them.
+#include "context/ContextApi.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IFrontPanelExec.h"
+#include "panels/commands/ClientCommand.h"
+#include "panels/connection/FPConnWriteQueElm.h"
+#include "panels/serving/OpenPanel.h"
+#include "panels/units/DSPackage.h"
+#include "panels/updates/ExtraDCOInfo.h"
+#include "panels/viewers/PanelControl.h"
+#include "units/Gexon.h"
+
+// -- Opening and closing
+
+static void RequestPanel(ClientCommand& command)
+{
+    if (const MgErr err = command.RunLater(OpenPanel))
+        command.Reply(kFPKQRefused, err);
+}
+
+static void ClosePanel(ClientCommand& command)
+{
+    const uint32_t ref = command.header.serverRef;
+    (void)command.connection.CloseKQForConnection(ref);
+    command.connection.Queue().RemoveIf([=](const ConnWriteQueElm& waiting) {
+        return static_cast<const FPConnWriteQueElm&>(waiting).Message().serverRef == ref;
+    });
+}
+
+// -- Running the unit
+
+static void RunIfIdle(Gexon* unit)
+{
+    if (unit->m_execution.GetKQExecState() != kKQIdle || unit->m_instrState & kKQNoPatching)
+        return;
+    if (const MgErr err = ContextRunKQ(unit, 0, 0, 0))
+        DBG_REPORT(kDPrintf, unit << " doesn't run for a panel client, err=" << err);
+}
+
+static void Run(ClientCommand& command) { RunIfIdle(command.Unit()); }
+
+static void RunContinuously(ClientCommand& command)
+{
+    KQExecutionInterface& execution = command.Unit()->m_execution;
+    const uint32_t state = execution.GetKQExecState();
+    const bool isAtRest = state == kKQIdle || state == kKQIdleReserved || state == kKQIdleReservedRunning;
+    execution.SetKQFreeRun(isAtRest || !execution.GetKQFreeRun());
+    if (isAtRest)
+        RunIfIdle(command.Unit());
+}
+
+// Waits until the unit has stopped, for which the loop goes on.
+static void AbortNow(ClientCommand& command)
+{
+    if (command.Space() && command.Unit()->m_execution.GetKQExecState() != kKQIdle)
+        (void)ContextResetKQ(command.Space(), 1);
+}
+
+static void Abort(ClientCommand& command)
+{
+    if (const MgErr err = command.RunLater(AbortNow))
+        DBG_REPORT(kDWarn, "a unit isn't stopped for a panel client, err=" << err);
+}
+
+// -- Operating its panel
+
+static void SetControlValue(ClientCommand& command)
+{
+    const auto& [element, length, records, a, b, c, d] = command.header.args;
+    IFrontPanelExec& panels = Component<IFrontPanelExec>::Get();
+    const int32_t before = panels.GetUserActionGlobal();
+    panels.SetUserActionGlobal(1);
+    FinishUserUpdateDCODisplay(command.Space(), {int32_t(element), length, records}, command.data);
+    panels.SetUserActionGlobal(before);
+}
+
+static void SetAllDefaults(ClientCommand& command)
+{
+    if (const MgErr err = CodeSetAllDfltsMsg(command.Space(), int32_t(command.header.args[0])))
+        DBG_REPORT(kDPrintf, "A unit's values can't be set to their defaults, err=" << err);
+}
+
+static void ClearChart(ClientCommand& command)
+{
+    (void)ClearChartHistoryOfDCO(command.Space(), int32_t(command.header.args[0]), int32_t(command.header.args[1]));
+}
+
+std::span<const ClientCommandKind> CommandsForPanels()
+{
+    static constexpr ClientCommandKind kKinds[] = {
+        {kFPClientKQRequest, RequestPanel},
+        {kFPClientDownloadKQAck, PanelHasArrived},
+        {kFPClientDownloadSubKQAck, PanelHasArrived},
+        {kFPClientDownloadMainKQAck, PanelHasArrived},
+        {kFPCloseKQ, ClosePanel},
+        {kFPDisposeKQ, ClosePanel},
+        {kFPRun, Run, true},
+        {kFPRunContinuously, RunContinuously, true},
+        {kFPAbort, Abort, true},
+        {kFPSetControlValues, SetControlValue, true},
+        {kFPKQMessage, SetAllDefaults, true},
+        {kFPRequestControl, [](ClientCommand& command) { (void)RequestPanelControl(command.connection, command.Unit()); }, true},
+        {kFPControlAccepted, [](ClientCommand& command) { PanelControlAccepted(command.connection, command.Unit()); }, true},
+        {kFPReleaseControl, [](ClientCommand& command) { ReleasePanelControl(command.connection, command.Unit()); }, true},
+        {kFPPanelActivity, [](ClientCommand& command) { command.Unit()->m_execution.SignalFPActivity(); }, true},
+        {kFPPanelEvent, ClearChart, true},
+    };
+    return kKinds;
+}

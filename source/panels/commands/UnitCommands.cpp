@@ -1,0 +1,84 @@
+// What clients ask about units, and change in them.
+#include "core/ByteOrder.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/debugging/Debuggee.h"
+#include "headless/interfaces/IDebugger.h"
+#include "net/RemoteChanges.h"
+#include "panels/commands/ClientCommand.h"
+#include "panels/viewers/RemoteFPObserver.h"
+#include "units/Gexon.h"
+#include <algorithm>
+
+static void SendInfo(ClientCommand& command)
+{
+    const uint32_t ref = command.header.serverRef;
+    if (!command.connection.SendPacket(FPMsgInfo(kFPKQInfo, ref)))
+        (void)command.connection.SendPacket(FPMsgInfo(kFPKQInfoFollowUp, ref));
+}
+
+// -- Marks of nodes, which an engine that shows a unit keeps as well
+
+static void SendNodeFlags(ClientCommand& command) { (void)command.connection.SendPacket(FPMsgInfo(kFPNodeFlags, command.header.serverRef)); }
+
+static uint32_t SizeOfNodeFlags(const DSHeader& header)
+{
+    const uint32_t nodes = header.debugTable ? uint32_t(std::max(header.debugNodeCount, 0)) : 0;
+    return nodes * 8 + (gNewStyleNodeDebug ? (header.clumpCount + kQEFirstClump - 1) * sizeof(uint32_t) : 0);
+}
+
+// Who only shows the panel marks nothing: a marked node can stop the unit.
+static void TakeNodeFlags(ClientCommand& command)
+{
+    DSHeader* const header = command.Space()->Header();
+    const bool fits = command.data.size() == SizeOfNodeFlags(*header);
+    if (!fits)
+        DBG_REPORT(kDWarn, "# of NodeFlag not correct!");
+    IDebugger* const debugger = fits && command.connection.Debugs() ? command.Unit()->GetDebugger() : nullptr;
+    for (int32_t node = 1; debugger && header->debugTable && node < header->debugNodeCount; node++) {
+        const uint8_t now = DSGetTableEntryByIdx(header->debugTable, node)[0], wanted = command.data[size_t(node) * 8];
+        if (wanted & ~now)
+            debugger->ChgDSNodeDBGFlagsFlags(node, wanted & ~now, true);
+        if (now & ~wanted)
+            debugger->ChgDSNodeDBGFlagsFlags(node, now & ~wanted, false);
+    }
+    command.Reply(kFPNodeFlagsStatus, fits ? kNoErr : kFailureErr);
+}
+
+// -- Changes of objects that the client has, too: of what he has open, and then only from who operates or debugs it
+
+static bool MayChange(const FPServerConnection& connection, uint32_t target)
+{
+    return connection.units.Any([&](const ServedUnit& served) {
+        const Gexon* const unit = UnitOfRefnum(served.ref);
+        const IDebugger* const debugger = unit && connection.Debugs() ? unit->m_debugger.Get() : nullptr;
+        if (!unit || !target || (target != unit->m_execution.ServerRef() && !(debugger && target == debugger->GetServerRef())))
+            return false;
+        const FPObserver* const observer = FindRemoteFPObserver(unit, &connection);
+        return connection.Debugs() || (observer && observer->HasControl());
+    });
+}
+
+template <auto kTake, size_t kTargetPlace> static void TakeChange(ClientCommand& command)
+{
+    const bool isWhole = command.data.size() >= kTargetPlace + sizeof(uint32_t);
+    const uint32_t target = isWhole ? ReadBE32(command.data.data() + kTargetPlace) : 0;
+    if (!MayChange(command.connection, target)) {
+        DBG_REPORT(kDWarnInternal, "Fail to resolve targetRef = " << DbgFmtHex(target));
+        return;
+    }
+    ReceivedChanges changes(command.data, command.connection.GetJQContext(), command.connection.GetRChannel());
+    if (const MgErr err = (changes.*kTake)())
+        DBG_REPORT(kDWarnInternal, "Invalid Method, err=" << err);
+}
+
+std::span<const ClientCommandKind> CommandsAboutUnits()
+{
+    static constexpr ClientCommandKind kKinds[] = {
+        {kFPKQInfoRequest, SendInfo, true},
+        {kFPNodeFlagsRequest, SendNodeFlags, true},
+        {kFPNodeFlags, TakeNodeFlags, true},
+        {kFPTransactionCommit, TakeChange<&ReceivedChanges::TakeTransaction, 8>},
+        {kFPAsyncMethodCall, TakeChange<&ReceivedChanges::TakeMethod, 0>},
+    };
+    return kKinds;
+}

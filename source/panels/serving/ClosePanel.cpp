@@ -1,0 +1,38 @@
+#include "panels/serving/ClosePanel.h"
+#include "units/Gexon.h"
+
+static bool CloseFor(FPServerConnection& connection, const Gexon* unit)
+{
+    const uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
+    if (!ref)
+        return false;
+    (void)connection.SendPacket(FPMsgInfo(kFPKQClosed, ref));
+    (void)connection.CloseKQForConnection(ref, true);
+    return true;
+}
+
+// The unit, or his clone of it.
+static bool CloseAllFor(FPServerConnection& connection, const Gexon* unit)
+{
+    std::vector<const Gexon*> units{unit};
+    if (unit->m_clones)
+        units.insert(units.end(), unit->m_clones->begin(), unit->m_clones->end());
+    bool any = false;
+    for (const Gexon* each : units)
+        any |= CloseFor(connection, each);
+    return any;
+}
+
+void CloseRemotePanelsOfKQ(Gexon* unit)
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        CloseAllFor(*connection, unit);
+}
+
+MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client)
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (NCAddrEqual(&connection->Peer(), &client) && CloseAllFor(*connection, unit))
+            return kNoErr;
+    return kArgErr;
+}

@@ -1,0 +1,9 @@
+// Panels that this engine takes away from those who show them. Main loop.
+#pragma once
+#include "net/NCAddr.h"
+#include "panels/serving/FPServerConnection.h"
+
+// Of the unit and its clones. Its clients are told.
+void CloseRemotePanelsOfKQ(Gexon* unit);
+// kArgErr: nobody at that address shows it.
+MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client);

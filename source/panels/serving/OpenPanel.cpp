@@ -1,0 +1,190 @@
+#include "panels/serving/OpenPanel.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "loading/KQLoad.h"
+#include "panels/messages/UnitMessages.h"
+#include "panels/serving/PanelClones.h"
+#include "panels/units/OnTargetPath.h"
+#include "panels/units/PanelAccess.h"
+#include "panels/viewers/PanelMode.h"
+#include "panels/viewers/RemoteFPObserver.h"
+#include "server/KQRef.h"
+#include "text/strings/StringUtils.h"
+#include "units/Gexon.h"
+
+// Why a panel isn't opened.
+enum : MgErr { kNoPanelErr = 1348, kPanelRefusedErr, kPanelBrokenErr, kPanelKindErr, kPanelNotFoundErr, kPanelEditedErr };
+
+// -- Which unit
+
+// Parts of the name are those of libraries, and may become names of folders.
+static QualifiedName ParsePanelName(const std::string& text)
+{
+    QualifiedName name;
+    for (size_t start = 0; start <= text.size();) {
+        const size_t end = std::min(text.find('/', start), text.size());
+        const std::string part = text.substr(start, end - start);
+        const bool isName = !part.empty() && part != "." && part != ".." && part.find_first_of(std::string("\\:\0", 3)) == part.npos;
+        OrThrow(isName ? name.InsertPart(part, name.GetNumParts()) : MgErr(kPanelNotFoundErr));
+        start = end + 1;
+    }
+    return name;
+}
+
+static Gexon* LoadForPanel(LinkIdentity identity)
+{
+    constexpr uint64_t kFlags = LoadStateFlags::kForceIdle | LoadStateFlags::kNoDialog | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings |
+                                LoadStateFlags::kSuppressDocMods;
+    Gexon* unit = nullptr;
+    MgErr err = SetOnTargetPath(&identity);
+    if (!err)
+        (void)GetInstHandle(identity, &unit, kFlags, nullptr, &err);
+    if (!unit)
+        DBG_REPORT(kDPrintf, identity << " can't be loaded for a panel client, err=" << err);
+    return unit;
+}
+
+static bool MayShow(const Gexon* unit)
+{
+    const LinkIdentity& identity = unit->GetOriginal()->m_identity;
+    return KQAccessAllowed(identity.GetDelimitedNamePStr(), identity.GetPath());
+}
+
+static Gexon* FindKQForRemotePanel(const std::string& text)
+{
+    uint8_t asked[256];
+    StdStringToPStr(text, asked);
+    const LinkIdentity identity(ParsePanelName(text), gMyComputerJQContext, nullptr);
+    OrThrow(KQAccessAllowed(asked, nullptr) ? kNoErr : MgErr(kPanelRefusedErr));
+    Gexon* unit = FindOriginalKQByIdentity(identity);
+    if (!unit)
+        unit = LoadForPanel(identity);
+    OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : MgErr(kPanelNotFoundErr));
+    return unit;
+}
+
+// Debuggers get to see what is there.
+static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
+{
+    Gexon* const unit = FindKQByIdentity(LinkIdentity(ParsePanelName(text), context, nullptr));
+    OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : MgErr(kNoPanelErr));
+    return unit;
+}
+
+// -- Whether it has a panel that can be shown
+
+static MgErr CheckPanel(Gexon* unit)
+{
+    if (!IsStandardFamily(unit->Kind()) && unit->Kind() != kPolyKQ)
+        return kPanelKindErr;
+    if (!MayShow(unit))
+        return kPanelRefusedErr;
+    if (!unit->m_execution.GetKQExecState())
+        return kPanelBrokenErr;
+    EnterRemotePanelMode(unit);
+    if (!(unit->m_instrState & (kKQNoPatching | kKQEditing)))
+        return kNoErr;
+    LeaveRemotePanelMode(unit);
+    return kPanelEditedErr;
+}
+
+MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, uint32_t* ref, bool counted)
+{
+    const uint32_t options = kKQRefTrusted | kKQRefAnyKind | kKQRefNoAccessCheck | (counted ? 0 : uint32_t(kKQRefUncounted));
+    if (const MgErr err = KQRefGetByPtr(unit, ref, options, nullptr, nullptr))
+        return err;
+    const bool clones = unit->IsReentrant() && !connection.Debugs();
+    MgErr err = clones ? TakePanelClone(*ref) : MgErr(kNoErr);
+    if (!err)
+        err = CodeOf([&] {
+            const DataSpace* const space = unit->m_execution.dataBlock;
+            return connection.Serve({*ref, unit->m_identity.GetDelimitedName(), false, clones, space ? space->Header()->fpElementCount : 0});
+        });
+    if (err)
+        clones ? GiveBackPanelClone(*ref, false) : void(KQRefRelease(*ref));
+    return err;
+}
+
+// -- Opening
+
+static void OpenByName(ClientCommand& command, const std::string& name)
+{
+    FPServerConnection& connection = command.connection;
+    Gexon* const unit = connection.Debugs() ? FindKQForDebugger(name, connection.GetJQContext()) : FindKQForRemotePanel(name);
+    const MgErr refused = connection.Debugs() ? MgErr(kNoErr) : CheckPanel(unit);
+    if (refused || !connection.Socket()) {  // he may have gone while it was loaded
+        LeaveRemotePanelMode(unit);
+        unit->Close(1);
+        OrThrow(refused);
+        return;
+    }
+    uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
+    if (!ref)
+        OrThrow(PrepareRemotePanelInstance(connection, unit, &ref) ? MgErr(kNoPanelErr) : kNoErr);
+    if (const MgErr err = SendKQDownloadInfo(connection, ref, command.header.sequence)) {
+        (void)connection.CloseKQForConnection(ref);
+        OrThrow(err);
+    }
+}
+
+static void SendAgain(ClientCommand& command)
+{
+    const uint32_t ref = command.header.serverRef;
+    OrThrow(command.connection.units.Find(ref) && command.Unit() ? kNoErr : MgErr(kPanelNotFoundErr));
+    OrThrow(command.connection.Debugs() || MayShow(command.Unit()) ? kNoErr : MgErr(kPanelRefusedErr));
+    OrThrow(SendKQDownloadInfo(command.connection, ref, command.header.sequence));
+}
+
+void OpenPanel(ClientCommand& command)
+{
+    const std::string name = command.Text();
+    const MgErr err = CodeOf([&] { command.header.serverRef ? SendAgain(command) : OpenByName(command, name); });
+    if (!err)
+        return;
+    DBG_REPORT(kDPrintf, "A panel client doesn't get \"" << name.c_str() << "\", err=" << err);
+    (void)SendRefusal(command.connection, command.header.sequence, err, name);
+}
+
+// -- It has arrived
+
+// What others have marked is known here; else the client's marks count.
+static MgErr SendDebuggerState(FPServerConnection& connection, uint32_t ref)
+{
+    const bool others = connection.Debugs() && connection.GetProtocolGlobals().connections > 1;
+    return connection.SendPacket(FPMsgInfo(others ? kFPKQInfoWithDebugState : kFPNodeFlagsRequest, ref));
+}
+
+static MgErr ShowPanel(ClientCommand& command, uint32_t owner)
+{
+    FPServerConnection& connection = command.connection;
+    const uint32_t ref = command.header.serverRef;
+    Gexon* const unit = command.Unit();
+    if (FindRemoteFPObserver(unit, &connection))
+        DBG_REPORT(kDPrintf, "Already added to KQ's FP Observer List");
+    else if (const MgErr err = AddRemoteFPObserver(unit, connection, 0, ref, owner))
+        return err;
+    Gexon* const outer = connection.units.Find(owner) ? UnitOfRefnum(owner) : nullptr;
+    if (RemoteFPObserver* const outside = outer ? FindRemoteFPObserver(outer, &connection) : nullptr)
+        (void)outside->AddSubPanelKQ(ref);  // else its control doesn't follow
+    MgErr err = SendDebuggerState(connection, ref);
+    if (!err && connection.Debugs() && !command.Space()->Header()->windowOpen)
+        return kNoErr;
+    if (!err)
+        err = SendAllControlValues(connection, ref);
+    return err ? err : SendKQState(connection, ref);
+}
+
+void PanelHasArrived(ClientCommand& command)
+{
+    const uint32_t ref = command.header.serverRef;
+    const uint32_t owner = command.header.opCode == kFPClientDownloadSubKQAck ? command.header.args[1] : 0;
+    MgErr err = command.header.error;
+    if (!err)
+        err = command.Unit() ? ShowPanel(command, owner) : MgErr(kArgErr);
+    if (!err)
+        return;
+    DBG_REPORT(kDPrintf, "Server::CommandAction: for kFPClientDownloadKQAck, received errorCode = " << err);
+    (void)command.connection.CloseKQForConnection(ref);
+}

@@ -1,0 +1,44 @@
+#include "panels/serving/PanelClones.h"
+#include "context/ContextApi.h"
+#include "core/Surely.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IJQMain.h"
+#include "server/opening/Opening.h"
+#include "units/Gexon.h"
+
+static LinkIdentity PanelCaller(const KQRef* ref)
+{
+    return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("webServer"), ref->targetKQ->GetContext(), nullptr);
+}
+
+static DataSpace* CloneSpaceOf(const KQRef* ref)
+{
+    DataSpace* const space = ref && ref->targetKQ ? ref->targetDS : nullptr;
+    return space && space->Header()->unit->IsClone() ? space : nullptr;
+}
+
+MgErr TakePanelClone(uint32_t number)
+{
+    KQRef* const ref = ResolveKQRef(number);
+    return CodeOf([&] { return MakeCloneFor(ref, PanelCaller(ref)); });
+}
+
+// The unit may have gone meanwhile, and with it the reference; also while the clone is being stopped.
+static void GiveBack(void* argument, void*, void*, void*)
+{
+    const auto number = uint32_t(reinterpret_cast<uintptr_t>(argument));
+    if (DataSpace* const space = CloneSpaceOf(ResolveKQRef(number)))
+        ContextResetDataSpace(space, 1);
+    KQRef* const ref = ResolveKQRef(number);
+    if (CloneSpaceOf(ref))
+        Surely([&] { EndCloneFor(ref, PanelCaller(ref)); });
+    if (ref)
+        (void)KQRefRelease(number);
+}
+
+void GiveBackPanelClone(uint32_t number, bool now)
+{
+    void* const argument = reinterpret_cast<void*>(uintptr_t(number));
+    if (now || Component<IJQMain>::Get().WPostUserProc(GiveBack, argument, nullptr, nullptr, nullptr))
+        GiveBack(argument, nullptr, nullptr, nullptr);
+}

@@ -1,0 +1,108 @@
+#include "panels/serving/SubPanels.h"
+#include "exec/dataspace/DataSpace.h"
+#include "panels/messages/UnitMessages.h"
+#include "panels/serving/OpenPanel.h"
+#include "panels/viewers/PanelControl.h"
+#include "units/Gexon.h"
+
+// The client's answer repeats the number, and lets the clump go on.
+static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, const Gexon* unit, const QElement* waiting)
+{
+    uint32_t number = 0;
+    if (waiting)
+        if (const MgErr err = connection.questions.Add(std::make_unique<FPSubKQAsyncRef>(unit, waiting), &number))
+            return err;
+    message.args[0] = number;
+    const MgErr err = connection.SendPacket(std::move(message));
+    if (err && number)
+        (void)connection.questions.Take(number);  // the caller lets it go on
+    return err;
+}
+
+// -- Opening
+
+static bool ShowForCall(FPServerConnection& connection, Gexon* unit, const QElement* waiting, uint32_t flags)
+{
+    if (unit->IsEmbedded() || unit->IsClone()) {
+        (void)connection.SendPacket(FPMsgInfo(kFPPanelRefresh));
+        return false;
+    }
+    uint32_t ref = 0;
+    if (!unit->m_execution.GetKQExecState() || PrepareRemotePanelInstance(connection, unit, &ref, false))
+        return false;
+    FPMsgInfo message(kFPOpenSubKQ, ref);
+    message.args[1] = flags;
+    if (!Ask(connection, std::move(message), unit, waiting))
+        return waiting;
+    (void)connection.CloseKQForConnection(ref);
+    return false;
+}
+
+// It is open there already, in the background.
+static void GiveControl(FPServerConnection& connection, Gexon* unit, RemoteFPObserver* observer, uint32_t flags)
+{
+    FPObserver* const controller = FindControllingFPObserver(unit);
+    if (controller && !controller->IsLocalPanelObserver())
+        return;
+    FPMsgInfo message(kFPGiveUpControl, observer->GetKQRefS(), observer->GetKQRefC());
+    message.args[0] = FPObserver::kTookControl;
+    if (connection.SendPacket(std::move(message)))
+        return;
+    observer->SetFPObserverStatus(FPObserver::kTookControl);
+    if (controller)
+        controller->SetFPObserverStatus(FPObserver::kWatches);
+    if (flags)
+        (void)connection.SendPacket(FPMsgInfo(kFPShowPanel, observer->GetKQRefS(), observer->GetKQRefC()));
+}
+
+static bool ShowToDebugger(FPServerConnection& connection, Gexon* unit, const RemoteFPObserver& observer, const QElement* waiting, uint32_t flags)
+{
+    FPMsgInfo message(kFPSubKQShown, observer.GetKQRefS(), observer.GetKQRefC());
+    message.args[1] = flags;
+    return !SendAllControlValues(connection, observer.GetKQRefS()) && !Ask(connection, std::move(message), unit, waiting) && waiting;
+}
+
+bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags)
+{
+    DataSpace* const space = unit->m_execution.dataBlock;
+    FPServerConnection* const connection = space ? CheckCallersForRemoteController(space->Header()).connection : nullptr;
+    if (!connection)
+        return false;
+    RemoteFPObserver* const observer = FindRemoteFPObserver(unit, connection);
+    if (!observer)
+        return ShowForCall(*connection, unit, waiting, flags);
+    if (!observer->HasControl())
+        GiveControl(*connection, unit, observer, flags);
+    else if (connection->Debugs())
+        return ShowToDebugger(*connection, unit, *observer, waiting, flags);
+    return false;
+}
+
+// -- Closing
+
+// Who operated it closes it, and says so; the others only hear that it is closed.
+static bool CloseAt(const PanelViewer& viewer, Gexon* unit, const QElement* waiting)
+{
+    const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection);
+    if (!connection)
+        return false;
+    if (!connection->Debugs())
+        (void)connection->CloseKQForConnection(viewer.serverRef);
+    if (viewer.hasControl)
+        return !Ask(*connection, FPMsgInfo(kFPCloseSubKQ, viewer.serverRef, viewer.clientRef), unit, waiting) && waiting;
+    if (!connection->Debugs())
+        (void)connection->SendPacket(FPMsgInfo(kFPKQClosed, viewer.serverRef, viewer.clientRef));
+    return false;
+}
+
+bool CloseSubPanel(Gexon* unit, QElement* waiting)
+{
+    const std::vector<PanelViewer> viewers = ViewersOf(unit);
+    FPObserver* const local = viewers.empty() ? GetLocalFPObserver(unit) : nullptr;
+    if (local && local->GetStatus() != FPObserver::kTookControl)
+        local->SetFPObserverStatus(FPObserver::kControls);
+    bool isAsked = false;
+    for (const PanelViewer& viewer : viewers)
+        isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting);
+    return isAsked;
+}

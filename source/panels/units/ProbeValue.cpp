@@ -1,0 +1,48 @@
+#include "panels/units/ProbeValue.h"
+#include "core/ByteOrder.h"
+#include "core/threads/ThMutex.h"
+#include "data/space/FlatBuffer.h"
+#include "data/space/FlatSizes.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "types/core/variants/DataVersion.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDSubArray.h"
+
+static int32_t DimensionSize(const void* datum, bool isView, int32_t dimension)
+{
+    return isView ? static_cast<const SubArray*>(datum)->dimensions[dimension].size
+                  : GetDimensionSize(**static_cast<const UHandle*>(datum), uint32_t(dimension));
+}
+
+static bool WriteSizes(const void* datum, const TDRArrayBase& type, const MakeRoom& makeRoom)
+{
+    const bool isView = type.IsSubArrayOnly();
+    if (!isView && !*static_cast<const UHandle*>(datum))
+        return false;
+    const int32_t count = int32_t(type.GetNumDims());
+    uint8_t* at = makeRoom(sizeof(uint32_t) * uint32_t(count + 1));
+    WriteBE32(at, uint32_t(count));
+    for (int32_t i = 0; i < count; i++)
+        WriteBE32(at += sizeof(uint32_t), uint32_t(DimensionSize(datum, isView, i)));
+    return true;
+}
+
+bool WriteProbeValue(const void* datum, const TDR& type, const MakeRoom& makeRoom)
+{
+    if (!datum || !type || type.IsSubStringOnly())
+        return false;
+    if (type.IsArray())
+        return WriteSizes(datum, TDRArrayBase(type), makeRoom);
+    const uint32_t size = FlatSizeTDR(type, datum, gJQAPIVersion);
+    (void)FlattenDataToBuffer(makeRoom(size), type, datum, gJQAPIVersion);
+    return true;
+}
+
+bool WriteProbeOf(DataSpace* dataSpace, int32_t probe, const MakeRoom& makeRoom)
+{
+    const ThMutexHolder lock(dataSpace->Header()->entry.rights);  // the unit may run on
+    TDR type;
+    const void* const datum = probe < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(probe, dataSpace, &type);
+    return WriteProbeValue(datum, type, makeRoom);
+}

@@ -1,0 +1,12 @@
+// Values on wires, for probes that are displayed elsewhere.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include "types/core/descriptors/TDR.h"
+#include <functional>
+
+using MakeRoom = std::function<uint8_t*(uint32_t size)>;
+
+// Of an array only the size of each dimension. False: there is nothing that could be sent, as of an array that is still empty, or
+// of a view of a text. Throws.
+bool WriteProbeValue(const void* datum, const TDR& type, const MakeRoom& makeRoom);
+bool WriteProbeOf(DataSpace* dataSpace, int32_t probe, const MakeRoom& makeRoom);  // what is on its wire now

@@ -1,0 +1,32 @@
+#include "panels/updates/FrontPanelExec.h"
+#include "panels/updates/PanelUpdate.h"
+#include "panels/updates/UpdateQueue.h"
+#include "services/events/PanelActivity.h"
+#include <atomic>
+
+namespace {
+
+class FrontPanelExec final : public IFrontPanelExec {
+    int32_t GetUserActionGlobal() override { return m_userAction; }
+    void SetUserActionGlobal(int32_t value) override { m_userAction = value; }
+    void SignalFPActivity(DSHeader* header) override { ::SignalFPActivity(header); }
+
+    UpdateQueue* NewUpdateQueue(int32_t capacity) override { return ::NewUpdateQueue(capacity); }
+    void DisposeUpdateQueue(UpdateQueue* queue) override { ::DisposeUpdateQueue(queue); }
+    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32_t kind) override
+    {
+        return ::QueueUpdate(header, element, queueElement, kind);
+    }
+    void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, int32_t fromEvent) override { ::ProcessUpdateQueue(dataSpace, unit, fromEvent); }
+    void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify) override { ::ProcessUpdateDCOVal(header, element, notify); }
+
+    std::atomic<int32_t> m_userAction = 0;
+};
+
+}  // namespace
+
+IFrontPanelExec* GetFrontPanelExec()
+{
+    static constinit FrontPanelExec panels;
+    return &panels;
+}

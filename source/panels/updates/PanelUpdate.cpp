@@ -1,0 +1,73 @@
+#include "panels/updates/PanelUpdate.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "exec/charts/ChartHistory.h"
+#include "exec/charts/ChartTransfer.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/notices/KQNotifications.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/panel/DCOTransfer.h"
+#include "exec/panel/PanelData.h"
+#include "units/Gexon.h"
+
+static bool KeepsOldValues()
+{
+    static const bool keeps = [] {
+        int32_t values = 0, arrays = 0;
+        (void)CfgGetDefault(kCfgBool, "useOldData", &values);
+        (void)CfgGetDefault(kCfgBool, "useOldDataOnArrays", &arrays);
+        return values && arrays;
+    }();
+    return keeps;
+}
+
+static void UpdateCharts(DSHeader* header, int32_t element)
+{
+    if (!(DSFPElement(header, element)->displayFlags & kFPDCOHasCharts))
+        return;
+    ChartGroup* const group = FindChartGroup(header, element);
+    if (!group) {
+        DBG_REPORT(kDWarn, "dcoIndex out of range in UpdateChartHistoryRecord()");
+        return;
+    }
+    for (int32_t i = 0; i < group->count; i++) {
+        const ChartEntry& entry = group->Entries()[i];
+        StripChart* const chart = ChartAt(header, entry.offset);
+        if (!chart)
+            continue;
+        const TDR pointType = ArrayTDRFromHistoryTMI(header->typeMap, entry.tmi).GetEltTD();
+        if (const MgErr err = UpdateChartHistory(chart, pointType, {nullptr, 0, header->unit, element, i}))
+            DBG_REPORT(kDWarn, "a chart has lost points: " << err);
+    }
+}
+
+static void TakeOver(DSHeader* header, int32_t element, const OperateValue& value)
+{
+    if (KeepsOldValues())
+        if (void* const old = header->unit->m_fpData.GetOldDataPtr(element))
+            (void)CopyDCOValue(header, DSFPElement(header, element), value.datum, old);  // without memory it stays older
+    (void)ReadDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr);  // else it keeps what it has
+    UpdateCharts(header, element);
+}
+
+void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify)
+{
+    if (!DSFPElement(header, element)) {
+        DBG_REPORT(kDWarn, (DSFPElements(header) ? "FPDCO index out of table range" : "No FPDCOTable Entry"));
+        return;
+    }
+    const OperateValue value = OperateValueOf(header, element);
+    if (!value)
+        return;
+    TakeOver(header, element, value);
+    if (notify)
+        Notify_DCOExecValueChanged(header->unit, uint32_t(element), 0, 0);
+}
+
+void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
+{
+    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    for (int32_t i = 0; header && i < header->fpElementCount; i++)
+        if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && (all || DSFPStatus(header, element)->hasTransferData))
+            ProcessUpdateDCOVal(header, i, notify);
+}

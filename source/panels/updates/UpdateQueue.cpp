@@ -1,0 +1,231 @@
+#include "panels/updates/UpdateQueue.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThMutex.h"
+#include "core/times/Clock.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/systems/ExecObserver.h"
+#include "exec/systems/ExecQ.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IFeedlink.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "panels/updates/PanelUpdate.h"
+#include "panels/updates/UpdateBatch.h"
+#include "units/Gexon.h"
+#include "units/testset/TestSet.h"
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+struct UpdateRequest {
+    DataSpace* dataSpace;  // proxies have two, with one queue
+    int32_t element, queueElement, kind;
+};
+
+struct UpdateQueue {
+    ThMutex lock = nullptr;  // of what follows
+    std::vector<UpdateRequest> requests;
+    std::vector<const DataSpace*> news;  // by element: where it has a new value already among the requests
+    bool isPosted = false;   // an event is on its way
+    bool isBatched = false;  // or the batch knows of it
+    uint32_t restsUntil = 0;  // on the MilliSecs clock: new values wait so long
+
+    // The main loop's.
+    bool isWorking = false, isAskedAgain = false;
+    std::vector<UpdateRequest> taken;
+};
+
+// Who looks at a panel sees no difference, and the main loop leaves the processor to the program.
+static constexpr uint32_t kRestMs = 20;
+
+UpdateQueue* NewUpdateQueue(int32_t capacity)
+{
+    auto queue = std::unique_ptr<UpdateQueue>(new (std::nothrow) UpdateQueue);
+    const MgErr err = !queue ? MgErr(kMemErr) : CodeOf([&] {
+        OrThrow(ThMutexCreate(&queue->lock, "heapUpdateQueue"));
+        queue->requests.reserve(size_t(capacity));
+        queue->restsUntil = MilliSecs();
+    });
+    if (!err)
+        return queue.release();
+    DisposeUpdateQueue(queue.release());
+    return nullptr;
+}
+
+void DisposeUpdateQueue(UpdateQueue* queue)
+{
+    if (!queue)
+        return;
+    LeaveUpdateBatch(queue);
+    ThMutexDestroy(queue->lock);
+    delete queue;
+}
+
+// Execution threads look for it while the main thread makes it.
+static UpdateQueue* QueueOf(const DSHeader* header) { return __atomic_load_n(&header->updateQueue, __ATOMIC_ACQUIRE); }
+
+// -- Requests
+
+static bool IsValue(int32_t kind) { return kind != kUQSynchronize && kind != kUQClearIndicators; }
+
+// How long a new value waits before it is shown.
+static uint32_t DelayOf(const UpdateQueue& queue)
+{
+    if (const uint32_t rate = UpdateBatchRate())
+        return rate;
+    const auto left = int32_t(queue.restsUntil - MilliSecs());
+    return left > 0 ? uint32_t(left) : 0;
+}
+
+static QElement* TakeWaitingClump(UpdateQueue* queue)
+{
+    const ThMutexHolder lock(queue->lock);
+    queue->isPosted = false;
+    const auto found = std::ranges::find(queue->requests, kUQSynchronize, &UpdateRequest::kind);
+    if (found == queue->requests.end())
+        return nullptr;
+    const UpdateRequest request = *found;
+    queue->requests.erase(found);
+    return QEFromIdx(request.dataSpace->Header(), uint32_t(request.queueElement));
+}
+
+static void WakeMainLoop(UpdateQueue* queue, const Gexon* unit)
+{
+    const auto word = [](const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); };
+    const DSHeader* const first = unit->m_execution.dataBlock->Header();  // the event goes with it, and so does the queue
+    // At any level: clumps wait for it while the main loop runs calls within calls.
+    if (Component<IJQMain>::Get().PostUserEvent(kUpdateQueueEvent, {word(first), word(unit)}, 0, PostLevel::kAny))
+        while (QElement* const clump = TakeWaitingClump(queue))  // values wait for the next request
+            EnQRunQ(clump);
+}
+
+// Under the lock. A value that is going to be fetched anyway needs no second request.
+static void AddRequest(UpdateQueue* queue, const UpdateRequest& request)
+{
+    const auto elements = uint32_t(request.dataSpace->Header()->fpElementCount), element = uint32_t(request.element);
+    if (request.kind != kUQNewValue || element >= elements) {
+        queue->requests.push_back(request);
+        return;
+    }
+    queue->news.resize(elements);
+    if (queue->news[element] == request.dataSpace)
+        return;
+    queue->requests.push_back(request);
+    queue->news[element] = request.dataSpace;
+}
+
+MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32_t kind)
+{
+    UpdateQueue* const queue = QueueOf(header);
+    QElement* const clump = kind == kUQSynchronize ? QEFromIdx(header, uint32_t(queueElement)) : nullptr;
+    if (clump)
+        TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
+    if (clump && !queue)
+        EnQRunQ(clump);
+    if (!queue || (kind == kUQNewValue && !header->fpHeapStatus))  // who comes to show the panel fetches all values
+        return kNoErr;
+    uint32_t delay = 0;
+    {
+        const ThMutexHolder lock(queue->lock);
+        if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, queueElement, kind}); }))
+            return err;
+        if (queue->isPosted || (queue->isBatched && IsValue(kind)))
+            return kNoErr;
+        delay = IsValue(kind) ? DelayOf(*queue) : 0;
+        (delay ? queue->isBatched : queue->isPosted) = true;
+    }
+    if (!delay || !JoinUpdateBatch({queue, header->unit}, delay))
+        WakeMainLoop(queue, header->unit);
+    return kNoErr;
+}
+
+// -- Work
+
+static bool IsDataSpaceOf(const Gexon* unit, const DataSpace* dataSpace)
+{
+    DataSpace* each = unit->m_execution.dataBlock;
+    while (each && each != dataSpace)
+        each = each->Header()->nextClone;
+    return each && each->Header()->unit == unit;
+}
+
+static void Synchronize(DataSpace* dataSpace, int32_t index)
+{
+    constexpr uint32_t kFirstClump = 4;
+    DSHeader* const header = dataSpace->Header();
+    QElement* const clump = uint32_t(index) < header->clumpCount + kFirstClump ? QEFromIdx(header, index) : nullptr;
+    if (!clump)
+        DBG_REPORT(kDWarn, "bad QE Index in kUQSynchronize branch");
+    else if (Component<IRTProtocol>::Get().IsFPProtoServer(DSGetKQContext(header)))
+        (void)Component<IRTProtocol>::Get().RJQUQSynchronize(dataSpace, index);  // which lets it go when nobody else does
+    else
+        EnQRunQ(clump);
+}
+
+static void Process(const UpdateRequest& request, Gexon* unit)
+{
+    if (!IsDataSpaceOf(unit, request.dataSpace))
+        return;
+    DSHeader* const header = request.dataSpace->Header();
+    switch (request.kind) {
+    case kUQNoop: DBG_REPORT(kDPrintf, "kUQNoop!!!"); break;
+    case kUQNewValue: ProcessUpdateDCOVal(header, request.element, header->fpHeapStatus); break;
+    case kUQSynchronize: Synchronize(request.dataSpace, request.queueElement); break;
+    case kUQClearIndicators:
+        if (header->fpHeapStatus)
+            Component<IEditor>::Get().ClearIndicators(unit);
+        break;
+    case kUQFeedlinkUpdate: Component<IFeedlink>::Get().FeedlinkPublishFPDCOOpValueChange(unit, request.element); break;
+    case kUQFeedlinkGoOn:
+    case kUQWSQGoOn: break;  // nothing holds writes off here
+    default: DBG_REPORT(kDWarn, "Unknown update message");
+    }
+}
+
+static void Take(UpdateQueue* queue, bool fromEvent)
+{
+    LeaveUpdateBatch(queue);
+    const ThMutexHolder lock(queue->lock);
+    queue->isBatched = false;
+    if (fromEvent)
+        queue->isPosted = false;
+    queue->taken.clear();
+    queue->taken.swap(queue->requests);
+    std::ranges::fill(queue->news, nullptr);
+}
+
+void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
+{
+    UpdateQueue* const queue = dataSpace && unit && IsDataSpaceOf(unit, dataSpace) ? QueueOf(dataSpace->Header()) : nullptr;
+    if (!queue)
+        return;
+    if (std::exchange(queue->isWorking, true)) {
+        queue->isAskedAgain = true;
+        return;
+    }
+    do {
+        queue->isAskedAgain = false;
+        Take(queue, fromEvent);
+        for (const UpdateRequest& request : queue->taken)
+            Process(request, unit);
+    } while (queue->isAskedAgain);
+    queue->isWorking = false;
+    if (!queue->taken.empty()) {
+        const ThMutexHolder lock(queue->lock);
+        queue->restsUntil = MilliSecs() + kRestMs;
+    }
+}
+
+void HandleUpdateQueueEvent(const uint32_t args[8])
+{
+    const auto* const header = reinterpret_cast<const DSHeader*>(args[0]);
+    auto* const unit = reinterpret_cast<Gexon*>(args[1]);
+    if (!IsValidKQ(unit))
+        return;
+    DataSpace* each = unit->m_execution.dataBlock;
+    while (each && each->Header() != header)
+        each = each->Header()->nextClone;
+    ProcessUpdateQueue(each, unit, true);
+}

@@ -1,0 +1,225 @@
+#include "panels/viewers/PanelControl.h"
+#include "context/ContextIterators.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
+#include "core/times/Clock.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IJQMain.h"
+#include "net/AccessLists.h"
+#include "panels/serving/FPServerConnection.h"
+#include "panels/units/PanelAccess.h"
+#include "units/Gexon.h"
+#include <algorithm>
+
+using Observer = RemoteFPObserver;
+
+// -- What clients are told
+
+static MgErr Send(const Observer& observer, int32_t opCode, uint32_t argument)
+{
+    FPServerConnection* const connection = observer.GetConnection();
+    if (!connection) {
+        DBG_REPORT(kDWarn, "a remote observer has no connection !!!");
+        return kArgErr;
+    }
+    FPMsgInfo message(opCode, observer.GetKQRefS(), observer.GetKQRefC());
+    message.args[0] = argument;
+    return connection->SendPacket(std::move(message));
+}
+
+enum Answer : uint32_t { kRefused, kQueued, kGranted };
+static MgErr AnswerRequest(const Observer& observer, Answer answer) { return Send(observer, kFPControlGranted, answer); }
+
+// -- Whose time is limited
+
+static void Limit(Observer* observer, const Gexon* unit)
+{
+    const uint32_t seconds = KQAccessLevel(unit->m_identity.GetDelimitedNamePStr(), unit->m_identity.GetPath());
+    if (observer->Debugs() || seconds == Observer::kNoDeadline)
+        return;
+    observer->deadline = TimeInSecs() + seconds;
+    (void)Send(*observer, kFPControlTime, seconds);
+    CheckControlTimeouts();
+}
+
+// The seconds that are left; asks who has none any more.
+static uint32_t CheckTime(FPObserver* observer, uint32_t now)
+{
+    const int32_t status = observer->GetStatus();
+    if (!observer->IsRemotePanelObserver() || !observer->HasControl() || status == FPObserver::kIsToGiveUp)
+        return Observer::kNoDeadline;
+    const uint32_t deadline = static_cast<Observer*>(observer)->deadline;
+    if (deadline == Observer::kNoDeadline || deadline > now)
+        return deadline == Observer::kNoDeadline ? deadline : deadline - now;
+    (void)observer->GiveupControlRight();
+    return Observer::kNoDeadline;
+}
+
+void CheckControlTimeouts()
+{
+    IJQMain& main = Component<IJQMain>::Get();
+    main.KillTimer(kControlTimer);
+    const uint32_t now = TimeInSecs();
+    uint32_t next = Observer::kNoDeadline;
+    for (TestSetIterator units(gMyComputerJQContext); units; ++units)
+        if ((*units)->m_remoteViewers)
+            for (FPObserver* const observer : FPObserversOf(*units))
+                next = std::min(next, CheckTime(observer, now));
+    if (next != Observer::kNoDeadline)
+        main.StartTimer(kControlTimer, std::min(next, uint32_t(INT32_MAX / 1000)) * 1000);
+}
+
+// -- Asking for control
+
+static MgErr Queue(Observer* requester, FPObserver* controller, const Gexon* unit)
+{
+    if (controller->IsRemotePanelObserver() && controller->GetStatus() == FPObserver::kTookControl)
+        if (auto* const remote = static_cast<Observer*>(controller); remote->deadline == Observer::kNoDeadline)
+            Limit(remote, unit);
+    requester->SetFPObserverStatus(FPObserver::kWaitsForControl);
+    return AnswerRequest(*requester, kQueued);
+}
+
+static MgErr Grant(Observer* requester, FPObserver* controller)
+{
+    if (controller)
+        (void)controller->GiveupControlRight();
+    requester->deadline = Observer::kNoDeadline;
+    requester->SetFPObserverStatus(FPObserver::kTookControl);
+    return AnswerRequest(*requester, kGranted);
+}
+
+MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
+{
+    Observer* const requester = FindRemoteFPObserver(unit, &connection);
+    if (!requester) {
+        DBG_REPORT(kDWarn, "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found");
+        return kNoErr;
+    }
+    if (!connection.Debugs() && !PanelClientMayControl(connection.Peer().ip))
+        return AnswerRequest(*requester, kRefused);
+    if (requester->HasControl() || requester->GetStatus() == FPObserver::kWaitsForControl)
+        return kNoErr;
+    FPObserver* const controller = FindControllingFPObserver(unit);
+    if (!controller)
+        DBG_REPORT(kDWarn, "No controlling observer found when client requested control");
+    const bool isFree = !controller || (controller->IsLocalPanelObserver() && controller->GetStatus() == FPObserver::kControls);
+    return isFree ? Grant(requester, controller) : Queue(requester, controller, unit);
+}
+
+void PanelControlAccepted(FPServerConnection& connection, Gexon* unit)
+{
+    Observer* const observer = FindRemoteFPObserver(unit, &connection);
+    if (!observer)
+        return;
+    const auto waits = [](const FPObserver* each) { return each->GetStatus() == FPObserver::kWaitsForControl; };
+    if (std::ranges::any_of(FPObserversOf(unit), waits))
+        Limit(observer, unit);
+    else
+        observer->deadline = Observer::kNoDeadline;
+}
+
+// -- Giving it up
+
+Observer* NextControlRequester(const Gexon* unit)
+{
+    const auto before = [](const Observer* one, const Observer* other) {
+        const auto ip = [](const Observer* each) { return each->GetConnection() ? each->GetConnection()->Peer().ip : 0; };
+        return one->StatusTime() != other->StatusTime() ? one->StatusTime() < other->StatusTime() : ip(one) > ip(other);
+    };
+    Observer* next = nullptr;
+    for (FPObserver* const each : FPObserversOf(unit))
+        if (each->IsRemotePanelObserver() && each->GetStatus() == FPObserver::kWaitsForControl)
+            if (auto* const remote = static_cast<Observer*>(each); !next || before(remote, next))
+                next = remote;
+    return next;
+}
+
+static bool PassOn(const Gexon* unit)
+{
+    Observer* const next = NextControlRequester(unit);
+    if (!next)
+        return false;
+    (void)Grant(next, nullptr);  // if he can't be told, he is gone soon, and somebody else gets it
+    if (FPObserver* const local = GetLocalFPObserver(unit))
+        local->SetFPObserverStatus(FPObserver::kWatches);
+    return true;
+}
+
+void ReleasePanelControl(FPServerConnection& connection, Gexon* unit)
+{
+    Observer* const observer = FindRemoteFPObserver(unit, &connection);
+    if (!observer) {
+        DBG_REPORT(kDWarn, "Could not find the remote fp observer");
+        return;
+    }
+    observer->deadline = Observer::kNoDeadline;
+    observer->SetFPObserverStatus(FPObserver::kWatches);
+    CheckControlTimeouts();
+    FPObserver* const local = GetLocalFPObserver(unit);
+    if (local && local->GetStatus() == FPObserver::kWaitsForControl)
+        return local->AcceptControlRight(true);
+    if (PassOn(unit) || !local)
+        return;
+    local->AcceptControlRight(false);
+    observer->SetSubPanelLocalStatus(local->GetStatus());
+}
+
+void HostGivesUpControl(Gexon* unit)
+{
+    FPObserver* const local = GetLocalFPObserver(unit);
+    if (!local || local->GetStatus() != FPObserver::kTookControl)
+        return;
+    local->SetFPObserverStatusInternal(FPObserver::kWatches);
+    if (!PassOn(unit))
+        local->AcceptControlRight(false);
+}
+
+void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
+{
+    FPObserver* const local = GetLocalFPObserver(unit);
+    if (local && local->GetStatus() == FPObserver::kTookControl)
+        return;
+    if (Observer* const observer = KQIsControlledByRemoteClient(unit)) {
+        observer->deadline = Observer::kNoDeadline;
+        observer->SetFPObserverStatus(FPObserver::kWatches);
+        FPServerConnection* const connection = observer->GetConnection();
+        if (connection && tellsClient)
+            (void)Send(*observer, kFPControlLost, 0);
+        if (connection && !connection->Debugs()) {  // he won't answer for this panel any more
+            connection->attributeCalls.SignalAll(kConnClosedErr, unit);
+            connection->questions.FinishAll(unit);
+        }
+    }
+    if ((localTakes || !PassOn(unit)) && local)
+        local->AcceptControlRight(localTakes);
+}
+
+// -- Who has it
+
+Observer* KQIsControlledByRemoteClient(const Gexon* unit)
+{
+    if (!unit || !unit->m_remoteViewers)
+        return nullptr;
+    for (FPObserver* const observer : FPObserversOf(unit))
+        if (observer->IsRemotePanelObserver() && observer->HasControl())
+            return static_cast<Observer*>(observer);
+    return nullptr;
+}
+
+// Null: nobody calls it. Who runs by himself is his own caller.
+static DSHeader* CallerOf(DSHeader* header)
+{
+    const ThMutexHolder holder(header->entry.rights);
+    const QElement* const caller = header->entry.caller;
+    return caller && caller->dataSpace != header ? caller->dataSpace : nullptr;
+}
+
+RemoteControllerOfCall CheckCallersForRemoteController(DSHeader* header)
+{
+    for (DSHeader* each = header; each; each = CallerOf(each))
+        if (const Observer* const controller = KQIsControlledByRemoteClient(each->unit))
+            return {controller->GetConnection(), each->unit};
+    return {};
+}

@@ -1,0 +1,87 @@
+#include "panels/viewers/PanelMode.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/PanelData.h"
+#include "panels/updates/PanelUpdate.h"
+#include "panels/viewers/RemoteFPObserver.h"
+#include "units/Gexon.h"
+#include <algorithm>
+
+void SwitchModes(Gexon* unit)
+{
+    const uint32_t state = unit->m_execution.GetKQExecState();
+    if (state & kKQInUse && unit->m_instrState & kKQEditing) {
+        unit->m_instrState &= ~kKQEditing;
+        DBG_REPORT(kDPrintf, "SwitchModes: (" << unit << ") Coerced instrState to ~editing");
+    }
+    if (state != kKQIdle || !(IsStandardFamily(unit->Kind()) || unit->Kind() == kGlobalKQ))
+        return;
+    const bool edits = bool(unit->m_instrState & kKQEditing);
+    unit->m_instrState = (unit->m_instrState & ~(kKQEditing | kKQRunMode)) | (edits ? kKQRunMode : kKQEditing);
+}
+
+// -- For clients
+
+// A clone's mode is its original's, too.
+template <class Change> static void ForUnitAndOriginal(Gexon* unit, Change change)
+{
+    change(unit);
+    if (unit->IsClone())
+        change(unit->GetOriginal());
+}
+
+void EnterRemotePanelMode(Gexon* unit)
+{
+    ForUnitAndOriginal(unit, [](Gexon* each) {
+        if (each->m_remoteViewers)
+            return;
+        if (FPObserver* const local = NeedLocalFPObserver(each))
+            local->wasInRunMode = bool(each->m_instrState & kKQRunMode);
+        each->m_instrState |= kKQRunMode;
+        if (each->m_instrState & kKQEditing)
+            SwitchModes(each);
+    });
+}
+
+void LeaveRemotePanelMode(Gexon* unit)
+{
+    ForUnitAndOriginal(unit, [](Gexon* each) {
+        const FPObserver* const local = GetLocalFPObserver(each);
+        if (each->m_remoteViewers || each->m_instrState & kKQEditing || !local || local->wasInRunMode)
+            return;
+        if (each->m_execution.GetKQExecState() & kKQInUse)
+            each->m_instrState &= ~kKQRunMode;
+        else
+            SwitchModes(each);
+    });
+}
+
+// -- Values
+
+MgErr UpdatePanelStatus(Gexon* unit)
+{
+    DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    if (!dataSpace)
+        return kNoErr;
+    const bool isShown = std::ranges::any_of(FPObserversOf(unit), &FPObserver::showsPanel);
+    if (const MgErr err = isShown ? EnsureUpdateQueue(dataSpace->Header()) : MgErr(kNoErr))
+        return err;
+    if (bool(dataSpace->Header()->fpHeapStatus) != isShown || unit->m_remoteViewers <= 1)  // the first one marks the elements, the last one unmarks them
+        unit->m_execution.SetDSFPHeapStatus(isShown, false);
+    if (isShown)
+        RefreshFPDCOs(dataSpace, false, true);  // an element whose last value nobody has fetched reports no other
+    return kNoErr;
+}
+
+void SetShownByHost(Gexon* unit, bool isShown)
+{
+    if (FPObserver* const local = isShown ? NeedLocalFPObserver(unit) : GetLocalFPObserver(unit))
+        local->showsPanel = isShown;
+}
+
+void HostShowsPanel(Gexon* unit, bool shows)
+{
+    SetShownByHost(unit, shows);
+    if (shows)
+        RefreshFPDCOs(unit->m_execution.dataBlock, true, true);
+}

@@ -1,0 +1,67 @@
+#include "panels/viewers/PanelNews.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "panels/serving/FPServerConnection.h"
+#include "panels/viewers/RemoteFPObserver.h"
+#include "units/Gexon.h"
+
+// The messages are sent without the lock of the observers.
+template <class Wants> static void Tell(const Gexon* unit, int32_t opCode, std::array<uint32_t, 7> args, Wants wants)
+{
+    const MgErr err = CodeOf([&] {
+        for (const PanelViewer& viewer : ViewersOf(unit))
+            if (const FPServerConnectionPtr connection = wants(viewer) ? HeldFPConnection(viewer.connection) : nullptr) {
+                FPMsgInfo message(opCode, viewer.serverRef, viewer.clientRef);
+                message.args = args;
+                (void)connection->SendPacket(std::move(message));  // who can't be told is gone soon
+            }
+    });
+    if (err)
+        DBG_REPORT(kDWarn, "panel clients miss a message: " << err);
+}
+
+static bool All(const PanelViewer&) { return true; }
+
+void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element)
+{
+    if (dataSpace)
+        Tell(dataSpace->Header()->unit, kFPControlValue, {uint32_t(element)}, All);
+}
+
+void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element)
+{
+    if (dataSpace)
+        Tell(dataSpace->Header()->unit, kFPControlValue, {uint32_t(element)}, [](const PanelViewer& viewer) { return !viewer.hasControl; });
+}
+
+void FPPDrawSetKQReserved(Gexon* unit, bool runs) { Tell(unit, kFPKQReserved, {0, runs}, All); }
+
+void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart)
+{
+    Tell(unit, kFPChartReset, {uint32_t(element), uint32_t(chart)}, All);
+    Tell(unit, kFPControlValue, {uint32_t(element)}, All);
+}
+
+void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_t chart)
+{
+    if (!unit || !unit->m_remoteViewers || !unit->m_execution.dataBlock)
+        return;
+    const MgErr err = CodeOf([&] {
+        for (const PanelViewer& viewer : ViewersOf(unit))
+            if (const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection))
+                (void)connection->extraDCOInfo.ResetPreviousXValue(unit->m_execution.dataBlock, element, chart);  // he has none of it yet
+    });
+    if (err)
+        DBG_REPORT(kDWarn, "a chart can't be restarted at panel clients: " << err);
+}
+
+void SetRemoteKQState(DataSpace* dataSpace)
+{
+    Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
+    if (!unit || !unit->m_remoteViewers)
+        return;
+    Tell(unit, kFPKQState, {}, All);
+    Component<IRTProtocol>::Get().RJQKQStateInfo(dataSpace);
+}

@@ -1,0 +1,10 @@
+// What all are told who show a unit from another machine. Any thread; without viewers it costs a look at their number.
+#pragma once
+#include "headless/interfaces/Forward.h"
+
+void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element);      // the code has written a value
+void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element);  // a person has: who has control knows it
+void FPPDrawSetKQReserved(Gexon* unit, bool runs);
+void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart);  // somebody has emptied it
+void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_t chart);  // they get all of its points again
+void SetRemoteKQState(DataSpace* dataSpace);                     // the development host, too: see MirrorNotices.h

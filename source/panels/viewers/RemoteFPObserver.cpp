@@ -1,0 +1,103 @@
+#include "panels/viewers/RemoteFPObserver.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/PanelData.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "panels/serving/FPServerConnection.h"
+#include "panels/viewers/PanelControl.h"
+#include "panels/viewers/PanelMode.h"
+#include "units/Gexon.h"
+#include <algorithm>
+
+// It lives as long as it is in the table, and ends only on the main loop.
+FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
+
+void RemoteFPObserver::SetFPObserverStatus(int32_t status)
+{
+    SetFPObserverStatusInternal(status);
+    const FPServerConnection* const connection = GetConnection();
+    for (const uint32_t ref : m_subPanels)
+        if (const Gexon* const unit = UnitOfRefnum(ref))
+            if (RemoteFPObserver* const inside = FindRemoteFPObserver(unit, connection))
+                inside->SetFPObserverStatusInternal(status);
+}
+
+MgErr RemoteFPObserver::GiveupControlRight()
+{
+    FPServerConnection* const connection = GetConnection();
+    const MgErr err = connection ? connection->SendPacket(FPMsgInfo(kFPGiveUpControl, GetKQRefS(), GetKQRefC())) : MgErr(kNoErr);
+    SetFPObserverStatus(kIsToGiveUp);
+    return err;
+}
+
+// -- Panels inside this one
+
+MgErr RemoteFPObserver::AddSubPanelKQ(uint32_t serverRef)
+{
+    return CodeOf([&] { m_subPanels.push_back(serverRef); });
+}
+
+void RemoteFPObserver::RemoveSubPanelKQ(uint32_t serverRef) { std::erase(m_subPanels, serverRef); }
+
+void RemoteFPObserver::SetSubPanelLocalStatus(int32_t status)
+{
+    for (const uint32_t ref : m_subPanels)
+        if (const Gexon* const unit = UnitOfRefnum(ref))
+            if (FPObserver* const local = GetLocalFPObserver(unit))
+                local->SetFPObserverStatus(status);
+}
+
+// -- Who comes and goes
+
+RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection)
+{
+    for (FPObserver* const observer : FPObserversOf(unit)) {
+        auto* const remote = observer->IsRemotePanelObserver() ? static_cast<RemoteFPObserver*>(observer) : nullptr;
+        if (remote && connection && remote->AsViewer().connection == connection->Number())  // which may just be ending
+            return remote;
+    }
+    return nullptr;
+}
+
+// The development host hears that others show the unit.
+static void TellHost(Gexon* unit)
+{
+    Component<IRTProtocol>::Get().EJQUpdateFPObserverExistence(unit);
+    if (unit->IsClone())
+        Component<IRTProtocol>::Get().EJQUpdateFPObserverExistence(unit->GetOriginal());
+}
+
+MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRef, uint32_t serverRef, uint32_t owner)
+{
+    if (!unit->m_execution.dataBlock)
+        return kArgErr;
+    if (const MgErr err = EnsureUpdateQueue(unit->m_execution.dataBlock->Header()))
+        return err;
+    return CodeOf([&] {
+        auto observer = std::make_unique<RemoteFPObserver>(PanelViewer{connection.Number(), clientRef, serverRef, connection.Debugs()});
+        observer->owner = owner;
+        OrThrow(EnsureLocalFPObserver(unit, nullptr));
+        AddFPObserver(unit, observer.release());
+        TellHost(unit);
+        return connection.Debugs() ? MgErr(kNoErr) : UpdatePanelStatus(unit);
+    });
+}
+
+static void Remove(Gexon* unit, RemoteFPObserver* observer, const FPServerConnection& connection)
+{
+    if (const Gexon* const outer = observer->owner ? UnitOfRefnum(observer->owner) : nullptr)
+        if (RemoteFPObserver* const outside = FindRemoteFPObserver(outer, &connection))
+            outside->RemoveSubPanelKQ(observer->GetKQRefS());
+    if (observer->HasControl())
+        ReassignPanelControl(unit, false, false);
+    RemoveFPObserver(unit, observer);
+    (void)UpdatePanelStatus(unit);  // what is shown still was shown before
+    TellHost(unit);
+}
+
+void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection)
+{
+    if (RemoteFPObserver* const observer = FindRemoteFPObserver(unit, &connection))
+        Remove(unit, observer, connection);
+    LeaveRemotePanelMode(unit);  // also when the panel never got to him
+}

@@ -1,0 +1,57 @@
+// A panel client or remote debugger who shows a unit's panel.
+//
+// Each unit counts those who show it, or a clone of it (Gexon::m_remoteViewers): every write to an indicator asks for that number.
+// All is the main loop's, but what says otherwise.
+#pragma once
+#include "panels/viewers/FPObserver.h"
+
+// Who he is, and both sides' numbers of the unit.
+struct PanelViewer {
+    uint32_t connection, clientRef, serverRef;
+    bool debugs;
+    bool hasControl = false;
+};
+
+class RemoteFPObserver final : public FPObserver {
+public:
+    static constexpr uint32_t kNoDeadline = uint32_t(-1);
+
+    explicit RemoteFPObserver(const PanelViewer& viewer) : m_viewer(viewer) { showsPanel = !viewer.debugs; }
+
+    bool IsRemotePanelObserver() const override { return true; }
+    FPServerConnection* GetConnection() const override;  // null: it has ended
+    uint32_t GetKQRefC() const { return m_viewer.clientRef; }
+    uint32_t GetKQRefS() const { return m_viewer.serverRef; }
+    bool Debugs() const { return m_viewer.debugs; }
+    PanelViewer AsViewer() const { return {m_viewer.connection, m_viewer.clientRef, m_viewer.serverRef, m_viewer.debugs, HasControl()}; }
+    void DeleteSelf() override { delete this; }
+
+    void SetFPObserverStatus(int32_t status) override;  // and that of the panels inside this one, at the same client
+    MgErr GiveupControlRight() override;                // asks him to; he has it until he does
+    uint32_t deadline = kNoDeadline;                    // of his control, in seconds
+
+    // Units that the client shows inside this one's panel, by the engine's numbers.
+    [[nodiscard]] MgErr AddSubPanelKQ(uint32_t serverRef);  // kMemErr
+    void RemoveSubPanelKQ(uint32_t serverRef);
+    void SetSubPanelLocalStatus(int32_t status);  // of their local observers
+    uint32_t owner = 0;                           // the unit whose panel this one is inside; 0: none
+
+private:
+    const PanelViewer m_viewer;
+    std::vector<uint32_t> m_subPanels;
+};
+
+RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection);  // null: he doesn't show it
+
+// The client begins to show the unit's panel. From now on its values reach him; before, it has taken over those that nobody had
+// fetched. Owner: the engine's number of the unit inside whose panel it is shown; 0: it is a panel of its own. kMemErr
+[[nodiscard]] MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRef, uint32_t serverRef, uint32_t owner = 0);
+// He shows it no more, or is gone: control passes on.
+void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
+
+// -- Any thread
+std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // for messages to all who show it. std::bad_alloc
+struct ViewerKinds {
+    bool panelClients = false, debuggers = false;
+};
+ViewerKinds KindsOfViewers(const Gexon* unit);

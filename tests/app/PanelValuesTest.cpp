@@ -1,0 +1,218 @@
+// Development hosts and panel clients see what running programs write to their panels.
+#include "app/RunningEngine.h"
+#include "app/WebServerFiles.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
+#include "exec/panel/DisplayPacket.h"
+#include "host/TalkingHost.h"
+#include "host/TestHost.h"
+#include "host/connection/RTProtocol.h"
+#include "../panels/connection/PanelClient.h"
+#include "panels/connection/FPProtocolGlobals.h"
+#include "panels/updates/ExtraDCOInfo.h"
+#include "server/NetworkServers.h"
+#include <cstring>
+
+using namespace fq::jq::remoteobject;
+
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+Words WordsOf(const std::string& bytes)
+{
+    Words words(bytes.size() / 4);
+    std::memcpy(words.data(), bytes.data(), words.size() * 4);
+    return words;
+}
+
+// What an update of a number shows, and the new points of its chart.
+struct Shown {
+    Shown(std::span<const uint32_t> words, uint32_t charts) : value(words[3 * charts])
+    {
+        if (charts)
+            points.assign(words.begin() + 3 * charts + 3, words.end());
+    }
+    uint32_t value;
+    Words points;
+};
+
+class PanelHost : public TestHost {
+public:
+    PanelHost(const Gexon* unit, RunUntil runUntil)
+        : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil)), m_ref(unit->m_execution.ServerRef())
+    {
+        EXPECT_EQ(Establish(), 0u);
+        SendCommand(kOpAttach, Counted(Counted(unit->m_identity.GetDelimitedName())));
+        (void)Await(kOpAttachAck);
+    }
+    void OpenPanel(bool open = true)
+    {
+        Change({kSetDSFPHeapStatusPrivate, 0, open, 0, 0});
+        Change({kSetDSWindowStatusPrivate, 0, open});
+    }
+    Message Await(int32_t opCode)
+    {
+        Message message = ReceiveMessage();
+        while (message.header.opCode != opCode)
+            message = ReceiveMessage();
+        return message;
+    }
+
+    // The next value of an element comes as a method, or as a message while panel clients show the unit, too.
+    Shown AwaitValue(uint32_t element)
+    {
+        for (;;) {
+            const Message message = ReceiveMessage();
+            const Words words = WordsOf(message.tail);
+            enum { kTarget, kMethod, kFlags, kElement, kCharts, kSize, kWord, kLength, kPacket };
+            if (message.header.opCode == kOpScheduleUpdateDCODisplay && message.header.args[0] == element)
+                return Shown(words, message.header.args[2]);
+            if (message.header.opCode == kOpRAsyncMethod && words.at(kTarget) == m_ref && words.at(kMethod) == kUpdateDCOFromExecData &&
+                words.at(kElement) == element)
+                return Shown(std::span(words).subspan(kPacket + DisplayPacket::kHeaderSize / 4), words.at(kCharts));
+        }
+    }
+
+private:
+    void Change(const Words& method)
+    {
+        Words words = {m_ref};
+        words.insert(words.end(), method.begin(), method.end());
+        SendCommand(kOpRAsyncMethod, Bytes(words.data(), words.size() * 4));
+    }
+    const uint32_t m_ref;
+};
+
+class PanelValues : public RunningEngine {
+protected:
+    PanelValues() : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n") {}
+
+    void SetUp() override
+    {
+        InstallWebServer();
+        RunningEngine::SetUp();
+        RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
+        m_unit = Load("counts.kq");
+    }
+    void TearDown() override
+    {
+        m_host.reset();
+        m_client.reset();
+        RunUntil([] { return AllFPConnections().empty(); });
+        Stop();
+        RunningEngine::TearDown();
+    }
+    void Start() { ASSERT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr); }
+    void Stop()
+    {
+        if (IsActive(m_unit)) {
+            EXPECT_EQ(ContextResetKQ(m_unit->m_execution.DataBlock(), 1), kNoErr);
+        }
+        RunUntil([this] { return !IsActive(m_unit); });
+    }
+    PanelHost& Connect()
+    {
+        m_host = std::make_unique<PanelHost>(m_unit, [](const std::function<bool()>& done) { RunUntil(done); });
+        return *m_host;
+    }
+    void ShowToClient()
+    {
+        m_client = std::make_unique<PanelClient>(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), [](const std::function<bool()>& done) { RunUntil(done); });
+        EXPECT_EQ(m_client->AskIn(), kNoErr);
+        m_client->Say(kFPClientKQRequest, "\011counts.kq");
+        const FPHeader panel = m_client->HearOfUnits().header;
+        ASSERT_EQ(panel.opCode, kFPKQDownload) << panel.error;
+        m_client->SayOf(panel.serverRef, kFPClientDownloadKQAck);
+    }
+    Shown AwaitAtClient(uint32_t element)
+    {
+        PanelClient::Message message = m_client->HearOfUnits();
+        while (message.header.opCode != kFPControlValue || message.header.args[0] != element)
+            message = m_client->HearOfUnits();
+        return Shown(WordsOf(message.data), message.header.args[2]);
+    }
+    // Each point comes once, and in its order. The last one.
+    template <class Await> uint32_t ExpectCount(uint32_t from, uint32_t atLeast, Await await)
+    {
+        while (from < atLeast)
+            for (const uint32_t point : await().points)
+                EXPECT_EQ(point, ++from);
+        return from;
+    }
+    uint32_t ExpectCount(uint32_t from, uint32_t atLeast)
+    {
+        return ExpectCount(from, atLeast, [this] { return m_host->AwaitValue(kCount); });
+    }
+
+    enum Terminal : int32_t { kStep, kCount };
+    Gexon* m_unit = nullptr;
+    std::unique_ptr<PanelHost> m_host;
+    std::unique_ptr<PanelClient> m_client;
+};
+
+}  // namespace
+
+TEST_F(PanelValues, ReachADevelopmentHostWithTheirCharts)
+{
+    Connect().OpenPanel();
+    EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
+    Start();
+    ExpectCount(0, 20);
+}
+
+TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
+{
+    Start();
+    RunUntil([this] { return Get(m_unit, kCount) > 10; });
+    EXPECT_FALSE(m_unit->m_execution.DataBlock()->Header()->updateQueue) << "nobody has looked";
+    Connect().OpenPanel();
+    ExpectCount(0, 30);
+
+    m_host.reset();  // the cable is pulled
+    const DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
+    RunUntil([&] { return !header->fpHeapStatus; });
+    EXPECT_FALSE(header->windowOpen || header->debugFlags[0]);
+    const int32_t before = Get(m_unit, kCount);
+    RunUntil([&] { return Get(m_unit, kCount) > before; });
+
+    Connect().OpenPanel();
+    const Shown shown = m_host->AwaitValue(kCount);
+    EXPECT_GT(int32_t(shown.value), before);
+    EXPECT_EQ(shown.points.size(), shown.points.back()) << "all since the start";
+}
+
+TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
+{
+    Start();
+    Connect().OpenPanel();
+    uint32_t atHost = ExpectCount(0, 20);
+    ShowToClient();
+    const auto atClient = [this] { return AwaitAtClient(kCount); };
+    const uint32_t seen = ExpectCount(0, 40, atClient);
+    atHost = ExpectCount(atHost, 60);
+    m_client.reset();
+    RunUntil([this] { return !m_unit->m_remoteViewers; });
+    EXPECT_TRUE(m_unit->m_execution.DataBlock()->Header()->fpHeapStatus) << "the host shows it still";
+    EXPECT_GT(ExpectCount(atHost, atHost + 20), seen);
+
+    m_host.reset();
+    ShowToClient();
+    Connect().OpenPanel();
+    ExpectCount(0, 40);
+    ExpectCount(0, 40, atClient);
+}
+
+TEST_F(PanelValues, GoOnBehindAChartThatWasEmptied)
+{
+    Start();
+    ShowToClient();
+    const uint32_t seen = ExpectCount(0, 20, [this] { return AwaitAtClient(kCount); });
+    EXPECT_EQ(ClearChartHistoryOfDCO(m_unit->m_execution.DataBlock(), kCount, 0), kNoErr);
+    while (m_client->HearOfUnits().header.opCode != kFPChartReset) {
+    }
+    Shown shown = AwaitAtClient(kCount);
+    while (shown.points.empty())
+        shown = AwaitAtClient(kCount);
+    EXPECT_GE(shown.points.front(), seen);
+    ExpectCount(shown.points.back(), shown.points.back() + 10, [this] { return AwaitAtClient(kCount); });
+}

@@ -1,0 +1,229 @@
+#include "panels/updates/UpdateQueue.h"
+#include "exec/panel/DCOTransfer.h"
+#include "exec/panel/PanelData.h"
+#include "exec/systems/ExecQ.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "host/HostUnits.h"
+#include "panels/updates/FrontPanelExec.h"
+#include "panels/updates/MirrorNotices.h"
+#include "panels/updates/PanelUpdate.h"
+#include "panels/updates/UpdateBatch.h"
+#include "panels/viewers/FPObserver.h"
+#include "support/ReadyElements.h"
+#include <thread>
+
+namespace {
+
+// A main loop that does nothing by itself.
+struct Loop : TestMain {
+    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t, PostLevel level) override
+    {
+        EXPECT_EQ(level, PostLevel::kAny);
+        if (refuses)
+            return kMemErr;
+        events.emplace_back(code, std::vector(args, args + 8));
+        return kNoErr;
+    }
+    void StartTimer(int32_t id, uint32_t ms) override { timer = id, delay = ms; }
+    void KillTimer(int32_t) override { timer = 0; }
+    void FireTimer()
+    {
+        EXPECT_EQ(std::exchange(timer, 0), kUpdateBatchTimer);
+        FlushUpdateBatch();
+    }
+    size_t HandleEvents()
+    {
+        const auto handled = std::exchange(events, {});
+        for (const auto& [code, args] : handled)
+            HandleUpdateQueueEvent(args.data());
+        return handled.size();
+    }
+
+    bool refuses = false;
+    std::vector<std::pair<int32_t, std::vector<uint32_t>>> events;
+    int32_t timer = 0;
+    uint32_t delay = 0;
+};
+
+struct Viewers : IRemotePanel {
+    bool RemoteKQObjReady(Gexon*) override { return false; }
+    void FPPUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }
+    int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t*, int32_t*, int32_t*) override { return *panels = 1; }
+    std::vector<int32_t> told;
+};
+
+class Updates : public HostUnitTest {
+protected:
+    explicit Updates(const std::string& settings = "") : HostUnitTest("panel.kq", settings)
+    {
+        Component<IJQMain>::Provide(&m_loop);
+        Component<IFrontPanelExec>::Provide(GetFrontPanelExec());
+        EXPECT_EQ(InitUpdateBatch(), kNoErr);
+        EXPECT_EQ(StartMirrorNotices(), kNoErr);
+        EXPECT_EQ(EnsureUpdateQueue(Header()), kNoErr);
+        m_unit->m_execution.SetDSFPHeapStatus(true, false);
+        Header()->windowOpen = 1;
+        AddFPObserver(m_unit, new LocalFPObserver);
+    }
+    ~Updates() override
+    {
+        DeleteAllFPObservers(m_unit);
+        DisposeUpdateQueue(std::exchange(Header()->updateQueue, nullptr));
+        StopMirrorNotices();
+        UninitUpdateBatch();
+        Component<IFrontPanelExec>::Provide(nullptr);
+        Component<IJQMain>::Provide(&m_main);
+    }
+    void Write(int32_t value)
+    {
+        EXPECT_EQ(WriteFlatTransferData(Header(), kSum, &value, nullptr, nullptr), kNoErr);
+    }
+    MgErr Synchronize() { return QueueUpdate(Header(), 0, kQECallee, kUQSynchronize); }
+
+    enum Element : int32_t { kNumber, kText, kSum };
+    Loop m_loop;
+    Provided<IRemotePanel, Viewers> m_viewers;
+};
+
+}  // namespace
+
+TEST_F(Updates, ShowABurstOfValuesAtOnce)
+{
+    for (int32_t value = 1; value <= 100; value++)
+        Write(value);
+    EXPECT_EQ(QueueUpdate(Header(), kNumber, 0, kUQNewValue), kNoErr);
+    EXPECT_EQ(Operate<int32_t>(kSum), 0);
+    EXPECT_EQ(m_loop.HandleEvents(), 1u);
+    EXPECT_EQ(Operate<int32_t>(kSum), 100);
+    EXPECT_EQ(m_viewers.told, (std::vector<int32_t>{kSum, kNumber}));
+}
+
+TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
+{
+    Write(1);
+    m_loop.HandleEvents();
+    Write(2);
+    EXPECT_TRUE(m_loop.events.empty());
+    EXPECT_LE(m_loop.delay, 20u);
+    m_loop.FireTimer();
+    EXPECT_EQ(Operate<int32_t>(kSum), 2);
+
+    ReadyElements ready;
+    Header()->entry.callee.context = &ready.context;
+    Write(3);
+    EXPECT_EQ(Synchronize(), kNoErr);
+    EXPECT_EQ(ready.NextReady(), nullptr);
+    EXPECT_EQ(m_loop.HandleEvents(), 1u);
+    EXPECT_EQ(Operate<int32_t>(kSum), 3) << "before the clump goes on";
+    EXPECT_EQ(ready.NextReady(), &Header()->entry.callee);
+    EXPECT_EQ(m_loop.timer, 0) << "nothing waits for it";
+}
+
+TEST_F(Updates, LetClumpsGoWhenNobodyWillWorkThemOff)
+{
+    ReadyElements ready;
+    Header()->entry.callee.context = &ready.context;
+    m_loop.refuses = true;
+    Write(5);
+    EXPECT_EQ(Synchronize(), kNoErr);
+    EXPECT_EQ(ready.NextReady(), &Header()->entry.callee);
+    m_loop.refuses = false;
+    Write(6);
+    EXPECT_EQ(QueueUpdate(Header(), kSum, 0, kUQNewValue), kNoErr);
+    EXPECT_EQ(m_loop.HandleEvents(), 1u);
+    EXPECT_EQ(Operate<int32_t>(kSum), 6);
+
+    UpdateQueue* const queue = std::exchange(Header()->updateQueue, nullptr);
+    EXPECT_EQ(Synchronize(), kNoErr);
+    EXPECT_EQ(ready.NextReady(), &Header()->entry.callee);
+    Header()->updateQueue = queue;
+}
+
+TEST_F(Updates, IgnoreUnitsAndElementsThatDoNotExist)
+{
+    EXPECT_EQ(QueueUpdate(Header(), 3, 0, kUQNewValue), kNoErr);
+    EXPECT_EQ(QueueUpdate(Header(), -1, 0, kUQNewValue), kNoErr);
+    EXPECT_EQ(QueueUpdate(Header(), 0, 99, kUQSynchronize), kNoErr);
+    m_loop.events.push_back({kUpdateQueueEvent, {m_loop.events.at(0).second[0], 4711, 0, 0, 0, 0, 0, 0}});
+    m_loop.events.push_back({kUpdateQueueEvent, {4711, m_loop.events[0].second[1], 0, 0, 0, 0, 0, 0}});
+    m_loop.HandleEvents();
+    EXPECT_TRUE(m_viewers.told.empty());
+    Write(7);
+    m_loop.FireTimer();
+    EXPECT_EQ(Operate<int32_t>(kSum), 7);
+}
+
+TEST_F(Updates, ComeFromManyThreads)
+{
+    constexpr int32_t kWrites = 2000;
+    std::atomic<int32_t> running = 3;
+    std::vector<std::thread> threads;
+    struct Locked : Loop {
+        MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique, PostLevel level) override
+        {
+            const std::lock_guard held(lock);
+            return Loop::PostUserEvent(code, args, unique, level);
+        }
+        void StartTimer(int32_t, uint32_t) override { isDue = true; }
+        void KillTimer(int32_t) override {}
+        std::mutex lock;
+        std::atomic<bool> isDue = false;
+    } loop;
+    Component<IJQMain>::Provide(&loop);
+    for (int32_t i = 0; i < 3; i++)
+        threads.emplace_back([&] {
+            for (int32_t value = 1; value <= kWrites; value++)
+                Write(value);
+            running--;
+        });
+    const auto work = [&] {
+        std::vector<std::pair<int32_t, std::vector<uint32_t>>> events;
+        {
+            const std::lock_guard held(loop.lock);
+            events.swap(loop.events);
+        }
+        for (const auto& [code, args] : events)
+            HandleUpdateQueueEvent(args.data());
+        if (loop.isDue.exchange(false))
+            FlushUpdateBatch();
+    };
+    while (running)
+        work();
+    for (std::thread& thread : threads)
+        thread.join();
+    work();
+    EXPECT_EQ(Operate<int32_t>(kSum), kWrites);
+    Component<IJQMain>::Provide(&m_loop);
+}
+
+// -- With a rate
+
+namespace {
+struct BatchedUpdates : Updates {
+    BatchedUpdates() : Updates("FPUpdateRate=250\n") {}
+};
+}  // namespace
+
+TEST_F(BatchedUpdates, WaitForTheirTimer)
+{
+    Write(1);
+    EXPECT_TRUE(m_loop.events.empty());
+    EXPECT_EQ(m_loop.delay, 250u);
+    m_loop.FireTimer();
+    EXPECT_EQ(Operate<int32_t>(kSum), 1);
+}
+
+// -- What somebody sees who comes later
+
+TEST_F(Updates, TakeOverWhatTheCodeWroteBefore)
+{
+    m_unit->m_execution.SetDSFPHeapStatus(false, false);
+    Write(12);
+    EXPECT_TRUE(m_loop.events.empty());
+    RefreshFPDCOs(Space(), false, true);
+    EXPECT_EQ(Operate<int32_t>(kSum), 12);
+    EXPECT_TRUE(m_viewers.told.empty());
+    Write(13);
+    RefreshFPDCOs(Space(), true, false);
+    EXPECT_EQ(m_viewers.told, std::vector<int32_t>{kSum});
+}

@@ -1,0 +1,156 @@
+#include "panels/viewers/PanelControl.h"
+#include "../connection/PanelFixture.h"
+#include "panels/updates/FrontPanelExec.h"
+#include "panels/updates/UpdateQueue.h"
+#include "panels/viewers/PanelMode.h"
+#include "platform/Clock.h"
+#include "types/kinds/TestDatum.h"
+#include "units/Gexon.h"
+#include "units/KQDataSpace.h"
+#include "units/KQFactory.h"
+#include "units/testset/TestSet.h"
+
+namespace {
+
+class PanelBehavior final : public TestBehavior {
+public:
+    using TestBehavior::TestBehavior;
+    FPObserver* GenerateLocalFPObserver(Gexon*) override { return new LocalFPObserver; }
+};
+
+// A unit whose panel several clients show.
+class PanelControl : public PanelTest {
+protected:
+    explicit PanelControl(const std::string& settings = "") : PanelTest(settings), m_context(Open("Panels"))
+    {
+        gFP.checksInactivity = false;  // the test moves the clock
+        Component<IFrontPanelExec>::Provide(GetFrontPanelExec());
+        gMyComputerJQContext = m_context;
+        EXPECT_EQ(m_context->SetTargetExecBehavior(new PanelBehavior(&m_log), 0), kNoErr);
+        m_unit.reset(CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
+        EXPECT_EQ(InitMinimalDataSpace(m_unit.get()), kNoErr);
+        m_unit->m_execution.execState = kKQActive;
+        AddKQToTestSet(m_unit.get());
+    }
+    ~PanelControl() override
+    {
+        while (!AllFPConnections().empty())
+            Leave(0);
+        DeleteAllFPObservers(m_unit.get());
+        DisposeUpdateQueue(std::exchange(Header()->updateQueue, nullptr));
+        DataSpaceDispose(std::exchange(m_unit->m_execution.dataBlock, nullptr));
+        RemoveKQFromTestSet(m_unit.get());
+        m_unit.reset();
+        gMyComputerJQContext = nullptr;
+        CloseJQContextObj(&m_context);
+        m_main.RunPosted();
+        Component<IFrontPanelExec>::Provide(nullptr);
+        gFP.checksInactivity = true;
+    }
+    DSHeader* Header() const { return m_unit->m_execution.dataBlock->Header(); }
+
+    // Shows the panel to a new client, and gives his connection.
+    FPServerConnection& Show()
+    {
+        ConnectAndAskIn();
+        FPServerConnection& connection = *AllFPConnections().back();
+        EXPECT_EQ(AddRemoteFPObserver(m_unit.get(), connection, 0, uint32_t(100 + m_clients.size())), kNoErr);
+        return connection;
+    }
+    void Leave(size_t place)
+    {
+        const FPServerConnectionPtr connection = AllFPConnections().at(place);
+        RemoveRemoteFPObserver(m_unit.get(), *connection);
+        connection->Close(kConnClosedErr);
+    }
+    // What a client is told of control: the message, and its first word.
+    std::pair<int32_t, uint32_t> Told(size_t client)
+    {
+        const FPHeader header = m_clients.at(client)->Hear().header;
+        EXPECT_EQ(header.serverRef, 101 + client);
+        return {header.opCode, header.args[0]};
+    }
+    using News = std::pair<int32_t, uint32_t>;
+
+    std::vector<std::string> m_log;
+    AlignedTypes m_types;
+    JQContext* m_context;
+    std::unique_ptr<Gexon> m_unit;
+};
+
+}  // namespace
+
+TEST_F(PanelControl, PassesOnToWhoeverHasWaitedLongest)
+{
+    FPServerConnection &first = Show(), &second = Show(), &third = Show();
+    Gexon* const unit = m_unit.get();
+    EXPECT_EQ(unit->m_remoteViewers, 3);
+    EXPECT_TRUE(Header()->fpHeapStatus);
+
+    EXPECT_EQ(RequestPanelControl(first, unit), kNoErr);
+    EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
+    EXPECT_FALSE(GetLocalFPObserver(unit)->HasControl());
+    PanelControlAccepted(first, unit);
+    EXPECT_EQ(RequestPanelControl(third, unit), kNoErr);
+    EXPECT_EQ(Told(2), News(kFPControlGranted, 1));
+    EXPECT_EQ(Told(0), News(kFPControlTime, 300)) << "others wait";
+    AdvanceClock(2000);
+    EXPECT_EQ(RequestPanelControl(second, unit), kNoErr);
+    EXPECT_EQ(Told(1), News(kFPControlGranted, 1));
+
+    Leave(0);
+    EXPECT_EQ(Told(2), News(kFPControlGranted, 2));
+    EXPECT_EQ(KQIsControlledByRemoteClient(unit)->GetConnection(), &third);
+    PanelControlAccepted(third, unit);
+    EXPECT_EQ(Told(2), News(kFPControlTime, 300));
+
+    CheckControlTimeouts();
+    AdvanceClock(301000);
+    CheckControlTimeouts();
+    EXPECT_EQ(Told(2), News(kFPGiveUpControl, 0));
+    EXPECT_EQ(KQIsControlledByRemoteClient(unit)->GetConnection(), &third) << "until he gives it up";
+    ReleasePanelControl(third, unit);
+    EXPECT_EQ(Told(1), News(kFPControlGranted, 2));
+    ReleasePanelControl(second, unit);
+    EXPECT_EQ(FindControllingFPObserver(unit), GetLocalFPObserver(unit));
+    Leave(1);
+    Leave(0);
+    EXPECT_EQ(unit->m_remoteViewers, 0);
+    EXPECT_FALSE(Header()->fpHeapStatus);
+}
+
+TEST_F(PanelControl, IsTakenByAHostAndComesBackWhenHeIsGone)
+{
+    Gexon* const unit = m_unit.get();
+    SetShownByHost(unit, true);
+    FPServerConnection& client = Show();
+    EXPECT_EQ(RequestPanelControl(client, unit), kNoErr);
+    EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
+    ReassignPanelControl(unit, true, true);
+    EXPECT_EQ(Told(0), News(kFPControlLost, 0));
+    EXPECT_EQ(RequestPanelControl(client, unit), kNoErr);
+    EXPECT_EQ(Told(0), News(kFPControlGranted, 1));
+    HostGivesUpControl(unit);
+    EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
+    Leave(0);
+    EXPECT_TRUE(Header()->fpHeapStatus) << "the host shows it still";
+    SetShownByHost(unit, false);
+    EXPECT_EQ(UpdatePanelStatus(unit), kNoErr);
+    EXPECT_FALSE(Header()->fpHeapStatus);
+}
+
+// -- Clients that may look only
+
+namespace {
+struct WatchersOnly : PanelControl {
+    WatchersOnly() : PanelControl("WebServer.TcpAccess=+*\n") {}
+};
+}  // namespace
+
+TEST_F(WatchersOnly, DontGetControl)
+{
+    FPServerConnection& client = Show();
+    EXPECT_EQ(RequestPanelControl(client, m_unit.get()), kNoErr);
+    EXPECT_EQ(Told(0), News(kFPControlGranted, 0));
+    EXPECT_TRUE(GetLocalFPObserver(m_unit.get())->HasControl());
+}
