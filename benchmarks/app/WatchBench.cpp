@@ -1,34 +1,15 @@
 // What it costs to watch a program: a probe on a wire, and the profiler.
-#include "Engine.h"
-#include "app/AppInfo.h"
-#include "app/events/MainEvents.h"
+#include "LoadedUnit.h"
 #include "app/events/MainLoop.h"
-#include "app/events/Window.h"
 #include "context/ContextApi.h"
 #include "core/HRTime.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/profiling/KQProfile.h"
 #include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IProbeRuntime.h"
-#include "support/UnitFiles.h"
 #include <benchmark/benchmark.h>
 #include <cstdio>
 #include <cstring>
-
-static Gexon* Load(benchmark::State& state, const char* name)
-{
-    static const TempRoot root;
-    SetAppFileName("/c/fq-rt/engine.out");
-    MgErr err = StartApplication();
-    if (!err) {
-        gAppInitialized = 1;
-        WSetEventProc(wAPPWIND, JQMainEventProc);
-        if (Gexon* const unit = LoadUnitFile(name, GetMyComputerJQContext(), &err))
-            return unit;
-    }
-    state.SkipWithError("the unit did not load");
-    return nullptr;
-}
 
 // -- A number with its text
 

@@ -1,5 +1,6 @@
 // A thousand pings of a panel client, one after the other, beside a thread that only receives and sends.
 #include "panels/connection/PanelFixture.h"
+#include "support/SocketPair.h"
 #include <benchmark/benchmark.h>
 #include <thread>
 
@@ -11,22 +12,6 @@ class ServedPanels : public PanelTest {
 public:
     void TestBody() override {}
     using PanelTest::RunLoop;
-};
-
-struct SocketPair {
-    SocketPair()
-    {
-        const int32_t listener = SocketOpen(false);
-        SocketAddress address{0x7F000001, 0};
-        if (SocketBind(listener, address) || SocketListen(listener, 1) || SocketGetAddress(listener, &address) || SocketConnect(client, address))
-            std::abort();
-        server = SocketAccept(listener, &address);
-        SocketClose(listener);
-        for (const int32_t end : {client, server})
-            (void)SocketSetOption(end, SocketOption::kNoDelay, 1);
-    }
-    const int32_t client = SocketOpen(false);
-    int32_t server;
 };
 
 bool Receive(int32_t fd, FPHeader* header)

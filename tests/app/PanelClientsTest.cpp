@@ -7,6 +7,7 @@
 #include "exec/running/PanelNotices.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
+#include "linker/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/serving/FPServerConnection.h"
@@ -362,4 +363,35 @@ TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
     if (IsActive(unit))
         (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
     RunUntil([=] { return !IsActive(unit); });
+}
+
+TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
+{
+    Gexon* const doubles = Load("doubles.kq");
+    Gexon* const tally = Load("tally.kq");
+    PanelClient& client = Connect();
+    const uint32_t shared = Show(client, "doubles.kq"), own = Show(client, "tally.kq");
+    RemoveUnit(doubles);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, shared);
+    RemoveUnit(tally);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, own);
+    EXPECT_TRUE(client.IsClosed());
+}
+
+// Nobody else could stop it.
+TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
+{
+    Gexon* const unit = Load("counts.kq");
+    unit->SetPurgeability(false);
+    SetKQReentrancy(unit, true);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "counts.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    while (HearUntil(client, kFPControlValue).header.args[0] != 1) {}
+    ASSERT_EQ(unit->m_clones->Count(), 1);
+    EXPECT_TRUE(IsActive(unit->m_clones->At(0)));
+    m_clients.clear();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    unit->SetPurgeability(true);
 }

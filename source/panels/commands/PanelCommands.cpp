@@ -5,6 +5,7 @@
 #include "headless/interfaces/IFrontPanelExec.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/connection/FPConnWriteQueElm.h"
+#include "panels/messages/UnitMessages.h"
 #include "panels/serving/OpenPanel.h"
 #include "panels/units/DSPackage.h"
 #include "panels/updates/ExtraDCOInfo.h"
@@ -16,7 +17,7 @@
 static void RequestPanel(ClientCommand& command)
 {
     if (const MgErr err = command.RunLater(OpenPanel))
-        command.Reply(kFPKQRefused, err);
+        (void)SendRefusal(command.connection, command.header.sequence, err, command.Text());
 }
 
 static void ClosePanel(ClientCommand& command)

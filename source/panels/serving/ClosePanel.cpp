@@ -23,10 +23,13 @@ static bool CloseAllFor(FPServerConnection& connection, const Gexon* unit)
     return any;
 }
 
+// The last client's reference would close a unit that somebody is closing already.
 void CloseRemotePanelsOfKQ(Gexon* unit)
 {
+    unit->SetPurgeability(false);
     for (const FPServerConnectionPtr& connection : AllFPConnections())
         CloseAllFor(*connection, unit);
+    unit->SetPurgeability(true);
 }
 
 MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client)

@@ -127,14 +127,12 @@ MgErr FPServerConnection::Serve(const ServedUnit& unit)
 void FPServerConnection::Release(const ServedUnit& unit, bool now)
 {
     ExpectValues(-unit.elementCount);
-    Gexon* const shown = UnitOfRefnum(unit.ref);
-    if (!shown)
-        DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");
-    else
-        LetGo(*this, shown);
-    if (unit.hasClone)
+    LetGo(*this, unit.unit);
+    if (!ResolveKQRef(unit.ref))
+        DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");  // the unit is going
+    else if (unit.hasClone)
         GiveBackPanelClone(unit.ref, now);
-    else if (shown)
+    else
         Surely([&] { return KQRefRelease(unit.ref); });
 }
 

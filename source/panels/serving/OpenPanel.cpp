@@ -99,8 +99,8 @@ MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, ui
     MgErr err = clones ? TakePanelClone(*ref) : MgErr(kNoErr);
     if (!err)
         err = CodeOf([&] {
-            const DataSpace* const space = unit->m_execution.dataBlock;
-            return connection.Serve({*ref, unit->m_identity.GetDelimitedName(), false, clones, space ? space->Header()->fpElementCount : 0});
+            Gexon* const shown = OrThrow(UnitOfRefnum(*ref));
+            return connection.Serve({*ref, shown, unit->m_identity.GetDelimitedName(), false, clones, shown->m_execution.dataBlock->Header()->fpElementCount});
         });
     if (err)
         clones ? GiveBackPanelClone(*ref, false) : void(KQRefRelease(*ref));

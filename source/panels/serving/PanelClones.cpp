@@ -11,10 +11,12 @@ static LinkIdentity PanelCaller(const KQRef* ref)
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("webServer"), ref->targetKQ->GetContext(), nullptr);
 }
 
+// Null: the clone has gone, or is just going with its original.
 static DataSpace* CloneSpaceOf(const KQRef* ref)
 {
     DataSpace* const space = ref && ref->targetKQ ? ref->targetDS : nullptr;
-    return space && space->Header()->unit->IsClone() ? space : nullptr;
+    const Gexon* const unit = space ? space->Header()->unit : nullptr;
+    return unit && unit->IsClone() && !(unit->m_flags6 & kKQBeingDisposedOf) ? space : nullptr;
 }
 
 MgErr TakePanelClone(uint32_t number)

@@ -41,6 +41,6 @@ const ServedUnit* ServedUnits::Find(uint32_t ref) const
 
 uint32_t ServedUnits::ServerRefnumOfKQ(const Gexon* unit) const
 {
-    const auto found = std::ranges::find_if(m_units, [=](const ServedUnit& served) { return UnitOfRefnum(served.ref) == unit; });
+    const auto found = std::ranges::find(m_units, unit, &ServedUnit::unit);
     return found == m_units.end() ? 0 : found->ref;
 }

@@ -13,6 +13,7 @@ Gexon* UnitOfRefnum(uint32_t ref);
 
 struct ServedUnit {
     uint32_t ref;
+    Gexon* unit;       // or its clone. Before that goes, it is taken out of here
     std::string name;
     bool isFromImage;  // the client has sent the unit
     bool hasClone;     // for this client alone
