@@ -12,6 +12,8 @@
 // It lives as long as it is in the table, and ends only on the main loop.
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
 
+Connection* RemoteFPObserver::Peer() const { return GetConnection(); }
+
 void RemoteFPObserver::SetFPObserverStatus(int32_t status)
 {
     SetFPObserverStatusInternal(status);
