@@ -32,7 +32,7 @@
 
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:
-    PanelClientsOfTheEngine() : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n") {}
+    explicit PanelClientsOfTheEngine(const std::string& settings = "") : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n" + settings) {}
 
     void SetUp() override
     {
@@ -484,7 +484,7 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
 
     Colour(unit, &red, &ended);
     const PanelClient::Message call = HearUntil(client, kFPAttrVector);
-    EXPECT_EQ(WordAt(call.data, call.header.args[0] / 4), 5u) << "how he finds an object that he hasn't been told of";
+    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "how he finds an object that he hasn't been told of";
     client.SayOf(ref, kFPAttrVectorReply, Word(0), {0, 77}, call.header.sequence);
     RunUntil([&] { return ended.isOver; });
     EXPECT_EQ(ended.err, kNoErr);
@@ -529,6 +529,8 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
 
 class RemoteDebuggers : public PanelClientsOfTheEngine {
 protected:
+    RemoteDebuggers() : PanelClientsOfTheEngine("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
+
     void SetUp() override
     {
         PanelClientsOfTheEngine::SetUp();
