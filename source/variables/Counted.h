@@ -1,23 +1,40 @@
 // How objects of shared variables count who refers to them. Whoever drops the last reference, on whatever thread, deletes.
 #pragma once
 #include "hyx/RefCounted.h"
+#include <atomic>
 
 namespace fq::variable {
 
 using hyx::SmartPtr;
 
+class ReferenceCount {
+public:
+    void Add() { m_count.fetch_add(1, std::memory_order_relaxed); }
+    // True: that was the last one, and what all others have done with the object is seen.
+    bool Remove()
+    {
+        if (m_count.fetch_sub(1, std::memory_order_release) != 1)
+            return false;
+        std::atomic_thread_fence(std::memory_order_acquire);
+        return true;
+    }
+
+private:
+    std::atomic<int32_t> m_count = 0;
+};
+
 // The interface has a virtual destructor, addRef and release; an object of several interfaces has one count.
 template <class Interface> class VirtualRefCountedImplementation : public virtual Interface {
 public:
-    void addRef() override { m_references.increment(); }
+    void addRef() override { m_references.Add(); }
     void release() override
     {
-        if (!m_references.decrement())
+        if (m_references.Remove())
             delete this;
     }
 
 private:
-    hyx::osdep::AtomicInt32 m_references{0};
+    ReferenceCount m_references;
 };
 
 // The same for classes without an interface.
@@ -25,10 +42,10 @@ class Counted {
 public:
     Counted(const Counted&) = delete;
     Counted& operator=(const Counted&) = delete;
-    void addRef() const { m_references.increment(); }
+    void addRef() const { m_references.Add(); }
     void release() const
     {
-        if (!m_references.decrement())
+        if (m_references.Remove())
             delete this;
     }
 
@@ -37,7 +54,7 @@ protected:
     virtual ~Counted() = default;
 
 private:
-    mutable hyx::osdep::AtomicInt32 m_references{0};
+    mutable ReferenceCount m_references;
 };
 
 }  // namespace fq::variable

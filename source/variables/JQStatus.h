@@ -20,7 +20,11 @@ public:
     JQStatus() = default;
     JQStatus(const JQStatus& other);
     JQStatus& operator=(const JQStatus& other);
-    ~JQStatus() { DropDetail(); }
+    ~JQStatus()
+    {
+        if (m_detail)
+            DropDetail();
+    }
 
     bool failed() const { return m_status && m_code; }
     bool hasWarning() const { return !m_status && m_code; }

@@ -290,7 +290,7 @@ TEST_F(DebuggingRunTest, GivesNewClonesTheBreakPoints)
 // Whatever happens at whatever moment, programs end.
 TEST_F(DebuggingRunTest, LeavesNoClumpHeld)
 {
-    std::minstd_rand random(1);
+    std::minstd_rand random(RandomSeed());
     std::vector<Gexon*> programs = {m_watched};
     for (const char* const name : {"second.kq", "third.kq", "fourth.kq"})
         programs.push_back(Load("watched.kq", name));

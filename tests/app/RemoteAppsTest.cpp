@@ -8,6 +8,7 @@
 #include "exec/posted/ExecPostedProc.h"
 #include "server/posted/PostedRefs.h"
 #include "server/objects/JQObjRef.h"
+#include "server/opening/Opening.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <arpa/inet.h>
@@ -407,10 +408,14 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
         EXPECT_EQ(values[3], 7);
         DSDisposeHandle(text);
     }
-    Answer<ProxyCalleeAsyncRef> called;
-    called.Await(call());
-    RunUntil([&] { return called.hasCome; });
-    EXPECT_EQ(called.err, kNoErr);
+    MgErr err = kUnitRefusedErr;
+    for (int32_t tries = 0; err == kUnitRefusedErr && tries < 1000; tries++) {  // while it runs for a call that was answered too early
+        Answer<ProxyCalleeAsyncRef> called;
+        called.Await(call());
+        RunUntil([&] { return called.hasCome; });
+        err = called.err;
+    }
+    EXPECT_EQ(err, kNoErr);
     EXPECT_EQ(values[2], 42);
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }

@@ -69,6 +69,9 @@ protected:
         RunUntil([=] { return !IsActive(unit); });
     }
 
+    // The same each time, unless gtest shuffles: with --gtest_shuffle and --gtest_repeat=50 each run is another one.
+    static uint32_t RandomSeed() { return uint32_t(testing::UnitTest::GetInstance()->random_seed()) + 1; }
+
     template <class T> static void Set(Gexon* unit, int32_t terminal, T value)
     {
         EXPECT_EQ(WriteDCOTransferData(unit->m_execution.dataBlock->Header(), terminal, &value, kTransferPanel, nullptr, nullptr, 0), kNoErr);

@@ -12,7 +12,9 @@
 #include "text/strings/LString.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "units/testset/TestSet.h"
+#include <algorithm>
 #include <atomic>
+#include <random>
 
 namespace {
 
@@ -334,4 +336,40 @@ TEST_F(ProbesRunTest, HoldWhoComesWhileTheyRunForNobody)
     RunUntil([&] { return !IsActive(m_steps); });
     EXPECT_EQ(Get(m_steps, kStepsResult), 84);
     RemoveUnit(m_steps);
+}
+
+// Probes come and go, answer or don't, and programs are stopped, at whatever moment.
+TEST_F(ProbesRunTest, LeaveNoClumpWaiting)
+{
+    std::minstd_rand random(RandomSeed());
+    std::vector<Gexon*> programs = {m_steps}, probes;
+    for (const char* const name : {"second.kq", "third.kq", "fourth.kq"})
+        programs.push_back(Load("steps.kq", name));
+    for (const char* const name : {"probe.kq", "limit.kq", "stuck.kq"})
+        for (const char* const copy : {"", "other"})
+            probes.push_back(Load(name, *copy ? copy + std::string(name) : ""));
+    const auto anyOf = [&](const std::vector<Gexon*>& units) { return units[random() % units.size()]; };
+    for (int step = 0; step < 300; step++) {
+        Gexon *const program = anyOf(programs), *const probe = anyOf(probes);
+        DataSpace* const dataSpace = program->m_execution.dataBlock;
+        switch (random() % 6) {
+        case 0: EXPECT_EQ(Probes().HookProbe(probe, dataSpace, kSumNode, 1), kNoErr); break;
+        case 1: Probes().UnhookProbe(probe); break;
+        case 2: (void)ContextResetKQ(dataSpace, 1); break;  // unless it has ended
+        case 3: Probes().EnableAfterProbes(program); break;
+        default:
+            if (!IsActive(program)) {
+                EXPECT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
+            }
+        }
+        RunIdleStep(true);
+    }
+    for (Gexon* const probe : probes)
+        Probes().UnhookProbe(probe);
+    RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+    for (Gexon* const program : programs) {
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, kStepsResult), 6);
+        RemoveUnit(program);
+    }
 }

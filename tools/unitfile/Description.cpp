@@ -61,7 +61,7 @@ private:
     void ReadDatum(DatumUse use, std::istringstream& words, bool isChart = false);
     void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
-    void ReadVariable(std::istringstream& words, bool isChannel = false);
+    void ReadVariable(std::istringstream& words, UnitVariable::Kind kind);
     void ReadCluster(std::istringstream& words);
     void CheckFields() const;
     std::string NewName(std::istringstream& words);
@@ -184,7 +184,7 @@ void Reader::ReadCall(std::istringstream& words)
     m_unit.calls.push_back(std::move(call));
 }
 
-void Reader::ReadVariable(std::istringstream& words, bool isChannel)
+void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
 {
     const std::string name = NewName(words);
     std::string type, library, address;
@@ -194,7 +194,7 @@ void Reader::ReadVariable(std::istringstream& words, bool isChannel)
     const DatumType itsType = TypeNamed(type);
     if (!itsType.flat || !itsType.IsTerminal())
         throw std::runtime_error("a shared variable is a number or a Boolean");
-    m_unit.variables.push_back({name, itsType, library, address, isChannel});
+    m_unit.variables.push_back({name, itsType, library, address, kind});
 }
 
 static Instances ReadInstances(std::istringstream& words)
@@ -232,9 +232,13 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "call")
         ReadCall(words);
     else if (what == "variable")
-        ReadVariable(words);
+        ReadVariable(words, UnitVariable::kValue);
     else if (what == "channel")
-        ReadVariable(words, true);
+        ReadVariable(words, UnitVariable::kChannel);
+    else if (what == "cell")
+        ReadVariable(words, UnitVariable::kCell);
+    else if (what == "fifo")
+        ReadVariable(words, UnitVariable::kFifo);
     else if (what == "library")
         words >> m_unit.library;
     else if (what == "class")
@@ -242,7 +246,7 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, wire, node, probe, library, class, "
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, "
                                                  "reentrant");
 }
 

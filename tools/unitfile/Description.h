@@ -12,6 +12,8 @@
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
 //   channel  Heat DBL Tank.jqlib ADDRESS   the same for a channel of the I/O scan, such as \\localhost\Mod1\AI0
+//   cell     Rate DBL Tank.jqlib           one of time-critical loops, which keeps the last value
+//   fifo     Rate DBL Tank.jqlib           one that keeps four values; with an ADDRESS, those of the network
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
 //
 // For those who watch the unit:
@@ -28,7 +30,7 @@
 //
 // A shared variable is a number or a Boolean. Read_Level() gives its value, Write_Level(5) sets it, and Level_error has the code
 // of the last of the two, 0 for none. "return WaitFor(Watch_Flow(), 500, Next);" goes on when a variable on the network has a
-// new value; one clump of the unit may do so.
+// new value; one clump of the unit may do so. An empty FIFO gives 0.
 //
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //
@@ -93,8 +95,8 @@ struct UnitVariable {
     std::string name;
     DatumType type;
     std::string library;
-    std::string address;     // empty: it lives in the engine
-    bool isChannel = false;  // of the I/O scan
+    std::string address;  // empty: it lives in the engine
+    enum Kind { kValue, kChannel, kCell, kFifo } kind;
 };
 
 enum class Instances { kOne, kOneForEachCall, kPool };

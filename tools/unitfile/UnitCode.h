@@ -228,9 +228,11 @@ struct UnitVariable {
     void* data;          /* of one that lives in the engine; 0: it is reached by calls */
     unsigned waiter;
     int error;
-    int reserved;
+    int kind;
+    unsigned fifos[2];   /* through which the nodes of some get and give their values */
 };
-struct VariablePlace { int record; unsigned type; int isChannel; };
+enum { kPlainVariable, kChannelVariable, kFifoVariable, kNetworkFifoVariable };
+struct VariablePlace { int record; unsigned type; int kind; };
 
 int RT_ROUTINE(1, 46)(struct DSHeader*);
 int RT_ROUTINE(1, 349)(struct DSHeader*);
@@ -247,24 +249,48 @@ int RT_ROUTINE(45, 10)(void* node, unsigned* waiter, void* element);
 int RT_ROUTINE(45, 11)(unsigned waiter);
 int RT_ROUTINE(45, 15)(void* node, void** behind, unsigned char* isLocal);
 int RT_ROUTINE(45, 16)(void* node);
+void RT_ROUTINE(1, 330)(struct DSHeader*, unsigned type, void* node, void* datum, unsigned* fifo, int* error, int timestamps);
+void RT_ROUTINE(1, 331)(void* node, unsigned fifo);
+void RT_ROUTINE(45, 12)(struct DSHeader*, unsigned type, void* node, void* datum, unsigned* fifo, unsigned* word, int* error, int timestamps, unsigned);
+int RT_ROUTINE(45, 13)(void* node, unsigned fifo);
+int RT_ROUTINE(1, 255)(const unsigned* fifo, void* data, void* time, unsigned char* isEmpty, int timeout, unsigned*, void*);
+int RT_ROUTINE(1, 256)(const unsigned* fifo, const void* data, void* time, unsigned char* isFull, int timeout, unsigned*, void*);
 
 #define VARIABLE_AT(place) ((struct UnitVariable*)UNIT_AT(place))
 
-static inline void LoadVariable(struct UnitVariable* variable, int isChannel)
+static inline void LoadVariable(struct UnitVariable* variable, int kind)
 {
     unsigned char isLocal;
+    variable->kind = kind;
     for (int i = 0; i < 2; i++) {
         RT_ROUTINE(45, 0)(i, 0, 0, 0, variable->record, &variable->nodes[i]);
         variable->access[i] = variable->nodes[i];
-        if (isChannel)
+        if (kind == kChannelVariable)
             RT_ROUTINE(45, 15)(variable->nodes[i], &variable->access[i], &isLocal);
     }
     RT_ROUTINE(45, 1)(variable->nodes[0], &variable->data);
     variable->waiter = variable->error = 0;
 }
 
+static inline void ReserveFifos(struct DSHeader* dataSpace, struct UnitVariable* variable, unsigned type, int reserve)
+{
+    unsigned word;
+    long long datum = 0;
+    for (int i = 0; i < 2 && variable->nodes[i]; i++)
+        if (reserve && variable->kind == kFifoVariable)
+            RT_ROUTINE(1, 330)(dataSpace, type, variable->nodes[i], &datum, &variable->fifos[i], &variable->error, 0);
+        else if (reserve)
+            RT_ROUTINE(45, 12)(dataSpace, type, variable->nodes[i], &datum, &variable->fifos[i], &word, &variable->error, 0, 0);
+        else if (variable->kind == kFifoVariable)
+            RT_ROUTINE(1, 331)(variable->nodes[i], variable->fifos[i]);
+        else
+            RT_ROUTINE(45, 13)(variable->nodes[i], variable->fifos[i]);
+}
+
 static inline void ReserveVariable(struct DSHeader* dataSpace, struct UnitVariable* variable, unsigned type, int reserve)
 {
+    if (variable->kind >= kFifoVariable)
+        return ReserveFifos(dataSpace, variable, type, reserve);
     for (int i = 0; i < 2 && variable->nodes[i]; i++)
         if (reserve)
             RT_ROUTINE(45, 3)(dataSpace, type, variable->nodes[i]);
@@ -287,6 +313,8 @@ static inline void ReadVariable(struct UnitVariable* variable, unsigned type, vo
     unsigned char flag = 0;
     if (variable->data)
         CopyVariable(variable, value, variable->data, size);
+    else if (variable->kind >= kFifoVariable)
+        variable->error = variable->fifos[0] ? RT_ROUTINE(1, 255)(&variable->fifos[0], value, 0, &flag, 0, 0, 0) : variable->error;
     else
         variable->error = RT_ROUTINE(45, 7)(gDataSpace, type, variable->access[0], value, 0, &status, &flag);
 }
@@ -297,6 +325,8 @@ static inline void WriteVariable(struct UnitVariable* variable, unsigned type, c
     unsigned char flag = 0;
     if (variable->data)
         CopyVariable(variable, variable->data, value, size);
+    else if (variable->kind >= kFifoVariable)
+        variable->error = variable->fifos[1] ? RT_ROUTINE(1, 256)(&variable->fifos[1], value, 0, &flag, 0, 0, 0) : variable->error;
     else
         variable->error = RT_ROUTINE(45, 8)(gDataSpace, type, variable->access[1], value, &status, &flag);
 }
@@ -332,7 +362,7 @@ static inline unsigned WatchVariable(struct UnitVariable* variable)
     static int LoadVariables(struct DSHeader* dataSpace)                                                        \
     {                                                                                                           \
         for (int i = 0; i < kVariableCount; i++)                                                                \
-            LoadVariable((struct UnitVariable*)((char*)dataSpace + places[i].record), places[i].isChannel);     \
+            LoadVariable((struct UnitVariable*)((char*)dataSpace + places[i].record), places[i].kind);          \
         return RT_ROUTINE(1, 46)(dataSpace);                                                                    \
     }                                                                                                           \
     static int ReserveVariables(struct DSHeader* dataSpace)                                                     \
@@ -352,7 +382,7 @@ static inline unsigned WatchVariable(struct UnitVariable* variable)
         for (int i = 0; i < kVariableCount; i++)                                                                \
             for (int node = 0; node < 2; node++) {                                                              \
                 void** place = &((struct UnitVariable*)((char*)dataSpace + places[i].record))->nodes[node];     \
-                if (places[i].isChannel)                                                                        \
+                if (places[i].kind == kChannelVariable)                                                         \
                     RT_ROUTINE(45, 16)(*place);                                                                 \
                 RT_ROUTINE(45, 2)(*place);                                                                      \
                 *place = 0;                                                                                     \

@@ -330,7 +330,9 @@ static std::string Variables(const UnitDescription& unit, const UnitLayout& layo
     for (uint32_t i = 0; i < unit.variables.size(); i++) {
         const UnitVariable& variable = unit.variables[i];
         const std::string place = std::to_string(layout.Variable(i).record), type = std::to_string(layout.Variable(i).type);
-        table += "{" + place + ", " + type + (variable.isChannel ? ", 1}, " : ", 0}, ");
+        const char* const kinds[] = {"kPlainVariable", "kChannelVariable", "kPlainVariable",
+                                     variable.address.empty() ? "kFifoVariable" : "kNetworkFifoVariable"};
+        table += "{" + place + ", " + type + ", " + kinds[variable.kind] + "}, ";
         accesses += "UNIT_VARIABLE(" + variable.name + ", " + variable.type.cType + ", " + place + ", " + type + ")\n#define " +
                     variable.name + "_error (VARIABLE_AT(" + place + ")->error)\n";
     }

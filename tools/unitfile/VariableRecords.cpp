@@ -8,18 +8,28 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
 
-constexpr char kInEngine[] = "{6F4D119C-CAB7-415A-A879-AFA62CFCD56D}", kOnNetwork[] = "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}",
-               kInScan[] = "{3B7321DC-0962-48D3-A3EB-19D6BE8017C6}";
+// Who serves each kind: in the engine, and at an address.
+constexpr const char* kServedBy[][2] = {
+    {"{6F4D119C-CAB7-415A-A879-AFA62CFCD56D}", "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}"},
+    {"", "{3B7321DC-0962-48D3-A3EB-19D6BE8017C6}"},
+    {"{D6FE0098-E9E9-421E-96DB-CEAC6EE60D8E}", ""},
+    {"{C3865357-2C96-49FC-AE43-C267E63476D9}", "{EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3}"},
+};
 constexpr char kMachine[] = "Rig";
 
 TDR VariableConfigTD(const UnitVariable& variable)
 {
-    if (variable.address.empty())
+    const bool onNetwork = !variable.address.empty();
+    if (variable.kind == UnitVariable::kValue && !onNetwork)
         return GetBoolTD();
     TDWCluster config(nullptr);
-    config << GetStringTD() << GetiL();
-    if (variable.isChannel)
-        config << GetuW() << GetuB() << GetuB() << GetuL() << GetuL();
+    config << (onNetwork ? GetStringTD() : GetBoolTD()) << GetiL();
+    if (variable.kind == UnitVariable::kChannel)
+        config << GetuW() << GetuB() << GetuB();
+    if (variable.kind == UnitVariable::kFifo && onNetwork)
+        config << GetiL() << GetiL() << GetBoolTD();
+    if (variable.kind != UnitVariable::kValue)
+        config << GetiL() << GetiL();
     config << GetiL();
     return TDRCluster(config);
 }
@@ -59,23 +69,24 @@ static void Begin(JQDataWriter& writer, QuadChar kind, const UnitVariable& varia
 
 void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable)
 {
-    const char* const servedBy = variable.address.empty() ? kInEngine : variable.isChannel ? kInScan : kOnNetwork;
+    const bool onNetwork = !variable.address.empty();
     Begin(writer, MakeQuadChar("KQVr"), variable);
-    for (const std::string& text : {std::string(), std::string(), IdOf(variable), std::string(servedBy)})
+    for (const std::string& text : {std::string(), std::string(), IdOf(variable), std::string(kServedBy[variable.kind][onNetwork])})
         writer.WriteLStrFromNarrow(text);
     writer.WriteTD(variable.type.td);
     writer.WriteTD(VariableConfigTD(variable));
-    if (variable.isChannel) {
+    if (onNetwork)
         writer.WriteLStrFromNarrow(variable.address);
-        writer.WriteZeros(4 + 4);
-        for (const int32_t size : {1, 1, 1})
+    else
+        writer.WriteBool(0);  // no time stamps
+    if (variable.kind != UnitVariable::kValue) {
+        const uint32_t unused = variable.kind == UnitVariable::kChannel ? 4 + 4 : onNetwork ? 4 + 4 + 4 + 1 : 4;
+        writer.WriteZeros(unused);
+        for (const int32_t size : {variable.kind == UnitVariable::kFifo ? 4 : 1, 1, 1})
             writer.WriteI32(size);
-    } else if (!variable.address.empty()) {
-        writer.WriteLStrFromNarrow(variable.address);
+    } else if (onNetwork) {
         writer.WriteI32(-1);
         writer.WriteI32(1);
-    } else {
-        writer.WriteBool(0);  // no time stamps
     }
     writer.WriteU32(0);  // no texts
     writer.WriteU32(0);  // no definitions

@@ -4,7 +4,8 @@
 #include "unitfile/Layout.h"
 
 // How the variable is set up: whether it has time stamps; on the network its address and two numbers for the module; for a
-// channel its address, whether it is always reached through the network, and the sizes of a FIFO for that.
+// channel its address, whether it is always reached through the network, and the sizes of a FIFO for that; these also for cells
+// and FIFOs.
 TDR VariableConfigTD(const UnitVariable& variable);
 
 // Both throw an MgErr. The second is the data space's side: where the linker fills in what the code works with.

@@ -94,7 +94,8 @@ bool IsLocalHost(const WString& host)
 {
     if (host.empty() || host.size() > 512)
         return false;
-    uint32_t address = target::inet_addr(String(host).c_str());
+    const bool mayBeDotted = host[0] >= u'0' && host[0] <= u'9';
+    uint32_t address = mayBeDotted ? target::inet_addr(String(host).c_str()) : 0;
     return address && address != kNoAddress ? IsLocalAddress(address) : HostInfo::instance().HasName(host);
 }
 

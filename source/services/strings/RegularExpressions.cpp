@@ -38,6 +38,7 @@ public:
     MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline);
     // kNoErr also without a match: then the offsets are -1.
     MgErr Match(std::string_view subject, int32_t start);
+    bool IsFoundIn(std::string_view subject) const { return Run(subject, 0) >= 0; }  // an error counts as no
 
     size_t GroupCount() const { return m_offsets.size() / 2 - 1; }
     const std::vector<int32_t>& Offsets() const { return m_offsets; }
@@ -45,6 +46,11 @@ public:
     bool HasLongCharacters() const;  // a pattern may ask for UTF-8
 
 private:
+    int32_t Run(std::string_view subject, size_t start) const
+    {
+        return pcre2_match(m_code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), start, 0, m_match.get(), m_limits.get());
+    }
+
     std::unique_ptr<pcre2_code, Release<pcre2_code_free>> m_code;
     std::unique_ptr<pcre2_match_data, Release<pcre2_match_data_free>> m_match;
     std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
@@ -98,8 +104,7 @@ MgErr RegExpression::Match(std::string_view subject, int32_t start)
     std::ranges::fill(m_offsets, -1);
     if (start < 0)
         return MgErr(kBadPatternErr);
-    const int32_t result = pcre2_match(m_code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), size_t(start), 0,
-                                       m_match.get(), m_limits.get());
+    const int32_t result = Run(subject, size_t(start));
     switch (result) {
     case PCRE2_ERROR_NOMATCH: return kNoErr;
     case PCRE2_ERROR_MATCHLIMIT:
@@ -288,7 +293,7 @@ RegExpFilter::~RegExpFilter() = default;
 
 bool RegExpFilter::Matches(std::string_view text)
 {
-    return !m_expression || (!m_isBad && !m_expression->Match(text, 0) && m_expression->Offsets()[0] >= 0);
+    return !m_expression || (!m_isBad && m_expression->IsFoundIn(text));
 }
 
 MgErr EscapeRegExp(LStrHandle text)

@@ -1,6 +1,7 @@
 #include "variables/addresses/URL.h"
 #include "hyx/osdep/Compare.h"
 #include "hyx/osdep/LocalHost.h"
+#include "variables/addresses/CharacterSet.h"
 #include <algorithm>
 #include <span>
 
@@ -34,16 +35,19 @@ static void Fail(JQStatus& status, URLErr err, std::source_location where = std:
 
 static URL::Range Between(size_t begin, size_t end) { return begin < end ? URL::Range{uint32_t(begin), uint32_t(end)} : URL::Range(); }
 static WideView PartOf(const WString& text, URL::Range range) { return text.view().substr(range.begin, range.end - range.begin); }
-static bool HasAny(WideView text, WideView characters) { return text.find_first_of(characters) != text.npos; }
+static bool Has(WideView text, char16_t character) { return text.find(character) != text.npos; }
 static WString Whole(WideView text) { return WString(text.data(), text.size()); }
 
 // -- Making
 
-void URL::init(const WString& text, Range scheme, Range rest, JQStatus& status)
+static constexpr CharacterSet kDelimiters(URL::genDelim), kNotInSegments(URL::illegalPathSegChars), kNotInSchemes(u"_~!$&'()*,;=:/?#[]@"),
+    kQueryOrFragment(u"?#");
+
+void URL::init(WString& text, Range scheme, Range rest, JQStatus& status)
 {
     if (status.failed())
         return;
-    m_text = text;
+    m_text.swap(text);
     m_scheme = scheme;
     m_rest = rest;
     const WideView behindScheme = Part(m_rest);
@@ -63,14 +67,14 @@ void URL::init(const WString& text, Range scheme, Range rest, JQStatus& status)
 void URL::SplitAuthority(JQStatus& status)
 {
     const WideView authority = Part(m_authority);
-    if (HasAny(authority, u"@"))
+    if (Has(authority, u'@'))
         return Fail(status, kUserInfoErr);
     const size_t colon = std::min(authority.find(u':'), authority.size());
     m_host = Between(m_authority.begin, m_authority.begin + colon);
     m_port = Between(m_authority.begin + colon + 1, m_authority.end);
-    if (HasAny(Part(m_host), genDelim))
+    if (kDelimiters.HasAnyOf(Part(m_host)))
         return Fail(status, kBadHostErr);
-    if (HasAny(Part(m_port), genDelim))
+    if (kDelimiters.HasAnyOf(Part(m_port)))
         Fail(status, kBadPortErr);
 }
 
@@ -78,50 +82,57 @@ void URL::SplitPath(JQStatus& status)
 {
     const WideView path = Part(m_path), separators = pathSeparators();
     const bool startsWithOne = !path.empty() && separators.find(path[0]) != separators.npos;
+    m_segments.reserve(size_t(std::ranges::count(path, u'/')) + 1);
     m_pathKind = startsWithOne ? path.size() > 1 ? kAbsolutePath : kNoPath : path.empty() ? kNoPath : kRelativePath;
     for (size_t at = startsWithOne; m_pathKind != kNoPath && at < path.size() && !status.failed();) {
         const size_t end = std::min(path.find_first_of(separators, at), path.size());
         const WideView segment = path.substr(at, end - at);
         if (segment.empty() || segment == u"." || segment == u"..")
             Fail(status, kBadSegmentErr);
-        else if (HasAny(segment, illegalPathSegChars))
+        else if (kNotInSegments.HasAnyOf(segment))
             Fail(status, kSegmentCharacterErr);
         m_segments.push_back(Between(m_path.begin + at, m_path.begin + end));
         at = end + 1;
     }
 }
 
-void WSQ_URL::init(const WString& text, Range scheme, Range rest, JQStatus& status)
+void WSQ_URL::init(WString& text, Range scheme, Range rest, JQStatus& status)
 {
     URL::init(text, scheme, rest, status);
     if (status.failed())
         return;
-    if (!portText().empty())
+    if (hasPort())
         Fail(status, kPortNotAllowedErr);
     else if (pathKind() == kRelativePath)
         Fail(status, kRelativePathErr);
-    else if (HasAny(hostText().view(), u"\\"))  // on the transport it would begin another step
+    else if (HostHas(u'\\'))  // on the transport it would begin another step
         Fail(status, kBadHostErr);
 }
 
 template <class Kind> static std::unique_ptr<URL> Make() { return std::make_unique<Kind>(); }
 
-static std::unique_ptr<URL> MakeOfScheme(const WString& scheme)
+static bool IsScheme(WideView text, WideView scheme)
+{
+    return std::ranges::equal(text, scheme, [](char16_t a, char16_t b) { return (a >= u'A' && a <= u'Z' ? a + (u'a' - u'A') : a) == b; });
+}
+
+static std::unique_ptr<URL> MakeOfScheme(WideView scheme)
 {
     static constexpr struct {
         const char16_t* scheme;
         std::unique_ptr<URL> (*make)();
     } kKinds[] = {{GlobalURL::scheme, Make<GlobalURL>}, {WSQ_URL::scheme, Make<WSQ_URL>}, {NetworkURL::scheme, Make<NetworkURL>},
                   {IO_URL::scheme, Make<IO_URL>}, {FileURL::scheme, Make<FileURL>}};
-    const auto* const kind = std::ranges::find_if(kKinds, [&](const auto& row) { return scheme.equalsNoCase(row.scheme); });
+    const auto* const kind = std::ranges::find_if(kKinds, [&](const auto& row) { return IsScheme(scheme, row.scheme); });
     return kind == std::end(kKinds) ? Make<URL>() : kind->make();
 }
 
-std::unique_ptr<URL> createURL(const WString& text, JQStatus& status, const char16_t* defaultScheme)
+// Takes the text away.
+static std::unique_ptr<URL> TakeURL(WString& text, JQStatus& status, const char16_t* defaultScheme)
 {
     if (status.failed())
         return nullptr;
-    if (text.empty() || HasAny(text.view(), u"?#")) {
+    if (text.empty() || kQueryOrFragment.HasAnyOf(text.view())) {
         Fail(status, text.empty() ? kEmptyURLErr : kQueryOrFragmentErr);
         return nullptr;
     }
@@ -130,19 +141,25 @@ std::unique_ptr<URL> createURL(const WString& text, JQStatus& status, const char
     if (!hasScheme && defaultScheme)
         return createURL(WString(defaultScheme) + WString(u":") + text, status, nullptr);
     const URL::Range scheme = hasScheme ? Between(0, colon) : URL::Range(), rest = Between(hasScheme ? colon + 1 : 0, text.size());
-    if (HasAny(PartOf(text, scheme), u"_~!$&'()*,;=:/?#[]@")) {
+    if (kNotInSchemes.HasAnyOf(PartOf(text, scheme))) {
         Fail(status, kBadSchemeErr);
         return nullptr;
     }
-    std::unique_ptr<URL> url = MakeOfScheme(Whole(PartOf(text, scheme)));
+    std::unique_ptr<URL> url = MakeOfScheme(PartOf(text, scheme));
     url->init(text, scheme, rest, status);
     return status.failed() ? nullptr : std::move(url);
 }
 
+std::unique_ptr<URL> createURL(const WString& text, JQStatus& status, const char16_t* defaultScheme)
+{
+    WString copy(text);
+    return TakeURL(copy, status, defaultScheme);
+}
+
 std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, const char* defaultScheme)
 {
-    const WString scheme(defaultScheme);
-    return createURL(WString(text.data(), text.size()), status, defaultScheme ? scheme.c_str() : nullptr);
+    WString wide(text.data(), text.size());
+    return TakeURL(wide, status, defaultScheme ? WString(defaultScheme).c_str() : nullptr);
 }
 
 std::unique_ptr<URL> buildURL(const WString& scheme, const WString& host, const WString& port, const std::vector<WString>& segments, JQStatus& status)
@@ -206,7 +223,7 @@ std::unique_ptr<URL> URL::withoutPath() const
 
 // -- Parts
 
-static WString Decoded(WideView text) { return URLUnescape(Whole(text)); }
+static WString Decoded(WideView text) { return Has(text, u'%') ? URLUnescape(Whole(text)) : Whole(text); }
 
 static WString InLowerCase(WString text)
 {
@@ -225,10 +242,12 @@ void URL::pathSegments(std::vector<WString>* segments) const
         segments->push_back(Decoded(Part(segment)));
 }
 
-bool URL::isLocalHost() const
+bool URL::isLocalHost() const { return !m_host.end || hyx::osdep::IsLocalHost(Decoded(Part(m_host))); }
+
+bool URL::HostHas(char16_t character) const
 {
-    const WString host = hostText();
-    return host.empty() || host == u"localhost" || hyx::osdep::IsLocalHost(host);
+    const WideView host = Part(m_host);
+    return Has(host, character) || (Has(host, u'%') && Has(hostText().view(), character));
 }
 
 // -- Comparisons

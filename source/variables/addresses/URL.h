@@ -4,6 +4,7 @@
 #pragma once
 #include "hyx/KavloURL.h"
 #include "variables/JQStatus.h"
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -46,20 +47,24 @@ public:
     void pathSegments(std::vector<hyx::WString>* segments) const;  // appends them
     uint32_t segmentCount() const { return uint32_t(m_segments.size()); }
     PathKind pathKind() const { return m_pathKind; }
+    bool hasPort() const { return m_port.end; }
     bool isLocalHost() const;  // may look the host's name up: never under a lock
 
     const hyx::WString& text() const { return m_text; }  // as it was given
     // One text for all that name the same. Explicit: this machine is called "localhost", else it has no name.
     std::string normalizedURLStr(bool explicitHost) const;
+    const std::string& explicitURLStr() const;  // kept from the first call on
     virtual void appendNormalizedScheme(std::string& out) const;
     virtual void appendNormalizedAuthority(std::string& out, bool explicitHost) const;
     virtual void appendNormalizedPath(std::string& out, bool explicitHost) const;
 
-    // Splits and checks the text. Only for who makes addresses: a failed one is never shown to others.
-    virtual void init(const hyx::WString& text, Range scheme, Range rest, JQStatus& status);
+    // Splits and checks the text, which it takes away. Only for who makes addresses: a failed one is never shown to others.
+    virtual void init(hyx::WString& text, Range scheme, Range rest, JQStatus& status);
 
 protected:
     virtual const char16_t* pathSeparators() const { return u"/"; }
+
+    bool HostHas(char16_t character) const;
 
 private:
     std::u16string_view Part(Range range) const { return m_text.view().substr(range.begin, range.end - range.begin); }
@@ -67,7 +72,29 @@ private:
     void SplitPath(JQStatus& status);
     int32_t ComparePath(const URL& other) const;
 
+    // Made by whoever asks first; a copy of the address may become another one, and has none.
+    class KeptText {
+    public:
+        KeptText() = default;
+        KeptText(const KeptText&) {}
+        KeptText& operator=(const KeptText&) = delete;
+        ~KeptText() { delete m_text.load(); }
+        template <class Make> const std::string& Get(Make make) const
+        {
+            const std::string* kept = m_text.load(std::memory_order_relaxed);
+            std::atomic_thread_fence(std::memory_order_acquire);
+            if (kept)
+                return *kept;
+            auto made = std::make_unique<const std::string>(make());
+            return m_text.compare_exchange_strong(kept, made.get()) ? *made.release() : *kept;
+        }
+
+    private:
+        mutable std::atomic<const std::string*> m_text = nullptr;
+    };
+
     hyx::WString m_text;
+    KeptText m_explicitText;
     Range m_scheme, m_rest, m_authority, m_host, m_port, m_path;
     PathKind m_pathKind = kNoPath;
     std::vector<Range> m_segments;
@@ -94,7 +121,7 @@ public:
     static constexpr char16_t scheme[] = u"fq.var.wsq";
     std::unique_ptr<URL> clone() const override;
     const char* featurePackName() const override { return "WSQ"; }
-    void init(const hyx::WString& text, Range scheme, Range rest, JQStatus& status) override;
+    void init(hyx::WString& text, Range scheme, Range rest, JQStatus& status) override;
 
     virtual hyx::KavloURL kavloURL(bool explicitHost) const;
     virtual hyx::WString kavloURLWStr(bool explicitHost) const;

@@ -1,9 +1,9 @@
 // Characters as "%" and two digits.
 #include "hyx/Utf8.h"
 #include "hyx/osdep/Compare.h"
+#include "variables/addresses/CharacterSet.h"
 #include "variables/addresses/URL.h"
 #include <algorithm>
-#include <array>
 
 namespace fq::variable {
 
@@ -61,27 +61,20 @@ WString URLUnescape(const WString& text)
 WString URLUnescapeWide(const std::string& text) { return URLUnescape(WString(text.data(), text.size())); }
 
 // Most characters are plain: they need no escape, and no conversion from one character set to the other.
-static constexpr auto kIsPlain = [] {
-    std::array<bool, 0x80> isPlain;
-    isPlain.fill(true);
-    for (const char16_t c : std::u16string_view(URL::escaped))
-        isPlain[c] = false;
-    return isPlain;
-}();
+static constexpr CharacterSet kEscaped(URL::escaped);
 static bool IsPlain(std::u16string_view text)
 {
-    return std::ranges::all_of(text, [](char16_t c) { return c < kIsPlain.size() && kIsPlain[c]; });
+    return std::ranges::all_of(text, [](char16_t c) { return c < 0x80 && !kEscaped.Has(c); });
 }
 
 std::string URLEscape(const WString& text)
 {
     constexpr char16_t kDigits[] = u"0123456789ABCDEF";
-    const std::u16string_view escaped = URL::escaped;
     if (IsPlain(text.view()))
         return std::string(text.begin(), text.end());
     WString encoded;
     for (const char16_t c : text) {
-        const bool isEscaped = escaped.find(c) != escaped.npos;
+        const bool isEscaped = kEscaped.Has(c);
         encoded.append(1, isEscaped ? u'%' : c);
         if (isEscaped)
             encoded.append(1, kDigits[c >> 4 & 15]).append(1, kDigits[c & 15]);
@@ -141,10 +134,16 @@ void URL::appendNormalizedPath(std::string& out, bool explicitHost) const
 std::string URL::normalizedURLStr(bool explicitHost) const
 {
     std::string text;
+    text.reserve(m_text.size() + sizeof "//localhost");
     appendNormalizedScheme(text);
     appendNormalizedAuthority(text, explicitHost);
     appendNormalizedPath(text, explicitHost);
     return text;
+}
+
+const std::string& URL::explicitURLStr() const
+{
+    return m_explicitText.Get([this] { return normalizedURLStr(true); });
 }
 
 }  // namespace fq::variable

@@ -50,7 +50,8 @@ struct PubSubEntries {  // ORDER PubSubEntries
     int32_t (*getCurrentErrorStatus)(uint32_t connection, PubSubErrors** errors);
     int32_t (*changeTimestampMode)(uint32_t connection, int32_t on);
     int32_t (*serializedDataToVariant)(const void* bytes, uint32_t size, JqVariant* value);  // may be null
-    // The module moves the values of a variable to a FIFO, or from there, by itself. Both may be null.
+    // The module moves the values of a variable to a FIFO, or from there, by itself. The default value is its own, unless it fails.
+    // Both may be null.
     int32_t (*subscribe)(const char* address, void* fifo, JqVariant* defaultValue, uint32_t waveforms, uint32_t points, uint32_t flexType, uint8_t reads,
                          uint8_t option, uint32_t hasTimestamps, int32_t setting2, int32_t setting1, uint32_t* word, uint32_t extra,
                          const void* readFifo, const void* writeFifo, int32_t (*occur)(uint32_t occurrence), uint32_t* subscription);

@@ -94,6 +94,8 @@ public:
     virtual const TDR& getDataTDR(JQStatus& status) const = 0;  // that it was opened with
     virtual TDR getActualTDR(JQStatus& status) const = 0;       // its own
     virtual bool isReadingTimestamps(JQStatus& status) const = 0;
+    // Open with that right and for that very type, so that it may be used at once. False says nothing: ask the others.
+    virtual bool isOpenFor(uint32_t access, const TDR& type, bool readTimestamps) const = 0;
 };
 
 class IVariable : public virtual IObject {

@@ -20,8 +20,8 @@ public:
     void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     bool isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQStatus& status) const override;
-    bool isOpen(JQStatus&) const override { return m_isOpen; }
-    bool isExplicitOpen(JQStatus&) const override { return m_isExplicitOpen; }
+    bool isOpen(JQStatus&) const override { return Load(m_isOpen); }
+    bool isExplicitOpen(JQStatus&) const override { return Load(m_isExplicitOpen); }
     void setExplicitOpen(bool isExplicit, JQStatus& status) override;
     virtual void reopen(uint32_t access, bool readTimestamps, JQStatus& status);
     void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
@@ -42,6 +42,10 @@ public:
     const TDR& getDataTDR(JQStatus&) const override { return m_type; }
     TDR getActualTDR(JQStatus& status) const override;
     bool isReadingTimestamps(JQStatus&) const override { return m_readsTimestamps; }
+    bool isOpenFor(uint32_t access, const TDR& type, bool readTimestamps) const final
+    {
+        return Load(m_isOpen) && m_type == type && !(access & ~m_access) && readTimestamps <= m_readsTimestamps;
+    }
 
     static MgErr createOpenMutex();  // VariableComponent has it made and destroyed
     static void destroyOpenMutex();
@@ -53,6 +57,12 @@ protected:
     void markClosed();
 
 private:
+    static bool Load(const std::atomic<bool>& flag)
+    {
+        const bool value = flag.load(std::memory_order_relaxed);
+        std::atomic_thread_fence(std::memory_order_acquire);
+        return value;
+    }
     static ThMutex m_openMutex;
 
     std::string m_name, m_className;

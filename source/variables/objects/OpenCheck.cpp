@@ -182,7 +182,7 @@ bool EnsureOpenForAccess(IObject& object, const AccessRequest& request, uint32_t
     timeout = timeout ? timeout : &noTimeout;
     *occurrence = 0;  // some objects leave both as they are
     *timeout = 0;
-    if (status.failed())
+    if (status.failed() || (!request.movesElements && object.isOpenFor(request.access, TypeAt(request.typeMap, request.typeIndex), request.readTimestamps)))
         return false;
     OpenCheck check(object, request, occurrence, timeout, status);
     if (!object.isExplicitOpen(status))

@@ -25,25 +25,32 @@ public:
     // An object that isn't closed before the scope ends, if the refnum was open.
     class Use {
     public:
-        Use(Use&& other) noexcept : m_refnums(other.m_refnums), m_slot(std::exchange(other.m_slot, nullptr)), m_refnum(other.m_refnum) {}
+        Use(Use&& other) noexcept
+            : m_refnums(other.m_refnums), m_slot(std::exchange(other.m_slot, nullptr)), m_object(std::exchange(other.m_object, nullptr)),
+              m_refnum(other.m_refnum)
+        {
+        }
         Use& operator=(Use&&) = delete;
         ~Use()
         {
-            JQStatus nobodyAsks;
-            if (m_slot && m_slot->state.fetch_sub(kUser, std::memory_order_acq_rel) == kUser)
-                m_refnums->End(m_refnum, m_slot, nobodyAsks);
+            if (m_slot && m_slot->state.fetch_sub(kUser, std::memory_order_release) == kUser)
+                m_refnums->EndUnused(m_refnum, m_slot);
         }
-        explicit operator bool() const { return m_slot; }
-        T* get() const { return m_slot ? m_slot->object : nullptr; }
-        T* operator->() const { return m_slot->object; }
-        T& operator*() const { return *m_slot->object; }
+        explicit operator bool() const { return m_object; }
+        T* get() const { return m_object; }
+        T* operator->() const { return m_object; }
+        T& operator*() const { return *m_object; }
 
     private:
         friend OpenRefnums;
-        Use(OpenRefnums* refnums, Slot* slot, uint32_t refnum) : m_refnums(refnums), m_slot(slot), m_refnum(refnum) {}
+        Use(OpenRefnums* refnums, Slot* slot, uint32_t refnum)
+            : m_refnums(refnums), m_slot(slot), m_object(slot ? slot->object : nullptr), m_refnum(refnum)
+        {
+        }
 
         OpenRefnums* m_refnums;
         Slot* m_slot;
+        T* m_object;  // the slot is written to by all who use it
         uint32_t m_refnum;
     };
 
@@ -77,8 +84,10 @@ public:
         Slot* const slot = At(refnum);
         uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
         while (state & kLive)
-            if (slot->state.compare_exchange_weak(state, state + kUser, std::memory_order_acquire, std::memory_order_relaxed))
+            if (slot->state.compare_exchange_weak(state, state + kUser, std::memory_order_relaxed)) {
+                std::atomic_thread_fence(std::memory_order_acquire);
                 return Use(this, slot, refnum);
+            }
         return Use(this, nullptr, refnum);
     }
 
@@ -119,6 +128,13 @@ private:
         m_blocks[m_blockCount++] = slots;
         m_firstFree = first;
         return true;
+    }
+
+    void EndUnused(uint32_t refnum, Slot* slot)
+    {
+        JQStatus nobodyAsks;
+        std::atomic_thread_fence(std::memory_order_acquire);
+        End(refnum, slot, nobodyAsks);
     }
 
     void End(uint32_t refnum, Slot* slot, JQStatus& status)

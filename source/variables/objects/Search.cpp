@@ -17,7 +17,11 @@
 using namespace fq::variable;
 using namespace fq::variable::dynamic;
 
-static std::string AddressOf(const URL* url) { return url ? url->normalizedURLStr(true) : std::string(); }
+static const std::string& AddressOf(const URL* url)
+{
+    static const std::string kNone;
+    return url ? url->explicitURLStr() : kNone;
+}
 
 static void GiveTexts(const std::vector<std::string>& texts, void* value, JQStatus& status)
 {
@@ -58,6 +62,14 @@ public:
 private:
     void CollectDescendants(const IContainer& container);
     void CollectBelow(IObject& child);
+    bool IsOfClass(const std::string& className)
+    {
+        if (className != m_lastClass) {  // most are of the same
+            m_lastIsWanted = ClassNameIsKindOf(className, m_filter.className);
+            m_lastClass = className;
+        }
+        return m_lastIsWanted;
+    }
     bool MatchesPattern(std::string_view address) { return m_pattern.Matches(address.substr(std::min(m_rootLength, address.size()))); }
     bool HasType(const IObject& child);
     bool HasRights(const IObject& child);
@@ -65,6 +77,8 @@ private:
     const Filter& m_filter;
     RegExpFilter m_pattern;
     JQStatus& m_status;
+    std::string m_lastClass;
+    bool m_lastIsWanted = false;
     size_t m_rootLength = 0;
     std::vector<std::string> m_found;
 };
@@ -98,10 +112,10 @@ void DescendantSearch::CollectDescendants(const IContainer& container)
     std::vector<SmartPtr<IObject>> children;
     container.children(&children, m_filter.className, m_status);
     for (const SmartPtr<IObject>& child : children) {
-        if (ClassNameIsKindOf(child->omClassName(m_status), m_filter.className)) {
-            std::string address = AddressOf(child->url(m_status));
+        if (IsOfClass(child->omClassName(m_status))) {
+            const std::string& address = AddressOf(child->url(m_status));
             if (MatchesPattern(address) && HasType(*child) && HasRights(*child))
-                m_found.push_back(std::move(address));
+                m_found.push_back(address);
         }
         if (!m_status.failed())
             CollectBelow(*child);

@@ -404,7 +404,6 @@ int32_t netvar_subscribe3(const char* address, void* fifo, JqVariant* defaultVal
     int32_t code = 0;
     if (IsAnswered("subscribe", &code))
         return code;
-    defaultValue->AddRef();
     *subscription = gNext++;
     gSubscriptions[*subscription] = {address, fifo, Keep(defaultValue), reads != 0, 0, ReadFifo(readFifo), WriteFifo(writeFifo)};
     gWorker.Wake();

@@ -39,24 +39,26 @@ protected:
             EXPECT_EQ(SharedVariableDispose(node), kNoErr);
         m_record = nullptr;
         if (m_interface)
-            (void)m_interface->DisposeConfigVolatileData(m_type, nullptr, "Level", m_config, m_data);
+            (void)m_interface->DisposeConfigVolatileData(m_type, nullptr, kName, m_config, m_data);
         VariableComponentUninit();
         EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
     }
+
+    static constexpr char kName[] = "\\\\.\\Tank\\Level";
 
     // The variable of the test. The configuration outlives it.
     MgErr Link(const hyx::Guid& id, const TDR& type, const void* config)
     {
         EXPECT_EQ(m_typeMap.AddEntry(TypeMapEntry(type, 0)), kNoErr);
         IVariableRunTimeBase* const interface = VariableRunTimeInterfaceRegistry::lookup(id);
-        const MgErr err = interface->InitConfigVolatileData(type, nullptr, "Level", config, &m_data);
+        const MgErr err = interface->InitConfigVolatileData(type, nullptr, kName, config, &m_data);
         if (err)
             return err;
         m_type = type;
         m_interface = interface;
         m_config = config;
         const SmartPtr<VariableInstance> nobody(new VariableInstance({}, nullptr, ""));
-        const SmartPtr<VariableRunTimeRecord> plain(new VariableRunTimeRecord(nobody, "Level"));
+        const SmartPtr<VariableRunTimeRecord> plain(new VariableRunTimeRecord(nobody, kName));
         m_record = new VariableRunTimeRecord(*plain, interface, config, m_data);
         return kNoErr;
     }

@@ -1,0 +1,44 @@
+// Shared variables of time-critical loops in the whole engine, with the modules that stand in for the real ones.
+#include "app/RunningEngine.h"
+#include "external/Installed.h"
+#include "services/fifos/FifoLibrary.h"
+#include "units/KQDisposal.h"
+#include "variables/JQStatus.h"
+
+namespace {
+
+class LoopVariables : public RunningEngine {
+protected:
+    enum Terminal : int32_t { kNumber, kLast, kFirst, kRate, kCellError, kBufferError, kRateError };
+};
+
+TEST_F(LoopVariables, PassValuesOn)
+{
+    InstallModule("rtvarsup.out");
+    InstallModule("fqtagjq.out");
+    std::filesystem::copy_file(TEST_MODULES "/fifos.out", RootFolder() + "/c/fq-rt/system/nbfifo.dll");
+    Gexon* const unit = Load("loops.kq");
+    for (const double number : {1.5, 1.5, 7.0}) {
+        Set(unit, kNumber, number);
+        RunToEnd(unit);
+        for (const Terminal error : {kCellError, kBufferError, kRateError})
+            EXPECT_EQ(Get(unit, error), kNoErr) << error << Lines();
+        EXPECT_EQ(Get<double>(unit, kLast), number);
+        EXPECT_EQ(Get<double>(unit, kFirst), number);  // nothing was left there by the run before
+        EXPECT_EQ(Get<double>(unit, kRate), 1.5);  // the network keeps it for the second run
+    }
+    RemoveUnit(unit);
+}
+
+TEST_F(LoopVariables, AnswerWithoutTheirModules)
+{
+    Gexon* const unit = Load("loops.kq");
+    EXPECT_FALSE(unit->IsBad());
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kCellError), fq::variable::kNoSinglePointLibraryErr);
+    EXPECT_EQ(Get(unit, kBufferError), kNoFifoLibraryErr);
+    EXPECT_EQ(Get(unit, kRateError), fq::variable::kNoPubSubLibraryErr);
+    RemoveUnit(unit);
+}
+
+}  // namespace
