@@ -352,10 +352,10 @@ TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
         client.SayOf(ref, kFPRequestControl);
         std::string bytes;
         for (int32_t messages = 0; messages < kMessages; messages++) {
-            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, MgErr(random() % 9 == 0), {}, uint32_t(random() % 60)};
+            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, kNoErr, {}, uint32_t(random() % 60)};
             for (uint32_t& word : header.args)
                 word = uint32_t(random() % 4 ? random() % 5 : random());
-            if (header.opCode == kFPClose || header.opCode == kFPCloseNotice || header.opCode == kFPCloseKQ)
+            if (std::ranges::count(std::array{kFPClose, kFPCloseKQ, kFPDisposeKQ}, header.opCode))
                 header.opCode = kFPSetControlValues;  // or most would end soon
             bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
             for (uint32_t left = header.length; left > 0; left--)

@@ -91,10 +91,9 @@ static QElement* TakeWaitingClump(UpdateQueue* queue)
     return QEFromIdx(request.dataSpace->Header(), uint32_t(request.queueElement));
 }
 
-static void WakeMainLoop(UpdateQueue* queue, const Gexon* unit)
+static void WakeMainLoop(UpdateQueue* queue, const DSHeader* first, const Gexon* unit)
 {
     const auto word = [](const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); };
-    const DSHeader* const first = unit->m_execution.dataBlock->Header();  // the event goes with it, and so does the queue
     // At any level: clumps wait for it while the main loop runs calls within calls.
     if (Component<IJQMain>::Get().PostUserEvent(kUpdateQueueEvent, {word(first), word(unit)}, 0, PostLevel::kAny))
         while (QElement* const clump = TakeWaitingClump(queue))  // values wait for the next request
@@ -126,6 +125,9 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32
         EnQRunQ(clump);
     if (!queue || (kind == kUQNewValue && !header->fpHeapStatus))  // who comes to show the panel fetches all values
         return kNoErr;
+    // Asked before: once it is in the queue, a clump may go on, and its run end.
+    Gexon* const unit = header->unit;
+    const DSHeader* const first = unit->m_execution.dataBlock->Header();  // the event goes with it, and so does the queue
     uint32_t delay = 0;
     {
         const ThMutexHolder lock(queue->lock);
@@ -136,8 +138,8 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32
         delay = IsValue(kind) ? DelayOf(*queue) : 0;
         (delay ? queue->isBatched : queue->isPosted) = true;
     }
-    if (!delay || !JoinUpdateBatch({queue, header->unit}, delay))
-        WakeMainLoop(queue, header->unit);
+    if (!delay || !JoinUpdateBatch({queue, unit}, delay))
+        WakeMainLoop(queue, first, unit);
     return kNoErr;
 }
 
