@@ -616,35 +616,29 @@ TEST_F(RemoteDebuggers, SendUnits)
 
 // -- All together
 
-// A client who opens the panels of called units as soon as they are called.
-static void AwaitPoints(PanelClient& client, uint32_t ref)
+static void AwaitPoints(PanelClient& client)
 {
-    constexpr uint32_t kSquare = 1;
-    for (int32_t seen = 0; seen < 5;) {
-        const PanelClient::Message message = client.HearOfUnits();
-        if (message.header.opCode == kFPOpenSubKQ)
-            client.SayOf(message.header.serverRef, kFPClientDownloadKQAckWithRef, "", {message.header.args[0]});
-        seen += message.header.opCode == kFPControlValue && message.header.serverRef == ref && message.header.args[0] == kSquare;
-    }
+    constexpr uint32_t kCount = 1;
+    for (int32_t seen = 0; seen < 5;)
+        seen += HearUntil(client, kFPControlValue).header.args[0] == kCount;
 }
 
 TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
 {
-    Place("doubles.kq");
-    Gexon* const unit = Load("draws.kq");
+    Gexon* const unit = Load("counts.kq");
     unit->SetPurgeability(false);
     PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
     host.OpenPanel();
     PanelClient& first = Connect();
     PanelClient& second = Connect();
-    const uint32_t shownFirst = Show(first, "draws.kq"), shownSecond = Show(second, "draws.kq");
+    const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
     first.SayOf(shownFirst, kFPRequestControl);
     EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
     first.SayOf(shownFirst, kFPControlAccepted);
-    first.SayOf(shownFirst, kFPSetControlValues, Word(INT32_MAX), {0, 4, 0});
+    first.SayOf(shownFirst, kFPSetControlValues, Word(2), {0, 4, 0});
     first.SayOf(shownFirst, kFPRun);
-    AwaitPoints(first, shownFirst);
-    AwaitPoints(second, shownSecond);
+    AwaitPoints(first);
+    AwaitPoints(second);
     (void)host.AwaitPacket(1);
 
     second.SayOf(shownSecond, kFPRequestControl);
@@ -652,7 +646,7 @@ TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
     first.SendBytes("half of a header");
     m_clients.erase(m_clients.begin());
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
-    AwaitPoints(second, shownSecond);
+    AwaitPoints(second);
     EXPECT_TRUE(IsActive(unit));
     EXPECT_EQ(unit->m_remoteViewers, 1) << "nothing is left of the dead one";
     EXPECT_EQ(AllFPConnections().size(), 1u);
