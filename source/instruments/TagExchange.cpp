@@ -132,3 +132,32 @@ TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, i
     });
     return err ? nullptr : list;
 }
+
+// -- Peers
+
+namespace {
+
+// The lists remember by it who has which.
+struct PeerName {
+    explicit PeerName(const NCAddr& peer) : port(peer.port) { (void)NCAddrToStr(&peer, text, true); }
+    uint8_t text[256] = {};
+    int32_t port;
+};
+
+}  // namespace
+
+std::string TagListReply(const NCAddr& peer, const CompatibilityTagInfo& info)
+{
+    int32_t isNew = 0;
+    uint8_t word[sizeof(uint32_t)];
+    const PeerName name(peer);
+    const TagList* const list = GetRemoteTagList(info, name.text, name.port, &isNew);
+    WriteBE32(word, uint32_t(isNew));
+    return std::string(word, word + sizeof word) + FlattenCompatibilityTagInfo(info) + FlattenTagList(list);
+}
+
+void ForgetTagListsOf(const NCAddr& peer)
+{
+    const PeerName name(peer);
+    MarkTagListsForUpdate(name.text, name.port);
+}

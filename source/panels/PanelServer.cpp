@@ -1,11 +1,25 @@
 #include "panels/PanelServer.h"
+#include "context/ContextHelpers.h"
+#include "context/JQContext.h"
 #include "net/NCAddr.h"
+#include "panels/ConnectionReports.h"
+#include "panels/connection/RDListener.h"
 #include "panels/serving/ClosePanel.h"
+#include "panels/serving/FPServerConnection.h"
+#include "panels/viewers/RemoteFPObserver.h"
+#include "server/objects/JQObjRef.h"
 #include "text/strings/StringUtils.h"
 
 namespace {
 
+RDProtocolGlobals* StateOf(const JQContext* context) { return context->RemoteDebug() ? context->RemoteDebug()->GetState() : nullptr; }
+
 class PanelServer final : public IPanelServer {
+    // This engine shows nobody's panels.
+    MgErr ConnectionStatus(bool servers, UHandle* records) override { return servers ? FPGetConnectionStatus(records) : MgErr(kNoErr); }
+    MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) override { return KQConnectionStatus(unit, records, active); }
+    MgErr NetLoad(bool servers, uint32_t since, UHandle* records) override { return servers ? FPGetNetLoadData(since, records) : MgErr(kNoErr); }
+
     MgErr EndPanelOf(Gexon* unit, const std::string& host, uint16_t port) override
     {
         uint8_t name[256];
@@ -15,6 +29,31 @@ class PanelServer final : public IPanelServer {
             return err;
         client.port = port;
         return CloseRemotePanelForClient(unit, client);
+    }
+
+    bool IsDebuggerOn(const JQContext* context) override { return StateOf(context) && StateOf(context)->IsOn(); }
+    MgErr SetDebuggerOn(JQContext* context, bool on) override
+    {
+        RDProtocolGlobals* const state = StateOf(context);
+        if (!state)
+            return kNotSupportedErr;
+        return on ? state->TurnOn() : (state->TurnOff(), MgErr(kNoErr));
+    }
+    std::string DebuggerText(const JQContext* context) override { return StateOf(context) ? StateOf(context)->ServiceName() : std::string(); }
+
+    std::vector<IPanelObserver*> ObserversOf(const Gexon* unit) override
+    {
+        std::vector<IPanelObserver*> observers;
+        for (FPObserver* const observer : unit ? FPObserversOf(unit) : std::vector<FPObserver*>())
+            if (IPanelObserver* const asks = observer->AsksForObjects())
+                observers.push_back(asks);
+        return observers;
+    }
+    void ObjectRefEnds(const JQObjRef& ref) override
+    {
+        for (const FPServerConnectionPtr& connection : AllFPConnections())
+            (void)connection->objects.Delete(ref.SelfRef());
+        (void)EJQObjRefMapping().Delete(ref.SelfRef());
     }
 };
 

@@ -1,4 +1,5 @@
 #include "panels/RemotePanelInterface.h"
+#include "panels/connection/RDListener.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/ClosePanel.h"
 #include "panels/serving/FPServerConnection.h"
@@ -59,6 +60,11 @@ class RemotePanelInterface final : public IRemotePanel {
         for (const FPServerConnectionPtr& connection : AllFPConnections())
             connection->questions.FinishThoseOfResets();
     }
+
+    bool IsDebuggedRemotely(JQContext* context) override { return FindDebugServerConnectionByContext(context) != nullptr; }
+    RDProtocolGlobals* CreateRDProtocolGlobals() override { return RDProtocolGlobals::New(); }
+    int32_t InitRDProtocolGlobals(RDProtocolGlobals* globals, JQContext* context, int32_t listens) override { return globals->Init(context, listens); }
+    void DisposeRDProtocolGlobals(RDProtocolGlobals* globals) override { globals->UnInit(); }
 
     bool GetInFinishDownload() override { return gInFinishDownload; }
 

@@ -1,7 +1,10 @@
 // Clients who show panels come through a module of the web server, which the engine starts.
+#include "PanelHost.h"
 #include "RunningEngine.h"
 #include "WebServerFiles.h"
 #include "config/Settings.h"
+#include "context/ContextHelpers.h"
+#include "context/ContextIterators.h"
 #include "context/IPaths.h"
 #include "core/threads/ThEvent.h"
 #include "exec/running/PanelNotices.h"
@@ -10,19 +13,27 @@
 #include "linker/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/FPProtocolGlobals.h"
+#include "panels/connection/RDListener.h"
 #include "panels/serving/FPServerConnection.h"
 #include "panels/viewers/FPObserver.h"
 #include "../panels/connection/PanelClient.h"
+#include "server/AsyncRef.h"
 #include "server/KQRef.h"
 #include "server/NetworkServers.h"
+#include "server/objects/JQObjRef.h"
 #include "support/EngineThread.h"
+#include "text/strings/LString.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/DataPtr.h"
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
+#include <map>
 #include <random>
 
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:
-    PanelClientsOfTheEngine() : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n") {}
+    explicit PanelClientsOfTheEngine(const std::string& settings = "") : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n" + settings) {}
 
     void SetUp() override
     {
@@ -442,5 +453,259 @@ TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
     EXPECT_TRUE(IsActive(unit->m_clones->At(0)));
     m_clients.clear();
     RunUntil([=] { return unit->m_clones->Count() == 0; });
+    unit->SetPurgeability(true);
+}
+
+// -- Questions to clients
+
+static uint32_t WordAt(const std::string& bytes, size_t word)
+{
+    uint32_t value = 0;
+    std::memcpy(&value, bytes.data() + word * sizeof value, sizeof value);
+    return value;
+}
+
+TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
+{
+    Gexon* const unit = Load("asks.kq");
+    unit->SetPurgeability(false);
+    LStrHandle question = nullptr;
+    ASSERT_EQ(CToLHStr("Stop the pump?", &question), kNoErr);
+    Set(unit, 0, question);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "asks.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    const PanelClient::Message asked = HearUntil(client, kFPQuestion);
+    EXPECT_EQ(asked.header.serverRef, ref);
+    EXPECT_EQ(asked.data.substr(16), Word(14) + "Stop the pump?" + std::string(2, '\0'));
+    client.SayOf(ref, kFPDialogAnswer, "", {WordAt(asked.data, 3) + 1, 1});  // nobody has asked that
+    EXPECT_TRUE(IsActive(unit));
+    client.SayOf(ref, kFPDialogAnswer, "", {WordAt(asked.data, 3), 1});
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, 1), 1);
+
+    client.SayOf(ref, kFPRun);
+    (void)HearUntil(client, kFPQuestion);
+    m_clients.clear();
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, 1), 0) << "he has gone without an answer";
+    unit->SetPurgeability(true);
+}
+
+struct Ended {
+    bool isOver = false;
+    MgErr err = kNoErr;
+};
+
+// Colours something on the unit's panel.
+static Ended* Colour(Gexon* unit, uint32_t* value, Ended* ended)
+{
+    constexpr int32_t kControl = 6, kNumberOnPanel = 5;
+    static JQObjParamRec entry;
+    uint32_t object = 0, index = 0;
+    int32_t error = 0;
+    uint8_t text[256];
+    PropAsyncRefBase* async = nullptr;
+    entry.id = 0x6332000;
+    entry.type = GetuL();
+    entry.data = value;
+    EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
+    EXPECT_EQ(JQObjRefAttrVector(object, nullptr, kControl, 1, &entry, PropMethOptions(PropMethOptions::kLocalCaller), &error, &index, text, &async, nullptr),
+              kDoneLaterErr);
+    if (async) {
+        async->uDat = ended;
+        async->cbak = [](PropAsyncRefBase* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
+    }
+    return ended;
+}
+
+TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    uint32_t red = 0xFF0000;
+    Ended ended;
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    client.SayOf(ref, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+
+    Colour(unit, &red, &ended);
+    const PanelClient::Message call = HearUntil(client, kFPAttrVector);
+    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "how he finds an object that he hasn't been told of";
+    client.SayOf(ref, kFPAttrVectorReply, Word(0), {0, 77}, call.header.sequence);
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_EQ(ended.err, kNoErr);
+
+    ended = {};
+    Colour(unit, &red, &ended);
+    EXPECT_EQ(HearUntil(client, kFPAttrVector).header.args[1], 77u) << "he has said his number of it";
+    m_clients.clear();
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_EQ(ended.err, kConnClosedErr);
+    unit->SetPurgeability(true);
+}
+
+// -- Reports
+
+TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
+{
+    Load("counts.kq");
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shown = Show(first, "counts.kq");
+    (void)Show(second, "counts.kq");
+    first.SayOf(shown, kFPRequestControl);
+    (void)HearUntil(first, kFPControlGranted);
+
+    UHandle records = nullptr;
+    ASSERT_EQ(Component<IPanelServer>::Get().ConnectionStatus(true, &records), kNoErr);
+    const DataPtr connections(&records, GetFPConnStatusTD());
+    constexpr size_t kStatus = 16, kSize = 72, kFirst = 8;
+    EXPECT_EQ(connections.NumElts(), 2);
+    EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kStatus) / 4), 2u);
+    EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kSize + kStatus) / 4), 0u);
+    (void)GetFPConnStatusTD().DeflateDatum(&records, 0);
+
+    records = nullptr;
+    ASSERT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
+    EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 4) << "each client, and the unit at each";
+    (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
+}
+
+// -- Remote debuggers
+
+class RemoteDebuggers : public PanelClientsOfTheEngine {
+protected:
+    RemoteDebuggers() : PanelClientsOfTheEngine("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
+
+    void SetUp() override
+    {
+        PanelClientsOfTheEngine::SetUp();
+        gAppFacts.boundAppWantsRemoteDebug = true;
+        Helper().Init();
+        ASSERT_EQ(Helper().StartRemoteDebugProtocol(), kNoErr) << Lines();
+    }
+    void TearDown() override
+    {
+        gAppFacts.boundAppWantsRemoteDebug = false;
+        PanelClientsOfTheEngine::TearDown();
+    }
+
+    static JQContextRemoteDebugAppHelper& Helper() { return *GetMyComputerJQContext()->RemoteDebug(); }
+    PanelClient& Debug()
+    {
+        m_clients.push_back(std::make_unique<PanelClient>(Helper().GetState()->Port(), [](const std::function<bool()>& done) { RunUntil(done); }));
+        return *m_clients.back();
+    }
+    static PanelClient::Message AskIn(PanelClient& debugger)
+    {
+        debugger.Say(kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
+        return debugger.Hear();
+    }
+    static std::string Block(const std::string& bytes) { return Word(uint32_t(bytes.size())) + bytes; }
+};
+
+TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
+{
+    Gexon* const unit = Load("counts.kq");
+    Load("doubles.kq");
+    PanelClient& debugger = Debug();
+    EXPECT_EQ(AskIn(debugger).header.args[3], 0x504F5745u) << "POWE";
+    EXPECT_EQ(AskIn(Debug()).header.error, 1443) << "somebody debugs it already";
+    m_clients.pop_back();
+
+    debugger.Say(kFPDbgKQsRequest);
+    std::map<std::string, uint32_t> units;
+    PanelClient::Message message = debugger.HearOfUnits();
+    for (; message.header.opCode == kFPKQDownload; message = debugger.HearOfUnits())
+        units[message.data.substr(273, uint8_t(message.data[272]))] = message.header.serverRef;
+    EXPECT_EQ(message.header.opCode, kFPKQsAnnounced);
+    ASSERT_EQ(units.size(), 2u);
+    for (const auto& [name, ref] : units)
+        debugger.SayOf(ref, kFPClientDownloadKQAck);
+    EXPECT_EQ(HearUntil(debugger, kFPMainKQDone).header.error, kNoErr);
+
+    const uint32_t ref = units["counts.kq"];
+    debugger.SayOf(ref, kFPReserveKQ);
+    EXPECT_EQ(HearUntil(debugger, kFPReservedForDebugger).header.error, kNoErr);
+    EXPECT_TRUE(unit->m_execution.DataBlock()->Header()->fpHeapStatus);
+    debugger.SayOf(ref, kFPClearHiliteQueue);
+    EXPECT_EQ(HearUntil(debugger, kFPHiliteQueueCleared).header.error, kNoErr);
+    debugger.SayOf(ref, kFPDebugFire);
+    EXPECT_EQ(HearUntil(debugger, kFPDebugFired).header.error, kArgErr);
+    debugger.SayOf(ref, kFPDisposeKQ);
+    RunUntil([=] { return !unit->m_execution.DataBlock()->Header()->fpHeapStatus; });
+}
+
+TEST_F(RemoteDebuggers, SendUnits)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, name = "\7sent.kq";
+    std::string image(592, '\0');
+    image.replace(16, name.size(), name);
+    PanelClient& debugger = Debug();
+    (void)AskIn(debugger);
+    debugger.Say(kFPLoadProbe, image + Block("no unit") + Block("") + Block("") + Block("") + Block(""));
+    EXPECT_NE(HearUntil(debugger, kFPLoadProbeReply).header.error, kNoErr);
+    debugger.Say(kFPLoadProbe, image + Block(unit) + Block("") + Block("") + Block("") + Block("") + Word(0));
+    const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
+    EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
+    const auto find = [] {
+        for (TestSetIterator units(GetMyComputerJQContext()); units; ++units)
+            if ((*units)->m_identity.GetDelimitedName() == "sent.kq")
+                return *units;
+        return static_cast<Gexon*>(nullptr);
+    };
+    EXPECT_EQ(find(), UnitOfRefnum(loaded.header.serverRef));
+    m_clients.clear();
+    RunUntil([&] { return !find(); });
+}
+
+// -- All together
+
+static void AwaitPoints(PanelClient& client)
+{
+    constexpr uint32_t kCount = 1;
+    for (int32_t seen = 0; seen < 5;)
+        seen += HearUntil(client, kFPControlValue).header.args[0] == kCount;
+}
+
+TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
+{
+    Gexon* const unit = Load("counts.kq");
+    unit->SetPurgeability(false);
+    PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    host.OpenPanel();
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
+    first.SayOf(shownFirst, kFPRequestControl);
+    EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
+    first.SayOf(shownFirst, kFPControlAccepted);
+    first.SayOf(shownFirst, kFPSetControlValues, Word(2), {0, 4, 0});
+    first.SayOf(shownFirst, kFPRun);
+    AwaitPoints(first);
+    AwaitPoints(second);
+    (void)host.AwaitPacket(1);
+
+    second.SayOf(shownSecond, kFPRequestControl);
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u) << "later";
+    first.SendBytes("half of a header");
+    m_clients.erase(m_clients.begin());
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
+    AwaitPoints(second);
+    EXPECT_TRUE(IsActive(unit));
+    EXPECT_EQ(unit->m_remoteViewers, 1) << "nothing is left of the dead one";
+    EXPECT_EQ(AllFPConnections().size(), 1u);
+    (void)host.AwaitPacket(1);
+
+    PanelClient& debugger = Debug();
+    EXPECT_EQ(AskIn(debugger).header.error, kNoErr);
+    debugger.Say(kFPDbgKQsRequest);
+    EXPECT_EQ(debugger.HearOfUnits().header.opCode, kFPKQDownload);
+    second.SayOf(shownSecond, kFPAbort);
+    RunUntil([=] { return !IsActive(unit); });
     unit->SetPurgeability(true);
 }

@@ -29,12 +29,14 @@ private:
     bool m_isThere;
 };
 
-static RemoteDialogState ShowRemotely(DialogPB* pb, LStrHandle message, ConstPStr first, ConstPStr second, int32_t* knownResult = nullptr)
+static RemoteDialogState ShowRemotely(RemoteDialog dialog, DialogPB* pb)
 {
-    Gexon* const unit = pb->clump && pb->clump->dataSpace ? pb->clump->dataSpace->unit : nullptr;
-    if (!unit || !gJQMainImports.showRemoteDialog)
+    dialog.caller = pb->clump ? pb->clump->dataSpace : nullptr;
+    dialog.record = pb->record;
+    dialog.pending = &pb->pending;
+    if (!dialog.caller || !dialog.caller->unit || !gJQMainImports.showRemoteDialog)
         return kNoRemotePanel;
-    return gJQMainImports.showRemoteDialog({unit, message, first, second, pb->record, &pb->pending, knownResult});
+    return gJQMainImports.showRemoteDialog(dialog);
 }
 
 static void CopyMessage(LStrHandle message, PStr to)
@@ -48,7 +50,7 @@ int32_t OneButtonDialogEventProc(void* block)
 {
     auto* const pb = static_cast<NButtonDialogPB*>(block);
     const Label label(pb->first);
-    const RemoteDialogState state = ShowRemotely(pb, pb->message, label, nullptr);
+    const RemoteDialogState state = ShowRemotely({.message = pb->message, .first = label}, pb);
     if (state == kNoRemotePanel) {
         uint8_t message[256];
         CopyMessage(pb->message, message);
@@ -61,7 +63,7 @@ int32_t TwoButtonDialogEventProc(void* block)
 {
     auto* const pb = static_cast<NButtonDialogPB*>(block);
     const Label first(pb->first), second(pb->second);
-    const RemoteDialogState state = ShowRemotely(pb, pb->message, first, second);
+    const RemoteDialogState state = ShowRemotely({.message = pb->message, .first = first, .second = second, .asks = true, .tookFirst = pb->result}, pb);
     if (state == kDialogSent)
         return 1;
     int32_t answer = 0;
@@ -97,7 +99,7 @@ static int32_t ShowKnownDialog(KnownNButtonDialogPB* pb, const KnownDialog& dial
 {
     AutoDSHandle<LStrHandle> message;
     OrThrow(SetLStrHandleText(message.Slot(), dialog.message.data(), int32_t(dialog.message.size())));
-    const RemoteDialogState state = ShowRemotely(pb, message, dialog.button, nullptr, &pb->result);
+    const RemoteDialogState state = ShowRemotely({.message = message, .first = dialog.button, .asks = true, .button = &pb->result}, pb);
     if (state == kNoRemotePanel) {
         uint8_t text[256];
         StdStringToPStr(dialog.message, text);

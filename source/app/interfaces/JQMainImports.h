@@ -3,8 +3,7 @@
 #pragma once
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/Forward.h"
-
-struct ExecPostedProcRec;
+#include "headless/interfaces/RemoteDialog.h"
 
 // Loads program units and runs them.
 class KQLauncher {
@@ -20,17 +19,6 @@ public:
 protected:
     ~KQLauncher() = default;
 };
-
-// A dialog for the person who controls a unit's panel from elsewhere.
-struct RemoteDialog {
-    Gexon* unit;
-    LStrHandle message;
-    ConstPStr first, second;    // labels of the buttons, the first one being the default; null: the client's own, or no button
-    ExecPostedProcRec* record;  // ends with the client's answer
-    void** pending;             // where the request is kept meanwhile: set before it is sent, since the answer clears it
-    int32_t* knownResult;       // null: the answer goes where program code wants it
-};
-enum RemoteDialogState : int32_t { kNoRemotePanel, kDialogSent, kDialogNotSent };
 
 struct JQMainImports {
     KQLauncher* launcher;

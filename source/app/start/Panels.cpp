@@ -1,8 +1,11 @@
 #include "app/start/Panels.h"
 #include "app/events/MainEvents.h"
+#include "app/interfaces/JQMainImports.h"
 #include "app/start/QuitPath.h"
+#include "panels/asking/RemoteDialogs.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/PanelServer.h"
+#include "panels/serving/DebuggedUnits.h"
 #include "panels/updates/FrontPanelExec.h"
 #include "panels/updates/MirrorNotices.h"
 #include "panels/updates/UpdateBatch.h"
@@ -41,12 +44,16 @@ MgErr StartPanels()
     if (!err)
         RegisterQuitCheck(SayGoodbyeToPanelClients);
     Component<IPanelServer>::Provide(GetPanelServer());
+    Component<IKQRefOpenHook>::Provide(GetRDKQRefs());
+    gJQMainImports.showRemoteDialog = ShowRemoteDialog;
     return err ? err : StartFrontPanels();
 }
 
 void StopPanels()
 {
     UnregisterQuitCheck(SayGoodbyeToPanelClients);
+    gJQMainImports.showRemoteDialog = nullptr;
+    Component<IKQRefOpenHook>::Provide(nullptr);
     Component<IPanelServer>::Provide(nullptr);
     StopFrontPanels();
     StopUpdates();

@@ -15,8 +15,7 @@
 #include "net/PacketBlocks.h"
 #include "host/connection/RTRChannel.h"
 #include "instruments/MachineAliases.h"
-#include "remotecall/Messages.h"
-#include "remotecall/RequestVector.h"
+#include "panels/asking/ObjectCalls.h"
 #include "linker/units/KQLinkObj.h"
 #include "text/streams/Endianizer.h"
 #include "text/streams/InputBuf.h"
@@ -112,42 +111,12 @@ static void StopProfiler(HostCommand& command)
 
 // -- Objects of panels there, of which code here has asked something
 
-// The host's numbers mean nothing here, but for objects that both sides know.
-static MgErr UseLocalRef(const TDR&, uint32_t* ref)
-{
-    JQObjReferenceInfo info{};
-    *ref = EJQObjRefMapping().GetByRemote(*ref, &info) ? 0 : info.local;
-    return kNoErr;
-}
-
-static void HandOverValues(AsyncRef* call, std::span<const uint8_t> answer, const JQContext* context)
-{
-    AutoDSHandle<UHandle> body;
-    if (const MgErr err = DSCopyBlockToHandle(body.Slot(), answer.data(), uint32_t(answer.size())))
-        return call->Finish(err, "", nullptr);
-    TCPPacketInflateHelper reader(context, body);
-    call->FinishWith({reader, gJQEditorVersion, UseLocalRef});
-}
-
 static void FinishAttributeCall(HostCommand& command)
 {
-    uint32_t asked = 0;
-    const std::unique_ptr<AsyncRef> call(command.Space() ? command.Connection().attributeCalls.Get(command.Header().answers, &asked) : nullptr);
-    if (!call)
-        return;
-    const uint32_t made = command.Header().args[1], offset = command.Header().args[0];
-    std::span<const uint8_t> data = command.Data();
-    MgErr err = made ? EJQObjRefMapping().AssociateRemoteRefWithLocalRef(asked, made) : MgErr(kNoErr);
-    if (!err && offset <= data.size() && data.size() - offset >= 4) {
-        uint32_t count = ReadBE32(&data[offset]);
-        data = data.subspan(offset + 4);
-        for (JQObjReferenceInfo info; !err && count && ReadObjRefMappingRecord(&data, &info); count--)
-            err = EJQObjRefMapping().GetByRemote(info.remote, nullptr) ? EJQObjRefMapping().Add(info) : MgErr(kNoErr);
-    }
-    if (err || !offset || offset > command.Data().size())
-        call->Finish(err, "", nullptr);
-    else
-        HandOverValues(call.get(), command.Data().first(offset), command.Context());
+    const RTCommandHeader& header = command.Header();
+    if (command.Space())
+        FinishObjectCall({header.answers, kNoErr, header.args[1], header.args[0], command.Data()}, command.Space(), command.Connection().attributeCalls,
+                         EJQObjRefMapping());
 }
 
 // -- The rest

@@ -47,7 +47,6 @@ struct HostCommandKind {
 void FinishTestDLLLoadable(HostCommand& command);  // which shared libraries can be loaded here
 void FinishDownLoadJQSB(HostCommand& command);     // the code of a code-interface node
 void UpdateRemoteTagList(HostCommand& command);
-void ForgetTagListsOf(const RTConnection& connection);  // which ends
 void FinishSetCfgInfo(HostCommand& command);  // changes of the preferences
 
 // Each file has the kinds of one subject.

@@ -11,6 +11,7 @@
 #include "host/connection/RTEmbConnection.h"
 #include "host/downloads/DownloadSession.h"
 #include "host/notices/StatechartDebug.h"
+#include "instruments/TagExchange.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
@@ -72,7 +73,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
         session->state = DownloadSession::kImageError;  // who waits for an image gives up, also when the next host is there by then
     const auto connection = m_connection;
     const bool hasContext = JQContext::IsValidContext(m_context);
-    Surely([&] { ForgetTagListsOf(*connection); });
+    Surely([&] { ForgetTagListsOf(connection->Peer()); });
     Surely([] { DisconnectAllStatechartDebugSessions(); });
     Surely([&] { hasContext ? KeepAttachedUnits(m_context) : void(); });
     Surely([&] { CloseAllConnChannels(connection.get()); });

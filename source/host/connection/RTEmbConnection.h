@@ -2,7 +2,7 @@
 #pragma once
 #include "host/connection/RTConnection.h"
 #include "net/NetErrors.h"
-#include "panels/units/ObjectReferences.h"
+#include "panels/asking/ObjectCalls.h"
 #include "panels/updates/ExtraDCOInfo.h"
 
 class RTEmbConnection final : public RTConnection {
@@ -17,7 +17,7 @@ public:
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
     {
-        return EJQObjRefMapping().GetRemoteRefOrRecipe(local, remote, info);
+        return FindRemoteObject(EJQObjRefMapping(), local, remote, info);
     }
     // 55: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
     // 64: there is no host, or it doesn't know the object's unit.

@@ -1,7 +1,9 @@
 #include "host/notices/EmbeddedFPObserver.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
+#include "host/connection/Channels.h"
 #include "host/notices/Notifications.h"
+#include "linker/units/DownLoadableLinkObj.h"
 #include "units/Gexon.h"
 #include <new>
 
@@ -9,6 +11,13 @@ bool RJQEmbeddedFPObserver::IsPublishingDataToRemoteObserver() const
 {
     const DataSpace* const dataSpace = m_unit->m_execution.dataBlock;
     return dataSpace && dataSpace->Header()->fpHeapStatus;
+}
+
+Connection* RJQEmbeddedFPObserver::Peer() const
+{
+    RTProtocol* protocol = nullptr;
+    RTConnection* connection = nullptr;
+    return GetActiveProtocolForLinkObj(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj), &protocol, &connection) ? connection : nullptr;
 }
 
 void RJQEmbeddedFPObserver::SetFPObserverStatus(int32_t status)

@@ -1,15 +1,21 @@
 // The development host as the one who watches a unit's panel here. He hears when he gets control, or loses it.
 #pragma once
+#include "panels/asking/ObjectCalls.h"
 #include "panels/viewers/FPObserver.h"
 
-class RJQEmbeddedFPObserver final : public LocalFPObserver {
+class RJQEmbeddedFPObserver final : public LocalFPObserver, private ObjectCalls {
 public:
     explicit RJQEmbeddedFPObserver(Gexon* unit) : m_unit(unit) {}
 
     bool IsPublishingDataToRemoteObserver() const override;
     void SetFPObserverStatus(int32_t status) override;
+    IPanelObserver* AsksForObjects() override { return Peer() ? this : nullptr; }
 
 private:
+    Connection* Peer() const override;
+    uint32_t RefAtPeer() const override { return 0; }
+    bool Answers() const override { return HasControl(); }
+
     Gexon* const m_unit;
 };
 

@@ -30,3 +30,6 @@ std::span<const ClientCommandKind> CommandsForConnections();
 std::span<const ClientCommandKind> CommandsForPanels();
 std::span<const ClientCommandKind> CommandsAboutUnits();
 std::span<const ClientCommandKind> ClientAnswers();
+std::span<const ClientCommandKind> CommandsOfDebuggers();
+
+void DisposeKQForDebugger(ClientCommand& command);

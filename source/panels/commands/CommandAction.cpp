@@ -6,7 +6,7 @@
 
 const ClientCommandKind* FindClientCommandKind(int32_t opCode)
 {
-    for (const auto& kinds : {CommandsForConnections(), CommandsForPanels(), CommandsAboutUnits(), ClientAnswers()})
+    for (const auto& kinds : {CommandsForConnections(), CommandsForPanels(), CommandsAboutUnits(), ClientAnswers(), CommandsOfDebuggers()})
         if (const auto kind = std::ranges::find(kinds, opCode, &ClientCommandKind::opCode); kind != kinds.end())
             return &*kind;
     return nullptr;

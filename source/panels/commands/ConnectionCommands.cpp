@@ -1,10 +1,14 @@
 // What a client says about the connection itself.
 #include "core/DebugStream.h"
 #include "core/VersionText.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "instruments/TagExchange.h"
 #include "net/AccessLists.h"
 #include "panels/commands/ClientCommand.h"
+#include "panels/connection/RDListener.h"
 
-constexpr MgErr kClientAddressErr = 1341, kPanelProtocolErr = 1344, kPanelVersionErr = 1345;
+constexpr MgErr kClientAddressErr = 1341, kPanelProtocolErr = 1344, kPanelVersionErr = 1345, kDebuggedAlreadyErr = 1443;
 constexpr uint32_t kPanelProtocolVersion = 17, kEngineVersion = 0x10008000;
 
 static MgErr CheckClientVersion(const FPHeader& request)
@@ -30,9 +34,13 @@ static void Connect(ClientCommand& command)
     MgErr err = connection.Debugs() || PanelClientMayWatch(connection.Peer().ip) ? kNoErr : kClientAddressErr;
     if (!err)
         err = CheckClientVersion(command.header);
+    if (!err && connection.Debugs() && FindDebugServerConnectionByContext(connection.GetJQContext()))
+        err = kDebuggedAlreadyErr;
     if (!err)
         connection.Establish(command.Text());
-    command.Reply(kFPConnectReply, err);
+    FPMsgInfo reply(kFPConnectReply, command.header.serverRef);
+    reply.args[3] = connection.Debugs() ? MakeQuadChar("POWE") : 0;  // the processor that units are compiled for
+    (void)connection.SendPacket(std::move(reply.Answering(command.header, err)));
     if (!err)
         return;
     connection.WriteOn();
@@ -55,10 +63,23 @@ static void TakeCloseNotice(ClientCommand& command)
         command.connection.Close(command.header.error);
 }
 
+// The names for I/O controls of this target, for their user.
+static void SendTagList(ClientCommand& command)
+{
+    CompatibilityTagInfo info;
+    if (!UnflattenCompatibilityTagInfo(command.data.data(), uint32_t(command.data.size()), &info))
+        return command.Reply(kFPTagReply, kCorruptErr);
+    FPMsgInfo reply(kFPTagReply);
+    const std::string list = TagListReply(command.connection.Peer(), info);
+    OrThrow(DSCopyBlockToHandle(reply.data.Slot(), list.data(), list.size()));
+    (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
+}
+
 std::span<const ClientCommandKind> CommandsForConnections()
 {
     static constexpr ClientCommandKind kKinds[] = {
         {kFPConnectRequest, Connect}, {kFPClose, CloseConnection}, {kFPAck, TakeAcknowledgement}, {kFPPing, Ping},
+        {kFPTagRequest, SendTagList},
         {kFPCloseNotice, TakeCloseNotice},
         {kFPNodeFlagsStatus, TakeCloseNotice}, {kFPClientStatus96, TakeCloseNotice}, {kFPClientStatus97, TakeCloseNotice},
         {kFPClientStatus102, TakeCloseNotice}, {kFPClientStatus111, TakeCloseNotice},

@@ -23,7 +23,7 @@ enum FPRight : uint8_t {
     X(kFPRunContinuously, 5, kFPControls) \
     X(kFPAbort, 6, kFPControls) \
     X(kFPSetControlValues, 7, kFPControls) \
-    X(kFPAttrVectorReply, 8, kFPControls) \
+    X(kFPAttrVectorReply, 8, kFPServesUnit) \
     X(kFPKQMessage, 9, kFPControls) \
     X(kFPRequestControl, 10, kFPServesUnit) \
     X(kFPControlAccepted, 11, kFPServesUnit) \
@@ -90,6 +90,8 @@ enum FPOpCode : int32_t {
     kFPShowPanel = 36,
     kFPCloseSubKQ = 37,
     kFPOpenSubKQ = 42,
+    kFPNotice = 43,    // a dialog with one button
+    kFPQuestion = 44,  // one whose answer matters
     kFPKQClosed = 56,
     kFPControlTime = 58,
     kFPInsertedKQDownload = 59,  // of a unit that is shown in another one's panel
@@ -105,8 +107,17 @@ enum FPOpCode : int32_t {
     kFPRequestedKQDownload = 91,
     kFPPanelRefresh = 92,
     kFPLoadProbeReply = 105,
-    kFPMainKQDone = 112,
+    kFPHilitingDone = 98,
+    kFPHiliteQueueCleared = 99,
+    kFPKQFlagsSet = 100,
+    kFPNodeDbgFlagsChanged = 101,
+    kFPDebugFired = 103,
+    kFPAfterProbesSet = 106,
+    kFPReservedForDebugger = 107,
+    kFPCallerFlagsSet = 110,
+    kFPMainKQDone = 112,    // the debugger has got all units
     kFPCallerReply = 115,
+    kFPKQsAnnounced = 116,  // they are on their way
     kFPKeepAlive = 117,
     kFPPingReply = 122,
 };

@@ -6,6 +6,7 @@
 #include "panels/commands/ClientCommand.h"
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "panels/messages/UnitMessages.h"
+#include "panels/serving/DebuggedUnits.h"
 #include "panels/serving/OpenPanel.h"
 #include "panels/units/DSPackage.h"
 #include "panels/updates/ExtraDCOInfo.h"
@@ -76,6 +77,13 @@ static void SetControlValue(ClientCommand& command)
     panels.SetUserActionGlobal(before);
 }
 
+static void AcceptControl(ClientCommand& command)
+{
+    PanelControlAccepted(command.connection, command.Unit());
+    if (command.connection.Debugs() && command.header.serverRef == command.connection.lastUnit)
+        SayThatAllHaveCome(command.connection);
+}
+
 static void SetAllDefaults(ClientCommand& command)
 {
     if (const MgErr err = CodeSetAllDfltsMsg(command.Space(), int32_t(command.header.args[0])))
@@ -95,14 +103,14 @@ std::span<const ClientCommandKind> CommandsForPanels()
         {kFPClientDownloadSubKQAck, PanelHasArrived},
         {kFPClientDownloadMainKQAck, PanelHasArrived},
         {kFPCloseKQ, ClosePanel},
-        {kFPDisposeKQ, ClosePanel},
+        {kFPDisposeKQ, [](ClientCommand& command) { command.connection.Debugs() ? DisposeKQForDebugger(command) : ClosePanel(command); }},
         {kFPRun, Run, true},
         {kFPRunContinuously, RunContinuously, true},
         {kFPAbort, Abort, true},
         {kFPSetControlValues, SetControlValue, true},
         {kFPKQMessage, SetAllDefaults, true},
         {kFPRequestControl, [](ClientCommand& command) { (void)RequestPanelControl(command.connection, command.Unit()); }, true},
-        {kFPControlAccepted, [](ClientCommand& command) { PanelControlAccepted(command.connection, command.Unit()); }, true},
+        {kFPControlAccepted, AcceptControl, true},
         {kFPReleaseControl, [](ClientCommand& command) { ReleasePanelControl(command.connection, command.Unit()); }, true},
         {kFPPanelActivity, [](ClientCommand& command) { command.Unit()->m_execution.SignalFPActivity(); }, true},
         {kFPPanelEvent, ClearChart, true},

@@ -107,6 +107,8 @@ void FPConnection::HasSent(const ConnWriteQueElm& message)
 {
     m_lastProgress = TimeInSecs();
     const int32_t opCode = message.CurrentOpCode();
+    const FPMsgInfo& sent = static_cast<const FPConnWriteQueElm&>(message).Message();
+    LogNetTraffic({opCode, sent.serverRef, sizeof(FPHeader) + (sent.data ? DSGetHandleSize(sent.data) : 0), true});
     if (opCode == kFPClose || opCode == kFPDisconnect || HasClosedLastKQ(opCode))
         End(kConnClosedErr);
 }
@@ -134,6 +136,7 @@ bool FPConnection::HandleMessage(UHandle body)
 {
     const uint32_t sequence = m_header.sequence;
     const int32_t opCode = m_header.opCode;
+    LogNetTraffic({opCode, m_header.serverRef, sizeof(FPHeader) + m_header.length, false});
     const auto outer = std::exchange(m_data, body ? std::span<const uint8_t>(*body, DSGetHandleSize(body)) : std::span<const uint8_t>());
     if (const MgErr err = CodeOf([&] { CommandAction(); }))
         DBG_REPORT(kDWarn, "FPServerConnection::CommandAction: opCode " << opCode << " ends with error " << err);

@@ -33,7 +33,14 @@ protected:
     virtual void CommandAction() = 0;                    // carries out the message received last
     virtual void FillMessage(FPMsgInfo& message) = 0;    // with what it tells as of now. Throws: it isn't sent
     virtual size_t GetOpenKQRefCount() const = 0;
+    struct Passed {
+        int32_t opCode;
+        uint32_t serverRef, bytes;
+        bool wasSent;
+    };
+    virtual void LogNetTraffic(const Passed& message) {}
 
+    uint32_t NextSequence() const { return m_nextSequence; }  // of the message that is being filled
     void ExpectValues(int32_t more) { m_valueCount += more; }  // so many may wait at once, besides all else: one for each element
 
     void AcknowledgedUpTo(uint32_t sequence);  // by the client

@@ -8,8 +8,6 @@
 #include "panels/commands/FPOpCodes.h"
 #include <array>
 
-class AsyncRef;
-
 // Before each message; all numbers are big-endian.
 struct FPHeader {
     uint32_t serverRef;  // the engine's number of the unit that it is about; 0: none
@@ -25,8 +23,6 @@ static_assert(sizeof(FPHeader) == 52);
 class FPMsgInfo {
 public:
     explicit FPMsgInfo(int32_t kind, uint32_t unit = 0, uint32_t clientUnit = 0) : opCode(kind), serverRef(unit), clientRef(clientUnit) {}
-    FPMsgInfo(FPMsgInfo&& other) noexcept;
-    ~FPMsgInfo();  // a reference that nobody will answer ends with kConnClosedErr
 
     FPMsgInfo& Answering(const FPHeader& command, MgErr err = kNoErr)
     {
@@ -45,5 +41,5 @@ public:
     CountedPtr<fq::jq::remoteobject::RTransaction> transaction;
     CountedPtr<fq::jq::remoteobject::AsyncMethod> method;
     uint32_t methodTarget = 0;  // the server reference of the object that the method is for
-    AsyncRef* reference = nullptr;  // waits for the client's answer; owned until somebody takes it out
+    uint32_t call = 0;  // waits for the client's answer under this number, until the message has its own
 };

@@ -1,6 +1,7 @@
 #include "panels/connection/FPProtocolGlobals.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "net/AccessLists.h"
 #include "net/NConn.h"
@@ -26,6 +27,8 @@ void ProtocolGlobals::Init()
     ReadNumber(269, &netLoadInterval);
     ReadNumber(270, &netLoadItems);
 }
+
+JQContext* ProtocolGlobals::GetContext() const { return gMyComputerJQContext; }
 
 void FPProtocolGlobals::Init()
 {

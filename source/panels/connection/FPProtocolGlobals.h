@@ -1,6 +1,7 @@
 // What the connections to panel clients and remote debuggers share: their table, and their settings. All is the main loop's, but the
 // look-up of a connection, and what outside modules call.
 #pragma once
+#include "headless/interfaces/Forward.h"
 #include "net/NCAddr.h"
 #include <memory>
 #include <vector>
@@ -12,7 +13,7 @@ class ProtocolGlobals {
 public:
     constexpr virtual ~ProtocolGlobals() = default;
     virtual void Init();  // reads the settings
-    virtual void StartControlTimer(uint32_t seconds) {}  // until then somebody may keep a panel's control
+    virtual JQContext* GetContext() const;  // whose units the clients get to see
 
     uint32_t stallLimit = 60;        // seconds, in which a client has to take something of what waits for him
     int32_t queueLimit = 500;        // messages that may wait for one

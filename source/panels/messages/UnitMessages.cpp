@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "panels/serving/DebuggedUnits.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 #include <algorithm>
@@ -27,7 +28,7 @@ MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t 
     message.answers = answers;
     const MgErr err = connection.SendPacket(std::move(message));
     Gexon* const unit = err || !connection.Debugs() ? nullptr : UnitOfRefnum(ref);
-    return unit ? unit->m_execution.AddRChannel(&connection.GetRChannel()) : err;
+    return unit ? ObserveForDebugger(connection, unit) : err;
 }
 
 MgErr SendKQState(FPServerConnection& connection, uint32_t ref) { return connection.SendPacket(FPMsgInfo(kFPKQState, ref)); }

@@ -1,11 +1,15 @@
 #include "panels/serving/FPServerConnection.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/Surely.h"
 #include "core/times/Clock.h"
 #include "headless/interfaces/IDebugger.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "instruments/TagExchange.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/FPPacketBuilder.h"
+#include "panels/serving/DebuggedUnits.h"
 #include "panels/serving/PanelClones.h"
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
@@ -22,7 +26,7 @@ FPServerConnection::FPServerConnection(ProtocolGlobals& globals, uint32_t number
 
 FPServerConnection::~FPServerConnection() { OccurWaitDispose(&m_inactivityTimer); }
 
-JQContext* FPServerConnection::GetJQContext() const { return gMyComputerJQContext; }
+JQContext* FPServerConnection::GetJQContext() const { return GetProtocolGlobals().GetContext(); }
 
 // -- Messages
 
@@ -73,6 +77,28 @@ void FPServerConnection::FillMessage(FPMsgInfo& message)
     FPPacketBuilder packet(*this, message);
     if (const FPPacketKind* const kind = FindFPPacketKind(message.opCode))
         kind->build(packet);
+    if (message.call)
+        attributeCalls.Renumber(message.call, NextSequence());
+}
+
+// -- Traffic
+
+// A unit's messages count for it, once its client shows it. Signs of life count nowhere.
+void FPServerConnection::LogNetTraffic(const Passed& message)
+{
+    constexpr int32_t kAboutConnections[] = {0,  1,  2,  3,  12, 15, 16, 17, 24, 29, 31, 40, 41, 42,  43,
+                                             44, 56, 59, 60, 61, 62, 63, 65, 77, 81, 82, 105, 121, 122};
+    if (message.opCode == kFPKeepAlive || message.opCode == kFPKeepAliveReply)
+        return;
+    const bool isAboutUnit = !std::ranges::count(kAboutConnections, message.opCode);
+    const Gexon* const unit = isAboutUnit ? UnitOfRefnum(message.serverRef) : nullptr;
+    RemoteFPObserver* observer = nullptr;
+    if (unit && CodeOf([&] { observer = FindRemoteFPObserver(unit, this); }))
+        return;
+    if (isAboutUnit && !observer)
+        return;
+    ClientTraffic& rings = observer ? observer->traffic : traffic;
+    (message.wasSent ? rings.sent : rings.received).Add(message.bytes, TimeInSecs());
 }
 
 // -- Who says nothing any more
@@ -108,12 +134,15 @@ void FPServerConnection::CheckInactivity()
 // A client who is gone shows and changes nothing any more.
 static void LetGo(FPServerConnection& connection, Gexon* unit)
 {
+    if (connection.Debugs())
+        Surely([&] { (void)ShowToDebugger(connection, unit, false); });
     Surely([&] { RemoveRemoteFPObserver(unit, connection); });
     LeaveRemotePanelMode(unit);  // he may have opened it, and never shown
     Surely([&] { (void)unit->m_execution.RemoveRChannel(&connection.GetRChannel()); });
     if (IDebugger* const debugger = unit->m_debugger.Get())
         Surely([&] { (void)debugger->RemoveObserver(&connection.GetRChannel()); });
     connection.extraDCOInfo.Remove(unit);
+    Surely([&] { connection.attributeCalls.SignalAll(kConnClosedErr, unit); });
 }
 
 MgErr FPServerConnection::Serve(const ServedUnit& unit)
@@ -127,6 +156,8 @@ MgErr FPServerConnection::Serve(const ServedUnit& unit)
 void FPServerConnection::Release(const ServedUnit& unit, bool now)
 {
     ExpectValues(-unit.elementCount);
+    if (unit.isFromImage)
+        Component<IProbeRuntime>::Get().UnhookProbe(unit.unit);  // from its wire, if it is on one
     LetGo(*this, unit.unit);
     questions.FinishAll(unit.unit);  // also a call that waits for a panel which he didn't want
     if (!ResolveKQRef(unit.ref))
@@ -161,4 +192,5 @@ void FPServerConnection::End(MgErr why)
     questions.FinishAll();
     Surely([&] { attributeCalls.SignalAll(kConnClosedErr); });
     objects.Clear();
+    ForgetTagListsOf(Peer());
 }

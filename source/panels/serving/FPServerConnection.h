@@ -2,7 +2,9 @@
 #pragma once
 #include "core/signals/Occurrence.h"
 #include "panels/asking/FPAsyncRef.h"
+#include "panels/asking/ObjectCalls.h"
 #include "panels/connection/FPConnection.h"
+#include "panels/connection/NetTraffic.h"
 #include "panels/connection/RDRChannel.h"
 #include "panels/serving/ServedUnits.h"
 #include "panels/units/ObjectReferences.h"
@@ -30,19 +32,25 @@ public:
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
     {
-        return objects.GetRemoteRefOrRecipe(local, remote, info);
+        return FindRemoteObject(objects, local, remote, info);
     }
+    // kDoneLaterErr: the reference gets the answer, or kConnClosedErr. The request (DSNewPtr) is no longer the caller's in any case.
+    MgErr SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
+                         int32_t kqRef) override;
 
     ServedUnits units;
+    uint32_t lastUnit = 0;  // of those that a debugger is being sent: once he has that one, he has all. 0: nothing is on its way
     RJQObjectReferenceMapping objects;
     RJQAsyncRefList attributeCalls;
     FPAsyncRefList questions;
     EJQExtraDCOInfoList extraDCOInfo;
+    ClientTraffic traffic;  // but what is about single units
 
 private:
     void CommandAction() override;
     void FillMessage(FPMsgInfo& message) override;
     void HasRead() override;
+    void LogNetTraffic(const Passed& message) override;
     void End(MgErr why) override;
     bool MaySendCommand(const FPCommandInfo& command) const;
     void Refuse(const FPCommandInfo& command);
@@ -52,5 +60,6 @@ private:
     RDRChannel m_channel;
     std::string m_clientName;
     OccurWait m_inactivityTimer = {};
+    uint32_t m_calls = 0;  // to objects, until now
     uint32_t m_lastRead;  // on the MilliSecs clock
 };

@@ -5,6 +5,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "loading/KQLoad.h"
 #include "panels/messages/UnitMessages.h"
+#include "panels/serving/DebuggedUnits.h"
 #include "panels/serving/PanelClones.h"
 #include "panels/units/OnTargetPath.h"
 #include "panels/units/PanelAccess.h"
@@ -178,6 +179,17 @@ static MgErr ShowPanel(ClientCommand& command, uint32_t owner)
     return err ? err : SendKQState(connection, ref);
 }
 
+// Clones come behind all others.
+static void FinishSendingUnits(ClientCommand& command)
+{
+    FPServerConnection& connection = command.connection;
+    const uint32_t last = connection.lastUnit;
+    if (command.header.opCode != kFPClientDownloadMainKQAck)
+        SendSubKQs(connection);
+    if (connection.lastUnit == last)
+        SayThatAllHaveCome(connection);
+}
+
 void PanelHasArrived(ClientCommand& command)
 {
     const uint32_t ref = command.header.serverRef;
@@ -185,6 +197,8 @@ void PanelHasArrived(ClientCommand& command)
     MgErr err = command.header.error;
     if (!err)
         err = command.Unit() ? ShowPanel(command, owner) : MgErr(kArgErr);
+    if (command.connection.lastUnit && command.connection.lastUnit == ref)
+        FinishSendingUnits(command);
     if (!err)
         return;
     DBG_REPORT(kDPrintf, "Server::CommandAction: for kFPClientDownloadKQAck, received errorCode = " << err);

@@ -144,6 +144,13 @@ AsyncRef* RJQAsyncRefList::Get(uint32_t sequence, uint32_t* extra)
     return call.ref;
 }
 
+void RJQAsyncRefList::Renumber(uint32_t before, uint32_t sequence)
+{
+    const std::lock_guard lock(m_lock);
+    if (const auto found = std::ranges::find(m_calls, before, &Call::sequence); found != m_calls.end())
+        found->sequence = sequence;
+}
+
 AsyncRef* RJQAsyncRefList::TakeLast(const Gexon* unit)
 {
     const std::lock_guard lock(m_lock);

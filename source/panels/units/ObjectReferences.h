@@ -14,9 +14,9 @@ struct JQObjReferenceInfo {
     uint32_t local;
     uint32_t remote;       // 0: none yet
     uint32_t dataSpace;    // of its unit, here; on the wire the sender's number of the object
-    uint32_t recipeA;
+    uint32_t recipeA;      // the number that it has on the panel
     uint32_t hostChannel;  // the host's number of its unit
-    uint32_t recipeB[3];
+    uint32_t recipeB[3];   // its key; the kind of the part that is meant, and which one
 };
 static_assert(sizeof(JQObjReferenceInfo) == 32);
 
@@ -53,6 +53,7 @@ class RJQAsyncRefList {
 public:
     MgErr Add(AsyncRef* ref, uint32_t sequence, uint32_t extra, const Gexon* unit);  // kMemErr
     AsyncRef* Get(uint32_t sequence, uint32_t* extra);  // null: none of that number
+    void Renumber(uint32_t before, uint32_t sequence);  // the message that asks has got its number
     // Ends them with an error, the newest first; with a unit, only those of that unit.
     void SignalAll(MgErr err, const Gexon* unit = nullptr);
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 class FPServerConnection;
+class IPanelObserver;
 
 class FPObserver {
 public:
@@ -23,6 +24,7 @@ public:
     virtual bool IsLocalPanelObserver() const { return false; }
     virtual bool IsPublishingDataToRemoteObserver() const { return IsRemotePanelObserver(); }
     virtual FPServerConnection* GetConnection() const { return nullptr; }
+    virtual IPanelObserver* AsksForObjects() { return nullptr; }  // who carries out what is asked of the panel's objects; null: nobody
     virtual void DeleteSelf() = 0;
 
     virtual void SetFPObserverStatus(int32_t status) { SetFPObserverStatusInternal(status); }

@@ -11,6 +11,7 @@
 
 // It lives as long as it is in the table, and ends only on the main loop.
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
+Connection* RemoteFPObserver::Peer() const { return GetConnection(); }
 
 // Whether a panel lies inside of another one is only known from the client: control that somebody else has doesn't follow.
 static void Follow(RemoteFPObserver* inside, const Gexon* unit, int32_t status)

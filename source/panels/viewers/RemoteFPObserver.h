@@ -3,6 +3,8 @@
 // Each unit counts those who show it, or a clone of it (Gexon::m_remoteViewers): every write to an indicator asks for that number.
 // All is the main loop's, but what says otherwise.
 #pragma once
+#include "panels/asking/ObjectCalls.h"
+#include "panels/connection/NetTraffic.h"
 #include "panels/viewers/FPObserver.h"
 
 // Who he is, and both sides' numbers of the unit.
@@ -12,7 +14,7 @@ struct PanelViewer {
     bool hasControl = false;
 };
 
-class RemoteFPObserver final : public FPObserver {
+class RemoteFPObserver final : public FPObserver, private ObjectCalls {
 public:
     static constexpr uint32_t kNoDeadline = uint32_t(-1);
 
@@ -24,10 +26,12 @@ public:
     uint32_t GetKQRefS() const { return m_viewer.serverRef; }
     bool Debugs() const { return m_viewer.debugs; }
     PanelViewer AsViewer() const { return {m_viewer.connection, m_viewer.clientRef, m_viewer.serverRef, m_viewer.debugs, HasControl()}; }
+    IPanelObserver* AsksForObjects() override { return this; }
     void DeleteSelf() override { delete this; }
 
     void SetFPObserverStatus(int32_t status) override;  // and that of the panels inside this one, at the same client
     MgErr GiveupControlRight() override;                // asks him to; he has it until he does
+    ClientTraffic traffic;                              // about this unit
     uint32_t deadline = kNoDeadline;                    // of his control, in seconds
 
     // Units that the client shows inside this one's panel, by the engine's numbers.
@@ -37,6 +41,10 @@ public:
     uint32_t owner = 0;                           // the unit whose panel this one is inside; 0: none
 
 private:
+    Connection* Peer() const override;
+    uint32_t RefAtPeer() const override { return GetKQRefS(); }
+    bool Answers() const override { return HasControl(); }
+
     const PanelViewer m_viewer;
     std::vector<uint32_t> m_subPanels;
 };

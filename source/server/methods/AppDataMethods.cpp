@@ -1,10 +1,13 @@
 // Values that clients leave with the application, and what they ask about types and variants.
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "core/times/Clock.h"
 #include "objects/JQObjClasses.h"
 #include "server/methods/AppMethodTable.h"
+#include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQPropertyTable.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
 #include "types/flat/DiagramTypes.h"
@@ -158,11 +161,26 @@ static MgErr CompareObjects(const AppMethodCall& call)
     return kNoErr;
 }
 
+// Traffic of panels that are shown elsewhere, or here.
+template <bool kServers> static MgErr GiveNetLoad(const AppMethodCall& call)
+{
+    const uint32_t since = call.Value<ATime128>(1).GetSeconds32();
+    if (call.Has(2))
+        GetCurrentATime128(static_cast<ATime128*>(call.Place(2)));
+    auto* const records = static_cast<UHandle*>(call.Place(3));
+    if (!records)
+        return kNoErr;
+    const MgErr err = GetFPNetLoadTD().ResetToDefaultData(records);
+    return err ? err : Component<IPanelServer>::Get().NetLoad(kServers, since, records);
+}
+
 std::span<const AppMethod> AppDataMethods()
 {
     static constexpr AppMethod kTable[] = {
         {2018, "Convert old data", Takes<GNullTD, GetBoolTD, GetInt1DTD, GetStringTD, GetInt1DTD, GetStringTD>, ConvertOldData},
         {2028, "Compare flat types", Takes<GetuL, GetInt1DTD, GetInt1DTD, GetuW>, CompareFlatTypes},
+        {2030, "Traffic of panels served", Takes<GNullTD, GetATime128TD, GetATime128TD, GetFPNetLoadTD>, GiveNetLoad<true>},
+        {2034, "Traffic of panels shown", Takes<GNullTD, GetATime128TD, GetATime128TD, GetFPNetLoadTD>, GiveNetLoad<false>},
         {2046, "Compare objects", Takes<GetBoolTD, GetJQGenericObjRefTD, GetJQGenericObjRefTD>, CompareObjects},
         {2111, "Store a value", Takes<GNullTD, GetStringTD, GetJqVariantTD>, StoreGlobal},
         {2112, "Fetch a value", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, FetchGlobal},

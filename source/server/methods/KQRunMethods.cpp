@@ -74,10 +74,18 @@ static MgErr EndPanelOf(const KQMethodCall& call)
     constexpr uint16_t kWebPort = 80;
     return call.Has(1) ? Component<IPanelServer>::Get().EndPanelOf(&call.unit, call.Text(1), call.Value(2, kWebPort)) : MgErr(kArgErr);
 }
-static MgErr CountPanels(const KQMethodCall& call)
+static MgErr ListPanels(const KQMethodCall& call)
 {
-    call.Give(2, 0u);
-    return kNoErr;
+    int32_t active = 0;
+    MgErr err = kNoErr;
+    if (call.Has(1)) {
+        auto* const records = static_cast<UHandle*>(call.Place(1));
+        err = GetFPConnStatusTD().ResetToDefaultData(records);
+        if (!err)
+            err = Component<IPanelServer>::Get().ConnectionsOf(&call.unit, records, &active);
+    }
+    call.Give(2, active);
+    return err;
 }
 
 // The one with the most colours first.
@@ -99,7 +107,7 @@ std::span<const KQMethod> KQRunMethods()
         {1021, "Two", Takes<GetuL, GetBoolTD>, GiveTwo},
         {1045, "Save the panel", Takes<GNullTD, GetPathTD, GetBoolTD, GetBoolTD>, SavePanelAs},
         {1057, "Icons", Takes<GNullTD, GetImageDataTD, GetImageDataTD, GetImageDataTD>, GiveIcons},
-        {1072, "Count the panels elsewhere", Takes<GNullTD, GNullTD, GetuL>, CountPanels},
+        {1072, "List the panels elsewhere", Takes<GNullTD, GetFPConnStatusTD, GetuL>, ListPanels},
         {1073, "End a panel elsewhere", Takes<GNullTD, GetStringTD, GetuW>, EndPanelOf},
         {1127, "Run, saving first", Takes<GNullTD, GetBoolTD, GetBoolTD>, Run<true>, kOfRunning | kRunsUnit},
         {1170, "Reset the profile", Takes<GNullTD>, ResetProfile},

@@ -198,24 +198,4 @@ TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
     EXPECT_EQ(order, "20 20 20 22 ");
 }
 
-class Question final : public AsyncRefWithCallback<Question> {
-public:
-    Question() : AsyncRefWithCallback(nullptr) {}
-    const char* GetClassString() const override { return "Question"; }
-};
-
-TEST_F(PanelClients, QuestionsThatNobodyWillAnswerEnd)
-{
-    static MgErr result;
-    result = kNoErr;
-    auto* const question = new Question;
-    question->cbak = [](Question* ended, void*) { result = ended->err; };
-    {
-        FPMsgInfo message(kFPAttrVector);
-        message.reference = question;
-        const FPMsgInfo moved(std::move(message));
-    }
-    EXPECT_EQ(result, kConnClosedErr);
-}
-
 }  // namespace

@@ -1,0 +1,180 @@
+#include "panels/asking/ObjectCalls.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "exec/dataspace/DataSpace.h"
+#include "net/Connection.h"
+#include "panels/serving/FPServerConnection.h"
+#include "remotecall/Messages.h"
+#include "remotecall/RequestVector.h"
+#include "server/CallFrame.h"
+#include "server/objects/JQObjRef.h"
+#include "units/Gexon.h"
+#include <algorithm>
+#include <cstring>
+
+// -- Objects
+
+static MgErr Describe(uint32_t local, JQObjReferenceInfo* info)
+{
+    JQObjRef* object = nullptr;
+    if (const MgErr err = ResolveJQObjRef(local, &object))
+        return err;
+    const Gexon* const unit = object->GetOwnerKQ();
+    *info = {local, 0, unit ? reinterpret_cast<uint32_t>(unit->m_execution.dataBlock) : 0, uint32_t(object->GetUID()), 0,
+             {object->Key(), uint32_t(object->GetObjSubKind()), uint32_t(object->GetObjIndex())}};
+    return kNoErr;
+}
+
+MgErr FindRemoteObject(RJQObjectReferenceMapping& objects, uint32_t local, uint32_t* remote, JQObjReferenceInfo* info)
+{
+    if (!objects.GetRemoteRefOrRecipe(local, remote, info))
+        return kNoErr;
+    JQObjReferenceInfo made{};
+    if (const MgErr err = Describe(local, &made))
+        return err;
+    if (info)
+        *info = made;
+    return objects.Add(made);
+}
+
+// -- Questions
+
+template <class Reply, class Out>
+MgErr ObjectCalls::Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr<Reply> reply, Out** async)
+{
+    Connection* const peer = Peer();
+    JQObjReferenceInfo info{};
+    if (const MgErr err = peer ? peer->FindRemoteJQObjRefOrRecepe(object.SelfRef(), &request.ref, &info) : MgErr(kNotConnectedErr))
+        return err;
+    uint8_t* block = nullptr;
+    uint32_t size = 0;
+    if (const MgErr err = FlattenAttrVectorForConnection(request, 0, &block, &size))
+        return err;
+    DataSpace* const space = object.GetOwnerKQ()->m_execution.dataBlock;
+    const MgErr err = peer->SendAttrVector(space, block, int32_t(size), &info, reply.get(), !request.isMethod, int32_t(RefAtPeer()));
+    if (err == kDoneLaterErr)
+        *async = reply.release();
+    return err;
+}
+
+MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                                  PropAsyncRefBase** async, int32_t*, uint32_t*, PStr)
+{
+    const auto isWritten = [](const JQObjParamRec& entry) { return entry.data && !(entry.flags & kParamIsRead); };
+    if (!Answers() && std::none_of(vector, vector + count, isWritten))
+        return kNoErr;
+    MemberRequest request{.classId = classId, .count = count, .entries = vector, .options = options};
+    return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector, object.GetOwnerKQ()) : nullptr, async);
+}
+
+MgErr ObjectCalls::SendMethod(JQObjRef& object, int32_t classId, const JQMethCallRec& call, MethAsyncRef** async)
+{
+    MemberRequest request{.classId = classId,
+                          .isMethod = true,
+                          .method = call.method,
+                          .ownFlags = uint64_t(call.flagsHigh) << 32 | call.flagsLow,
+                          .count = uint32_t(call.count),
+                          .entries = call.parameters};
+    auto reply = Answers() ? std::make_unique<ProxyAppMethAsyncRef>(object.App(), classId, call.method, call.count, call.parameters, object.GetOwnerKQ(), 0)
+                           : nullptr;
+    return Ask(object, request, std::move(reply), async);
+}
+
+MgErr FPServerConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
+                                         int32_t kqRef)
+{
+    const AutoDSPtr<uint8_t*> block(request);
+    const uint32_t object = info->remote ? info->remote : uint32_t(kqRef);
+    if (!Socket() || !object)
+        return kNotConnectedErr;
+    FPMsgInfo message(kFPAttrVector, uint32_t(kqRef));
+    message.args = {uint32_t(size), object, uint32_t(word)};
+    const uint32_t recipe[] = {info->recipeA, info->hostChannel, info->recipeB[0], info->recipeB[1], info->recipeB[2], 0};
+    message.data.Reset(DSNewHandle(uint32_t(size) + sizeof recipe));
+    if (!message.data)
+        return kMemErr;
+    std::memcpy(*message.data.Get(), request, uint32_t(size));
+    std::memcpy(*message.data.Get() + size, recipe, sizeof recipe);
+    if (ref) {
+        message.call = ~m_calls++;  // no message gets so far
+        if (const MgErr err = attributeCalls.Add(ref, message.call, info->local, dataSpace ? dataSpace->Header()->unit : nullptr))
+            return err;
+    }
+    const uint32_t call = message.call;
+    const MgErr err = SendPacket(std::move(message));
+    uint32_t local = 0;
+    if (err && ref)
+        return attributeCalls.Get(call, &local) ? err : MgErr(kDoneLaterErr);
+    return err || !ref ? err : MgErr(kDoneLaterErr);
+}
+
+// -- Answers
+
+// The other side's numbers mean nothing here, but for objects that both know, or that it describes.
+static MgErr UseLocalRef(RJQObjectReferenceMapping& objects, Gexon* unit, uint32_t* ref)
+{
+    JQObjReferenceInfo info{};
+    const uint32_t remote = std::exchange(*ref, 0);
+    if (objects.GetByRemote(remote, &info))
+        return kNoErr;
+    if (!info.local && info.recipeA) {
+        const auto [key, subKind, index] = info.recipeB;
+        if (const MgErr err = JQObjUIDGetImplicitControlRef(unit, int32_t(info.recipeA), key, int32_t(index), int32_t(subKind), &info.local))
+            return err;
+        (void)objects.AssociateLocalRefWithRemoteRef(info.local, remote);
+    }
+    *ref = info.local;
+    return kNoErr;
+}
+
+static bool IsObjectOf(const Gexon* unit, uint32_t ref)
+{
+    JQObjRef* object = nullptr;
+    return ref && !ResolveJQObjRef(ref, &object) && object->GetOwnerKQ() == unit;
+}
+
+static MgErr TakeObjects(std::span<const uint8_t> data, DataSpace* space, RJQObjectReferenceMapping& objects)
+{
+    if (data.size() < sizeof(uint32_t))
+        return kNoErr;
+    uint32_t count = ReadBE32(data.data());
+    data = data.subspan(sizeof count);
+    MgErr err = kNoErr;
+    for (JQObjReferenceInfo info; !err && count && ReadObjRefMappingRecord(&data, &info); count--) {
+        info.dataSpace = reinterpret_cast<uint32_t>(space);
+        if (!IsObjectOf(space->Header()->unit, info.local))
+            info.local = 0;
+        err = objects.GetByRemote(info.remote, nullptr) ? objects.Add(info) : MgErr(kNoErr);
+    }
+    return err;
+}
+
+static void HandOverValues(AsyncRef& call, std::span<const uint8_t> values, Gexon* unit, RJQObjectReferenceMapping& objects)
+{
+    AutoDSHandle<UHandle> body;
+    if (const MgErr err = DSCopyBlockToHandle(body.Slot(), values.data(), uint32_t(values.size())))
+        return call.Finish(err, "", nullptr);
+    TCPPacketInflateHelper reader(unit->GetContext(), body);
+    call.FinishWith({reader, gJQEditorVersion, [&](const TDR&, uint32_t* ref) { return UseLocalRef(objects, unit, ref); }});
+}
+
+void FinishObjectCall(const ObjectAnswer& answer, DataSpace* space, RJQAsyncRefList& calls, RJQObjectReferenceMapping& objects)
+{
+    uint32_t asked = 0;
+    const std::unique_ptr<AsyncRef> call(calls.Get(answer.sequence, &asked));
+    if (!call) {
+        DBG_REPORT(kDWarnInternal, "No async ref in FinishDDOPropOrMethCallDone");
+        return;
+    }
+    const bool hasValues = answer.offset && answer.offset <= answer.data.size();
+    MgErr err = answer.made ? objects.AssociateRemoteRefWithLocalRef(asked, answer.made) : MgErr(kNoErr);
+    if (!err && answer.offset <= answer.data.size())
+        err = TakeObjects(answer.data.subspan(answer.offset), space, objects);
+    if (!err)
+        err = answer.error;
+    if (err || !hasValues)
+        call->Finish(err, "", nullptr);
+    else
+        HandOverValues(*call, answer.data.first(answer.offset), space->Header()->unit, objects);
+}

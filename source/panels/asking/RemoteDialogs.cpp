@@ -1,0 +1,95 @@
+#include "panels/asking/RemoteDialogs.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/posted/ExecPostedProc.h"
+#include "panels/serving/FPServerConnection.h"
+#include "panels/viewers/PanelControl.h"
+#include "text/streams/BinDataWriter.h"
+
+namespace {
+
+// The program's memory is only touched while the run that asks goes on.
+class FPDialogAsyncRef final : public FPAsyncRef {
+public:
+    explicit FPDialogAsyncRef(const RemoteDialog& dialog) : FPAsyncRef(dialog.caller->unit), m_dialog(dialog) {}
+
+    void TakeAnswer(int32_t button) override { m_answer = button; }
+    void Finish() override
+    {
+        if (!m_isCancelled && ExecPostedProcRec::StillValid(m_dialog.record))
+            Answer();
+        ExecPostedProcRec::Dispose(m_dialog.record);
+    }
+
+private:
+    void Answer()
+    {
+        if (m_answer >= 0 && m_dialog.tookFirst)
+            *m_dialog.tookFirst = m_answer != 0;
+        if (m_answer >= 0 && m_dialog.button)
+            *m_dialog.button = m_answer;
+        *m_dialog.pending = nullptr;
+        ExecPostedProcRec::Signal(m_dialog.record);
+    }
+
+    const RemoteDialog m_dialog;
+    int32_t m_answer = -1;
+};
+
+}  // namespace
+
+static void WriteLabel(BinDataWriter& writer, ConstPStr label)
+{
+    static constexpr uint8_t kNone[1] = {};
+    writer.WritePStr(label ? label : kNone, 1);
+}
+
+// Where it appears, its number, and its texts.
+static UHandle Flatten(const RemoteDialog& dialog, uint32_t number)
+{
+    constexpr uint32_t kRoom = 256, kCentred = 32767, kDefaultButton = 1;
+    HandleOutputBuf output(kRoom);
+    BinDataWriter writer(&output, GetNonSwappingEndianizer());
+    for (const uint32_t word : {kDefaultButton, kCentred, kCentred, number})
+        writer.WriteU32(word);
+    writer.WriteLStr(dialog.message ? *dialog.message : nullptr);
+    WriteLabel(writer, dialog.first);
+    if (dialog.asks)
+        WriteLabel(writer, dialog.second);
+    OrThrow(writer.GetError());
+    return OrThrow(output.GetHandle(true));
+}
+
+static MgErr Send(FPServerConnection& connection, const RemoteDialog& dialog, uint32_t number)
+{
+    FPMsgInfo message(dialog.asks ? kFPQuestion : kFPNotice, connection.units.ServerRefnumOfKQ(dialog.caller->unit));
+    const MgErr err = CodeOf([&] { message.data.Reset(Flatten(dialog, number)); });
+    return err ? err : connection.SendPacket(std::move(message));
+}
+
+static MgErr Ask(FPServerConnection& connection, const RemoteDialog& dialog)
+{
+    uint32_t number = 0;
+    auto ref = std::make_unique<FPDialogAsyncRef>(dialog);
+    *dialog.pending = ref.get();
+    if (const MgErr err = connection.questions.Add(std::move(ref), &number))
+        return err;
+    const MgErr err = Send(connection, dialog, number);
+    if (err)
+        (void)connection.questions.Take(number);
+    return err;
+}
+
+RemoteDialogState ShowRemoteDialog(const RemoteDialog& dialog)
+{
+    FPServerConnection* const connection = CheckCallersForRemoteController(dialog.caller).connection;
+    if (!connection)
+        return kNoRemotePanel;
+    const MgErr err = CodeOf([&] { return Ask(*connection, dialog); });
+    if (!err)
+        return kDialogSent;
+    DBG_REPORT(kDWarn, "a panel client doesn't see a dialog, err=" << err);
+    *dialog.pending = nullptr;
+    return kDialogNotSent;
+}

@@ -1,0 +1,30 @@
+// How much went to a client, or came from him, in each of the last 240 seconds with any traffic. Main loop.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class NetTraffic {
+public:
+    void Add(uint32_t bytes, uint32_t second);  // without memory nothing is counted
+
+    struct Load {
+        uint32_t start;               // the second of the first interval
+        std::vector<uint32_t> bytes;  // in each interval; empty: nothing has passed
+    };
+    Load Since(uint32_t second, uint32_t now, uint32_t interval) const;  // std::bad_alloc
+
+private:
+    static constexpr int32_t kSeconds = 240;
+    struct Entry {
+        uint32_t second, bytes;
+    };
+    const Entry& Before(int32_t steps) const { return m_entries[(m_newest - steps + kSeconds) % kSeconds]; }
+
+    std::unique_ptr<Entry[]> m_entries;
+    int32_t m_newest = 0;
+};
+
+struct ClientTraffic {
+    NetTraffic sent, received;
+};

@@ -1,0 +1,156 @@
+#include "panels/connection/RDListener.h"
+#include "context/ContextApi.h"
+#include "context/ContextConfig.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/VersionText.h"
+#include "files/manager/SystemDirs.h"
+#include "net/AccessLists.h"
+#include "net/NConn.h"
+#include "net/ServiceLocator.h"
+#include "panels/serving/FPServerConnection.h"
+#include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/DataVersion.h"
+#include <algorithm>
+#include <list>
+
+static std::list<RDProtocolGlobals>& All()
+{
+    static std::list<RDProtocolGlobals>& all = *new std::list<RDProtocolGlobals>;
+    return all;
+}
+
+RDProtocolGlobals* RDProtocolGlobals::New()
+{
+    RDProtocolGlobals* made = nullptr;
+    (void)CodeOf([&] {
+        const auto free = std::ranges::find(All(), nullptr, &RDProtocolGlobals::m_context);
+        made = free == All().end() ? &All().emplace_back() : &*free;
+    });
+    return made;
+}
+
+// -- The name
+
+static std::string ApplicationName()
+{
+    char path[1024];
+    OrThrow(FAppCStr(path, sizeof path));
+    const std::string name = path;
+    return name.substr(name.find_last_of('/') + 1);
+}
+
+static std::string ServiceNameFor(const JQContext& context)
+{
+    const std::string name = "Tarsenic/Quormex/Built Application/" + VersionToString(gJQAPIVersion, kVersionText) + "/RemoteDebug/" + ApplicationName();
+    const std::string own = StdStringFromPStr(context.Name());
+    const bool isNamed = !own.empty() && !PStrEqual(context.Name(), GetDefaultJQContextName());
+    return isNamed ? name + " - " + own.substr(own.find_last_of("/\\") + 1) : name;
+}
+
+// -- The listener
+
+MgErr RDProtocolGlobals::Init(JQContext* context, bool listens)
+{
+    m_context = context;
+    connections = 0;
+    if (const MgErr err = CodeOf([&] { m_serviceName = ServiceNameFor(*context); }))
+        return err;
+    ProtocolGlobals::Init();
+    return listens ? TurnOn() : MgErr(kNoErr);
+}
+
+static void Ignore(MgErr, void*) {}  // its port is in the log all the same
+
+MgErr RDProtocolGlobals::TurnOn()
+{
+    if (m_listener)
+        return kNoErr;
+    NCAddr any{};
+    NCInitIPAddr(&any, 0);
+    MgErr err = NCCreateListenerLow(&any, &m_listener, 0, &m_port);
+    if (!err)
+        err = WaitOnListen();
+    if (err) {
+        TurnOff();
+        return err;
+    }
+    SvcLocUtil_RegisterService(m_serviceName, m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});
+    DBG_REPORT(kDPrintf, "Remote debugging: \"" << m_serviceName.c_str() << "\" listens on port " << m_port);
+    return kNoErr;
+}
+
+void RDProtocolGlobals::TurnOff()
+{
+    const uint32_t listener = std::exchange(m_listener, 0);
+    m_port = 0;
+    if (!listener)
+        return;
+    SvcLocUtil_RemoveService(m_serviceName, SvcLocUtil_GetServiceLocatorTimeout(), true, {Ignore, nullptr});
+    NCClose(listener);
+}
+
+void RDProtocolGlobals::UnInit()
+{
+    TurnOff();
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (&connection->GetProtocolGlobals() == this)
+            connection->Close(kFailureErr);
+    m_context = nullptr;
+}
+
+MgErr RDProtocolGlobals::WaitOnListen()
+{
+    while (m_listener) {
+        uint32_t socket = 0;
+        NCAddr peer{};
+        const MgErr err = NCWaitOnListen(m_listener, -1, ListenCallbackCover, 0, &socket, &peer);
+        if (err)
+            return err == kInProgressErr ? MgErr(kNoErr) : err;
+        NewRDServerConnection(socket, peer);
+    }
+    return kNoErr;
+}
+
+void RDProtocolGlobals::ListenCallbackCover(NCEvt* event, uint32_t listener)
+{
+    const auto found = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
+    if (found == All().end())
+        return;
+    if (!event->err)
+        found->NewRDServerConnection(event->peer.newConn, event->peer.addr);
+    const MgErr err = event->err ? event->err : found->WaitOnListen();
+    if (!err)
+        return;
+    DBG_REPORT(kDPrintf, "RDProtocol listener has closed with err " << err);
+    found->TurnOff();
+}
+
+// A debugger can load and run code: nothing that he says is looked at before this.
+void RDProtocolGlobals::NewRDServerConnection(uint32_t socket, const NCAddr& peer)
+{
+    if (!TcpAccessCheck(m_context->Config().debug.list, peer.ip, true)) {
+        DBG_REPORT(kDPrintf, "A remote debugger is refused by the context's list");
+        NCClose(socket);
+        return;
+    }
+    const FPServerConnectionPtr connection = NewFPServerConnection(*this, peer, socket, true);
+    if (!connection) {
+        DBG_REPORT(kDPrintf, "NewRDServerConnection: Out of memory");
+        return;
+    }
+    constexpr int32_t kOn = 1;
+    (void)NCSetOption(socket, kNCNoDelay, &kOn);
+    DBG_REPORT(kDPrintf, "Remote Debug Server New connection: nc = 0x" << DbgFmtHex(socket));
+    connection->Listen();
+}
+
+FPServerConnectionPtr FindDebugServerConnectionByContext(const JQContext* context)
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (connection->Debugs() && connection->IsEstablished() && connection->GetJQContext() == context)
+            return connection;
+    return nullptr;
+}

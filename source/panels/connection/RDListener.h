@@ -1,0 +1,33 @@
+// Development hosts that debug a built application: each context has a port for them, which the service locator knows by the
+// application's name. Main loop.
+#pragma once
+#include "panels/connection/FPProtocolGlobals.h"
+
+class RDProtocolGlobals final : public ProtocolGlobals {
+public:
+    // Connections that are ending still look into them: one that isn't needed any more is used again, and none is deleted.
+    static RDProtocolGlobals* New();  // null: no memory
+    void UnInit();                    // its debuggers are gone, too
+
+    [[nodiscard]] MgErr Init(JQContext* context, bool listens);
+    [[nodiscard]] MgErr TurnOn();
+    void TurnOff();
+    bool IsOn() const { return m_listener; }
+    uint16_t Port() const { return m_port; }
+    const std::string& ServiceName() const { return m_serviceName; }
+
+    JQContext* GetContext() const override { return m_context; }
+
+private:
+    static void ListenCallbackCover(struct NCEvt* event, uint32_t listener);
+    MgErr WaitOnListen();
+    void NewRDServerConnection(uint32_t socket, const NCAddr& peer);
+
+    JQContext* m_context = nullptr;  // null: it is free
+    uint32_t m_listener = 0;
+    uint16_t m_port = 0;
+    std::string m_serviceName;
+};
+
+// Who debugs units of the context. Null: nobody.
+FPServerConnectionPtr FindDebugServerConnectionByContext(const JQContext* context);

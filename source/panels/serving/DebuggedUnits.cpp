@@ -1,0 +1,184 @@
+#include "panels/serving/DebuggedUnits.h"
+#include "context/ContextIterators.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IDebugger.h"
+#include "panels/connection/RDListener.h"
+#include "panels/messages/UnitMessages.h"
+#include "panels/serving/OpenPanel.h"
+#include "panels/viewers/PanelControl.h"
+#include "panels/viewers/PanelMode.h"
+#include "server/AsyncRef.h"
+#include "units/CallerCalleeIter.h"
+#include "units/Gexon.h"
+#include <algorithm>
+
+constexpr MgErr kNoDebuggableUnitErr = 1444;
+
+MgErr ObserveForDebugger(FPServerConnection& connection, Gexon* unit)
+{
+    const MgErr err = unit->m_execution.AddRChannel(&connection.GetRChannel());
+    IDebugger* const debugger = err ? nullptr : unit->GetDebugger();
+    return debugger ? debugger->AddObserver(&connection.GetRChannel()) : err;
+}
+
+MgErr ShowToDebugger(FPServerConnection& connection, Gexon* unit, bool shows)
+{
+    RemoteFPObserver* const observer = unit ? FindRemoteFPObserver(unit, &connection) : nullptr;
+    DataSpace* const space = observer ? unit->m_execution.dataBlock : nullptr;
+    if (!space)
+        return kArgErr;
+    const FPObserver* const local = GetLocalFPObserver(unit);
+    observer->showsPanel = shows;
+    space->Header()->windowOpen = shows || (local && local->showsPanel);
+    return UpdatePanelStatus(unit);
+}
+
+// -- All units
+
+static bool CanBeDebugged(const Gexon* unit)
+{
+    constexpr int32_t kKinds[] = {2, 4, 6, 7, 10, 11, 12, 13, 14, 15};
+    return !unit->IsClone() && !unit->IsEmbedded() && !(unit->m_flags3 & kKQLeaving) && std::ranges::count(kKinds, unit->Kind());
+}
+
+static MgErr SendUnit(FPServerConnection& connection, Gexon* unit, uint32_t answers)
+{
+    uint32_t ref = 0;
+    MgErr err = PrepareRemotePanelInstance(connection, unit, &ref);
+    if (err)
+        return err;
+    err = SendKQDownloadInfo(connection, ref, answers);
+    if (err)
+        (void)connection.CloseKQForConnection(ref);
+    else
+        connection.lastUnit = ref;
+    return err;
+}
+
+static std::vector<Gexon*> MissingUnits(const FPServerConnection& connection)
+{
+    std::vector<Gexon*> units;
+    for (TestSetIterator each(connection.GetJQContext()); each; ++each)
+        if (CanBeDebugged(*each) && !connection.units.ServerRefnumOfKQ(*each))
+            units.push_back(*each);
+    return units;
+}
+
+void SendDbgKQs(ClientCommand& command)
+{
+    FPServerConnection& connection = command.connection;
+    const std::vector<Gexon*> units = MissingUnits(connection);
+    for (Gexon* const unit : units)
+        if (const MgErr err = SendUnit(connection, unit, command.header.sequence))
+            return void(SendRefusal(connection, command.header.sequence, err, unit->m_identity.GetDelimitedName()));
+    FPMsgInfo end(units.empty() ? kFPMainKQDone : kFPKQsAnnounced);
+    (void)connection.SendPacket(std::move(end.Answering(command.header, units.empty() ? kNoDebuggableUnitErr : MgErr(kNoErr))));
+}
+
+// -- Clones
+
+void SayThatAllHaveCome(FPServerConnection& connection)
+{
+    connection.lastUnit = 0;
+    (void)connection.SendPacket(FPMsgInfo(kFPMainKQDone));
+}
+
+static MgErr SendClone(FPServerConnection& connection, Gexon* clone)
+{
+    uint32_t ref = 0;
+    if (const MgErr err = PrepareRemotePanelInstance(connection, clone, &ref))
+        return err;
+    const MgErr err = ObserveForDebugger(connection, clone);
+    if (!err)
+        connection.lastUnit = ref;
+    return err ? err : connection.SendPacket(FPMsgInfo(kFPSubKQIdentity, ref));
+}
+
+void SendSubKQs(FPServerConnection& connection)
+{
+    std::vector<Gexon*> clones;
+    for (TestSetIterator each(connection.GetJQContext()); each; ++each)
+        if (const Gexon& unit = **each; unit.m_clones && connection.units.ServerRefnumOfKQ(&unit))
+            std::ranges::copy_if(*unit.m_clones, std::back_inserter(clones), [&](Gexon* clone) { return !connection.units.ServerRefnumOfKQ(clone); });
+    for (Gexon* const clone : clones)
+        if (const MgErr err = SendClone(connection, clone))
+            return connection.Close(err);
+}
+
+// -- Units that programs open
+
+namespace {
+
+// What waits goes with its application, which then has ended it already. It stays when its program is stopped.
+class FPRDGetKQAsyncRef final : public FPAsyncRef {
+public:
+    FPRDGetKQAsyncRef(const Gexon* unit, uint32_t waiting) : FPAsyncRef(unit), m_waiting(waiting) {}
+    void Finish() override
+    {
+        const std::unique_ptr<AsyncRef> waiting(AsyncRef::FindByCookie(m_waiting));
+        if (!waiting)
+            return;
+        (void)RemoveAsyncRef(waiting->apro, waiting.get());
+        waiting->Finish(kNoErr, "", nullptr);
+    }
+
+private:
+    const uint32_t m_waiting;
+};
+
+class RDKQRefs final : public IKQRefOpenHook {
+    MgErr Opened(Gexon* unit, AppRefCore* app, uint32_t kqRef, GetKQAsyncRef** async) override
+    {
+        const FPServerConnectionPtr connection = unit->IsClone() || !async ? nullptr : FindDebugServerConnectionByContext(unit->GetContext());
+        if (!connection || connection->units.ServerRefnumOfKQ(unit))
+            return kNoErr;
+        auto waiting = std::make_unique<GetKQAsyncRef>(app, kqRef);
+        if (const MgErr err = Announce(*connection, unit, *waiting)) {
+            (void)SendRefusal(*connection, 0, err, unit->m_identity.GetDelimitedName());
+            return kNoErr;  // the program goes on without him
+        }
+        AddAsyncRef(waiting.get());
+        *async = waiting.release();
+        return kDoneLaterErr;
+    }
+
+    // The unit itself waits for his answer; what it calls comes with it.
+    static MgErr Announce(FPServerConnection& connection, Gexon* unit, AsyncRef& waiting)
+    {
+        uint32_t ref = 0, question = 0;
+        MgErr err = waiting.GetCookie() ? PrepareRemotePanelInstance(connection, unit, &ref) : MgErr(kMemErr);
+        if (err)
+            return err;
+        err = ObserveForDebugger(connection, unit);
+        if (!err)
+            err = connection.questions.Add(std::make_unique<FPRDGetKQAsyncRef>(unit, waiting.GetCookie()), &question);
+        FPMsgInfo message(kFPRequestedKQDownload, ref);
+        message.args[0] = question;
+        if (!err)
+            err = connection.SendPacket(std::move(message));
+        if (err) {
+            (void)connection.questions.Take(question);
+            (void)connection.CloseKQForConnection(ref);
+            return err;
+        }
+        SendCallees(connection, unit);
+        return connection.SendPacket(FPMsgInfo(kFPKQsAnnounced));
+    }
+
+    static void SendCallees(FPServerConnection& connection, Gexon* unit)
+    {
+        for (CalleeListIter callees(unit); Gexon* const callee = callees.GetKQ(); callees.NextKQ())
+            if (CanBeDebugged(callee) && !connection.units.ServerRefnumOfKQ(callee) && !SendUnit(connection, callee, 0))
+                SendCallees(connection, callee);
+    }
+};
+
+}  // namespace
+
+IKQRefOpenHook* GetRDKQRefs()
+{
+    static constinit RDKQRefs refs;
+    return &refs;
+}

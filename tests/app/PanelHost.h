@@ -1,0 +1,90 @@
+// A development host that shows a unit's panel. The test, which plays it over a socket, is also the engine's main loop.
+#pragma once
+#include "context/ContextApi.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
+#include "exec/panel/DisplayPacket.h"
+#include "host/TalkingHost.h"
+#include "host/TestHost.h"
+#include "host/connection/RTProtocol.h"
+#include "units/Gexon.h"
+#include <cstring>
+#include <span>
+#include <vector>
+
+using Words = std::vector<uint32_t>;
+
+inline Words WordsOf(const std::string& bytes)
+{
+    Words words(bytes.size() / 4);
+    std::memcpy(words.data(), bytes.data(), words.size() * 4);
+    return words;
+}
+
+// What an update of a number shows, and the new points of its chart.
+struct Shown {
+    Shown(std::span<const uint32_t> words, uint32_t charts) : value(words[3 * charts])
+    {
+        if (charts)
+            points.assign(words.begin() + 3 * charts + 3, words.end());
+    }
+    uint32_t value;
+    Words points;
+};
+
+class PanelHost : public TestHost {
+public:
+    PanelHost(const Gexon* unit, RunUntil runUntil)
+        : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil)), m_ref(unit->m_execution.ServerRef())
+    {
+        EXPECT_EQ(Establish(), 0u);
+        SendCommand(kOpAttach, Counted(Counted(unit->m_identity.GetDelimitedName())));
+        (void)Await(kOpAttachAck);
+    }
+    void OpenPanel(bool open = true)
+    {
+        using namespace fq::jq::remoteobject;
+        Change({kSetDSFPHeapStatusPrivate, 0, open, 0, 0});
+        Change({kSetDSWindowStatusPrivate, 0, open});
+    }
+    Message Await(int32_t opCode)
+    {
+        Message message = ReceiveMessage();
+        while (message.header.opCode != opCode)
+            message = ReceiveMessage();
+        return message;
+    }
+
+    Shown AwaitValue(uint32_t element)
+    {
+        const Packet packet = AwaitPacket(element);
+        return Shown(packet.words, packet.charts);
+    }
+
+    struct Packet {
+        Words words;
+        uint32_t charts;
+    };
+    // The next value of an element comes as a method, or as a message while panel clients show the unit, too.
+    Packet AwaitPacket(uint32_t element)
+    {
+        for (;;) {
+            const Message message = ReceiveMessage();
+            const Words words = WordsOf(message.tail);
+            enum { kTarget, kMethod, kFlags, kElement, kCharts, kSize, kWord, kLength, kPacket };
+            if (message.header.opCode == kOpScheduleUpdateDCODisplay && message.header.args[0] == element)
+                return {words, message.header.args[2]};
+            if (message.header.opCode == kOpRAsyncMethod && words.at(kTarget) == m_ref && words.at(kMethod) == fq::jq::remoteobject::kUpdateDCOFromExecData &&
+                words.at(kElement) == element)
+                return {Words(words.begin() + kPacket + DisplayPacket::kHeaderSize / 4, words.end()), words.at(kCharts)};
+        }
+    }
+
+private:
+    void Change(const Words& method)
+    {
+        Words words = {m_ref};
+        words.insert(words.end(), method.begin(), method.end());
+        SendCommand(kOpRAsyncMethod, Bytes(words.data(), words.size() * 4));
+    }
+    const uint32_t m_ref;
+};
