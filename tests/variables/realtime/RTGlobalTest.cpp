@@ -237,6 +237,9 @@ TEST_F(CellWithoutModule, AnswersThatWithEachAccess)
         status = 0;
         EXPECT_EQ(direction ? Write(node, array.Data()) : Read(node, array.Data()), kNoSinglePointLibraryErr);
         EXPECT_EQ(status, 1);
+        std::string address;
+        auto* const interface = static_cast<IVariableRunTimeProcs*>(node->record->interface);
+        EXPECT_TRUE(interface->AddErrorStringToErrorCluster(node, kNoSinglePointLibraryErr, &address));  // the error names the variable
         Release(node);
         EXPECT_EQ(Read(node, array.Data()), kMemErr);  // not reserved
         EXPECT_EQ(status, 1);
