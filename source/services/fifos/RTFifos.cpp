@@ -172,9 +172,11 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nam
     *refnum = 0;
     if (!gFifoJar.IsValid())
         return kNoFifoLibraryErr;
+    const int64_t eltSize = given.eltSize + (given.sampleSize > 0 ? int64_t(given.samples) * given.sampleSize : 0);
     FifoShape shape = given;
-    if (shape.sampleSize > 0)
-        shape.eltSize += shape.samples * shape.sampleSize;
+    shape.eltSize = int32_t(eltSize);
+    if (shape.eltSize != eltSize)
+        return kArgErr;
     return CodeOf([&]() -> MgErr {
         const std::string name = StdStringFromLStr(nameHandle);
         const std::lock_guard lock(gCreateDestroyLock);

@@ -108,11 +108,6 @@ private:
         const int32_t count = IsArray() ? int32_t(std::max(m_shape.arrayLength, 1u)) : 1;
         return WaveformTranslator::New(m_type, int32_t(m_elementSize), count, TDRAnalogWaveform(ElementOf(m_type)).GetSampleTD().DataSize(), IsArray());
     }
-    void DropTranslators()
-    {
-        m_reading = nullptr;
-        m_writing = nullptr;
-    }
     // Translators answer as modules do.
     static int32_t Translated(MgErr err, int32_t* errorFlag)
     {
@@ -126,17 +121,19 @@ private:
 
 MgErr RTFIFOWaveformHelper::Create()
 {
-    m_reading = NewTranslator();
-    m_writing = NewTranslator();
-    const MgErr err = m_reading && m_writing ? m_cell.Create(m_elementSize) : MgErr(kMemErr);
+    auto reading = NewTranslator(), writing = NewTranslator();
+    const MgErr err = reading && writing ? m_cell.Create(m_elementSize) : MgErr(kMemErr);
     if (err)
-        DropTranslators();
-    return err;
+        return err;
+    m_reading = std::move(reading);
+    m_writing = std::move(writing);
+    return kNoErr;
 }
 
 MgErr RTFIFOWaveformHelper::Delete()
 {
-    DropTranslators();
+    m_reading = nullptr;
+    m_writing = nullptr;
     return m_cell.Delete();
 }
 

@@ -22,6 +22,7 @@ public:
     RTFIFOHelper& operator=(const RTFIFOHelper&) = delete;
 
     // The cell: made before the first node reads or writes, deleted after the last. One caller at a time.
+    // std::bad_alloc
     [[nodiscard]] virtual MgErr Create() { return m_cell.Create(m_elementSize); }
     virtual MgErr Delete() { return m_cell.Delete(); }
 

@@ -5,7 +5,7 @@
 #include "services/fifos/FifoLibrary.h"
 #include "services/fifos/RTFifos.h"
 #include "text/IUnknown.h"
-#include "types/core/DSTM.h"
+#include "types/core/TypeAt.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArrayBase.h"
 #include <algorithm>
@@ -28,7 +28,7 @@ struct NonBufferedVariable {
 struct RTGlobalNodeState {
     void* kept = nullptr;
     bool swapped = false;
-    MgErr reserveErr = kNoErr;
+    MgErr reserveErr = kMemErr;  // also if the reservation throws
 };
 
 NonBufferedVariable& NonBuffered(const NodeData* node) { return *static_cast<NonBufferedVariable*>(node->record->volatileData); }
@@ -82,10 +82,8 @@ MgErr RTGlobalNonBufferedRunTimeInterface::Reserve(const TDR&, DSHeader*, NodeDa
     node->state = state;
     if (!state)
         return kMemErr;
-    state->reserveErr = node->direction ? kNoErr : NonBuffered(node).helper->PreallocateData(&state->kept);
-    if (!state->reserveErr)
-        state->reserveErr = AddUser(NonBuffered(node));
-    return state->reserveErr;
+    const MgErr err = node->direction ? kNoErr : NonBuffered(node).helper->PreallocateData(&state->kept);
+    return state->reserveErr = err ? err : AddUser(NonBuffered(node));
 }
 
 MgErr RTGlobalNonBufferedRunTimeInterface::Unreserve(const TDR&, DSHeader*, NodeData* node)
@@ -125,7 +123,7 @@ MgErr fq::variable::RT::MakeVariableFifo(const TDR& type, const RTFIFOShape& sha
     uint32_t elementSize = 0, sampleSize = 0;
     const int32_t arrayOffset = ComputeVariableDataLayout(type, &elementSize, &sampleSize, nullptr);
     *fifo = 0;
-    const uint32_t elements = type.IsArray() ? shape.arrayLength : 1;
+    const uint32_t elements = arrayOffset ? shape.arrayLength : 1;  // texts have elements, too
     if ((type.IsArray() && TDRArrayBase(type).GetNumDims() != 1) || std::max({shape.depth, elements, shape.pointsPerWaveform}) > INT32_MAX)
         return kArgErr;
     const FifoShape slots{.dataKind = 0,
@@ -190,10 +188,10 @@ void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, Node
 {
     *fifo = 0;
     RTGlobalBufferedVolatileData* const variable = Buffered(node);
-    *status = variable ? kNoErr : kFailureErr;
+    *status = variable ? kMemErr : kFailureErr;  // kMemErr: if something throws
     if (!variable)
         return;
-    const TDR type = dataSpace->typeMap->GetTME(int32_t(typeIndex)).GetTD();
+    const TDR& type = TypeAt(dataSpace->typeMap, int32_t(typeIndex));
     const RTFIFOShape& shape = static_cast<const RTGlobalStaticConfig*>(node->record->config)->shape;
     *status = Join(variable, type, shape, timestamps, fifo);
     if (!*status)

@@ -24,7 +24,7 @@ public:
     bool ShouldPreventReadDataModification() override { return true; }
     int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t*) override;
     int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, const void* data, int32_t* errorStatus, uint8_t*) override;
-    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t, std::string*) override { return false; }
+    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t code, std::string*) override { return code; }  // the name is enough
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return false; }
     uint32_t GetOccurrence(fq::variable::NodeData*) override;

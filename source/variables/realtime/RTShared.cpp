@@ -7,7 +7,7 @@
 #include "services/fifos/FifoLibrary.h"
 #include "services/fifos/RTFifos.h"
 #include "text/IUnknown.h"
-#include "types/core/DSTM.h"
+#include "types/core/TypeAt.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
@@ -167,7 +167,7 @@ void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, Node
     if (!state)
         return;
     const MgErr failed = CodeOf([&] {
-        const TDR type = dataSpace->typeMap->GetTME(int32_t(typeIndex)).GetTD();
+        const TDR& type = TypeAt(dataSpace->typeMap, int32_t(typeIndex));
         *status = Reserve(type, *node, datum, *state, fifo, subscriptionWord, extra, timestamps);
     });
     if (failed)

@@ -1,7 +1,9 @@
 #include "variables/realtime/RTGlobal.h"
+#include "core/Guarded.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "services/fifos/FifoLibrary.h"
 #include "services/fifos/RTFifos.h"
+#include "support/FailingMemory.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
@@ -204,6 +206,27 @@ TEST_F(Cell, RefusesWhatHasHandlesInside)
     EXPECT_EQ(LinkCell(GetiL(), 0, 0, 2), kArgErr);
 }
 
+TEST_F(Cell, AnswersEachAccessOfANodeThatGotNoMemory)
+{
+    const TDR type = TDRFloat64Waveform(nullptr);
+    ASSERT_EQ(LinkCell(type, 0, 3), kNoErr);
+    Release(Reserved(kWrites));  // the module is there
+    TestDatum value(type);
+    for (const Direction direction : {kWrites, kReads}) {
+        NodeData* const node = Node(direction);
+        ForEachFailingAllocation([&] {
+            const MgErr err = Guarded<&SharedVariableReserve>(&dataSpace, Type(), node);
+            if (err) {
+                EXPECT_EQ(direction ? Write(node, value.Data()) : Read(node, value.Data()), kMemErr);
+                EXPECT_EQ(status, 1);
+            }
+            Release(node);
+            return !err;
+        });
+        EXPECT_EQ(Cells(), 0);
+    }
+}
+
 TEST_F(CellWithoutModule, AnswersThatWithEachAccess)
 {
     ASSERT_EQ(LinkCell(TDRArray(1, GetiL()), 4), kNoErr);
@@ -214,6 +237,9 @@ TEST_F(CellWithoutModule, AnswersThatWithEachAccess)
         status = 0;
         EXPECT_EQ(direction ? Write(node, array.Data()) : Read(node, array.Data()), kNoSinglePointLibraryErr);
         EXPECT_EQ(status, 1);
+        std::string address;
+        auto* const interface = static_cast<IVariableRunTimeProcs*>(node->record->interface);
+        EXPECT_TRUE(interface->AddErrorStringToErrorCluster(node, kNoSinglePointLibraryErr, &address));  // the error names the variable
         Release(node);
         EXPECT_EQ(Read(node, array.Data()), kMemErr);  // not reserved
         EXPECT_EQ(status, 1);
@@ -223,9 +249,9 @@ TEST_F(CellWithoutModule, AnswersThatWithEachAccess)
 class BufferedVariable : public RealTimeNodes {
 protected:
     BufferedVariable() { EXPECT_EQ(InitExtCode(), kNoErr); }
-    void LinkFifo(const TDR& type, uint32_t arrayLength = 0)
+    void LinkFifo(const TDR& type, uint32_t arrayLength = 0, uint32_t points = 0)
     {
-        config = {0, {}, {3, arrayLength, 0}};
+        config = {0, {}, {3, arrayLength, points}};
         ASSERT_EQ(Link(RTGlobalBufferedRunTimeInterface().GetID(), type, &config), kNoErr);
     }
     MgErr Join(NodeData* node, void* datum)
@@ -262,6 +288,31 @@ TEST_F(BufferedVariable, IsOneFifoForAllNodes)
     GlobalVariableRTGlobalUnreserve(reader, 0);  // whatever the program thinks
     EXPECT_FALSE(IsFIFORefNum(nullptr, int32_t(first), 0));
     GlobalVariableRTGlobalUnreserve(reader, 0);
+}
+
+TEST_F(BufferedVariable, HoldsWholeTexts)
+{
+    InstallFifos();
+    LinkFifo(GetStringTD(), 8);
+    TestDatum read(GetStringTD()), written(GetStringTD(), "00000003" "616263");
+    NodeData* const node = Node(kWrites);
+    ASSERT_EQ(Join(node, written.Data()), kNoErr);
+    uint8_t status = 0;
+    EXPECT_EQ(RTFIFOWriteArray(&fifo, written.Handle(), nullptr, &status, 0, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(RTFIFOReadArray(&fifo, &read.Handle(), nullptr, &status, 0, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(read.Digits(), written.Digits());
+    GlobalVariableRTGlobalUnreserve(node, fifo);
+}
+
+TEST_F(BufferedVariable, RefusesWaveformsWhoseSizeWraps)
+{
+    InstallFifos();
+    SetMDTManagerForTDCore(GetMDTManager());
+    LinkFifo(TDRFloat64Waveform(nullptr), 0, 0x20000001);
+    NodeData* const node = Node(kWrites);
+    EXPECT_EQ(Join(node, nullptr), kArgErr);
+    GlobalVariableRTGlobalUnreserve(node, fifo);
+    SetMDTManagerForTDCore(nullptr);
 }
 
 TEST_F(BufferedVariable, AnswersWithoutTheModuleAndWithoutAVariable)
