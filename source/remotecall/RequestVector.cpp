@@ -229,7 +229,10 @@ private:
         if (!received || typeSize > size || !type || (!isRenamed && !IsLaidOutAs(received, type)))
             OrThrow(kFailureErr);
         const auto unflatten = [&](const TDR& wanted, void* datum) {
-            OrThrow(m_reader.UnFlattenData(wanted, datum, m_reply.peerVersion, int32_t(typeSize), int32_t(size - typeSize), m_reader.Context(), false));
+            const MgErr err = m_reader.UnFlattenData(wanted, datum, m_reply.peerVersion, int32_t(typeSize), int32_t(size - typeSize), m_reader.Context(), false);
+            if (err)  // what has been read of it may hold numbers of the other side
+                (void)VisitAllObjRefs(wanted, datum, [](const TDR&, uint32_t* ref) { return *ref = 0, MgErr(kNoErr); });
+            OrThrow(err);
         };
         if (!isRenamed)
             return unflatten(type, data);

@@ -287,9 +287,11 @@ TEST_F(RemoteApps, GiveReferencesOfThisEngine)
     EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u);
     EXPECT_EQ(makeLocal(GetJQProjectObjRefTD(), &project) | makeLocal(GetJQJQTargetObjRefTD(), &target), kNoErr);
     EXPECT_EQ(project | target, 0u) << "the number would mean something else here";
-    EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "no unit does it";
+    std::thread([=] { EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "no unit does it"; }).join();
+    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u) << "programs leave the connection to the main loop";
     JQObjRef* ref = nullptr;
-    EXPECT_NE(ResolveJQObjRef(control, &ref), kNoErr);
+    RunUntil([&] { return ResolveJQObjRef(control, &ref) != kNoErr; });
+    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0u);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     EXPECT_NE(ResolveJQObjRef(left, &ref), kNoErr) << "it went with the connection";
 }
@@ -417,6 +419,38 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
     } while (called.err == kKQWrongStateErr);  // there the unit still runs for the last call
     EXPECT_EQ(called.err, kNoErr);
     EXPECT_EQ(values[2], 42);
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+// What comes without an answer is no success.
+TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    PropAsyncRefBase* async = nullptr;
+    LStrHandle name = nullptr;
+    int32_t error = 0;
+    uint32_t failing = 0;
+    JQObjParamRec entry;
+    InitObjParamRec(&entry, kUnitName, &name, true, kClassUnit);
+    EXPECT_EQ(KQRefAttrVector(unit, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async, nullptr), kDoneLaterErr);
+    Answer<PropAsyncRefBase> read;
+    read.Await(async);
+    EXPECT_EQ(ServersEnd()->SendSimpleMessage(kTSPingReturn, async->GetCookie()), kNoErr);
+    RunUntil([&] { return read.hasCome; });
+    EXPECT_NE(read.err, kNoErr) << "a ping's reply has no name in it";
+    EXPECT_FALSE(name);
+
+    // Of a unit without terminals: only the message tells whether it ran to its end.
+    for (const auto& [message, err] : {std::pair{kTSCallReturn, MgErr(kNoErr)}, {kTSResetDownReturn, MgErr(1039)}}) {
+        KQParamTable table{};
+        auto* const call = new OwnCall(Proxy(app), unit, &table);
+        Answer<ProxyCalleeAsyncRef> called;
+        called.Await(call);
+        AddAsyncRef(call);
+        EXPECT_EQ(ServersEnd()->SendSimpleMessage(message, call->GetCookie()), kNoErr);
+        RunUntil([&] { return called.hasCome; });
+        EXPECT_EQ(called.err, err) << TSMessageName(message);
+    }
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 

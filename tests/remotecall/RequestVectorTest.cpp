@@ -1,5 +1,6 @@
 // One engine writes a request and reads the answer, the other reads the request and writes the answer.
 #include "remotecall/RequestVector.h"
+#include "objects/JQObjClasses.h"
 #include "remotecall/Messages.h"
 #include "server/members/Members.h"
 #include "support/DebugLines.h"
@@ -7,6 +8,7 @@
 #include "support/TestApp.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "types/kinds/TestDatum.h"
 
 namespace {
@@ -202,6 +204,40 @@ TEST_F(RequestVectors, TakeOnlyWhatWasAskedFor)
         EXPECT_EQ(values[0], c.err ? 7 : 0) << c.what;
         EXPECT_EQ(values[1], 8) << c.what;
     }
+}
+
+// The number of something there may name something else here.
+TEST_F(RequestVectors, LeaveNoNumberOfTheOtherSides)
+{
+    SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
+    for (const uint32_t tooMuch : {0u, 4u}) {
+        TCPServerParamPacket packet;
+        EXPECT_EQ(packet.SetNParams(1), kNoErr);
+        const uint32_t theirs = 0x77;
+        EXPECT_EQ(packet.Build([&] {
+            for (const uint32_t word : {1u, 0u, 0u, uint32_t(kParamIsRead), 554u, packet.GetParamSize(0)})
+                packet.PutLong(word);
+            int32_t size = packet.PutTypeDescriptor(GetKQObjRefTD(), gJQEditorVersion) + packet.PutData(&theirs, GetKQObjRefTD(), gJQEditorVersion);
+            for (uint32_t i = 0; i < tooMuch; i += 4)
+                size += packet.PutLong(0);
+            packet.SetParamSize(0, size + packet.Align2());
+            packet.PutPStr(reinterpret_cast<ConstPStr>(""));
+        }), kNoErr);
+        const auto body = BodyOf(packet);
+        uint32_t ref = 0;
+        JQObjParamRec entry;
+        entry.flags = kParamIsRead;
+        entry.id = 554;
+        entry.type = GetKQObjRefTD();
+        entry.data = &ref;
+        PropAsyncRef answer(nullptr, 2, 1, &entry, nullptr);
+        answer.cbak = [](PropAsyncRefBase*, void*) {};
+        TCPPacketInflateHelper reader(nullptr, body);
+        answer.FinishWith({reader, gJQEditorVersion, [](const TDR&, uint32_t* number) { return *number = 5, MgErr(kNoErr); }});
+        EXPECT_EQ(answer.err, tooMuch ? kFailureErr : kNoErr);
+        EXPECT_EQ(ref, tooMuch ? 0u : 5u);
+    }
+    SetJQObjectManagerForTDCore(nullptr);
 }
 
 }  // namespace

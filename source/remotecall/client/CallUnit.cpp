@@ -94,8 +94,8 @@ void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
         return;
     }
     const TDRFunction pane(ref->targetKQ->GetCPTM());
-    if (!reply->Body()) {  // it was stopped there, unless there is nothing to tell
-        err = pane.NumTerminals() ? kNoAnswerErr : kNoErr;
+    if (!reply->Body()) {  // it was stopped there, unless it has ended and there is nothing to tell
+        err = pane.NumTerminals() || reply->Header().msg != kTSCallReturn ? kNoAnswerErr : kNoErr;
         return;
     }
     TCPPacketInflateHelper reader(apro->GetContext(), reply->Body());

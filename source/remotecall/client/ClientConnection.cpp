@@ -101,9 +101,9 @@ void ClientConnection::HandleCompletedMessageSelf()
     case kTSServerBye: return void(Close(kConnClosedErr));
     case kTSSecCredentialsReturn: return;
     case kTSPingReturn:
-        if (Header().uniqueID)  // else its receipt has said all
-            EndRequest(kNoErr, "", nullptr);
-        return;
+        if (!Header().uniqueID)  // its receipt has said all
+            return;
+        [[fallthrough]];
     default: return EndRequest(kNoErr, "", this);
     }
 }

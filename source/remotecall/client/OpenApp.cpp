@@ -18,6 +18,8 @@ public:
     MgErr Start(ClientConnection& connection, int32_t timeoutMs)
     {
         const uint32_t cookie = GetCookie();
+        if (!cookie)  // neither the answer nor the timer would find it
+            return kMemErr;
         if (const MgErr err = OccurWaitCreate(&m_timer, TimedOut, reinterpret_cast<void*>(cookie)))
             return err;
         const MgErr err = OccurWaitStart(&m_timer, timeoutMs);
