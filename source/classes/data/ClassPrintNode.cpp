@@ -117,7 +117,7 @@ private:
 std::unique_ptr<TDP::Node> MakeUDClassNode(const TDR& type, const void* data, const TDP::TDPrint* printer)
 {
     const auto& value = *static_cast<const UDClassInstPtr*>(data);
-    AutoRelease<OMUDClass> cls;
+    FoundClass cls;
     if (AddOrGetClass(type, nullptr, cls.Slot(), kFindClass))
         return std::make_unique<UDClassTDPNode>(type, "???", std::vector<std::unique_ptr<TDP::Node>>());
     OMUDClass* const actual = value ? value.GetClass() : cls.Get();

@@ -82,8 +82,8 @@ std::vector<UDClassLibrary*> UDClassLibrary::Circle()
 {
     std::vector<UDClassLibrary*> circle;
     if (m_dependencyState == kCircular)
-        for (UDClassLibrary* const library : m_dependentClasses)
-            if (library->m_dependentClasses.contains(this))
+        for (UDClassLibrary* const library : All())  // some that it depends on may have gone already
+            if (m_dependentClasses.contains(library) && library->m_dependentClasses.contains(this))
                 circle.push_back(library);
     return circle;
 }

@@ -155,7 +155,7 @@ TDRCluster OMUDClass::OneLvlTDRIfNeeded(const TDR& type)
     OMUDClass* cls = nullptr;
     if (AddOrGetClass(type, nullptr, &cls, kFindClass))
         return MakeFlatDataOneLvlTDR();
-    const AutoRelease<OMUDClass> held(cls);
+    const FoundClass held(cls);
     return cls->GetOneLvlTDR();
 }
 

@@ -102,6 +102,7 @@ OMClass* OMUDClassMgr::DAZuExists(const TDROMId& id, const JQContext* context)
 
 bool OMUDClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
 {
+    const ThMutexHolder lock(GetOMClassesMutex());  // placeholders come and go
     const auto* const above = static_cast<OMUDClass*>(DAZuExists(ancestor, nullptr));
     const auto* const cls = static_cast<OMUDClass*>(DAZuExists(id, nullptr));
     return above && cls && !cls->CheckIsSameOrDescendant(above);
@@ -183,7 +184,7 @@ static MgErr MakePlaceholderLike(const QualifiedName& name, const JQContext* con
 {
     OMUDClass* elsewhere = nullptr;
     (void)FindClassByName(name, nullptr, &elsewhere, kFindClass);
-    const AutoRelease<OMUDClass> held(elsewhere);
+    const FoundClass held(elsewhere);
     const ConstPath path = elsewhere ? elsewhere->GetIdentity().GetPath() : nullptr;
     const MgErr err = CodeOf([&] { return AddPlaceholderClass(LinkIdentity::LinkIdentityOrEmptyPath(name, const_cast<JQContext*>(context), path), nullptr, made); });
     if (!err)
@@ -193,9 +194,10 @@ static MgErr MakePlaceholderLike(const QualifiedName& name, const JQContext* con
 
 void FoundClassDeletor::operator()(OMUDClass* cls) const
 {
-    if (cls->IsPlaceholder() && cls->IsRemovedWhenUnused() && OMUDClassMgr::MMgr)
-        OMUDClassMgr::MMgr->RemoveUnused(cls);
-    cls->Release();
+    if (cls->IsPlaceholder() && cls->IsRemovedWhenUnused())
+        ReleaseUnused(cls);
+    else
+        cls->Release();
 }
 
 MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup)
@@ -271,11 +273,14 @@ OMUDClass* OMUDClassMgr::PlaceholderFor(const LinkIdentity& identity) const
 }
 
 // Another thread may have made a placeholder for the same class meanwhile. Of two the first stays.
-MgErr OMUDClassMgr::Enter(OMUDClass** cls)
+MgErr OMUDClassMgr::Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
-    OMUDClass* const known = (*cls)->IsPlaceholder() ? PlaceholderFor((*cls)->GetIdentity()) : nullptr;
-    return known ? *cls = known, kNoErr : AddClass(*cls);
+    OMUDClass* const known = cls->IsPlaceholder() ? PlaceholderFor(cls->GetIdentity()) : nullptr;
+    const MgErr err = known ? MgErr(kNoErr) : AddClass(cls);
+    if (!err)
+        Give(known ? known : cls, entered->Slot());
+    return err;
 }
 
 // Data that waited for the class, or for a class of its new name.
@@ -308,9 +313,9 @@ template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* pare
         if (!err)
             err = cls->FillMemberKQLists();
     }
-    OMUDClass* entered = cls;
+    AutoRelease<OMUDClass> entered;
     if (!err)
-        err = Enter(&entered);
+        err = Enter(cls, &entered);
     if (err)
         return err;
     if (!cls->IsPlaceholder())
@@ -322,7 +327,8 @@ template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* pare
     }
     if (err)
         return (void)RemoveClass(cls), err;
-    Give(entered, made);
+    if (made)
+        *made = entered.Detach();
     return kNoErr;
 }
 
@@ -429,9 +435,11 @@ void OMUDClassMgr::RemoveUnused(OMUDClass* cls)
 {
     constexpr int32_t kOfListAndCaller = 2;
     const ThMutexHolder lock(GetOMClassesMutex());
+    const AutoRelease<OMUDClass> held(cls);
+    cls->EndUnloading();
     const bool hasOthers = cls->GetRefCount() > kOfListAndCaller;
-    if (cls->InflationCount() <= 0 && m_zombies.Remove(cls) && !hasOthers)
-        (void)RemoveClass(cls);
+    if (MMgr && cls->InflationCount() <= 0 && MMgr->m_zombies.Remove(cls) && !hasOthers)
+        (void)MMgr->RemoveClass(cls);
 }
 
 MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)

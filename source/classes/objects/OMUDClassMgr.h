@@ -47,7 +47,7 @@ public:
     // Data of a placeholder by that class's name become data of the class. Without one nothing happens.
     MgErr TakePlaceOfPlaceholder(OMUDClass* cls);
 
-    void RemoveUnused(OMUDClass* cls);  // unless somebody else has it, or values of it. The caller has a reference
+    static void RemoveUnused(OMUDClass* cls);  // unless somebody else has it, or values of it. Takes the caller's reference
 
 private:
     friend MgErr RemoveZombie(OMUDClass* cls);
@@ -76,7 +76,7 @@ private:
     OMUDClass* SearchRegistered(const QualifiedName& name, const JQContext* context) const;
     template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, Setup setup);
     OMUDClass* PlaceholderFor(const LinkIdentity& identity) const;
-    MgErr Enter(OMUDClass** cls);
+    MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
     MgErr MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
     std::multimap<int32_t, OMUDClass*> m_byName;  // by the buckets of all names that the classes have and had
@@ -85,6 +85,9 @@ private:
     std::vector<LinkIdentity> m_failedSummons;
     bool m_isInitialized = false;
 };
+
+// Takes the caller's reference. If nobody has values of the class, the main thread sees whether it can go. Any thread
+void ReleaseUnused(OMUDClass* cls);
 
 // For who looks classes up: a placeholder that came of that goes again if nobody has made a value of it.
 struct FoundClassDeletor {

@@ -292,24 +292,32 @@ int32_t UDClassInstPtr::DeflateClassDefault() { return instance ? FreeInstance()
 // Values end on any thread; classes and libraries belong to the main one, and go once nobody has data of them.
 static void UnloadProc(void* argument, void*, void*, void*)
 {
-    const AutoRelease<OMUDClass> cls(static_cast<OMUDClass*>(argument));
+    auto* const cls = static_cast<OMUDClass*>(argument);
+    if (cls->IsRemovedWhenUnused())
+        return OMUDClassMgr::RemoveUnused(cls);
+    const AutoRelease<OMUDClass> held(cls);
     cls->EndUnloading();
     if (cls->ClassHoldingInflationCount() > 0 || !OMUDClassMgr::MMgr)
         return;
-    if (cls->IsRemovedWhenUnused()) {
-        OMUDClassMgr::MMgr->RemoveUnused(cls);
-    } else if (UDClassLibrary* const library = cls->GetLibrary()) {
+    if (UDClassLibrary* const library = cls->GetLibrary()) {
         const AutoCloseOperation closing;
         (void)library->Purge(0, 0);
     }
 }
 
-static void UnloadUnused(OMUDClass* cls)
+// The main thread keeps what somebody else still has. Under the lock he either lets go before it looks, or makes it look again.
+static bool EndsUse(OMUDClass* cls)
 {
-    if (!(cls->HasLibrary() || cls->IsRemovedWhenUnused()) || !cls->BeginUnloading())
-        return;
-    cls->AddRef();
-    if (Component<IJQMain>::Get().WPostUserProc({UnloadProc, {cls}, false, 1, PostLevel::kRoot})) {
+    const ThMutexHolder lock(GetOMClassesMutex());
+    if (cls->ClassHoldingInflationCount() <= 0 && cls->BeginUnloading())
+        return true;
+    cls->Release();
+    return false;
+}
+
+void ReleaseUnused(OMUDClass* cls)
+{
+    if (EndsUse(cls) && Component<IJQMain>::Get().WPostUserProc({UnloadProc, {cls}, false, 1, PostLevel::kRoot})) {
         cls->EndUnloading();
         cls->Release();
     }
@@ -319,14 +327,14 @@ int32_t UDClassInstPtr::Release(bool mayUnload)
 {
     OMUDClass* const cls = instance->cls;
     cls->AddRef();  // its last value may be all that keeps it
-    const AutoRelease<OMUDClass> held(cls);
+    AutoRelease<OMUDClass> held(cls);
     const int32_t size = IsDefaultDefault() ? 0 : FreeInstance();
     instance = nullptr;
     const int32_t left = cls->CountDeflation();
     if (left < 0)
         DBG_REPORT(kDWarnInternal, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
-    if (mayUnload && cls->ClassHoldingInflationCount() <= 0)
-        UnloadUnused(cls);
+    if (mayUnload && cls->ClassHoldingInflationCount() <= 0 && (cls->HasLibrary() || cls->IsRemovedWhenUnused()))
+        ReleaseUnused(held.Detach());
     return size;
 }
 

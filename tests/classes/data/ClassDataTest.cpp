@@ -220,6 +220,35 @@ TEST_F(ClassDataTest, OfAMissingClassLeavesNothingBehind)
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(known), nullptr);
 }
 
+// The last of several threads that let go of a class takes it away, and who still looks at it doesn't mind.
+TEST_F(ClassDataTest, OfAMissingClassLeavesNothingBehindWhenThreadsShareIt)
+{
+    const TDR any = TDRUDClassInst::ConstructUltBaseClass();
+    int32_t known = 0;
+    while (OMUDClassMgr::MMgr->ClassAt(known))
+        known++;
+    std::atomic<int> working = 4;
+    const auto read = [&] {
+        for (int i = 0; i < 3000; i++) {
+            const std::string name = "Gone" + std::to_string(i) + ".jqclass";
+            UDClassInstPtr value, broken;
+            EXPECT_EQ(Read(Record(name, {kOne}, {"abc"}), any, &value), kNoErr);
+            EXPECT_NE(Read(Record("Broken" + name, {kOne}, {}), any, &broken), kNoErr);
+            EXPECT_TRUE(ObjManagers::IsParent(TDRUDClassInst(any).GetDAZu(), value.GetClass()->GetId()));
+            (void)value.Deflate(true);
+            (void)broken.Deflate(true);
+        }
+        working--;
+    };
+    {
+        EngineThread a(read), b(read), c(read), d(read);
+        while (working)
+            (void)m_main.RunPosted();
+    }
+    (void)m_main.RunPosted();
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(known), nullptr);
+}
+
 TEST_F(ClassDataTest, IsDroppedWhereTheTypeOrTheReaderSaysSo)
 {
     constexpr uint16_t kDropValues = 1;

@@ -18,6 +18,26 @@ protected:
         (void)object->RemoveRecurse();
     }
     static int32_t& Speed(const UDClassInstPtr& value) { return *static_cast<int32_t*>(value.GetData()); }
+
+    // Each has a value of the other in its data.
+    void LoadCircle()
+    {
+        const auto of = [this](const char* name) {
+            uint8_t text[256];
+            EXPECT_EQ(QualifiedNameToPStrHack(QualifiedName(name), text), kNoErr);
+            return TDR(TDRUDClassInst(0, m_context, text, nullptr));
+        };
+        for (const auto& [name, other] : {std::pair("A.jqclass", "B.jqclass"), {"B.jqclass", "A.jqclass"}})
+            ClassFile(name, TDRCluster(TDWCluster("data") << of(other))).Write();
+        m_a = LoadClass("A.jqclass"), m_b = LoadClass("B.jqclass");
+        ASSERT_TRUE(m_a && m_b && m_a->GetClass() && m_b->GetClass()) << m_err;
+        for (const auto& [holder, held] : {std::pair(m_a, m_b), {m_b, m_a}}) {
+            auto* const control = static_cast<KQLinkObj*>(holder->GetPrivDataCtlUnit()->m_linkObj);
+            EXPECT_EQ(LinkRef::CompleteCreation(new KQToUDClassAPILinkRef(held->MakeClassAPIIdentity(kAPIPrivateData, ""), control), nullptr, 1), kNoErr);
+        }
+        EXPECT_EQ(UDClassLibrary::UDClassPatchAll(nullptr), kNoErr);
+    }
+    UDClassLibrary *m_a = nullptr, *m_b = nullptr;
 };
 
 TEST_F(ClassRemovalTest, SharesDefaultsUntilTheyAreWritten)
@@ -73,30 +93,29 @@ TEST_F(ClassRemovalTest, LeavesValuesUsable)
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
 }
 
-// Each has a value of the other in its data.
 TEST_F(ClassRemovalTest, LetsGoOfClassesThatHoldEachOther)
 {
-    const auto of = [this](const char* name) {
-        uint8_t text[256];
-        EXPECT_EQ(QualifiedNameToPStrHack(QualifiedName(name), text), kNoErr);
-        return TDR(TDRUDClassInst(0, m_context, text, nullptr));
-    };
-    for (const auto& [name, other] : {std::pair("A.jqclass", "B.jqclass"), {"B.jqclass", "A.jqclass"}})
-        ClassFile(name, TDRCluster(TDWCluster("data") << of(other))).Write();
-    UDClassLibrary *const a = LoadClass("A.jqclass"), *const b = LoadClass("B.jqclass");
-    ASSERT_TRUE(a && b && a->GetClass() && b->GetClass()) << m_err;
-    for (const auto& [holder, held] : {std::pair(a, b), {b, a}})
-        EXPECT_EQ(LinkRef::CompleteCreation(new KQToUDClassAPILinkRef(held->MakeClassAPIIdentity(kAPIPrivateData, ""), static_cast<KQLinkObj*>(holder->GetPrivDataCtlUnit()->m_linkObj)), nullptr, 1), kNoErr);
-    EXPECT_EQ(UDClassLibrary::UDClassPatchAll(nullptr), kNoErr);
-    const LinkObjWatcher watchA(a), watchB(b);
+    LoadCircle();
+    const LinkObjWatcher watchA(m_a), watchB(m_b);
     UDClassInstPtr value;
-    value.PointToDefaultDefault(a->GetClass());
-    EXPECT_TRUE(b->ShouldDodgeRemoval());
+    value.PointToDefaultDefault(m_a->GetClass());
+    EXPECT_TRUE(m_b->ShouldDodgeRemoval());
     (void)value.Deflate(true);
     (void)m_main.RunPosted();
     EXPECT_FALSE(watchA.Get());
     EXPECT_FALSE(watchB.Get());
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
+}
+
+// The other is asked whether it may go when the first has gone.
+TEST_F(ClassRemovalTest, TakesOneOfACircle)
+{
+    LoadCircle();
+    UDClassInstPtr value;
+    value.PointToDefaultDefault(m_b->GetClass());
+    Remove(m_a);
+    EXPECT_TRUE(m_b->ShouldDodgeRemoval());
+    (void)value.Deflate(true);
 }
 
 // Data that come before their class wait in a placeholder.
