@@ -16,7 +16,8 @@ using Words = std::vector<uint32_t>;
 inline Words WordsOf(const std::string& bytes)
 {
     Words words(bytes.size() / 4);
-    std::memcpy(words.data(), bytes.data(), words.size() * 4);
+    if (!words.empty())
+        std::memcpy(words.data(), bytes.data(), words.size() * 4);
     return words;
 }
 

@@ -6,6 +6,7 @@
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "server/NetworkServers.h"
+#include "units/testset/TestSet.h"
 #include <cstring>
 
 namespace {
@@ -30,12 +31,18 @@ protected:
         RunningEngine::TearDown();
     }
     void Start() { ASSERT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr); }
+    // Behind the client who had opened it, it goes as soon as it has ended.
+    static bool Runs()
+    {
+        const Gexon* const unit = FindKQByName("counts.kq");
+        return unit && IsActive(unit);
+    }
     void Stop()
     {
-        if (IsActive(m_unit)) {
+        if (Runs()) {
             EXPECT_EQ(ContextResetKQ(m_unit->m_execution.DataBlock(), 1), kNoErr);
         }
-        RunUntil([this] { return !IsActive(m_unit); });
+        RunUntil([] { return !Runs(); });
     }
     PanelHost& Connect()
     {
