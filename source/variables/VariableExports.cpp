@@ -53,9 +53,9 @@ int32_t fq_variable_KavloURLFromVarURL(LStrHandle address, LStrHandle* kavloAddr
     if (!HasText(address) || !kavloAddress)
         return kArgErr;
     return GiveConverted(kavloAddress, [&](JQStatus& status) {
-        std::unique_ptr<URL> url = createURL(hyx::jq::WideStringFromLStr(address), status, WSQ_URL::scheme);
-        if (url && url->schemeText() != WSQ_URL::scheme)
-            url = url->cloneWithNewScheme(WSQ_URL::scheme, status);
+        const std::unique_ptr<URL> given = createURL(hyx::jq::WideStringFromLStr(address), status, WSQ_URL::scheme);
+        // Also if it has that scheme: written with escapes it makes no WSQ_URL.
+        const std::unique_ptr<URL> url = given ? given->cloneWithNewScheme(WSQ_URL::scheme, status) : nullptr;
         return url ? static_cast<const WSQ_URL&>(*url).kavloURLStr(true) : std::string();
     });
 }

@@ -36,6 +36,7 @@ INSTANTIATE_TEST_SUITE_P(All, VariableAddresses, testing::Values(
     AddressCase{"", "fq.var.net", "", kArgErr},
     AddressCase{"fq.var.net://plant/line/flow", nullptr, "\\\\plant\\line\\flow", 0},
     AddressCase{"FQ.VAR.WSQ://plant/line/flow", nullptr, "\\\\plant\\line\\flow", 0},
+    AddressCase{"fq.var.%77sq://plant/line/flow", nullptr, "\\\\plant\\line\\flow", 0},
     AddressCase{"//plant/line/flow", nullptr, "\\\\plant\\line\\flow", 0},
     AddressCase{"fq.var.wsq:/line/a%2Eb", nullptr, "\\\\localhost\\line\\'a.b'", 0},
     AddressCase{"fq.var.net://plant/line#1", nullptr, "", 0x8BBB0055}));

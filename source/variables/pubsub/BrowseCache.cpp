@@ -28,6 +28,7 @@ using Folder = std::map<hyx::WString, BrowsedItem>;  // names differ in more tha
 struct Listing {
     std::shared_ptr<const Folder> folder;  // null: the code says why
     int32_t code = kNoErr;
+    uint32_t fillTime = 0;
 };
 struct CacheEntry {
     std::shared_future<Listing> underWay;
@@ -75,16 +76,18 @@ static void DropOldFolders()
     });
 }
 
-static Listing Browse(const WSQ_URL& address, uint32_t fillTime)
+// Its age counts from when the machine has answered, which may last longer than it is kept.
+static Listing Browse(const WSQ_URL& address)
 {
     Listing listing;
     JQStatus status;
     const MgErr thrown = CodeOf([&] {
         const auto folder = std::make_shared<Folder>();
         AutoKavloBrowser browser(address.kavloURL(true), status);
+        listing.fillTime = MilliSecs();
         browser.VisitItems(AutoKavloBrowser::kAllFields, status, [&](OwnedBrowseItem& item) {
             if (IsShownKind(item.kind))
-                folder->try_emplace(hyx::WString(item.name), std::move(item), fillTime);
+                folder->try_emplace(hyx::WString(item.name), std::move(item), listing.fillTime);
         });
         listing.folder = folder;
     });
@@ -95,13 +98,13 @@ static Listing Browse(const WSQ_URL& address, uint32_t fillTime)
 }
 
 // A folder that couldn't be listed is looked at anew by the next who asks.
-static void EnterFolder(const hyx::String& key, const Listing& listing, uint32_t fillTime)
+static void EnterFolder(const hyx::String& key, const Listing& listing)
 {
     const ThMutexHolder hold(gCacheMutex);
     if (listing.code)
         gCache.erase(key);
     else
-        gCache[key] = {{}, listing.folder, fillTime};
+        gCache[key] = {{}, listing.folder, listing.fillTime};
 }
 
 static Listing ListFolder(const BrowsePlace& place)
@@ -121,9 +124,8 @@ static Listing ListFolder(const BrowsePlace& place)
     }
     if (underWay.valid())
         return underWay.get();
-    const uint32_t fillTime = MilliSecs();
-    const Listing listing = Browse(static_cast<const WSQ_URL&>(*place.folder), fillTime);
-    EnterFolder(place.folderKey, listing, fillTime);
+    const Listing listing = Browse(static_cast<const WSQ_URL&>(*place.folder));
+    EnterFolder(place.folderKey, listing);
     promise.set_value(listing);
     return listing;
 }

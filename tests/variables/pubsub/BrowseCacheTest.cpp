@@ -9,6 +9,16 @@ namespace {
 
 using BrowseCache = WithServer;
 
+std::future<bool> AskFor(const char* address)
+{
+    return std::async(std::launch::async, [=] {
+        JQStatus status;
+        uint32_t flags = 0;
+        const std::unique_ptr<URL> url = createURL(std::string(address), status);
+        return getBrowseAttributes(BrowsePlace(*url), &flags, nullptr, nullptr, status);
+    });
+}
+
 TEST_F(BrowseCache, TellsWhatAnItemIs)
 {
     uint32_t flags = 7, access = 7;
@@ -46,6 +56,20 @@ TEST_F(BrowseCache, RemembersAFolderForTwoSeconds)
     EXPECT_EQ(browsers, 1);
 }
 
+// A machine that answers after longer than that isn't asked anew for each item.
+TEST_F(BrowseCache, RemembersASlowFolderAsLong)
+{
+    const HeldClock clock;
+    Ask("BrowserHold", "\\\\rig\\plant");
+    auto first = AskFor("fq.var.wsq://rig/plant/flow");
+    EXPECT_TRUE(ComesTrue([] { return Listed("\\\\rig\\plant") == 1; }));
+    AdvanceClock(3000);
+    Ask("BrowserHold", "");
+    EXPECT_TRUE(first.get());
+    EXPECT_TRUE(AskFor("fq.var.wsq://rig/plant/level").get());
+    EXPECT_EQ(Listed("\\\\rig\\plant"), 1);
+}
+
 TEST_F(BrowseCache, ForgetsAListingThatBrokeOff)
 {
     uint32_t flags = 0;
@@ -59,18 +83,10 @@ TEST_F(BrowseCache, ForgetsAListingThatBrokeOff)
 // Who wants another folder doesn't wait for a slow one.
 TEST_F(BrowseCache, ListsAFolderOnceForAll)
 {
-    const auto ask = [](const char* address) {
-        return std::async(std::launch::async, [=] {
-            JQStatus own;
-            uint32_t flags = 0;
-            const std::unique_ptr<URL> url = createURL(std::string(address), own);
-            return getBrowseAttributes(BrowsePlace(*url), &flags, nullptr, nullptr, own);
-        });
-    };
     Ask("BrowserHold", "\\\\rig\\plant");
-    auto first = ask("fq.var.wsq://rig/plant/flow"), second = ask("fq.var.wsq://rig/plant/level"), missing = ask("fq.var.wsq://rig/plant/none");
+    auto first = AskFor("fq.var.wsq://rig/plant/flow"), second = AskFor("fq.var.wsq://rig/plant/level"), missing = AskFor("fq.var.wsq://rig/plant/none");
     EXPECT_TRUE(ComesTrue([] { return Listed("\\\\rig\\plant") == 1; }));
-    EXPECT_TRUE(ask("fq.var.wsq://rig/plant/pumps/speed").get());
+    EXPECT_TRUE(AskFor("fq.var.wsq://rig/plant/pumps/speed").get());
     Ask("BrowserHold", "");
     EXPECT_TRUE(first.get());
     EXPECT_TRUE(second.get());
