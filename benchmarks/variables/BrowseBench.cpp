@@ -1,6 +1,7 @@
 // What programs ask of published items, while the listing of their folder is remembered.
 #include "support/TempRoot.h"
 #include "variables/StandIn.h"
+#include "variables/StartedVariables.h"
 #include "variables/pubsub/BrowseCache.h"
 #include "variables/pubsub/KavloBrowser.h"
 #include <benchmark/benchmark.h>
@@ -19,7 +20,7 @@ struct Server {
     {
         (void)InitExtCode();
         InstallModule("kavlort.out");
-        InitBrowseCache();
+        StartVariables();
         JQStatus status;
         (void)AutoKavloBrowser(fq::hyx::KavloURL(u"\\\\"), status);  // the module stays loaded
         TellModule("kavlort.out", "BrowserAdd", "\\\\rig", "plant", 2, 0, 0, '\0');
@@ -40,7 +41,7 @@ std::unique_ptr<URL> Item(int32_t i)
 
 static void AskCache(benchmark::State& state)
 {
-    static const Server server;
+    static const auto* const server [[maybe_unused]] = new Server;  // its module outlives it
     const BrowsePlace place(*Item(50));  // as an open item has it
     for (auto _ : state) {
         JQStatus status;

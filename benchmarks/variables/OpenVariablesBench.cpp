@@ -1,10 +1,10 @@
 // Variables that programs open by their address, and what travels in network streams.
 #define PCRE2_CODE_UNIT_WIDTH 8
+#include "variables/StartedVariables.h"
 #include "exec/dataspace/DSHeader.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/TDArray.h"
-#include "variables/VariableComponent.h"
 #include "variables/objects/FilePack.h"
 #include "variables/objects/OpenRefnums.h"
 #include "variables/objects/Search.h"
@@ -25,7 +25,7 @@ namespace {
 struct Program {
     Program()
     {
-        (void)VariableComponentInit();
+        StartVariables();
         for (const TDR& type : {GetVoidTD(), GetiL(), GetVariableRefTD()})
             (void)typeMap.AddEntry(TypeMapEntry(type, 0));
         dataSpace.typeMap = &typeMap;

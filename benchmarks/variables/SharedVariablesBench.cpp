@@ -1,6 +1,6 @@
+#include "variables/StartedVariables.h"
 #include "linker/saved/StandardKinds.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
-#include "variables/VariableComponent.h"
 #include "variables/links/VariableInstance.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
@@ -21,7 +21,7 @@ namespace {
 struct OneVariable {
     OneVariable()
     {
-        (void)VariableComponentInit();
+        StartVariables();
         static constexpr uint8_t kNoTimestamps = 0;
         IVariableRunTimeBase* const interface = VariableRunTimeInterfaceRegistry::lookup(GlobalRunTimeInterface().GetID());
         void* data = nullptr;

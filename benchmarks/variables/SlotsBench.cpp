@@ -1,11 +1,11 @@
 // A unit with 10,000 places that use one variable is bound to it.
+#include "variables/StartedVariables.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/LinkedUnits.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "units/KQDataSpace.h"
-#include "variables/VariableComponent.h"
 #include "variables/links/DSToVariableLinkRef.h"
 #include <benchmark/benchmark.h>
 
@@ -32,7 +32,7 @@ struct UnitWithSlots : LinkedUnits {
 static void FillSlots(benchmark::State& state)
 {
     UnitWithSlots units;
-    (void)VariableComponentInit();
+    StartVariables();
     {
         DSLinkObj* const data = units.Make();
         GenericList<int32_t> places;
@@ -52,7 +52,6 @@ static void FillSlots(benchmark::State& state)
         (void)ref->RemoveNoRecurse();
         (void)variable->RemoveNoRecurse();
     }
-    VariableComponentUninit();
 }
 BENCHMARK(FillSlots)->Name("bind 10,000 places to a variable/ours")->Unit(benchmark::kMicrosecond);
 

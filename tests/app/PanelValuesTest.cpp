@@ -65,12 +65,16 @@ protected:
             message = m_client->HearOfUnits();
         return Shown(WordsOf(message.data), message.header.args[2]);
     }
-    // Each point comes once, and in its order. The last one.
+    // Each point comes once, and in its order, but for those that a full chart has dropped. The last one.
     template <class Await> uint32_t ExpectCount(uint32_t from, uint32_t atLeast, Await await)
     {
-        while (from < atLeast)
-            for (const uint32_t point : await().points)
+        while (from < atLeast) {
+            const Words points = await().points;
+            if (points.size() >= kKeptPoints && points.front() > from)
+                from = points.front() - 1;
+            for (const uint32_t point : points)
                 EXPECT_EQ(point, ++from);
+        }
         return from;
     }
     uint32_t ExpectCount(uint32_t from, uint32_t atLeast)
@@ -78,6 +82,7 @@ protected:
         return ExpectCount(from, atLeast, [this] { return m_host->AwaitValue(kCount); });
     }
 
+    static constexpr uint32_t kKeptPoints = 100;  // by a chart
     enum Terminal : int32_t { kStep, kCount };
     Gexon* m_unit = nullptr;
     std::unique_ptr<PanelHost> m_host;
@@ -112,7 +117,7 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
     Connect().OpenPanel();
     const Shown shown = m_host->AwaitValue(kCount);
     EXPECT_GT(int32_t(shown.value), before);
-    EXPECT_EQ(shown.points.size(), shown.points.back()) << "all since the start";
+    EXPECT_EQ(shown.points.size(), std::min(shown.points.back(), kKeptPoints)) << "all since the start";
 }
 
 TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
