@@ -16,16 +16,16 @@
 namespace {
 
 struct __attribute__((packed)) Reading {
-    uint8_t isValid;
     double level;
     LStrHandle unit;
     int16_t place;
+    uint8_t isValid;
 };
 
 TDR ReadingType()
 {
     TDWCluster type("reading");
-    type << GetBoolTD() << GetfD() << GetStringTD() << GetiW();
+    type << GetfD() << GetStringTD() << GetiW() << GetBoolTD();
     return type.CheckIn();
 }
 
@@ -36,11 +36,11 @@ using Record = AutoDSPtr<int16_t*>;
 TEST(DataWalk, FindsTheElementsOfClusters)
 {
     const TDR type = ReadingType();
-    Reading reading{1, 2.5, nullptr, 7};
+    Reading reading{2.5, nullptr, 7, 1};
     TypeDesc element = nullptr;
-    EXPECT_EQ(JQClustGetNthElt(DescOf(type), &reading, 1, &element), &reading.level);
+    EXPECT_EQ(JQClustGetNthElt(DescOf(type), &reading, 0, &element), &reading.level);
     EXPECT_EQ(GetScalarTypeFromTypeDesc(element), 9);
-    EXPECT_EQ(JQClustGetNthElt(DescOf(type), &reading, 2, &element), &reading.unit);
+    EXPECT_EQ(JQClustGetNthElt(DescOf(type), &reading, 1, &element), &reading.unit);
     EXPECT_EQ(GetScalarTypeFromTypeDesc(element), kNoScalar);
     EXPECT_EQ(JQClustGetNthElt(DescOf(type), &reading, 4, &element), nullptr);
     EXPECT_EQ(JQClustGetNthElt(DescOf(GetfD()), &reading, 0, nullptr), nullptr);
@@ -48,7 +48,7 @@ TEST(DataWalk, FindsTheElementsOfClusters)
     const Record record(TDIterReadWrite::FlattenTD(type));
     TDP at = JQClustGetFirstEltTDP(record);
     void* place = &reading;
-    for (void* const expected : {static_cast<void*>(&reading.level), static_cast<void*>(&reading.unit), static_cast<void*>(&reading.place)})
+    for (void* const expected : {static_cast<void*>(&reading.unit), static_cast<void*>(&reading.place), static_cast<void*>(&reading.isValid)})
         EXPECT_EQ(place = JQClustNextEltTDP(&at, place), expected);
 }
 
@@ -83,7 +83,9 @@ TEST(DataWalk, MakesCopiesAndReleasesData)
     auto* const reading = static_cast<Reading*>(JQAllocateClusterTypeDesc(DescOf(type), &size));
     ASSERT_TRUE(reading);
     EXPECT_EQ(size, int32_t(sizeof(Reading)));
-    ASSERT_EQ(LStrFromPtr(&reading->unit, 3, "bar"), kNoErr);
+    LStrHandle unit = nullptr;
+    ASSERT_EQ(LStrFromPtr(&unit, 3, "bar"), kNoErr);
+    reading->unit = unit;
     Reading copy{};
     EXPECT_EQ(CopyDataTypeDesc(DescOf(type), reading, &copy), kNoErr);
     EXPECT_EQ(StdStringFromLStr(copy.unit), "bar");
