@@ -324,7 +324,7 @@ public:
     bool HasShortWords() const { return m_format.IsSigned() && m_format.WordLength() <= 32; }
     auto ShortKeeper() const
     {
-        return [unused = 32 - m_format.WordLength(), min = int32_t(m_min), max = int32_t(m_max)](uint64_t raw) {
+        return [unused = 32 - std::max(m_format.WordLength(), 1), min = int32_t(m_min), max = int32_t(m_max)](uint64_t raw) {
             return uint64_t(int64_t(std::max(std::min(int32_t(uint32_t(raw) << unused) >> unused, max), min)));
         };
     }
