@@ -1,4 +1,5 @@
 #include "net/MainWait.h"
+#include "core/signals/OccurrenceState.h"
 #include "NetFixture.h"
 #include "support/EngineThread.h"
 #include <atomic>
@@ -9,6 +10,8 @@ namespace {
 constexpr int32_t kNever = 600'000;
 
 bool HasNoWork() { return false; }
+// What the monitor has told before the wait began doesn't end it.
+bool HasOccurrences() { return OccurrencesPending(CallersGroup()); }
 
 class MainWait : public NetTest {
 protected:
@@ -21,7 +24,7 @@ protected:
     void WaitForRead()
     {
         while (s_events.empty()) {
-            NCWaitForMain(kNever, HasNoWork);
+            NCWaitForMain(kNever, HasOccurrences);
             ProcessThreadOccurrences();
         }
         EXPECT_EQ(Next().refcon, 5u);
