@@ -1,7 +1,14 @@
-// The engine with all its services up, in the process of the benchmark; made once, and stopped before the process ends.
+// The engine with all its services up, in the process of the benchmarks. All share one: it is started when first needed, and
+// stopped before the process ends.
 #pragma once
+#include "app/AppInfo.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
+#include "app/events/Window.h"
 #include "app/interfaces/JQMGAppInterface.h"
 #include "app/start/StartUp.h"
+#include "support/TempRoot.h"
+#include <benchmark/benchmark.h>
 
 class StartedServices {
 public:
@@ -24,18 +31,50 @@ inline MgErr StartCoreAndSupport()
     return services.Error();
 }
 
-// What loads and runs units, too.
-inline MgErr StartApplication()
+// Its files.
+inline std::filesystem::path EngineRoot()
 {
+    static const TempRoot root;
+    (void)SetRootFolder(root.HostPath().c_str());  // others may have had a folder of their own meanwhile
+    return root.HostPath();
+}
+
+// What loads and runs units, too. False: it did not start.
+inline bool StartEngine()
+{
+    (void)EngineRoot();
     static struct Application {
         Application()
         {
+            SetAppFileName("/c/fq-rt/engine.out");
             gMGApp = JQMGAppInterfaceGet();
             err = StartCoreAndSupport() ? kFailureErr : steps.Start();
+            gAppInitialized = 1;  // events wait until then
         }
         ~Application() { steps.Stop(); }
         StartSequence steps{AppSteps()};
         MgErr err;
     } application;
-    return application.err;
+    WSetEventProc(wAPPWIND, JQMainEventProc);
+    return !application.err;
+}
+
+// The same, and the state says so.
+inline bool StartEngine(benchmark::State& state)
+{
+    if (StartEngine())
+        return true;
+    state.SkipWithError("the engine did not start");
+    return false;
+}
+
+// Runs the main loop until it is so.
+template <class Condition> void RunUntil(Condition condition)
+{
+    while (!condition()) {
+        RunIdleStep(true);
+        if (condition())
+            break;
+        (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
+    }
 }

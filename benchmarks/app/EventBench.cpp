@@ -1,8 +1,6 @@
 // An event from its posting to its handler, beside the same road through the standard library.
 #include "Engine.h"
 #include "app/events/WEventQueue.h"
-#include "app/events/Window.h"
-#include <benchmark/benchmark.h>
 #include <condition_variable>
 #include <deque>
 #include <mutex>

@@ -2,50 +2,24 @@
 // and fro; and 10 MB through a socket of such a module, beside blocking calls.
 #include "Engine.h"
 #include "support/Mailbox.h"
-#include "app/AppInfo.h"
-#include "app/events/MainEvents.h"
-#include "app/events/MainLoop.h"
-#include "app/events/Window.h"
 #include "context/ContextApi.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
 #include "support/UnitFiles.h"
 #include "variables/feeds/AsyncSocket.h"
 #include <arpa/inet.h>
-#include <benchmark/benchmark.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
 
-static const TempRoot& Root()
-{
-    static const TempRoot root;
-    return root;
-}
-
 static bool Starts(benchmark::State& state)
 {
-    const std::filesystem::path folder = Root().HostPath() / "c/fq-rt/system";
-    SetAppFileName("/c/fq-rt/engine.out");
-    if (StartApplication()) {
-        state.SkipWithError("the engine did not start");
+    if (!StartEngine(state))
         return false;
-    }
-    WSetEventProc(wAPPWIND, JQMainEventProc);
-    gAppInitialized = 1;  // events wait until then
+    const std::filesystem::path folder = EngineRoot() / "c/fq-rt/system";
     std::filesystem::create_directories(folder);
     std::filesystem::copy_file(TEST_MODULES "/fqfl.out", folder / "fqfl.out", std::filesystem::copy_options::skip_existing);
     return true;
-}
-
-template <class Condition> static void RunUntil(Condition condition)
-{
-    while (!condition()) {
-        RunIdleStep(true);
-        if (condition())
-            break;
-        (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-    }
 }
 
 constexpr int32_t kRounds = 1000;

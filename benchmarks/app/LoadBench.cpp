@@ -1,34 +1,16 @@
 // A unit with 64 KB of code and twenty references loaded and dropped, beside dlopen and dlclose of an equal module.
 #include "Engine.h"
-#include "app/AppInfo.h"
 #include "context/ContextApi.h"
 #include "headless/interfaces/IEditor.h"
 #include "support/UnitFiles.h"
-#include <benchmark/benchmark.h>
 #include <dlfcn.h>
 #include <fstream>
 
-static const TempRoot& Root()
-{
-    static const TempRoot root;
-    return root;
-}
-
-static bool Starts(benchmark::State& state)
-{
-    (void)Root();
-    SetAppFileName("/c/fq-rt/engine.out");
-    if (!StartApplication())
-        return true;
-    state.SkipWithError("the engine did not start");
-    return false;
-}
-
 static void Ours(benchmark::State& state)
 {
-    if (!Starts(state))
+    if (!StartEngine(state))
         return;
-    std::filesystem::copy_file(UNIT_FILES "/large.kq", Root().HostPath() / "c/large.kq", std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::copy_file(UNIT_FILES "/large.kq", EngineRoot() / "c/large.kq", std::filesystem::copy_options::overwrite_existing);
     for (auto _ : state) {
         MgErr err = kNoErr;
         Gexon* const unit = LoadUnitAt("/c/large.kq", GetMyComputerJQContext(), &err);
@@ -56,10 +38,10 @@ static std::string SmallUnit(int64_t i) { return "/c/small" + std::to_string(i) 
 
 static void ManyOurs(benchmark::State& state)
 {
-    if (!Starts(state))
+    if (!StartEngine(state))
         return;
     for (int64_t i = 0; i < state.range(0); i++)
-        std::filesystem::copy_file(UNIT_FILES "/small.kq", Root().HostPath().string() + SmallUnit(i), std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::copy_file(UNIT_FILES "/small.kq", EngineRoot().string() + SmallUnit(i), std::filesystem::copy_options::overwrite_existing);
     for (auto _ : state) {
         std::vector<Gexon*> units;
         MgErr err = kNoErr;
@@ -77,7 +59,7 @@ static void ManyPeer(benchmark::State& state)
 {
     for (auto _ : state)
         for (int64_t i = 0; i < state.range(0); i++) {
-            std::ifstream file(Root().HostPath().string() + SmallUnit(i), std::ios::binary);
+            std::ifstream file(EngineRoot().string() + SmallUnit(i), std::ios::binary);
             benchmark::DoNotOptimize(std::string(std::istreambuf_iterator<char>(file), {}));
         }
 }
@@ -98,7 +80,7 @@ struct EditorWithoutDebuggers : IEditor {
 
 static void WithoutDebuggers(benchmark::State& state)
 {
-    if (!Starts(state))
+    if (!StartEngine(state))
         return;
     IEditor& real = Component<IEditor>::Get();
     EditorWithoutDebuggers makesNone(real);

@@ -1,25 +1,15 @@
 // A thread of outside code has the main thread call a function, and waits for it.
 #include "Engine.h"
-#include "app/AppInfo.h"
-#include "app/events/MainEvents.h"
-#include "app/events/MainLoop.h"
-#include "app/events/Window.h"
 #include "server/cinterface/Calls.h"
 #include "support/OneCore.h"
-#include "support/TempRoot.h"
 #include <atomic>
-#include <benchmark/benchmark.h>
 #include <semaphore>
 #include <thread>
 
 static void CallFunction(benchmark::State& state)
 {
-    static const TempRoot root;
-    SetAppFileName("/c/fq-rt/engine.out");
-    if (StartApplication())
-        return state.SkipWithError("the engine did not start");
-    gAppInitialized = 1;
-    WSetEventProc(wAPPWIND, JQMainEventProc);
+    if (!StartEngine(state))
+        return;
     const OneCore core;
     static int64_t calls;
     static std::atomic<bool> goesOn;

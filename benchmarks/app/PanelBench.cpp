@@ -1,7 +1,6 @@
 // From the moment when a running unit writes a value until a panel client has it, beside a thread that a semaphore wakes and that sends
 // the same bytes. The engine lets a panel rest between two updates; that time isn't counted.
 #include "LoadedUnit.h"
-#include "app/events/MainLoop.h"
 #include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
@@ -92,13 +91,6 @@ void Ours(benchmark::State& state)
     const SocketPair sockets;
     if (FPPAdoptConnection(new AdoptedConn(sockets.server)))
         return state.SkipWithError("the connection is not adopted");
-    const auto runUntil = [](auto isSo) {
-        while (!isSo()) {
-            RunIdleStep(true);
-            if (!isSo())
-                (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-        }
-    };
     DSHeader* const header = unit->m_execution.dataBlock->Header();
     Client client(sockets.client);
     bool isShown = false;
@@ -112,12 +104,12 @@ void Ours(benchmark::State& state)
             isOver = true;
             NCWakeMain();
         });
-        runUntil([&] { return isOver.load(); });
+        RunUntil([&] { return isOver.load(); });
         program.Join();
         state.SetIterationTime(seconds);
     }
     SocketClose(sockets.client);
-    runUntil([] { return AllFPConnections().empty(); });
+    RunUntil([] { return AllFPConnections().empty(); });
 }
 BENCHMARK(Ours)->Name("show a value to a panel client/ours")->UseManualTime()->Iterations(3)->Unit(benchmark::kMicrosecond);
 

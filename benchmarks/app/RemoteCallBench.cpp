@@ -1,10 +1,6 @@
 // Clients that ping this engine, read a property and call a unit, and a clump that calls a unit over the network, beside a thread that
 // only receives and sends as many bytes. Client and engine are in one process; one core shows best what a round costs: taskset -c 0.
 #include "Engine.h"
-#include "app/AppInfo.h"
-#include "app/events/MainEvents.h"
-#include "app/events/MainLoop.h"
-#include "app/events/Window.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "exec/dataspace/DataSpace.h"
@@ -20,7 +16,6 @@
 #include "support/UnitFiles.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <arpa/inet.h>
-#include <benchmark/benchmark.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <thread>
@@ -30,25 +25,11 @@ namespace {
 
 constexpr int32_t kRounds = 1000;
 
-template <class Condition> void RunUntil(Condition condition)
-{
-    while (!condition()) {
-        RunIdleStep(true);
-        if (condition())
-            break;
-        (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-    }
-}
-
 JQContext* Server()
 {
     static JQContext* const context = [] {
-        static const TempRoot root;
-        SetAppFileName("/c/fq-rt/engine.out");
-        if (StartApplication())
+        if (!StartEngine())
             return static_cast<JQContext*>(nullptr);
-        WSetEventProc(wAPPWIND, JQMainEventProc);
-        gAppInitialized = 1;  // events wait until then
         JQContext* const own = GetMyComputerJQContext();
         ServerAccess& access = own->Config().tcp;
         own->Config().tcpPort = 0;

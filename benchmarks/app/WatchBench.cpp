@@ -1,13 +1,11 @@
 // What it costs to watch a program: a probe on a wire, and the profiler.
 #include "LoadedUnit.h"
-#include "app/events/MainLoop.h"
 #include "context/ContextApi.h"
 #include "core/HRTime.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/profiling/KQProfile.h"
 #include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IProbeRuntime.h"
-#include <benchmark/benchmark.h>
 #include <cstdio>
 #include <cstring>
 
