@@ -12,6 +12,7 @@
 #include "server/AccessSettings.h"
 #include "server/KQRef.h"
 #include "server/members/Members.h"
+#include "support/SocketPair.h"
 #include "support/Texts.h"
 #include "support/UnitFiles.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -158,28 +159,20 @@ template <class MakeMessage> void Ours(benchmark::State& state, MakeMessage make
 
 void Peer(benchmark::State& state)
 {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    if (bind(listener, reinterpret_cast<sockaddr*>(&address), size) || listen(listener, 1) || getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size))
-        return state.SkipWithError("no socket");
-    const int fd = Connect(ntohs(address.sin_port)), other = accept(listener, nullptr, nullptr), on = 1;
-    (void)setsockopt(other, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    const SocketPair sockets;
     std::thread echo([&] {
         TSMessageHeader header;
-        while (recv(other, &header, sizeof header, MSG_WAITALL) == ssize_t(sizeof header) && write(other, &header, sizeof header) > 0) {
+        while (recv(sockets.server, &header, sizeof header, MSG_WAITALL) == ssize_t(sizeof header) && write(sockets.server, &header, sizeof header) > 0) {
         }
     });
     const std::string message = Ping();
     for (auto _ : state)
         for (int32_t i = 0; i < kRounds; i++)
-            benchmark::DoNotOptimize(Exchange(fd, message));
+            benchmark::DoNotOptimize(Exchange(sockets.client, message));
     state.SetItemsProcessed(state.iterations() * kRounds);
-    close(fd);
+    SocketClose(sockets.client);
     echo.join();
-    close(other), close(listener);
+    SocketClose(sockets.server);
 }
 
 // -- A clump that calls a unit over the network

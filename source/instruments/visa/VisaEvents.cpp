@@ -84,7 +84,7 @@ static int32_t DisableAll(const VisaHold& hold, uint16_t mechanism)
 {
     int32_t first = kNoErr;
     for (const uint32_t eventType : EnabledEvents(hold)) {
-        const int32_t status = Disable(hold, eventType, mechanism);
+        const int32_t status = CallVisa(&VisaCalls::viDisableEvent, hold.session, eventType, mechanism);
         NoteDisabled(hold, eventType);
         first = first < 0 || status >= 0 ? first : status;
     }

@@ -74,7 +74,6 @@ void VForgetCleanups(RefObject* refnum)
         VForgetCleanup(proc, refnum);
 }
 
-static bool IsOpen(const RefObject* object) { return object->visaRecord && object->visaRecord->session; }
 static bool HasName(const RefObject* object) { return LHStrLen(object->name) > 0; }
 
 namespace {
@@ -115,7 +114,7 @@ int32_t VisaOpener::Open(RefObject* refnum, RefObject** out)
         return kArgErr;
     if (!HasName(refnum))
         return kVisaInvalidName;
-    if (!IsOpen(refnum))
+    if (!HasVisaSession(*refnum))
         return OpenFor(refnum, out);
     if (m_duplicate)
         return OpenFor(RefObjOwnerSession(refnum), out);
@@ -128,7 +127,7 @@ int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
     if (!WaitWhileBusy(object) || !HasName(object))
         return kVisaInvalidName;
     std::optional<BusyRefObj> busy;
-    if (!IsOpen(object))  // who uses an open one needn't wait for its duplicate
+    if (!HasVisaSession(*object))  // who uses an open one needn't wait for its duplicate
         busy.emplace(object);
     const int32_t status = CallLibrary(object);
     if (!m_session)
@@ -154,7 +153,7 @@ MgErr VisaOpener::Register(RefObject* object, RefObject** out)
     if (!RefObjLookupRefnum(object, false))
         return kArgErr;
     RefObject* target = object;
-    if (m_duplicate && IsOpen(object))
+    if (m_duplicate && HasVisaSession(*object))
         if (const MgErr err = VNewDuplicate(object, m_type, &target))
             return err;
     VAttachSession(target, m_session, m_facts, &m_replaced);

@@ -2,10 +2,8 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "instruments/OpenSessionFlags.h"
 #include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/VisaOpening.h"
-#include "objects/ObjManagers.h"
 #include "objects/sessions/GMSession.h"
 #include "objects/sessions/GenClass.h"
 #include "objects/sessions/SessionCleanup.h"
@@ -17,7 +15,7 @@ static bool IsInstrumentRef(const TDR& type) { return type.IsVisaRef() || type.I
 
 bool HasInstrumentSession(const RefObject& object)
 {
-    return (object.visaRecord && object.visaRecord->session) || (object.iviRecord && object.iviRecord->IsOpen());
+    return HasVisaSession(object) || (object.iviRecord && object.iviRecord->IsOpen());
 }
 
 int32_t IsVisaOrIVIReqRefNum(JQContext*, int32_t refnum, int32_t)
@@ -238,7 +236,7 @@ static std::vector<RefObject*> OpenVisaRefnums()
     std::vector<RefObject*> open;
     const ThMutexHolder hold(gRefObjMutex);
     for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-        if (RefObject* const object = RefObjAt(i, true); object->visaRecord && object->visaRecord->session)
+        if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object))
             open.push_back(object);
     return open;
 }

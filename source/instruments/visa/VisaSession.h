@@ -72,6 +72,7 @@ int32_t VGetSession(RefObject* refnum, const TDR& type, uint32_t* session);  // 
 
 // -- For those who open and close sessions. The caller holds gRefObjMutex, and the object exists.
 
+inline bool HasVisaSession(const RefObject& object) { return object.visaRecord && object.visaRecord->session; }
 // The object's record, which is made if need be. Throws std::bad_alloc.
 VisaSesnRecord* VNeedRecord(RefObject* object);
 // A session that was lost: nobody finds it any more, and the library still has it.

@@ -180,7 +180,7 @@ template <class Access> static int32_t AccessWindow(RefObject* refnum, uint32_t 
         return status;
     {
         const ThMutexHolder lock(gRefObjMutex);
-        if (!RefObjLookupRefnum(refnum, false) || !refnum->visaRecord || !refnum->visaRecord->session)
+        if (!RefObjLookupRefnum(refnum, false) || !HasVisaSession(*refnum))
             return kVisaInvalidObject;
         const VisaWindow& window = refnum->visaRecord->window;
         if (window.isDirect) {

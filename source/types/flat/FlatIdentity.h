@@ -13,6 +13,8 @@ constexpr uint32_t kLastWithoutJQObjFlags = 0x08002126;        // and without na
 constexpr uint32_t kLastWithExchangedJQObjFlags = 0x08002142;  // their bytes, that is
 constexpr uint32_t kLastWithSwappedClassKind = 0x08006116;     // the kind of a class from outside
 constexpr uint32_t kLastWithFlowObject = 0x08006021;           // as the name of the class above all others
+constexpr uint32_t kLastWithOldClassCode = 0x08206013;         // of one of the application's own classes
+constexpr int16_t kRenumberedClass = 122, kItsOldCode = 0x4055;
 constexpr bool HasTagClassName(uint32_t version) { return version > kLastWithoutTagClass; }
 constexpr bool HasFlatJQObjFlags(uint32_t version) { return version > kLastWithoutJQObjFlags; }
 

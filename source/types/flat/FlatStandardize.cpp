@@ -8,8 +8,6 @@
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
 namespace {
-constexpr int32_t kClassWithTwoCodes = 122, kItsOldCode = 0x4055;
-constexpr uint32_t kLastOldClassCode = 0x08206013;
 constexpr uint32_t kLastWithoutIdentityFlags = 0x08006038;
 
 class Standardizer {
@@ -135,7 +133,7 @@ void Standardizer::WalkOldHeldType(const FlatTD& refnum)
 
 void Standardizer::WriteObject(const FlatTD& refnum)
 {
-    if (m_version <= kLastOldClassCode && DAZuJQObjClass(refnum) == kClassWithTwoCodes)
+    if (m_version <= kLastWithOldClassCode && DAZuJQObjClass(refnum) == kRenumberedClass)
         Store16(refnum, 6, kItsOldCode);
     if (m_version <= kLastWithoutJQObjFlags)
         WalkOldHeldType(refnum);
@@ -160,7 +158,7 @@ uint32_t Standardizer::LayoutOfObject(const FlatTD& refnum) const
 void Standardizer::ReadObject(const FlatTD& refnum)
 {
     if (DAZuJQObjClass(refnum) == kItsOldCode)
-        Store16(refnum, 6, kClassWithTwoCodes);
+        Store16(refnum, 6, kRenumberedClass);
     const uint32_t layout = LayoutOfObject(refnum);
     if (layout <= kLastWithoutJQObjFlags)
         return WalkOldHeldType(refnum);

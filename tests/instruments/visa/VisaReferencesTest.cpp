@@ -1,4 +1,3 @@
-#include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaTurns.h"
 #include "objects/IsARefnum.h"

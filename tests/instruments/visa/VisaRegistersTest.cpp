@@ -107,7 +107,7 @@ TEST_P(WindowTest, IsReadAndWritten)
     EXPECT_EQ(VisaPeekXX(refnum, 8, &read, kTCUInt64), 0);
     EXPECT_EQ(read, written);
     const std::string log = m_standIn.TakeLog();
-    EXPECT_THAT(log, *GetParam().call ? HasSubstr(GetParam().call) : HasSubstr(""));
+    EXPECT_THAT(log, HasSubstr(GetParam().call));
     EXPECT_EQ(log.empty(), !*GetParam().call) << log;
 
     const uint16_t word = 0x1234;

@@ -9,10 +9,6 @@
 #include <algorithm>
 #include <bit>
 
-// The last versions in which
-static constexpr uint32_t kLastVersionWithOldCode = 0x08206013;
-static constexpr int16_t kRenumberedClass = 122, kItsOldCode = 16469;
-
 static const TDJQObjDAZuImp& JQObj(const TDOMIdImp& id) { return static_cast<const TDJQObjDAZuImp&>(id); }
 
 void TDJQObjDAZuImp::SetClassID(int16_t classCode)
@@ -94,7 +90,7 @@ MgErr TDJQObjDAZuImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) 
 
 static int16_t SavedClass(int16_t classCode, uint32_t version)
 {
-    if (classCode == kRenumberedClass && version <= kLastVersionWithOldCode)
+    if (classCode == kRenumberedClass && version <= kLastWithOldClassCode)
         return kItsOldCode;
     return gJQObjectManagerForTDCore->IsJQObjClassSupportedInVersion(version, classCode) ? classCode : int16_t(kClassGeneric);
 }
@@ -107,7 +103,7 @@ static int16_t ClassOfSaved(int16_t saved, uint32_t version)
             if (saved == from)
                 return to;
     }
-    return saved == kItsOldCode && version <= kLastVersionWithOldCode ? kRenumberedClass : saved;
+    return saved == kItsOldCode && version <= kLastWithOldClassCode ? kRenumberedClass : saved;
 }
 
 MgErr TDJQObjDAZuImp::FlattenDAZuPartsForSaving(TDDataWriter* writer) const
