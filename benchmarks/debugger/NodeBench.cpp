@@ -84,6 +84,8 @@ void Hold(benchmark::State& state)
             }
             debugger.Fire(2);
         }
+        while (program.data.left > 0)  // the last one that was fired may not run yet
+            std::this_thread::yield();
         WaitForDataSpaceIdle(program.unit.header);
     }
 }

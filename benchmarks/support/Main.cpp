@@ -2,6 +2,7 @@
 // named "what/peer"; one without a peer is printed with its time alone.
 #include <benchmark/benchmark.h>
 #include <cstdio>
+#include <cstdlib>
 #include <map>
 #include <string>
 #include <vector>
@@ -79,5 +80,7 @@ int main(int argc, char** argv)
         StartTestServices();
     PairReporter reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
-    return reporter.AllRan() ? 0 : 1;
+    // Benchmarks leave running what several of them share: no destructors, which would run in any order.
+    std::fflush(stdout);
+    std::_Exit(reporter.AllRan() ? 0 : 1);
 }
