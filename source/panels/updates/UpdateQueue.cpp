@@ -155,9 +155,8 @@ static bool IsDataSpaceOf(const Gexon* unit, const DataSpace* dataSpace)
 
 static void Synchronize(DataSpace* dataSpace, int32_t index)
 {
-    constexpr uint32_t kFirstClump = 4;
     DSHeader* const header = dataSpace->Header();
-    QElement* const clump = uint32_t(index) < header->clumpCount + kFirstClump ? QEFromIdx(header, index) : nullptr;
+    QElement* const clump = QEFromIdx(header, uint32_t(index));
     if (!clump)
         DBG_REPORT(kDWarn, "bad QE Index in kUQSynchronize branch");
     else if (Component<IRTProtocol>::Get().IsFPProtoServer(DSGetKQContext(header)))
@@ -224,10 +223,6 @@ void HandleUpdateQueueEvent(const uint32_t args[8])
 {
     const auto* const header = reinterpret_cast<const DSHeader*>(args[0]);
     auto* const unit = reinterpret_cast<Gexon*>(args[1]);
-    if (!IsValidKQ(unit))
-        return;
-    DataSpace* each = unit->m_execution.dataBlock;
-    while (each && each->Header() != header)
-        each = each->Header()->nextClone;
-    ProcessUpdateQueue(each, unit, true);
+    if (IsValidKQ(unit) && KQOwnsDataSpace(unit, header))
+        ProcessUpdateQueue(header->owner, unit, true);
 }

@@ -7,7 +7,6 @@
 #include "panels/viewers/PanelControl.h"
 #include "panels/viewers/PanelMode.h"
 #include "units/Gexon.h"
-#include <algorithm>
 
 // It lives as long as it is in the table, and ends only on the main loop.
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
@@ -58,16 +57,6 @@ void RemoteFPObserver::SetSubPanelLocalStatus(int32_t status)
 
 // -- Who comes and goes
 
-RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection)
-{
-    for (FPObserver* const observer : FPObserversOf(unit)) {
-        auto* const remote = observer->IsRemotePanelObserver() ? static_cast<RemoteFPObserver*>(observer) : nullptr;
-        if (remote && connection && remote->AsViewer().connection == connection->Number())  // which may just be ending
-            return remote;
-    }
-    return nullptr;
-}
-
 // The development host hears that others show the unit.
 static void TellHost(Gexon* unit)
 {
@@ -108,5 +97,4 @@ void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection)
 {
     if (RemoteFPObserver* const observer = FindRemoteFPObserver(unit, &connection))
         Remove(unit, observer, connection);
-    LeaveRemotePanelMode(unit);  // also when the panel never got to him
 }

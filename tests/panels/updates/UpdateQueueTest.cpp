@@ -1,7 +1,6 @@
 #include "panels/updates/UpdateQueue.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
-#include "exec/systems/ExecQ.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "host/HostUnits.h"
 #include "panels/updates/FrontPanelExec.h"
