@@ -77,17 +77,21 @@ protected:
         EXPECT_EQ(answer.err, err);
         return answer.ref;
     }
+    // The entry and the value wait for the answer, too.
+    static MgErr StartRead(uint32_t ref, int32_t classId, uint32_t property, void* value, JQObjParamRec* entry, PropAsyncRefBase** async)
+    {
+        int32_t error = 0;
+        uint32_t failing = 0;
+        InitObjParamRec(entry, property, value, true, classId);
+        return classId == kClassApplication ? JQAppRefAttrVector(ref, nullptr, 1, entry, {}, &error, &failing, nullptr, async)
+                                            : KQRefAttrVector(ref, nullptr, 1, entry, {}, &error, &failing, nullptr, async, nullptr);
+    }
     MgErr Read(uint32_t ref, int32_t classId, uint32_t property, void* value)
     {
         Answer<PropAsyncRefBase> answer;
         PropAsyncRefBase* async = nullptr;
-        int32_t error = 0;
-        uint32_t failing = 0;
         JQObjParamRec entry;
-        InitObjParamRec(&entry, property, value, true, classId);
-        const MgErr err = classId == kClassApplication
-                              ? JQAppRefAttrVector(ref, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async)
-                              : KQRefAttrVector(ref, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async, nullptr);
+        const MgErr err = StartRead(ref, classId, property, value, &entry, &async);
         if (err != kDoneLaterErr)
             return err;
         answer.Await(async);

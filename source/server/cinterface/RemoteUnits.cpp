@@ -12,7 +12,6 @@
 #include "types/core/CallTypeMap.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/flat/FlatReader.h"
-#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
