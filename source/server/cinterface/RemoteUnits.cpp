@@ -6,6 +6,7 @@
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/Members.h"
 #include "server/cinterface/OpenRefs.h"
+#include "server/cinterface/TypeForms.h"
 #include "server/KQRef.h"
 #include "server/proxy/PxCallees.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -123,6 +124,7 @@ static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
         if (const RemoteRecord* const old = FindRecord(ref->selfRef); old && old->pane == pane)
             return;
         DisposeRemoteRecord(ref->selfRef);
+        ForgetFlatPane(ref->selfRef);
         DataSpace* const made = Records().try_emplace(ref->selfRef, ref->targetKQ, pane).first->second.dataSpace.get();
         FillRecord(made->Header(), pane);
         const ThMutexHolder holder(gKQRefMutex);
