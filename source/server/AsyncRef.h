@@ -62,7 +62,7 @@ public:
     void Finish(MgErr result, const std::string& errorText, ConnInfo* reply) override
     {
         err = result;
-        eStr = errorText;
+        (void)CodeOf([&] { eStr = errorText; });  // without memory the error must do
         if (!cbak)
             return;
         if (!err && reply && IsAwaited())

@@ -48,18 +48,18 @@ protected:
         }
     };
 
-    MgErr Start(Answer<GetAppAsyncRef>* answer, uint32_t port, int32_t timeoutMs = 30000)
+    MgErr Start(Answer<GetAppAsyncRef>* answer, uint32_t port, int32_t timeoutMs = 30000, JQContext* context = GetMyComputerJQContext())
     {
         GetAppAsyncRef* async = nullptr;
-        const MgErr err = NewAppRefObjByTCP(GetMyComputerJQContext(), reinterpret_cast<ConstPStr>("\011127.0.0.1"), uint16_t(port), timeoutMs, &answer->ref, nullptr, &async);
+        const MgErr err = NewAppRefObjByTCP(context, reinterpret_cast<ConstPStr>("\011127.0.0.1"), uint16_t(port), timeoutMs, &answer->ref, nullptr, &async);
         if (err == kDoneLaterErr)
             answer->Await(async);
         return err;
     }
-    uint32_t Open(uint32_t port)
+    uint32_t Open(uint32_t port, JQContext* context = GetMyComputerJQContext())
     {
         Answer<GetAppAsyncRef> answer;
-        EXPECT_EQ(Start(&answer, port), kDoneLaterErr);
+        EXPECT_EQ(Start(&answer, port, 30000, context), kDoneLaterErr);
         RunUntil([&] { return answer.hasCome; });
         EXPECT_EQ(answer.err, kNoErr);
         return answer.ref;

@@ -169,15 +169,11 @@ TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
     MgErr err = kNoErr;
     JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
     ASSERT_EQ(err, kNoErr);
-    Answer<GetAppAsyncRef> answer;
-    GetAppAsyncRef* async = nullptr;
-    EXPECT_EQ(NewAppRefObjByTCP(context, PText("127.0.0.1"), uint16_t(Port()), 30000, &answer.ref, nullptr, &async), kDoneLaterErr);
-    answer.Await(async);
-    RunUntil([&] { return answer.hasCome; });
-    (void)OpenUnit(answer.ref, "/c/sum.kq", TDR());
+    const uint32_t app = Open(Port(), context);
+    (void)OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
     RunUntil([] { return !TSConnectionCount(); });
-    EXPECT_FALSE(JQAppRefIsARefNum(answer.ref));
+    EXPECT_FALSE(JQAppRefIsARefNum(app));
 }
 
 TEST_F(RemoteApps, AnswerOnlyWhoWaits)
