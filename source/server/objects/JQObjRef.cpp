@@ -185,9 +185,7 @@ MgErr CleanUpKQObjReferences(Gexon* unit)
 {
     if (!unit)
         return kArgErr;
-    const std::vector<JQObjRef*> refs = RefsIn(unit);
-    for (size_t i = refs.size(); i-- > 0;)
-        (void)refs[i]->App()->DestroyObjRef(refs[i]);
+    DestroyObjRefsIn(unit, nullptr);
     unit->m_clientRefs.toObjects.reset();
     return kNoErr;
 }
@@ -196,7 +194,7 @@ void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app)
 {
     const std::vector<JQObjRef*> refs = RefsIn(unit);
     for (size_t i = refs.size(); i-- > 0;)
-        if (refs[i]->App() == app)
+        if (!app || refs[i]->App() == app)
             (void)refs[i]->App()->DestroyObjRef(refs[i]);
 }
 
