@@ -244,5 +244,5 @@ bool DebuggerState::GetLastCaller(int32_t* callerID, int32_t* node) const
     const std::lock_guard lock(m_lock);
     *callerID = m_caller.id;
     *node = m_caller.node;
-    return m_caller.id > 0 && m_caller.node;
+    return m_caller.id && m_caller.node;
 }
