@@ -124,9 +124,10 @@ Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity)
     return unit ? unit->GetOriginal() : nullptr;
 }
 
+// Half of the numbers are negative to those who keep them signed.
 Gexon* FindKQFromServerKQID(int32_t id, JQContext* context)
 {
-    if (id <= 0 || !context)
+    if (!id || !context)
         return nullptr;
     Gexon* unit = context->FirstKQ();
     while (unit && unit->m_serverKQID.PublishedId() != uint32_t(id))

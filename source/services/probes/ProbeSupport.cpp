@@ -34,8 +34,6 @@ bool IsProbeOfTestSetKQ(const Gexon* unit)
     return false;
 }
 
-static constexpr uint8_t kHasProbes = 1;
-
 void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal)
 {
     if (probe->m_probe.dataSpace)

@@ -71,14 +71,10 @@ private:
             return false;
         const int32_t signal = m_probe->m_probe.signal;
         TDR type;
-        const void* value = GetSignalDataPtr(signal, m_probed, &type, nullptr);
-        m_type = GetKeptType(m_probed, signal);
-        if (keptValue) {
-            value = GetAfterProbeDataPtr(signal, m_probed);
-            type = m_type;
-        }
+        const void* const value = GetProbedValue(m_probed, signal, keptValue, &type);
         if (!value)
             return false;
+        m_type = GetKeptType(m_probed, signal);
         m_isAsItIs = m_type == m_shownType;
         m_value.Init(m_type);
         return m_value.GetData() && !CopyProbeValue(type, value, m_type, m_value.GetData());

@@ -115,7 +115,7 @@ int32_t ScheduleProbedQE(QElement* element)
 
 // -- Running
 
-bool IsBusy(const Gexon* probe)
+static bool IsBusy(const Gexon* probe)
 {
     const DSHeader* const header = HeaderOf(probe);
     return header && (header->probedElement || __atomic_load_n(&header->goElement.state, __ATOMIC_ACQUIRE) != kQEIdle);
@@ -169,11 +169,7 @@ bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* element, bool ke
     if (IsBusy(probe))
         return false;
     TDR type;
-    const void* value = GetSignalDataPtr(probe->m_probe.signal, probed, &type, nullptr);
-    if (keptValue) {
-        value = GetAfterProbeDataPtr(probe->m_probe.signal, probed);
-        type = GetKeptType(probed, probe->m_probe.signal);
-    }
+    const void* const value = GetProbedValue(probed, probe->m_probe.signal, keptValue, &type);
     const int32_t place = value ? SetSmartProbeParams(header, true) : -1;
     if (place < 0)
         return false;
