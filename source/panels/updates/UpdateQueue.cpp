@@ -75,14 +75,14 @@ static uint32_t DelayOf(const UpdateQueue& queue)
 {
     if (const uint32_t rate = UpdateBatchRate())
         return rate;
-    const auto left = int32_t(queue.restsUntil - MilliSecs());
-    return left > 0 ? uint32_t(left) : 0;
+    const uint32_t left = queue.restsUntil - MilliSecs();
+    return left <= kRestMs ? left : 0;  // the moment has passed, perhaps weeks ago
 }
 
 static QElement* TakeWaitingClump(UpdateQueue* queue)
 {
     const ThMutexHolder lock(queue->lock);
-    queue->isPosted = false;
+    queue->isPosted = queue->isBatched = false;
     const auto found = std::ranges::find(queue->requests, kUQSynchronize, &UpdateRequest::kind);
     if (found == queue->requests.end())
         return nullptr;
@@ -210,7 +210,8 @@ void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
         queue->isAskedAgain = false;
         Take(queue, fromEvent);
         for (const UpdateRequest& request : queue->taken)
-            Process(request, unit);
+            if (const MgErr err = CodeOf([&] { Process(request, unit); }))
+                DBG_REPORT(kDWarn, "who shows a panel misses a change: " << err);
     } while (queue->isAskedAgain);
     queue->isWorking = false;
     if (!queue->taken.empty()) {

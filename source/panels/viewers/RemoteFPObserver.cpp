@@ -7,6 +7,7 @@
 #include "panels/viewers/PanelControl.h"
 #include "panels/viewers/PanelMode.h"
 #include "units/Gexon.h"
+#include <algorithm>
 
 // It lives as long as it is in the table, and ends only on the main loop.
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
@@ -42,7 +43,7 @@ MgErr RemoteFPObserver::GiveupControlRight()
 
 MgErr RemoteFPObserver::AddSubPanelKQ(uint32_t serverRef)
 {
-    return CodeOf([&] { m_subPanels.push_back(serverRef); });
+    return std::ranges::count(m_subPanels, serverRef) ? MgErr(kNoErr) : CodeOf([&] { m_subPanels.push_back(serverRef); });
 }
 
 void RemoteFPObserver::RemoveSubPanelKQ(uint32_t serverRef) { std::erase(m_subPanels, serverRef); }
