@@ -3,7 +3,6 @@
 #include "app/texts/ResourceService.h"
 #include "linker/graph/LinkTable.h"
 #include "text/strings/StringUtils.h"
-#include "units/KQDisposal.h"
 #include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
 #include "variables/network/PubSubLibrary.h"

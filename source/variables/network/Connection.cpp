@@ -190,20 +190,12 @@ void Connection::open(const std::string& address, uint32_t accessMode, bool read
 
 void Connection::read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status)
 {
-    if (status.failed())
-        return;
-    int32_t isError = 0;
-    const int32_t code = read(type, data, time, &isError, waitFlag);
-    status.merge(code, isError);
+    status.ask([&](int32_t* isError) { return read(type, data, time, isError, waitFlag); });
 }
 
 void Connection::write(const TDR& type, const void* data, JQStatus& status)
 {
-    if (status.failed())
-        return;
-    int32_t isError = 0;
-    const int32_t code = write(type, data, &isError);
-    status.merge(code, isError);
+    status.ask([&](int32_t* isError) { return write(type, data, isError); });
 }
 
 // -- Everything else

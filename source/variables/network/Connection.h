@@ -70,11 +70,11 @@ private:
 };
 
 // The address under which a variable is found on the network, with its machine's alias resolved; for variables of all
-// kinds that lie there. Without such an alias it is the configured text, and fallback is set. An error of that text's copy.
+// kinds that lie there. Without such an alias it is the configured text, and fallback is set.
 struct ResolvedAddress {
     std::string address;
     bool fallback = false;
 };
-MgErr ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured, ResolvedAddress* resolved);
+ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured);
 
 }  // namespace fq::variable

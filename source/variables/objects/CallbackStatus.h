@@ -34,4 +34,13 @@ inline OpenRefnums<IObject>::Use FindObject(uint32_t refnum, int32_t code, JQSta
     return use;
 }
 
+// For what was just opened. Without a free number the status fails, and *refnum stays.
+template <class Opened> void GiveRefnum(OpenRefnums<Opened>& refnums, const SmartPtr<Opened>& opened, uint32_t* refnum, JQStatus& status)
+{
+    if (const uint32_t made = refnums.Add(opened))
+        *refnum = made;
+    else
+        status.raise(kMemErr);
+}
+
 }  // namespace fq::variable::dynamic

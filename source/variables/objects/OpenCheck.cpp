@@ -191,4 +191,13 @@ bool EnsureOpenForAccess(IObject& object, const AccessRequest& request, uint32_t
     return false;
 }
 
+bool IsOpenForTimedAccess(IObject& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status)
+{
+    *mustWait = 0;
+    if (!EnsureOpenForAccess(object, request, wait, nullptr, status))
+        return !status.failed();
+    *mustWait = *timedOut = 1;
+    return false;
+}
+
 }  // namespace fq::variable::dynamic

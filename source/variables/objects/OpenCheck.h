@@ -20,5 +20,7 @@ struct AccessRequest {
 
 // True: an open is under way. Wait for the occurrence, at most *timeout ms, and ask again. Both are 0 otherwise, and may be null.
 bool EnsureOpenForAccess(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status);
+// For calls with a time-out. True: the object may be used. Else the caller waits, as if the time were over, or the status has failed.
+bool IsOpenForTimedAccess(IObject& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status);
 
 }  // namespace fq::variable::dynamic

@@ -16,12 +16,6 @@ namespace fq::variable::dynamic {
 void GiveText(const std::string& text, void* handle) { StdStringToLStr(text, static_cast<LStrHandle*>(handle)); }
 void GiveAddress(const URL* url, void* handle) { GiveText(url ? url->normalizedURLStr(true) : "", handle); }
 
-template <class T> static void Give(const T& answer, void* value, const JQStatus& status)
-{
-    if (!status.failed())
-        *static_cast<T*>(value) = answer;
-}
-
 namespace getters {
 
 // -- Of all objects

@@ -173,12 +173,7 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(int32_t explicitOnly, const u
         if (!variable)
             return status.raise(kBadVariableRefErr);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        int32_t unused;
-        if (EnsureOpenForAccess(*object, request, wait, &unused, status)) {
-            *mustWait = *timedOut = 1;
-            return;
-        }
-        if (status.failed())
+        if (!IsOpenForTimedAccess(*object, request, timedOut, mustWait, wait, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
         object->blockingRead(data, time, timedOut, wait, status);
@@ -195,12 +190,8 @@ MgErr SharedVariableDynamicWriteWithTimeoutCallback(int32_t explicitOnly, const 
         const auto object = FindObject(*refnum, kBadVariableRefErr, status);
         if (!object || !object->asVariable(status))
             return status.raise(kBadVariableRefErr);
-        *mustWait = 0;
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        int32_t unused;
-        if (EnsureOpenForAccess(*object, request, wait, &unused, status))
-            *mustWait = *timedOut = 1;
-        else if (!status.failed())
+        if (IsOpenForTimedAccess(*object, request, timedOut, mustWait, wait, status))
             object->blockingWrite(data, timedOut, wait, status);
     });
 }
