@@ -58,7 +58,7 @@ template <class Work> static MgErr WithStream(uint32_t refnum, int32_t* isError,
 // Streams open at once: nobody has to wait.
 static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, JQStatus& status)
 {
-    if (!EnsureOpenForAccess(stream, {.access = access, .skipTypeCheck = true}, nullptr, nullptr, status))
+    if (!EnsureOpenForAccess(stream, nullptr, {.access = access, .skipTypeCheck = true}, nullptr, nullptr, status))
         return !status.failed();
     DBG_REPORT(kDWarn, "Open check for " << who << " indicated a need to block.  Blocking open isn't supported for streams.");
     return false;
@@ -99,14 +99,14 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const TDR refnumType = TypeAt(dataSpace->typeMap, refnumTypeIndex);
-        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObject(*refnum, kBadVariableRefErr, status);
         if (!object)
             return;
         const uint32_t access = kind ? AccessOfKind(*kind) : AccessOfType(refnumType);
         if (!access && (kind || ConfiguredAccess(StaticConfigOf(refnumType)).isPresent))
             return status.raise(kArgErr);
         if (NetworkStream* const stream = StreamOf(object.get(), status)) {
-            const ObjectOpenLock lock(stream);
+            const ObjectOpenLock lock(stream, &object);
             stream->open(access, CallbackDataType(dataSpace->typeMap, typeIndex, refnumType), false, nullptr, nullptr, status);
             stream->setExplicitOpen(true, status);
         }
@@ -190,12 +190,14 @@ MgErr StreamMultiElementReadWithTimeoutCallback(int32_t explicitOnly, const int3
         *isError = 1;
         return kArgErr;
     }
-    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+    return StatusOf(isError, [&](JQStatus& status) {
+        auto object = FindObjectValue(*refnum, status);
+        NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0, true};
-        if (!IsOpenForTimedAccess(stream, request, timedOut, mustWait, wait, status))
+        if (!stream || !IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
-        stream.multiRead(data, uint32_t(*count), extra, timedOut, wait, status);
+        stream->multiRead(data, uint32_t(*count), extra, timedOut, wait, status);
         if (*timedOut)
             status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
     });
@@ -205,10 +207,12 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(int32_t explicitOnly, const uin
                                                  int32_t skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
                                                  int32_t* isError)
 {
-    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+    return StatusOf(isError, [&](JQStatus& status) {
+        auto object = FindObjectValue(*refnum, status);
+        NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0, true};
-        if (IsOpenForTimedAccess(stream, request, timedOut, mustWait, wait, status))
-            stream.multiWrite(data, timedOut, wait, status);
+        if (stream && IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
+            stream->multiWrite(data, timedOut, wait, status);
     });
 }
 

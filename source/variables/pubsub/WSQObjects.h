@@ -57,7 +57,6 @@ public:
 
 private:
     void Connect(uint32_t access, bool readTimestamps, JQStatus& status);
-    void GiveUp();
     void CheckIsOpen(JQStatus& status) const;
 
     mutable NetworkPublishedRuntimeImplementation m_connection{kAllAccessMask, true};
