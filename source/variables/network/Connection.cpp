@@ -54,24 +54,35 @@ template <class Status, class Call> static int32_t CallWithStatus(Status* errorS
 // -- Connecting
 
 Connection::NetworkPublishedRuntimeImplementation(uint32_t accessMode, bool nodeFlag)
-    : m_readOccurrence(accessMode & kReads ? AllocOccur() : 0), m_writeOccurrence(accessMode & kWrites ? AllocOccur() : 0),
-      m_nodeFlag(nodeFlag), m_readVariant(new JqVariant), m_writeVariant(new JqVariant)
+    : m_directions(accessMode), m_nodeFlag(nodeFlag), m_readVariant(new JqVariant), m_writeVariant(new JqVariant)
 {
 }
 
 Connection::~NetworkPublishedRuntimeImplementation()
 {
     (void)close();  // nobody is left to hear of it
-    for (const uint32_t occurrence : {m_readOccurrence, m_writeOccurrence})
+    for (const uint32_t occurrence : {m_readOccurrence.load(), m_writeOccurrence.load()})
         if (occurrence)
             (void)DeallocOccur(occurrence);
     m_readVariant->Release();
     m_writeVariant->Release();
 }
 
+// What was set before would end each wait for the new connection at once.
+void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence)
+{
+    const uint32_t former = occurrence->exchange(m_directions & direction ? AllocOccur() : 0);
+    if (!former)
+        return;
+    (void)Occur(former);
+    (void)DeallocOccur(former);
+}
+
 int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32_t option1, int32_t parameterA, int32_t parameterB, uint32_t* deferredStatus)
 {
     (void)close();
+    RenewOccurrence(kReads, &m_readOccurrence);
+    RenewOccurrence(kWrites, &m_writeOccurrence);
     const PubSubEntries* const module = GetPubSubLibrary();
     *deferredStatus = 1;
     if (!module)

@@ -72,6 +72,8 @@ static void GetWSQQuality(IObject& object, void* value, JQStatus& status)
         return;
     std::vector<ErrorIOClust> errors;
     variable->getQuality(&errors, status);
+    if (status.failed())
+        return;
     DataPtr array(static_cast<UHandle*>(value), GetErrorIOC1DTD());
     MgErr err = array.SetNumElts(0);  // the texts of former elements go
     if (!err)
