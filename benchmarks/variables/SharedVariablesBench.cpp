@@ -1,9 +1,9 @@
 #include "variables/StartedVariables.h"
 #include "linker/saved/StandardKinds.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
-#include "variables/links/VariableInstance.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
+#include "variables/nodes/NodeRecord.h"
 #include "variables/nodes/NodeRoutines.h"
 #include "variables/objects/OpenRefnums.h"
 #include <benchmark/benchmark.h>
@@ -26,8 +26,7 @@ struct OneVariable {
         IVariableRunTimeBase* const interface = VariableRunTimeInterfaceRegistry::lookup(GlobalRunTimeInterface().GetID());
         void* data = nullptr;
         (void)interface->InitConfigVolatileData(GetfD(), nullptr, "Level", &kNoTimestamps, &data);
-        const SmartPtr<VariableRunTimeRecord> nobody(new VariableRunTimeRecord(new VariableInstance({}, nullptr, ""), "Level"));
-        record = new VariableRunTimeRecord(*nobody, interface, &kNoTimestamps, data);
+        record = MakeRecord("Level", interface, &kNoTimestamps, data);
     }
     SmartPtr<VariableRunTimeRecord> record;
 };

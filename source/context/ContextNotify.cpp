@@ -17,14 +17,15 @@ static void Deliver(CntxtObserver& observer, const CntxtNotification& notificati
 
 void CntxtNotifyObservers(JQContext* context, int32_t kind, void* who, uint32_t oldName)
 {
-    std::vector<CntxtObserver*> observers = context->Observers();
-    if (kind == kContextEnding)
-        context->Observers().clear();
+    const std::vector<CntxtObserver*> observers = context->Observers();
     for (CntxtObserver* observer : observers) {
-        if (kind != kContextEnding && !Contains(context->Observers(), observer))
+        if (!Contains(context->Observers(), observer)) {
             DBG_REPORT(kDPrintf, "observer is no longer in the m_observerList");
-        else
-            Deliver(*observer, {observer->m_id, kind, context, who, oldName});
+            continue;
+        }
+        if (kind == kContextEnding)
+            std::erase(context->Observers(), observer);
+        Deliver(*observer, {observer->m_id, kind, context, who, oldName});
     }
     context->CloseIfIdle(kind);
 }

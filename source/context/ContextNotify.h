@@ -5,7 +5,7 @@
 #include <memory>
 
 enum CntxtNotificationKind : int32_t {
-    kContextEnding = 3,         // the observers are dropped after it
+    kContextEnding = 3,         // each observer is dropped when it hears of it
     kContextState0 = 5,         // 5 to 10: execution states 0 to 5
     kContextOtherState = 11,
     kContextKQReserved = 21,

@@ -3,15 +3,13 @@
 #include "core/JQExcept.h"
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerEvent.h"
+#include "debugger/NodeEvents.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include <algorithm>
 
 using namespace fq::jq::remoteobject;
-
-constexpr uint8_t kBreakPoints = kNodeSignalBreak | kNodeBreak;
 
 static IDebuggee& Debuggee() { return Component<IDebuggee>::Get(); }
 
@@ -145,7 +143,7 @@ void DebuggerState::EnQPendingNode(const CountedPtr<PendingNode>& node)
         err = CodeOf([&] { Insert(node); });
     }
     if (err)
-        Release(element);  // without memory it can't be held
+        FireElement(m_unit, element);  // without memory it can't be held
     // A reset, or the end of the last observer, has fired what was in the list. One of both sees the other.
     else if (IsServer() && (IsBeingReset(m_unit, element) || !HoldsNodes()))
         CommitMethod(DebugMethod(kFire, {element}));
@@ -163,17 +161,11 @@ bool DebuggerState::DeletePendingqEIndex(int32_t element)
     return true;
 }
 
-void DebuggerState::Release(int32_t element) const
-{
-    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        (void)Debuggee().Fire(header, uint32_t(element));  // it says what it misses
-}
-
 void DebuggerState::Fire(const std::vector<int32_t>& elements)
 {
     for (const int32_t element : elements)
         if (DeletePendingqEIndex(element))
-            Release(element);
+            FireElement(m_unit, element);
         else
             DBG_REPORT(kDPrintf, "DebuggerState::Fire : Can not find qeIndex to fire" << element);
 }
@@ -182,7 +174,7 @@ void DebuggerState::ClearPendingQueue()
 {
     while (const CountedPtr<PendingNode> first = FirstPendingNode())
         if (DeletePendingqEIndex(first->qeIndex) && IsServer())
-            Release(first->qeIndex);
+            FireElement(m_unit, first->qeIndex);
 }
 
 void DebuggerState::SetServerRef(uint32_t ref)
@@ -252,5 +244,5 @@ bool DebuggerState::GetLastCaller(int32_t* callerID, int32_t* node) const
     const std::lock_guard lock(m_lock);
     *callerID = m_caller.id;
     *node = m_caller.node;
-    return m_caller.id > 0 && m_caller.node;
+    return m_caller.id && m_caller.node;
 }

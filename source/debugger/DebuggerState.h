@@ -3,6 +3,9 @@
 // Marks stand here and in the unit's data space, where execution reads them: who changes them changes both.
 #pragma once
 #include "debugger/ISetDebuggerState.h"
+#include "exec/interfaces/IDebuggee.h"
+
+constexpr uint8_t kBreakPoints = kNodeSignalBreak | kNodeBreak;
 
 class DebuggerState final : public ISetDebuggerState {
 public:
@@ -66,7 +69,6 @@ private:
     bool IsExpected(int32_t element);       // once. Under the lock
     void Insert(const CountedPtr<PendingNode>& node);
     bool DeletePendingqEIndex(int32_t element);
-    void Release(int32_t element) const;
 
     Gexon* const m_unit;
     std::atomic<uint32_t> m_flags;

@@ -3,12 +3,9 @@
 #include "core/JQExcept.h"
 #include "debugger/DebuggerState.h"
 #include "exec/dataspace/DSHeader.h"
-#include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
-
-constexpr uint8_t kBreakPoints = kNodeSignalBreak | kNodeBreak;
 
 void DebuggerState::Flatten(BinDataWriter& writer) const
 {

@@ -48,7 +48,7 @@ void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, 
             m_state.ExpectElement(node->qeIndex);
             m_state.CommitMethod(hold);
         })) {
-        (void)Debuggee().Fire(ExecUnits().GetDSHeader(m_unit), uint32_t(node->qeIndex));  // without memory it isn't held
+        FireElement(m_unit, node->qeIndex);  // without memory it isn't held
         return;
     }
     if (stops) {

@@ -3,7 +3,6 @@
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerState.h"
 #include "debugger/KQStepping.h"
-#include "exec/interfaces/IDebuggee.h"
 
 class KQDebugger final : public KQStepping {
 public:
@@ -34,8 +33,8 @@ public:
     int32_t RemoveBreakPoints() override;
     bool HasNodeBreakPoint(int32_t node) const override;
     bool HasSigBreakPoint(int32_t node) const override { return m_state.HasMark(node, kNodeSignalBreak); }
-    bool HasBreakPoint(int32_t node) const override { return m_state.HasMark(node, kNodeSignalBreak | kNodeBreak); }
-    bool HasBreakPoints() const override { return m_state.HasMarks(kNodeSignalBreak | kNodeBreak); }
+    bool HasBreakPoint(int32_t node) const override { return m_state.HasMark(node, kBreakPoints); }
+    bool HasBreakPoints() const override { return m_state.HasMarks(kBreakPoints); }
     void CopyHiliteTableInfo(DSHeader* clone) const override;
     void SetTmpBreakPtAtCallerNIdx() override;
     void SetOpenFPWhenSteppedIn(int32_t node) override;

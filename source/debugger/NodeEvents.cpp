@@ -61,12 +61,6 @@ private:
 };
 constinit HeldClumps gHeldClumps;
 
-void LetGo(const SingleNodeExecRec& event)
-{
-    if (DSHeader* const header = ExecUnits().GetDSHeader(event.unit))
-        (void)Component<IDebuggee>::Get().Fire(header, event.element);  // it says what it misses
-}
-
 CountedPtr<PendingNode> MakeNode(const HeldClump& clump)
 {
     const CountedPtr node = new PendingNode(clump.event, clump.args);
@@ -90,10 +84,16 @@ void Handle(const HeldClump& clump)
     if (node)
         debugger->HandleSingleNodeExecEvent(node, stops, event.breaks);
     else
-        LetGo(event);
+        FireElement(event.unit, event.element);
 }
 
 }  // namespace
+
+void FireElement(Gexon* unit, uint32_t element)
+{
+    if (DSHeader* const header = ExecUnits().GetDSHeader(unit))
+        (void)Component<IDebuggee>::Get().Fire(header, element);  // it says what it misses
+}
 
 void HandOverNode(const SingleNodeExecRec& event)
 {
@@ -102,13 +102,13 @@ void HandOverNode(const SingleNodeExecRec& event)
     if (element && gHeldClumps.Add(event, element))
         Component<IJQManager>::Get().TriggerBGAppTasks();
     else
-        LetGo(event);
+        FireElement(event.unit, event.element);
 }
 
 void FireNodesOf(const Gexon* unit)
 {
     while (const std::optional<HeldClump> clump = gHeldClumps.TakeFirst(unit))
-        LetGo(clump->event);
+        FireElement(clump->event.unit, clump->event.element);
 }
 
 bool DebuggerHasPendingWork() { return gHeldClumps.Any(); }

@@ -179,6 +179,11 @@ MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t cook
 
 // -- The reply
 
+ReplyReader::ReplyReader(const AsyncRef& request, const ConnInfo& reply)
+    : TCPPacketInflateHelper(request.apro->GetContext(), reply.Body(), reply.Body() ? -1 : 0)
+{
+}
+
 namespace {
 
 class EntryReader {
@@ -260,7 +265,7 @@ template <class Read> MgErr ReadGuarded(const MemberReply& reply, Read read)
 
 template <class Read> void ReadMessage(ConnInfo& connection, const AsyncRef& request, Read read)
 {
-    TCPPacketInflateHelper reader(request.apro->GetContext(), connection.Body(), connection.Body() ? -1 : 0);
+    ReplyReader reader(request, connection);
     read(MemberReply{reader, connection.PeerVersion(), connection.GetProxifyingProc(request)});
 }
 

@@ -26,6 +26,11 @@ struct MemberRequest {
 // caller's, for DSDisposePtr; null after an error.
 [[nodiscard]] MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t connection, uint8_t** block, uint32_t* size);
 
+// Of the message that a connection has brought for a request. It may be empty.
+struct ReplyReader : TCPPacketInflateHelper {
+    ReplyReader(const AsyncRef& request, const ConnInfo& reply);
+};
+
 // An answer, wherever it came from.
 struct MemberReply {
     TCPPacketInflateHelper& reader;

@@ -60,12 +60,6 @@ void GetAppAsyncRef::ReleaseOpened()
         (void)JQAppRefRelease(ref);
 }
 
-void GetAppAsyncRef::UserCancel()
-{
-    cbak = nullptr;
-    ReleaseOpened();
-}
-
 void GetAppAsyncRef::Finish(MgErr result, const std::string& errorText, ConnInfo* reply)
 {
     AsyncRefWithCallback::Finish(result, errorText, reply);
@@ -83,12 +77,6 @@ void GetKQAsyncRef::ReleaseOpened()
 {
     if (const uint32_t ref = std::exchange(vRef, 0); KQRefIsARefNum(ref))
         (void)KQRefRelease(ref);
-}
-
-void GetKQAsyncRef::UserCancel()
-{
-    cbak = nullptr;
-    ReleaseOpened();
 }
 
 void GetKQAsyncRef::DBPrint(const char* prefix) const

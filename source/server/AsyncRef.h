@@ -54,11 +54,15 @@ template <class Ref> class AsyncRefWithCallback : public AsyncRef {
 public:
     using Callback = void (*)(Ref*, void* uDat);
     using AsyncRef::AsyncRef;
-    void UserCancel() override { cbak = nullptr; }
+    void UserCancel() override
+    {
+        cbak = nullptr;
+        ReleaseOpened();
+    }
     void Finish(MgErr result, const std::string& errorText, ConnInfo* reply) override
     {
         err = result;
-        eStr = errorText;
+        (void)CodeOf([&] { eStr = errorText; });  // without memory the error must do
         if (!cbak)
             return;
         if (!err && reply && IsAwaited())
@@ -110,7 +114,6 @@ class GetAppAsyncRef : public AsyncRefWithCallback<GetAppAsyncRef> {
 public:
     GetAppAsyncRef(AppRefCore* app, uint32_t appRef) : AsyncRefWithCallback(app), aRef(appRef) {}
     const char* GetClassString() const override { return "GetAppAsyncRef"; }
-    void UserCancel() override;
     void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;  // the caller still hears the number of a failed one
     void ReleaseOpened() override;
     void DBPrint(const char* prefix) const override;
@@ -122,7 +125,6 @@ class GetKQAsyncRef : public AsyncRefWithCallback<GetKQAsyncRef> {
 public:
     GetKQAsyncRef(AppRefCore* app, uint32_t kqRef) : AsyncRefWithCallback(app), vRef(kqRef) {}
     const char* GetClassString() const override { return "GetKQAsyncRef"; }
-    void UserCancel() override;
     void ReleaseOpened() override;
     void DBPrint(const char* prefix) const override;
 

@@ -35,6 +35,15 @@ public:
     void raise(int32_t code, std::source_location where = std::source_location::current()) { merge(code, true, where); }
     // What a lower layer answered. 0 changes nothing; an error replaces a warning, and a warning nothing.
     void merge(int32_t code, bool isError, std::source_location where = std::source_location::current());
+    // The same for who also says whether the code is an error: question(&isError). Nobody is asked after a failure.
+    template <class Question> void ask(Question question, std::source_location where = std::source_location::current())
+    {
+        if (failed())
+            return;
+        int32_t isError = 0;
+        const int32_t code = question(&isError);
+        merge(code, isError, where);
+    }
     // Without memory for it a status that has no error becomes the error 2.
     void setSource(const char* component, const char* file, int32_t line);
 

@@ -48,18 +48,18 @@ protected:
         }
     };
 
-    MgErr Start(Answer<GetAppAsyncRef>* answer, uint32_t port, int32_t timeoutMs = 30000)
+    MgErr Start(Answer<GetAppAsyncRef>* answer, uint32_t port, int32_t timeoutMs = 30000, JQContext* context = GetMyComputerJQContext())
     {
         GetAppAsyncRef* async = nullptr;
-        const MgErr err = NewAppRefObjByTCP(GetMyComputerJQContext(), reinterpret_cast<ConstPStr>("\011127.0.0.1"), uint16_t(port), timeoutMs, &answer->ref, nullptr, &async);
+        const MgErr err = NewAppRefObjByTCP(context, reinterpret_cast<ConstPStr>("\011127.0.0.1"), uint16_t(port), timeoutMs, &answer->ref, nullptr, &async);
         if (err == kDoneLaterErr)
             answer->Await(async);
         return err;
     }
-    uint32_t Open(uint32_t port)
+    uint32_t Open(uint32_t port, JQContext* context = GetMyComputerJQContext())
     {
         Answer<GetAppAsyncRef> answer;
-        EXPECT_EQ(Start(&answer, port), kDoneLaterErr);
+        EXPECT_EQ(Start(&answer, port, 30000, context), kDoneLaterErr);
         RunUntil([&] { return answer.hasCome; });
         EXPECT_EQ(answer.err, kNoErr);
         return answer.ref;
@@ -77,17 +77,21 @@ protected:
         EXPECT_EQ(answer.err, err);
         return answer.ref;
     }
+    // The entry and the value wait for the answer, too.
+    static MgErr StartRead(uint32_t ref, int32_t classId, uint32_t property, void* value, JQObjParamRec* entry, PropAsyncRefBase** async)
+    {
+        int32_t error = 0;
+        uint32_t failing = 0;
+        InitObjParamRec(entry, property, value, true, classId);
+        return classId == kClassApplication ? JQAppRefAttrVector(ref, nullptr, 1, entry, {}, &error, &failing, nullptr, async)
+                                            : KQRefAttrVector(ref, nullptr, 1, entry, {}, &error, &failing, nullptr, async, nullptr);
+    }
     MgErr Read(uint32_t ref, int32_t classId, uint32_t property, void* value)
     {
         Answer<PropAsyncRefBase> answer;
         PropAsyncRefBase* async = nullptr;
-        int32_t error = 0;
-        uint32_t failing = 0;
         JQObjParamRec entry;
-        InitObjParamRec(&entry, property, value, true, classId);
-        const MgErr err = classId == kClassApplication
-                              ? JQAppRefAttrVector(ref, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async)
-                              : KQRefAttrVector(ref, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async, nullptr);
+        const MgErr err = StartRead(ref, classId, property, value, &entry, &async);
         if (err != kDoneLaterErr)
             return err;
         answer.Await(async);

@@ -5,8 +5,8 @@
 #include "exec/interfaces/IDebuggee.h"
 #include "host/TalkingHost.h"
 #include "panels/units/UnitState.h"
+#include "support/Written.h"
 #include "text/streams/BinDataReader.h"
-#include "text/streams/BinDataWriter.h"
 #include <cstring>
 #include <memory>
 
@@ -47,12 +47,12 @@ public:
     // Here as there: what the engine is told by its host it doesn't tell him.
     void Change(Picture& picture, const DebugMethod& method)
     {
-        HandleOutputBuf output(64);
-        BinDataWriter writer(&output, GetNonSwappingEndianizer());
-        writer.WriteU32(picture.ref);
-        method.Serialize(writer, nullptr, nullptr);
+        const std::string record = Written([&](BinDataWriter& writer) {
+            writer.WriteU32(picture.ref);
+            method.Serialize(writer, nullptr, nullptr);
+        });
         method.Execute(&picture.state);
-        this->Tell(kOpRAsyncMethod, std::string(reinterpret_cast<char*>(*output.GetHandle(false)), output.GetBytesWritten()));
+        this->Tell(kOpRAsyncMethod, record);
         this->Tell(kOpPing, "");  // whose answer comes once the change has been made
         (void)Await(kOpPingAck);
     }

@@ -98,10 +98,9 @@ TEST_F(DebuggingRunTest, StepsThroughAProgramAndItsCalls)
     host.Change(doubles, {kSetTmpBreakPtAtCallerNIdx, {}});
     host.Resume(doubles);
     host.WaitUntilHeld(watched);
-    if (watched.HeldAt() == kDouble) {  // behind the call; else it is at the next node already
-        host.Fire(watched);
-        host.WaitUntilHeld(watched);
-    }
+    EXPECT_EQ(watched.HeldAt(), kDouble);  // behind the call
+    host.Fire(watched);
+    host.WaitUntilHeld(watched);
     EXPECT_EQ(watched.HeldAt(), kTriple);
     host.Resume(watched);
     ExpectEnd(42);

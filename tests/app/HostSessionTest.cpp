@@ -115,7 +115,7 @@ protected:
         host.Change(doubles, {kSetTmpBreakPtAtCallerNIdx, {}});
         host.Resume(doubles);
         host.WaitUntilHeld(watched);
-        EXPECT_TRUE(watched.HeldAt() == kDouble || watched.HeldAt() == kTriple) << "behind the call, or at the next node";
+        EXPECT_EQ(watched.HeldAt(), kDouble);  // behind the call
         host.Mark(watched, kDouble, kNodeBreak, false);
         host.Mark(clone, kTimes, kNodeBreak);
         host.Resume(watched);

@@ -2,7 +2,6 @@
 #include "app/RunningEngine.h"
 #include "external/Installed.h"
 #include "services/fifos/FifoLibrary.h"
-#include "units/KQDisposal.h"
 #include "variables/JQStatus.h"
 
 namespace {
@@ -16,7 +15,7 @@ TEST_F(LoopVariables, PassValuesOn)
 {
     InstallModule("rtvarsup.out");
     InstallModule("fqtagjq.out");
-    std::filesystem::copy_file(TEST_MODULES "/fifos.out", RootFolder() + "/c/fq-rt/system/nbfifo.dll");
+    InstallFifos();
     Gexon* const unit = Load("loops.kq");
     for (const double number : {1.5, 1.5, 7.0}) {
         Set(unit, kNumber, number);

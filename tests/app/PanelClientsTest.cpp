@@ -4,7 +4,7 @@
 #include "WebServerFiles.h"
 #include "config/Settings.h"
 #include "context/ContextHelpers.h"
-#include "context/ContextIterators.h"
+#include "context/ContextImports.h"
 #include "context/IPaths.h"
 #include "core/threads/ThEvent.h"
 #include "exec/running/PanelNotices.h"
@@ -25,6 +25,7 @@
 #include "text/strings/LString.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
+#include "units/testset/TestSet.h"
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
@@ -70,6 +71,11 @@ protected:
         client.SayOf(ref, kFPClientDownloadKQAck);
         while (client.HearOfUnits().header.opCode != kFPKQState) {}
         return ref;
+    }
+    static void TakeControlAndRun(PanelClient& client, uint32_t ref)
+    {
+        client.SayOf(ref, kFPRequestControl);
+        client.SayOf(ref, kFPRun);
     }
 
     std::vector<std::unique_ptr<PanelClient>> m_clients;
@@ -166,8 +172,7 @@ TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
     EXPECT_EQ(unit->m_clones->Count(), 2);
     EXPECT_EQ(unit->m_remoteViewers, 2);
     const auto runs = [](PanelClient& client, uint32_t ref) {
-        client.SayOf(ref, kFPRequestControl);
-        client.SayOf(ref, kFPRun);
+        TakeControlAndRun(client, ref);
         return HearUntil(client, kFPControlValue).data;
     };
     EXPECT_EQ(runs(first, shownFirst), Word(1));
@@ -232,10 +237,9 @@ TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
     Place("doubles.kq");
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "doubles.kq");
-    const LinkIdentity identity(QualifiedName("doubles.kq"), GetMyComputerJQContext(), nullptr);
-    EXPECT_EQ(FindKQByIdentity(identity), UnitOfRefnum(ref));
+    EXPECT_EQ(FindKQByName("doubles.kq"), UnitOfRefnum(ref));
     m_clients.clear();
-    RunUntil([&] { return !FindKQByIdentity(identity); });
+    RunUntil([] { return !FindKQByName("doubles.kq"); });
 }
 
 // He who operates a running unit is cut off in the middle of a message.
@@ -268,8 +272,7 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     Set(unit, 0, 2);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     const PanelClient::Message called = HearUntil(client, kFPOpenSubKQ);
     EXPECT_TRUE(IsActive(unit));
     client.SayOf(called.header.serverRef, kFPClientDownloadKQAckWithRef, "", {called.header.args[0]});
@@ -289,8 +292,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)
     Set(unit, 0, 2);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     client.SayOf(HearUntil(client, kFPOpenSubKQ).header.serverRef, kFPCloseKQ);
     client.SayOf(HearUntil(client, kFPOpenSubKQ).header.serverRef, kFPCloseKQ);
     RunUntil([=] { return !IsActive(unit); });
@@ -305,8 +307,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
     std::filesystem::remove(std::filesystem::path(RootFolder()) / "c/doubles.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     EXPECT_EQ(HearUntil(client, kFPKQRefused).header.error, 1348);
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
@@ -318,8 +319,7 @@ TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
     Gexon* const unit = Load("draws.kq");
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     while (client.HearOfUnits().header.opCode != kFPOpenSubKQ) {}
     EXPECT_TRUE(IsActive(unit));
     unit->SetPurgeability(false);
@@ -446,8 +446,7 @@ TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
     SetKQReentrancy(unit, true);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "counts.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     while (HearUntil(client, kFPControlValue).header.args[0] != 1) {}
     ASSERT_EQ(unit->m_clones->Count(), 1);
     EXPECT_TRUE(IsActive(unit->m_clones->At(0)));
@@ -474,8 +473,7 @@ TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
     Set(unit, 0, question);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "asks.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     const PanelClient::Message asked = HearUntil(client, kFPQuestion);
     EXPECT_EQ(asked.header.serverRef, ref);
     EXPECT_EQ(asked.data.substr(16), Word(14) + "Stop the pump?" + std::string(2, '\0'));
@@ -652,15 +650,9 @@ TEST_F(RemoteDebuggers, SendUnits)
     debugger.Say(kFPLoadProbe, image + Block(unit) + Block("") + Block("") + Block("") + Block("") + Word(0));
     const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
-    const auto find = [] {
-        for (TestSetIterator units(GetMyComputerJQContext()); units; ++units)
-            if ((*units)->m_identity.GetDelimitedName() == "sent.kq")
-                return *units;
-        return static_cast<Gexon*>(nullptr);
-    };
-    EXPECT_EQ(find(), UnitOfRefnum(loaded.header.serverRef));
+    EXPECT_EQ(FindKQByName("sent.kq"), UnitOfRefnum(loaded.header.serverRef));
     m_clients.clear();
-    RunUntil([&] { return !find(); });
+    RunUntil([] { return !FindKQByName("sent.kq"); });
 }
 
 // -- All together

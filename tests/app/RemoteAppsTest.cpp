@@ -123,11 +123,8 @@ TEST_F(RemoteApps, MayEndInTheirAnswers)
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     PropAsyncRefBase* async = nullptr;
     LStrHandle name = nullptr;
-    int32_t error = 0;
-    uint32_t failing = 0;
     JQObjParamRec entry;
-    InitObjParamRec(&entry, kUnitName, &name, true, kClassUnit);
-    EXPECT_EQ(KQRefAttrVector(unit, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async, nullptr), kDoneLaterErr);
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kDoneLaterErr);
     async->uDat = reinterpret_cast<void*>(uintptr_t(unit));
     async->cbak = [](PropAsyncRefBase*, void* ref) { KQRefReleaseProc(ref, nullptr, nullptr, nullptr); };
     RunUntil([] { return !TSConnectionCount(); });
@@ -172,15 +169,11 @@ TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
     MgErr err = kNoErr;
     JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
     ASSERT_EQ(err, kNoErr);
-    Answer<GetAppAsyncRef> answer;
-    GetAppAsyncRef* async = nullptr;
-    EXPECT_EQ(NewAppRefObjByTCP(context, PText("127.0.0.1"), uint16_t(Port()), 30000, &answer.ref, nullptr, &async), kDoneLaterErr);
-    answer.Await(async);
-    RunUntil([&] { return answer.hasCome; });
-    (void)OpenUnit(answer.ref, "/c/sum.kq", TDR());
+    const uint32_t app = Open(Port(), context);
+    (void)OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
     RunUntil([] { return !TSConnectionCount(); });
-    EXPECT_FALSE(JQAppRefIsARefNum(answer.ref));
+    EXPECT_FALSE(JQAppRefIsARefNum(app));
 }
 
 TEST_F(RemoteApps, AnswerOnlyWhoWaits)
@@ -205,12 +198,9 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
     const uint32_t unit = OpenUnit(app, "/c/sum.kq", TDR());
     PropAsyncRefBase* name = nullptr;
     LStrHandle text = nullptr;
-    int32_t error = 0;
-    uint32_t failing = 0;
     Answer<PropAsyncRefBase> read;
     JQObjParamRec entry;
-    InitObjParamRec(&entry, kUnitName, &text, true, kClassUnit);
-    EXPECT_EQ(KQRefAttrVector(unit, nullptr, 1, &entry, {}, &error, &failing, nullptr, &name, nullptr), kDoneLaterErr);
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kDoneLaterErr);
     read.Await(name);
     name->isAwaited = [](const void*) { return false; };
     RunUntil([&] { return read.hasCome; });
@@ -224,11 +214,8 @@ TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
     const uint32_t app = Open(Port());
     PropAsyncRefBase* async = nullptr;
     LStrHandle text = nullptr;
-    int32_t error = 0;
-    uint32_t failing = 0;
     JQObjParamRec entry;
-    InitObjParamRec(&entry, kAppName, &text, true, kClassApplication);
-    EXPECT_EQ(JQAppRefAttrVector(app, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async), kDoneLaterErr);
+    EXPECT_EQ(StartRead(app, kClassApplication, kAppName, &text, &entry, &async), kDoneLaterErr);
     ExecPostedProcRec record{};
     record.proc = [](void*) { return 0; };
     async->uDat = &record;
@@ -398,13 +385,10 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
         called.Await(request);
         answerWith(kTSCallReturn, request);
         LStrHandle text = nullptr;
-        int32_t error = 0;
-        uint32_t failing = 0;
         Answer<PropAsyncRefBase> read;
         PropAsyncRefBase* name = nullptr;
         JQObjParamRec entry;
-        InitObjParamRec(&entry, kUnitName, &text, true, kClassUnit);
-        EXPECT_EQ(KQRefAttrVector(unit, nullptr, 1, &entry, {}, &error, &failing, nullptr, &name, nullptr), kDoneLaterErr);
+        EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kDoneLaterErr);
         read.Await(name);
         answerWith(kTSKQAttrVectorReturn, name);
         RunUntil([&] { return called.hasCome && read.hasCome; });
@@ -428,11 +412,8 @@ TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
     const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     PropAsyncRefBase* async = nullptr;
     LStrHandle name = nullptr;
-    int32_t error = 0;
-    uint32_t failing = 0;
     JQObjParamRec entry;
-    InitObjParamRec(&entry, kUnitName, &name, true, kClassUnit);
-    EXPECT_EQ(KQRefAttrVector(unit, nullptr, 1, &entry, {}, &error, &failing, nullptr, &async, nullptr), kDoneLaterErr);
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kDoneLaterErr);
     Answer<PropAsyncRefBase> read;
     read.Await(async);
     EXPECT_EQ(ServersEnd()->SendSimpleMessage(kTSPingReturn, async->GetCookie()), kNoErr);
@@ -576,11 +557,8 @@ TEST_F(RemoteApps, TellWhenThereIsNoMemory)
         Answer<PropAsyncRefBase> read;
         PropAsyncRefBase* reading = nullptr;
         LStrHandle name = nullptr;
-        int32_t error = 0;
-        uint32_t failing = 0;
         JQObjParamRec entry;
-        InitObjParamRec(&entry, kUnitName, &name, true, kClassUnit);
-        err = KQRefAttrVector(opened.ref, nullptr, 1, &entry, {}, &error, &failing, nullptr, &reading, nullptr);
+        err = StartRead(opened.ref, kClassUnit, kUnitName, &name, &entry, &reading);
         err = awaits(&read, err, reading);
         DSDisposeHandle(name);
         (void)KQRefRelease(opened.ref);

@@ -3,7 +3,6 @@
 #include "app/texts/ResourceService.h"
 #include "linker/graph/LinkTable.h"
 #include "text/strings/StringUtils.h"
-#include "units/KQDisposal.h"
 #include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
 #include "variables/network/PubSubLibrary.h"
@@ -235,5 +234,73 @@ protected:
 };
 
 TEST_F(NetworkVariablesOfAlias, AreFoundByTheirMachine) { PassAValue(kNoErr); }
+
+// -- Streams between two units, of texts, arrays and clusters
+
+class Streams : public SharedVariables, public testing::WithParamInterface<int32_t> {
+protected:
+    enum Sender : int32_t { kKind, kCount, kSent, kFailed };
+    enum Receiver : int32_t { kReceived = kCount + 1, kWrong, kTimeouts, kReceiverFailed, kReady };
+    static constexpr int32_t kPeerGone = -314340;
+
+    // The receiver waits for its peer before that one begins.
+    void Start(int32_t sends, int32_t receives)
+    {
+        InstallModule("fq_nwstreams.out");
+        sender = Load("sends.kq");
+        receiver = Load("receives.kq");
+        for (const auto& [unit, count] : {std::pair(sender, sends), std::pair(receiver, receives)}) {
+            Set(unit, kKind, GetParam());
+            Set(unit, kCount, count);
+        }
+        ASSERT_EQ(ContextRunKQ(receiver, 0, 0, 0), kNoErr);
+        RunUntil([&] { return Get<uint8_t>(receiver, kReady) || !IsActive(receiver); });
+        ASSERT_EQ(Get(receiver, kReceiverFailed), kNoErr) << Lines();
+        ASSERT_EQ(ContextRunKQ(sender, 0, 0, 0), kNoErr);
+    }
+    void End()
+    {
+        RunUntil([&] { return !IsActive(sender) && !IsActive(receiver); });
+        EXPECT_EQ(Get(receiver, kWrong), 0);
+        RunUntil([] {
+            uint32_t left = 0;
+            TellModule("fq_nwstreams.out", "StreamsCountEndPoints", &left);
+            return !left;
+        });
+        EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(1), kArgErr);  // nothing is left open
+    }
+    void TearDown() override
+    {
+        RemoveUnit(sender);
+        RemoveUnit(receiver);
+        SharedVariables::TearDown();
+    }
+
+    Gexon *sender = nullptr, *receiver = nullptr;
+};
+
+TEST_P(Streams, EndWithTheirSender)
+{
+    Start(50, 100);
+    RunUntil([&] { return (Get(receiver, kReceived) == 50 && Get(receiver, kTimeouts) > 2) || !IsActive(receiver) || !IsActive(sender); });
+    EXPECT_EQ(Get(receiver, kReceived), 50);
+    EXPECT_EQ(Get(sender, kFailed), kNoErr);
+    EXPECT_TRUE(IsActive(receiver));
+    EXPECT_EQ(ContextResetKQ(sender->m_execution.dataBlock, 0), kNoErr);
+    End();
+    EXPECT_EQ(Get(receiver, kReceiverFailed), kPeerGone);
+}
+
+TEST_P(Streams, EndWithTheirReceiver)
+{
+    Start(100, 50);
+    End();
+    EXPECT_EQ(Get(receiver, kReceived), 50);
+    EXPECT_EQ(Get(receiver, kReceiverFailed), kNoErr);
+    EXPECT_EQ(Get(sender, kFailed), kPeerGone);
+}
+
+static std::string KindOfElements(const testing::TestParamInfo<int32_t>& info) { return info.param == 0 ? "Texts" : info.param == 1 ? "Arrays" : "Clusters"; }
+INSTANTIATE_TEST_SUITE_P(Of, Streams, testing::Range(0, 3), KindOfElements);
 
 }  // namespace

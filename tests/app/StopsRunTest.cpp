@@ -208,6 +208,22 @@ protected:
         Set(m_steps, kLeft, left);
         RunToEnd(m_steps);
     }
+    // The probe is put on a wire, and holds the program there.
+    void StartUntilHeldBy(Gexon* probe)
+    {
+        Set(m_steps, kStepsResult, 0);
+        Set(m_steps, kLeft, 40);
+        ASSERT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 1), kNoErr);
+        const DSHeader* const header = probe->m_execution.dataBlock->Header();
+        EXPECT_EQ(header->probedElement, nullptr);
+        ASSERT_EQ(ContextRunKQ(m_steps, 0, 0, 0), kNoErr);
+        RunUntil([&] { return __atomic_load_n(&header->probedElement, __ATOMIC_ACQUIRE); });
+    }
+    void ExpectEnd(int32_t result)
+    {
+        RunUntil([this] { return !IsActive(m_steps); });
+        EXPECT_EQ(Get(m_steps, kStepsResult), result);
+    }
     static std::string TextOf(Gexon* probe)
     {
         const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(probe, 1));
@@ -293,21 +309,13 @@ TEST_F(ProbesRunTest, StopTheProgramWhereTheirCodeSaysSo)
 TEST_F(ProbesRunTest, HoldNobodyWhenTheyAreStopped)
 {
     Gexon* const stuck = Load("stuck.kq");
-    const auto startAndWait = [&] {
-        Set(m_steps, kLeft, 40);
-        ASSERT_EQ(Probes().HookProbe(stuck, Space(), kSumNode, 1), kNoErr);
-        ASSERT_EQ(ContextRunKQ(m_steps, 0, 0, 0), kNoErr);
-        RunUntil([&] { return __atomic_load_n(&stuck->m_execution.dataBlock->Header()->probedElement, __ATOMIC_ACQUIRE); });
-    };
-    startAndWait();
+    StartUntilHeldBy(stuck);
     EXPECT_EQ(ContextResetKQ(Space(), 0), kNoErr);
-    RunUntil([&] { return !IsActive(m_steps); });
-    EXPECT_EQ(Get(m_steps, kStepsResult), 0);
+    ExpectEnd(0);
 
-    startAndWait();
+    StartUntilHeldBy(stuck);
     Probes().UnhookProbe(stuck);
-    RunUntil([&] { return !IsActive(m_steps); });
-    EXPECT_EQ(Get(m_steps, kStepsResult), 84);
+    ExpectEnd(84);
     RemoveUnit(m_steps);
 }
 
@@ -317,24 +325,14 @@ TEST_F(ProbesRunTest, HoldWhoComesWhileTheyRunForNobody)
     Gexon* const stuck = Load("stuck.kq");
     ASSERT_EQ(Probes().EnableAfterProbes(m_steps), kNoErr);
     RunWith(1);
-    const auto startAndWait = [&] {
-        Set(m_steps, kStepsResult, 0);
-        Set(m_steps, kLeft, 40);
-        ASSERT_EQ(Probes().HookProbe(stuck, Space(), kSumNode, 1), kNoErr);
-        EXPECT_EQ(stuck->m_execution.dataBlock->Header()->probedElement, nullptr);
-        ASSERT_EQ(ContextRunKQ(m_steps, 0, 0, 0), kNoErr);
-        RunUntil([&] { return __atomic_load_n(&stuck->m_execution.dataBlock->Header()->probedElement, __ATOMIC_ACQUIRE); });
-    };
-    startAndWait();
+    StartUntilHeldBy(stuck);
     EXPECT_EQ(ContextResetKQ(Space(), 0), kNoErr);
-    RunUntil([&] { return !IsActive(m_steps); });
-    EXPECT_EQ(Get(m_steps, kStepsResult), 0);
+    ExpectEnd(0);
 
     Probes().UnhookProbe(stuck);
-    startAndWait();
+    StartUntilHeldBy(stuck);
     Probes().UnhookProbe(stuck);
-    RunUntil([&] { return !IsActive(m_steps); });
-    EXPECT_EQ(Get(m_steps, kStepsResult), 84);
+    ExpectEnd(84);
     RemoveUnit(m_steps);
 }
 

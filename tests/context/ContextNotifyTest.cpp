@@ -63,6 +63,20 @@ TEST_F(ContextNotify, TellsEveryObserverThatStillListens)
     CloseJQContextObj(&context);
 }
 
+// One that ends may take others with it.
+TEST_F(ContextNotify, ItsEndReachesOnlyThoseWhoAreLeft)
+{
+    JQContext* context = Open("Cell");
+    auto& observers = context->Observers();
+    std::vector<int32_t> heard;
+    Listener leaver(&heard);
+    Listener first(&heard, [&] { std::erase(observers, &leaver); });
+    observers = {&first, &leaver};
+    CntxtNotifyObservers(context, kContextEnding);
+    EXPECT_THAT(heard, ElementsAre(kContextEnding));
+    CloseJQContextObj(&context);
+}
+
 struct CloseCase {
     uint32_t flags;
     int32_t kind;

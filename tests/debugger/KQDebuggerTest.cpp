@@ -1,8 +1,8 @@
 #include "debugger/DebuggedUnit.h"
 #include "exec/systems/ExecQ.h"
 #include "support/RunningExec.h"
+#include "support/Written.h"
 #include "text/streams/BinDataReader.h"
-#include "text/streams/BinDataWriter.h"
 #include "units/UnitsFixture.h"
 
 using namespace fq::jq::remoteobject;
@@ -10,15 +10,6 @@ using namespace fq::jq::remoteobject;
 namespace {
 
 using Words = std::vector<uint32_t>;
-
-template <class Write> std::string Written(Write write)
-{
-    HandleOutputBuf output(256);
-    BinDataWriter writer(&output, GetNonSwappingEndianizer());
-    write(writer);
-    EXPECT_EQ(writer.GetError(), kNoErr);
-    return {reinterpret_cast<const char*>(*output.GetHandle(false)), output.GetBytesWritten()};
-}
 
 std::string BytesOf(const Words& words)
 {

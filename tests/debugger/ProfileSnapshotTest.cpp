@@ -1,13 +1,9 @@
 #include "debugger/profiler/ProfileSnapshot.h"
-#include "text/streams/BinDataWriter.h"
-#include <gtest/gtest.h>
+#include "support/Written.h"
 
 static std::string BytesOf(const ProfileSnapshot& snapshot)
 {
-    HandleOutputBuf output(256);
-    BinDataWriter writer(&output, GetNonSwappingEndianizer());
-    FlattenSnapshot(snapshot, writer);
-    return {reinterpret_cast<const char*>(*output.GetHandle(false)), output.GetBytesWritten()};
+    return Written([&](BinDataWriter& writer) { FlattenSnapshot(snapshot, writer); });
 }
 
 static std::string Zeros(size_t count) { return std::string(count, '\0'); }

@@ -8,3 +8,10 @@ inline void InstallModule(const std::string& name, const std::string& folder = "
     std::filesystem::create_directories(RootFolder() + folder);
     std::filesystem::copy(std::string(TEST_MODULES "/") + name, RootFolder() + folder);
 }
+
+// The module of real-time FIFOs, which has another name on the target.
+inline void InstallFifos()
+{
+    InstallModule("fifos.out");
+    std::filesystem::rename(RootFolder() + "/c/fq-rt/system/fifos.out", RootFolder() + "/c/fq-rt/system/nbfifo.dll");
+}

@@ -36,9 +36,9 @@ protected:
     std::string TestSet()
     {
         std::string names, backwards;
-        for (Gexon* unit = m_context->FirstKQ(); unit; unit = unit->m_nextInTestSet)
+        for (Gexon* unit = m_context->FirstKQ(); unit; unit = unit->m_testSet.next)
             names += unit->m_identity.GetDelimitedName();
-        for (Gexon* unit = m_context->LastKQ(); unit; unit = unit->m_previousInTestSet)
+        for (Gexon* unit = m_context->LastKQ(); unit; unit = unit->m_testSet.previous)
             backwards.insert(0, unit->m_identity.GetDelimitedName());
         EXPECT_EQ(names, backwards);
         return names;
@@ -71,8 +71,10 @@ TEST_F(KQLife, PutsCallersBehindTheirCallees)
     AddKQToTestSet(b);
     EXPECT_EQ(m_lines.Take().size(), 1u);
     EXPECT_TRUE(IsValidKQ(d));
-    d->m_serverKQID.SetPublishedId(7);
-    EXPECT_EQ(FindKQFromServerKQID(7, m_context), d);
+    for (const uint32_t id : {7u, 0xF0000007u}) {
+        d->m_serverKQID.SetPublishedId(id);
+        EXPECT_EQ(FindKQFromServerKQID(int32_t(id), m_context), d);
+    }
     EXPECT_EQ(FindKQFromServerKQID(0, m_context), nullptr);
     EXPECT_TRUE(RemoveKQFromTestSet(a));
     EXPECT_FALSE(RemoveKQFromTestSet(a));

@@ -121,6 +121,7 @@ static constexpr TypeRow kTypes[] = {
     {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kSession},
     {"IVI", GetIVIRefTD, "unsigned", kCopyByType, kSession},
     {"VariableRef", GetVariableRefTD, "unsigned", kCopyByType, kSession},
+    {"StreamRef", GetStreamRefTD, "unsigned", kCopyByType, kSession},
 };
 
 static std::string PackedName(const std::string& cls)

@@ -39,7 +39,7 @@
 //   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String
 //   Path Variant TimeStamp Error Waveform DigitalTable DigitalWaveform
 //   StringLog UserEvent                a datalog of strings, an event with a text
-//   VISA IVI VariableRef               refnums of sessions
+//   VISA IVI VariableRef StreamRef     refnums of sessions
 //   Pump.jqclass                       a value of a class, by its file's name
 //   sum.unit                           a reference to a unit with the terminals of that one
 //   Reading                            after a line "cluster Reading level DBL unit String", of any types

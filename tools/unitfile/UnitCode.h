@@ -33,6 +33,7 @@ ARRAYS_OF(ClassValue, struct ClassValue*)
 ARRAYS_OF(VISA, unsigned)
 ARRAYS_OF(IVI, unsigned)
 ARRAYS_OF(VariableRef, unsigned)
+ARRAYS_OF(StreamRef, unsigned)
 ARRAYS_OF(StringLog, unsigned)
 ARRAYS_OF(UserEvent, unsigned)
 

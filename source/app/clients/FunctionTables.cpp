@@ -6,6 +6,7 @@
 #include "core/memory/MemoryManager.h"
 #include "data/xml/XMLDataWriter.h"
 #include "diagnostics/errors/ErrorTexts.h"
+#include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
 #include "files/paths/PathFunctions.h"
 #include "server/cinterface/Calls.h"

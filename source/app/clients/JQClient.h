@@ -25,7 +25,6 @@ public:
 
     int32_t Kind() const { return m_kind; }
     bool IsReady() const { return m_isReady; }
-    MgErr Error() const { return m_error; }  // final once it is ready
     void BecomeReady(MgErr err);  // the first error stays
     // Until it is ready, on any thread. On the main thread the event loops go on; kInvalidClientErr: they would wait for each other.
     MgErr WaitUntilReady();

@@ -91,14 +91,6 @@ void CDLLClient::OpenUnit(const std::string& unit, KQEntryPoint** entryPoint) co
     OrThrow(err);
 }
 
-void CDLLClient::StopCalls()
-{
-    m_isStopped = true;
-    for (KQEntryPoint* const entryPoint : m_entryPoints)
-        if (entryPoint)
-            entryPoint->Close();
-}
-
 // -- The data spaces that hosts have. Each keeps its client: the host may give it back when the client is being removed.
 
 namespace {
@@ -121,6 +113,17 @@ Reservations& TheReservations()
 }
 
 }  // namespace
+
+void CDLLClient::StopCalls()
+{
+    {
+        const std::lock_guard hold(TheReservations().lock);  // who still copies a value
+        m_isStopped = true;
+    }
+    for (KQEntryPoint* const entryPoint : m_entryPoints)
+        if (entryPoint)
+            entryPoint->Close();
+}
 
 static CDLLClient& LibraryOf(const JQClientPtr& client) { return static_cast<CDLLClient&>(*client); }
 
@@ -185,7 +188,13 @@ MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record)
 
 MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
 {
-    if (!record || !record->header || terminal < 0 || terminal >= record->header->paramTable->count)
+    if (!record || !record->header)
+        return kNoErr;
+    Reservations& reservations = TheReservations();
+    const std::lock_guard hold(reservations.lock);
+    const auto found = reservations.all.find(record->header);
+    const bool isThere = found != reservations.all.end() && LibraryOf(found->second.client).MayBeCalled();  // else the engine has ended
+    if (!isThere || terminal < 0 || terminal >= record->header->paramTable->count)
         return kNoErr;
     DSHeader* const called = reinterpret_cast<DataSpace*>(record->header->callerWord)->Header();
     const FPDCOInfoTableEntry* const element = DSFPElementOfConnector(called, terminal);

@@ -2,7 +2,6 @@
 // reserves a data space of the unit, fills it, runs it and gives it back.
 #pragma once
 #include "app/clients/JQClient.h"
-#include "config/ConfigManager.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "files/paths/PathRef.h"

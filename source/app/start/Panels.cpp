@@ -40,13 +40,13 @@ static MgErr StartUpdates()
 
 MgErr StartPanels()
 {
-    const MgErr err = StartUpdates();
-    if (!err)
-        RegisterQuitCheck(SayGoodbyeToPanelClients);
+    if (const MgErr err = StartUpdates())
+        return err;
+    RegisterQuitCheck(SayGoodbyeToPanelClients);
     Component<IPanelServer>::Provide(GetPanelServer());
     Component<IKQRefOpenHook>::Provide(GetRDKQRefs());
     gJQMainImports.showRemoteDialog = ShowRemoteDialog;
-    return err ? err : StartFrontPanels();
+    return StartFrontPanels();
 }
 
 void StopPanels()

@@ -5,7 +5,6 @@
 #include "data/print/TDPrint.h"
 #include "files/resources/ResourceManager.h"
 #include "services/queues/ProbeText.h"
-#include "types/core/TDHooks.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 
@@ -25,7 +24,6 @@ MgErr StartPrinter()
     printer->SetBooleanTexts({.truth = BooleanText(2, "TRUE"), .falsehood = BooleanText(1, "FALSE"), .elementTruth = BooleanText(4, "T"),
                               .elementFalsehood = BooleanText(3, "F")});
     printer->SetUnknownTDRHandler(JQVariantStyleUnknownTDRHandler);
-    SetCopyDSMechToStringForProbeFunc(CopyDSMechToStringForProbe);
     MgErr err = printer->RegisterRefnumNodeCreationFunctor(kRefUDClassInst, MakeUDClassNode);
     for (const int16_t kind : {kRefQueue, kRefNotifier})
         err = err ? err : printer->RegisterRefnumNodeCreationFunctor(kind, MakeMechNode);

@@ -80,6 +80,7 @@
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "server/AccessSettings.h"
+#include "net/AccessLists.h"
 #include "net/MessageConnection.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
@@ -288,6 +289,7 @@ static void StopSettings()
     if (gJQReady > 0)
         for (const SettingId id : {SettingId(348), SettingId(328)})
             (void)SaveSetting(id);
+    const std::lock_guard hold(gAccessPatternsLock);  // modules may still ask who may connect
     DisposeSettings();
 }
 

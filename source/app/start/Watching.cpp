@@ -8,11 +8,10 @@
 #include "debugger/profiler/ProfileRecords.h"
 #include "debugger/trace/TraceTool.h"
 #include "exec/debugging/Debuggee.h"
+#include "exec/profiling/KQProfile.h"
 #include "services/probes/ProbeRuntime.h"
 
 static constexpr PendingWork kHeldNodes = {.anyPending = DebuggerHasPendingWork, .doPending = DebuggerDoPendingWork};
-
-static constexpr int32_t kProfileUpdateEvent = 28;
 
 static MgErr StartProfiling()
 {

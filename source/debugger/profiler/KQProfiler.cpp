@@ -1,15 +1,13 @@
 #include "debugger/profiler/KQProfiler.h"
 #include "context/ContextApi.h"
-#include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "debugger/EachDataSpace.h"
 #include "debugger/profiler/ProfileRecords.h"
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "debugger/trace/TraceObserver.h"
-#include "exec/dataspace/DataSpace.h"
 #include "exec/systems/ESystem.h"
 #include "text/streams/BinDataWriter.h"
-#include "units/Gexon.h"
 #include <map>
 #include <mutex>
 #include <set>
@@ -43,14 +41,6 @@ private:
 
 static ProfiledContexts gProfiled;
 
-template <class Visit> static void ForEachDataSpace(const JQContext* context, Visit visit)
-{
-    for (TestSetIterator units(context); units; ++units)
-        if (!(*units)->IsClone())
-            for (DataSpace* each = (*units)->m_execution.dataBlock; each; each = each->Header()->nextClone)
-                visit(each);
-}
-
 static MgErr MeasureUnits(const JQContext* context)
 {
     MgErr err = kNoErr;
@@ -65,9 +55,7 @@ void DisposeAllProfStatsIfOff()
         return;
     if (GetTraceObserver()->IsAttached(kProfilerThing))
         (void)GetTraceObserver()->DetachThingFromExec(kProfilerThing);
-    ContextListIter contexts;
-    for (const JQContext* context = contexts.GetContext(); context; context = contexts.NextContext())
-        ForEachDataSpace(context, [](DataSpace* each) { (void)DisposeProfStats(each); });
+    ForEachDataSpace(nullptr, [](DataSpace* each) { (void)DisposeProfStats(each); });
 }
 
 MgErr InitAllocProfStats(DataSpace* dataSpace)
@@ -141,7 +129,7 @@ class KQProfiler final : public IContextProfiler {
     {
         const DataSpace* const dataSpace = caller->m_execution.dataBlock;
         const bool hasRecord = dataSpace && dataSpace->Header()->profile;  // for a while also when the profiler is off
-        if (hasRecord || (IsProfiledKind(caller->Kind()) && gProfiled.Has(caller->GetContext())))
+        if (hasRecord || (IsStandardFamily(caller->Kind()) && gProfiled.Has(caller->GetContext())))
             RemoveProfiledCallee(caller, callee);
     }
 

@@ -22,7 +22,7 @@ static std::unique_ptr<ProfStats> NewStats(const DSHeader* header)
     auto stats = std::make_unique<ProfStats>();
     stats->clocks.resize(header->clumpCount + kQEFirstClump);
     for (Gexon* callee : header->unit->GetOriginal()->m_callees)
-        if (IsProfiledKind(callee->Kind()))
+        if (IsStandardFamily(callee->Kind()))
             stats->callees.push_back({callee->GetOriginal(), {}});
     return stats;
 }
@@ -30,7 +30,7 @@ static std::unique_ptr<ProfStats> NewStats(const DSHeader* header)
 MgErr InitProfStats(DataSpace* dataSpace)
 {
     DSHeader* const header = dataSpace->Header();
-    if (header->profile || !header->unit || !IsProfiledKind(header->unit->Kind()))
+    if (header->profile || !header->unit || !IsStandardFamily(header->unit->Kind()))
         return kNoErr;
     return CodeOf([=] {
         std::unique_ptr<ProfStats> stats = NewStats(header);

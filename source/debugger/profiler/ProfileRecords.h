@@ -10,8 +10,6 @@ struct DSHeader;
 struct GlobProfRec;
 struct QElement;
 
-constexpr bool IsProfiledKind(int16_t kind) { return kind == 2 || kind == 10 || (kind >= 12 && kind <= 15); }
-
 MgErr InitProfStats(DataSpace* dataSpace);     // kMemErr: it has no record. One that it has already stays
 MgErr DisposeProfStats(DataSpace* dataSpace);  // when no thread measures it any more
 void RemoveProfiledCallee(Gexon* caller, Gexon* callee);

@@ -12,7 +12,7 @@
 static std::string NameOf(const Gexon* unit) { return unit->m_identity.GetDelimitedName(); }
 
 // A unit that is stored in another one: "Add[Pump]".
-std::string GetProfDisplayName(Gexon* unit, bool withOwner)
+static std::string GetProfDisplayName(Gexon* unit, bool withOwner)
 {
     if (!unit->IsEmbedded())
         return NameOf(unit);

@@ -29,7 +29,6 @@ struct ProfileSnapshot {
 };
 
 ProfileSnapshot GatherSnapshot(const JQContext* context);  // throws std::bad_alloc
-std::string GetProfDisplayName(Gexon* unit, bool withOwner);
 
 class BinDataWriter;
 void FlattenSnapshot(const ProfileSnapshot& snapshot, BinDataWriter& writer);

@@ -2,7 +2,6 @@
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "text/streams/BinDataWriter.h"
 #include "units/Gexon.h"
-#include <algorithm>
 
 // Most times of a profile are 0, and a division takes longer than all else here.
 static double SecondsOf(const _HRTime& time) { return time.seconds || time.nanoseconds ? HRTimeToSeconds(&time) : 0.0; }
@@ -23,13 +22,6 @@ static void WriteAverage(BinDataWriter& writer, const ProfRec& figures)
     writer.WriteF64(figures.runs ? SecondsOf(figures.times[ProfRec::kOwn]) / figures.runs : 0.0);
 }
 
-static void WriteShownName(BinDataWriter& writer, const std::string& name)
-{
-    const auto length = uint8_t(std::min<size_t>(name.size(), UINT8_MAX));
-    writer.WriteU8(length);
-    writer.WriteBytes(name.data(), length);
-}
-
 static void WritePart(BinDataWriter& writer, const ProfSnapshotSubRow& part, const ProfSnapshotRow& row, bool withMemory)
 {
     writer.WriteI16(part.kind);
@@ -37,7 +29,7 @@ static void WritePart(BinDataWriter& writer, const ProfSnapshotSubRow& part, con
     WriteAverage(writer, part.figures);
     if (part.kind != kRowOfGlobal) {
         writer.WriteLStrFromNarrow(part.name);
-        WriteShownName(writer, part.displayName);
+        writer.WritePStrFromNarrow(part.displayName, 1);
     }
     writer.WriteI32(part.id);
     if (part.kind == kRowOfGlobal && row.kind != kGlobalKQ)
@@ -53,7 +45,7 @@ void FlattenSnapshot(const ProfileSnapshot& snapshot, BinDataWriter& writer)
     for (const ProfSnapshotRow& row : snapshot.rows) {
         writer.WriteI16(row.kind);
         writer.WriteLStrFromNarrow(row.name);
-        WriteShownName(writer, row.displayName);
+        writer.WritePStrFromNarrow(row.displayName, 1);
         WriteFigures(writer, row.figures, snapshot.withMemory);
         WriteAverage(writer, row.figures);
         writer.WriteI32(int32_t(row.parts.size()));

@@ -1,11 +1,9 @@
 #include "debugger/trace/TraceTool.h"
-#include "context/ContextIterators.h"
 #include "core/memory/MemoryManager.h"
+#include "debugger/EachDataSpace.h"
 #include "debugger/trace/TracedSpaces.h"
 #include "debugger/trace/TraceObserver.h"
 #include "diagnostics/EventLogging.h"
-#include "exec/dataspace/DataSpace.h"
-#include "units/Gexon.h"
 #include <utility>
 
 static int32_t gIsLogging;
@@ -27,20 +25,11 @@ void UninitTraceTool()
     UninitTracedSpaces();
 }
 
-static void AddAllSpaces()
-{
-    ContextListIter contexts;
-    for (const JQContext* context = contexts.GetContext(); context; context = contexts.NextContext())
-        for (TestSetIterator units(context); units; ++units)
-            for (DataSpace* each = (*units)->IsClone() ? nullptr : (*units)->m_execution.dataBlock; each; each = each->Header()->nextClone)
-                AddTracedSpace(each->Header());
-}
-
 void TraceToolConfigure(int32_t units, int32_t threads, int32_t* bufferSize)
 {
     EventLoggingConfigure(gKQTracingEnabled, units, threads, bufferSize);
     if (units && !gKQTracingEnabled) {
-        AddAllSpaces();
+        ForEachDataSpace(nullptr, [](DataSpace* each) { AddTracedSpace(each->Header()); });
         gKQTracingEnabled = GetTraceObserver()->AttachThingToExec(kTracerThing) == kNoErr;
     } else if (!units && std::exchange(gKQTracingEnabled, 0)) {
         (void)GetTraceObserver()->DetachThingFromExec(kTracerThing);

@@ -223,6 +223,5 @@ void ProfileKQExit(DSHeader* header)
 
 void PostProfileUpdate()
 {
-    constexpr int32_t kProfileUpdateEvent = 28;
     (void)Component<IJQMain>::Get().PostUserEvent(kProfileUpdateEvent, {}, 1);  // the next one serves as well
 }

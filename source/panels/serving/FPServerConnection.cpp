@@ -1,7 +1,6 @@
 #include "panels/serving/FPServerConnection.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
-#include "core/JQExcept.h"
 #include "core/Surely.h"
 #include "core/times/Clock.h"
 #include "headless/interfaces/IDebugger.h"
@@ -92,9 +91,7 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
         return;
     const bool isAboutUnit = !std::ranges::count(kAboutConnections, message.opCode);
     const Gexon* const unit = isAboutUnit ? UnitOfRefnum(message.serverRef) : nullptr;
-    RemoteFPObserver* observer = nullptr;
-    if (unit && CodeOf([&] { observer = FindRemoteFPObserver(unit, this); }))
-        return;
+    RemoteFPObserver* const observer = unit ? FindRemoteFPObserver(unit, this) : nullptr;
     if (isAboutUnit && !observer)
         return;
     ClientTraffic& rings = observer ? observer->traffic : traffic;

@@ -23,3 +23,4 @@ enum HostUnitFlag {
 };
 
 HostUnitState GetHostUnitState(const Gexon& unit);
+uint32_t DebuggerRefOf(const Gexon& unit);  // as in its state

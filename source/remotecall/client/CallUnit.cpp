@@ -98,7 +98,7 @@ void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
         err = pane.NumTerminals() || reply->Header().msg != kTSCallReturn ? kNoAnswerErr : kNoErr;
         return;
     }
-    TCPPacketInflateHelper reader(apro->GetContext(), reply->Body());
+    ReplyReader reader(*this, *reply);
     err = CodeOf([&] {
         for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
             const uint32_t size = reader.ReadLong();
@@ -162,7 +162,7 @@ public:
         m_isStopped = true;
         if (connection)
             (void)connection->SendSimpleMessage(kTSResetDownSend, connection->kqRefs.FindServer(vRef));
-        if (OccurWaitCreate(&m_limit, TimeIsUp, reinterpret_cast<void*>(GetCookie())) || OccurWaitStart(&m_limit, kLongest))
+        if (OccurWaitCreate(&m_limit, ProxyApp::TimeIsUp, reinterpret_cast<void*>(GetCookie())) || OccurWaitStart(&m_limit, kLongest))
             DBG_REPORT(kDWarn, "a stopped call waits for its answer: no memory");
     }
 
@@ -173,15 +173,6 @@ private:
             PxCalleeReplied(m_callee, err, eStr);
         else
             DBG_REPORT(kDPrintf, "FinishPxCallee: Bad uniqueID (kqref=" << vRef << ")");
-    }
-
-    static void TimeIsUp(void* cookie)
-    {
-        AsyncRef* const call = AsyncRef::FindByCookie(uint32_t(reinterpret_cast<uintptr_t>(cookie)));
-        if (!call || RemoveAsyncRef(call->apro, call))
-            return;
-        const std::unique_ptr<AsyncRef> ending(call);
-        call->Finish(kUnresponsiveErr, "", nullptr);
     }
 
     static constinit std::vector<ClumpsCall*> gCalls;  // that are under way

@@ -83,15 +83,9 @@ ConnInfo::MessageValidity ClientConnection::CheckMessageValidity(uint32_t msg) c
 
 void ClientConnection::EndRequest(MgErr err, const std::string& text, ConnInfo* reply)
 {
-    AsyncRef* const request = AsyncRef::FindByCookie(Header().uniqueID);
-    if (!m_app || !request || RemoveAsyncRef(m_app, request)) {
+    if (!m_app || !m_app->EndRequest(AsyncRef::FindByCookie(Header().uniqueID), err, text, reply))
         DBG_REPORT(kDPrintf, "ClientConnection::HandleCompletedMessageSelf: no asyncRef for msg: \"" << TSMessageName(Header().msg) << "\" ("
                                                                                                      << Header().msg << ")");
-        return;
-    }
-    const ProxyApp::Inside inside(m_app);
-    const std::unique_ptr<AsyncRef> ending(request);
-    request->Finish(err, text, reply);
 }
 
 void ClientConnection::HandleCompletedMessageSelf()

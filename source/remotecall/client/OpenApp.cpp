@@ -20,22 +20,13 @@ public:
         const uint32_t cookie = GetCookie();
         if (!cookie)  // neither the answer nor the timer would find it
             return kMemErr;
-        if (const MgErr err = OccurWaitCreate(&m_timer, TimedOut, reinterpret_cast<void*>(cookie)))
+        if (const MgErr err = OccurWaitCreate(&m_timer, ProxyApp::TimeIsUp, reinterpret_cast<void*>(cookie)))
             return err;
         const MgErr err = OccurWaitStart(&m_timer, timeoutMs);
         return err ? err : connection.SendSimpleMessage(kTSPingSend, cookie);
     }
 
 private:
-    static void TimedOut(void* cookie)
-    {
-        AsyncRef* const ref = AsyncRef::FindByCookie(uint32_t(reinterpret_cast<uintptr_t>(cookie)));
-        if (!ref)
-            return;
-        const ProxyApp::Inside inside(static_cast<ProxyApp*>(ref->apro));
-        AwakenSleepers(ref->apro, [](const AsyncRef* each, const void* wanted) { return each == wanted; }, ref, kUnresponsiveErr, "");
-    }
-
     OccurWait m_timer = {};
 };
 

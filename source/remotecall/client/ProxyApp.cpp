@@ -49,6 +49,24 @@ void ProxyApp::DPrintfAppRef(const char* format, ...) const
                                       << m_kqroRefCount << "; m_connInfo=" << DbgFmtHex(m_connection));
 }
 
+// -- Requests
+
+bool ProxyApp::EndRequest(AsyncRef* request, MgErr err, const std::string& text, ConnInfo* reply)
+{
+    if (!request || RemoveAsyncRef(this, request))
+        return false;
+    const Inside inside(this);
+    const std::unique_ptr<AsyncRef> ending(request);
+    request->Finish(err, text, reply);
+    return true;
+}
+
+void ProxyApp::TimeIsUp(void* cookie)
+{
+    if (AsyncRef* const request = AsyncRef::FindByCookie(uint32_t(reinterpret_cast<uintptr_t>(cookie))))
+        (void)static_cast<ProxyApp*>(request->apro)->EndRequest(request, kUnresponsiveErr, "", nullptr);
+}
+
 // -- The end
 
 int32_t ProxyApp::DieIfUnreferenced()

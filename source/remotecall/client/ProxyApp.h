@@ -59,6 +59,10 @@ public:
         return kDoneLaterErr;
     }
 
+    // Ends one that waits. False: it is null, or has ended already.
+    bool EndRequest(AsyncRef* request, MgErr err, const std::string& text, ConnInfo* reply);
+    static void TimeIsUp(void* cookie);  // for the timer of a request that waits no longer: kUnresponsiveErr
+
     // -- AppRefCore
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
                        KQRef** ref, PStr errorText, GetKQAsyncRef** async) override;

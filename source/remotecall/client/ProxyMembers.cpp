@@ -12,7 +12,6 @@ struct ProxyApp::Asked {
     uint32_t client;                    // its refnum here
     int32_t classId;
     Gexon* owner = nullptr;             // the unit to which it belongs
-    uint32_t kqRef = 0;                 // of a unit
 };
 
 MgErr ProxyApp::ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t client, uint32_t* server) const
@@ -52,9 +51,10 @@ MgErr ProxyApp::AskProperties(const Asked& whom, uint32_t count, JQObjParamRec* 
 MgErr ProxyApp::CallMethod(const Asked& whom, int32_t method, uint32_t flagsHigh, uint32_t flagsLow, int32_t count, JQObjParamRec* parameters,
                            MethAsyncRef** async)
 {
+    const uint32_t kqRef = whom.pairs == &ClientConnection::kqRefs ? whom.client : 0;
     return CodeOf([&] {
         return Ask(whom, {.isMethod = true, .method = method, .ownFlags = uint64_t(flagsHigh) << 32 | flagsLow, .count = uint32_t(count), .entries = parameters},
-                   std::make_unique<ProxyAppMethAsyncRef>(this, whom.classId, method, count, parameters, whom.owner, whom.kqRef), async);
+                   std::make_unique<ProxyAppMethAsyncRef>(this, whom.classId, method, count, parameters, whom.owner, kqRef), async);
     });
 }
 
@@ -91,15 +91,14 @@ MgErr ProxyApp::AppDoMethod(uint32_t appRef, JQContext*, int32_t method, int32_t
 MgErr ProxyApp::KQAttrVector(KQRef* ref, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t*, uint32_t*, PStr,
                              PropAsyncRefBase** async, DSHeader*)
 {
-    return AskProperties({kTSKQAttrVectorSend, &ClientConnection::kqRefs, ref->selfRef, ref->classId, ref->targetKQ, ref->selfRef}, count, vector,
-                         options, async);
+    return AskProperties({kTSKQAttrVectorSend, &ClientConnection::kqRefs, ref->selfRef, ref->classId, ref->targetKQ}, count, vector, options, async);
 }
 
 MgErr ProxyApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions&, PStr,
                            MethAsyncRef** async, KQRefMethPB*)
 {
-    return CallMethod({kTSKQDoMethodSend, &ClientConnection::kqRefs, ref->selfRef, kClassUnit, ref->targetKQ, ref->selfRef}, method, 0, 0, count,
-                      parameters, async);
+    return CallMethod({kTSKQDoMethodSend, &ClientConnection::kqRefs, ref->selfRef, kClassUnit, ref->targetKQ}, method, 0, 0, count, parameters,
+                      async);
 }
 
 // -- Objects, projects, targets

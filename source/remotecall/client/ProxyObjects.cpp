@@ -46,16 +46,10 @@ void GetObjAsyncRef::ReleaseOpened()
         (void)ref->App()->ReleaseObjRef(ref);
 }
 
-void GetObjAsyncRef::UserCancel()
-{
-    cbak = nullptr;
-    ReleaseOpened();
-}
-
 void GetObjAsyncRef::ReadReply(ConnInfo* reply)
 {
     auto& connection = static_cast<ClientConnection&>(*reply);
-    TCPPacketInflateHelper reader(apro->GetContext(), connection.Body(), connection.Body() ? -1 : 0);
+    ReplyReader reader(*this, connection);
     const uint32_t server = reader.ReadLong();
     JQObjRef* ref = nullptr;
     err = reader.HasFailed() ? MgErr(kFailureErr) : ResolveJQObjRef(oRef, &ref);
@@ -125,7 +119,7 @@ MgErr ProxyApp::GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int3
 void TypeCastAsyncRef::ReadReply(ConnInfo* reply)
 {
     auto& connection = static_cast<ClientConnection&>(*reply);
-    TCPPacketInflateHelper reader(apro->GetContext(), connection.Body(), connection.Body() ? -1 : 0);
+    ReplyReader reader(*this, connection);
     const uint32_t server = reader.ReadLong();
     if (server == cRef) {
         result = lRef;

@@ -7,7 +7,6 @@ class GetObjAsyncRef final : public AsyncRefWithCallback<GetObjAsyncRef> {
 public:
     GetObjAsyncRef(AppRefCore* app, uint32_t objRef) : AsyncRefWithCallback(app), oRef(objRef) {}
     const char* GetClassString() const override { return "GetObjAsyncRef"; }
-    void UserCancel() override;
     void ReleaseOpened() override;
     void DBPrint(const char* prefix) const override;
 

@@ -61,7 +61,7 @@ private:
     void ReadReply(ConnInfo* reply) override
     {
         auto& connection = static_cast<ClientConnection&>(*reply);
-        TCPPacketInflateHelper reader(apro->GetContext(), connection.Body(), connection.Body() ? -1 : 0);
+        ReplyReader reader(*this, connection);
         const uint32_t server = reader.ReadLong();
         const bool isReentrant = reader.ReadLong();
         err = reader.HasFailed() ? MgErr(kFailureErr) : Take(connection, server, isReentrant);

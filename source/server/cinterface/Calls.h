@@ -1,6 +1,5 @@
 // Outside code calls units that it has reserved, and has the main thread call functions.
 #pragma once
-#include "exec/running/ExternalCallers.h"
 #include "exec/systems/EContext.h"
 #include "files/paths/PathRef.h"
 #include "text/strings/LString.h"

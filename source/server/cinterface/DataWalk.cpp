@@ -22,7 +22,7 @@ void* JQArrayGetNthElt(TypeDesc type, void* data, int32_t n, TypeDesc* element)
         return nullptr;
     const TDR& elementType = array.GetEltTD();
     if (element)
-        *element = elementType.GetTDImpPtr().Get();
+        *element = DescOf(elementType);
     return FirstElement(array, data) + size_t(n) * size_t(elementType.DataSize());
 }
 
@@ -32,7 +32,7 @@ void* JQClustGetNthElt(TypeDesc type, void* data, int32_t n, TypeDesc* element)
     if (!cluster || !data || n < 0 || uint32_t(n) >= cluster.GetNumElts())
         return nullptr;
     if (element)
-        *element = cluster.GetEltTD(uint32_t(n)).GetTDImpPtr().Get();
+        *element = DescOf(cluster.GetEltTD(uint32_t(n)));
     return cluster.GetEltDataPtr(uint32_t(n), data);
 }
 

@@ -142,7 +142,7 @@ static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t 
         const MethodFacts method = FindMethod(classId, number);
         std::vector<JQObjParamRec> entries(size_t(std::max(count, 1)));
         for (int32_t i = 0; i < int32_t(entries.size()); i++) {
-            entries[i].flags = i == 0 ? uint32_t(kParamIsRead) : 0;
+            entries[i].flags = method.IsOutput(i) ? uint32_t(kParamIsRead) : 0;
             entries[i].id = number;
             entries[i].type = method.TypeOf(i);
             entries[i].data = i < count ? parameters[i] : nullptr;

@@ -11,7 +11,7 @@ MgErr JQSetAppProperty(uint32_t appRef, uint32_t property, const void* value, ch
 MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, void* value, char* errorText);
 MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, char* errorText);
 
-// A place for each parameter; the first takes what the method gives.
+// A place for each parameter; the first, and those of outputs, take what the method gives.
 MgErr AppInvokeMeth(uint32_t appRef, uint32_t method, int32_t count, void* const* parameters, char* errorText);
 MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, void* const* parameters, char* errorText);
 

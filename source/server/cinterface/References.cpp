@@ -7,7 +7,6 @@
 #include "server/cinterface/OpenRefs.h"
 #include "server/cinterface/RemoteUnits.h"
 #include "server/KQRef.h"
-#include "server/opening/Opening.h"
 #include "server/posted/PostedRefs.h"
 #include "types/core/descriptors/QualifiedName.h"
 #include "units/Gexon.h"
@@ -71,7 +70,7 @@ static void GivePane(uint32_t kqRef, const TDR& pane, const KQPanes& panes)
     if (panes.isFlat)
         *panes.record = FlatPaneOf(kqRef, pane);
     else
-        *panes.type = pane.GetTDImpPtr().Get();
+        *panes.type = DescOf(pane);
 }
 
 // Main thread.

@@ -6,13 +6,13 @@
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/Members.h"
 #include "server/cinterface/OpenRefs.h"
+#include "server/cinterface/TypeForms.h"
 #include "server/KQRef.h"
 #include "server/proxy/PxCallees.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/CallTypeMap.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/flat/FlatReader.h"
-#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
@@ -124,6 +124,7 @@ static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
         if (const RemoteRecord* const old = FindRecord(ref->selfRef); old && old->pane == pane)
             return;
         DisposeRemoteRecord(ref->selfRef);
+        ForgetFlatPane(ref->selfRef);
         DataSpace* const made = Records().try_emplace(ref->selfRef, ref->targetKQ, pane).first->second.dataSpace.get();
         FillRecord(made->Header(), pane);
         const ThMutexHolder holder(gKQRefMutex);

@@ -2,9 +2,7 @@
 // made for the reference.
 #pragma once
 #include "core/MgErr.h"
-#include "exec/dataspace/DSHeader.h"
-
-class AsyncRef;
+#include <cstdint>
 
 // The caller's thread: these ask the other engine, and wait.
 MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText);

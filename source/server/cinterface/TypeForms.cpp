@@ -20,8 +20,6 @@ TDR TypeOf(TDP record, uint32_t version)
     return type;
 }
 
-static TypeDesc DescOf(const TDR& type) { return type.GetTDImpPtr().Get(); }
-
 // -- What outside code was given. Nothing is called under the lock but the memory manager.
 
 namespace {

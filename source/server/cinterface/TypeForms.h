@@ -11,6 +11,7 @@ using TDP = const int16_t*;
 // Null also without memory.
 TDR TypeOf(TypeDesc type);
 TDR TypeOf(TDP record, uint32_t version = gJQAPIVersion);
+inline TypeDesc DescOf(const TDR& type) { return type.GetTDImpPtr().Get(); }
 
 // The connector pane of a reference, which goes with it.
 TDP FlatPaneOf(uint32_t kqRef, const TDR& pane);

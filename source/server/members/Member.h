@@ -83,21 +83,33 @@ template <class... Owner> struct Property : PropertyFacts {
 
 // -- Methods
 
+template <MemberType kType> struct Output {};
+template <MemberType kType> inline constexpr Output<kType> Out;
+
+struct MethodParameter {
+    constexpr MethodParameter(MemberType itsType) : type(itsType), isOutput(false) {}
+    template <MemberType kType> constexpr MethodParameter(Output<kType>) : type(kType), isOutput(true) {}
+
+    MemberType type;
+    bool isOutput;
+};
+
 // What a method gives, then its parameters. GNullTD: nothing.
-template <MemberType... kTypes> inline constexpr MemberType Takes[] = {kTypes...};
+template <auto... kTypes> inline constexpr MethodParameter Takes[] = {kTypes...};
 
 struct MethodFacts {
-    const TDR& TypeOf(int32_t parameter) const { return size_t(parameter) < types.size() ? types[size_t(parameter)]() : GNullTD(); }
+    const TDR& TypeOf(int32_t parameter) const { return size_t(parameter) < types.size() ? types[size_t(parameter)].type() : GNullTD(); }
+    bool IsOutput(int32_t parameter) const { return parameter == 0 || (size_t(parameter) < types.size() && types[size_t(parameter)].isOutput); }
 
     uint32_t number;
-    std::span<const MemberType> types;  // empty: there is no row
+    std::span<const MethodParameter> types;  // empty: there is no row
     uint32_t flags;
     Reason notCalled;
 };
 
 template <class Call> struct Method : MethodFacts {
     using Function = MgErr (*)(const Call& call);  // these may throw
-    constexpr Method(uint32_t id, const char*, std::span<const MemberType> itsTypes, Work<Function> calls, uint32_t itsFlags = kUsual)
+    constexpr Method(uint32_t id, const char*, std::span<const MethodParameter> itsTypes, Work<Function> calls, uint32_t itsFlags = kUsual)
         : MethodFacts{id, itsTypes, itsFlags, calls.why}, call(calls.does)
     {
     }

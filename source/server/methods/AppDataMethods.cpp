@@ -177,23 +177,23 @@ template <bool kServers> static MgErr GiveNetLoad(const AppMethodCall& call)
 std::span<const AppMethod> AppDataMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2018, "Convert old data", Takes<GNullTD, GetBoolTD, GetInt1DTD, GetStringTD, GetInt1DTD, GetStringTD>, ConvertOldData},
+        {2018, "Convert old data", Takes<GNullTD, GetBoolTD, GetInt1DTD, GetStringTD, Out<GetInt1DTD>, Out<GetStringTD>>, ConvertOldData},
         {2028, "Compare flat types", Takes<GetuL, GetInt1DTD, GetInt1DTD, GetuW>, CompareFlatTypes},
-        {2030, "Traffic of panels served", Takes<GNullTD, GetATime128TD, GetATime128TD, GetFPNetLoadTD>, GiveNetLoad<true>},
-        {2034, "Traffic of panels shown", Takes<GNullTD, GetATime128TD, GetATime128TD, GetFPNetLoadTD>, GiveNetLoad<false>},
+        {2030, "Traffic of panels served", Takes<GNullTD, GetATime128TD, Out<GetATime128TD>, Out<GetFPNetLoadTD>>, GiveNetLoad<true>},
+        {2034, "Traffic of panels shown", Takes<GNullTD, GetATime128TD, Out<GetATime128TD>, Out<GetFPNetLoadTD>>, GiveNetLoad<false>},
         {2046, "Compare objects", Takes<GetBoolTD, GetJQGenericObjRefTD, GetJQGenericObjRefTD>, CompareObjects},
         {2111, "Store a value", Takes<GNullTD, GetStringTD, GetJqVariantTD>, StoreGlobal},
-        {2112, "Fetch a value", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, FetchGlobal},
+        {2112, "Fetch a value", Takes<GetBoolTD, GetStringTD, Out<GetJqVariantTD>>, FetchGlobal},
         {2113, "Delete a value", Takes<GNullTD, GetStringTD>, DeleteGlobal},
         {2127, "Compare types", Takes<GetuL, GetJqVariantTD, GetJqVariantTD, GetuL>, CompareVariantTypes},
-        {2139, "Fetch a value of the context", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, FetchFromContext},
+        {2139, "Fetch a value of the context", Takes<GetBoolTD, GetStringTD, Out<GetJqVariantTD>>, FetchFromContext},
         {2140, "Store a value in the context", Takes<GetBoolTD, GetStringTD, GetJqVariantTD, GetuL>, StoreInContext},
         {2141, "Count the context's values", Takes<GetuL>, CountInContext},
         {2142, "Delete a value of the context", Takes<GetBoolTD, GetStringTD, GetuL>, DeleteFromContext},
         {2156, "Name of a class", Takes<GetStringTD, GetuL>, NameOfClass},
         {2187, "Size of a value", Takes<GetuL, GetJqVariantTD>, SizeOfVariant},
         {2358, "Convert a value", Takes<GetJqVariantTD, GetJqVariantTD, GetJqVariantTD>, ConvertVariant},
-        {2392, "Check a function's type", Takes<GNullTD, GetBoolTD, GetStringTD, GetJqVariantTD, GetJqVariantTD>, CheckFunctions},
+        {2392, "Check a function's type", Takes<GNullTD, Out<GetBoolTD>, Out<GetStringTD>, GetJqVariantTD, GetJqVariantTD>, CheckFunctions},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::number));
     return kTable;

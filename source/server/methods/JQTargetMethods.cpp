@@ -53,13 +53,13 @@ static MgErr EncodePath(const JQTargetMethodCall& call)
 JQTargetMethod FindJQTargetMethod(uint32_t number)
 {
     static constexpr JQTargetMethod kTable[] = {
-        {0x5D37BC00, "Attribute", Takes<GNullTD, GetStringTD, GetStringTD>, GetAttribute},
+        {0x5D37BC00, "Attribute", Takes<GNullTD, GetStringTD, Out<GetStringTD>>, GetAttribute},
         {0x5D37BC01, "Unused", Takes<GNullTD>, kNoService},
-        {0x5D37BC02, "Call a command", Takes<GNullTD, GetStringTD, GetJqVariantTD, GetJqVariantTD>, CallCommand},
+        {0x5D37BC02, "Call a command", Takes<GNullTD, GetStringTD, GetJqVariantTD, Out<GetJqVariantTD>>, CallCommand},
         {0x5D37C003, "Unused", Takes<GNullTD>, kNoService},
         {0x5D37C004, "Unused", Takes<GNullTD>, kNoService},
-        {0x5D37C005, "Resolve path", Takes<GNullTD, GetPathTD, GetPath1DTD>, ResolvePath},
-        {0x5D37C006, "Encode path", Takes<GetPathTD, GetPathTD, GetPathTD>, EncodePath},
+        {0x5D37C005, "Resolve path", Takes<GNullTD, GetPathTD, Out<GetPath1DTD>>, ResolvePath},
+        {0x5D37C006, "Encode path", Takes<GetPathTD, GetPathTD, Out<GetPathTD>>, EncodePath},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &JQTargetMethod::number));
     const JQTargetMethod* const row = FindRow<JQTargetMethod>({kTable}, number);

@@ -133,12 +133,12 @@ template <bool kForward> static MgErr GetNeighbour(const KQMethodCall& call)
 std::span<const KQMethod> KQLinkMethods()
 {
     static constexpr KQMethod kTable[] = {
-        {1050, "Image for a target", Takes<GNullTD, GetStringTD, GetuL, GetuL, GetuL, GetJQObjAppRefTD>, GiveImage},
+        {1050, "Image for a target", Takes<GNullTD, Out<GetStringTD>, GetuL, GetuL, GetuL, GetJQObjAppRefTD>, GiveImage},
         {1076, "Purge soon", Takes<GNullTD>, PurgeSoon},
         {1132, "Find an instance", Takes<GetKQObjRefTD, GetStringTD>, FindInstance, kUsual | kHandsOutRefs},
         {1146, "Dependencies",
-         Takes<GNullTD, GetStr1DTD, GetPath1DTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD,
-               GetBoolTD, GetBoolTD>,
+         Takes<GNullTD, Out<GetStr1DTD>, Out<GetPath1DTD>, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD,
+               GetBoolTD, GetBoolTD, GetBoolTD>,
          GetDependencies},
         {1148, "Hand over a reference", Takes<GNullTD, GetKQObjRefTD>, HandOverRelease},
         {1150, "Neighbour before", Takes<GetKQObjRefTD>, GetNeighbour<false>, kUsual | kHandsOutRefs},

@@ -87,9 +87,9 @@ std::span<const KQMethod> KQTagMethods()
         {1035, "Set a tag's flag", Takes<GetuL, GetStringTD, GetBoolTD>, SetFlag},
         {1036, "Delete all tags", Takes<GetuL>, DeleteAll},
         {1037, "Set tag", Takes<GetBoolTD, GetStringTD, GetJqVariantTD, GetBoolTD, GetuL>, Set},
-        {1038, "Get tag", Takes<GetBoolTD, GetStringTD, GetBoolTD, GetJqVariantTD>, Get},
-        {1039, "Take tag", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, Take},
-        {1107, "Names of the tags", Takes<GetBoolTD, GetStr1DTD>, GetNames},
+        {1038, "Get tag", Takes<GetBoolTD, GetStringTD, Out<GetBoolTD>, Out<GetJqVariantTD>>, Get},
+        {1039, "Take tag", Takes<GetBoolTD, GetStringTD, Out<GetJqVariantTD>>, Take},
+        {1107, "Names of the tags", Takes<GetBoolTD, Out<GetStr1DTD>>, GetNames},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::number));
     return kTable;

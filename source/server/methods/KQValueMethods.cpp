@@ -225,7 +225,7 @@ std::span<const KQMethod> KQValueMethods()
 {
     static constexpr KQMethod kTable[] = {
         {1009, "Write a flat value", Takes<GNullTD, GetStringTD, GetInt1DTD, GetStringTD>, WriteFlat},
-        {1010, "Read a flat value", Takes<GetStringTD, GetStringTD, GetInt1DTD>, ReadFlat},
+        {1010, "Read a flat value", Takes<GetStringTD, GetStringTD, Out<GetInt1DTD>>, ReadFlat},
         {1020, "Read all flat values", Takes<GetFlatParamArrayTD, GetBoolTD>, ReadAllFlat},
         {1051, "Write a value", Takes<GNullTD, GetStringTD, GetJqVariantTD>, WriteVariant},
         {1052, "Read a value", Takes<GetJqVariantTD, GetStringTD>, ReadVariant},

@@ -68,7 +68,7 @@ int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of 
 MgErr JQObjRefRelease(uint32_t ref);
 MgErr JQObjRefArrayRelease(const UHandle refs);
 MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes
-void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app);                // those of one application
+void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app);                // those of one application; null: of all
 
 // For the refnum, which may be none.
 MgErr JQObjRefAttrVector(uint32_t ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,

@@ -36,7 +36,6 @@ protected:
 
 private:
     friend void EndMainThreadWork(MainThreadEnd);
-    static void DoPosted(void* work, void*, void*, void*);
     void Try();
     void WaitHere();
     bool Post(Place place);

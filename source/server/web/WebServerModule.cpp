@@ -1,5 +1,4 @@
 #include "server/web/WebServerModule.h"
-#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"

@@ -13,9 +13,6 @@
 #include <algorithm>
 #include <memory>
 #include <new>
-#include <utility>
-
-static constexpr uint8_t kKeepsValues = 2;
 
 // A view shows data that may be gone when somebody asks.
 static TDR TypeOfData(const TDR& type)
@@ -38,6 +35,14 @@ TDR GetKeptType(DataSpace* dataSpace, int32_t signal)
 {
     const DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     return header && header->signals && 0 < signal && signal < header->afterProbeCount ? TypeOfSignal(header, signal) : TDR();
+}
+
+const void* GetProbedValue(DataSpace* dataSpace, int32_t signal, bool kept, TDR* type)
+{
+    if (!kept)
+        return GetSignalDataPtr(signal, dataSpace, type, nullptr);
+    *type = GetKeptType(dataSpace, signal);
+    return GetAfterProbeDataPtr(signal, dataSpace);
 }
 
 TDR GetProbeDataType(const TDR& type, const void* value)

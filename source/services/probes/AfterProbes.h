@@ -15,6 +15,8 @@ void KeepSignalValues(DataSpace* dataSpace, int32_t first, int32_t count);
 // For those who hold the lock.
 void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count);  // where values are kept
 TDR GetKeptType(DataSpace* dataSpace, int32_t signal);  // a wire's own type; of a view, that of the data that it shows. Null: no such wire
+// What is on a wire, or the last value of it that was kept. Null: there is none.
+const void* GetProbedValue(DataSpace* dataSpace, int32_t signal, bool kept, TDR* type);
 // Of a value of a class, that of the class that it really has.
 TDR GetProbeDataType(const TDR& type, const void* value);
 // Into a datum of any type that the value can be converted to.

@@ -8,6 +8,8 @@ class TDR;
 struct DSHeader;
 struct KQParamTable;
 
+enum ProbeFlags : uint8_t { kHasProbes = 1, kKeepsValues = 2 };  // of a node
+
 // Of a probe that is called with more than the value: the terminals of its value, and of its answer whether to stop there.
 int32_t GetProbeBreakParmIdx(const KQParamTable* table);
 int32_t GetProbeValueParmIdx(const KQParamTable* table);

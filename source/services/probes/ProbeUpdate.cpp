@@ -69,16 +69,12 @@ private:
         m_shownType = probe ? TypeOf(probe, kValue) : TDR();
         if (!m_shownType)
             return false;
-        const int32_t signal = m_probe->m_probedSignal;
+        const int32_t signal = m_probe->m_probe.signal;
         TDR type;
-        const void* value = GetSignalDataPtr(signal, m_probed, &type, nullptr);
-        m_type = GetKeptType(m_probed, signal);
-        if (keptValue) {
-            value = GetAfterProbeDataPtr(signal, m_probed);
-            type = m_type;
-        }
+        const void* const value = GetProbedValue(m_probed, signal, keptValue, &type);
         if (!value)
             return false;
+        m_type = GetKeptType(m_probed, signal);
         m_isAsItIs = m_type == m_shownType;
         m_value.Init(m_type);
         return m_value.GetData() && !CopyProbeValue(type, value, m_type, m_value.GetData());
@@ -147,8 +143,8 @@ public:
 private:
     template <class Visit> void ForEachProbe(Visit visit) const
     {
-        for (Gexon* probe = FirstProbe(m_header); probe; probe = probe->m_nextProbeUnit)
-            if (probe->m_probedSignal >= m_first && probe->m_probedSignal - m_first < m_count)
+        for (Gexon* probe = FirstProbe(m_header); probe; probe = probe->m_probe.next)
+            if (probe->m_probe.signal >= m_first && probe->m_probe.signal - m_first < m_count)
                 visit(probe);
     }
 

@@ -6,8 +6,6 @@ class DataSpace;
 class Gexon;
 struct QElement;
 
-enum ProbeFlags : uint8_t { kHasProbes = 1, kKeepsValues = 2 };  // of a node
-
 // An element has come behind a node that brings these wires; on its own thread. True: it has to wait for probes, and may run elsewhere
 // by now.
 bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element, uint8_t flags);

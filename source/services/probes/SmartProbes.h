@@ -16,7 +16,6 @@ int32_t SetSmartProbeParams(DSHeader* probe, bool probedData);
 // Starts the probe with what is on its wire, or with the last value that was kept. False: it is busy, or there is no value. The
 // element, which may be null, waits for it. Under the probed data space's lock.
 bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* element, bool keptValue);
-bool IsBusy(const Gexon* probe);
 // The element waits until the probe is free. False: it is already. Under the same lock.
 bool WaitForBusyProbe(Gexon* probe, QElement* element);
 

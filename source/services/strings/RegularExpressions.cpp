@@ -38,7 +38,8 @@ public:
     MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline);
     // kNoErr also without a match: then the offsets are -1.
     MgErr Match(std::string_view subject, int32_t start);
-    bool IsFoundIn(std::string_view subject) const { return Run(subject, 0) >= 0; }  // an error counts as no
+    // An error counts as no. Most texts in a search are no match, and many are too short for one.
+    bool IsFoundIn(std::string_view subject) const { return subject.size() >= m_leastLength && Run(subject, 0) >= 0; }
 
     size_t GroupCount() const { return m_offsets.size() / 2 - 1; }
     const std::vector<int32_t>& Offsets() const { return m_offsets; }
@@ -55,6 +56,7 @@ private:
     std::unique_ptr<pcre2_match_data, Release<pcre2_match_data_free>> m_match;
     std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
     std::vector<int32_t> m_offsets;
+    uint32_t m_leastLength = 0;
 };
 
 static MgErr CompileError(int32_t code)
@@ -82,6 +84,7 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     if (MatchLimit() > 0)
         pcre2_set_depth_limit(m_limits.get(), uint32_t(MatchLimit()));
     m_offsets.resize(2 * pcre2_get_ovector_count(m_match.get()));
+    pcre2_pattern_info(m_code.get(), PCRE2_INFO_MINLENGTH, &m_leastLength);
     return kNoErr;
 }
 

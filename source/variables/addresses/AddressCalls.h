@@ -1,7 +1,6 @@
 // Addresses for libraries and programs, which take them apart and put them together.
 #pragma once
 #include "text/strings/LString.h"
-#include "variables/Counted.h"
 #include "variables/JQStatus.h"
 
 namespace fq::variable::dynamic {

@@ -34,7 +34,6 @@ static void Fail(JQStatus& status, URLErr err, std::source_location where = std:
 }
 
 static URL::Range Between(size_t begin, size_t end) { return begin < end ? URL::Range{uint32_t(begin), uint32_t(end)} : URL::Range(); }
-static WideView PartOf(const WString& text, URL::Range range) { return text.view().substr(range.begin, range.end - range.begin); }
 static bool Has(WideView text, char16_t character) { return text.find(character) != text.npos; }
 static WString Whole(WideView text) { return WString(text.data(), text.size()); }
 
@@ -141,11 +140,12 @@ static std::unique_ptr<URL> TakeURL(WString& text, JQStatus& status, const char1
     if (!hasScheme && defaultScheme)
         return createURL(WString(defaultScheme) + WString(u":") + text, status, nullptr);
     const URL::Range scheme = hasScheme ? Between(0, colon) : URL::Range(), rest = Between(hasScheme ? colon + 1 : 0, text.size());
-    if (kNotInSchemes.HasAnyOf(PartOf(text, scheme))) {
+    const WideView schemeText = text.view().substr(0, scheme.end);
+    if (kNotInSchemes.HasAnyOf(schemeText)) {
         Fail(status, kBadSchemeErr);
         return nullptr;
     }
-    std::unique_ptr<URL> url = MakeOfScheme(PartOf(text, scheme));
+    std::unique_ptr<URL> url = MakeOfScheme(schemeText);
     url->init(text, scheme, rest, status);
     return status.failed() ? nullptr : std::move(url);
 }

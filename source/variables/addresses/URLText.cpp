@@ -1,5 +1,4 @@
 // Characters as "%" and two digits.
-#include "hyx/Utf8.h"
 #include "hyx/osdep/Compare.h"
 #include "variables/addresses/CharacterSet.h"
 #include "variables/addresses/URL.h"

@@ -20,21 +20,16 @@ CATALOGUE_TD(IOVariableEngine::GetConfiguredFaultListTD,
 
 // -- The modules
 
-template <class Entries, class Call> static int32_t CallEntries(const Entries* module, Call call)
-{
-    return module ? CallModule([&] { return call(*module); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
-}
-
 template <class Call> void IOVariableEngine::Configure(JQStatus& status, Call call)
 {
     if (!status.failed())
-        status.merge(CallEntries(GetScanEngineConfig(), call), true);
+        status.merge(CallIOModule(GetScanEngineConfig(), call), true);
 }
 
 template <class Call> void IOVariableEngine::Control(JQStatus& status, Call call)
 {
     if (!status.failed() && isServedHere(status))
-        status.merge(CallEntries(GetControlEngine(), call), true);
+        status.merge(CallIOModule(GetControlEngine(), call), true);
 }
 
 bool IOVariableEngine::init(const URL* url, const char* className, JQStatus& status)
@@ -51,7 +46,7 @@ bool IOVariableEngine::init(const URL* url, const char* className, JQStatus& sta
 IOVariableEngine::~IOVariableEngine()
 {
     if (m_reservation)
-        (void)CallEntries(GetControlEngine(), [&](const ControlEngineEntries& module) { return module.unreserve(&m_reservation); });
+        (void)CallIOModule(GetControlEngine(), [&](const ControlEngineEntries& module) { return module.unreserve(&m_reservation); });
 }
 
 // -- The scan

@@ -119,8 +119,7 @@ MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* 
 {
     const StaticConfig& io = *static_cast<const StaticConfig*>(config);
     auto data = std::make_unique<IOVolatileData>();
-    if (const MgErr err = ResolveVariableAddress(context, name, io.address, &data->remote.address))
-        return err;
+    data->remote.address = ResolveVariableAddress(context, name, io.address);
     data->isLocal = !io.isRemote && IsOnThisMachine(data->remote.address.address);
     data->remoteConfig = {.address = io.address, .setting1 = -1, .setting2 = int32_t(io.depth), .unused12 = 0, .option = io.depth > 1, .unused17 = {},
                           .shape = {io.depth, io.arrayLength, io.pointsPerWaveform}};

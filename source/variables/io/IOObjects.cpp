@@ -103,30 +103,22 @@ bool IOVariable::init(const URL* url, const char* className, JQStatus& status)
     return !status.failed();
 }
 
-template <class Access> static void Transfer(JQStatus& status, Access access)
-{
-    if (status.failed())
-        return;
-    int32_t isError = 0;
-    const int32_t code = access(&isError);
-    status.merge(code, isError);
-}
-
 void IOVariable::Read(void* data, ATime128* time, uint8_t mode, JQStatus& status)
 {
-    Transfer(status, [&](int32_t* isError) { return m_runtime.readVariable(data, time, mode, isError); });
+    status.ask([&](int32_t* isError) { return m_runtime.readVariable(data, time, mode, isError); });
 }
 
 void IOVariable::Write(const void* data, uint8_t mode, JQStatus& status)
 {
-    Transfer(status, [&](int32_t* isError) { return m_runtime.writeVariable(data, mode, isError); });
+    status.ask([&](int32_t* isError) { return m_runtime.writeVariable(data, mode, isError); });
 }
 
 static void Force(const char16_t* address, bool forces, JqVariant** value, JQStatus& status)
 {
-    const ScanEngineConfigEntries* const module = status.failed() ? nullptr : GetScanEngineConfig();
-    const int32_t code = module ? CallModule([&] { return module->forceVariable(nullptr, address, forces, value); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
-    status.merge(code, true);
+    if (status.failed())
+        return;
+    const auto force = [&](const ScanEngineConfigEntries& module) { return module.forceVariable(nullptr, address, forces, value); };
+    status.merge(CallIOModule(GetScanEngineConfig(), force), true);
 }
 
 void IOVariable::ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) { Force(address, true, value, status); }
@@ -136,12 +128,12 @@ void IOVariable::UnforceVariable(const char16_t* address, JQStatus& status) { Fo
 
 void IOVariableContainer::Read(void* data, ATime128* time, uint8_t mode, JQStatus& status)
 {
-    Transfer(status, [&](int32_t* isError) { return m_runtime.readContainer(getDataTDR(status), data, time, mode, isError); });
+    status.ask([&](int32_t* isError) { return m_runtime.readContainer(getDataTDR(status), data, time, mode, isError); });
 }
 
 void IOVariableContainer::Write(const void* data, uint8_t mode, JQStatus& status)
 {
-    Transfer(status, [&](int32_t* isError) { return m_runtime.writeContainer(getDataTDR(status), data, mode, isError); });
+    status.ask([&](int32_t* isError) { return m_runtime.writeContainer(getDataTDR(status), data, mode, isError); });
 }
 
 // Null: the text is no address of a channel.
@@ -206,8 +198,6 @@ static void ResolveHere(const IO_URL& url, const std::string& className, std::st
         urlText = resolved->normalizedURLStr(false);
 }
 
-static bool AsksFor(const std::string& className, const char* ancestor) { return !className.empty() && ClassNameIsKindOf(className, ancestor); }
-
 void ResolveIOURL(const IO_URL& url, const std::string& className, std::string& urlText, std::string& leafClassName, bool& flag, JQStatus& status)
 {
     if (status.failed())
@@ -215,10 +205,10 @@ void ResolveIOURL(const IO_URL& url, const std::string& className, std::string& 
     flag = false;
     const bool isLocal = IsServedHere(url);
     if (!url.segmentCount())
-        return ResolveRoot(url, isLocal, AsksFor(className, ioVariableEngineClassName), urlText, leafClassName, status);
+        return ResolveRoot(url, isLocal, AsksForKindOf(className, ioVariableEngineClassName), urlText, leafClassName, status);
     if (isLocal)
         return ResolveHere(url, className, urlText, leafClassName, status);
-    if (AsksFor(className, variableContainerClassName))
+    if (AsksForKindOf(className, variableContainerClassName))
         return status.raise(kOnlyOnThisMachineErr);
     urlText = hyx::String(url.text()).c_str();
     leafClassName = ioVariableClassName;

@@ -4,6 +4,7 @@
 #include "external/ModuleEntries.h"
 #include "hyx/StringBase.h"
 #include "hyx/Vector.h"
+#include "variables/JQStatus.h"
 
 class ATime128;
 
@@ -30,5 +31,11 @@ struct IORunTimeEntries {  // ORDER IORunTimeEntries
 
 const IORunTimeEntries* GetIORunTimeLibrary();  // loads it at the first call; null: it isn't there, or lacks an entry
 void UnloadIORunTimeLibrary();                  // nobody may be calling it
+
+// call(entries) of this module or one beside it (ScanEngineLibraries.h); kNoIOLibraryErr without it.
+template <class Entries, class Call> int32_t CallIOModule(const Entries* entries, Call call)
+{
+    return entries ? CallModule([&] { return call(*entries); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
+}
 
 }  // namespace fq::variable

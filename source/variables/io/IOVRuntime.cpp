@@ -11,11 +11,7 @@ namespace fq::variable {
 
 using hyx::WString;
 
-template <class Call> static int32_t WithModule(Call call)
-{
-    const IORunTimeEntries* const module = GetIORunTimeLibrary();
-    return module ? CallModule([&] { return call(*module); }, int32_t(kFailureErr)) : kNoIOLibraryErr;
-}
+template <class Call> static int32_t WithModule(Call call) { return CallIOModule(GetIORunTimeLibrary(), call); }
 
 // -- Opening
 

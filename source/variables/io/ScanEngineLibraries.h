@@ -1,7 +1,7 @@
 // Two modules that change how I/O channels are scanned. Any thread may call them; they answer codes, 0 for success. Hosts and
 // addresses are UTF-16.
 #pragma once
-#include "external/ModuleEntries.h"
+#include "variables/io/IORunTimeLibrary.h"
 
 class JqVariant;
 

@@ -54,24 +54,35 @@ template <class Status, class Call> static int32_t CallWithStatus(Status* errorS
 // -- Connecting
 
 Connection::NetworkPublishedRuntimeImplementation(uint32_t accessMode, bool nodeFlag)
-    : m_readOccurrence(accessMode & kReads ? AllocOccur() : 0), m_writeOccurrence(accessMode & kWrites ? AllocOccur() : 0),
-      m_nodeFlag(nodeFlag), m_readVariant(new JqVariant), m_writeVariant(new JqVariant)
+    : m_directions(accessMode), m_nodeFlag(nodeFlag), m_readVariant(new JqVariant), m_writeVariant(new JqVariant)
 {
 }
 
 Connection::~NetworkPublishedRuntimeImplementation()
 {
     (void)close();  // nobody is left to hear of it
-    for (const uint32_t occurrence : {m_readOccurrence, m_writeOccurrence})
+    for (const uint32_t occurrence : {m_readOccurrence.load(), m_writeOccurrence.load()})
         if (occurrence)
             (void)DeallocOccur(occurrence);
     m_readVariant->Release();
     m_writeVariant->Release();
 }
 
+// What was set before would end each wait for the new connection at once.
+void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence)
+{
+    const uint32_t former = occurrence->exchange(m_directions & direction ? AllocOccur() : 0);
+    if (!former)
+        return;
+    (void)Occur(former);
+    (void)DeallocOccur(former);
+}
+
 int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32_t option1, int32_t parameterA, int32_t parameterB, uint32_t* deferredStatus)
 {
     (void)close();
+    RenewOccurrence(kReads, &m_readOccurrence);
+    RenewOccurrence(kWrites, &m_writeOccurrence);
     const PubSubEntries* const module = GetPubSubLibrary();
     *deferredStatus = 1;
     if (!module)
@@ -190,20 +201,12 @@ void Connection::open(const std::string& address, uint32_t accessMode, bool read
 
 void Connection::read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status)
 {
-    if (status.failed())
-        return;
-    int32_t isError = 0;
-    const int32_t code = read(type, data, time, &isError, waitFlag);
-    status.merge(code, isError);
+    status.ask([&](int32_t* isError) { return read(type, data, time, isError, waitFlag); });
 }
 
 void Connection::write(const TDR& type, const void* data, JQStatus& status)
 {
-    if (status.failed())
-        return;
-    int32_t isError = 0;
-    const int32_t code = write(type, data, &isError);
-    status.merge(code, isError);
+    status.ask([&](int32_t* isError) { return write(type, data, isError); });
 }
 
 // -- Everything else

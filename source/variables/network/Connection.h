@@ -17,15 +17,16 @@ class NetworkPublishedRuntimeImplementation {
 public:
     enum AccessMode : uint32_t { kReads = 1, kWrites = 2 };
 
-    // Makes the occurrences that the mode asks for. The flag goes to the module.
+    // The mode says which occurrences its connections have. The flag goes to the module.
     NetworkPublishedRuntimeImplementation(uint32_t accessMode, bool nodeFlag);
     // Disconnects, if that hasn't been done: only then may the occurrences and variants go.
     ~NetworkPublishedRuntimeImplementation();
     NetworkPublishedRuntimeImplementation(const NetworkPublishedRuntimeImplementation&) = delete;
     NetworkPublishedRuntimeImplementation& operator=(const NetworkPublishedRuntimeImplementation&) = delete;
 
-    // Ends the connection that there was. The new one may still be connecting afterwards: finishSyncOpen tells. *deferredStatus:
-    // 1 for an error. The parameters come from the variable's configuration; -1 and 1 when there is none.
+    // Ends the connection that there was, and wakes who waits for it. The new one may still be connecting afterwards:
+    // finishSyncOpen tells. *deferredStatus: 1 for an error. The parameters come from the variable's configuration; -1 and 1
+    // when there is none.
     int32_t open(const std::string& address, uint32_t accessMode, uint32_t option1, int32_t parameterA, int32_t parameterB, uint32_t* deferredStatus);
     // For nodes: what goes wrong is kept, and answered by each read and write.
     int32_t connectForNode(const std::string& address, uint32_t direction, uint32_t option1, int32_t parameterA, int32_t parameterB);
@@ -55,6 +56,7 @@ public:
 
 private:
     template <class Ask> int32_t AskModule(Ask ask);
+    void RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence);
     int32_t ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
     int32_t WriteValue(const TDR& type, const void* data, int32_t* errorStatus);
     int32_t WithDeferred(int32_t code, int32_t* errorStatus) const;
@@ -64,17 +66,18 @@ private:
     std::atomic<uint32_t> m_connection = 0;  // the module's; it may end while somebody reads
     uint32_t m_deferredStatus = 0;  // not 0: each read and write answers the code
     int32_t m_deferredCode = 0;
-    uint32_t m_readOccurrence = 0, m_writeOccurrence = 0;
-    bool m_nodeFlag;
+    std::atomic<uint32_t> m_readOccurrence = 0, m_writeOccurrence = 0;  // of the last connection
+    const uint32_t m_directions;
+    const bool m_nodeFlag;
     JqVariant *m_readVariant, *m_writeVariant;  // counted: the module may keep them
 };
 
 // The address under which a variable is found on the network, with its machine's alias resolved; for variables of all
-// kinds that lie there. Without such an alias it is the configured text, and fallback is set. An error of that text's copy.
+// kinds that lie there. Without such an alias it is the configured text, and fallback is set.
 struct ResolvedAddress {
     std::string address;
     bool fallback = false;
 };
-MgErr ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured, ResolvedAddress* resolved);
+ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured);
 
 }  // namespace fq::variable

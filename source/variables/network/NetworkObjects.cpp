@@ -25,10 +25,8 @@ void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps
         return;
     m_connection.open(Address().kavloURLStr(false), access, readTimestamps, 1, status);
     markOpened(access, type, readTimestamps, status);
-    if (!status.failed())
-        return;
-    markClosed();
-    (void)m_connection.close();  // why it has failed counts
+    if (status.failed())
+        close(status);
 }
 
 static constexpr int32_t kNotOfferedErr = 1072;

@@ -1,7 +1,6 @@
 #include "variables/network/NetworkPack.h"
 #include "core/JQExcept.h"
 #include "hyx/KavloURL.h"
-#include "hyx/osdep/NumberText.h"
 #include "variables/network/NetworkObjects.h"
 #include "variables/network/PubSubLibrary.h"
 #include "variables/objects/VariableClasses.h"
@@ -135,7 +134,7 @@ static std::string ClassOfItem(const WSQ_URL& url, const WSQ_URL& parent, JQStat
 static std::string LeafClassOf(const URL& url, const std::string& className, JQStatus& status)
 {
     const std::unique_ptr<URL> parent = url.parent();
-    if (!parent && !className.empty() && dynamic::ClassNameIsKindOf(className, dynamic::networkVariableEngineClassName))
+    if (!parent && dynamic::AsksForKindOf(className, dynamic::networkVariableEngineClassName))
         return dynamic::networkVariableEngineClassName;
     if (!parent || parent->pathKind() == URL::kNoPath)
         return dynamic::variableContainerClassName;
@@ -145,7 +144,7 @@ static std::string LeafClassOf(const URL& url, const std::string& className, JQS
 void NetworkFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName,
                                                        bool& flag, JQStatus& status) const
 {
-    if (status.failed() || !url.portText().empty())
+    if (status.failed() || url.hasPort())
         return;
     leafClassName = LeafClassOf(url, className, status);
     urlText = url.normalizedURLStr(false);
@@ -156,7 +155,7 @@ void NetworkFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std
 
 static SmartPtr<dynamic::NetworkEngine> MakeEngine(const URL& url, JQStatus& status)
 {
-    if (status.failed() || !url.portText().empty())
+    if (status.failed() || url.hasPort())
         return nullptr;
     SmartPtr<dynamic::NetworkEngine> engine(new dynamic::NetworkEngine);
     return engine->init(nullptr, dynamic::networkVariableEngineClassName, status) ? engine : nullptr;

@@ -27,12 +27,10 @@ static MgErr ResolveMachineOfPath(JQContext* context, const std::string& path, s
     return kNoErr;
 }
 
-MgErr ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured, ResolvedAddress* resolved)
+ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured)
 {
-    resolved->fallback = ResolveMachineOfPath(context, name, &resolved->address) != kNoErr;
-    if (resolved->fallback)
-        resolved->address = StdStringFromLStr(configured);
-    return kNoErr;
+    std::string address;
+    return ResolveMachineOfPath(context, name, &address) ? ResolvedAddress{StdStringFromLStr(configured), true} : ResolvedAddress{address};
 }
 
 }  // namespace fq::variable

@@ -14,10 +14,8 @@ hyx::Guid SharedRunTimeInterface::GetID() const { return hyx::Guid(GuidOf("A042D
 
 MgErr SharedRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData)
 {
-    auto resolved = std::make_unique<ResolvedAddress>();
-    const MgErr err = ResolveVariableAddress(context, name, static_cast<const SharedStaticConfig*>(config)->address, resolved.get());
-    *volatileData = err ? nullptr : resolved.release();
-    return err;
+    *volatileData = new ResolvedAddress(ResolveVariableAddress(context, name, static_cast<const SharedStaticConfig*>(config)->address));
+    return kNoErr;
 }
 
 MgErr SharedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
@@ -41,7 +39,7 @@ MgErr SharedRunTimeInterface::Reserve(const TDR&, DSHeader*, NodeData* node)
 
 MgErr SharedRunTimeInterface::Unreserve(const TDR&, DSHeader*, NodeData* node)
 {
-    delete std::exchange(*reinterpret_cast<Connection**>(&node->state), nullptr);
+    delete static_cast<Connection*>(std::exchange(node->state, nullptr));
     return kNoErr;
 }
 

@@ -26,12 +26,29 @@ template <class Work> MgErr StatusOf(int32_t* isError, Work work, std::source_lo
 }
 
 // The object, in use until the scope ends. Empty: the status has the code.
-inline OpenRefnums<IObject>::Use FindObject(uint32_t refnum, int32_t code, JQStatus& status)
+inline ObjectUse FindObject(uint32_t refnum, int32_t code, JQStatus& status)
 {
     auto use = gRefnumMap.Find(refnum);
     if (!use)
         status.raise(code);
     return use;
+}
+// The same, to read or write it.
+inline ObjectUse FindObjectValue(uint32_t refnum, JQStatus& status)
+{
+    auto use = gRefnumMap.FindValue(refnum);
+    if (!use)
+        status.raise(kBadVariableRefErr);
+    return use;
+}
+
+// For what was just opened. Without a free number the status fails, and *refnum stays.
+template <class Opened> void GiveRefnum(OpenRefnums<Opened>& refnums, const SmartPtr<Opened>& opened, uint32_t* refnum, JQStatus& status)
+{
+    if (const uint32_t made = refnums.Add(opened))
+        *refnum = made;
+    else
+        status.raise(kMemErr);
 }
 
 }  // namespace fq::variable::dynamic

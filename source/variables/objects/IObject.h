@@ -53,6 +53,8 @@ public:
     virtual IVariable* asVariable(JQStatus& status) { return nullptr; }
     virtual const IContainer* asContainer(JQStatus& status) const { return nullptr; }
     virtual IContainer* asContainer(JQStatus& status) { return nullptr; }
+    // The container of what lies below: the object itself, or a new one, which *made keeps. Null: nothing does.
+    virtual const IContainer* containerBelow(SmartPtr<IObject>* made, JQStatus& status) const { return nullptr; }
 
     // -- Opening. One lock serves all objects; it stands around each check whether an object is open, and its opening.
     virtual void lockForOpen(JQStatus& status) = 0;
@@ -115,6 +117,7 @@ class IContainer : public virtual IObject {
 public:
     const IContainer* asContainer(JQStatus&) const override { return this; }
     IContainer* asContainer(JQStatus&) override { return this; }
+    const IContainer* containerBelow(SmartPtr<IObject>*, JQStatus&) const override { return this; }
     virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const = 0;  // never null ones
     virtual const IWSQContainer* asWSQContainer(JQStatus& status) const { return nullptr; }
     virtual IWSQContainer* asWSQContainer(JQStatus& status) { return nullptr; }
@@ -138,6 +141,11 @@ class IWSQVariable : public virtual IVariable {
 public:
     virtual bool canHaveChildren(JQStatus& status) const = 0;
     virtual SmartPtr<IObject> asNewWSQContainer(JQStatus& status) const = 0;  // the same item as a container
+    const IContainer* containerBelow(SmartPtr<IObject>* made, JQStatus& status) const override
+    {
+        *made = asNewWSQContainer(status);
+        return *made ? (*made)->asContainer(status) : nullptr;
+    }
     virtual void setClientSideBufferSize(uint32_t elements, JQStatus& status) = 0;
     virtual uint32_t getClientSideBufferSize(JQStatus& status) const = 0;
     virtual uint32_t getNumElementsInReadBuffer(JQStatus& status) const = 0;

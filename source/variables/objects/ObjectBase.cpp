@@ -1,6 +1,5 @@
 #include "variables/objects/ObjectBase.h"
 #include "types/kinds/numbers/TDVoid.h"
-#include <algorithm>
 
 namespace fq::variable::dynamic {
 
@@ -31,11 +30,7 @@ void ObjectBase::markOpened(uint32_t access, const TDR& type, bool readTimestamp
 {
     if (status.failed())
         return;
-    if (!(m_type == type)) {
-        if (m_type && std::ranges::find(m_formerTypes, m_type) == m_formerTypes.end())
-            m_formerTypes.push_back(m_type);
-        m_type = type;
-    }
+    m_type = type;
     m_access = access;
     m_readsTimestamps = readTimestamps;
     m_isOpen = true;
@@ -62,18 +57,12 @@ void ObjectBase::reopen(uint32_t access, bool readTimestamps, uint32_t* occurren
     reopen(access, readTimestamps, status);
 }
 
-void ObjectBase::markClosed()
+void ObjectBase::close(JQStatus&)
 {
     m_access = 0;
     m_isOpen = m_isExplicitOpen = false;
-    m_pendingOpen = {};
-}
-
-void ObjectBase::close(JQStatus&)
-{
-    markClosed();
     m_type = TDR();
-    m_formerTypes.clear();
+    m_pendingOpen = {};
 }
 
 bool ObjectBase::isSyncOpenInProgress(uint32_t, uint32_t* occurrence, JQStatus&) const

@@ -3,7 +3,7 @@
 #pragma once
 #include "core/threads/ThMutex.h"
 #include "variables/objects/IObject.h"
-#include <atomic>
+#include "variables/objects/OpenRefnums.h"
 
 namespace fq::variable::dynamic {
 
@@ -53,8 +53,6 @@ public:
 protected:
     // What each successful open ends with. The caller holds the lock.
     void markOpened(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status);
-    // For an object that can't stay open: others may be using it still, and its type.
-    void markClosed();
 
 private:
     static bool Load(const std::atomic<bool>& flag)
@@ -68,7 +66,6 @@ private:
     std::string m_name, m_className;
     uint32_t m_access = 0;
     TDR m_type;  // null: closed
-    std::vector<TDR> m_formerTypes;  // since it was opened: somebody may be comparing his own with one of them
     PendingOpen m_pendingOpen;
     std::atomic<bool> m_isOpen = false, m_isExplicitOpen = false;  // who finds them true sees the rest, too
     bool m_readsTimestamps = false;
@@ -76,10 +73,11 @@ private:
 
 class VariableBase : public virtual IVariable {};
 
-// Keeps everybody else from opening an object, and the object alive.
+// Keeps everybody else from opening an object, and the object alive. With the use of its refnum also from reading and writing
+// it: its type may change. Afterwards the user may do both.
 class ObjectOpenLock {
 public:
-    explicit ObjectOpenLock(IObject* object) : m_object(object)
+    explicit ObjectOpenLock(IObject* object, ObjectUse* use) : m_alone(use), m_object(object)
     {
         JQStatus scratch;
         m_object->lockForOpen(scratch);
@@ -93,7 +91,8 @@ public:
     ObjectOpenLock& operator=(const ObjectOpenLock&) = delete;
 
 private:
-    SmartPtr<IObject> m_object;
+    const OpenRefnums<IObject>::Alone m_alone;  // first: who has an object's lock never waits for its readers
+    const SmartPtr<IObject> m_object;
 };
 
 // Rights that are asked for, against those an object grants: an optional one that it doesn't is left out. False, with

@@ -13,8 +13,8 @@ namespace {
 
 class OpenCheck {
 public:
-    OpenCheck(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
-        : m_object(object), m_request(request), m_occurrence(occurrence), m_timeout(timeout), m_status(status)
+    OpenCheck(IObject& object, ObjectUse* use, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+        : m_object(object), m_use(use), m_request(request), m_occurrence(occurrence), m_timeout(timeout), m_status(status)
     {
     }
     void CheckExplicitOpenAccess();
@@ -40,6 +40,7 @@ private:
     bool LacksTimestamps() { return m_request.readTimestamps && !IsStream() && !m_object.isReadingTimestamps(m_status); }
 
     IObject& m_object;
+    ObjectUse* const m_use;
     const AccessRequest& m_request;
     uint32_t* const m_occurrence;
     int32_t* const m_timeout;
@@ -123,7 +124,7 @@ void OpenCheck::CheckExplicitOpenAccess()
 // True: it has opened the object, or begun to.
 bool OpenCheck::ImplicitOpen()
 {
-    const ObjectOpenLock lock(&m_object);
+    const ObjectOpenLock lock(&m_object, m_use);
     if (m_object.isOpen(m_status))  // another thread was faster
         return false;
     if (m_request.explicitOnly) {
@@ -139,13 +140,15 @@ bool OpenCheck::ImplicitOpen()
     return true;
 }
 
+// Others may have opened it anew before it was locked.
 bool OpenCheck::Reopen()
 {
-    const ObjectOpenLock lock(&m_object);
+    const ObjectOpenLock lock(&m_object, m_use);
     if (!LacksRights() && !LacksTimestamps())
         return false;
     if (WaitsForPendingOpen())
         return true;
+    CheckWireType();
     if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
     const uint32_t access = m_object.getAccess(m_status) | m_request.access;
@@ -165,6 +168,8 @@ bool OpenCheck::ImplicitOpenOrReopen()
         CheckWireType();
     if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
+    if (m_use)
+        m_use->LeaveValue();  // the object may have to ask its host, for seconds
     if (m_request.access & ~m_object.getAllowedAccess(m_status)) {
         RaiseByKind(kRightNotGrantedErr, kStreamRightErr);
         return false;
@@ -174,7 +179,7 @@ bool OpenCheck::ImplicitOpenOrReopen()
 
 }  // namespace
 
-bool EnsureOpenForAccess(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+bool EnsureOpenForAccess(IObject& object, ObjectUse* use, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
 {
     uint32_t noOccurrence;
     int32_t noTimeout;
@@ -184,10 +189,19 @@ bool EnsureOpenForAccess(IObject& object, const AccessRequest& request, uint32_t
     *timeout = 0;
     if (status.failed() || (!request.movesElements && object.isOpenFor(request.access, TypeAt(request.typeMap, request.typeIndex), request.readTimestamps)))
         return false;
-    OpenCheck check(object, request, occurrence, timeout, status);
+    OpenCheck check(object, use, request, occurrence, timeout, status);
     if (!object.isExplicitOpen(status))
         return check.ImplicitOpenOrReopen() && !status.failed();
     check.CheckExplicitOpenAccess();
+    return false;
+}
+
+bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status)
+{
+    *mustWait = 0;
+    if (!EnsureOpenForAccess(*object, &object, request, wait, nullptr, status))
+        return !status.failed();
+    *mustWait = *timedOut = 1;
     return false;
 }
 

@@ -3,6 +3,7 @@
 // program has opened itself stays as it is.
 #pragma once
 #include "variables/objects/IObject.h"
+#include "variables/objects/OpenRefnums.h"
 
 class DSTM;
 
@@ -19,6 +20,9 @@ struct AccessRequest {
 };
 
 // True: an open is under way. Wait for the occurrence, at most *timeout ms, and ask again. Both are 0 otherwise, and may be null.
-bool EnsureOpenForAccess(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status);
+// The use comes from FindValue: what was found true stays true until it ends. Null: no data will be moved.
+bool EnsureOpenForAccess(IObject& object, ObjectUse* use, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status);
+// For calls with a time-out. True: the object may be used. Else the caller waits, as if the time were over, or the status has failed.
+bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status);
 
 }  // namespace fq::variable::dynamic

@@ -14,27 +14,36 @@ namespace fq::variable::dynamic {
 // T has addRef, release and close(JQStatus&). Any thread may call.
 template <class T> class OpenRefnums {
     struct Slot {
-        // kLive, and kUser for each user. What has neither is free, or about to be freed by who took the last away.
+        // kLive, kHeld while one user keeps the others from the value, kUser for each user, and kReader for those of the value.
+        // What has none of them is free, or about to be freed by who took the last away.
         std::atomic<uint32_t> state{0};
         T* object = nullptr;
         uint32_t next = 0;  // of the free ones
     };
-    static constexpr uint32_t kLive = 1, kUser = 2;
+    static constexpr uint32_t kLive = 1, kHeld = 2, kUser = 4, kReader = 1 << 17;
 
 public:
+    class Alone;
+
     // An object that isn't closed before the scope ends, if the refnum was open.
     class Use {
     public:
         Use(Use&& other) noexcept
             : m_refnums(other.m_refnums), m_slot(std::exchange(other.m_slot, nullptr)), m_object(std::exchange(other.m_object, nullptr)),
-              m_refnum(other.m_refnum)
+              m_refnum(other.m_refnum), m_share(other.m_share)
         {
         }
         Use& operator=(Use&&) = delete;
         ~Use()
         {
-            if (m_slot && m_slot->state.fetch_sub(kUser, std::memory_order_release) == kUser)
-                m_refnums->EndUnused(m_refnum, m_slot);
+            if (m_slot)
+                m_refnums->Leave(m_refnum, m_slot, m_share);
+        }
+        // From here on it is a use like those of Find.
+        void LeaveValue()
+        {
+            if (m_slot && m_share != kUser)
+                m_refnums->Leave(m_refnum, m_slot, std::exchange(m_share, kUser) - kUser);
         }
         explicit operator bool() const { return m_object; }
         T* get() const { return m_object; }
@@ -43,15 +52,46 @@ public:
 
     private:
         friend OpenRefnums;
-        Use(OpenRefnums* refnums, Slot* slot, uint32_t refnum)
-            : m_refnums(refnums), m_slot(slot), m_object(slot ? slot->object : nullptr), m_refnum(refnum)
+        Use(OpenRefnums* refnums, Slot* slot, uint32_t refnum, uint32_t share)
+            : m_refnums(refnums), m_slot(slot), m_object(slot ? slot->object : nullptr), m_refnum(refnum), m_share(share)
         {
         }
 
         OpenRefnums* m_refnums;
         Slot* m_slot;
         T* m_object;  // the slot is written to by all who use it
-        uint32_t m_refnum;
+        uint32_t m_refnum, m_share;
+    };
+
+    // For a user who changes what the value is. It begins when those who work with the value have left, and lets nobody else
+    // in; when it ends, the user works with the value himself.
+    class Alone {
+    public:
+        explicit Alone(Use* use) : m_use(use && use->m_slot ? use : nullptr)
+        {
+            if (!m_use)
+                return;
+            m_use->LeaveValue();
+            std::atomic<uint32_t>& state = m_use->m_slot->state;
+            uint32_t seen = state.load(std::memory_order_relaxed);
+            while (seen & kHeld || !state.compare_exchange_weak(seen, seen | kHeld, std::memory_order_relaxed))
+                WaitWhileHeld(state, &seen);
+            while ((seen = state.load(std::memory_order_acquire)) >= kReader)
+                state.wait(seen, std::memory_order_relaxed);
+        }
+        ~Alone()
+        {
+            if (!m_use)
+                return;
+            m_use->m_share = kUser + kReader;
+            m_use->m_slot->state.fetch_add(kReader - kHeld, std::memory_order_release);
+            m_use->m_slot->state.notify_all();
+        }
+        Alone(const Alone&) = delete;
+        Alone& operator=(const Alone&) = delete;
+
+    private:
+        Use* const m_use;  // null: there is nothing to do
     };
 
     constexpr OpenRefnums() = default;
@@ -79,17 +119,9 @@ public:
         return refnum;
     }
 
-    Use Find(uint32_t refnum)
-    {
-        Slot* const slot = At(refnum);
-        uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
-        while (state & kLive)
-            if (slot->state.compare_exchange_weak(state, state + kUser, std::memory_order_relaxed)) {
-                std::atomic_thread_fence(std::memory_order_acquire);
-                return Use(this, slot, refnum);
-            }
-        return Use(this, nullptr, refnum);
-    }
+    Use Find(uint32_t refnum) { return Find(refnum, kUser, 0); }
+    // To work with the object's value: that stays what it is until the scope ends. Waits while somebody changes it.
+    Use FindValue(uint32_t refnum) { return Find(refnum, kUser + kReader, kHeld); }
 
     // It is no refnum any more. Who uses the object goes on, and the last one closes it. False: it was none.
     bool Close(uint32_t refnum, JQStatus& status)
@@ -109,6 +141,28 @@ public:
     }
 
 private:
+    Use Find(uint32_t refnum, uint32_t share, uint32_t waitsFor)
+    {
+        Slot* const slot = At(refnum);
+        uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
+        while (state & kLive)
+            if (state & waitsFor) {
+                WaitWhileHeld(slot->state, &state);
+            } else if (slot->state.compare_exchange_weak(state, state + share, std::memory_order_relaxed)) {
+                std::atomic_thread_fence(std::memory_order_acquire);
+                return Use(this, slot, refnum, share);
+            }
+        return Use(this, nullptr, refnum, 0);
+    }
+
+    static void WaitWhileHeld(std::atomic<uint32_t>& state, uint32_t* seen)
+    {
+        if (!(*seen & kHeld))
+            return;
+        state.wait(*seen, std::memory_order_relaxed);
+        *seen = state.load(std::memory_order_relaxed);
+    }
+
     // Block n has 2^n slots and never moves, so a slot is found without the lock.
     Slot* At(uint32_t refnum) const
     {
@@ -130,8 +184,17 @@ private:
         return true;
     }
 
-    void EndUnused(uint32_t refnum, Slot* slot)
+    void Leave(uint32_t refnum, Slot* slot, uint32_t share)
     {
+        const uint32_t before = slot->state.fetch_sub(share, std::memory_order_release);
+        if (before == share || before & kHeld)
+            EndOrWake(refnum, slot, before);
+    }
+
+    void EndOrWake(uint32_t refnum, Slot* slot, uint32_t before)
+    {
+        if (before & kHeld)
+            return slot->state.notify_all();
         JQStatus nobodyAsks;
         std::atomic_thread_fence(std::memory_order_acquire);
         End(refnum, slot, nobodyAsks);
@@ -157,6 +220,7 @@ private:
 // Those of variables, containers and end points; those of engines. VariableComponent empties both before anything else ends.
 class IObject;
 class IEngine;
+using ObjectUse = OpenRefnums<IObject>::Use;
 extern OpenRefnums<IObject> gRefnumMap;
 extern OpenRefnums<IEngine> gEngineRefnumMap;
 

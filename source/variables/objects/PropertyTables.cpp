@@ -16,12 +16,6 @@ namespace fq::variable::dynamic {
 void GiveText(const std::string& text, void* handle) { StdStringToLStr(text, static_cast<LStrHandle*>(handle)); }
 void GiveAddress(const URL* url, void* handle) { GiveText(url ? url->normalizedURLStr(true) : "", handle); }
 
-template <class T> static void Give(const T& answer, void* value, const JQStatus& status)
-{
-    if (!status.failed())
-        *static_cast<T*>(value) = answer;
-}
-
 namespace getters {
 
 // -- Of all objects
@@ -78,6 +72,8 @@ static void GetWSQQuality(IObject& object, void* value, JQStatus& status)
         return;
     std::vector<ErrorIOClust> errors;
     variable->getQuality(&errors, status);
+    if (status.failed())
+        return;
     DataPtr array(static_cast<UHandle*>(value), GetErrorIOC1DTD());
     MgErr err = array.SetNumElts(0);  // the texts of former elements go
     if (!err)

@@ -14,6 +14,11 @@ struct PropertyRow {  // each may be null
 };
 const PropertyRow* ResolvePropertyRow(int32_t tagId, int32_t genericType);  // null: no such property, or a type that is reported
 
+template <class T> void Give(const T& answer, void* value, const JQStatus& status)
+{
+    if (!status.failed())
+        *static_cast<T*>(value) = answer;
+}
 // Writes a text in place of a handle, which may be null.
 void GiveText(const std::string& text, void* handle);
 void GiveAddress(const URL* url, void* handle);  // as programs write it; an empty text for null

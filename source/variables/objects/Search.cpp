@@ -61,7 +61,6 @@ public:
 
 private:
     void CollectDescendants(const IContainer& container);
-    void CollectBelow(IObject& child);
     bool IsOfClass(const std::string& className)
     {
         if (className != m_lastClass) {  // most are of the same
@@ -117,21 +116,11 @@ void DescendantSearch::CollectDescendants(const IContainer& container)
             if (MatchesPattern(address) && HasType(*child) && HasRights(*child))
                 m_found.push_back(address);
         }
-        if (!m_status.failed())
-            CollectBelow(*child);
+        SmartPtr<IObject> made;
+        const IContainer* const below = m_status.failed() ? nullptr : child->containerBelow(&made, m_status);
+        if (below)
+            CollectDescendants(*below);
     }
-}
-
-void DescendantSearch::CollectBelow(IObject& child)
-{
-    if (const IContainer* const container = child.asContainer(m_status))
-        return CollectDescendants(*container);
-    IVariable* const variable = child.asVariable(m_status);
-    IWSQVariable* const remote = variable ? variable->asWSQVariable(m_status) : nullptr;
-    const SmartPtr<IObject> asContainer = remote ? remote->asNewWSQContainer(m_status) : nullptr;
-    const IContainer* const container = asContainer ? std::as_const(*asContainer).asContainer(m_status) : nullptr;
-    if (container)
-        CollectDescendants(*container);
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ template <class Work> static MgErr WithStream(uint32_t refnum, int32_t* isError,
 // Streams open at once: nobody has to wait.
 static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, JQStatus& status)
 {
-    if (!EnsureOpenForAccess(stream, {.access = access, .skipTypeCheck = true}, nullptr, nullptr, status))
+    if (!EnsureOpenForAccess(stream, nullptr, {.access = access, .skipTypeCheck = true}, nullptr, nullptr, status))
         return !status.failed();
     DBG_REPORT(kDWarn, "Open check for " << who << " indicated a need to block.  Blocking open isn't supported for streams.");
     return false;
@@ -82,9 +82,7 @@ MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpa
             CheckScheme(*url, status);
         if (status.failed())
             return;
-        int32_t failed = 0;
-        const MgErr err = P2PCreateNetworkEndPoint(*url, RemoveFXPRangeAndDelta(type), uint32_t(bufferSize), access, &failed);
-        status.merge(err, failed);
+        status.ask([&](int32_t* failed) { return P2PCreateNetworkEndPoint(*url, RemoveFXPRangeAndDelta(type), uint32_t(bufferSize), access, failed); });
     });
 }
 
@@ -101,14 +99,14 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const TDR refnumType = TypeAt(dataSpace->typeMap, refnumTypeIndex);
-        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObject(*refnum, kBadVariableRefErr, status);
         if (!object)
             return;
         const uint32_t access = kind ? AccessOfKind(*kind) : AccessOfType(refnumType);
         if (!access && (kind || ConfiguredAccess(StaticConfigOf(refnumType)).isPresent))
             return status.raise(kArgErr);
         if (NetworkStream* const stream = StreamOf(object.get(), status)) {
-            const ObjectOpenLock lock(stream);
+            const ObjectOpenLock lock(stream, &object);
             stream->open(access, CallbackDataType(dataSpace->typeMap, typeIndex, refnumType), false, nullptr, nullptr, status);
             stream->setExplicitOpen(true, status);
         }
@@ -183,15 +181,6 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
 
 // -- Several elements
 
-// True: open, and of that type. Else the caller waits, or the status has failed.
-static bool IsReady(NetworkStream& stream, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status)
-{
-    *mustWait = EnsureOpenForAccess(stream, request, wait, nullptr, status);
-    if (*mustWait)
-        *timedOut = 1;
-    return !*mustWait && !status.failed();
-}
-
 MgErr StreamMultiElementReadWithTimeoutCallback(int32_t explicitOnly, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                 int32_t skipTypeCheck, int32_t readTimestamps, void* data, void* extra, uint8_t* timedOut,
                                                 uint8_t* mustWait, uint32_t* wait, int32_t* isError)
@@ -201,12 +190,14 @@ MgErr StreamMultiElementReadWithTimeoutCallback(int32_t explicitOnly, const int3
         *isError = 1;
         return kArgErr;
     }
-    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+    return StatusOf(isError, [&](JQStatus& status) {
+        auto object = FindObjectValue(*refnum, status);
+        NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0, true};
-        if (!IsReady(stream, request, timedOut, mustWait, wait, status))
+        if (!stream || !IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
-        stream.multiRead(data, uint32_t(*count), extra, timedOut, wait, status);
+        stream->multiRead(data, uint32_t(*count), extra, timedOut, wait, status);
         if (*timedOut)
             status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
     });
@@ -216,10 +207,12 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(int32_t explicitOnly, const uin
                                                  int32_t skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
                                                  int32_t* isError)
 {
-    return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
+    return StatusOf(isError, [&](JQStatus& status) {
+        auto object = FindObjectValue(*refnum, status);
+        NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0, true};
-        if (IsReady(stream, request, timedOut, mustWait, wait, status))
-            stream.multiWrite(data, timedOut, wait, status);
+        if (stream && IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
+            stream->multiWrite(data, timedOut, wait, status);
     });
 }
 
@@ -234,13 +227,8 @@ MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LS
         if (status.failed())
             return;
         const SmartPtr<NetworkStream> stream(new NetworkStream);
-        if (!stream->init(url.get(), status))
-            return;
-        const uint32_t made = gRefnumMap.Add(stream.get());
-        if (made)
-            *refnum = made;
-        else
-            status.raise(kMemErr);
+        if (stream->init(url.get(), status))
+            GiveRefnum(gRefnumMap, SmartPtr<IObject>(stream.get()), refnum, status);
     });
 }
 
@@ -256,9 +244,7 @@ MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* addr
             url = url->cloneWithNewScheme(NetworkStreamSchemeW, status);
         if (!url)
             return;
-        int32_t isError = 0;
-        const MgErr err = P2PStreamExists(*url, &isError);
-        status.merge(err, isError);
+        status.ask([&](int32_t* isError) { return P2PStreamExists(*url, isError); });
         *isProxied = 0;
         StdStringToLStr(url->normalizedURLStr(false), resolved);
         StdStringToLStr(networkStreamClassName, leafClass);
@@ -276,12 +262,6 @@ static NetworkStream* StreamToAsk(IObject& object, uint32_t access, const char* 
     if (!stream || stream->isOpen(status))
         return stream;
     return OpenForUse(*stream, access ? access : stream->getAllowedAccess(status), who, status) ? stream : nullptr;
-}
-
-template <class T> static void Give(T answer, void* value, const JQStatus& status)
-{
-    if (!status.failed())
-        *static_cast<T*>(value) = answer;
 }
 
 void GetBufferSize(IObject& object, void* value, JQStatus& status)

@@ -37,11 +37,7 @@ template <class Opened> static void Register(const SmartPtr<Opened>& opened, con
         return status.raise(kNothingThereErr);
     if (!ClassNameIsKindOf(className, ancestor))
         return status.raise(kOtherClassErr);
-    const uint32_t made = refnums->Add(opened);
-    if (made)
-        *refnum = made;
-    else
-        status.raise(kMemErr);
+    GiveRefnum(*refnums, opened, refnum, status);
 }
 
 static std::unique_ptr<URL> AddressForClass(const std::string& text, const std::string& className, JQStatus& status)

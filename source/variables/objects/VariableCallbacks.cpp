@@ -82,11 +82,11 @@ MgErr SharedVariableDynamicOpenCallback(int32_t flavor, const uint32_t* refnum, 
         const uint32_t wanted = AccessOf(options, request.refnumType);
         if (!(wanted & IObject::kAllAccessMask) || wanted & ~uint32_t(IObject::kValidAccessMask))
             return status.raise(kArgErr);
-        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObject(*refnum, kBadVariableRefErr, status);
         uint32_t access = 0;
         if (!object || !resolveAccess(wanted, object->getAllowedAccess(status), &access, status))
             return;
-        const ObjectOpenLock lock(object.get());  // whatever the flavor: other clumps may open the same refnum
+        const ObjectOpenLock lock(object.get(), &object);  // whatever the flavor: other clumps may use the same refnum
         OpenAs(*object, flavor, access, request, bufferSize, occurrence, timeout, status);
         object->setExplicitOpen(true, status);
     });
@@ -98,11 +98,11 @@ MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHead
     constexpr int32_t kClosedMeanwhileErr = int32_t(0x8BBB004F);
     *isError = 0;
     return StatusOf(isError, [&](JQStatus& status) {
-        const auto object = FindObject(*refnum, kClosedMeanwhileErr, status);
+        auto object = FindObject(*refnum, kClosedMeanwhileErr, status);
         if (!object)
             return;
         const OpenRequest request(dataSpace, typeIndex, refnumTypeIndex);
-        const ObjectOpenLock lock(object.get());
+        const ObjectOpenLock lock(object.get(), &object);
         object->finishSyncOpen(access, request.dataType, request.readTimestamps, status);
     });
 }
@@ -110,9 +110,9 @@ MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHead
 // -- Reading and writing
 
 // True: the object is open and may be used. Else the caller waits, or the status has failed.
-static bool IsReady(IObject& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+static bool IsReady(ObjectUse& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
 {
-    return !EnsureOpenForAccess(object, request, occurrence, timeout, status) && !status.failed();
+    return !EnsureOpenForAccess(*object, &object, request, occurrence, timeout, status) && !status.failed();
 }
 
 static void Read(IObject& object, int32_t resID, void* data, ATime128* time, JQStatus& status)
@@ -142,9 +142,9 @@ MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, int32_t resID, con
                                         int32_t* timeout, int32_t* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
-        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (object && IsReady(*object, request, occurrence, timeout, status))
+        if (object && IsReady(object, request, occurrence, timeout, status))
             Read(*object, resID, data, time, status);
     });
 }
@@ -153,9 +153,9 @@ MgErr SharedVariableDynamicWriteCallback(int32_t explicitOnly, int32_t resID, co
                                          int32_t skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, int32_t* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
-        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (object && IsReady(*object, request, occurrence, timeout, status))
+        if (object && IsReady(object, request, occurrence, timeout, status))
             Write(*object, resID, data, status);
     });
 }
@@ -168,17 +168,12 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(int32_t explicitOnly, const u
 {
     *mustWait = 0;
     return StatusOf(isError, [&](JQStatus& status) {
-        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObjectValue(*refnum, status);
         IVariable* const variable = object ? object->asVariable(status) : nullptr;
         if (!variable)
             return status.raise(kBadVariableRefErr);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        int32_t unused;
-        if (EnsureOpenForAccess(*object, request, wait, &unused, status)) {
-            *mustWait = *timedOut = 1;
-            return;
-        }
-        if (status.failed())
+        if (!IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
         object->blockingRead(data, time, timedOut, wait, status);
@@ -192,15 +187,11 @@ MgErr SharedVariableDynamicWriteWithTimeoutCallback(int32_t explicitOnly, const 
                                                     int32_t* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
-        const auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObjectValue(*refnum, status);
         if (!object || !object->asVariable(status))
             return status.raise(kBadVariableRefErr);
-        *mustWait = 0;
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        int32_t unused;
-        if (EnsureOpenForAccess(*object, request, wait, &unused, status))
-            *mustWait = *timedOut = 1;
-        else if (!status.failed())
+        if (IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
             object->blockingWrite(data, timedOut, wait, status);
     });
 }

@@ -1,7 +1,6 @@
 #include "variables/objects/VariableClasses.h"
 #include "hyx/StringBase.h"
 #include "objects/ObjManagers.h"
-#include "types/kinds/refnums/TDRefnum.h"
 #include "variables/addresses/URL.h"
 #include "variables/objects/IObject.h"
 #include <algorithm>
@@ -59,6 +58,8 @@ bool ClassNameIsKindOf(const std::string& className, const std::string& ancestor
         row = FindClass(row->parent);
     return row && row->parent;
 }
+
+bool AsksForKindOf(const std::string& className, const std::string& ancestor) { return !className.empty() && ClassNameIsKindOf(className, ancestor); }
 
 const char16_t* SchemeForClassName(const std::string& className)
 {

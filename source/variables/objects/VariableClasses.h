@@ -8,6 +8,7 @@ namespace fq::variable::dynamic {
 // "VariableObject" stands above variables, containers and engines, "NetworkStream" alone. Programs may define classes below
 // these.
 bool ClassNameIsKindOf(const std::string& className, const std::string& ancestor);  // or that class itself
+bool AsksForKindOf(const std::string& className, const std::string& ancestor);      // the same, but an empty name asks for nothing
 
 TDRUserDefinedDAZu ClassId(const std::string& className);  // as the object manager knows it
 

@@ -1,6 +1,5 @@
 #include "variables/packs/AttributePacks.h"
 #include "config/ConfigManager.h"
-#include "core/DebugStream.h"
 #include "hyx/Exception.h"
 #include "hyx/osdep/NumberText.h"
 #include "text/strings/StringUtils.h"

@@ -6,21 +6,16 @@
 
 namespace fq::variable::dynamic {
 
-WSQObject::~WSQObject() { delete m_place.load(); }
-
 bool WSQObject::init(const URL* url, const char* className, JQStatus& status)
 {
-    delete m_place.exchange(nullptr);
+    m_place.Replace(nullptr);
     return KavloObject::init(url, className, status);
 }
 
 const BrowsePlace& WSQObject::Place() const
 {
-    const BrowsePlace* place = m_place;
-    if (place)
-        return *place;
-    auto made = std::make_unique<BrowsePlace>(Address());
-    return m_place.compare_exchange_strong(place, made.get()) ? *made.release() : *place;  // another thread may have been faster
+    const BrowsePlace* const place = m_place.Get();
+    return place ? *place : *m_place.Publish(std::make_unique<const BrowsePlace>(Address()));
 }
 
 SmartPtr<IObject> WSQObject::parent(JQStatus& status) const
@@ -43,7 +38,7 @@ void WSQContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::
 {
     if (status.failed())
         return;
-    const bool prefersContainers = !filter.empty() && ClassNameIsKindOf(filter, variableContainerClassName);
+    const bool prefersContainers = AsksForKindOf(filter, variableContainerClassName);
     AutoKavloBrowser browser(Address().kavloURL(true), status);
     browser.VisitItems(AutoKavloBrowser::kOfChildren, status, [&](const KavloBrowseItem& item) {
         if (!IsShownKind(item.kind))

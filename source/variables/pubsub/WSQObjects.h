@@ -1,6 +1,7 @@
 // What programs open by addresses such as fq.var.wsq://plant/line/flow: items that a machine publishes, the folders they lie in,
 // and the machine's engine. Browsing tells what each is, so some items can be opened as a variable and as a container.
 #pragma once
+#include "core/threads/PublishedOnce.h"
 #include "variables/network/Connection.h"
 #include "variables/objects/KavloObjects.h"
 #include "variables/pubsub/BrowseCache.h"
@@ -10,7 +11,6 @@ namespace fq::variable::dynamic {
 class WSQObject : public KavloObject {
 public:
     WSQObject() : KavloObject("WSQObject", "WSQ Variable Engine") {}
-    ~WSQObject() override;
     using KavloObject::init;
     bool init(const URL* url, const char* className, JQStatus& status) override;
     SmartPtr<IObject> parent(JQStatus& status) const override;
@@ -19,7 +19,7 @@ protected:
     const BrowsePlace& Place() const;
 
 private:
-    mutable std::atomic<const BrowsePlace*> m_place = nullptr;  // once somebody has asked
+    mutable PublishedOnce<const BrowsePlace> m_place;  // once somebody has asked
 };
 
 // An open is pending until the connection stands: m_pendingAccess has the rights that it will bring. Whoever calls these
@@ -57,7 +57,6 @@ public:
 
 private:
     void Connect(uint32_t access, bool readTimestamps, JQStatus& status);
-    void GiveUp();
     void CheckIsOpen(JQStatus& status) const;
 
     mutable NetworkPublishedRuntimeImplementation m_connection{kAllAccessMask, true};

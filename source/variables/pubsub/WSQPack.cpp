@@ -7,31 +7,29 @@
 
 namespace fq::variable {
 
-using dynamic::ClassNameIsKindOf;
+using dynamic::AsksForKindOf;
 
 WSQFeaturePack::WSQFeaturePack() { InitBrowseCache(); }
 WSQFeaturePack::~WSQFeaturePack() { UninitBrowseCache(); }
 
 // -- Addresses
 
-static bool Asks(const std::string& className, const char* ancestor) { return !className.empty() && ClassNameIsKindOf(className, ancestor); }
-
 // Null: there is no such item, and the status has failed.
 static const char* LeafClassOf(const URL& url, const std::string& className, JQStatus& status)
 {
     if (url.pathKind() == URL::kNoPath)
-        return Asks(className, dynamic::variableEngineClassName) ? dynamic::wsqVariableEngineClassName : dynamic::wsqVariableContainerClassName;
+        return AsksForKindOf(className, dynamic::variableEngineClassName) ? dynamic::wsqVariableEngineClassName : dynamic::wsqVariableContainerClassName;
     uint32_t flags = 0, access = 0;
     if (!getBrowseAttributes(BrowsePlace(url), &flags, &access, nullptr, status))
         return nullptr;
-    const bool hasValue = access & dynamic::IObject::kAllAccessMask && !Asks(className, dynamic::variableContainerClassName);
+    const bool hasValue = access & dynamic::IObject::kAllAccessMask && !AsksForKindOf(className, dynamic::variableContainerClassName);
     return flags & KavloBrowseItem::kLeaf || hasValue ? dynamic::wsqVariableClassName : dynamic::wsqVariableContainerClassName;
 }
 
 void WSQFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText, std::string& leafClassName,
                                                    bool& flag, JQStatus& status) const
 {
-    if (status.failed() || !url.portText().empty())
+    if (status.failed() || url.hasPort())
         return;
     urlText = url.normalizedURLStr(false);
     flag = false;
@@ -43,7 +41,7 @@ void WSQFeaturePack::resolveURLAndGetLeafClassName(const URL& url, const std::st
 
 static SmartPtr<dynamic::WSQEngine> MakeEngine(const URL& url, const std::string& className, JQStatus& status)
 {
-    if (status.failed() || !url.portText().empty())
+    if (status.failed() || url.hasPort())
         return nullptr;
     SmartPtr<dynamic::WSQEngine> engine(new dynamic::WSQEngine);
     return engine->init(&url, className.c_str(), status) ? engine : nullptr;

@@ -21,14 +21,7 @@ void WSQVariable::Connect(uint32_t access, bool readTimestamps, JQStatus& status
         return;
     m_connection.open(Address().kavloURLStr(false), access, readTimestamps, std::max(m_bufferSize, 1u), status);
     if (status.failed())
-        GiveUp();
-}
-
-void WSQVariable::GiveUp()
-{
-    m_pendingAccess = 0;
-    markClosed();
-    (void)m_connection.close();  // why it has failed counts
+        close(status);
 }
 
 void WSQVariable::syncOpen(uint32_t access, const TDR&, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
@@ -64,7 +57,7 @@ void WSQVariable::finishSyncOpen(uint32_t access, const TDR& type, bool readTime
     const int32_t code = m_connection.finishSyncOpen(&isConnected);
     if (code || !isConnected) {
         status.merge(code ? code : int32_t(kNotOpenErr), true);
-        GiveUp();
+        close(status);
     } else if (isOpen(status)) {
         ObjectBase::reopen(finished, readTimestamps, status);
     } else {
@@ -99,8 +92,9 @@ void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurre
 
 void WSQVariable::close(JQStatus& status)
 {
-    GiveUp();
+    m_pendingAccess = 0;
     ObjectBase::close(status);
+    (void)m_connection.close();
 }
 
 // -- Values

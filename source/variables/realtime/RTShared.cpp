@@ -11,7 +11,7 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
-#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/NumericArrayTDs.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "variables/network/PubSubLibrary.h"
 #include "variables/nodes/NodeRoutines.h"
@@ -20,14 +20,8 @@
 
 using namespace fq::variable;
 
-static const TDR& BytesTD()
-{
-    static const TDR kBytes = TDRArray(1, GetuB());
-    return kBytes;
-}
-
 // The type as it goes through a FIFO.
-static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? BytesTD() : type; }
+static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DTD() : type; }
 
 // -- Variables
 
@@ -35,10 +29,8 @@ fq::hyx::Guid RTSharedRunTimeInterface::GetID() const { return fq::hyx::Guid(Gui
 
 MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData)
 {
-    auto data = std::make_unique<RTSharedVolatileData>();
-    const MgErr err = ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address, &data->address);
-    *volatileData = err ? nullptr : data.release();
-    return err;
+    *volatileData = new RTSharedVolatileData{ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address)};
+    return kNoErr;
 }
 
 MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)

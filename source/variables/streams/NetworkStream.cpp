@@ -1,20 +1,8 @@
 #include "variables/streams/NetworkStream.h"
-#include "core/DebugStream.h"
 #include "types/core/TypeTransforms.h"
-#include "types/core/descriptors/StaticTD.h"
 #include "types/kinds/numbers/TDVoid.h"
 
 namespace fq::variable::dynamic {
-
-// Asks the end point, with where to put the error flag, unless the status has failed.
-template <class Ask> static void Merge(JQStatus& status, Ask ask, std::source_location where = std::source_location::current())
-{
-    if (status.failed())
-        return;
-    int32_t isError = 0;
-    const MgErr err = ask(&isError);
-    status.merge(err, isError, where);
-}
 
 // -- Opening
 
@@ -28,19 +16,19 @@ void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, 
         *timeout = 0;
     const URL& address = *url(status);
     const TDR wanted = RemoveFXPRangeAndDelta(type);
-    Merge(status, [&](int32_t* isError) {
+    status.ask([&](int32_t* isError) {
         TDR own;
         const MgErr err = m_endPoint.getDataType(address, &own, isError);
         const bool differs = !err && own.CmpTD(wanted, kCmpAnyTypedef);
         return differs ? *isError = 1, kStreamTypeDiffersErr : err;
     });
-    Merge(status, [&](int32_t* isError) {
+    status.ask([&](int32_t* isError) {
         uint8_t allowed = 0;
         const MgErr err = m_endPoint.getAllowedAccess(address, &allowed, isError);
         const bool differs = !err && allowed != access;
         return differs ? *isError = 1, allowed == kWriteAccess ? kOnlyWriterErr : kOnlyReaderErr : err;
     });
-    Merge(status, [&](int32_t* isError) { return m_endPoint.attach(address, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.attach(address, isError); });
     markOpened(access, wanted, readTimestamps, status);
 }
 
@@ -58,14 +46,14 @@ void NetworkStream::close(JQStatus& status)
 uint32_t NetworkStream::getAllowedAccess(JQStatus& status) const
 {
     uint8_t access = 0;
-    Merge(status, [&](int32_t* isError) { return m_endPoint.getAllowedAccess(*url(status), &access, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.getAllowedAccess(*url(status), &access, isError); });
     return access;
 }
 
 TDR NetworkStream::getActualTDR(JQStatus& status) const
 {
     TDR type = GetVoidTD();
-    Merge(status, [&](int32_t* isError) { return m_endPoint.getDataType(*url(status), &type, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.getDataType(*url(status), &type, isError); });
     return type;
 }
 
@@ -73,19 +61,19 @@ TDR NetworkStream::getActualTDR(JQStatus& status) const
 
 void NetworkStream::blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.read(data, time, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.read(data, time, timedOut, wait, isError); });
 }
 void NetworkStream::blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.write(data, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.write(data, timedOut, wait, isError); });
 }
 void NetworkStream::multiRead(void* array, uint32_t count, void* unused, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.multiRead(array, count, unused, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.multiRead(array, count, unused, timedOut, wait, isError); });
 }
 void NetworkStream::multiWrite(const void* array, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.multiWrite(array, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.multiWrite(array, timedOut, wait, isError); });
 }
 
 // -- The link
@@ -94,39 +82,39 @@ bool NetworkStream::isStreamLinked(uint32_t* occurrence, JQStatus& status) const
 {
     uint8_t isLinked = 0;
     *occurrence = 0;
-    Merge(status, [&](int32_t* isError) { return m_endPoint.waitUntilLinked(&isLinked, occurrence, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.waitUntilLinked(&isLinked, occurrence, isError); });
     return isLinked;
 }
 void NetworkStream::linkTimedOut(JQStatus& status)
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.linkTimedOut(isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.linkTimedOut(isError); });
 }
 void NetworkStream::activateStream(JQStatus& status)
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.activate(isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.activate(isError); });
 }
 void NetworkStream::linkStream(const URL& first, const URL& second, JQStatus& status)
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.link(first, second, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.link(first, second, isError); });
 }
 void NetworkStream::setFlushStream(int8_t mode, uint32_t* occurrence, JQStatus& status)
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.setFlush(mode, occurrence, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.setFlush(mode, occurrence, isError); });
 }
 
 // -- How it stands
 
 void NetworkStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, JQStatus& status) const
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.getBufferInfo(size, toRead, third, toWrite, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.getBufferInfo(size, toRead, third, toWrite, isError); });
 }
 void NetworkStream::getRemoteBufferInfo(uint32_t* first, uint32_t* second, JQStatus& status) const
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.getRemoteBufferInfo(first, second, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.getRemoteBufferInfo(first, second, isError); });
 }
 void NetworkStream::getConnectionInfo(uint8_t* isConnected, uint32_t* disconnections, JQStatus& status) const
 {
-    Merge(status, [&](int32_t* isError) { return m_endPoint.getConnectionInfo(isConnected, disconnections, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.getConnectionInfo(isConnected, disconnections, isError); });
 }
 
 }  // namespace fq::variable::dynamic

@@ -1,7 +1,6 @@
 #include "variables/streams/P2PStream.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
 #include "types/core/variants/FlexData.h"
 #include "variables/objects/IObject.h"

@@ -8,7 +8,11 @@
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/Members.h"
 #include "server/cinterface/References.h"
+#include "server/cinterface/TypeForms.h"
 #include "server/KQRef.h"
+#include "text/strings/StringUtils.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
 #include <deque>
 
 namespace {
@@ -104,6 +108,63 @@ TEST_F(Elsewhere, TheWebServerIsSwitchedOnAndOff)
             ASSERT_EQ(JQGetAppProperty(app, kPort, &port, m_text), kNoErr);
         EXPECT_EQ(CloseAppRef(&app), kNoErr);
     });
+}
+
+// Methods give more than their own value.
+TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
+{
+    constexpr uint32_t kVersion = 2106, kOpenByName = 2038, kSetTag = 1037, kGetTag = 1038, kName = 500;
+    AsHost([&] {
+        uint32_t app = Open(), number = 1, unit = 0;
+        AutoDSHandle<LStrHandle> version, name, tag, unitsName;
+        void* const versions[] = {&number, version.Slot()};
+        EXPECT_EQ(AppInvokeMeth(app, kVersion, 2, versions, m_text), kNoErr) << m_text;
+        EXPECT_EQ(number, 0u);
+        EXPECT_NE(StdStringFromLStr(version), "");
+
+        PathRef folder("/c", PathRef::kStringUnix);
+        Path place = &folder;
+        ASSERT_EQ(CToLHStr("sum.kq", name.Slot()) | CToLHStr("colour", tag.Slot()), kNoErr);
+        void* const opening[] = {nullptr, &unit, name.Slot(), &place, nullptr};
+        ASSERT_EQ(AppInvokeMeth(app, kOpenByName, 5, opening, m_text), kNoErr) << m_text;
+        ASSERT_EQ(JQGetKQProperty(unit, kName, unitsName.Slot(), m_text), kNoErr) << "a reference of this side: " << m_text;
+        EXPECT_EQ(StdStringFromLStr(unitsName), "sum.kq");
+
+        JqVariant red;
+        JqVariant *stored = &red, *found = nullptr;
+        uint8_t isFlagged = true, hasWorked = false;
+        EXPECT_EQ(red.SetContents(&m_port, GetuL()), kNoErr);
+        void* const storing[] = {&hasWorked, tag.Slot(), &stored, &isFlagged, nullptr};
+        EXPECT_EQ(KQInvokeMeth(unit, kSetTag, 5, storing, m_text), kNoErr) << m_text;
+        isFlagged = hasWorked = false;
+        void* const fetching[] = {&hasWorked, tag.Slot(), &isFlagged, &found};
+        EXPECT_EQ(KQInvokeMeth(unit, kGetTag, 4, fetching, m_text), kNoErr) << m_text;
+        EXPECT_TRUE(hasWorked && isFlagged);
+        uint32_t port = 0;
+        EXPECT_EQ(found ? found->GetContents(&port, GetuL()) : MgErr(kArgErr), kNoErr);
+        EXPECT_EQ(port, m_port);
+        (void)GetJqVariantTD().DeflateDatum(&found, 1);
+        EXPECT_EQ(CloseKQRef(&unit), kNoErr);
+        EXPECT_EQ(CloseAppRef(&app), kNoErr);
+    });
+}
+
+// Who reserves the unit again sees the connector pane that it has now.
+TEST_F(Elsewhere, ConnectorPanesMayChange)
+{
+    Gexon* const served = Load("sum.kq");
+    uint32_t app = Open(), unit = 0;
+    ASSERT_EQ(OpenKQRefTDP(app, "/c/sum.kq", nullptr, 0, &unit, nullptr, nullptr, m_text), kNoErr) << m_text;
+    KQParam* params = nullptr;
+    TDP pane = nullptr;
+    ASSERT_EQ(ReserveKQForCallTDP(unit, &params, &pane, m_text), kNoErr) << m_text;
+    EXPECT_EQ(TypeOf(TDPNFromCPTM(pane, 0)).GetTypeCode(), int32_t(kTCInt32));
+    EXPECT_EQ(UnReserveKQ(unit, m_text), kNoErr) << m_text;
+    served->SetCPTM(Load("loops.kq")->GetCPTM());
+    ASSERT_EQ(ReserveKQForCallTDP(unit, &params, &pane, m_text), kNoErr) << m_text;
+    EXPECT_NE(TypeOf(TDPNFromCPTM(pane, 0)).GetTypeCode(), int32_t(kTCInt32));
+    EXPECT_EQ(CloseKQRef(&unit), kNoErr);
+    EXPECT_EQ(CloseAppRef(&app), kNoErr);
 }
 
 // On the main thread the answer comes only if its loop goes on.

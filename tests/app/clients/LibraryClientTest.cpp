@@ -132,6 +132,10 @@ TEST_F(BuiltLibrary, IsNotCalledWhenTheEngineEnds)
         EXPECT_EQ(ReserveEPDS(0, client, &record), kNoErr);
         isReserved = true;
         hasEnded.wait(false);
+        int32_t& input = *static_cast<int32_t*>(record.params[1].value);
+        input = 7;
+        EXPECT_EQ(CopyDefForJQDLL(&record, 1), kNoErr);
+        EXPECT_EQ(input, 7) << "its own value may have gone";
         EXPECT_EQ(CallKQFromDll(0, client, &record), kInvalidClientErr);
         EXPECT_EQ(ReleaseEPDS(0, client, &record), kNoErr);
     });

@@ -1,27 +1,13 @@
 #include "opens.h"
+#include "Classes.h"
 
-struct LStr { int cnt; char str[]; };
-
-/* Classes as programs bring them along: links and texts are offsets from the record. The first is above all others. */
-struct Class {
-    unsigned marks, kindName, className, parent, nextSibling, firstChild;
-    short unused, kind;
-    int cleanupMode;
-    unsigned library;
-    int callingConvention;
-    unsigned open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
-};
+/* The first class is above all others. */
 enum { kVariable, kFile, kChannel, kNetwork, kItem, kClasses };
 static struct {
     struct Class records[kClasses];
     char marks[2 * kClasses], kind[12], library[8], close[48], leafClass[48], names[kClasses][20], opens[kClasses][48];
 } classes;
 
-int RT_ROUTINE(1, 11)(struct LStr* name, unsigned* refnum, DSTM*, int type);
-int RT_ROUTINE(1, 343)(struct Class*);
-int RT_ROUTINE(1, 347)(const struct Class*, int kind, unsigned* refnum, DSTM*, int type, int byName);
-int RT_ROUTINE(1, 342)(unsigned refnum, const struct Class*, unsigned* session, int* hasId);
-int RT_ROUTINE(1, 345)(unsigned refnum);
 int RT_ROUTINE(1, 334)(int flavor, const unsigned* session, struct DSHeader*, int type, int refnumType, const char* options, unsigned, unsigned* occurrence,
                        int* timeout, int* isError);
 int RT_ROUTINE(1, 335)(const unsigned* session, struct DSHeader*, int type, int refnumType, unsigned access, int* isError);
@@ -30,30 +16,12 @@ int RT_ROUTINE(1, 333)(int explicitOnly, int id, const unsigned* session, struct
 int RT_ROUTINE(1, 332)(int explicitOnly, int id, const unsigned* session, struct DSHeader*, int type, int skipTypeCheck, int readTimestamps, void* data,
                        void* time, unsigned* occurrence, int* timeout, int* isError);
 
-static char* Put(char* to, const char* text)
-{
-    while ((*to = *text++))
-        to++;
-    return to;
-}
-
-#define FROM(record, place) ((unsigned)(place) - (unsigned)(record))
-
 static void Describe(int i, const char* name)
 {
     struct Class* cls = &classes.records[i];
     Put(classes.names[i], name);
     Put(Put(Put(classes.opens[i], "fq_variable_dynamic_"), name), "_TagOpen");
-    cls->marks = FROM(cls, classes.marks + 2 * i);
-    cls->kindName = FROM(cls, classes.kind);
-    cls->className = FROM(cls, classes.names[i]);
-    cls->kind = 21;
-    cls->cleanupMode = 8;
-    cls->library = FROM(cls, classes.library);
-    cls->callingConvention = 1;
-    cls->close = FROM(cls, classes.close);
-    cls->openWithContext = FROM(cls, classes.opens[i]);
-    cls->leafClass = FROM(cls, classes.leafClass);
+    DescribeClass(cls, classes.marks + 2 * i, classes.kind, classes.names[i], classes.library, classes.opens[i], classes.close, classes.leafClass);
     if (i == kVariable)
         cls->firstChild = FROM(cls, cls + 1);
     else
@@ -79,17 +47,14 @@ static void DescribeClasses(void)
 static int Open(unsigned* occurrence, int* timeout)
 {
     unsigned refnum = 0, found = 0;
-    int isError = 0, hasId = 0, error;
+    int isError = 0;
     const char readAndWrite[] = {1, 1};
     DescribeClasses();
-    if ((error = RT_ROUTINE(1, 343)(classes.records)) || (error = RT_ROUTINE(1, 11)(*Get_address(), &refnum, gDataSpace->typeMap, TypeOf_opened)))
-        return error;
-    opened = refnum;
-    error = RT_ROUTINE(1, 347)(classes.records, 21, &refnum, gDataSpace->typeMap, TypeOf_opened, 1);
-    reference = refnum;
-    if (error || (error = RT_ROUTINE(1, 342)(refnum, classes.records, &found, &hasId)))
-        return error;
+    const int error = OpenAddress(classes.records, *Get_address(), TypeOf_opened, &refnum, &found);
+    opened = reference = refnum;
     object = found;
+    if (error)
+        return error;
     return RT_ROUTINE(1, 334)(23779, &found, gDataSpace, TypeOf_moved, TypeOf_opened, readAndWrite, 0, occurrence, timeout, &isError);
 }
 

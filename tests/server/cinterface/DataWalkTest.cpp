@@ -30,7 +30,6 @@ TDR ReadingType()
 }
 
 TDR MeasureData(int16_t flavor) { return TDW(NewMeasureDataTD(flavor)).CheckIn(); }
-TypeDesc DescOf(const TDR& type) { return type.GetTDImpPtr().Get(); }
 using Record = AutoDSPtr<int16_t*>;
 
 TEST(DataWalk, FindsTheElementsOfClusters)

@@ -18,8 +18,7 @@ protected:
         EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, true, false, false, &m_created, &m_refnum), kNoFifoLibraryErr);
         EXPECT_EQ(RTFIFOSysInit(), kNotFoundErr) << "there is no library yet";
         EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, true, false, false, &m_created, &m_refnum), kNoFifoLibraryErr);
-        std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
-        std::filesystem::copy_file(TEST_MODULES "/fifos.out", RootFolder() + "/c/fq-rt/system/nbfifo.dll");
+        InstallFifos();
         EXPECT_EQ(RTFIFOSysInit(), kNoErr);
         EXPECT_EQ(RTFIFOSysInit(), kNoErr);
     }

@@ -3,15 +3,12 @@
 #include "core/threads/ThEvent.h"
 #include "services/fifos/RTFifos.h"
 #include "text/IUnknown.h"
-#include "types/kinds/containers/TDCluster.h"
-#include "types/kinds/texts/TDString.h"
 #include "variables/io/IOScan.h"
 #include "variables/io/IOVRuntime.h"
-#include "variables/links/VariableInstance.h"
 #include "variables/nodes/InterfaceRegistry.h"
+#include "variables/nodes/NodeRecord.h"
 #include "variables/nodes/NodeRoutines.h"
 #include "variables/realtime/RTShared.h"
-#include "variables/realtime/RealTimeNodes.h"
 
 using namespace fq::variable;
 using namespace fq::variable::dynamic;
@@ -40,9 +37,7 @@ protected:
         void* data = nullptr;
         EXPECT_EQ(interface->InitConfigVolatileData(GetfD(), nullptr, path, &m_config, &data), kNoErr);
         const std::shared_ptr<void> owned(data, [=, this](void* mine) { (void)interface->DisposeConfigVolatileData(GetfD(), nullptr, path, &m_config, mine); });
-        const SmartPtr<VariableInstance> nobody(new VariableInstance({}, nullptr, ""));
-        const SmartPtr<VariableRunTimeRecord> plain(new VariableRunTimeRecord(nobody, path));
-        const SmartPtr<VariableRunTimeRecord> record(new VariableRunTimeRecord(*plain, interface, &m_config, data));
+        const SmartPtr<VariableRunTimeRecord> record = MakeRecord(path, interface, &m_config, data);
         m_records.push_back(owned);
         m_texts.push_back(std::make_unique<Text>(options));
         NodeData *node = nullptr, *delegate = nullptr;

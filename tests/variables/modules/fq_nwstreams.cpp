@@ -206,7 +206,11 @@ void Read(uint32_t refnum, uint32_t count, int32_t* status, uint8_t* wouldBlock,
 extern "C" {
 
 void StreamsUseFormat(uint8_t format) { gFormat = format; }
-uint32_t StreamsCountEndPoints() { return uint32_t(gEndPoints.size()); }
+void StreamsCountEndPoints(uint32_t* count)
+{
+    const std::lock_guard hold(gLock);
+    *count = uint32_t(gEndPoints.size());
+}
 void StreamsSpoil(uint8_t byte)  // a peer that sends nonsense
 {
     for (auto& [refnum, endPoint] : gEndPoints)

@@ -2,9 +2,9 @@
 #include "variables/network/SharedRunTime.h"
 #include "core/signals/Occurrence.h"
 #include "types/kinds/texts/TDString.h"
-#include "variables/links/VariableInstance.h"
 #include "variables/network/WithNetwork.h"
 #include "variables/nodes/InterfaceRegistry.h"
+#include "variables/nodes/NodeRecord.h"
 #include "variables/nodes/NodeRoutines.h"
 
 using namespace fq::variable;
@@ -49,9 +49,7 @@ private:
             return m_record.get();
         m_interface = VariableRunTimeInterfaceRegistry::lookup(SharedRunTimeInterface().GetID());
         EXPECT_EQ(m_interface->InitConfigVolatileData(GetfD(), nullptr, m_name, &m_config, &m_data), kNoErr);
-        const SmartPtr<VariableInstance> nobody(new VariableInstance({}, nullptr, ""));
-        const SmartPtr<VariableRunTimeRecord> plain(new VariableRunTimeRecord(nobody, m_name));
-        m_record = new VariableRunTimeRecord(*plain, m_interface, &m_config, m_data);
+        m_record = MakeRecord(m_name, m_interface, &m_config, m_data);
         return m_record.get();
     }
 

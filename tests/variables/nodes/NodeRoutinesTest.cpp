@@ -8,10 +8,10 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
 #include "variables/VariableComponent.h"
-#include "variables/links/VariableInstance.h"
 #include "variables/nodes/DeterministicRunTime.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
+#include "variables/nodes/NodeRecord.h"
 #include <gtest/gtest.h>
 #include <functional>
 #include <thread>
@@ -37,9 +37,7 @@ protected:
         if (!interface || interface->InitConfigVolatileData(type, nullptr, "Level", &config, &data))
             return nullptr;
         m_disposals.push_back([=] { (void)interface->DisposeConfigVolatileData(type, nullptr, "Level", &config, data); });
-        const SmartPtr<VariableInstance> nobody(new VariableInstance({}, nullptr, ""));
-        const SmartPtr<VariableRunTimeRecord> plain(new VariableRunTimeRecord(nobody, "Level"));
-        return new VariableRunTimeRecord(*plain, interface, &config, data);
+        return MakeRecord("Level", interface, &config, data);
     }
     static NodeData* Node(const SmartPtr<VariableRunTimeRecord>& record)
     {

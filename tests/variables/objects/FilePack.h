@@ -6,6 +6,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "variables/VariableManager.h"
 #include "variables/objects/ObjectBase.h"
+#include <functional>
 
 namespace fq::variable::dynamic {
 
@@ -52,7 +53,12 @@ public:
         else
             status.raise(kNotOpenErr);
     }
-    void read(void* data, ATime128*, JQStatus&) override { *static_cast<int32_t*>(data) = value; }
+    void read(void* data, ATime128*, JQStatus&) override
+    {
+        if (onRead)
+            onRead(data);
+        *static_cast<int32_t*>(data) = value;
+    }
     void write(const void* data, JQStatus&) override { value = *static_cast<const int32_t*>(data); }
     void blockingRead(void* data, ATime128*, uint8_t* timedOut, uint32_t*, JQStatus&) override
     {
@@ -81,6 +87,7 @@ public:
     int32_t value = 0, opens = 0, openTimeout = 60000;
     uint32_t allowed = kAllAccessMask, pending = 0, occurrence = 0, bufferSize = 0;
     bool connected = false;
+    std::function<void(const void* data)> onRead;
 
 private:
     std::unique_ptr<URL> m_url;

@@ -55,6 +55,39 @@ TEST(OpenRefnums, TheLastUserCloses)
     EXPECT_TRUE(thing->isClosed);
 }
 
+// Who changes it waits for those who read it, and they for him.
+TEST(OpenRefnums, KeepAValueWhileItIsRead)
+{
+    std::atomic<int> open = 0, changes = 0;
+    OpenRefnums<Thing> refnums;
+    const uint32_t refnum = refnums.Add(new Thing(&open));
+    int value = 0;  // odd while it changes
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; thread++)
+        threads.emplace_back([&] {
+            for (int i = 0; i < 1000; i++) {
+                auto use = refnums.FindValue(refnum);
+                const int before = value;
+                if (i % 5 == 0) {
+                    const OpenRefnums<Thing>::Alone alone(&use);
+                    value++;
+                    std::this_thread::yield();
+                    value++;
+                    changes++;
+                }
+                const int now = value;
+                std::this_thread::yield();
+                EXPECT_TRUE(now % 2 == 0 && now == value && (now == before || i % 5 == 0));
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(value, 2 * changes);
+    JQStatus status;
+    EXPECT_TRUE(refnums.Close(refnum, status));
+    EXPECT_EQ(open, 0);
+}
+
 TEST(OpenRefnums, MayBeOpenedUsedAndClosedAtOnce)
 {
     std::atomic<int> open = 0;

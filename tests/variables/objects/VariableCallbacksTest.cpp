@@ -1,4 +1,5 @@
 // A program's variable, from its address to the end.
+#include "types/core/TypeAt.h"
 #include "variables/objects/TagCalls.h"
 #include "variables/objects/TagOpen.h"
 #include "variables/objects/VariableCallbacks.h"
@@ -146,24 +147,39 @@ TEST_F(VariableCallbacks, OpenBufferedAndFinishLater)
     EXPECT_EQ(Read(refnum), kNoErr);
 }
 
-// Several clumps may open one refnum, each with its own type, while others read.
+// Several clumps may open one refnum, each with its own type, while others read. What is read has the type that the clump's
+// datum has.
 TEST_F(VariableCallbacks, MayOpenAtOnce)
 {
     uint32_t refnum;
-    (void)Add(&refnum);
+    const SmartPtr<TestVariable> variable = Add(&refnum);
+    std::atomic<int> reads = 0, others = 0;
+    variable->onRead = [&](const void* data) {
+        JQStatus status;
+        const TDR& wanted = TypeAt(dataSpace.typeMap, *static_cast<const int32_t*>(data));
+        for (int i = 0; i < 3; i++) {
+            others += !(variable->getDataTDR(status) == wanted);
+            std::this_thread::yield();
+        }
+        reads++;
+    };
     std::vector<std::thread> threads;
     for (const int32_t type : {kInteger, kOwn, kInteger, kOwn})
         threads.emplace_back([&, type] {
             const VariableAccessOptions options{0, 0};
             uint32_t wait = 0;
-            int32_t time = 0, failed = 0, value = 0;
+            int32_t time = 0, failed = 0;
             for (int i = 0; i < 3000; i++) {
+                int32_t value = type;
                 (void)SharedVariableDynamicOpenCallback(kOpenVariable, &refnum, &dataSpace, type, kRefnum, &options, 0, &wait, &time, &failed);
                 (void)SharedVariableDynamicReadCallback(0, kReadVariable, &refnum, &dataSpace, type, 0, 0, &value, nullptr, &wait, &time, &failed);
             }
         });
     for (std::thread& thread : threads)
         thread.join();
+    EXPECT_GT(reads, 0);
+    EXPECT_EQ(others, 0);
+    variable->onRead = nullptr;
     EXPECT_EQ(Open(refnum), kNoErr);
     EXPECT_EQ(Read(refnum), kNoErr);
 }

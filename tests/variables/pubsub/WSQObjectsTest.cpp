@@ -104,6 +104,29 @@ TEST_F(WSQObjects, OpenWhenTheirConnectionStands)
     EXPECT_EQ(connections, 0u);
 }
 
+// It was connected before, so its occurrence was set.
+TEST_F(WSQObjects, WaitForEachConnection)
+{
+    const uint32_t flow = Open(kFlow);
+    double value = 0;
+    EXPECT_TRUE(ComesTrue([&] { return Read(flow, &value) == kNoErr && !occurrence; }));
+    Tell("TaggerHold", 1);
+    const VariableAccessOptions reads{1, 2};
+    EXPECT_EQ(SharedVariableDynamicOpenCallback(kOpenVariable, &flow, &dataSpace, kDouble, kRefnum, &reads, 0, &occurrence, &timeout, &isError), kNoErr);
+    std::atomic<int> woken = 0;
+    uint32_t handler = 0;
+    std::thread([&] {  // without a record in the engine its callback runs where the occurrence is set
+        handler = AllocOccurHdlr(occurrence, [](void* count) { ++*static_cast<std::atomic<int>*>(count); }, &woken);
+        EXPECT_EQ(OnOccurrence(handler, 0), kNoErr);
+    }).join();
+    EXPECT_EQ(woken, 0);
+    Tell("TaggerHold", 0);
+    EXPECT_TRUE(ComesTrue([&] { return woken == 1; }));
+    EXPECT_EQ(DeallocOccurHdlr(handler), kNoErr);
+    EXPECT_EQ(SharedVariableDynamicFinishSyncOpenCallback(&flow, &dataSpace, kDouble, kRefnum, 1, &isError), kNoErr);
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+}
+
 TEST_F(WSQObjects, GiveUpWhenTheTimeIsOver)
 {
     const HeldClock clock;
@@ -212,6 +235,8 @@ TEST_F(WSQObjects, SayHowTheirPeerIs)
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 26, &errors), kNoErr);
     ASSERT_TRUE(errors && (*errors)->count == 1);
     EXPECT_EQ((*errors)->elements[0].code, -1001);
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(Open(kFlow), 26, &errors), int32_t(0x8BBB004F));  // not open
+    EXPECT_EQ((*errors)->count, 1);
     DSDisposeHandle(errors);
     EXPECT_EQ(Read(flow, &value), -1001);
     EXPECT_EQ(isError, 1);

@@ -8,21 +8,14 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
+#include "variables/StandIn.h"
 #include "variables/realtime/RealTimeNodes.h"
 
 using namespace fq::variable;
 
 namespace {
 
-void TellCells(const char* routine, int32_t* value)
-{
-    ExtLib_t* library = nullptr;
-    ASSERT_EQ(LoadExternalLibFromResDir("rtvarsup.out", &library), kNoErr);
-    auto* const proc = reinterpret_cast<void (*)(int32_t*)>(FindExternalFunc(routine, library));
-    ASSERT_TRUE(proc) << routine;
-    proc(value);
-    UnloadExternalLib(library);
-}
+void TellCells(const char* routine, int32_t* value) { TellModule("rtvarsup.out", routine, value); }
 
 int32_t Cells()
 {

@@ -1,7 +1,6 @@
 #include "variables/realtime/RTShared.h"
 #include "services/fifos/FifoLibrary.h"
 #include "services/fifos/RTFifos.h"
-#include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"

@@ -9,17 +9,11 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/TestDatum.h"
 #include "variables/VariableComponent.h"
-#include "variables/links/VariableInstance.h"
 #include "variables/nodes/InterfaceRegistry.h"
+#include "variables/nodes/NodeRecord.h"
 #include "variables/nodes/NodeRoutines.h"
 
 namespace fq::variable {
-
-inline void InstallFifos()
-{
-    std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
-    std::filesystem::copy_file(TEST_MODULES "/fifos.out", RootFolder() + "/c/fq-rt/system/nbfifo.dll");
-}
 
 class RealTimeNodes : public testing::Test {
     SettingsServices m_services;  // modules lie in a folder that settings name
@@ -57,9 +51,7 @@ protected:
         m_type = type;
         m_interface = interface;
         m_config = config;
-        const SmartPtr<VariableInstance> nobody(new VariableInstance({}, nullptr, ""));
-        const SmartPtr<VariableRunTimeRecord> plain(new VariableRunTimeRecord(nobody, kName));
-        m_record = new VariableRunTimeRecord(*plain, interface, config, m_data);
+        m_record = MakeRecord(kName, interface, config, m_data);
         return kNoErr;
     }
     enum Direction : uint32_t { kReads, kWrites };

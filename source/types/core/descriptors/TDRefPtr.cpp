@@ -1,5 +1,12 @@
 #include "types/core/descriptors/TDRefPtr.h"
 
+constinit const TDImpPtr gNullImpPtr;
+constinit const TDOMIdImpPtr gNullDAZuImpPtr;
+constinit const TDNameImpPtr gNullNameImpPtr;
+constinit const TDTypedefImpPtr gNullTypedefImpPtr;
+constinit const TDEnumImpPtr gNullEnumImpPtr;
+constinit const TDUnitsImpPtr gNullUnitsImpPtr;
+
 uint32_t TDRefCountedHashedObj::GetHashValue() const { return HasHash() ? KeptHash() : ComputeAndKeepHash(); }
 
 uint32_t TDRefCountedHashedObj::ComputeAndKeepHash() const

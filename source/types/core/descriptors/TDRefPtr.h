@@ -126,10 +126,11 @@ using TDEventRegDAZuInfoImpPtr = TDRefPtr<TDEventRegDAZuInfoImp>;
 using TDIVISubTypeImpPtr = TDRefPtr<TDIVISubTypeImp>;
 static_assert(sizeof(TDImpPtr) == sizeof(void*));
 
-// The defaults of constructors that take attributes, and what failed operations hand out a copy of.
-inline constinit const TDImpPtr gNullImpPtr;
-inline constinit const TDOMIdImpPtr gNullDAZuImpPtr;
-inline constinit const TDNameImpPtr gNullNameImpPtr;
-inline constinit const TDTypedefImpPtr gNullTypedefImpPtr;
-inline constinit const TDEnumImpPtr gNullEnumImpPtr;
-inline constinit const TDUnitsImpPtr gNullUnitsImpPtr;
+// The defaults of constructors that take attributes, and what failed operations hand out a copy of. Not inline: every file
+// that includes this would check them when the program starts.
+extern const TDImpPtr gNullImpPtr;
+extern const TDOMIdImpPtr gNullDAZuImpPtr;
+extern const TDNameImpPtr gNullNameImpPtr;
+extern const TDTypedefImpPtr gNullTypedefImpPtr;
+extern const TDEnumImpPtr gNullEnumImpPtr;
+extern const TDUnitsImpPtr gNullUnitsImpPtr;

@@ -1,0 +1,18 @@
+// A walk over the data spaces of program units. Those of clones lie behind their original's. Main thread.
+#pragma once
+#include "context/ContextIterators.h"
+#include "exec/dataspace/DataSpace.h"
+#include "units/Gexon.h"
+
+// Of the units of one application; null: of all applications.
+template <class Visit> void ForEachDataSpace(const JQContext* context, const Visit& visit)
+{
+    if (!context) {
+        for (ContextListIter all; const JQContext* each = all.GetContext(); all.NextContext())
+            ForEachDataSpace(each, visit);
+        return;
+    }
+    for (TestSetIterator units(context); units; ++units)
+        for (DataSpace* each = (*units)->IsClone() ? nullptr : (*units)->m_execution.dataBlock; each; each = each->Header()->nextClone)
+            visit(each);
+}

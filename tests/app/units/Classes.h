@@ -1,0 +1,54 @@
+/* Classes of objects that programs open by their address, as they bring them along: links and texts are offsets from the record. */
+#pragma once
+
+struct Class {
+    unsigned marks, kindName, className, parent, nextSibling, firstChild;
+    short unused, kind;
+    int cleanupMode;
+    unsigned library;
+    int callingConvention;
+    unsigned open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
+};
+
+int RT_ROUTINE(1, 11)(struct LStr* name, unsigned* refnum, DSTM*, int type);
+int RT_ROUTINE(1, 343)(struct Class*);
+int RT_ROUTINE(1, 347)(const struct Class*, int kind, unsigned* refnum, DSTM*, int type, int byName);
+int RT_ROUTINE(1, 342)(unsigned refnum, const struct Class*, unsigned* session, int* hasId);
+int RT_ROUTINE(1, 345)(unsigned refnum);
+
+enum { kClassKind = 21, kCloseWhatIsLeftOpen = 8 };
+
+static inline char* Put(char* to, const char* text)
+{
+    while ((*to = *text++))
+        to++;
+    return to;
+}
+
+#define FROM(record, place) ((unsigned)(place) - (unsigned)(record))
+
+/* The routines are the engine's own. The texts stay where they are. */
+static void DescribeClass(struct Class* cls, const char* marks, const char* kind, const char* name, const char* library, const char* open,
+                          const char* close, const char* leafClass)
+{
+    cls->marks = FROM(cls, marks);
+    cls->kindName = FROM(cls, kind);
+    cls->className = FROM(cls, name);
+    cls->kind = kClassKind;
+    cls->cleanupMode = kCloseWhatIsLeftOpen;
+    cls->library = FROM(cls, library);
+    cls->callingConvention = 1;
+    cls->close = FROM(cls, close);
+    cls->openWithContext = FROM(cls, open);
+    cls->leafClass = FROM(cls, leafClass);
+}
+
+/* Registers the classes and opens the address. *refnum leads to the object, which the routines for it know as *found. The first error. */
+static int OpenAddress(struct Class* classes, struct LStr* address, int type, unsigned* refnum, unsigned* found)
+{
+    int hasId = 0, error;
+    if ((error = RT_ROUTINE(1, 343)(classes)) || (error = RT_ROUTINE(1, 11)(address, refnum, gDataSpace->typeMap, type)))
+        return error;
+    error = RT_ROUTINE(1, 347)(classes, kClassKind, refnum, gDataSpace->typeMap, type, 1);
+    return error ? error : RT_ROUTINE(1, 342)(*refnum, classes, found, &hasId);
+}

@@ -1,0 +1,72 @@
+/* How units use network streams: an end of one, and the elements that go through it. A unit's description has "keep" lines for
+   "own StreamRef", "end U32", "reference U32", "place String", and for the elements "word String", "numbers DBL[]" and
+   "reading Reading"; "at I32" counts them, and the input "kind" says which of these the stream carries. */
+#pragma once
+#include "Records.h"
+#include "Classes.h"
+
+enum { kReads, kWrites };
+
+int RT_ROUTINE(1, 382)(struct LStr*** address, struct DSHeader*, int type, int refnumType, int direction, int capacity, int* isError);
+int RT_ROUTINE(1, 370)(const unsigned* stream, struct DSHeader*, int type, int refnumType, const unsigned char* direction, void*, int* isError);
+
+static struct Class streamClass;
+
+static int ElementType(void) { return Get_kind() == 0 ? TypeOf_word : Get_kind() == 1 ? TypeOf_numbers : TypeOf_reading; }
+static void* Element(void) { return Get_kind() == 0 ? (void*)&word : Get_kind() == 1 ? (void*)&numbers : (void*)&reading; }
+
+/* Makes an end with that address, and opens it. Not 0: the error. */
+static int OpenEnd(const char* address, unsigned char direction)
+{
+    static const char kMarks[2], kKind[] = "DataExchange", kName[] = "NetworkStream", kLibrary[] = "Quormex",
+                      kOpen[] = "fq_variable_dynamic_DataExchange_TagOpen", kClose[] = "fq_variable_dynamic_VariableObject_TagClose",
+                      kLeafClass[] = "fq_variable_dynamic_DataExchange_TagLeafClassForTag";
+    unsigned refnum = 0, found = 0;
+    int isError = 0, error;
+    reference = end = 0;
+    SetText(&place, address);
+    if ((error = RT_ROUTINE(1, 382)(&place, gDataSpace, ElementType(), TypeOf_own, direction, 4, &isError)))
+        return error;
+    DescribeClass(&streamClass, kMarks, kKind, kName, kLibrary, kOpen, kClose, kLeafClass);
+    error = OpenAddress(&streamClass, *place, TypeOf_own, &refnum, &found);
+    own = reference = refnum;
+    end = found;
+    return error ? error : RT_ROUTINE(1, 370)(&found, gDataSpace, ElementType(), TypeOf_own, &direction, 0, &isError);
+}
+
+/* A unit that is stopped leaves its end to the engine. */
+static ResumePoint CloseEnd(int error)
+{
+    if (reference && !IsStopped())
+        RT_ROUTINE(1, 345)(reference);
+    Set_failed(error);
+    return RunIsDone();
+}
+
+/* Element number i of each kind. */
+static inline void Fill(int i)
+{
+    const char name[] = {'a' + i % 26, '0' + i % 10, 0};
+    SetText(&word, name);
+    if (!numbers)
+        numbers = (struct DBLArray**)RT_ROUTINE(17, 2)(8 + 8 * sizeof(double));
+    (*numbers)->size[0] = i % 8;
+    for (int k = 0; k < i % 8; k++)
+        (*numbers)->items[k] = i + k;
+    reading.level = i;
+    SetText(&reading.unit, name);
+}
+
+static int IsName(struct LStr** found, int i) { return found && (*found)->cnt == 2 && (*found)->str[0] == 'a' + i % 26 && (*found)->str[1] == '0' + i % 10; }
+
+static inline int IsRight(int i)
+{
+    if (Get_kind() == 0)
+        return IsName(word, i);
+    if (Get_kind() == 2)
+        return reading.level == i && IsName(reading.unit, i);
+    int right = (numbers ? (*numbers)->size[0] : 0) == i % 8;
+    for (int k = 0; right && k < i % 8; k++)
+        right = (*numbers)->items[k] == i + k;
+    return right;
+}
