@@ -19,6 +19,7 @@ public:
     virtual int32_t Connect(const SocketAddress& address) { return SocketConnect(m_fd, address); }
     virtual MgErr FinishConnect(MgErr err) { return err; }  // may give what became of the connect another code
     virtual int32_t Recv(void* data, int32_t size) { return SocketReceive(m_fd, data, size); }
+    virtual bool MayKeepBytes() const { return false; }  // some that it has received, and that Recv gives only when asked again
     virtual int32_t Send(const void* data, int32_t size) { return SocketSend(m_fd, data, size); }
     virtual int32_t SetNonBlocking() { return SocketSetNonBlocking(m_fd) ? GetSockError() : 0; }  // 0 or the error
     virtual int32_t GetSockError() const { return SocketError(); }

@@ -1,5 +1,6 @@
 #include "net/MessageConnection.h"
 #include "core/DebugStream.h"
+#include "core/threads/ThThread.h"
 #include "exec/interfaces/IJQManager.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/NConn.h"
@@ -24,7 +25,8 @@ void MessageConnection::Call()
         gLastCall = this;
         ++gCalls;
     }
-    Component<IJQManager>::Get().TriggerBGAppTasks();
+    if (!ThIsStartUpThread())  // the main loop looks for calls before it waits
+        Component<IJQManager>::Get().TriggerBGAppTasks();
 }
 
 bool MessageConnection::AnyCalls()
@@ -199,10 +201,11 @@ void MessageConnection::ReadOn()
         m_heldByRead = held;
         auto count = int32_t(m_expected.size());
         const MgErr err = NCReadTimed(m_socket, m_expected.data(), &count, TimeLeft(), Callback<&MessageConnection::ReadDone>,
-                                      reinterpret_cast<uint32_t>(this), kReadAll);
+                                      reinterpret_cast<uint32_t>(this), kReadAhead);
         if (err == kInProgressErr)
             return;
         ReadDone(err);
+        WriteOn();  // who has his answer may have the next question ready
     }
 }
 

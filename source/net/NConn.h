@@ -45,6 +45,7 @@ enum NCReadMode : uint32_t {
     kReadAllOrNone,  // all bytes; after the limit, none
     kReadLine,       // up to CR LF, or all bytes; after the limit, none
     kReadSome,       // what there is, at least one byte
+    kReadAhead,      // as kReadAll, for who reads all that comes: the same call of the system may fetch what follows
 };
 
 // The bytes stay the caller's until the operation is over. *count: how many are wanted; then, how many there were.

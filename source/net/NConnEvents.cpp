@@ -237,6 +237,7 @@ static bool ContinueRead(NConnInfo& conn)
     const bool isOver = IsOver(conn.read);
     if (conn.read.empty() || !(std::exchange(conn.canRead, false) || isOver))
         return false;
+    conn.isDrained = false;
     NCParamBlock& block = conn.read.front();
     MgErr err = conn.kind == kDatagram ? ReceiveDatagram(conn, block) : ReadSome(conn, block);
     if (err == kInProgressErr && isOver) {

@@ -44,6 +44,7 @@ public:
             m_bytes.erase(0, std::exchange(m_taken, 0));
     }
     void PutBack(std::string_view bytes) { m_bytes.replace(0, std::exchange(m_taken, 0), bytes); }
+    void MakeRoom(size_t size) { m_bytes.reserve(size); }  // for PutBack while there is no rest
 
 private:
     std::string m_bytes;
@@ -59,6 +60,7 @@ struct NConnInfo {
     bool receivesMulticast = false, sendsMulticast = false;
     bool isClosing = false;
     bool canRead = false, canWrite = false, hasNews = false;  // the monitor says so
+    bool isDrained = false;  // who reads ahead has seen that there is no more: until something happens he needn't ask again
     NConnInfo* nextWithNews = nullptr;
     std::unique_ptr<JQSocket> sock;
     ReadAhead readAhead;

@@ -38,13 +38,36 @@ static void PutBack(NConnInfo& conn, NCParamBlock& block, int32_t from)
     transfer.actCount = from;
 }
 
-static MgErr Receive(const NConnInfo& conn, NCParamBlock& block)
+static int32_t ReceiveInto(const NConnInfo& conn, uint8_t* to, int32_t size)
+{
+    return Persist(*conn.sock, [&] { return conn.sock->Recv(to, size); });
+}
+
+constexpr int32_t kMostAhead = 1024;
+
+static int32_t ReceiveAhead(NConnInfo& conn, uint8_t* to, int32_t wanted)
+{
+    static uint8_t gReceived[kMostAhead];  // under gNCRights
+    conn.readAhead.MakeRoom(kMostAhead);
+    const int32_t received = ReceiveInto(conn, gReceived, kMostAhead);
+    conn.isDrained = received > 0 && received < kMostAhead && !conn.sock->MayKeepBytes();
+    const int32_t taken = std::min(received, wanted);
+    if (taken > 0)
+        memcpy(to, gReceived, taken);
+    if (taken < received)
+        conn.readAhead.PutBack({reinterpret_cast<const char*>(gReceived) + taken, size_t(received - taken)});
+    return taken;
+}
+
+static MgErr Receive(NConnInfo& conn, NCParamBlock& block)
 {
     NCEvt::Transfer& transfer = block.event.transfer;
     while (transfer.actCount < transfer.reqCount) {
-        const int32_t received = Persist(*conn.sock, [&] {
-            return conn.sock->Recv(BytesOf(block) + transfer.actCount, transfer.reqCount - transfer.actCount);
-        });
+        if (conn.isDrained && block.mode == kReadAhead)
+            return kInProgressErr;
+        uint8_t* const to = BytesOf(block) + transfer.actCount;
+        const int32_t left = transfer.reqCount - transfer.actCount;
+        const int32_t received = block.mode == kReadAhead && left < kMostAhead ? ReceiveAhead(conn, to, left) : ReceiveInto(conn, to, left);
         if (received == 0)
             return kConnClosedErr;
         if (received < 0) {
@@ -103,6 +126,7 @@ MgErr WriteSome(NConnInfo& conn, NCParamBlock& block)
         }
         transfer.actCount += sent;
     }
+    conn.isDrained = false;  // the peer may answer at once
     return kNoErr;
 }
 
@@ -120,7 +144,7 @@ struct Request {
 static MgErr Transfer(uint32_t cookie, const Request& request, bool isWrite)
 {
     const int32_t wanted = std::exchange(*request.count, 0);
-    if (wanted < 0 || request.timeoutMs < -1 || request.mode > kReadSome || (request.timeoutMs && !request.callback))
+    if (wanted < 0 || request.timeoutMs < -1 || request.mode > kReadAhead || (request.timeoutMs && !request.callback))
         return kArgErr;
     if (MgErr err = NCInit())
         return err;

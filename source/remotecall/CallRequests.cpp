@@ -32,13 +32,14 @@ private:
         if (!unit->GetContext()->Config().kqCallsEnabled)
             return SetError(kForbiddenErr);
         m_pane = TDRFunction(unit->GetCPTM());
+        const std::vector<std::string>& flatTypes = connection->FlatTypesOf(m_pane);
         for (uint32_t i = 0; i < m_pane.NumTerminals() && !Error(); i++)
-            SetError(ReadTerminal(reader, unit->GetContext(), i));
+            SetError(ReadTerminal(reader, unit->GetContext(), i, flatTypes[i]));
         if (!Error() && reader.HasFailed())
             SetError(kFailureErr);
     }
 
-    MgErr ReadTerminal(TCPPacketInflateHelper& reader, const JQContext* context, uint32_t i)
+    MgErr ReadTerminal(TCPPacketInflateHelper& reader, const JQContext* context, uint32_t i, const std::string& flatType)
     {
         uint32_t size = reader.ReadLong();
         if (!size)
@@ -50,14 +51,13 @@ private:
         }
         if (size > uint32_t(reader.Left()))
             return kFailureErr;
-        uint32_t typeSize = 0;
-        const TDR type = reader.ReadTypeDescriptor(false, GetPeerVersion(), &typeSize);
-        if (!type || typeSize > size || type.CmpTD(param.type, kCmpAnyTypedef))
+        const uint32_t version = GetPeerVersion(), typeSize = reader.SizeOfTypeLike(param.type, flatType, kCmpAnyTypedef, version);
+        if (!typeSize || typeSize > size)
             return kFailureErr;
         JqVariant& value = *m_values.emplace_back(std::make_unique<JqVariant>());
         MgErr err = value.SetContents(nullptr, param.type);
         param.data = value.GetData();
-        err = err ? err : reader.UnFlattenData(param.type, param.data, GetPeerVersion(), int32_t(typeSize), int32_t(size - typeSize), context, false);
+        err = err ? err : reader.UnFlattenData(param.type, param.data, version, int32_t(typeSize), int32_t(size - typeSize), context, false);
         reader.Skip(size);
         m_params.push_back(param);
         return err;
@@ -125,14 +125,13 @@ private:
         return false;
     }
 
-    int32_t PutOutput(TCPServerPacket& packet, KQParamTable* table, uint32_t i) const
+    int32_t PutOutput(TCPServerPacket& packet, KQParamTable* table, uint32_t i, const std::string& flatType, uint32_t version) const
     {
         const uint32_t place = m_pane.IsInplaceOutput(i) ? m_pane.GetInplaceTerminal(i) : i;
-        const TDR type = m_pane.GetEltTD(i);
         const void* const value = int32_t(place) < table->count ? table->Params()[place].value : nullptr;
         if (!value)
             return 0;
-        const int32_t size = packet.PutTypeDescriptor(type, GetPeerVersion()) + packet.PutData(value, type, GetPeerVersion());
+        const int32_t size = packet.PutBytes(flatType) + packet.PutData(value, m_pane.GetEltTD(i), version);
         return size + packet.Align2();
     }
 
@@ -141,10 +140,11 @@ private:
         static constexpr uint8_t kWhy[] = "\x1b" "Error sending back outputs.";
         TCPServerParamPacket packet;
         MgErr err = packet.SetNParams(m_pane.NumTerminals());
-        err = err ? err : Respond(packet, [&](TCPServerPacket&) {
+        err = err ? err : Respond(packet, [&](ServerConnection& connection) {
+            const std::vector<std::string>& flatTypes = connection.FlatTypesOf(m_pane);
             for (uint32_t i = 0; i < m_pane.NumTerminals(); i++) {
                 packet.PutLong(packet.GetParamSize(i));
-                packet.SetParamSize(i, IsWanted(i) ? PutOutput(packet, table, i) : 0);
+                packet.SetParamSize(i, IsWanted(i) ? PutOutput(packet, table, i, flatTypes[i], connection.PeerVersion()) : 0);
             }
         });
         if (!err)

@@ -5,6 +5,7 @@
 // messages; everything else is the main loop's.
 #pragma once
 #include "core/times/SplitTimer.h"
+#include "remotecall/FlatPanes.h"
 #include "remotecall/Messages.h"
 #include "remotecall/PollingConnection.h"
 #include "remotecall/TCPServerPacket.h"
@@ -26,6 +27,8 @@ struct ConnInfo : PollingConnection {
     const std::string& PeerName() const { return m_peerName; }
     const TSMessageHeader& Header() const { return m_header; }  // of the message received last
     UHandle Body() const { return m_body; }                     // null: it had none. Until the message has been handled
+
+    const std::vector<std::string>& FlatTypesOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, m_peerVersion); }
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr.
     MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueID, WriteAction afterwards = nullptr);
@@ -88,6 +91,7 @@ private:
     const SplitTimer m_greetingTimer;
     bool m_saysGoodbye = false;
     UHandle m_body = nullptr;
+    FlatPanes m_flatPanes;
     ConnInfoPtr m_self;  // until it closes
 };
 

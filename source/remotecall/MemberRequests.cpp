@@ -93,7 +93,9 @@ private:
         TCPServerParamPacket packet;
         const ParamVector::Outcome outcome{m_failingIndex, m_entryError, m_errorText};
         const MgErr err = packet.SetNParams(uint32_t(m_vector.Count()));
-        return err ? err : Respond(packet, [&](TCPServerPacket&) { m_vector.Put(packet, GetPeerVersion(), &outcome, HasOwnFlags()); });
+        return err ? err : Respond(packet, [&](const ServerConnection& connection) {
+            m_vector.Put(packet, connection.PeerVersion(), &outcome, HasOwnFlags());
+        });
     }
 
     PropMethOptions m_options;
@@ -171,7 +173,9 @@ private:
     {
         TCPServerParamPacket packet;
         const MgErr err = packet.SetNParams(uint32_t(m_vector.Count()));
-        return err ? err : Respond(packet, [&](TCPServerPacket&) { m_vector.Put(packet, GetPeerVersion(), nullptr, HasOwnFlags()); });
+        return err ? err : Respond(packet, [&](const ServerConnection& connection) {
+            m_vector.Put(packet, connection.PeerVersion(), nullptr, HasOwnFlags());
+        });
     }
 
     int32_t m_method = -1;

@@ -113,7 +113,7 @@ private:
         if (!unit)
             return kFailureErr;
         TCPServerPacket packet;
-        return Respond(packet, [&](TCPServerPacket&) {
+        return Respond(packet, [&](const ServerConnection&) {
             packet.PutLong(ref);
             packet.PutLong(unit->IsReentrant());
         });

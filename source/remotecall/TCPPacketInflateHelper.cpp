@@ -106,6 +106,16 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptor(bool advance, uint32_t peerVersio
                                                         : ReadTypeDescriptorFromTDP(advance, bytes);
 }
 
+uint32_t TCPPacketInflateHelper::SizeOfTypeLike(const TDR& expected, std::string_view flat, int32_t compareFlags, uint32_t peerVersion)
+{
+    const bool isThere = !flat.empty() && flat.size() <= size_t(Left());
+    if (isThere && flat == std::string_view(reinterpret_cast<const char*>(*m_body) + m_offset, flat.size()))
+        return uint32_t(flat.size());
+    uint32_t size = 0;
+    const TDR type = ReadTypeDescriptor(false, peerVersion, &size);
+    return type && !type.CmpTD(expected, compareFlags) ? size : 0;
+}
+
 TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, uint32_t* bytes)
 {
     if (bytes)

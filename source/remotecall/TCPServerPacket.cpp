@@ -64,6 +64,11 @@ int32_t TCPServerPacket::PutLStr(const std::string& text)
     });
 }
 
+int32_t TCPServerPacket::PutBytes(std::string_view bytes)
+{
+    return Put(uint32_t(bytes.size()), [&](uint8_t* to) { MoveBlock(bytes.data(), to, uint32_t(bytes.size())); });
+}
+
 int32_t TCPServerPacket::PutPath(const PathRef& path)
 {
     const PathRef* const datum = &path;
@@ -75,31 +80,39 @@ int32_t TCPServerPacket::Align2()
     return m_offset & 1 ? Put(1, [](uint8_t*) {}) : 0;  // the buffer is all zeros
 }
 
-int32_t TCPServerPacket::PutTypeDescriptor(const TDR& type, uint32_t peerVersion)
-{
-    return peerVersion > kLastOldTypeDescriptorsVersion ? PutTypeDescriptorAsFlatTDR(type, peerVersion) : PutTypeDescriptorAsTDP(type);
-}
-
-int32_t TCPServerPacket::PutTypeDescriptorAsTDP(const TDR& type)
+static std::string FlatTypeAsTDP(const TDR& type)
 {
     const AutoDSPtr<int16_t*> flat(TDIterReadWrite::FlattenTD(type, kOldFlatVersion));
+    auto* const bytes = reinterpret_cast<uint8_t*>(flat.Get());
     const uint32_t size = FlatTD(flat).Size();
-    if (!size || TDStandardize(reinterpret_cast<uint8_t*>(flat.Get()), size, true, kOldFlatVersion))
-        return 0;
-    return Put(size, [&](uint8_t* to) { MoveBlock(flat, to, size); });
+    const bool isGood = size && !TDStandardize(bytes, size, true, kOldFlatVersion);
+    return isGood ? std::string(bytes, bytes + size) : std::string();
 }
 
-int32_t TCPServerPacket::PutTypeDescriptorAsFlatTDR(const TDR& type, uint32_t peerVersion)
+static std::string FlatTypeWithSize(const TDR& type, uint32_t peerVersion)
 {
     JQDataOptions options(TypeVersionFor(peerVersion));
     AutoDSHandle<UHandle> flat;
-    if (FlattenSingleTD(&options, type, flat.Slot(), nullptr))
-        return 0;
+    const MgErr err = FlattenSingleTD(&options, type, flat.Slot(), nullptr);
+    OrThrow(err == kMemErr ? err : MgErr(kNoErr));
+    if (err)
+        return {};
     const uint32_t size = DSGetHandleSize(flat);
-    return Put(4 + size, [&](uint8_t* to) {
-        WriteBE32(to, size);
-        MoveBlock(*flat.Get(), to + 4, size);
-    });
+    std::string bytes(sizeof size, '\0');
+    WriteBE32(reinterpret_cast<uint8_t*>(bytes.data()), size);
+    return bytes.append(reinterpret_cast<const char*>(*flat.Get()), size);
+}
+
+std::string FlatTypeFor(const TDR& type, uint32_t peerVersion)
+{
+    return peerVersion > kLastOldTypeDescriptorsVersion ? FlatTypeWithSize(type, peerVersion) : FlatTypeAsTDP(type);
+}
+
+int32_t TCPServerPacket::PutTypeDescriptor(const TDR& type, uint32_t peerVersion)
+{
+    if (!m_buffer)
+        return PutBytes(m_flatTypes.emplace_back(FlatTypeFor(type, peerVersion)));
+    return m_typesWritten < m_flatTypes.size() ? PutBytes(m_flatTypes[m_typesWritten++]) : 0;
 }
 
 int32_t TCPServerPacket::PutData(const void* datum, const TDR& type, uint32_t peerVersion)

@@ -2,6 +2,7 @@
 //     TCPServerPacket packet;
 //     const MgErr err = packet.Build([&] { WriteMessageHeader(packet, kNoErr, kTSPingReturn, id); packet.PutLong(5); });
 #pragma once
+#include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "files/paths/PathRef.h"
 #include "types/core/descriptors/TDR.h"
@@ -21,11 +22,11 @@ public:
 
     template <class Put> [[nodiscard]] MgErr Build(Put putAll)
     {
-        putAll();
-        if (const MgErr err = AllocatePacket())
-            return err;
-        putAll();
-        return kNoErr;
+        return CodeOf([&] {
+            putAll();
+            OrThrow(AllocatePacket());
+            putAll();
+        });
     }
     [[nodiscard]] MgErr AllocatePacket();  // ends the measuring. kMemErr
     uint32_t GetSize() const { return m_size; }  // 0 while it measures
@@ -40,12 +41,11 @@ public:
     int32_t PutLStrHandle(LStrHandle text) { return PutLStrPtr(text ? *text : nullptr); }
     int32_t PutLStrPtr(const LStr* text);
     int32_t PutLStr(const std::string& text);
+    int32_t PutBytes(std::string_view bytes);
     int32_t PutPath(const PathRef& path);      // its length must travel ahead
     int32_t Align2();
     // The version is that of the peer. A type that its form can't hold takes no bytes.
     int32_t PutTypeDescriptor(const TDR& type, uint32_t peerVersion);
-    int32_t PutTypeDescriptorAsTDP(const TDR& type);
-    int32_t PutTypeDescriptorAsFlatTDR(const TDR& type, uint32_t peerVersion);
     int32_t PutData(const void* datum, const TDR& type, uint32_t peerVersion);
 
 private:
@@ -55,6 +55,8 @@ private:
     AutoDSPtr<uint8_t*> m_buffer;
     uint32_t m_offset = 0;
     uint32_t m_size = 0;
+    std::vector<std::string> m_flatTypes;  // that have been measured, and are written in the same order
+    size_t m_typesWritten = 0;
 };
 
 // Remembers from the measuring how long each parameter is, so that its length can travel ahead of it.
@@ -67,6 +69,9 @@ public:
 private:
     std::vector<uint32_t> m_paramSizes;
 };
+
+// As PutTypeDescriptor puts it. JQExcept: no memory
+std::string FlatTypeFor(const TDR& type, uint32_t peerVersion);
 
 // Every message begins with it.
 void WriteMessageHeader(TCPServerPacket& packet, MgErr err, uint32_t msg, uint32_t uniqueID);

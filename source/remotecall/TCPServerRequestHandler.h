@@ -36,7 +36,7 @@ protected:
     uint32_t GetPeerVersion() const;
     // With the error that is set; a null text is none.
     void RespondWithError(ConstPStr errorText);
-    // Builds the reply: put is called twice, as by TCPServerPacket::Build, and finds the header written.
+    // Builds the reply: put gets the connection, is called twice, as by TCPServerPacket::Build, and finds the header written.
     template <class Put> MgErr Respond(TCPServerPacket& packet, Put put)
     {
         const auto connection = ResolveConnection();
@@ -44,7 +44,7 @@ protected:
             return kNoErr;
         const MgErr err = packet.Build([&] {
             WriteMessageHeader(packet, kNoErr, m_reply, m_source.uniqueID);
-            put(packet);
+            put(*connection);
         });
         return err ? err : connection->SendPacket(packet);
     }

@@ -67,6 +67,9 @@ MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& typ
 
 // -- Calls of compiled code
 
+// With the context would go what stands for a unit of another machine, and nobody would wake its caller. Null: the unit is here.
+static JQContext* ContextOfProxy(const KQRef& ref) { return ref.app->IsThisApp() ? nullptr : ref.app->GetContext(); }
+
 MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
 {
     const ThMutexHolder holder(gKQRefMutex);
@@ -81,12 +84,15 @@ MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
     if (!record->targetDS)
         return kBadKQRefErr;
     record->callCount++;
+    if (JQContext* const context = ContextOfProxy(*record))
+        context->AddRef();
     return kNoErr;
 }
 
 MgErr KQRefFinishNativeCall(uint32_t ref)
 {
     bool releases = false;
+    JQContext* held = nullptr;
     {
         const ThMutexHolder holder(gKQRefMutex);
         KQRef* const record = ResolveKQRef(ref);
@@ -95,7 +101,10 @@ MgErr KQRefFinishNativeCall(uint32_t ref)
             return kFailureErr;
         }
         releases = --record->callCount == 0 && record->kqroFlags & kKqroMarked;
+        held = ContextOfProxy(*record);
     }
+    if (held)
+        held->ReleaseRefLater();
     if (releases && Component<IJQMain>::Get().PostUserEvent(kDestroyKQRefEvent, {ref}, false))
         return KQRefDestroyMessage(ref);  // better here than never
     return kNoErr;

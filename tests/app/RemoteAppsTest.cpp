@@ -176,6 +176,30 @@ TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
     EXPECT_FALSE(JQAppRefIsARefNum(app));
 }
 
+// A program may be calling through a reference that the context has opened.
+TEST_F(RemoteApps, KeepTheirContextDuringCalls)
+{
+    constexpr int32_t kTarget = 0, kError = 4;
+    Place("endless.kq");
+    MgErr err = kNoErr;
+    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
+    ASSERT_EQ(err, kNoErr);
+    Gexon* const caller = Load("remotesum.kq");
+    Set(caller, kTarget, OpenUnit(Open(Port(), context), "/c/endless.kq", PaneOf("endless.kq")));
+    ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+    RunUntil([] {
+        const Gexon* const served = Find("/c/endless.kq");
+        return served && served->m_execution.dataBlock->Header()->running;
+    });
+    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    RunIdleStep(true);
+    EXPECT_TRUE(IsActive(caller));
+    EXPECT_EQ(ContextDoResetKQ(Find("/c/endless.kq")), kNoErr);
+    RunUntil([=] { return !IsActive(caller) && !TSConnectionCount(); });
+    EXPECT_NE(Get(caller, kError), 0);
+    RemoveUnit(caller);
+}
+
 TEST_F(RemoteApps, AnswerOnlyWhoWaits)
 {
     uint32_t ref = 0;

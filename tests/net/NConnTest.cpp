@@ -20,8 +20,8 @@ protected:
     ReadTest() { Pair(&m_client, &m_server); }
     ReadResult Read(int32_t count, int32_t timeoutMs, uint32_t mode)
     {
-        char buf[100];
-        MgErr err = NCReadTimed(m_server, buf, &count, timeoutMs, Note, 3, mode);
+        std::string text(size_t(count), '\0');
+        MgErr err = NCReadTimed(m_server, text.data(), &count, timeoutMs, Note, 3, mode);
         if (err == kInProgressErr) {
             const Event event = Next();
             EXPECT_EQ(event.what, kNCRead);
@@ -29,7 +29,8 @@ protected:
             err = event.err;
             count = event.count;
         }
-        return {err, std::string(buf, count)};
+        text.resize(size_t(count));
+        return {err, text};
     }
     uint32_t m_client = 0, m_server = 0;
 };
@@ -57,6 +58,8 @@ INSTANTIATE_TEST_SUITE_P(Modes, ReadModeTest,
                                          ModeCase{"NoneAfterItsLimit", kReadAllOrNone, 7, 50, {kNetTimeoutErr, ""}, "ab\r\ncd"},
                                          ModeCase{"Line", kReadLine, 6, -1, {kNoErr, "ab\r\n"}, "cd"},
                                          ModeCase{"NoRoomForTheLineEnd", kReadLine, 3, -1, {kNoErr, "ab\r"}, "\ncd"},
+                                         ModeCase{"Ahead", kReadAhead, 3, -1, {kNoErr, "ab\r"}, "\ncd"},
+                                         ModeCase{"AheadAfterItsLimit", kReadAhead, 7, 200, {kNetTimeoutErr, "ab\r\ncd"}, ""},
                                          ModeCase{"Nothing", kReadAll, 0, -1, {kNoErr, ""}, "ab\r\ncd"}),
                          [](const auto& info) { return info.param.name; });
 
@@ -72,6 +75,16 @@ TEST_F(ReadTest, ALineMayComeInPieces)
     EXPECT_EQ(std::string(buf, event.count), "one\r\n");
     EXPECT_EQ(Read(100, -1, kReadLine), (ReadResult{kNoErr, "two\r\n"}));
     EXPECT_EQ(Read(5, -1, kReadSome).err, kNoErr);
+}
+
+TEST_F(ReadTest, GoesOnAfterAllThatHadCome)
+{
+    Send(m_client, "abc");
+    EXPECT_EQ(Read(2, -1, kReadAhead), (ReadResult{kNoErr, "ab"}));
+    EXPECT_EQ(Read(1, -1, kReadAhead), (ReadResult{kNoErr, "c"}));
+    const std::string much(3000, 'd');
+    Send(m_client, much);
+    EXPECT_EQ(Read(3000, -1, kReadAhead), (ReadResult{kNoErr, much}));
 }
 
 TEST_F(ReadTest, EndsWhenThePeerCloses)
@@ -102,7 +115,7 @@ TEST_F(ReadTest, RefusesWhatItCannotDo)
         EXPECT_EQ(NCWriteTimed(m_server, buf, &count, -1, Note, 0), kArgErr);
     }
     count = 10;
-    EXPECT_EQ(NCReadTimed(m_server, buf, &count, -1, Note, 0, 4), kArgErr);
+    EXPECT_EQ(NCReadTimed(m_server, buf, &count, -1, Note, 0, kReadAhead + 1), kArgErr);
     count = 10;
     EXPECT_EQ(NCReadTimed(0, buf, &count, -1, Note, 0, kReadAll), kArgErr);
 }

@@ -1,3 +1,4 @@
+#include "remotecall/FlatPanes.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/Messages.h"
 #include "remotecall/TCPServerPacket.h"
@@ -194,6 +195,22 @@ TEST_F(Packets, SurviveDamagedTypes)
             m_bodies.clear();
         }
     }
+}
+
+// Connections forget units that weren't called for long.
+TEST_F(Packets, BringTheTypesOfEachUnit)
+{
+    constexpr int32_t kUnits = 20;
+    FlatPanes panes;
+    std::vector<TDRFunction> units;
+    for (int32_t i = 0; i < kUnits; i++) {
+        TDWFunction pane(nullptr);
+        pane << TDRInt32(std::to_string(i).c_str());
+        ASSERT_EQ(pane.AppendTerminalFlags(0), kNoErr);
+        units.emplace_back(pane);
+    }
+    for (const int32_t i : {0, 1, 0, 2, 3, 4, 5, 6, 7, 8, 9, 0, 1, 19, 8, 8})
+        EXPECT_EQ(panes.Of(units[i], gJQEditorVersion), std::vector{FlatTypeFor(units[i].GetEltTD(0), gJQEditorVersion)}) << i;
 }
 
 }  // namespace

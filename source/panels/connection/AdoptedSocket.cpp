@@ -29,6 +29,7 @@ public:
         return 0;
     }
     int32_t Recv(void* data, int32_t size) override { return Note(m_adopted->Receive(static_cast<char*>(data), size)); }
+    bool MayKeepBytes() const override { return true; }  // who decrypts gets them in blocks
     int32_t Send(const void* data, int32_t size) override { return Note(m_adopted->Send(static_cast<const char*>(data), size)); }
     int32_t SetNonBlocking() override { return m_adopted->SetBlocking(0) ? EOPNOTSUPP : 0; }
     int32_t GetSockError() const override { return m_error; }

@@ -21,15 +21,15 @@ static DSHeader* CalleeOf(uint32_t kqRef)  // null: it has gone
 // -- The call
 
 // The record may have fewer parameters than the unit has terminals.
-static void PutTerminals(TCPServerParamPacket& packet, const TDRFunction& pane, KQParamTable* table, uint32_t version)
+static void PutTerminals(TCPServerParamPacket& packet, const TDRFunction& pane, KQParamTable* table, ClientConnection& connection)
 {
+    const std::vector<std::string>& flatTypes = connection.FlatTypesOf(pane);
     for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
         const KQParam* const param = int32_t(i) < table->count && Travels(table->Params()[i]) ? &table->Params()[i] : nullptr;
         packet.PutLong(packet.GetParamSize(i));
         int32_t size = param && pane.IsOutputTerminal(i);  // 1: it is wanted
         if (param && !size) {
-            const TDR type = pane.GetEltTD(i);
-            size = packet.PutTypeDescriptor(type, version) + packet.PutData(param->value, type, version);
+            size = packet.PutBytes(flatTypes[i]) + packet.PutData(param->value, pane.GetEltTD(i), connection.PeerVersion());
             size += packet.Align2();
         }
         packet.SetParamSize(i, size);
@@ -56,7 +56,7 @@ MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsync
         OrThrow(packet.Build([&] {
             WriteMessageHeader(packet, kNoErr, kTSCallSend, request->GetCookie());
             packet.PutLong(connection->kqRefs.FindServer(kqRef));
-            PutTerminals(packet, pane, table, connection->PeerVersion());
+            PutTerminals(packet, pane, table, *connection);
         }));
         OrThrow(connection->SendPacket(packet));
         AddAsyncRef(request);
@@ -74,13 +74,12 @@ KQParamTable* ProxyCalleeAsyncRef::GetKQParamTablePtr() const
     return callee ? PxCalleeParams(callee) : nullptr;
 }
 
-static void ReadOutput(TCPPacketInflateHelper& reader, uint32_t size, const TDR& type, void* value, uint32_t version, const JQContext* context)
+static void ReadOutput(TCPPacketInflateHelper& reader, uint32_t size, const TDR& type, const std::string& flatType, void* value, uint32_t version,
+                       const JQContext* context)
 {
-    uint32_t typeSize = 0;
-    const TDR received = reader.ReadTypeDescriptor(false, version, &typeSize);
     constexpr int32_t kAsCallersSeeIt = int32_t(0x80000008);
-    if (!received || typeSize > size || received.CmpTD(type, kAsCallersSeeIt))
-        OrThrow(kFailureErr);
+    const uint32_t typeSize = reader.SizeOfTypeLike(type, flatType, kAsCallersSeeIt, version);
+    OrThrow(typeSize && typeSize <= size ? kNoErr : MgErr(kFailureErr));
     OrThrow(reader.UnFlattenData(type, value, version, int32_t(typeSize), int32_t(size - typeSize), context, false));
 }
 
@@ -100,11 +99,13 @@ void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
     }
     ReplyReader reader(*this, *reply);
     err = CodeOf([&] {
+        const std::vector<std::string>& flatTypes = reply->FlatTypesOf(pane);
         for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
             const uint32_t size = reader.ReadLong();
             OrThrow(size <= uint32_t(reader.Left()) ? kNoErr : MgErr(kFailureErr));
             if (size && pane.IsOutputTerminal(i) && int32_t(i) < table->count && Travels(table->Params()[i]))
-                ReadOutput(reader, size, pane.GetEltTD(i), table->Params()[i].value, reply->PeerVersion(), ref->targetKQ->GetContext());
+                ReadOutput(reader, size, pane.GetEltTD(i), flatTypes[i], table->Params()[i].value, reply->PeerVersion(),
+                           ref->targetKQ->GetContext());
             reader.Skip(size);
         }
         return reader.HasFailed() ? kFailureErr : kNoErr;

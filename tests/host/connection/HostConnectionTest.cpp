@@ -131,11 +131,12 @@ TEST_F(HostConnection, ThreadsSendWhileHostsComeAndGo)
     isOver = true;
 }
 
-// The host gets its answer, or is disconnected and may come again.
+// The host gets its answer, or is disconnected and may come again. It may also be disconnected just after the answer.
 TEST_F(HostConnection, LivesThroughEachAllocationThatFails)
 {
     static int32_t left;  // allocations that still succeed; below 0 the failure has been
     Host* host = &ConnectAndEstablish();
+    bool failedBefore = false;
     for (int32_t failing = 0, answers = 0; answers < 3; failing++) {
         host->SendCommand(kOpPing, std::string(5000 + failing, 'x'));
         left = failing;
@@ -145,15 +146,16 @@ TEST_F(HostConnection, LivesThroughEachAllocationThatFails)
             ThSleep(1);
         }
         gAllocRefuseProc = nullptr;
-        answers += left >= 0;
         RTCommandHeader answer{};
         if (const MgErr err = host->Receive(&answer, sizeof answer)) {
             EXPECT_EQ(err, kConnClosedErr);
-            EXPECT_LT(left, 0);
+            EXPECT_TRUE(left < 0 || failedBefore);
             host = &ConnectAndEstablish();
         } else {
             EXPECT_EQ(answer.opCode, kOpPingAck);
+            answers += left >= 0;
         }
+        failedBefore = left < 0;
     }
 }
 
