@@ -385,44 +385,88 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
     thread.Join();
 }
 
-// Somebody else shows the same unit, and notices nothing.
-TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
-{
-    constexpr int32_t kClients = 20, kMessages = 100;
-    constexpr uint32_t kLast = 0xFEDCBA98;
-    Gexon* const unit = Load("counts.kq");
-    unit->SetPurgeability(false);
-    PanelClient& bystander = Connect();
-    (void)Show(bystander, "counts.kq");
-    std::minstd_rand random(11);
-    for (int32_t clients = 0; clients < kClients; clients++) {
-        PanelClient& client = Connect();
-        const uint32_t ref = Show(client, "counts.kq");
-        client.SayOf(ref, kFPRequestControl);
+// Somebody else shows the same unit, and notices nothing. FQ_SOAK: messages.
+class DamagedMessages : public PanelClientsOfTheEngine {
+protected:
+    using PanelClientsOfTheEngine::PanelClientsOfTheEngine;
+
+    // Connect: makes a client who may do much to the unit, and gives its number.
+    template <class Connect> void SendFrom(Connect connect, const std::vector<int32_t>& leftOut, const std::string& image = "")
+    {
+        const char* const soak = getenv("FQ_SOAK");
+        Gexon* const unit = Load("counts.kq");
+        unit->SetPurgeability(false);
+        const KQInstrState state = unit->m_instrState;
+        PanelClient& bystander = PanelClientsOfTheEngine::Connect();
+        (void)Show(bystander, "counts.kq");
+        for (int32_t left = soak ? atoi(soak) : 1000; left > 0; left -= kMessages) {
+            const uint32_t ref = connect();
+            Send(*m_clients.back(), ref, leftOut, image);
+            m_clients.pop_back();
+            RunUntil([] { return AllFPConnections().size() == 1; });
+            unit->m_instrState = state;  // debuggers may change it, and make the unit a bad one
+            if (!unit->m_execution.GetKQExecState())
+                unit->m_execution.SetKQExecState(kKQIdle, false);
+        }
+        bystander.Say(kFPPing);
+        (void)HearUntil(bystander, kFPPingReply);
+        if (IsActive(unit))
+            (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
+        RunUntil([=] { return !IsActive(unit); });
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+    }
+
+private:
+    static constexpr int32_t kMessages = 100;  // of each client
+
+    std::string RandomData()
+    {
+        std::string data(m_random() % 60, 0);
+        for (char& byte : data)
+            byte = char(m_random() % 2 ? m_random() : 0);
+        return data;
+    }
+    std::string Damage(std::string image)
+    {
+        for (uint32_t bytes = m_random() % 4; bytes > 0; bytes--)
+            image[m_random() % image.size()] = char(m_random());
+        return image;
+    }
+    void Send(PanelClient& client, uint32_t ref, const std::vector<int32_t>& leftOut, const std::string& image)
+    {
+        constexpr uint32_t kLast = 0xFEDCBA98;
         std::string bytes;
         for (int32_t messages = 0; messages < kMessages; messages++) {
-            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, kNoErr, {}, uint32_t(random() % 60)};
+            FPHeader header{m_random() % 5 ? ref : uint32_t(m_random() % 3), uint32_t(m_random()), int32_t(m_random() % 130), 0, kNoErr, {}, 0};
             for (uint32_t& word : header.args)
-                word = uint32_t(random() % 4 ? random() % 5 : random());
-            if (std::ranges::count(std::array{kFPClose, kFPCloseKQ, kFPDisposeKQ}, header.opCode))
-                header.opCode = kFPSetControlValues;  // or most would end soon
-            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
-            for (uint32_t left = header.length; left > 0; left--)
-                bytes += char(random() % 2 ? random() : 0);
+                word = uint32_t(m_random() % 4 ? m_random() % 5 : m_random());
+            if (std::ranges::count(leftOut, header.opCode))
+                header.opCode = kFPSetControlValues;
+            const std::string data = header.opCode == kFPLoadProbe && !image.empty() ? Damage(image) : RandomData();
+            header.length = uint32_t(data.size());
+            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header) + data;
         }
         const FPHeader last{0, kLast, kFPPing, 0, 0, {}, 0};
         bytes += std::string(reinterpret_cast<const char*>(&last), sizeof last);
         (void)client.Send(bytes.data(), int32_t(bytes.size()));
         const FPServerConnectionPtr connection = AllFPConnections().back();
         RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
-        m_clients.pop_back();
-        RunUntil([] { return AllFPConnections().size() == 1; });
+        EXPECT_EQ(connection->Header().sequence, kLast) << "the others weren't tried";
     }
-    bystander.Say(kFPPing);
-    (void)HearUntil(bystander, kFPPingReply);
-    if (IsActive(unit))
-        (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
-    RunUntil([=] { return !IsActive(unit); });
+
+    std::minstd_rand m_random{RandomSeed()};
+};
+
+TEST_F(DamagedMessages, HarmOnlyThePanelClientsWhoSendThem)
+{
+    const auto connect = [this] {
+        PanelClient& client = Connect();
+        const uint32_t ref = Show(client, "counts.kq");
+        client.SayOf(ref, kFPRequestControl);
+        return ref;
+    };
+    SendFrom(connect, {kFPClose, kFPCloseKQ, kFPDisposeKQ});  // or most would end soon
 }
 
 TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
@@ -574,9 +618,9 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
 
 // -- Remote debuggers
 
-class RemoteDebuggers : public PanelClientsOfTheEngine {
+class RemoteDebuggers : public DamagedMessages {
 protected:
-    RemoteDebuggers() : PanelClientsOfTheEngine("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
+    RemoteDebuggers() : DamagedMessages("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
 
     void SetUp() override
     {
@@ -602,7 +646,29 @@ protected:
         debugger.Say(kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
         return debugger.Hear();
     }
+    // A debugger who has the only unit, and sees its panel.
+    PanelClient::Message DebugUnit()
+    {
+        PanelClient& debugger = Debug();
+        (void)AskIn(debugger);
+        debugger.Say(kFPDbgKQsRequest);
+        const PanelClient::Message unit = HearUntil(debugger, kFPKQDownload);
+        debugger.SayOf(unit.header.serverRef, kFPClientDownloadKQAck);
+        (void)HearUntil(debugger, kFPMainKQDone);
+        return unit;
+    }
     static std::string Block(const std::string& bytes) { return Word(uint32_t(bytes.size())) + bytes; }
+    static std::string SentUnit(const std::string& file)
+    {
+        std::string image(592, '\0');
+        image.replace(16, 8, "\7sent.kq");
+        return image + Block(file) + Block("") + Block("") + Block("") + Block("") + Word(0);
+    }
+    static std::string Doubles()
+    {
+        std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
 };
 
 TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
@@ -639,20 +705,43 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
 
 TEST_F(RemoteDebuggers, SendUnits)
 {
-    std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
-    const std::string unit{std::istreambuf_iterator<char>(file), {}}, name = "\7sent.kq";
-    std::string image(592, '\0');
-    image.replace(16, name.size(), name);
     PanelClient& debugger = Debug();
     (void)AskIn(debugger);
-    debugger.Say(kFPLoadProbe, image + Block("no unit") + Block("") + Block("") + Block("") + Block(""));
+    debugger.Say(kFPLoadProbe, SentUnit("no unit"));
     EXPECT_NE(HearUntil(debugger, kFPLoadProbeReply).header.error, kNoErr);
-    debugger.Say(kFPLoadProbe, image + Block(unit) + Block("") + Block("") + Block("") + Block("") + Word(0));
+    debugger.Say(kFPLoadProbe, SentUnit(Doubles()));
     const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
     EXPECT_EQ(FindKQByName("sent.kq"), UnitOfRefnum(loaded.header.serverRef));
     m_clients.clear();
     RunUntil([] { return !FindKQByName("sent.kq"); });
+}
+
+// As a development host does: by changes of the unit that both have.
+TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
+{
+    using namespace fq::jq::remoteobject;
+    constexpr size_t kExecutionRef = 145;
+    const DSHeader* const header = Load("counts.kq")->m_execution.DataBlock()->Header();
+    const std::string unit = Word(WordAt(DebugUnit().data, kExecutionRef));
+    PanelClient& debugger = *m_clients.back();
+    debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSFPHeapStatusPrivate) + Word(0) + Word(1) + Word(0) + Word(0));
+    debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSWindowStatusPrivate) + Word(0) + Word(1));
+    RunUntil([=] { return header->fpHeapStatus && header->windowOpen; });
+    m_clients.clear();
+    RunUntil([] { return AllFPConnections().empty(); });
+    EXPECT_FALSE(header->fpHeapStatus || header->windowOpen);
+}
+
+TEST_F(RemoteDebuggers, HarmOnlyThemselvesByDamagedMessages)
+{
+    const auto connect = [this] {
+        const uint32_t ref = DebugUnit().header.serverRef;
+        m_clients.back()->SayOf(ref, kFPReserveKQ);
+        m_clients.back()->SayOf(ref, kFPRequestControl);
+        return ref;
+    };
+    SendFrom(connect, {kFPClose, kFPCloseKQ}, SentUnit(Doubles()));
 }
 
 // -- All together

@@ -14,6 +14,7 @@
 #include "host/notices/StatechartDebug.h"
 #include "linker/units/KQLinkObj.h"
 #include "panels/units/ProbeValue.h"
+#include "panels/units/UnitState.h"
 #include "panels/viewers/PanelControl.h"
 #include "text/streams/InputBuf.h"
 #include "text/strings/StringUtils.h"
@@ -64,10 +65,8 @@ static void Attach(HostCommand& command)
 
 static void SetState(HostCommand& command)
 {
-    if (command.Space()) {
-        command.Unit()->m_instrState = KQInstrState(command.Header().args[0]);
-        command.Unit()->m_execution.SetKQExecState(command.Header().args[1] & 15, false);
-    }
+    if (command.Space())
+        SetUnitState(command.Unit(), KQInstrState(command.Header().args[0]), command.Header().args[1]);
     command.Acknowledge(kOpSetInstrStateAck);
 }
 

@@ -9,6 +9,7 @@
 #include "panels/serving/DebuggedUnits.h"
 #include "panels/serving/LoadImage.h"
 #include "panels/units/ProbeValue.h"
+#include "panels/units/UnitState.h"
 #include "units/Gexon.h"
 
 static IDebugger* DebuggerOf(const ClientCommand& command)
@@ -73,10 +74,8 @@ static void Fire(ClientCommand& command)
 static void SetKQFlags(ClientCommand& command)
 {
     Gexon* const unit = command.Unit();
-    if (unit) {
-        unit->m_instrState = KQInstrState(command.header.args[0]);
-        unit->m_execution.SetKQExecState(command.header.args[1] & 15, false);
-    }
+    if (unit)
+        SetUnitState(unit, KQInstrState(command.header.args[0]), command.header.args[1]);
     command.Reply(kFPKQFlagsSet, unit ? kNoErr : kArgErr);
 }
 

@@ -36,3 +36,10 @@ HostUnitState GetHostUnitState(const Gexon& unit)
         AddDataSpace(*dataSpace->Header(), &state);
     return state;
 }
+
+void SetUnitState(Gexon* unit, KQInstrState instrState, uint32_t execState)
+{
+    unit->m_instrState = instrState;
+    if (!((unit->m_execution.GetKQExecState() | execState) & kKQInUse))
+        unit->m_execution.SetKQExecState(execState & 15, false);
+}

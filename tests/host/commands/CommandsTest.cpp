@@ -47,6 +47,10 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
     EXPECT_FALSE(Header()->suspendOnCall);
     EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
     EXPECT_EQ(m_unit->m_instrState, kKQEditing | kKQAfterProbesOn);
+    m_unit->m_execution.execState = kKQActive;
+    Ask(kOpSetKQState, "", {0, kKQIdle});
+    EXPECT_EQ(m_unit->m_execution.GetKQExecState(), kKQActive) << "the host hasn't heard yet that it runs";
+    m_unit->m_execution.execState = kKQIdle;
     EXPECT_EQ(Ask(kOpResetKQ, "", {}, 999).header.error, 1026);
 }
 
