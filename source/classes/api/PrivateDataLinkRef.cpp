@@ -72,7 +72,7 @@ static void BindControl(UDClassLibrary* library, Gexon* control)
     library->SetPrivDataCtlUnit(control);
     SetOwner(control, library);
     if (!library->IsClassCreationBlocked())
-        library->SetCreationPending();
+        library->SetCreationPending(true);
 }
 
 MgErr UDClassLibToPrivDataCtlLinkRef::PatchCore(LinkObj* newRefee)

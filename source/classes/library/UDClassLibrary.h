@@ -89,8 +89,8 @@ public:
     static MgErr UDClassPatchAll(LoadState* load);
     MgErr PatchClass(bool fromPatchAll, LoadState* load);
     bool IsClassCreationBlocked() const;  // a load isn't over, something is missing, or the class is there
-    bool IsCreationPending() const { return m_isCreationPending; }
-    void SetCreationPending() { m_isCreationPending = true; }
+    bool IsCreationPending() const { return m_isCreationPending; }  // its control came last, and is being loaded
+    void SetCreationPending(bool on) { m_isCreationPending = on; }
     MgErr ChangeParentClass(OMUDClass* newParent, Gexon* control);
     MgErr LoadMemberRefees(LoadState* load);
     void RecheckMemberUnits();
