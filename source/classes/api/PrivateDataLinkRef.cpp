@@ -71,8 +71,8 @@ static void BindControl(UDClassLibrary* library, Gexon* control)
 {
     library->SetPrivDataCtlUnit(control);
     SetOwner(control, library);
-    if (!library->IsClassCreationBlocked())
-        library->SetCreationPending(true);
+    if (!library->Creation().IsClassCreationBlocked())
+        library->Creation().SetCreationPending(true);
 }
 
 MgErr UDClassLibToPrivDataCtlLinkRef::PatchCore(LinkObj* newRefee)

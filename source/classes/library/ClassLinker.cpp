@@ -62,8 +62,8 @@ static MgErr MakeWaitingClassOf(LinkObj* object, LoadState* load)
     auto* const library = object->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(object) : nullptr;
     if (!library || !library->IsCreationPending() || IsMemberBeingLoaded(library))
         return kNoErr;
-    library->SetCreationPending(false);
-    return UDClassLibrary::UDClassPatchAll(load);
+    library->Creation().SetCreationPending(false);
+    return ClassCreation::UDClassPatchAll(load);
 }
 
 IClassLinker* GetClassLinker()

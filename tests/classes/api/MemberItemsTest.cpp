@@ -179,7 +179,7 @@ TEST_F(ClassMembersTest, AreClassesWhenTheLastMemberHasCome)
     UDClassLibrary* const library = LoadClass("A.jqclass");
     ASSERT_TRUE(library && library->GetClass()) << m_err;
     library->SetClass(nullptr);
-    library->SetCreationPending(true);
+    library->Creation().SetCreationPending(true);
     Gexon* const control = library->GetPrivDataCtlUnit();
     ASSERT_EQ(gKQsNotInTestSet.Insert(control, 0), kNoErr);
     EXPECT_EQ(GetClassLinker()->MakeWaitingClass(library, nullptr), kNoErr);
