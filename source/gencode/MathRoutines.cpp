@@ -1,5 +1,6 @@
 #include "gencode/MathRoutines.h"
 #include <algorithm>
+#include <complex>
 #include <limits>
 
 namespace gencode::math {
@@ -103,6 +104,13 @@ static Complex Log(Complex z)
     return {Logn(polar.re), polar.im};
 }
 
+// Far from zero the terms of the formulas below cancel each other, or overflow: the C library takes over there. Where a function
+// jumps it gives the value of the same side.
+static constexpr double kFar = 10, kOverflows = 300;
+static bool IsFar(Complex z) { return std::fabs(z.re) > kFar || std::fabs(z.im) > kFar; }
+static std::complex<double> BesideRealAxis(Complex z) { return {z.re, z.im == 0 ? std::copysign(0., -z.re) : z.im}; }
+static Complex Own(const std::complex<double>& z) { return {z.real(), z.imag()}; }
+
 Complex Recip(Complex z)
 {
     const double square = SquareOfMagnitude(z);
@@ -116,12 +124,16 @@ Complex Cosh(Complex z) { return {std::cosh(z.re) * std::cos(z.im), std::sinh(z.
 
 Complex Tan(Complex z)
 {
+    if (std::fabs(z.im) > kOverflows)
+        return Own(std::tan(std::complex(z.re, z.im)));
     const double below = std::cos(2 * z.re) + std::cosh(2 * z.im);
     return {std::sin(2 * z.re) / below, std::sinh(2 * z.im) / below};
 }
 
 Complex Tanh(Complex z)
 {
+    if (std::fabs(z.re) > kOverflows)
+        return Own(std::tanh(std::complex(z.re, z.im)));
     const double below = std::cosh(2 * z.re) + std::cos(2 * z.im);
     return {std::sinh(2 * z.re) / below, std::sin(2 * z.im) / below};
 }
@@ -130,12 +142,20 @@ Complex Cot(Complex z) { return Recip(Tan(z)); }
 
 static Complex OneMinusSquare(Complex z) { return kOne - Multiply(z, z); }
 
-Complex Asin(Complex z) { return TimesMinusI(Log(TimesI(z) + Sqrt(OneMinusSquare(z)))); }
-Complex Acos(Complex z) { return TimesMinusI(Log(z + TimesI(Sqrt(OneMinusSquare(z))))); }
+Complex Asin(Complex z)
+{
+    return IsFar(z) ? Own(std::asin(BesideRealAxis(z))) : TimesMinusI(Log(TimesI(z) + Sqrt(OneMinusSquare(z))));
+}
+Complex Acos(Complex z)
+{
+    return IsFar(z) ? Own(std::acos(BesideRealAxis(z))) : TimesMinusI(Log(z + TimesI(Sqrt(OneMinusSquare(z)))));
+}
 
 Complex Atan(Complex z)
 {
     const double re = z.re == 0 ? 0 : z.re;  // without the sign of a zero
+    if (IsFar(z))
+        return Own(std::atan(std::complex(re, z.im)));
     const Complex a = Log({1 - z.im, re}), b = Log({1 + z.im, -z.re});
     return {(a.im - b.im) / 2, (b.re - a.re) / 2};
 }
@@ -145,6 +165,8 @@ Complex Asinh(Complex z) { return TimesI(Asin(TimesMinusI(z))); }
 // Of the two values the one with a real part that is not negative.
 Complex Acosh(Complex z)
 {
+    if (IsFar(z))
+        return Own(std::acosh(std::complex(z.re, z.im == 0 ? 0 : z.im)));
     Complex w = Log(z + Sqrt(Multiply(z, z) - kOne));
     if (w.re < 0)
         w = {-w.re, -w.im};
@@ -153,7 +175,7 @@ Complex Acosh(Complex z)
     return w;
 }
 
-Complex Atanh(Complex z) { return Halved(Log(kOne + z) - Log(kOne - z)); }
+Complex Atanh(Complex z) { return IsFar(z) ? Own(std::atanh(BesideRealAxis(z))) : Halved(Log(kOne + z) - Log(kOne - z)); }
 Complex Sinc(Complex z) { return z.re == 0 && z.im == 0 ? kOne : Divide(Sin(z), z); }
 
 // -- 64-bit integers

@@ -30,6 +30,8 @@ bool RTProtocolInterface::IsFPProtoServer(JQContext* context) { return context &
 bool RTProtocolInterface::RecentProtocolActivity() { return ::RecentProtocolActivity(); }
 bool RTProtocolInterface::HasDownloadSession(JQContext* context) { return ::HasDownloadSession(context); }
 bool RTProtocolInterface::DownLoadableLinkObj_ShouldDownload(const LinkIdentity& identity) { return IsToBeDownloaded(identity); }
+bool RTProtocolInterface::GetDownloadedSignature(const LinkIdentity& identity, uint8_t signature[16]) { return ::GetDownloadedSignature(identity, signature); }
+LoadInstrumentSource* RTProtocolInterface::GetRTDownloadKQRf() { return SourceOfDownload(); }
 
 DownLoadableLinkObj* RTProtocolInterface::DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity& identity)
 {
@@ -164,7 +166,10 @@ IServiceObject* GetRTProtocolService()
 int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef)
 {
     const KQRef* const ref = kqRef ? ResolveKQRef(*kqRef) : nullptr;
-    return ref && ref->targetKQ ? HierCallerCount(ref->targetKQ) : -1;
+    int32_t count = -1;
+    if (ref && ref->targetKQ)
+        (void)CodeOf([&] { count = HierCallerCount(ref->targetKQ); });  // without memory nobody knows
+    return count;
 }
 
 int32_t RTConnectionActive(JQContext* context)

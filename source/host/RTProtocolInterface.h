@@ -18,6 +18,8 @@ public:
     MgErr RJQGetMemoryStats(OSMemStat* stats) override;
     bool HasDownloadSession(JQContext* context) override;
     bool DownLoadableLinkObj_ShouldDownload(const LinkIdentity& identity) override;
+    bool GetDownloadedSignature(const LinkIdentity& identity, uint8_t signature[16]) override;
+    LoadInstrumentSource* GetRTDownloadKQRf() override;
     DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity& identity) override;
     void RJQSendAppState(DataSpace* dataSpace) override;
     void RJQKQStateInfo(DataSpace* dataSpace) override;

@@ -18,6 +18,7 @@
 #include "loading/LoadProgress.h"
 #include "loading/XMLFileLocator.h"
 #include "types/core/variants/DataVersion.h"
+#include <optional>
 
 constexpr QuadChar kLibraryType = JQLibrary::kType;
 
@@ -65,10 +66,21 @@ void TakeNameFromFile(IjqProjectDataItem* root, LinkIdentity* identity)
 
 // -- Documents
 
+// Hosts compare classes and packed libraries by the digest that they have themselves.
+std::optional<MD5Digest> DigestFromHost(const LinkIdentity& identity)
+{
+    const QuadChar type = PathRef::GetTypeFromExtension(identity.FileName());
+    uint8_t digest[16];
+    if ((type != MakeQuadChar("LIBP") && type != MakeQuadChar("CLIB")) || !Component<IRTProtocol>::Get().GetDownloadedSignature(identity, digest))
+        return std::nullopt;
+    return MD5Digest(digest);
+}
+
 MgErr OpenDocument(LinkIdentity* identity, const char* bytes, uint32_t size, bool byItself, LibraryDocument* out)
 {
     bool isSigned = false;
-    MgErr err = CheckLibrarySignature(bytes, &size, &out->digest, &isSigned);
+    const std::optional<MD5Digest> known = DigestFromHost(*identity);
+    MgErr err = CheckLibrarySignature(bytes, &size, known ? &*known : nullptr, &out->digest, &isSigned);
     if (!err)
         err = OpenProjectDataFromBuffer(out->document.Out(), identity->GetPath(), bytes, size);
     if (!err)

@@ -60,13 +60,17 @@ MgErr ComputeLibraryFileDigest(const char* bytes, uint32_t size, MD5Digest* dige
     });
 }
 
-MgErr CheckLibrarySignature(const char* bytes, uint32_t* size, MD5Digest* digest, bool* isSigned)
+MgErr CheckLibrarySignature(const char* bytes, uint32_t* size, const MD5Digest* known, MD5Digest* digest, bool* isSigned)
 {
     LibrarySignature signature;
     *size = SizeWithoutLineEnds(bytes, *size);
     MgErr err = FindLibrarySignature(bytes, *size, &signature);
     *size -= signature.size;
     *isSigned = signature.isThere;
+    if (!err && known) {
+        *digest = *known;
+        return kNoErr;
+    }
     if (!err)
         err = ComputeLibraryFileDigest(bytes, *size, digest);
     return err || !signature.isThere || signature.digest == *digest ? err : kSignatureErr;

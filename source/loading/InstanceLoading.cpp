@@ -4,6 +4,7 @@
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
+#include "headless/interfaces/IRTProtocol.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrument.h"
@@ -47,6 +48,13 @@ static MgErr OpenFromFile(LoadInstrumentSource* owner, const std::string& name, 
     return OpenInstanceSourceByName(owner, InstanceKQTable(owner, &version), name, source);
 }
 
+// A host sends units that are nested in another one with those that are nested in them, and not the outer one.
+static bool OpenFromDownload(const std::string& name, LoadInstrumentSource** source)
+{
+    LoadInstrumentSource* const download = Component<IRTProtocol>::Get().GetRTDownloadKQRf();
+    return download && !CodeOf([&] { return OpenFromFile(download, name, source); });
+}
+
 static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);
 
 // ownerFile is null unless the owner's file is open already; then result says how it was found.
@@ -65,7 +73,10 @@ static LocaterResult OpenFromOwner(LinkIdentity* identity, LoadInstrumentSource*
     }
     LoadInstrumentSource* located = nullptr;
     if (!ownerFile) {
-        const auto locate = IsEmbeddedInstanceIdentity(ownerIdentity) ? OpenNestedOwner : LocateKQSource;
+        const bool isNested = IsEmbeddedInstanceIdentity(ownerIdentity);
+        if (isNested && OpenFromDownload(name, source))
+            return LoadState::kFoundWhereExpected;
+        const auto locate = isNested ? OpenNestedOwner : LocateKQSource;
         result = locate(&ownerIdentity, &located, load);
         if (!located)
             return result;

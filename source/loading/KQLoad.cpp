@@ -139,14 +139,6 @@ static bool IsKQRefType(QuadChar type)
     return type == kUnitType || type == MakeQuadChar("JQCC") || type == MakeQuadChar("JQIN") || type == MakeQuadChar("POLY");
 }
 
-static bool IsBeingLoaded(const LinkIdentity& identity)
-{
-    for (int32_t i = 0; i < gKQsNotInTestSet.Count(); i++)
-        if (gKQsNotInTestSet.At(i)->m_identity == identity)
-            return true;
-    return false;
-}
-
 static LinkObj* Download(MgErr* err, const LinkIdentity& identity)
 {
     LinkObj* const object = Component<IRTProtocol>::Get().DownLoadableLinkObj_Download(err, identity);

@@ -377,7 +377,9 @@ static LoadError ResolveWaiting(Gexon* unit, LoadState* load)
     if (!unit->m_linkObj || !unit->m_library)
         return LoadError::kSuccess;
     unit->SetPurgeability(false);
-    const MgErr err = unit->m_linkObj->Resolve(load);
+    MgErr err = unit->m_linkObj->Resolve(load);
+    if (!err)
+        err = Component<IClassLinker>::Get().MakeWaitingClass(unit->m_library, load);
     unit->SetPurgeability(true);
     return FailIf(err, kLoadFailed);
 }

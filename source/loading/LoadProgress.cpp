@@ -2,11 +2,17 @@
 #include "core/DebugStream.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LoadState.h"
+#include "units/Gexon.h"
 #include <algorithm>
 
 GenericList<Gexon*> gKQsNotInTestSet;
 int32_t gTemplate = kNoTemplate;
 int32_t RegisterLoadInProgress::mgAnyLoadInProgress = 0;
+
+bool IsBeingLoaded(const LinkIdentity& unit)
+{
+    return std::any_of(gKQsNotInTestSet.begin(), gKQsNotInTestSet.end(), [&](const Gexon* each) { return each->m_identity == unit; });
+}
 
 RegisterLoadInProgress::RegisterLoadInProgress(LoadState* load, bool counts) : m_load(load), m_counts(counts)
 {

@@ -11,6 +11,7 @@ class LoadState;
 // Units between the creation of their data space's links and the end of their load, the innermost last. A unit that is
 // here is not loaded again by those that it refers to, which ends recursive loads.
 extern GenericList<Gexon*> gKQsNotInTestSet;
+bool IsBeingLoaded(const LinkIdentity& unit);
 
 enum TemplateMode : int32_t { kNoTemplate = 0, kOpeningTemplate = 1, kInstantiatingTemplate = 3 };
 extern int32_t gTemplate;
@@ -19,6 +20,8 @@ class IClassLinker {
 public:
     constexpr virtual ~IClassLinker() = default;
     virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended
+    // A unit of the library has come. A class that lacked its private data until now is made.
+    [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, LoadState*) { return kNoErr; }
     // Opens the control of a class's private data, which has no file but that of the library. The refnum is the caller's.
     virtual MgErr ExtractFromUDClassLibrary(const LinkIdentity& control, const PathRef& library, int32_t* refnum) { return kNotFoundErr; }
 };

@@ -31,6 +31,8 @@ class PanelServer final : public IPanelServer {
         return CloseRemotePanelForClient(unit, client);
     }
 
+    void ClosePanelOfController(Gexon* unit) override { CloseRemotePanelOfController(unit); }
+
     bool IsDebuggerOn(const JQContext* context) override { return StateOf(context) && StateOf(context)->IsOn(); }
     MgErr SetDebuggerOn(JQContext* context, bool on) override
     {

@@ -21,6 +21,7 @@
 #include "server/KQRef.h"
 #include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
+#include "server/properties/KQProperties.h"
 #include "support/EngineThread.h"
 #include "text/strings/LString.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -355,6 +356,23 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     EXPECT_TRUE(client.IsClosed()) << "it was his last";
     other.Say(kFPPing);
     EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
+    unit->SetPurgeability(true);
+}
+
+TEST_F(PanelClientsOfTheEngine, LoseThePanelThatTheyOperateToAProgram)
+{
+    constexpr uint32_t kPanelOfController = 534;
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    client.SayOf(ref, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+    uint32_t kqRef = 0;
+    ASSERT_EQ(KQRefGetByPtr(unit, &kqRef, 0, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQSetAttribute(ResolveKQRef(kqRef), FindKQProperty(kPanelOfController), nullptr), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
+    EXPECT_EQ(KQRefRelease(kqRef), kNoErr);
     unit->SetPurgeability(true);
 }
 

@@ -9,10 +9,12 @@
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IJQMain.h"
+#include "host/downloads/Hierarchy.h"
 #include "loading/KQLoad.h"
 #include "loading/LoadSteps.h"
 #include "loading/OpenInstrument.h"
 #include "server/KQRef.h"
+#include "server/properties/KQProperties.h"
 #include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
@@ -318,6 +320,31 @@ TEST_F(RunUnitTest, ManyThreadsStartAndStopUnitsAtRandom)
     EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), nullptr);
 }
 
+// The unit that both call passes the stop on to what it calls itself, and may work for the other one by then.
+TEST_F(RunUnitTest, AStoppedCallerLeavesTheCallsOfOthersAlone)
+{
+    enum { kCheckRounds, kWrong, kCheckDone };
+    Gexon *const sum = Load("sum.kq"), *const shared = Load("sumtwice.kq");
+    Gexon* const stopped = Load("checks.kq", "stopped.kq");
+    Gexon* const other = Load("checks.kq", "other.kq");
+    Set(stopped, kCheckRounds, 1 << 30);
+    Set(other, kCheckRounds, 3000);
+    ASSERT_EQ(ContextRunKQ(other, 0, 0, 0), kNoErr);
+    RunUntil([&] {
+        if (!IsActive(stopped))
+            EXPECT_EQ(ContextRunKQ(stopped, 0, 0, 0), kNoErr);
+        else
+            (void)ContextResetKQ(stopped->m_execution.dataBlock, 0);
+        return !IsActive(other);
+    });
+    EXPECT_EQ(Get(other, kWrong), 0);
+    EXPECT_EQ(Get(other, kCheckDone), 3000);
+    (void)ContextResetKQ(stopped->m_execution.dataBlock, 1);
+    RunUntil([&] { return !IsActive(stopped) && ProcessResetDataSpaces(); });
+    for (Gexon* const unit : {sum, shared, stopped, other})
+        RemoveUnit(unit);
+}
+
 TEST_F(RunUnitTest, RunsFreelyUntilToldOtherwise)
 {
     Gexon* const unit = Load("sum.kq");
@@ -590,17 +617,30 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
     EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
+    for (const char* cls : {"Pump.jqclass", "Turbo.jqclass"}) {  // a host shows their methods below the station
+        QualifiedName method(cls);
+        ASSERT_EQ(method.InsertPart("flow.kq", 1), kNoErr);
+        EXPECT_EQ(HierCallerCount(FindKQByIdentity(LinkIdentity(method, GetMyComputerJQContext(), nullptr))), 1) << cls;
+    }
     RemoveUnit(unit);
 }
 
+class UnitsOfLibraries : public RunUnitTest {
+protected:
+    void SetUp() override
+    {
+        RunUnitTest::SetUp();
+        const int32_t speed = 42;
+        ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
+        pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+        pump.Write();
+        Place("flow.kq");
+    }
+};
+
 // Their own name is longer than the path says.
-TEST_F(RunUnitTest, UnitsOfLibrariesAreFoundByTheirPath)
+TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
 {
-    const int32_t speed = 42;
-    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
-    pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
-    pump.Write();
-    Place("flow.kq");
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
     EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr)
@@ -611,6 +651,21 @@ TEST_F(RunUnitTest, UnitsOfLibrariesAreFoundByTheirPath)
     ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
     EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Pump.jqclass:flow.kq");
     RemoveUnit(unit);
+}
+
+TEST_F(UnitsOfLibraries, MoveOutAndBackWhenAProgramSaysSo)
+{
+    const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+    Gexon* unit = nullptr;
+    uint32_t ref = 0;
+    ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
+    ASSERT_EQ(KQRefGetByPtr(unit, &ref, 0, nullptr, nullptr), kNoErr);
+    for (uint8_t isInLibrary : {0, 1}) {
+        constexpr uint32_t kInLibrary = 561;
+        EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(kInLibrary), &isInLibrary), kNoErr);
+        EXPECT_EQ(unit->m_identity.GetDelimitedName(), isInLibrary ? "Pump.jqclass:flow.kq" : "flow.kq");
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // and with it the unit
 }
 
 enum SharedTerminal : int32_t { kSharedRounds, kSharedTotal, kSharedError };

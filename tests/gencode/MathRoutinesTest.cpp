@@ -4,6 +4,7 @@
 #include <array>
 #include <complex>
 #include <gtest/gtest.h>
+#include <span>
 
 namespace {
 
@@ -105,25 +106,43 @@ TEST(MathRoutines, IntegersDivideDownwards)
 }
 
 // The standard library knows the same functions.
+using Z = std::complex<double>;
+static const std::pair<int16_t, Z (*)(const Z&)> kOfComplex[] = {
+    {129, std::sin}, {132, std::cos}, {150, std::sinh}, {153, std::cosh}, {135, std::tan}, {141, std::asin}, {144, std::acos},
+    {147, std::atan}, {156, std::tanh}, {159, std::asinh}, {162, std::acosh}, {165, std::atanh},
+};
+static Z Call(int16_t number, const Z& z)
+{
+    Z result;
+    Routine<void(const Z*, Z*)>(kMath, number)(&z, &result);
+    return result;
+}
+
 TEST(MathRoutines, ComplexNumbers)
 {
-    using Z = std::complex<double>;
-    const std::pair<int16_t, Z (*)(const Z&)> cases[] = {
-        {129, std::sin}, {132, std::cos}, {135, std::tan}, {141, std::asin}, {144, std::acos}, {147, std::atan}, {150, std::sinh},
-        {153, std::cosh}, {156, std::tanh}, {159, std::asinh}, {162, std::acosh}, {165, std::atanh},
-    };
-    for (const auto& [number, expected] : cases)
-        for (const Z z : {Z(0.3, 0.4), Z(-0.3, 0.4), Z(0.3, -0.4), Z(-0.3, -0.4), Z(0.25, 2)}) {
-            Z result;
-            Routine<void(const Z*, Z*)>(kMath, number)(&z, &result);
-            EXPECT_LT(std::abs(result - expected(z)), 1e-12) << number << " of " << z;
-        }
+    for (const auto& [number, expected] : kOfComplex)
+        for (const Z z : {Z(0.3, 0.4), Z(-0.3, 0.4), Z(0.3, -0.4), Z(-0.3, -0.4), Z(0.25, 2)})
+            EXPECT_LT(std::abs(Call(number, z) - expected(z)), 1e-12) << number << " of " << z;
     const Z zero, tiny(2, 1e-300), three(3, 0);
     Z result;
     Routine<void(const Z*, Z*)>(kMath, 168)(&zero, &result);
     EXPECT_EQ(result, Z(1));
     Routine<void(const Z*, const Z*, Z*)>(kMath, 224)(&tiny, &three, &result);
     EXPECT_EQ(result, Z(6, 3e-300));
+}
+
+// Textbook formulas lose all digits there. Where a function jumps, it stays on the side that it has close to zero.
+TEST(MathRoutines, ComplexNumbersFarFromZero)
+{
+    for (const auto& [number, expected] : std::span(kOfComplex).subspan(4)) {
+        for (const Z z : {Z(-1e16, 1), Z(1e10, 1e10), Z(711, 1), Z(1, -711)}) {
+            const Z result = Call(number, z), wanted = expected(z);
+            EXPECT_LE(std::abs(result.real() - wanted.real()), 1e-9 * std::abs(wanted.real())) << number << " of " << z;
+            EXPECT_LE(std::abs(result.imag() - wanted.imag()), 1e-9 * std::abs(wanted.imag())) << number << " of " << z;
+        }
+        for (const Z z : {Z(10, 0), Z(-10, 0), Z(0, 10), Z(0, -10)})
+            EXPECT_LT(std::abs(Call(number, z * 0.999999) - Call(number, z * 1.000001)), 1e-3) << number << " of " << z;
+    }
 }
 
 TEST(MathRoutines, ByValue)

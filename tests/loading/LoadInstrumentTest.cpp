@@ -6,6 +6,7 @@
 #include "linker/graph/LinkerInterface.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/units/KQLinkerCallbacks.h"
+#include "headless/interfaces/IRTProtocol.h"
 #include "loading/InstanceLoading.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
@@ -354,6 +355,31 @@ TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
     EXPECT_EQ(GetKQSignaturesFromFile(PathRef("/c/owner.kq", PathRef::kStringUnix), &whole, nullptr, false), kNoErr);
     EXPECT_EQ(GetKQSignaturesFromFile(PathRef("/c/owner.kq/part", PathRef::kStringUnix), &part, nullptr, true), kNoErr);
     EXPECT_EQ(std::memcmp(&whole, &part, sizeof(whole)), 0);
+    CloseJQContextObj(&context);
+}
+
+struct HostThatSends : IRTProtocol {
+    LoadInstrumentSource* GetRTDownloadKQRf() override { return source; }
+    LoadInstrumentSource* source = nullptr;
+};
+
+// The owner's own owner stays with the host.
+TEST_F(LoadInstrumentTest, TakesNestedUnitsOutOfWhatTheHostSends)
+{
+    JQContext* context = Open("Cell");
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", RootFolder() + "/c/sent.kq");
+    AddPartTo("sent.kq", "inner");
+    const PathRef sent("/c/sent.kq", PathRef::kStringUnix), outermost("/c/owner.kq", PathRef::kStringUnix);
+    Provided<IRTProtocol, HostThatSends> host;
+    ASSERT_EQ(OpenKQSourceForIdentity(LinkIdentity::LinkIdentityFromPath(&sent, context), &host.source), LoadState::kFoundWhereExpected);
+    const LinkIdentity part = ComputeInstanceIdentity(LinkIdentity::LinkIdentityFromPath(&outermost, context), "part");
+    LoadInstrumentSource *inner = nullptr, *none = nullptr;
+    EXPECT_EQ(OpenKQSourceForIdentity(ComputeInstanceIdentity(part, "inner"), &inner), LoadState::kFoundWhereExpected);
+    EXPECT_EQ(OpenKQSourceForIdentity(ComputeInstanceIdentity(part, "none"), &none), LoadState::kLocaterCleared);
+    EXPECT_FALSE(none);
+    ASSERT_TRUE(inner);
+    EXPECT_EQ(inner->Close(nullptr), kNoErr);
+    EXPECT_EQ(host.source->Close(nullptr), kNoErr);
     CloseJQContextObj(&context);
 }
 

@@ -72,7 +72,7 @@ static void BindControl(UDClassLibrary* library, Gexon* control)
     library->SetPrivDataCtlUnit(control);
     SetOwner(control, library);
     if (!library->Creation().IsClassCreationBlocked())
-        library->Creation().SetCreationPending();
+        library->Creation().SetCreationPending(true);
 }
 
 MgErr UDClassLibToPrivDataCtlLinkRef::PatchCore(LinkObj* newRefee)

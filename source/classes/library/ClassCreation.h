@@ -17,8 +17,8 @@ public:
     static MgErr UDClassPatchAll(LoadState* load);
     MgErr PatchClass(bool fromPatchAll, LoadState* load);
     bool IsClassCreationBlocked() const;  // a load isn't over, something is missing, or the class is there
-    bool IsCreationPending() const { return m_isPending; }
-    void SetCreationPending() { m_isPending = true; }
+    bool IsCreationPending() const { return m_isPending; }  // its control came last, and is being loaded
+    void SetCreationPending(bool on) { m_isPending = on; }
     MgErr ChangeParentClass(OMUDClass* newParent, Gexon* control);
     MgErr LoadMemberRefees(LoadState* load);
     void RecheckMemberUnits();

@@ -1,4 +1,5 @@
 // What the loader asks of the classes.
+#include "classes/api/MemberLinkRefs.h"
 #include "classes/library/PendingClasses.h"
 #include "classes/library/UDClassLibrary.h"
 #include "core/JQExcept.h"
@@ -47,6 +48,24 @@ static MgErr ExtractFrom(const LinkIdentity& identity, bool byPlace, int32_t* re
     return err;
 }
 
+// Units that are still being loaded can't be linked with the class yet: the last one of them makes it.
+static bool IsMemberBeingLoaded(UDClassLibrary* library)
+{
+    for (LinkRefIterator refs(library->GetRefs(), UDClassLibToKQLinkRef::kType); refs.More(); refs.Next())
+        if (IsBeingLoaded(refs.Current()->Identity()))
+            return true;
+    return false;
+}
+
+static MgErr MakeWaitingClassOf(LinkObj* object, LoadState* load)
+{
+    auto* const library = object->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(object) : nullptr;
+    if (!library || !library->Creation().IsCreationPending() || IsMemberBeingLoaded(library))
+        return kNoErr;
+    library->Creation().SetCreationPending(false);
+    return ClassCreation::UDClassPatchAll(load);
+}
+
 IClassLinker* GetClassLinker()
 {
     static struct : IClassLinker {
@@ -55,6 +74,7 @@ IClassLinker* GetClassLinker()
         {
             return CodeOf([&] { return ExtractFrom(ClassOfControl(control, library), control.GetName().GetNumParts() == 1, refnum); });
         }
+        MgErr MakeWaitingClass(LinkObj* library, LoadState* load) override { return MakeWaitingClassOf(library, load); }
     } linker;
     return &linker;
 }

@@ -1,4 +1,4 @@
-// What a unit that a host downloads may bring along.
+// Who calls a method by the class of a value: no list of callers has them.
 #pragma once
 #include <set>
 

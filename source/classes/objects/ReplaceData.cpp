@@ -6,9 +6,11 @@
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/DataPtr.h"
+#include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 
 namespace {
@@ -147,6 +149,14 @@ static void VisitPanelData(Walk* walk, const FPDCODataInterface& panel)
                 walk->Visit(*panel.GetOpDataTDR(i), data);
 }
 
+// The control of a class keeps its default value there.
+static void VisitTags(Walk* walk, const TagDataTable* tags)
+{
+    for (int32_t i = 0; tags && i < tags->Count(); i++)
+        if (JqVariant* value = tags->ValueAt(i))
+            walk->Visit(GetJqVariantTD(), &value);
+}
+
 MgErr FindAndReplaceDataInKQ(Gexon* unit, OMUDClass* oldClass, bool reset, int32_t* counter)
 {
     Walk walk(oldClass, oldClass->Successor(), reset, counter);
@@ -158,5 +168,7 @@ MgErr FindAndReplaceDataInKQ(Gexon* unit, OMUDClass* oldClass, bool reset, int32
     if (GetSetting("sourceOnlyEnabled"))
         VisitDataSpace(&walk, unit->m_dstmSrc, unit->m_srcDataBlock);
     VisitPanelData(&walk, unit->m_fpData);
+    if (!reset)
+        VisitTags(&walk, unit->m_tagData);
     return walk.FirstError();
 }

@@ -4,6 +4,7 @@
 #include "core/threads/ThMutex.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -62,6 +63,7 @@ private:
             element.eventWait = 0;
     }
     void UpdatePanel();
+    void SetOutputsToDefaults();
     bool RunAgain();
     void BecomeIdle();
     void Release();
@@ -95,10 +97,23 @@ void EndOfRun::UpdatePanel()
             Notify_DCOExecValueChanged(m_unit, uint32_t(i), 1, 0);
 }
 
+// Nothing that an earlier run has left looks like a result of the next one. What people set stays, and so do charts, which
+// show many runs.
+void EndOfRun::SetOutputsToDefaults()
+{
+    if (!IsRunnableKQType(m_header->unitType))
+        return;
+    for (int32_t i = 0; i < m_header->fpElementCount; i++)
+        if (const FPDCOInfoTableEntry* const element = DSFPElement(m_header, i);
+            element && element->isIndicator && !(element->displayFlags & kFPDCOHasCharts))
+            (void)CodeDCODfltMsg(m_dataSpace, i, 0);  // without memory it keeps its value
+}
+
 // False: it was stopped while it was being prepared.
 bool EndOfRun::RunAgain()
 {
     IKQReservation& reservation = Component<IKQReservation>::Get();
+    SetOutputsToDefaults();
     EndElement(m_header->goElement, false);
     CallCleanupProcs(m_dataSpace);
     m_header->goElement.isClone = ExecUnits().IsCloneKQ(m_unit);

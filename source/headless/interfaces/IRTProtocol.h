@@ -3,6 +3,7 @@
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 
+class LoadInstrumentSource;
 class RTProtocol;
 class TargetExecBehavior;
 struct OSMemStat;
@@ -21,10 +22,11 @@ public:
     virtual void RJQKQStateInfo(DataSpace*) {}
     virtual void EJQUpdateFPObserverExistence(Gexon*) {}
     virtual MgErr RJQGetMemoryStats(OSMemStat*) { return 1; }
-    virtual KQRFBase* GetRTDownloadKQRf() { return nullptr; }  // the source of the unit being downloaded
+    virtual LoadInstrumentSource* GetRTDownloadKQRf() { return nullptr; }  // of the unit being downloaded; null: there is none
 
     virtual bool HasDownloadSession(JQContext*) { return false; }
     virtual bool DownLoadableLinkObj_ShouldDownload(const LinkIdentity&) { return false; }
+    virtual bool GetDownloadedSignature(const LinkIdentity&, uint8_t signature[16]) { return false; }  // false: it hasn't come from the host
     virtual DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity&)
     {
         *error = 7;

@@ -1,4 +1,5 @@
 #include "host/downloads/Hierarchy.h"
+#include "classes/library/DispatchTargets.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -16,8 +17,9 @@ static bool IsProxy(const Gexon* unit) { return unit->Kind() == kPxCallerKQ || u
 
 int32_t HierCallerCount(Gexon* unit)
 {
-    std::set<const Gexon*> callers;
-    const auto add = [&](const Gexon* caller) {
+    std::set<Gexon*> callers;
+    CollectDispatchTargetsForDownload(unit, &callers);
+    const auto add = [&](Gexon* caller) {
         if (caller && !IsProxy(caller))
             callers.insert(caller);
     };

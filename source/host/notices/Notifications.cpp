@@ -21,7 +21,8 @@
 #include "panels/updates/ExtraDCOInfo.h"
 #include "panels/viewers/FPObserver.h"
 #include "text/strings/StringUtils.h"
-#include "units/CallerCalleeIter.h"
+#include "units/Gexon.h"
+#include "units/testset/TreeMarks.h"
 #include <cstring>
 
 // -- Who is told
@@ -92,19 +93,6 @@ MgErr RJQKQStateInfo(DataSpace* dataSpace)
     return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : MgErr(kArgErr);
 }
 
-static void MarkBelow(Gexon* top, uint64_t mark)
-{
-    for (std::vector<Gexon*> open = {top}; !open.empty();) {
-        Gexon* const unit = open.back();
-        open.pop_back();
-        if (!unit->m_linkObj || unit->m_linkObj->HasFlags(mark))
-            continue;
-        unit->m_linkObj->SetFlags(mark);
-        for (CalleeListIter callees(unit, true); callees.GetKQ(); callees.NextKQ())
-            open.push_back(callees.GetKQ());
-    }
-}
-
 MgErr RJQSendAppState(DataSpace* dataSpace)
 {
     if (!dataSpace)
@@ -116,7 +104,7 @@ MgErr RJQSendAppState(DataSpace* dataSpace)
         return RJQKQStateInfo(dataSpace);
     return CodeOf([&]() -> MgErr {
         const AutoLinkObjFlags mark(1, AutoLinkObjFlags::kTransient);
-        MarkBelow(top, mark.Mask());
+        (void)MarkTreeMembers(top, {.bits = mark.Mask()});
         MgErr err = kNoErr;
         for (Gexon* unit = top->GetContext()->FirstKQ(); unit && !err; unit = unit->m_testSet.next)
             if (unit->m_linkObj && unit->m_linkObj->HasFlags(mark.Mask()) && unit->m_execution.dataBlock)

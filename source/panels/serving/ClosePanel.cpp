@@ -1,5 +1,7 @@
 #include "panels/serving/ClosePanel.h"
 #include "panels/serving/FPServerConnection.h"
+#include "panels/viewers/PanelControl.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 
 static bool CloseFor(FPServerConnection& connection, const Gexon* unit)
@@ -39,4 +41,13 @@ MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client)
         if (NCAddrEqual(&connection->Peer(), &client) && CloseAllFor(*connection, unit))
             return kNoErr;
     return kArgErr;
+}
+
+void CloseRemotePanelOfController(Gexon* unit)
+{
+    const RemoteFPObserver* const observer = KQIsControlledByRemoteClient(unit);
+    const FPServerConnection* const controller = observer ? observer->GetConnection() : nullptr;
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (connection.get() == controller)
+            CloseFor(*connection, unit);
 }

@@ -9,7 +9,7 @@
 
 static constexpr OtherProperties kOthers[] = {
     {502, 502, kNoService, kElsewhere}, {509, 511, kWhileEdited, kElsewhere}, {513, 514, kWhileEdited, kElsewhere},
-    {519, 519, kNowhere, kNowhere}, {532, 533, kElsewhere, kNoService}, {534, 534, kNoService, kElsewhere}, {538, 538, kNoService, kFixed},
+    {519, 519, kNowhere, kNowhere}, {532, 533, kElsewhere, kNoService}, {538, 538, kNoService, kFixed},
     {539, 539, kElsewhere, kFixed}, {542, 543, kElsewhere, kFixed}, {548, 548, kElsewhere, kNowhere}, {553, 553, kNoService, kNoService},
     {558, 558, kNoService, kNoService}, {560, 560, kElsewhere, kFixed}, {566, 566, kElsewhere, kNowhere}, {571, 574, kElsewhere, kNowhere},
     {575, 575, kWhileEdited, kElsewhere}, {591, 591, kNowhere, kNowhere}, {602, 607, kNowhere, kNowhere}, {609, 609, kNowhere, kNowhere},

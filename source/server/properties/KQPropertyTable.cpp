@@ -5,6 +5,8 @@
 #include "exec/dataspace/DataSpace.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IRemotePanel.h"
+#include "linker/rename/RenameUnit.h"
+#include "server/NetworkServers.h"
 #include "server/ThisApp.h"
 #include "units/CallerCalleeIter.h"
 #include "units/CodeProfile.h"
@@ -109,6 +111,39 @@ static void OwningApplication(KQRef& ref, Gexon&, ValueCell value)
     Fail(kFailureErr);
 }
 
+// By the library that it refers to.
+static void MoveInLibrary(KQRef&, Gexon& unit, ValueCell value)
+{
+    constexpr MgErr kInUseErr = 1000;
+    const std::string name = unit.m_identity.SimpleName();
+    if (value.IsTrue() == unit.IsInLibrary())
+        return;
+    if (unit.m_execution.GetKQExecState() > kKQIdle)
+        Fail(kInUseErr);
+    if (value.IsTrue())
+        ChangeKQNameByName(&unit, name, unit.m_identity.GetRawPath(), true, 0);
+    else
+        ChangeKQName(&unit, LinkIdentity::LinkIdentityRenamed(unit.m_identity, QualifiedName(name)), true, 0);
+    if (value.IsTrue() != unit.IsInLibrary())
+        Fail(kArgErr);
+}
+
+// -- Where it runs and who shows it
+
+static void RunsHere(KQRef&, Gexon&, ValueCell)
+{
+    DBG_REPORT(kDWarnInternal, "kKQRunKQLocalAttr property is deprecated and should not be used");
+    Fail(kNotSupportedErr);
+}
+
+static void SetRunsHere(KQRef&, Gexon& unit, ValueCell value)
+{
+    DBG_REPORT(kDWarnInternal, "This property is deprecated and should not be used");
+    OrThrow(unit.GetContext()->GoOnline(value.IsTrue(), 0));
+}
+
+static void ClosePanelOfController(KQRef&, Gexon& unit, ValueCell) { Component<IPanelServer>::Get().ClosePanelOfController(&unit); }
+
 // -- Types
 
 static void FlatPane(KQRef&, Gexon& unit, ValueCell value) { value.PutWords(FlatWords(unit.GetCPTM())); }
@@ -158,6 +193,7 @@ std::span<const KQProperty> KQInfoProperties()
         {516, "For subroutines", GNullTD, kWhileEdited, OnlyForSubroutines, kReserves},
         {517, "For subroutines", GNullTD, kWhileEdited, OnlyForSubroutines, kReserves},
         {526, "Priority", GetKQPriorityEnumTD, [](Ref, Unit unit, Cell value) { value.PutNumber(PriorityOf(unit)); }, kElsewhere},
+        {534, "Panel of the client who operates it", GNullTD, kNoService, ClosePanelOfController},
         {537, "Panel elements", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(uint32_t(unit.m_fpData.NumDCOs())); }, kFixed},
         {540, "Size of the code", GetuL, CodeSize, kFixed},
         {541, "Size of the data", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(DataSize(unit)); }, kFixed},
@@ -170,11 +206,12 @@ std::span<const KQProperty> KQInfoProperties()
         {554, "Reference", GetKQObjRefTD, [](Ref ref, Unit, Cell value) { value.PutNumber(ref.selfRef); }, kElsewhere, kUsual | kHandsOutRefs},
         {557, "Execution state", GetKQExecStateTD, [](Ref ref, Unit unit, Cell value) { value.PutNumber(ExecStateOf(ref, unit)); }, kFixed},
         {559, "Execution system", GetKQEClassEnumTD, [](Ref, Unit unit, Cell value) { value.PutNumber(ExecSystemOf(unit)); }, kElsewhere},
-        {561, "In a library", GetBoolTD, [](Ref, Unit unit, Cell value) { value.PutBool(unit.IsInLibrary()); }, kElsewhere},
+        {561, "In a library", GetBoolTD, [](Ref, Unit unit, Cell value) { value.PutBool(unit.IsInLibrary()); }, MoveInLibrary},
         {562, "Type", GetKQTypeTD, [](Ref, Unit unit, Cell value) { value.PutNumber(TypeOf(unit)); }, kFixed},
         {565, "Connector pane", GetConPaneDataTD, [](Ref, Unit unit, Cell value) { PutConPaneData(unit.GetCPTM(), &value.As<uint8_t>()); }, kFixed},
         {569, "Flat pane", GetInt1DTD, FlatPane, kFixed},
         {576, "Signature", GetStringTD, [](Ref, Unit unit, Cell value) { PutGuid(GetKQSignature(&unit, 0), value); }, kFixed},
+        {582, "Runs here", GetBoolTD, RunsHere, SetRunsHere},
         {597, "Kept in memory", GetBoolTD,
          [](Ref, Unit unit, Cell value) { value.PutBool(IsKeptInMemory(&unit)); },
          [](Ref, Unit unit, Cell value) { KeepInMemory(&unit, value.IsTrue()); }},

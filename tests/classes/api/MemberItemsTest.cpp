@@ -1,6 +1,7 @@
 // What a class's file says of its members and properties.
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/api/PropertyDefItem.h"
+#include "loading/LoadProgress.h"
 #include "types/catalogue/BuiltInTDs.h"
 
 namespace {
@@ -169,6 +170,23 @@ TEST_F(ClassMembersTest, NeedTheirPrivateData)
     ASSERT_TRUE(whole && whole->GetPrivDataCtlUnit()) << m_err;
     EXPECT_TRUE(whole->GetPrivDataCtlUnit()->m_persistFlags2 & kKQClassPrivateData);
     EXPECT_EQ(static_cast<ControlKQ*>(whole->GetPrivDataCtlUnit())->GetOwningClass(), whole);
+}
+
+// Members that are still being loaded would miss it.
+TEST_F(ClassMembersTest, AreClassesWhenTheLastMemberHasCome)
+{
+    Write("A.jqclass", "", {});
+    UDClassLibrary* const library = LoadClass("A.jqclass");
+    ASSERT_TRUE(library && library->GetClass()) << m_err;
+    library->SetClass(nullptr);
+    library->Creation().SetCreationPending(true);
+    Gexon* const control = library->GetPrivDataCtlUnit();
+    ASSERT_EQ(gKQsNotInTestSet.Insert(control, 0), kNoErr);
+    EXPECT_EQ(GetClassLinker()->MakeWaitingClass(library, nullptr), kNoErr);
+    EXPECT_FALSE(library->GetClass());
+    gKQsNotInTestSet.Remove(control);
+    EXPECT_EQ(GetClassLinker()->MakeWaitingClass(library, nullptr), kNoErr);
+    EXPECT_TRUE(library->GetClass());
 }
 
 }  // namespace

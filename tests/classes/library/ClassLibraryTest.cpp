@@ -1,5 +1,6 @@
 // Class libraries out of their files, and the classes that are made of them.
 #include "classes/ClassTesting.h"
+#include "headless/interfaces/IRTProtocol.h"
 #include <random>
 
 namespace {
@@ -47,6 +48,29 @@ TEST_F(ClassLibraryTest, BecomesAClass)
     EXPECT_FALSE(cls->IsPlaceholder());
     EXPECT_EQ(cls->GetParentClass(), UltimateBaseClass());
     EXPECT_EQ(LoadClass("Pump.jqclass"), library) << "it is read once";
+}
+
+// Their own may be that of another form of the file.
+struct HostThatSends : IRTProtocol {
+    bool GetDownloadedSignature(const LinkIdentity& identity, uint8_t signature[16]) override
+    {
+        std::fill_n(signature, 16, 7);
+        return identity.SimpleName() == "Sent.jqclass";
+    }
+};
+
+TEST_F(ClassLibraryTest, HaveTheDigestThatTheirHostSays)
+{
+    const Provided<IRTProtocol, HostThatSends> host;
+    for (const char* name : {"Sent.jqclass", "Local.jqclass"}) {
+        ClassFile(name).Write();
+        UDClassLibrary* const library = LoadClass(name);
+        ASSERT_TRUE(library) << m_err;
+        uint8_t digest[16], said[16];
+        RevealScrambledDigest(&library->FileDigest(), digest);
+        std::fill_n(said, 16, 7);
+        EXPECT_EQ(std::equal(digest, digest + 16, said), library->Identity().SimpleName() == "Sent.jqclass");
+    }
 }
 
 TEST_F(ClassLibraryTest, BringsItsAncestors)

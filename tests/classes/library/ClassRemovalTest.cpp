@@ -107,15 +107,19 @@ TEST_F(ClassRemovalTest, LetsGoOfClassesThatHoldEachOther)
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
 }
 
-// The other is asked whether it may go when the first has gone.
+// The other is asked whether it may go when the first has gone, and keeps nothing of it in memory then.
 TEST_F(ClassRemovalTest, TakesOneOfACircle)
 {
     LoadCircle();
+    const LinkObjWatcher watchB(m_b);
     UDClassInstPtr value;
     value.PointToDefaultDefault(m_b->GetClass());
     Remove(m_a);
     EXPECT_TRUE(m_b->ShouldDodgeRemoval());
     (void)value.Deflate(true);
+    (void)m_main.RunPosted();
+    EXPECT_FALSE(watchB.Get());
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
 }
 
 // Data that come before their class wait in a placeholder.

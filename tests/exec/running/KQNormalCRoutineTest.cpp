@@ -139,7 +139,7 @@ TEST(KQNormalCRoutine, RefusesWhatItDoesNotKnow)
 
 // A free-running unit whose preparation for the next run lets somebody act.
 struct FreeUnit : TestKQ, IKQReservation, IFrontPanelExec {
-    FreeUnit()
+    explicit FreeUnit(std::vector<TestTerminal> terminals = {}) : TestKQ(std::move(terminals))
     {
         MakeReady();
         Component<IKQReservation>::Provide(this);
@@ -177,6 +177,33 @@ TEST(KQDoneProc, EndsAUnitThatIsStoppedWhileItIsPreparedToRunAgain)
     KQDoneProc(unit.dataSpace);
     EXPECT_EQ(RemESystemRunQ(system, go), 0);
     EXPECT_EQ(go->state, kQEIdle);
+}
+
+TEST(KQDoneProc, LetsOutputsBeginEachFreeRunWithTheirDefaults)
+{
+    const RunningExec exec;
+    FreeUnit unit({{GetiL(), 3}, {GetiL(), 3, true, true}, {GetiL(), 3, true, true}});
+    unit.Element(2)->displayFlags = kFPDCOHasCharts;
+    int32_t onPanel[3] = {};
+    unit.operateValues = {&onPanel[0], &onPanel[1], &onPanel[2]};
+    for (int32_t i = 0; i < 3; i++) {
+        unit.ValueOf<int32_t>(i, &FPDCOInfoTableEntry::dataOffset) = 5;
+        unit.ValueOf<int32_t>(i, &FPDCOInfoTableEntry::transferOffset) = 70 + i;
+    }
+    const auto values = [&] {
+        std::vector<int32_t> shown;
+        for (int32_t i = 0; i < 3; i++)
+            shown.push_back(unit.ValueOf<int32_t>(i, &FPDCOInfoTableEntry::transferOffset));
+        return shown;
+    };
+    KQDoneProc(unit.dataSpace);
+    EXPECT_EQ(values(), (std::vector<int32_t>{70, 5, 72}));
+    unit.ValueOf<int32_t>(1, &FPDCOInfoTableEntry::transferOffset) = 71;
+    unit.freeRun = false;
+    KQDoneProc(unit.dataSpace);
+    EXPECT_EQ(values(), (std::vector<int32_t>{70, 71, 72}));
+    QElement* const go = &unit.Header()->goElement;
+    RemESystemRunQ(ESystemOf(go), go);
 }
 
 TEST(KQDoneProc, EndsAResetThatComesWhileTheUnitEnds)

@@ -1,0 +1,24 @@
+#include "checks.h"
+
+static ResumePoint Check(struct QElement* element);
+
+static ResumePoint Next(struct QElement* element)
+{
+    if (++round <= Get_rounds() && !IsStopped())
+        return Call_Twice(round, 20, 300, Check);
+    Set_wrong(bad);
+    Set_done(round - 1);
+    return RunIsDone();
+}
+
+static ResumePoint Check(struct QElement* element)
+{
+    bad += !IsStopped() && Twice_total != round + 320;
+    return Next(element);
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    round = bad = 0;
+    return Next(element);
+}
