@@ -165,11 +165,29 @@ TEST_F(OpenedVariables, ComeFromTheNetwork)
     fq::variable::JQStatus status;
     (void)fq::variable::AutoKavloBrowser(fq::hyx::KavloURL(u"\\\\"), status);  // both modules stay loaded
     TellModule("fqtagjq.out", "TaggerPut", "\\\\rig\\plant\\level", 1.5);
+    TellModule("kavlort.out", "BrowserAdd", "\\\\rig", "plant", 2, 0, 0, '\0');
     TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant", "level", 5, 1, 3, 'I');
+    TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant", "line", 2, 0, 0, '\0');
+    TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant\\line", "flow", 5, 1, 3, 'D');
     Open({{"fq.var.net://rig/plant/level", 42, 0},
           {"fq.var.wsq://rig/plant/level", 42, 0},  // it takes its time to open
           {"fq.var.net://rig/plant/none", 0, 1018},
           {"fq.var.wsq://rig/plant/none", 0, int32_t(0x8ABC700A)}});
+
+    // What lies below their folder
+    Gexon* const unit = Load("browses.kq");
+    enum { kAddress, kPattern, kTitle, kChildren, kMatches, kFailed };
+    for (const auto& [terminal, text] : {std::pair(kAddress, "fq.var.wsq://rig/plant"), std::pair(kPattern, "^/line/")}) {
+        const AutoDSHandle<LStrHandle> value(NewLStrFromStdString(text));
+        Set(unit, terminal, value.Get());
+    }
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kFailed), kNoErr) << Lines();
+    const AutoDSHandle<LStrHandle> title(Get<LStrHandle>(unit, kTitle));
+    EXPECT_EQ(StdStringFromLStr(title), "plant");
+    EXPECT_EQ(Get(unit, kChildren), 2);
+    EXPECT_EQ(Get(unit, kMatches), 1);
+    RemoveUnit(unit);
 }
 
 TEST_F(OpenedVariables, AnswerWithoutTheirModules)

@@ -146,7 +146,7 @@ private:
         Slot* const slot = At(refnum);
         uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
         while (state & kLive)
-            if (state & waitsFor) {
+            if (state & waitsFor) [[unlikely]] {
                 WaitWhileHeld(slot->state, &state);
             } else if (slot->state.compare_exchange_weak(state, state + share, std::memory_order_relaxed)) {
                 std::atomic_thread_fence(std::memory_order_acquire);
@@ -155,7 +155,7 @@ private:
         return Use(this, nullptr, refnum, 0);
     }
 
-    static void WaitWhileHeld(std::atomic<uint32_t>& state, uint32_t* seen)
+    [[gnu::noinline]] static void WaitWhileHeld(std::atomic<uint32_t>& state, uint32_t* seen)
     {
         if (!(*seen & kHeld))
             return;
@@ -167,7 +167,8 @@ private:
     Slot* At(uint32_t refnum) const
     {
         const uint32_t block = uint32_t(std::bit_width(refnum)) - 1;  // huge for 0
-        Slot* const slots = block < m_blocks.size() ? m_blocks[block].load(std::memory_order_acquire) : nullptr;
+        Slot* const slots = block < m_blocks.size() ? m_blocks[block].load(std::memory_order_relaxed) : nullptr;
+        std::atomic_thread_fence(std::memory_order_acquire);  // cheaper than an acquiring load
         return slots ? &slots[refnum - (1u << block)] : nullptr;
     }
 
@@ -187,11 +188,11 @@ private:
     void Leave(uint32_t refnum, Slot* slot, uint32_t share)
     {
         const uint32_t before = slot->state.fetch_sub(share, std::memory_order_release);
-        if (before == share || before & kHeld)
+        if (before == share || before & kHeld) [[unlikely]]
             EndOrWake(refnum, slot, before);
     }
 
-    void EndOrWake(uint32_t refnum, Slot* slot, uint32_t before)
+    [[gnu::noinline]] void EndOrWake(uint32_t refnum, Slot* slot, uint32_t before)
     {
         if (before & kHeld)
             return slot->state.notify_all();

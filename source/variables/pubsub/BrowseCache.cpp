@@ -40,7 +40,7 @@ struct CacheEntry {
 
 // The lock guards the map. Nobody browses under it.
 static constinit ThMutex gCacheMutex = nullptr;
-static std::map<hyx::String, CacheEntry> gCache;
+static auto& gCache = *new std::map<hyx::String, CacheEntry>;  // a process that ends without stopping the engine clears it last
 
 void InitBrowseCache()
 {

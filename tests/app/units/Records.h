@@ -23,7 +23,7 @@ static inline struct LStr** SetText(struct LStr*** to, const char* text)
     while (text[length])
         length++;
     if (!*to)
-        *to = (struct LStr**)RT_ROUTINE(17, 2)(4 + 32);  /* room for all names here */
+        *to = (struct LStr**)RT_ROUTINE(17, 2)(4 + 64);  /* room for all names here */
     (**to)->cnt = length;
     while (length--)
         (**to)->str[length] = text[length];

@@ -1,12 +1,5 @@
 #include "opens.h"
-#include "Classes.h"
-
-/* The first class is above all others. */
-enum { kVariable, kFile, kChannel, kNetwork, kItem, kClasses };
-static struct {
-    struct Class records[kClasses];
-    char marks[2 * kClasses], kind[12], library[8], close[48], leafClass[48], names[kClasses][20], opens[kClasses][48];
-} classes;
+#include "Variables.h"
 
 int RT_ROUTINE(1, 334)(int flavor, const unsigned* session, struct DSHeader*, int type, int refnumType, const char* options, unsigned, unsigned* occurrence,
                        int* timeout, int* isError);
@@ -16,40 +9,17 @@ int RT_ROUTINE(1, 333)(int explicitOnly, int id, const unsigned* session, struct
 int RT_ROUTINE(1, 332)(int explicitOnly, int id, const unsigned* session, struct DSHeader*, int type, int skipTypeCheck, int readTimestamps, void* data,
                        void* time, unsigned* occurrence, int* timeout, int* isError);
 
-static void Describe(int i, const char* name)
-{
-    struct Class* cls = &classes.records[i];
-    Put(classes.names[i], name);
-    Put(Put(Put(classes.opens[i], "fq_variable_dynamic_"), name), "_TagOpen");
-    DescribeClass(cls, classes.marks + 2 * i, classes.kind, classes.names[i], classes.library, classes.opens[i], classes.close, classes.leafClass);
-    if (i == kVariable)
-        cls->firstChild = FROM(cls, cls + 1);
-    else
-        cls->parent = FROM(cls, classes.records);
-    if (i != kVariable && i + 1 < kClasses)
-        cls->nextSibling = FROM(cls, cls + 1);
-}
-
-static void DescribeClasses(void)
-{
-    Put(classes.kind, "Variable");
-    Put(classes.library, "Quormex");
-    Put(classes.close, "fq_variable_dynamic_VariableObject_TagClose");
-    Put(classes.leafClass, "fq_variable_dynamic_TagLeafClassForTag");
-    Describe(kVariable, "Variable");
-    Describe(kFile, "FileVariable");
-    Describe(kChannel, "IOVariable");
-    Describe(kNetwork, "NetworkVariable");
-    Describe(kItem, "WSQVariable");
-}
-
 /* These give the first error. */
 static int Open(unsigned* occurrence, int* timeout)
 {
     unsigned refnum = 0, found = 0;
     int isError = 0;
     const char readAndWrite[] = {1, 1};
-    DescribeClasses();
+    AddClass(0, "Variable");
+    AddClass(1, "FileVariable");
+    AddClass(2, "IOVariable");
+    AddClass(3, "NetworkVariable");
+    AddClass(4, "WSQVariable");
     const int error = OpenAddress(classes.records, *Get_address(), TypeOf_opened, &refnum, &found);
     opened = reference = refnum;
     object = found;
