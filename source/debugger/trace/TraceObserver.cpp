@@ -65,12 +65,16 @@ static bool Traces(const EContext* context) { return context && context->profili
 static thread_local _HRTime tLetGo;
 
 // The last context that leaves lets the records go.
-static void LeaveProfiler(EContext* context)
+[[gnu::noinline, gnu::cold]] static void EndProfiling(EContext* context)
 {
-    if (!Profiles(context) || IsKQProfilingMode1())
-        return;
     context->profiling = context->profiling & ~kProfiles;
     PostProfileUpdate();
+}
+
+static void LeaveProfiler(EContext* context)
+{
+    if (Profiles(context) && !IsKQProfilingMode1())
+        EndProfiling(context);
 }
 
 void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* context, QElement*)

@@ -33,12 +33,6 @@ void StopKQClock(ElementClock* clock, _HRTime* nextStart)
         *nextStart = now;
 }
 
-ElementClock* ClockOf(const QElement* element)
-{
-    ProfStats* const stats = element && element->dataSpace ? element->dataSpace->profile : nullptr;
-    return stats && element->index < stats->clocks.size() ? &stats->clocks[element->index] : nullptr;
-}
-
 void SwitchKQClock(const QElement* from, const QElement* to)
 {
     ElementClock* const next = ClockOf(to);

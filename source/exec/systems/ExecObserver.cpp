@@ -58,9 +58,10 @@ MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
 #define HOOK(name, params, args)                                                 \
     void ExecObserverDispatcher::name params                                     \
     {                                                                            \
-        for (int32_t i = 0; i < m_capacity; i++)                                 \
+        int32_t left = m_attached.load(std::memory_order_relaxed);               \
+        for (int32_t i = 0; left > 0 && i < m_capacity; i++)                     \
             if (auto* observer = m_observers[i].load(std::memory_order_relaxed)) \
-                observer->name args;                                             \
+                observer->name args, left--;                                     \
     }
 
 HOOK(SubKQEntrance, (EContext* context, QElement* caller, QElement* callee, int32_t word), (context, caller, callee, word))
