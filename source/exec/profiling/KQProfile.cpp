@@ -110,13 +110,10 @@ private:
 
     void SumClocks()
     {
-        for (uint32_t i = kQECallee; QElement* const element = QEFromIdx(m_header, i); i++) {
-            ElementClock* const clock = ClockOf(element);
-            if (!clock)
-                break;
-            Add(&Time(ProfRec::kElements), clock->own);
-            Add(&Time(ProfRec::kGlobals), clock->global);
-            *clock = {};
+        for (size_t i = kQECallee; i < m_stats->clocks.size(); i++) {
+            const ElementClock clock = std::exchange(m_stats->clocks[i], {});
+            Add(&Time(ProfRec::kElements), clock.own);
+            Add(&Time(ProfRec::kGlobals), clock.global);
         }
         for (int32_t i = 0; i < 3; i++)
             Time(ProfRec::kProfilers + i) = std::exchange(m_stats->times[i], {});

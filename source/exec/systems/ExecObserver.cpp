@@ -4,6 +4,7 @@
 #include <utility>
 
 constinit ExecObserverDispatcher ExecObserverDispatcher::s_instance;
+constinit std::atomic<IExecutionObserver*> ExecObserverDispatcher::s_listener;
 
 MgErr ExecObserverDispatcher::Init(int32_t capacity)
 {
@@ -18,7 +19,7 @@ MgErr ExecObserverDispatcher::Init(int32_t capacity)
 void ExecObserverDispatcher::Uninit()
 {
     std::ranges::fill(m_observers, nullptr);
-    m_attached = 0;
+    s_listener = nullptr;
     ThMutexDestroy(std::exchange(m_lock, nullptr));
 }
 
@@ -33,8 +34,19 @@ MgErr ExecObserverDispatcher::Replace(IExecutionObserver* old, IExecutionObserve
     if (place == end)
         return errWithout;
     *place = observer;
-    m_attached += observer ? 1 : -1;
+    s_listener = FindListener();
     return kNoErr;
+}
+
+IExecutionObserver* ExecObserverDispatcher::FindListener()
+{
+    IExecutionObserver* only = nullptr;
+    for (IExecutionObserver* const observer : m_observers) {
+        if (only && observer)
+            return this;
+        only = only ? only : observer;
+    }
+    return only;
 }
 
 MgErr ExecObserverDispatcher::AttachObserver(IExecutionObserver* observer)
@@ -58,10 +70,9 @@ MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
 #define HOOK(name, params, args)                                                 \
     void ExecObserverDispatcher::name params                                     \
     {                                                                            \
-        int32_t left = m_attached.load(std::memory_order_relaxed);               \
-        for (int32_t i = 0; left > 0 && i < m_capacity; i++)                     \
+        for (int32_t i = 0; i < m_capacity; i++)                                 \
             if (auto* observer = m_observers[i].load(std::memory_order_relaxed)) \
-                observer->name args, left--;                                     \
+                observer->name args;                                             \
     }
 
 HOOK(SubKQEntrance, (EContext* context, QElement* caller, QElement* callee, int32_t word), (context, caller, callee, word))
