@@ -13,8 +13,36 @@ void HRTimeClear(_HRTime* time);
 void HRTimeSet(_HRTime* time, uint32_t seconds, uint32_t nanoseconds);
 void HRTimeSubtract(const _HRTime* a, const _HRTime* b, _HRTime* difference);
 void HRTimeAdd(const _HRTime* a, const _HRTime* b, _HRTime* sum);
-_HRTime HRTimeDifference(const _HRTime* a, const _HRTime* b);  // a - b
-_HRTime HRTimeSum(const _HRTime* a, const _HRTime* b);
-_HRTime HRTimeElapsed(const _HRTime* start, const _HRTime* end);  // 0 when the system's clock was set back meanwhile
-int32_t HRTimeCompare(const _HRTime* a, const _HRTime* b);  // -1: a is earlier
 double HRTimeToSeconds(const _HRTime* time);
+
+// -- Inline, since profiled programs reckon with them at each call
+
+constexpr uint32_t kHRTimeSecond = 1'000'000'000;
+
+// a - b
+inline _HRTime HRTimeDifference(const _HRTime* a, const _HRTime* b)
+{
+    bool borrow = a->nanoseconds < b->nanoseconds;
+    return {a->seconds - b->seconds - borrow, a->nanoseconds - b->nanoseconds + borrow * kHRTimeSecond};
+}
+
+inline _HRTime HRTimeSum(const _HRTime* a, const _HRTime* b)
+{
+    uint32_t nanoseconds = a->nanoseconds + b->nanoseconds;
+    bool carry = nanoseconds >= kHRTimeSecond;
+    return {a->seconds + b->seconds + carry, nanoseconds - carry * kHRTimeSecond};
+}
+
+// -1: a is earlier
+inline int32_t HRTimeCompare(const _HRTime* a, const _HRTime* b)
+{
+    if (a->seconds != b->seconds)
+        return a->seconds < b->seconds ? -1 : 1;
+    return (a->nanoseconds > b->nanoseconds) - (a->nanoseconds < b->nanoseconds);
+}
+
+// 0 when the system's clock was set back meanwhile
+inline _HRTime HRTimeElapsed(const _HRTime* start, const _HRTime* end)
+{
+    return HRTimeCompare(start, end) < 0 ? HRTimeDifference(end, start) : _HRTime{};
+}

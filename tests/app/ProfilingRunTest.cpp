@@ -101,6 +101,29 @@ TEST_F(ProfilingRunTest, CountsTheMemoryThatARunAdds)
     RemoveUnit(m_steps);
 }
 
+TEST_F(ProfilingRunTest, DoesntChargeUnitsForTheirWaits)
+{
+    Gexon* const counts = Load("counts.kq");
+    counts->m_persistFlags2 |= kKQVisible;
+    Profile(true);
+    _HRTime start, end;
+    (void)HRTimeGetNow(&start);
+    ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
+    constexpr int32_t kCount = 1, kWaits = 100;
+    RunUntil([&] { return Get(counts, kCount) >= kWaits; });
+    EXPECT_EQ(ContextResetKQ(counts->m_execution.DataBlock(), 0), kNoErr);
+    RunUntil([&] { return !IsActive(counts); });
+    (void)HRTimeGetNow(&end);
+    const ProfRec figures = RowOf(GatherSnapshot(GetMyComputerJQContext()), "counts.kq").figures;
+    Profile(false);
+    const _HRTime took = HRTimeElapsed(&start, &end);
+    EXPECT_EQ(figures.runs, 1u);
+    EXPECT_GT(HRTimeToSeconds(&figures.times[ProfRec::kOwn]), 0);
+    EXPECT_LT(HRTimeToSeconds(&figures.times[ProfRec::kOwn]), HRTimeToSeconds(&took) / 2);
+    RemoveUnit(counts);
+    RemoveUnit(m_steps);
+}
+
 // Who waits for the lock of the memory manager shows in the log while that is wanted.
 TEST_F(ProfilingRunTest, RecordsWhoAsksForMemoryOnDemand)
 {

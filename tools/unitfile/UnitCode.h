@@ -70,6 +70,13 @@ static inline void FreeValue(int type, void* value, int size) { RT_ROUTINE(1, 81
 static inline void ShowCopy(int element, const void* value) { RT_ROUTINE(1, 27)(gDataSpace, element, value, kEvenUnwatched, 0, 0, 0); }
 static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
 static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
+/* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
+static inline void StartClumpAndEnd(void* clump) { RT_ROUTINE(1, 25)(clump, -1, 1, 1, gElement); }
+static inline void EndClump(void)
+{
+    gElement->shortCount = 2;  /* so it isn't started, and ready again */
+    StartClumpAndEnd(gElement);
+}
 
 /* Somebody stops the unit: its clumps end as soon as they see it. */
 static inline int IsStopped(void) { return ((volatile struct QElement*)gElement)->eventWait == 1; }
@@ -151,7 +158,11 @@ static inline ResumePoint RunIsDone(void)
 
 /* What each clump returns in the end where nobody knows which is the last one. The unit keeps how many haven't ended. A clump that
    the run left behind wouldn't be told to stop any more, and would go on in memory that is gone. */
-static inline ResumePoint ClumpIsDone(int* running) { return __atomic_sub_fetch(running, 1, __ATOMIC_ACQ_REL) ? 0 : RunIsDone(); }
+static inline ResumePoint ClumpIsDone(int* running)
+{
+    EndClump();
+    return __atomic_sub_fetch(running, 1, __ATOMIC_ACQ_REL) ? 0 : RunIsDone();
+}
 
 static ResumePoint EndRun(struct QElement* element) { return RunIsDone(); }
 
@@ -448,7 +459,7 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
             *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
         gElement = &gDataSpace->entry.callee;                                     \
         if (sizeof clumps)                                                        \
-            StartClump(clumps[0].place);                                          \
+            StartClumpAndEnd(UNIT_AT(clumps[0].place));                           \
         return 0;                                                                 \
     }                                                                             \
     ResumePoint UnitResume(struct QElement* element) { return StartRun(); }       \

@@ -98,30 +98,25 @@ class KQProfiler final : public IContextProfiler {
             return kArgErr;
         }
         return CodeOf([&] {
-            ProfileSnapshot snapshot = GatherSnapshot(context);
+            const ProfileSnapshot snapshot = GatherSnapshot(context);
+            Bytes bytes = Flattened(snapshot);
             std::erase_if(m_snapshots, [](const auto& each) { return !JQContext::IsValidContext(each.first); });
+            m_snapshots[context] = std::move(bytes);
             gKQProfile.snapshotTime = snapshot.time;
-            m_snapshots[context] = std::move(snapshot);
         });
-    }
-
-    void Write(JQContext* context, OutputBuf* output)
-    {
-        static const ProfileSnapshot kNone;
-        const auto found = m_snapshots.find(context);
-        BinDataWriter writer(output, GetNonSwappingEndianizer());
-        FlattenSnapshot(found == m_snapshots.end() ? kNone : found->second, writer);
     }
     uint32_t ProfileDataSize(JQContext* context) override
     {
-        PreflightOutputBuf size;
-        Write(context, &size);
-        return size.GetBytesWritten();
+        const auto found = m_snapshots.find(context);
+        return found == m_snapshots.end() ? kSizeWithoutUnits : DSGetHandleSize(found->second);
     }
     void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext* context) override
     {
-        StaticOutputBuf output(buffer, size);
-        Write(context, &output);
+        const auto found = m_snapshots.find(context);
+        if (found == m_snapshots.end())
+            ClearMem(buffer, size);
+        else
+            MoveBlock(*found->second.Get(), buffer, std::min(size, DSGetHandleSize(found->second)));
     }
 
     MgErr DisposeProfStats(DataSpace* dataSpace) override { return ::DisposeProfStats(dataSpace); }
@@ -133,7 +128,22 @@ class KQProfiler final : public IContextProfiler {
             RemoveProfiledCallee(caller, callee);
     }
 
-    std::map<JQContext*, ProfileSnapshot> m_snapshots;  // the latest of each application
+    using Bytes = AutoDSHandle<UHandle>;
+
+    // Once for the packet that asks for the size and then for the contents.
+    static Bytes Flattened(const ProfileSnapshot& snapshot)
+    {
+        constexpr uint32_t kUsualUnit = 500;  // with two calls. The handle grows slowly
+        HandleOutputBuf output(kSizeWithoutUnits + uint32_t(snapshot.rows.size()) * kUsualUnit);
+        BinDataWriter writer(&output, GetNonSwappingEndianizer());
+        FlattenSnapshot(snapshot, writer);
+        Bytes bytes(output.GetHandle(true));
+        OrThrow(writer.GetError());
+        return bytes;
+    }
+
+    static constexpr uint32_t kSizeWithoutUnits = 13;  // all of them 0 before the first snapshot
+    std::map<JQContext*, Bytes> m_snapshots;           // the latest of each application
 };
 
 }  // namespace

@@ -3,8 +3,13 @@
 #include "text/streams/BinDataWriter.h"
 #include "units/Gexon.h"
 
-// Most times of a profile are 0, and a division takes longer than all else here.
-static double SecondsOf(const _HRTime& time) { return time.seconds || time.nanoseconds ? HRTimeToSeconds(&time) : 0.0; }
+// Most times of a profile are 0, and most others below a second. Sums and divisions take longer than all else here.
+static double SecondsOf(const _HRTime& time)
+{
+    if (time.seconds)
+        return HRTimeToSeconds(&time);
+    return time.nanoseconds ? time.nanoseconds / 1e9 : 0.0;
+}
 
 static void WriteFigures(BinDataWriter& writer, const ProfRec& figures, bool withMemory)
 {

@@ -65,12 +65,16 @@ static bool Traces(const EContext* context) { return context && context->profili
 static thread_local _HRTime tLetGo;
 
 // The last context that leaves lets the records go.
-static void LeaveProfiler(EContext* context)
+[[gnu::noinline, gnu::cold]] static void EndProfiling(EContext* context)
 {
-    if (!Profiles(context) || IsKQProfilingMode1())
-        return;
     context->profiling = context->profiling & ~kProfiles;
     PostProfileUpdate();
+}
+
+static void LeaveProfiler(EContext* context)
+{
+    if (Profiles(context) && !IsKQProfilingMode1())
+        EndProfiling(context);
 }
 
 void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* context, QElement*)
@@ -175,10 +179,18 @@ void TraceObserver::SubKQEntranceFromExit(EContext* context, KQEntryRec* entry, 
         ResumeExecution(context, &entry->callee);
 }
 
+// Its own element, or the clump that was the last one.
+static const QElement* WhoEndsRun(const EContext* context, const QElement* callee)
+{
+    const ElementClock* const clock = ClockOf(callee);
+    const QElement* const running = context->running;
+    return running && running->dataSpace == callee->dataSpace && !(clock && clock->IsRunning()) ? running : callee;
+}
+
 void TraceObserver::KQExit(EContext* context, QElement* caller, KQEntryRec* entry, DSHeader* header)
 {
     if (Profiles(context)) {
-        StopClock(context, &entry->callee);
+        StopClock(context, WhoEndsRun(context, &entry->callee));
         EndProfiledRun(caller, header);
     }
     LeaveProfiler(context);

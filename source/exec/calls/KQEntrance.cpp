@@ -28,12 +28,14 @@ static int32_t RunCallee(DSHeader* header, QElement* caller)
     if (PrEQ* const system = SystemForCall(header, context)) {
         StartCalleeOn(header, system);
         TellProfilers(context, &IExecutionObserver::CallChainIDUpdate, context, caller, header, 0);
+        TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
         EnqESystemRunQ(system, callee);
         return 0;
     }
     callee->context = context;
     header->entry.system = context->system;
     context->running = callee;
+    TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, callee, ObserverWord(caller));
     return 1;
 }
 

@@ -33,12 +33,6 @@ void StopKQClock(ElementClock* clock, _HRTime* nextStart)
         *nextStart = now;
 }
 
-ElementClock* ClockOf(const QElement* element)
-{
-    ProfStats* const stats = element && element->dataSpace ? element->dataSpace->profile : nullptr;
-    return stats && element->index < stats->clocks.size() ? &stats->clocks[element->index] : nullptr;
-}
-
 void SwitchKQClock(const QElement* from, const QElement* to)
 {
     ElementClock* const next = ClockOf(to);
@@ -116,13 +110,10 @@ private:
 
     void SumClocks()
     {
-        for (uint32_t i = kQECallee; QElement* const element = QEFromIdx(m_header, i); i++) {
-            ElementClock* const clock = ClockOf(element);
-            if (!clock)
-                break;
-            Add(&Time(ProfRec::kElements), clock->own);
-            Add(&Time(ProfRec::kGlobals), clock->global);
-            *clock = {};
+        for (size_t i = kQECallee; i < m_stats->clocks.size(); i++) {
+            const ElementClock clock = std::exchange(m_stats->clocks[i], {});
+            Add(&Time(ProfRec::kElements), clock.own);
+            Add(&Time(ProfRec::kGlobals), clock.global);
         }
         for (int32_t i = 0; i < 3; i++)
             Time(ProfRec::kProfilers + i) = std::exchange(m_stats->times[i], {});

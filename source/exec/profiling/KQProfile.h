@@ -2,7 +2,7 @@
 // observer switches the clocks and ends the runs. Records are written by the thread that runs the unit, without locks.
 #pragma once
 #include "core/HRTime.h"
-#include "headless/interfaces/Forward.h"
+#include "exec/dataspace/DSHeader.h"
 #include <list>
 #include <vector>
 
@@ -74,7 +74,11 @@ struct ProfStats {
     int32_t blocksAtStart = 0, bytesAtStart = 0;
 };
 
-ElementClock* ClockOf(const QElement* element);  // null: its data space isn't measured
+inline ElementClock* ClockOf(const QElement* element)  // null: its data space isn't measured
+{
+    ProfStats* const stats = element && element->dataSpace ? element->dataSpace->profile : nullptr;
+    return stats && element->index < stats->clocks.size() ? &stats->clocks[element->index] : nullptr;
+}
 // Charges the time since its start to the clock, if it was running; the next one starts at the same moment. Both may be
 // null.
 void StopKQClock(ElementClock* clock, _HRTime* nextStart);

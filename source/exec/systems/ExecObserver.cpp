@@ -4,6 +4,7 @@
 #include <utility>
 
 constinit ExecObserverDispatcher ExecObserverDispatcher::s_instance;
+constinit std::atomic<IExecutionObserver*> ExecObserverDispatcher::s_listener;
 
 MgErr ExecObserverDispatcher::Init(int32_t capacity)
 {
@@ -18,7 +19,7 @@ MgErr ExecObserverDispatcher::Init(int32_t capacity)
 void ExecObserverDispatcher::Uninit()
 {
     std::ranges::fill(m_observers, nullptr);
-    m_attached = 0;
+    s_listener = nullptr;
     ThMutexDestroy(std::exchange(m_lock, nullptr));
 }
 
@@ -33,8 +34,19 @@ MgErr ExecObserverDispatcher::Replace(IExecutionObserver* old, IExecutionObserve
     if (place == end)
         return errWithout;
     *place = observer;
-    m_attached += observer ? 1 : -1;
+    s_listener = FindListener();
     return kNoErr;
+}
+
+IExecutionObserver* ExecObserverDispatcher::FindListener()
+{
+    IExecutionObserver* only = nullptr;
+    for (IExecutionObserver* const observer : m_observers) {
+        if (only && observer)
+            return this;
+        only = only ? only : observer;
+    }
+    return only;
 }
 
 MgErr ExecObserverDispatcher::AttachObserver(IExecutionObserver* observer)

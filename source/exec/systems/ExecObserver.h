@@ -60,7 +60,9 @@ protected:
 class ExecObserverDispatcher final : public IExecutionObserver, public IExecutionObserverManager {
 public:
     static ExecObserverDispatcher* GetInstance() { return &s_instance; }
-    static bool HasObservers() { return s_instance.m_attached.load(std::memory_order_relaxed) > 0; }
+    // Who hears of everything: the only observer, which spares clumps a walk at each hook, or the dispatcher for several. Null: nobody.
+    static IExecutionObserver* Listener() { return s_listener.load(std::memory_order_relaxed); }
+    static bool HasObservers() { return Listener() != nullptr; }
 
     [[nodiscard]] MgErr Init(int32_t capacity);  // kArgErr: it is initialised. kMemErr
     void Uninit();
@@ -97,11 +99,12 @@ private:
     static constexpr int32_t kMaxObservers = 16;
 
     MgErr Replace(IExecutionObserver* old, IExecutionObserver* observer, MgErr errWithout);
+    IExecutionObserver* FindListener();
 
     static ExecObserverDispatcher s_instance;
+    static std::atomic<IExecutionObserver*> s_listener;
 
     std::atomic<IExecutionObserver*> m_observers[kMaxObservers] = {};
-    std::atomic<int32_t> m_attached = 0;
     int32_t m_capacity = 0;
     ThMutex m_lock = nullptr;
 };
@@ -110,6 +113,6 @@ private:
 template <class... Params, class... Args>
 inline void TellObservers(void (IExecutionObserver::*hook)(Params...), Args... args)
 {
-    if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
-        (ExecObserverDispatcher::GetInstance()->*hook)(args...);
+    if (IExecutionObserver* const listener = ExecObserverDispatcher::Listener()) [[unlikely]]
+        (listener->*hook)(args...);
 }

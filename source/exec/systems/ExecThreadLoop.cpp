@@ -120,10 +120,9 @@ void ThreadLoop::Enter(QElement* element)
     element->context = m_context;
     m_token = -1;
     TellObservers(&IExecutionObserver::PrepareToSuspendElement, element, &m_token);
-    if (ExecObserverDispatcher::HasObservers()) {
-        auto observers = ExecObserverDispatcher::GetInstance();
-        observers->SyncronizeState(IExecutionObserver::kBeforeClump, m_context, element);
-        observers->ResumeExecution(m_context, element);
+    if (IExecutionObserver* const observer = ExecObserverDispatcher::Listener()) {
+        observer->SyncronizeState(IExecutionObserver::kBeforeClump, m_context, element);
+        observer->ResumeExecution(m_context, element);
     } else {
         m_context->profiling = 0;
     }

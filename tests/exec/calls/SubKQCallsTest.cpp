@@ -6,6 +6,7 @@
 #include "support/ClumpSpace.h"
 #include "support/DebugLines.h"
 #include "support/RunningExec.h"
+#include "support/SilentObserver.h"
 #include <deque>
 
 namespace {
@@ -77,6 +78,22 @@ TEST_F(TwoCallers, ACallerWhoseTimeIsOverGoesOnLater)
     m_context->slice = 0;
     EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 1);
     EXPECT_EQ(RemESystemRunQ(m_context->system, m_first), 1);
+}
+
+// Else what a caller has done before the call would be lost from its time.
+TEST_F(TwoCallers, ProfilersHearThatTheCalleeRunsForItsCaller)
+{
+    struct : SilentObserver {
+        std::pair<QElement*, QElement*> entered;
+        void SubKQEntrance(EContext*, QElement* caller, QElement* callee, int32_t) override { entered = {caller, callee}; }
+    } observer;
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&observer), kNoErr);
+    m_context->profiling = 1;
+    EXPECT_EQ(KQEntrance(m_first, &m_callee.header.entry), 1);
+    EXPECT_EQ(observer.entered, std::pair(m_first, &m_callee.header.entry.callee));
+    EXPECT_EQ(KQExit(&m_callee.header.entry), m_first);
+    m_context->profiling = 0;
+    EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&observer), kNoErr);
 }
 
 TEST_F(TwoCallers, BadCallsAreReported)
