@@ -1,7 +1,6 @@
 #include "panels/serving/ClosePanel.h"
 #include "panels/serving/FPServerConnection.h"
 #include "panels/viewers/PanelControl.h"
-#include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 
 static bool CloseFor(FPServerConnection& connection, const Gexon* unit)
