@@ -121,10 +121,11 @@ std::string CallUnit(int fd)
     return Message(kTSCallSend, [&](TCPServerPacket& packet) {
         const int32_t number = 20;
         packet.PutLong(*reinterpret_cast<const uint32_t*>(opened.data()));
-        for (uint32_t& size : sizes) {
-            packet.PutLong(size);
-            size = uint32_t(packet.PutTypeDescriptor(pane.GetEltTD(0), gJQEditorVersion) + packet.PutData(&number, pane.GetEltTD(0), gJQEditorVersion));
-            size += uint32_t(packet.Align2());
+        for (uint32_t i = 0; i < std::size(sizes); i++) {
+            const TDR type = pane.GetEltTD(i);
+            packet.PutLong(sizes[i]);
+            sizes[i] = uint32_t(packet.PutTypeDescriptor(type, gJQEditorVersion) + packet.PutData(&number, type, gJQEditorVersion));
+            sizes[i] += uint32_t(packet.Align2());
         }
         packet.PutLong(1);
     });
