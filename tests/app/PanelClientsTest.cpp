@@ -428,9 +428,9 @@ protected:
             unit->m_instrState = state;  // debuggers may change it, and make the unit a bad one
             if (!unit->m_execution.GetKQExecState())
                 unit->m_execution.SetKQExecState(kKQIdle, false);
+            bystander.Say(kFPPing);
+            (void)HearUntil(bystander, kFPPingReply);
         }
-        bystander.Say(kFPPing);
-        (void)HearUntil(bystander, kFPPingReply);
         if (IsActive(unit))
             (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
         RunUntil([=] { return !IsActive(unit); });
