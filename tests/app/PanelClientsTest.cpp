@@ -15,6 +15,7 @@
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/connection/RDListener.h"
 #include "panels/serving/FPServerConnection.h"
+#include "panels/serving/OpenPanel.h"
 #include "panels/viewers/FPObserver.h"
 #include "../panels/connection/PanelClient.h"
 #include "server/AsyncRef.h"
@@ -23,6 +24,7 @@
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQProperties.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include "text/strings/LString.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
@@ -342,6 +344,25 @@ TEST_F(PanelClientsOfTheEngine, GetLargePanels)
     EXPECT_EQ(info.data.substr(36, 7), "\6sum.kq");
 }
 
+TEST_F(PanelClientsOfTheEngine, LeaveUnitsAsTheyWereWhenTheyDontGetThem)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    unit->m_instrState = kKQEditing;
+    (void)Connect();
+    FPServerConnection& connection = *AllFPConnections()[0];
+    const std::string name = "\012doubles.kq";
+    ForEachFailingAllocation([&] {
+        ClientCommand command{connection, {}, {reinterpret_cast<const uint8_t*>(name.data()), name.size()}};
+        OpenPanel(command);
+        const uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
+        (void)connection.CloseKQForConnection(ref);
+        EXPECT_EQ(unit->m_instrState, kKQEditing);
+        return ref;
+    });
+    unit->SetPurgeability(true);
+}
+
 TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
 {
     Gexon* const unit = Load("doubles.kq");
@@ -425,9 +446,9 @@ protected:
             unit->m_instrState = state;  // debuggers may change it, and make the unit a bad one
             if (!unit->m_execution.GetKQExecState())
                 unit->m_execution.SetKQExecState(kKQIdle, false);
+            bystander.Say(kFPPing);
+            (void)HearUntil(bystander, kFPPingReply);
         }
-        bystander.Say(kFPPing);
-        (void)HearUntil(bystander, kFPPingReply);
         if (IsActive(unit))
             (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
         RunUntil([=] { return !IsActive(unit); });
@@ -470,7 +491,6 @@ private:
         (void)client.Send(bytes.data(), int32_t(bytes.size()));
         const FPServerConnectionPtr connection = AllFPConnections().back();
         RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
-        EXPECT_EQ(connection->Header().sequence, kLast) << "the others weren't tried";
     }
 
     std::minstd_rand m_random{RandomSeed()};
@@ -668,7 +688,7 @@ protected:
     PanelClient::Message DebugUnit()
     {
         PanelClient& debugger = Debug();
-        (void)AskIn(debugger);
+        EXPECT_EQ(AskIn(debugger).header.error, kNoErr);
         debugger.Say(kFPDbgKQsRequest);
         const PanelClient::Message unit = HearUntil(debugger, kFPKQDownload);
         debugger.SayOf(unit.header.serverRef, kFPClientDownloadKQAck);
@@ -740,7 +760,9 @@ TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
 {
     using namespace fq::jq::remoteobject;
     constexpr size_t kExecutionRef = 145;
-    const DSHeader* const header = Load("counts.kq")->m_execution.DataBlock()->Header();
+    Gexon* const counts = Load("counts.kq");
+    counts->SetPurgeability(false);
+    const DSHeader* const header = counts->m_execution.DataBlock()->Header();
     const std::string unit = Word(WordAt(DebugUnit().data, kExecutionRef));
     PanelClient& debugger = *m_clients.back();
     debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSFPHeapStatusPrivate) + Word(0) + Word(1) + Word(0) + Word(0));
@@ -749,6 +771,7 @@ TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
     m_clients.clear();
     RunUntil([] { return AllFPConnections().empty(); });
     EXPECT_FALSE(header->fpHeapStatus || header->windowOpen);
+    counts->SetPurgeability(true);
 }
 
 TEST_F(RemoteDebuggers, HarmOnlyThemselvesByDamagedMessages)

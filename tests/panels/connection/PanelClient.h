@@ -1,6 +1,7 @@
 // A panel client that the test plays over a socket, on the thread that is also the engine's main loop.
 #pragma once
 #include "../../net/SocketClient.h"
+#include "core/JQExcept.h"
 #include "panels/connection/FPMsgInfo.h"
 
 class PanelClient : public SocketClient {
@@ -24,9 +25,9 @@ public:
     Message Hear()
     {
         Message message{};
-        EXPECT_EQ(Receive(&message.header, sizeof message.header), kNoErr);
+        OrThrow(Receive(&message.header, sizeof message.header));  // who waits for a certain message would wait for ever
         message.data.resize(message.header.length);
-        EXPECT_EQ(Receive(message.data.data(), int32_t(message.data.size())), kNoErr);
+        OrThrow(Receive(message.data.data(), int32_t(message.data.size())));
         return message;
     }
     // What is said about units, and acknowledged as it has to be.
