@@ -8,8 +8,6 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "headless/interfaces/IJQMain.h"
-#include "types/catalogue/BuiltInTDs.h"
-#include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 #include <algorithm>
 
@@ -91,16 +89,11 @@ std::vector<UDClassLibrary*> UDClassLibrary::Circle()
 // In what the library's own class consists of: its control and its default value.
 int32_t UDClassLibrary::CountInClassData(OMUDClass* cls) const
 {
-    int32_t inDefault = 0, inControl = 0, inTag = 0;
+    int32_t inDefault = 0, inControl = 0;
     (void)FindAndReplaceDataForUDClass_Recurse(cls, cls, m_class->GetAllLvlTDR(), m_class->GetDefaultData(), nullptr, false, &inDefault);
-    if (!m_privateDataUnit)
-        return inDefault;
-    (void)FindAndReplaceDataInKQ(m_privateDataUnit, cls, false, &inControl);
-    const TagDataTable* const tags = m_privateDataUnit->m_tagData;
-    const int32_t place = tags ? tags->Find("JQClassPrivateDataDfltData") : -1;
-    if (JqVariant* values = place >= 0 ? tags->ValueAt(place) : nullptr)
-        (void)FindAndReplaceDataForUDClass_Recurse(cls, cls, GetJqVariantTD(), &values, nullptr, false, &inTag);
-    return inDefault + inControl + inTag;
+    if (m_privateDataUnit)
+        (void)FindAndReplaceDataInKQ(m_privateDataUnit, cls, false, &inControl);
+    return inDefault + inControl;
 }
 
 // Classes that hold each other would keep each other for good.

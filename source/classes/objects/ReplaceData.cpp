@@ -9,6 +9,7 @@
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/DataPtr.h"
+#include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 
 namespace {
@@ -147,6 +148,14 @@ static void VisitPanelData(Walk* walk, const FPDCODataInterface& panel)
                 walk->Visit(*panel.GetOpDataTDR(i), data);
 }
 
+// The control of a class keeps the default value of its data beside the panel.
+static void VisitClassDefault(Walk* walk, const TagDataTable* tags)
+{
+    const int32_t place = tags ? tags->Find("JQClassPrivateDataDfltData") : -1;
+    if (JqVariant* value = place >= 0 ? tags->ValueAt(place) : nullptr)
+        walk->Visit(GetJqVariantTD(), &value);
+}
+
 MgErr FindAndReplaceDataInKQ(Gexon* unit, OMUDClass* oldClass, bool reset, int32_t* counter)
 {
     Walk walk(oldClass, oldClass->Successor(), reset, counter);
@@ -158,5 +167,6 @@ MgErr FindAndReplaceDataInKQ(Gexon* unit, OMUDClass* oldClass, bool reset, int32
     if (GetSetting("sourceOnlyEnabled"))
         VisitDataSpace(&walk, unit->m_dstmSrc, unit->m_srcDataBlock);
     VisitPanelData(&walk, unit->m_fpData);
+    VisitClassDefault(&walk, unit->m_tagData);
     return walk.FirstError();
 }

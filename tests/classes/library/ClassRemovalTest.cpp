@@ -113,9 +113,13 @@ TEST_F(ClassRemovalTest, TakesOneOfACircle)
     LoadCircle();
     UDClassInstPtr value;
     value.PointToDefaultDefault(m_b->GetClass());
+    const LinkObjWatcher watchB(m_b);
     Remove(m_a);
     EXPECT_TRUE(m_b->ShouldDodgeRemoval());
     (void)value.Deflate(true);
+    (void)m_main.RunPosted();
+    EXPECT_FALSE(watchB.Get());
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
 }
 
 // Data that come before their class wait in a placeholder.
