@@ -8,7 +8,7 @@ namespace {
 
 class LoopVariables : public RunningEngine {
 protected:
-    enum Terminal : int32_t { kNumber, kLast, kFirst, kRate, kCellError, kBufferError, kRateError };
+    enum Terminal : int32_t { kNumber, kLast, kFirst, kRate, kCellError, kBufferError, kRateError, kFar, kFarError };
 };
 
 TEST_F(LoopVariables, PassValuesOn)
@@ -20,11 +20,12 @@ TEST_F(LoopVariables, PassValuesOn)
     for (const double number : {1.5, 1.5, 7.0}) {
         Set(unit, kNumber, number);
         RunToEnd(unit);
-        for (const Terminal error : {kCellError, kBufferError, kRateError})
+        for (const Terminal error : {kCellError, kBufferError, kRateError, kFarError})
             EXPECT_EQ(Get(unit, error), kNoErr) << error << Lines();
         EXPECT_EQ(Get<double>(unit, kLast), number);
         EXPECT_EQ(Get<double>(unit, kFirst), number);  // nothing was left there by the run before
         EXPECT_EQ(Get<double>(unit, kRate), 1.5);  // the network keeps it for the second run
+        EXPECT_EQ(Get<double>(unit, kFar), 1.5);
     }
     RemoveUnit(unit);
 }
@@ -37,6 +38,7 @@ TEST_F(LoopVariables, AnswerWithoutTheirModules)
     EXPECT_EQ(Get(unit, kCellError), fq::variable::kNoSinglePointLibraryErr);
     EXPECT_EQ(Get(unit, kBufferError), kNoFifoLibraryErr);
     EXPECT_EQ(Get(unit, kRateError), fq::variable::kNoPubSubLibraryErr);
+    EXPECT_EQ(Get(unit, kFarError), fq::variable::kNoPubSubLibraryErr);
     RemoveUnit(unit);
 }
 

@@ -11,7 +11,8 @@
 //   class   Pump.jqclass     a class beside the unit whose data it uses
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
-//   channel  Heat DBL Tank.jqlib ADDRESS   the same for a channel of the I/O scan, such as \\localhost\Mod1\AI0
+//   channel  Heat DBL Tank.jqlib ADDRESS   the same for a channel of the I/O scan, such as \\localhost\Mod1\AI0; those of other
+//                                          machines come by a FIFO
 //   cell     Rate DBL Tank.jqlib           one of time-critical loops, which keeps the last value
 //   fifo     Rate DBL Tank.jqlib           one that keeps four values; with an ADDRESS, those of the network
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's

@@ -272,13 +272,15 @@ int RT_ROUTINE(1, 256)(const unsigned* fifo, const void* data, void* time, unsig
 
 static inline void LoadVariable(struct UnitVariable* variable, int kind)
 {
-    unsigned char isLocal;
+    unsigned char isLocal = 1;
     variable->kind = kind;
     for (int i = 0; i < 2; i++) {
         RT_ROUTINE(45, 0)(i, 0, 0, 0, variable->record, &variable->nodes[i]);
         variable->access[i] = variable->nodes[i];
         if (kind == kChannelVariable)
             RT_ROUTINE(45, 15)(variable->nodes[i], &variable->access[i], &isLocal);
+        if (!isLocal)  /* channels of other machines */
+            variable->kind = kNetworkFifoVariable;
     }
     RT_ROUTINE(45, 1)(variable->nodes[0], &variable->data);
     variable->waiter = variable->error = 0;
@@ -290,13 +292,13 @@ static inline void ReserveFifos(struct DSHeader* dataSpace, struct UnitVariable*
     long long datum = 0;
     for (int i = 0; i < 2 && variable->nodes[i]; i++)
         if (reserve && variable->kind == kFifoVariable)
-            RT_ROUTINE(1, 330)(dataSpace, type, variable->nodes[i], &datum, &variable->fifos[i], &variable->error, 0);
+            RT_ROUTINE(1, 330)(dataSpace, type, variable->access[i], &datum, &variable->fifos[i], &variable->error, 0);
         else if (reserve)
-            RT_ROUTINE(45, 12)(dataSpace, type, variable->nodes[i], &datum, &variable->fifos[i], &word, &variable->error, 0, 0);
+            RT_ROUTINE(45, 12)(dataSpace, type, variable->access[i], &datum, &variable->fifos[i], &word, &variable->error, 0, 0);
         else if (variable->kind == kFifoVariable)
-            RT_ROUTINE(1, 331)(variable->nodes[i], variable->fifos[i]);
+            RT_ROUTINE(1, 331)(variable->access[i], variable->fifos[i]);
         else
-            RT_ROUTINE(45, 13)(variable->nodes[i], variable->fifos[i]);
+            RT_ROUTINE(45, 13)(variable->access[i], variable->fifos[i]);
 }
 
 static inline void ReserveVariable(struct DSHeader* dataSpace, struct UnitVariable* variable, unsigned type, int reserve)

@@ -82,7 +82,7 @@ void IOVariableObject::asyncOpen(uint32_t access, const TDR& type, bool readTime
     status.merge(code, isError);
     markOpened(access, type, readTimestamps, status);
     if (status.failed())
-        m_runtime.close();
+        close(status);  // also what was open before
 }
 
 void IOVariableObject::close(JQStatus& status)

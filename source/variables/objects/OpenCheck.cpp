@@ -26,6 +26,7 @@ private:
     bool WaitsForPendingOpen();
     void NotePendingOpen(uint32_t access, const TDR& type);
     void CheckWireType();
+    bool HasLayoutOfWire();
     bool FitsElements(const TDRArrayBase& wire, const TDR& data) const;
     void RaiseTypeMismatch() { RaiseByKind(kWireTypeErr, kStreamTypeErr); }
     void RaiseByKind(int32_t ofVariables, int32_t ofStreams)
@@ -78,6 +79,17 @@ void OpenCheck::CheckWireType()
         RaiseTypeMismatch();
 }
 
+// Numbers of one size, say: the program may take one for the other.
+bool OpenCheck::HasLayoutOfWire()
+{
+    if (m_status.failed() || !m_request.typeMap)
+        return true;
+    constexpr uint32_t kOtherLayout = kDiffType | kDiffDims | kDiffFields;
+    const TDR wire = TypeToOpen();
+    const TDR& data = m_object.getDataTDR(m_status);
+    return wire.DataSize() == data.DataSize() && !(wire.CmpTD(data, 0) & kOtherLayout);
+}
+
 // -- Opens that end later. Program code finishes what it began itself, but nobody else what a read or write did. The caller
 // holds the object's lock.
 
@@ -113,9 +125,10 @@ void OpenCheck::NotePendingOpen(uint32_t access, const TDR& type)
 
 // -- Opening
 
+// Compiled code knows which type it has opened the object with, but another clump may have opened it since.
 void OpenCheck::CheckExplicitOpenAccess()
 {
-    if (!m_request.skipTypeCheck)
+    if (!m_request.skipTypeCheck || !HasLayoutOfWire())
         CheckWireType();
     if (!m_status.failed() && LacksRights())
         RaiseByKind(kRightNotGrantedErr, kStreamRightErr);

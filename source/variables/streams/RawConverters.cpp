@@ -20,6 +20,7 @@ uint64_t Reversed(uint64_t value) { return __builtin_bswap64(value); }
 
 template <class Word> void CopyReversed(const uint8_t* from, uint8_t* to, uint32_t count)
 {
+#pragma GCC unroll 8  // a step costs less than the loop around it
     for (; count; count--, from += sizeof(Word), to += sizeof(Word)) {
         Word word;
         std::memcpy(&word, from, sizeof word);

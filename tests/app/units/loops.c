@@ -1,12 +1,16 @@
 #include "loops.h"
 
-/* Until the network has brought the number back. */
+/* Until the network has brought the number back from both. */
 static ResumePoint Poll(struct QElement* element)
 {
-    const double found = Read_Rate();
-    Set_rate(found);
+    rateFound = rateFound ? rateFound : Read_Rate();
+    farFound = farFound ? farFound : Read_Far();
+    Set_rate(rateFound);
     Set_rateError(Rate_error);
-    return found || Rate_error || !left-- || IsStopped() ? RunIsDone() : WaitFor(pause, 1, Poll);
+    Set_far(farFound);
+    Set_farError(Far_error);
+    const int isDone = (rateFound || Rate_error) && (farFound || Far_error);
+    return isDone || !left-- || IsStopped() ? RunIsDone() : WaitFor(pause, 1, Poll);
 }
 
 ResumePoint Pass(struct QElement* element)
@@ -19,6 +23,8 @@ ResumePoint Pass(struct QElement* element)
     Set_first(Read_Buffer());
     Set_bufferError(Buffer_error);
     Write_Rate(Get_number());
+    Write_Far(Get_number());
+    rateFound = farFound = 0;
     pause = NewWaiter(0);
     left = 30000;
     return Poll(element);

@@ -253,6 +253,21 @@ TEST_F(IOObjects, TellHowOtherControllersAre)
 }
 
 // A warning of an earlier step is no reason to open nothing.
+// Who reads it next opens it again.
+TEST_F(IOObjects, CloseWhenTheyCantBeOpenedAnew)
+{
+    const uint32_t channel = OpenChannel("fq.var.io:/Mod1/AI0");
+    IOScan("IOScanMeasure", "Mod1\\AI0", 2.5);
+    double value = 7;
+    EXPECT_EQ(Read(channel, kDouble, &value), kNoErr);
+    IOScan("IOScanAnswers", "ICVGetVariableReference", -66212);
+    const VariableAccessOptions options{1, 2};
+    EXPECT_EQ(SharedVariableDynamicOpenCallback(kOpenVariable, &channel, &dataSpace, kDouble, kRefnum, &options, 0, &occurrence, &timeout, &isError), -66212);
+    EXPECT_EQ(Read(channel, kDouble, &value, kDirectReadVariable), kNoErr);
+    EXPECT_EQ(value, 2.5);
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(channel), kNoErr);
+}
+
 TEST_F(IOObjects, OpenInSpiteOfAWarning)
 {
     status.merge(kAliasUnresolvedErr, false);

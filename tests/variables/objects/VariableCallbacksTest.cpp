@@ -147,6 +147,23 @@ TEST_F(VariableCallbacks, OpenBufferedAndFinishLater)
     EXPECT_EQ(Read(refnum), kNoErr);
 }
 
+// But not into a datum that has no room for it.
+TEST_F(VariableCallbacks, ReadOtherTypesUnchecked)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    variable->value = 5;
+    EXPECT_EQ(Open(refnum), kNoErr);
+    const int32_t kUnsigned = int32_t(dataSpace.typeMap->GetSize());
+    ASSERT_EQ(dataSpace.typeMap->AddEntry(TypeMapEntry(GetuL(), 0)), kNoErr);
+    for (const auto& [type, unchecked, err] :
+         {std::tuple(kUnsigned, 1, 0), {kUnsigned, 0, kWireTypeErr}, {int32_t(kDouble), 1, kWireTypeErr}, {int32_t(kOwn), 1, kWireTypeErr}}) {
+        data = 0;
+        EXPECT_EQ(SharedVariableDynamicReadCallback(1, kReadVariable, &refnum, &dataSpace, type, unchecked, 0, &data, nullptr, &occurrence, &timeout, &isError), err);
+        EXPECT_EQ(data, err ? 0 : 5);
+    }
+}
+
 // Several clumps may open one refnum, each with its own type, while others read. What is read has the type that the clump's
 // datum has.
 TEST_F(VariableCallbacks, MayOpenAtOnce)
