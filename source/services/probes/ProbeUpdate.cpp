@@ -70,7 +70,7 @@ private:
         m_shownType = probe ? TypeOf(probe, kValue) : TDR();
         if (!m_shownType)
             return false;
-        const int32_t signal = m_probe->m_probedSignal;
+        const int32_t signal = m_probe->m_probe.signal;
         TDR type;
         const void* const value = GetProbedValue(m_probed, signal, keptValue, &type);
         if (!value)
@@ -147,8 +147,8 @@ public:
 private:
     template <class Visit> void ForEachProbe(Visit visit) const
     {
-        for (Gexon* probe = FirstProbe(m_header); probe; probe = probe->m_nextProbeUnit)
-            if (probe->m_probedSignal >= m_first && probe->m_probedSignal - m_first < m_count)
+        for (Gexon* probe = FirstProbe(m_header); probe; probe = probe->m_probe.next)
+            if (probe->m_probe.signal >= m_first && probe->m_probe.signal - m_first < m_count)
                 visit(probe);
     }
 
