@@ -5,6 +5,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IJQManager.h"
+#include "headless/interfaces/IContextProfiler.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/LoadInstrumentSource.h"
@@ -249,8 +250,8 @@ static void LeaveNeighbours(Gexon* unit)
         if (Gexon* callee = unit->m_callees.At(i))
             callee->RemoveCaller(unit);
     for (int32_t i = 0; i < unit->m_callers.Count(); i++)
-        if (Gexon* caller = unit->m_callers.At(i))
-            caller->RemoveCallee(unit);
+        if (Gexon* caller = unit->m_callers.At(i); caller && caller->RemoveCallee(unit))
+            Component<IContextProfiler>::Get().ProfUnlinkUpdate(caller, unit);  // whose next profile would name it
 }
 
 static int32_t EventSpeaksOfKQ(const int32_t* event, void* unit) { return PurgeKQEvents(event, static_cast<Gexon*>(unit)); }

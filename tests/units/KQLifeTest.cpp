@@ -1,5 +1,6 @@
 #include "context/ContextTesting.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IContextProfiler.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
@@ -94,6 +95,19 @@ TEST_F(KQLife, EndsWhenUnitsCallEachOther)
     Call(b, b);
     AddKQToTestSet(b);
     EXPECT_EQ(TestSet().size(), 2u);
+    DisposeAll();
+}
+
+TEST_F(KQLife, ProfilersForgetWhatIsGone)
+{
+    struct Profiler : IContextProfiler {
+        void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) override { forgotten.emplace_back(caller, callee); }
+        std::vector<std::pair<Gexon*, Gexon*>> forgotten;
+    };
+    const Provided<IContextProfiler, Profiler> profiler;
+    Gexon *const called = Unit("a"), *const caller = Unit("b", {called});
+    DisposeInstrument(called, false);
+    EXPECT_EQ(profiler.forgotten, (std::vector{std::pair(caller, called)}));
     DisposeAll();
 }
 

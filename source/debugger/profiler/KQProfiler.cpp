@@ -8,6 +8,7 @@
 #include "debugger/trace/TraceObserver.h"
 #include "exec/systems/ESystem.h"
 #include "text/streams/BinDataWriter.h"
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <set>
@@ -108,15 +109,15 @@ class KQProfiler final : public IContextProfiler {
     uint32_t ProfileDataSize(JQContext* context) override
     {
         const auto found = m_snapshots.find(context);
-        return found == m_snapshots.end() ? kSizeWithoutUnits : DSGetHandleSize(found->second);
+        return found == m_snapshots.end() ? kSizeWithoutUnits : uint32_t(found->second.size());
     }
     void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext* context) override
     {
         const auto found = m_snapshots.find(context);
         if (found == m_snapshots.end())
-            ClearMem(buffer, size);
+            std::fill_n(buffer, size, 0);
         else
-            MoveBlock(*found->second.Get(), buffer, std::min(size, DSGetHandleSize(found->second)));
+            std::copy_n(found->second.begin(), std::min<size_t>(size, found->second.size()), buffer);
     }
 
     MgErr DisposeProfStats(DataSpace* dataSpace) override { return ::DisposeProfStats(dataSpace); }
@@ -128,7 +129,7 @@ class KQProfiler final : public IContextProfiler {
             RemoveProfiledCallee(caller, callee);
     }
 
-    using Bytes = AutoDSHandle<UHandle>;
+    using Bytes = std::vector<uint8_t>;
 
     // Once for the packet that asks for the size and then for the contents.
     static Bytes Flattened(const ProfileSnapshot& snapshot)
@@ -137,9 +138,9 @@ class KQProfiler final : public IContextProfiler {
         HandleOutputBuf output(kSizeWithoutUnits + uint32_t(snapshot.rows.size()) * kUsualUnit);
         BinDataWriter writer(&output, GetNonSwappingEndianizer());
         FlattenSnapshot(snapshot, writer);
-        Bytes bytes(output.GetHandle(true));
+        const UHandle bytes = output.GetHandle(false);
         OrThrow(writer.GetError());
-        return bytes;
+        return {*bytes, *bytes + output.GetBytesWritten()};
     }
 
     static constexpr uint32_t kSizeWithoutUnits = 13;  // all of them 0 before the first snapshot

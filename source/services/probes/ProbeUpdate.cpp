@@ -16,6 +16,7 @@
 #include "services/probes/ToProbeString.h"
 #include "text/strings/LString.h"
 #include "units/Gexon.h"
+#include <boost/container/small_vector.hpp>
 #include <vector>
 
 static Gexon* FirstProbe(const DSHeader* header) { return static_cast<Gexon*>(header->probeUnits); }
@@ -123,7 +124,8 @@ public:
 
     bool Show(uint8_t flags)
     {
-        std::vector<Gexon*> standard;
+        boost::container::small_vector<Gexon*, 4> standard;
+        bool hasSmartProbes = false;
         {
             const ThMutexHolder lock(m_header->entry.rights);
             if (WaitsForBusyProbe())
@@ -131,13 +133,15 @@ public:
             if (flags & kKeepsValues)
                 StoreAfterProbeValues(m_dataSpace, m_first, m_count);
             ForEachProbe([&](Gexon* probe) {
-                if (!IsSmartProbe(probe))
+                if (IsSmartProbe(probe))
+                    hasSmartProbes = true;
+                else
                     standard.push_back(probe);
             });
         }
         for (Gexon* probe : standard)
             UpdateProbe(probe, m_dataSpace, false);
-        return RunSmartProbes();
+        return hasSmartProbes && RunSmartProbes();
     }
 
 private:
