@@ -114,7 +114,6 @@ TEST_F(ClassRemovalTest, TakesOneOfACircle)
     const LinkObjWatcher watchB(m_b);
     UDClassInstPtr value;
     value.PointToDefaultDefault(m_b->GetClass());
-    const LinkObjWatcher watchB(m_b);
     Remove(m_a);
     EXPECT_TRUE(m_b->ShouldDodgeRemoval());
     (void)value.Deflate(true);
