@@ -2,6 +2,7 @@
 #pragma once
 #include "../../net/SocketClient.h"
 #include "panels/connection/FPMsgInfo.h"
+#include <stdexcept>
 
 class PanelClient : public SocketClient {
 public:
@@ -24,7 +25,8 @@ public:
     Message Hear()
     {
         Message message{};
-        EXPECT_EQ(Receive(&message.header, sizeof message.header), kNoErr);
+        if (const MgErr err = Receive(&message.header, sizeof message.header))
+            throw std::runtime_error("the engine says no more, err=" + std::to_string(err));  // or somebody waits for ever
         message.data.resize(message.header.length);
         EXPECT_EQ(Receive(message.data.data(), int32_t(message.data.size())), kNoErr);
         return message;
