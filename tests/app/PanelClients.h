@@ -7,6 +7,7 @@
 #include "server/NetworkServers.h"
 #include <cstdlib>
 #include <cstring>
+#include <random>
 
 inline PanelClient::Message HearUntil(PanelClient& client, int32_t opCode)
 {
@@ -63,6 +64,33 @@ protected:
         client.SayOf(ref, kFPClientDownloadKQAck);
         while (client.HearOfUnits().header.opCode != kFPKQState) {}
         return ref;
+    }
+    // A hundred messages about the unit, until the engine has read them or has had enough. Those that bring a unit bring this one.
+    static void SendDamaged(PanelClient& client, uint32_t ref, std::minstd_rand& random, const std::string& image = "")
+    {
+        constexpr uint32_t kLast = 0xFEDCBA98;
+        std::string bytes;
+        for (int32_t messages = 0; messages < 100; messages++) {
+            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, kNoErr, {}, uint32_t(random() % 60)};
+            for (uint32_t& word : header.args)
+                word = uint32_t(random() % 4 ? random() % 5 : random());
+            if (std::ranges::count(std::array{kFPClose, kFPCloseKQ, kFPDisposeKQ, kFPSetKQFlags, kFPSetAfterProbes}, header.opCode))
+                header.opCode = kFPSetControlValues;  // or most would end soon, and units be what a debugger has made of them
+            std::string data(header.length, '\0');
+            if (!image.empty() && (header.opCode == kFPLoadProbe || random() % 8 == 0)) {
+                header.opCode = kFPLoadProbe;
+                data = image.substr(0, random() % 3 ? image.size() : random() % image.size());
+            }
+            for (uint32_t i = 0; i < std::min<size_t>(header.length, data.size()); i++)
+                data[image.empty() ? i : random() % data.size()] = char(random() % 2 ? random() : 0);
+            header.length = uint32_t(data.size());
+            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header) + data;
+        }
+        const FPHeader last{0, kLast, kFPPing, 0, 0, {}, 0};
+        bytes += std::string(reinterpret_cast<const char*>(&last), sizeof last);
+        (void)client.Send(bytes.data(), int32_t(bytes.size()));
+        const FPServerConnectionPtr connection = AllFPConnections().back();
+        RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
     }
 
     std::vector<std::unique_ptr<PanelClient>> m_clients;

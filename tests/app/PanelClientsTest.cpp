@@ -17,7 +17,6 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include <fstream>
-#include <random>
 
 TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
 {
@@ -324,33 +323,17 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
 // Somebody else shows the same unit, and notices nothing.
 TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
 {
-    constexpr int32_t kClients = 20, kMessages = 100;
-    constexpr uint32_t kLast = 0xFEDCBA98;
+    constexpr int32_t kClients = 20;
     Gexon* const unit = Load("counts.kq");
     unit->SetPurgeability(false);
     PanelClient& bystander = Connect();
     (void)Show(bystander, "counts.kq");
-    std::minstd_rand random(11);
+    std::minstd_rand random(RandomSeed());
     for (int32_t clients = 0; clients < kClients; clients++) {
         PanelClient& client = Connect();
         const uint32_t ref = Show(client, "counts.kq");
         client.SayOf(ref, kFPRequestControl);
-        std::string bytes;
-        for (int32_t messages = 0; messages < kMessages; messages++) {
-            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, kNoErr, {}, uint32_t(random() % 60)};
-            for (uint32_t& word : header.args)
-                word = uint32_t(random() % 4 ? random() % 5 : random());
-            if (std::ranges::count(std::array{kFPClose, kFPCloseKQ, kFPDisposeKQ}, header.opCode))
-                header.opCode = kFPSetControlValues;  // or most would end soon
-            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
-            for (uint32_t left = header.length; left > 0; left--)
-                bytes += char(random() % 2 ? random() : 0);
-        }
-        const FPHeader last{0, kLast, kFPPing, 0, 0, {}, 0};
-        bytes += std::string(reinterpret_cast<const char*>(&last), sizeof last);
-        (void)client.Send(bytes.data(), int32_t(bytes.size()));
-        const FPServerConnectionPtr connection = AllFPConnections().back();
-        RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
+        SendDamaged(client, ref, random);
         m_clients.pop_back();
         RunUntil([] { return AllFPConnections().size() == 1; });
     }

@@ -49,11 +49,14 @@ protected:
     {
         Refs units;
         debugger.Say(kFPDbgKQsRequest);
-        PanelClient::Message message = debugger.HearOfUnits();
-        for (; message.header.opCode == kFPKQDownload; message = debugger.HearOfUnits())
-            units[NameOf(message)] = message.header.serverRef;
-        EXPECT_EQ(message.header.opCode, kFPKQsAnnounced);
-        return units;
+        for (;;) {
+            const PanelClient::Message message = debugger.HearOfUnits();
+            if (message.header.opCode == kFPKQDownload)
+                units[NameOf(message)] = message.header.serverRef;
+            EXPECT_NE(message.header.opCode, kFPKQRefused) << message.header.error;
+            if (message.header.opCode == kFPKQsAnnounced || message.header.opCode == kFPMainKQDone)
+                return units;
+        }
     }
     static void TakeUnits(PanelClient& debugger, const Refs& units)
     {
@@ -262,6 +265,24 @@ TEST_F(RemoteDebuggers, SendUnits)
     EXPECT_EQ(FindUnit("sent.kq"), UnitOfRefnum(loaded.header.serverRef));
     m_clients.clear();
     RunUntil([] { return !FindUnit("sent.kq"); });
+}
+
+// Their units break off, or differ in some bytes; none of them runs.
+TEST_F(RemoteDebuggers, HarmOnlyThemselvesByDamagedMessages)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    std::minstd_rand random(RandomSeed());
+    for (int32_t debuggers = 0; debuggers < 10; debuggers++) {
+        PanelClient& debugger = Debug();
+        EXPECT_EQ(AskIn(debugger).header.error, kNoErr);
+        const Refs units = AskForUnits(debugger);
+        TakeUnits(debugger, units);
+        SendDamaged(debugger, units.at("doubles.kq"), random, Image("sent.kq", FileOf("doubles.kq")));
+        m_clients.clear();
+        RunUntil([] { return AllFPConnections().empty(); });
+    }
+    unit->SetPurgeability(true);
 }
 
 class ProbesOfRemoteDebuggers : public RemoteDebuggers {
