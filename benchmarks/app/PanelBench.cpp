@@ -1,5 +1,6 @@
 // From the moment when a running unit writes a value until a panel client has it, beside a thread that a semaphore wakes and that sends
-// the same bytes. The engine lets a panel rest between two updates; that time isn't counted.
+// the same bytes. The engine lets a panel rest between two updates; that time isn't counted. And pings, one after the other, beside a
+// thread that only receives and sends.
 #include "LoadedUnit.h"
 #include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
@@ -18,6 +19,18 @@ constexpr int32_t kValues = 50;
 constexpr int32_t kShown = 1;  // the element
 
 using Clock = std::chrono::steady_clock;
+
+// False: the other side is gone.
+bool Receive(int32_t fd, void* to, int32_t size)
+{
+    for (int32_t has = 0; has < size;) {
+        const int32_t received = SocketReceive(fd, static_cast<char*>(to) + has, size - has);
+        if (received <= 0)
+            return false;
+        has += received;
+    }
+    return true;
+}
 
 class Client {
 public:
@@ -55,12 +68,8 @@ public:
 private:
     void Receive(void* to, int32_t size)
     {
-        for (int32_t has = 0; has < size;) {
-            const int32_t received = SocketReceive(m_fd, static_cast<char*>(to) + has, size - has);
-            if (received <= 0)
-                std::abort();
-            has += received;
-        }
+        if (!::Receive(m_fd, to, size))
+            std::abort();
     }
 
     const int32_t m_fd;
@@ -143,5 +152,59 @@ void Peer(benchmark::State& state)
     SocketClose(sockets.server);
 }
 BENCHMARK(Peer)->Name("show a value to a panel client/peer")->UseManualTime()->Iterations(3)->Unit(benchmark::kMicrosecond);
+
+// -- Pings
+
+void Ping(Client& client)
+{
+    constexpr int32_t kPings = 1000;
+    for (int32_t ping = 0; ping < kPings; ping++) {
+        client.Say(kFPPing);
+        (void)client.HearUntil(kFPPingReply);
+    }
+}
+
+void PingOurs(benchmark::State& state)
+{
+    if (!StartEngine(state))
+        return;
+    const SocketPair sockets;
+    if (FPPAdoptConnection(new AdoptedConn(sockets.server)))
+        return state.SkipWithError("the connection is not adopted");
+    Client client(sockets.client);
+    for (auto _ : state) {
+        std::atomic<bool> isOver = false;
+        std::thread pings([&] {
+            Ping(client);
+            isOver = true;
+            NCWakeMain();
+        });
+        RunUntil([&] { return isOver.load(); });
+        pings.join();
+    }
+    SocketClose(sockets.client);
+    RunUntil([] { return AllFPConnections().empty(); });
+}
+BENCHMARK(PingOurs)->Name("1,000 pings of a panel client/ours")->UseRealTime()->Unit(benchmark::kMillisecond);
+
+void PingPeer(benchmark::State& state)
+{
+    const SocketPair sockets;
+    std::thread server([&] {
+        FPHeader header;
+        while (Receive(sockets.server, &header, sizeof header))
+            if (header.opCode == kFPPing) {
+                header.opCode = kFPPingReply;
+                SocketSend(sockets.server, &header, sizeof header);
+            }
+    });
+    Client client(sockets.client);
+    for (auto _ : state)
+        Ping(client);
+    SocketClose(sockets.client);
+    server.join();
+    SocketClose(sockets.server);
+}
+BENCHMARK(PingPeer)->Name("1,000 pings of a panel client/peer")->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include "types/kinds/TestDatum.h"
 #include "units/KQDataSpace.h"
 #include "units/KQFactory.h"
-#include "units/testset/TestSet.h"
 #include <benchmark/benchmark.h>
 #include <deque>
 

@@ -1,6 +1,7 @@
 #include "host/RTProtocolInterface.h"
 #include "config/ConfigManager.h"
 #include "context/JQTarget.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/DataImports.h"
 #include "exec/dataspace/DataSpace.h"
@@ -105,8 +106,10 @@ int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t elem
     RTProtocol* protocol;
     RTConnection* connection;
     const DownLoadableLinkObj* const object = LinkObjOfDataSpace(dataSpace);
-    const bool isKnownThere = object && object->GetEjqChannel();
-    if (!isKnownThere || !GetActiveProtocolForDS(dataSpace, &protocol, &connection) || !ParkElement(protocol, {element, dataSpace})) {
+    bool isParked = false;
+    if (object && object->GetEjqChannel() && GetActiveProtocolForDS(dataSpace, &protocol, &connection))
+        (void)CodeOf([&] { isParked = ParkElement(protocol, {element, dataSpace}); });  // without memory it doesn't wait
+    if (!isParked) {
         EnQRunQ(waiting);
         return kNoErr;
     }

@@ -5,6 +5,7 @@
 #include "../panels/connection/PanelClient.h"
 #include "panels/serving/FPServerConnection.h"
 #include "server/NetworkServers.h"
+#include "core/DebugStream.h"
 #include <cstdlib>
 #include <cstring>
 #include <random>
@@ -65,24 +66,74 @@ protected:
         while (client.HearOfUnits().header.opCode != kFPKQState) {}
         return ref;
     }
-    // A hundred messages about the unit, until the engine has read them or has had enough. Those that bring a unit bring this one.
-    static void SendDamaged(PanelClient& client, uint32_t ref, std::minstd_rand& random, const std::string& image = "")
+    static void TakeControlAndRun(PanelClient& client, uint32_t ref)
+    {
+        client.SayOf(ref, kFPRequestControl);
+        client.SayOf(ref, kFPRun);
+    }
+
+    std::vector<std::unique_ptr<PanelClient>> m_clients;
+};
+
+// Somebody else shows the same unit, and notices nothing. FQ_SOAK: messages.
+class DamagedMessages : public PanelClientsOfTheEngine {
+protected:
+    using PanelClientsOfTheEngine::PanelClientsOfTheEngine;
+
+    // Connect: makes a client who may do much to the unit, and gives its number.
+    template <class Connect> void SendFrom(Connect connect, const std::vector<int32_t>& leftOut, const std::string& image = "")
+    {
+        const char* const soak = getenv("FQ_SOAK");
+        Gexon* const unit = Load("counts.kq");
+        unit->SetPurgeability(false);
+        const KQInstrState state = unit->m_instrState;
+        PanelClient& bystander = PanelClientsOfTheEngine::Connect();
+        (void)Show(bystander, "counts.kq");
+        for (int32_t left = soak ? atoi(soak) : 1000; left > 0; left -= kMessages) {
+            const uint32_t ref = connect();
+            Send(*m_clients.back(), ref, leftOut, image);
+            m_clients.pop_back();
+            RunUntil([] { return AllFPConnections().size() == 1; });
+            unit->m_instrState = state;  // debuggers may change it, and make the unit a bad one
+            if (!unit->m_execution.GetKQExecState())
+                unit->m_execution.SetKQExecState(kKQIdle, false);
+            bystander.Say(kFPPing);
+            (void)HearUntil(bystander, kFPPingReply);
+        }
+        if (IsActive(unit))
+            (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
+        RunUntil([=] { return !IsActive(unit); });
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+    }
+
+private:
+    static constexpr int32_t kMessages = 100;  // of each client
+
+    std::string RandomData()
+    {
+        std::string data(m_random() % 60, 0);
+        for (char& byte : data)
+            byte = char(m_random() % 2 ? m_random() : 0);
+        return data;
+    }
+    std::string Damage(std::string image)
+    {
+        for (uint32_t bytes = m_random() % 4; bytes > 0; bytes--)
+            image[m_random() % image.size()] = char(m_random());
+        return image;
+    }
+    void Send(PanelClient& client, uint32_t ref, const std::vector<int32_t>& leftOut, const std::string& image)
     {
         constexpr uint32_t kLast = 0xFEDCBA98;
         std::string bytes;
-        for (int32_t messages = 0; messages < 100; messages++) {
-            FPHeader header{random() % 5 ? ref : uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), 0, kNoErr, {}, uint32_t(random() % 60)};
+        for (int32_t messages = 0; messages < kMessages; messages++) {
+            FPHeader header{m_random() % 5 ? ref : uint32_t(m_random() % 3), uint32_t(m_random()), int32_t(m_random() % 130), 0, kNoErr, {}, 0};
             for (uint32_t& word : header.args)
-                word = uint32_t(random() % 4 ? random() % 5 : random());
-            if (std::ranges::count(std::array{kFPClose, kFPCloseKQ, kFPDisposeKQ, kFPSetKQFlags, kFPSetAfterProbes}, header.opCode))
-                header.opCode = kFPSetControlValues;  // or most would end soon, and units be what a debugger has made of them
-            std::string data(header.length, '\0');
-            if (!image.empty() && (header.opCode == kFPLoadProbe || random() % 8 == 0)) {
-                header.opCode = kFPLoadProbe;
-                data = image.substr(0, random() % 3 ? image.size() : random() % image.size());
-            }
-            for (uint32_t i = 0; i < std::min<size_t>(header.length, data.size()); i++)
-                data[image.empty() ? i : random() % data.size()] = char(random() % 2 ? random() : 0);
+                word = uint32_t(m_random() % 4 ? m_random() % 5 : m_random());
+            if (std::ranges::count(leftOut, header.opCode))
+                header.opCode = kFPSetControlValues;
+            const std::string data = header.opCode == kFPLoadProbe && !image.empty() ? Damage(image) : RandomData();
             header.length = uint32_t(data.size());
             bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header) + data;
         }
@@ -93,5 +144,5 @@ protected:
         RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
     }
 
-    std::vector<std::unique_ptr<PanelClient>> m_clients;
+    std::minstd_rand m_random{RandomSeed()};
 };

@@ -8,14 +8,17 @@
 #include "host/connection/RTProtocol.h"
 #include "linker/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
+#include "panels/serving/OpenPanel.h"
 #include "panels/viewers/FPObserver.h"
 #include "server/AsyncRef.h"
 #include "server/KQRef.h"
 #include "server/objects/JQObjRef.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include "text/strings/LString.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
+#include "units/testset/TestSet.h"
 #include <fstream>
 
 TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
@@ -101,8 +104,7 @@ TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
     EXPECT_EQ(unit->m_clones->Count(), 2);
     EXPECT_EQ(unit->m_remoteViewers, 2);
     const auto runs = [](PanelClient& client, uint32_t ref) {
-        client.SayOf(ref, kFPRequestControl);
-        client.SayOf(ref, kFPRun);
+        TakeControlAndRun(client, ref);
         return HearUntil(client, kFPControlValue).data;
     };
     EXPECT_EQ(runs(first, shownFirst), Word(1));
@@ -167,10 +169,9 @@ TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
     Place("doubles.kq");
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "doubles.kq");
-    const LinkIdentity identity(QualifiedName("doubles.kq"), GetMyComputerJQContext(), nullptr);
-    EXPECT_EQ(FindKQByIdentity(identity), UnitOfRefnum(ref));
+    EXPECT_EQ(FindKQByName("doubles.kq"), UnitOfRefnum(ref));
     m_clients.clear();
-    RunUntil([&] { return !FindKQByIdentity(identity); });
+    RunUntil([] { return !FindKQByName("doubles.kq"); });
 }
 
 // He who operates a running unit is cut off in the middle of a message.
@@ -203,8 +204,7 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     Set(unit, 0, 2);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     const PanelClient::Message called = HearUntil(client, kFPOpenSubKQ);
     EXPECT_TRUE(IsActive(unit));
     client.SayOf(called.header.serverRef, kFPClientDownloadKQAckWithRef, "", {called.header.args[0]});
@@ -224,8 +224,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)
     Set(unit, 0, 2);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     client.SayOf(HearUntil(client, kFPOpenSubKQ).header.serverRef, kFPCloseKQ);
     client.SayOf(HearUntil(client, kFPOpenSubKQ).header.serverRef, kFPCloseKQ);
     RunUntil([=] { return !IsActive(unit); });
@@ -240,8 +239,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
     std::filesystem::remove(std::filesystem::path(RootFolder()) / "c/doubles.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     EXPECT_EQ(HearUntil(client, kFPKQRefused).header.error, 1348);
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
@@ -253,8 +251,7 @@ TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
     Gexon* const unit = Load("draws.kq");
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     while (client.HearOfUnits().header.opCode != kFPOpenSubKQ) {}
     EXPECT_TRUE(IsActive(unit));
     unit->SetPurgeability(false);
@@ -274,6 +271,25 @@ TEST_F(PanelClientsOfTheEngine, GetLargePanels)
     const PanelClient::Message info = HearUntil(client, kFPKQInfo);
     EXPECT_EQ(info.data.size(), 304u);
     EXPECT_EQ(info.data.substr(36, 7), "\6sum.kq");
+}
+
+TEST_F(PanelClientsOfTheEngine, LeaveUnitsAsTheyWereWhenTheyDontGetThem)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    unit->m_instrState = kKQEditing;
+    (void)Connect();
+    FPServerConnection& connection = *AllFPConnections()[0];
+    const std::string name = "\012doubles.kq";
+    ForEachFailingAllocation([&] {
+        ClientCommand command{connection, {}, {reinterpret_cast<const uint8_t*>(name.data()), name.size()}};
+        OpenPanel(command);
+        const uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
+        (void)connection.CloseKQForConnection(ref);
+        EXPECT_EQ(unit->m_instrState, kKQEditing);
+        return ref;
+    });
+    unit->SetPurgeability(true);
 }
 
 TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
@@ -320,28 +336,15 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
     thread.Join();
 }
 
-// Somebody else shows the same unit, and notices nothing.
-TEST_F(PanelClientsOfTheEngine, HarmOnlyThemselvesByDamagedMessages)
+TEST_F(DamagedMessages, HarmOnlyThePanelClientsWhoSendThem)
 {
-    constexpr int32_t kClients = 20;
-    Gexon* const unit = Load("counts.kq");
-    unit->SetPurgeability(false);
-    PanelClient& bystander = Connect();
-    (void)Show(bystander, "counts.kq");
-    std::minstd_rand random(RandomSeed());
-    for (int32_t clients = 0; clients < kClients; clients++) {
+    const auto connect = [this] {
         PanelClient& client = Connect();
         const uint32_t ref = Show(client, "counts.kq");
         client.SayOf(ref, kFPRequestControl);
-        SendDamaged(client, ref, random);
-        m_clients.pop_back();
-        RunUntil([] { return AllFPConnections().size() == 1; });
-    }
-    bystander.Say(kFPPing);
-    (void)HearUntil(bystander, kFPPingReply);
-    if (IsActive(unit))
-        (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
-    RunUntil([=] { return !IsActive(unit); });
+        return ref;
+    };
+    SendFrom(connect, {kFPClose, kFPCloseKQ, kFPDisposeKQ});  // or most would end soon
 }
 
 TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
@@ -365,8 +368,7 @@ TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
     SetKQReentrancy(unit, true);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "counts.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     while (HearUntil(client, kFPControlValue).header.args[0] != 1) {}
     ASSERT_EQ(unit->m_clones->Count(), 1);
     EXPECT_TRUE(IsActive(unit->m_clones->At(0)));
@@ -386,8 +388,7 @@ TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
     Set(unit, 0, question);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "asks.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     const PanelClient::Message asked = HearUntil(client, kFPQuestion);
     EXPECT_EQ(asked.header.serverRef, ref);
     EXPECT_EQ(asked.data.substr(16), Word(14) + "Stop the pump?" + std::string(2, '\0'));

@@ -2,19 +2,20 @@
 #include "PanelClients.h"
 #include "PanelHost.h"
 #include "context/ContextHelpers.h"
-#include "context/ContextIterators.h"
+#include "context/ContextImports.h"
 #include "headless/interfaces/IDebugger.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
 #include "panels/connection/RDListener.h"
 #include "server/KQRef.h"
 #include "text/strings/LString.h"
+#include "units/testset/TestSet.h"
 #include <fstream>
 #include <map>
 
-class RemoteDebuggers : public PanelClientsOfTheEngine {
+class RemoteDebuggers : public DamagedMessages {
 protected:
-    RemoteDebuggers() : PanelClientsOfTheEngine("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
+    RemoteDebuggers() : DamagedMessages("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
 
     void SetUp() override
     {
@@ -39,6 +40,17 @@ protected:
     {
         debugger.Say(kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
         return debugger.Hear();
+    }
+    // A debugger who has the only unit, and sees its panel.
+    PanelClient::Message DebugUnit()
+    {
+        PanelClient& debugger = Debug();
+        EXPECT_EQ(AskIn(debugger).header.error, kNoErr);
+        debugger.Say(kFPDbgKQsRequest);
+        const PanelClient::Message unit = HearUntil(debugger, kFPKQDownload);
+        debugger.SayOf(unit.header.serverRef, kFPClientDownloadKQAck);
+        (void)HearUntil(debugger, kFPMainKQDone);
+        return unit;
     }
     static std::string Block(const std::string& bytes) { return Word(uint32_t(bytes.size())) + bytes; }
 
@@ -76,13 +88,6 @@ protected:
         image.replace(16, name.size() + 1, char(name.size()) + name);
         image.replace(564, sizeof probed, std::string(reinterpret_cast<const char*>(&probed), sizeof probed));
         return image + Block(file) + Block("") + Block("") + Block("") + Block("") + Block("") + Block("") + Block("") + Word(0);
-    }
-    static Gexon* FindUnit(const std::string& name)
-    {
-        for (TestSetIterator units(GetMyComputerJQContext()); units; ++units)
-            if ((*units)->m_identity.GetDelimitedName() == name)
-                return *units;
-        return nullptr;
     }
 };
 
@@ -262,27 +267,39 @@ TEST_F(RemoteDebuggers, SendUnits)
     debugger.Say(kFPLoadProbe, Image("sent.kq", FileOf("doubles.kq")));
     const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
-    EXPECT_EQ(FindUnit("sent.kq"), UnitOfRefnum(loaded.header.serverRef));
+    EXPECT_EQ(FindKQByName("sent.kq"), UnitOfRefnum(loaded.header.serverRef));
     m_clients.clear();
-    RunUntil([] { return !FindUnit("sent.kq"); });
+    RunUntil([] { return !FindKQByName("sent.kq"); });
 }
 
-// Their units break off, or differ in some bytes; none of them runs.
+// As a development host does: by changes of the unit that both have.
+TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
+{
+    using namespace fq::jq::remoteobject;
+    constexpr size_t kExecutionRef = 145;
+    Gexon* const counts = Load("counts.kq");
+    counts->SetPurgeability(false);
+    const DSHeader* const header = counts->m_execution.DataBlock()->Header();
+    const std::string unit = Word(WordAt(DebugUnit().data, kExecutionRef));
+    PanelClient& debugger = *m_clients.back();
+    debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSFPHeapStatusPrivate) + Word(0) + Word(1) + Word(0) + Word(0));
+    debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSWindowStatusPrivate) + Word(0) + Word(1));
+    RunUntil([=] { return header->fpHeapStatus && header->windowOpen; });
+    m_clients.clear();
+    RunUntil([] { return AllFPConnections().empty(); });
+    EXPECT_FALSE(header->fpHeapStatus || header->windowOpen);
+    counts->SetPurgeability(true);
+}
+
 TEST_F(RemoteDebuggers, HarmOnlyThemselvesByDamagedMessages)
 {
-    Gexon* const unit = Load("doubles.kq");
-    unit->SetPurgeability(false);
-    std::minstd_rand random(RandomSeed());
-    for (int32_t debuggers = 0; debuggers < 10; debuggers++) {
-        PanelClient& debugger = Debug();
-        EXPECT_EQ(AskIn(debugger).header.error, kNoErr);
-        const Refs units = AskForUnits(debugger);
-        TakeUnits(debugger, units);
-        SendDamaged(debugger, units.at("doubles.kq"), random, Image("sent.kq", FileOf("doubles.kq")));
-        m_clients.clear();
-        RunUntil([] { return AllFPConnections().empty(); });
-    }
-    unit->SetPurgeability(true);
+    const auto connect = [this] {
+        const uint32_t ref = DebugUnit().header.serverRef;
+        m_clients.back()->SayOf(ref, kFPReserveKQ);
+        m_clients.back()->SayOf(ref, kFPRequestControl);
+        return ref;
+    };
+    SendFrom(connect, {kFPClose, kFPCloseKQ}, Image("sent.kq", FileOf("doubles.kq")));
 }
 
 class ProbesOfRemoteDebuggers : public RemoteDebuggers {
@@ -343,7 +360,7 @@ TEST_F(ProbesOfRemoteDebuggers, ShowWhatIsOnTheWires)
     EXPECT_EQ(value.header.error, kNoErr);
     EXPECT_EQ(value.data, Word(7));
     m_clients.clear();
-    RunUntil([] { return !FindUnit("probe.kq"); });
+    RunUntil([] { return !FindKQByName("probe.kq"); });
     Run();
 }
 
@@ -362,7 +379,7 @@ TEST_F(ProbesOfRemoteDebuggers, MayHaveCodeOfTheirOwn)
     }
     EXPECT_EQ(Get(m_watched, 1), 246);
     m_debugger->SayOf(probe, kFPDisposeKQ);
-    RunUntil([] { return !FindUnit("limit.kq"); });
+    RunUntil([] { return !FindKQByName("limit.kq"); });
 }
 
 // -- All together

@@ -115,7 +115,10 @@ MgErr TransferWrite::Write(const void* source, int32_t convert)
         return kNoErr;
     constexpr int32_t kNewValue = 2;
     m_transfer.status->updatePending = 0;
-    return Component<IFrontPanelExec>::Get().QueueUpdate(m_transfer.header, m_transfer.element->dcoIdx, 0, kNewValue);
+    const MgErr err = Component<IFrontPanelExec>::Get().QueueUpdate(m_transfer.header, m_transfer.element->dcoIdx, 0, kNewValue);
+    if (err)
+        m_transfer.status->updatePending = 1;  // the next value tells
+    return err;
 }
 
 MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)

@@ -13,6 +13,8 @@
 #include "host/notices/Notifications.h"
 #include "host/notices/StatechartDebug.h"
 #include "linker/units/KQLinkObj.h"
+#include "panels/units/ProbeValue.h"
+#include "panels/units/UnitState.h"
 #include "panels/viewers/PanelControl.h"
 #include "text/streams/InputBuf.h"
 #include "text/strings/StringUtils.h"
@@ -63,10 +65,8 @@ static void Attach(HostCommand& command)
 
 static void SetState(HostCommand& command)
 {
-    if (command.Space()) {
-        command.Unit()->m_instrState = KQInstrState(command.Header().args[0]);
-        command.Unit()->m_execution.SetKQExecState(command.Header().args[1] & 15, false);
-    }
+    if (command.Space())
+        SetUnitState(command.Unit(), KQInstrState(command.Header().args[0]), command.Header().args[1]);
     command.Acknowledge(kOpSetInstrStateAck);
 }
 
@@ -92,17 +92,7 @@ static void SetSuspend(HostCommand& command)
 
 static void SetAfterProbes(HostCommand& command)
 {
-    MgErr err = kNoUnitErr;
-    if (Gexon* const unit = command.Space() ? command.Unit() : nullptr) {
-        unit->m_instrState = KQInstrState(command.Header().args[0]);
-        err = unit->m_instrState & kKQAfterProbesOn ? Component<IProbeRuntime>::Get().EnableAfterProbes(unit) : kNoErr;
-        if (err)
-            unit->m_instrState &= ~kKQAfterProbesOn;
-        if (!(unit->m_instrState & kKQAfterProbesOn)) {
-            Component<IProbeRuntime>::Get().AfterProbesOff(unit);
-            Component<IProbeRuntime>::Get().DisposeAfterProbeFields(command.Space());
-        }
-    }
+    const MgErr err = command.Space() ? SetAfterProbesOf(command.Unit(), KQInstrState(command.Header().args[0])) : MgErr(kNoUnitErr);
     command.Acknowledge(kOpSetAfterProbesStateAck, err);
 }
 

@@ -35,9 +35,5 @@ MgErr RTEmbConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, in
         if (const MgErr err = attributeCalls.Add(ref, message.sequence, info->local, dataSpace ? dataSpace->Header()->unit : nullptr))
             return err;
     (void)block.Detach();
-    const MgErr err = RTProtocolQueueMessage(protocol, message);
-    uint32_t local = 0;
-    if (err && ref)
-        return attributeCalls.Get(message.sequence, &local) ? err : MgErr(kInProgressErr);  // the connection's end was faster
-    return err || !ref ? err : MgErr(kInProgressErr);
+    return attributeCalls.AfterSending(RTProtocolQueueMessage(protocol, message), ref, message.sequence);
 }

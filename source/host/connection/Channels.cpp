@@ -151,19 +151,20 @@ static void EndShowing(Gexon* unit)
     HostGivesUpControl(unit);
 }
 
-static void ForgetChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj)
+static void ForgetChannel(RTConnection& connection, DownLoadableLinkObj* linkObj)
 {
     linkObj->SetEjqChannel(0);
     if (!linkObj->InheritsFrom(kAnyKQLinkObjType))
         return;
     Gexon* const unit = static_cast<KQLinkObj*>(linkObj)->GetKQ();
-    fq::jq::remoteobject::RChannel* const host = protocol->RemoteChannel();
+    fq::jq::remoteobject::RChannel* const host = connection.Protocol()->RemoteChannel();
     (void)unit->m_execution.RemoveRChannel(host);
     if (IDebugger* const debugger = unit->m_debugger.Get()) {
         (void)debugger->AddObserver(host);  // it can have marked the unit, or suspended its calls, without attaching to it
         (void)debugger->RemoveObserver(host);
     }
     EndShowing(unit);
+    ResumeWaitingElements(connection, unit);  // the host would answer by the channel
 }
 
 MgErr CloseChannel(RTConnection* connection, uint32_t channel)
@@ -175,7 +176,7 @@ MgErr CloseChannel(RTConnection* connection, uint32_t channel)
     if (MgErr err = protocol->channels.GetCookieInfo(channel, &info))
         return err;
     if (IsDownloadedLinkObj(info->linkObj))
-        ForgetChannel(protocol, info->linkObj);
+        ForgetChannel(*connection, info->linkObj);
     const ThMutexHolder holder(gRTRights);  // nobody reads the record now
     (void)protocol->channels.DisposeCookie(channel);
     delete info;

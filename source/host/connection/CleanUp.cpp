@@ -80,7 +80,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     Surely([&] { connection->Detach(); });
     Surely([] { EJQObjRefMapping().UnresolveAll(); });
     ForgetConnection();  // from here on nobody waits for it any more
-    Surely([&] { ResumeAllWaitingElements(*connection); });
+    Surely([&] { ResumeWaitingElements(*connection); });
     Surely([&] { static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr); });
     gKQProfile.mode = 0;
     Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, hasContext ? m_context : nullptr); });

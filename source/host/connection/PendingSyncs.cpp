@@ -38,7 +38,9 @@ bool ResumeWaitingElement(RTConnection& connection, const RTPendingSync& waiting
     return true;
 }
 
-void ResumeAllWaitingElements(RTConnection& connection)
+static bool IsOfUnit(const DataSpace* dataSpace, const Gexon* unit) { return IsLiveDataSpace(dataSpace) && dataSpace->Header()->unit == unit; }
+
+void ResumeWaitingElements(RTConnection& connection, const Gexon* unit)
 {
     std::vector<RTPendingSync> all;
     {
@@ -46,6 +48,8 @@ void ResumeAllWaitingElements(RTConnection& connection)
         all = connection.pendingSyncs;
     }
     for (const RTPendingSync& waiting : all) {
+        if (unit && !IsOfUnit(waiting.dataSpace, unit))
+            continue;
         DBG_REPORT(kDPrintf, "qe=" << waiting.element << "(dsH=" << DbgFmtPtr(waiting.dataSpace) << ") FROM uQSynchronizeList");
         ResumeWaitingElement(connection, waiting);
     }

@@ -134,9 +134,9 @@ uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection = nullptr
 
 // The element stays out of its run queue until the host resumes it, or goes. False: there is no host. std::bad_alloc
 bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting);
-// Takes the element off the list and puts it back on its run queue. False: it doesn't wait. ResumeAll: those of the connection.
+// Takes the element off the list and puts it back on its run queue. False: it doesn't wait.
 bool ResumeWaitingElement(RTConnection& connection, const RTPendingSync& waiting);
-void ResumeAllWaitingElements(RTConnection& connection);
+void ResumeWaitingElements(RTConnection& connection, const Gexon* unit = nullptr);  // those of the unit, or all
 
 // Puts a copy on the queue of the protocol's connection, on any thread; nothing happens without a host. The main loop sends it.
 MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTConnection* connection = nullptr);

@@ -48,7 +48,7 @@ void ObservePanelForHost(Gexon* unit)
                                           : FindControllingFPObserver(unit) ? int32_t(FPObserver::kWatches)
                                                                             : int32_t(FPObserver::kControls));
     observer->showsPanel = before && before->showsPanel;
-    observer->wasInRunMode = before && before->wasInRunMode;
+    observer->wasEdited = before && before->wasEdited;
     SetLocalFPObserver(unit, observer);
     (void)UpdateFPObserverExistence(unit);
 }

@@ -121,11 +121,7 @@ MgErr FPServerConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request,
             return err;
     }
     const uint32_t call = message.call;
-    const MgErr err = SendPacket(std::move(message));
-    uint32_t local = 0;
-    if (err && ref)
-        return attributeCalls.Get(call, &local) ? err : MgErr(kDoneLaterErr);
-    return err || !ref ? err : MgErr(kDoneLaterErr);
+    return attributeCalls.AfterSending(SendPacket(std::move(message)), ref, call);
 }
 
 // -- Answers

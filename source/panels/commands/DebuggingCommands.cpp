@@ -1,15 +1,15 @@
 // What remote debuggers do with units.
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
-#include "core/threads/ThMutex.h"
 #include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IDebugger.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/DebuggedUnits.h"
 #include "panels/serving/LoadImage.h"
+#include "panels/units/ProbeValue.h"
+#include "panels/units/UnitState.h"
 #include "units/Gexon.h"
 
 static IDebugger* DebuggerOf(const ClientCommand& command)
@@ -74,25 +74,9 @@ static void Fire(ClientCommand& command)
 static void SetKQFlags(ClientCommand& command)
 {
     Gexon* const unit = command.Unit();
-    if (unit) {
-        unit->m_instrState = KQInstrState(command.header.args[0]);
-        unit->m_execution.SetKQExecState(command.header.args[1] & 15, false);
-    }
+    if (unit)
+        SetUnitState(unit, KQInstrState(command.header.args[0]), command.header.args[1]);
     command.Reply(kFPKQFlagsSet, unit ? kNoErr : kArgErr);
-}
-
-static MgErr SetAfterProbesOf(Gexon* unit, KQInstrState state)
-{
-    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
-    unit->m_instrState = state;
-    const MgErr err = state & kKQAfterProbesOn ? MgErr(probes.EnableAfterProbes(unit)) : MgErr(kNoErr);
-    if (err)
-        unit->m_instrState &= ~kKQAfterProbesOn;
-    if (!(unit->m_instrState & kKQAfterProbesOn)) {
-        probes.AfterProbesOff(unit);
-        probes.DisposeAfterProbeFields(unit->m_execution.dataBlock);
-    }
-    return err;
 }
 
 static void SetAfterProbes(ClientCommand& command)

@@ -1,13 +1,13 @@
 // What clients ask about units, and change in them.
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/debugging/Debuggee.h"
 #include "headless/interfaces/IDebugger.h"
 #include "net/RemoteChanges.h"
 #include "panels/commands/ClientCommand.h"
+#include "panels/messages/UnitMessages.h"
+#include "panels/units/UnitState.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
-#include <algorithm>
 
 static void SendInfo(ClientCommand& command)
 {
@@ -19,12 +19,6 @@ static void SendInfo(ClientCommand& command)
 // -- Marks of nodes, which an engine that shows a unit keeps as well
 
 static void SendNodeFlags(ClientCommand& command) { (void)command.connection.SendPacket(FPMsgInfo(kFPNodeFlags, command.header.serverRef)); }
-
-static uint32_t SizeOfNodeFlags(const DSHeader& header)
-{
-    const uint32_t nodes = header.debugTable ? uint32_t(std::max(header.debugNodeCount, 0)) : 0;
-    return nodes * 8 + (gNewStyleNodeDebug ? (header.clumpCount + kQEFirstClump - 1) * sizeof(uint32_t) : 0);
-}
 
 // Who only shows the panel marks nothing: a marked node can stop the unit.
 static void TakeNodeFlags(ClientCommand& command)
@@ -50,8 +44,7 @@ static bool MayChange(const FPServerConnection& connection, uint32_t target)
 {
     return connection.units.Any([&](const ServedUnit& served) {
         const Gexon* const unit = UnitOfRefnum(served.ref);
-        const IDebugger* const debugger = unit && connection.Debugs() ? unit->m_debugger.Get() : nullptr;
-        if (!unit || !target || (target != unit->m_execution.ServerRef() && !(debugger && target == debugger->GetServerRef())))
+        if (!unit || !target || (target != unit->m_execution.ServerRef() && !(connection.Debugs() && target == DebuggerRefOf(*unit))))
             return false;
         const FPObserver* const observer = FindRemoteFPObserver(unit, &connection);
         return connection.Debugs() || (observer && observer->HasControl());

@@ -11,7 +11,7 @@ void FPConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); 
 
 bool FPConnWriteQueElm::NeedToCheckDuplicate() const
 {
-    constexpr int32_t kChecked[] = {kFPSetControlValues, kFPPanelActivity, kFPControlValue, kFPKQState, kFPTransactionCommit, kFPAsyncMethodCall};
+    constexpr int32_t kChecked[] = {kFPSetControlValues, kFPPanelActivity, kFPControlValue, kFPKQState, kFPChartReset, kFPTransactionCommit, kFPAsyncMethodCall};
     return std::ranges::count(kChecked, m_message.opCode);
 }
 
@@ -20,12 +20,15 @@ bool FPConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
 {
     const FPMsgInfo& queued = m_message;
     const FPMsgInfo& newer = static_cast<const FPConnWriteQueElm&>(element).m_message;
+    const bool isSameElement = queued.serverRef == newer.serverRef && queued.args[0] == newer.args[0];
     *replaceOld = false;
+    if (queued.opCode == kFPControlValue && newer.opCode == kFPChartReset)  // points that it brought would go; another one follows
+        return *replaceOld = isSameElement;
     if (queued.opCode != newer.opCode)
         return false;
     switch (queued.opCode) {
     case kFPSetControlValues:
-    case kFPControlValue: return queued.serverRef == newer.serverRef && queued.args[0] == newer.args[0];
+    case kFPControlValue: return isSameElement;
     case kFPPanelActivity:
     case kFPKQState: return *replaceOld = queued.serverRef == newer.serverRef;
     case kFPTransactionCommit: return IsSameUpdate(queued.transaction, newer.transaction);

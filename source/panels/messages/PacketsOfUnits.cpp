@@ -50,17 +50,22 @@ static void BuildInfoWithDebugState(FPPacketBuilder& packet)
 
 // -- Marks of the debugger: 8 bytes for each node, and, where elements carry them, too, a word for each of these
 
+uint32_t SizeOfNodeFlags(const DSHeader& header)
+{
+    const uint32_t nodes = header.debugTable ? uint32_t(std::max(header.debugNodeCount, 0)) : 0;
+    return nodes * 8 + (gNewStyleNodeDebug ? (header.clumpCount + kQEFirstClump - 1) * sizeof(uint32_t) : 0);
+}
+
 static void BuildNodeFlags(FPPacketBuilder& packet)
 {
     DSHeader& header = *packet.Space().Header();
-    const uint32_t nodes = header.debugTable ? uint32_t(std::max(header.debugNodeCount, 0)) : 0;
-    const uint32_t elements = gNewStyleNodeDebug ? header.clumpCount + kQEFirstClump - 1 : 0;
-    uint8_t* at = packet.MakeData(nodes * 8 + elements * sizeof(uint32_t));
-    for (uint32_t node = 0; node < nodes; node++, at += 8)
-        std::memcpy(at, DSGetTableEntryByIdx(header.debugTable, int32_t(node)), 8);
-    for (uint32_t index = 1; index <= elements; index++, at += sizeof(uint32_t))
-        if (const QElement* const element = QEFromIdx(&header, index))
-            WriteBE32(at, element->codeWords[0]);
+    uint8_t* at = packet.MakeData(SizeOfNodeFlags(header));
+    for (int32_t node = 0; header.debugTable && node < header.debugNodeCount; node++, at += 8)
+        std::memcpy(at, DSGetTableEntryByIdx(header.debugTable, node), 8);
+    if (!gNewStyleNodeDebug)
+        return;
+    for (uint32_t index = kQEGo; const QElement* const element = QEFromIdx(&header, index); index++, at += sizeof(uint32_t))
+        WriteBE32(at, element->codeWords[0]);
 }
 
 // -- The unit with its panel
@@ -91,12 +96,6 @@ struct PanelDownload {
 static_assert(sizeof(PanelDownload) == 592 && offsetof(PanelDownload, serverRef) == 540 && offsetof(PanelDownload, reservations) == 576);
 
 }  // namespace
-
-static uint32_t DebuggerRefOf(const Gexon& unit)
-{
-    const IDebugger* const debugger = unit.m_debugger.Get();
-    return debugger ? debugger->GetServerRef() : 0;
-}
 
 static PanelDownload DescribeUnit(const Gexon& unit, const KQImageRecord& record, uint32_t serverRef, bool debugs)
 {

@@ -4,21 +4,19 @@
 #include "exec/dataspace/DataSpace.h"
 #include "panels/serving/DebuggedUnits.h"
 #include "panels/viewers/RemoteFPObserver.h"
+#include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
 #include <algorithm>
-#include <cstring>
 
 MgErr SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, const std::string& name)
 {
     FPMsgInfo message(kFPKQRefused);
     message.answers = answers;
     message.error = why;
-    const auto length = uint8_t(std::min<size_t>(name.size(), UINT8_MAX));
-    message.data.Reset(DSNewHandle(length + 1u));
-    if (!message.data)
-        return kMemErr;
-    **message.data.Get() = length;
-    std::memcpy(*message.data.Get() + 1, name.data(), length);
+    uint8_t text[256];
+    StdStringToPStr(name, text);
+    if (const MgErr err = DSCopyBlockToHandle(message.data.Slot(), text, text[0] + 1u))
+        return err;
     return connection.SendPacket(std::move(message));
 }
 
@@ -28,7 +26,7 @@ MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t 
     message.answers = answers;
     const MgErr err = connection.SendPacket(std::move(message));
     Gexon* const unit = err || !connection.Debugs() ? nullptr : UnitOfRefnum(ref);
-    return unit ? ObserveForDebugger(connection, unit) : err;
+    return unit ? ObserveForDebugger(&connection.GetRChannel(), unit) : err;
 }
 
 MgErr SendKQState(FPServerConnection& connection, uint32_t ref) { return connection.SendPacket(FPMsgInfo(kFPKQState, ref)); }

@@ -11,3 +11,5 @@ MgErr SendKQState(FPServerConnection& connection, uint32_t ref);
 MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref);
 // To the debuggers who have the unit's panel open: a node has brought new values on these wires. Any thread
 void SendProbeValues(const DSHeader& header, int32_t first, int32_t count);
+// Of the data that tell the debugger's marks of all nodes, in either direction.
+uint32_t SizeOfNodeFlags(const DSHeader& header);

@@ -1,4 +1,5 @@
 #include "panels/serving/ClosePanel.h"
+#include "panels/serving/FPServerConnection.h"
 #include "units/Gexon.h"
 
 static bool CloseFor(FPServerConnection& connection, const Gexon* unit)

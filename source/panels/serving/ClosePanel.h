@@ -1,7 +1,7 @@
 // Panels that this engine takes away from those who show them. Main loop.
 #pragma once
+#include "headless/interfaces/Forward.h"
 #include "net/NCAddr.h"
-#include "panels/serving/FPServerConnection.h"
 
 // Of the unit and its clones. Its clients are told.
 void CloseRemotePanelsOfKQ(Gexon* unit);

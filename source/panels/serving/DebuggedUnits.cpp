@@ -9,8 +9,8 @@
 #include "panels/connection/RDListener.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/OpenPanel.h"
-#include "panels/viewers/PanelControl.h"
 #include "panels/viewers/PanelMode.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "server/AsyncRef.h"
 #include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
@@ -18,11 +18,11 @@
 
 constexpr MgErr kNotSentErr = 1348, kNoDebuggableUnitErr = 1444;
 
-MgErr ObserveForDebugger(FPServerConnection& connection, Gexon* unit)
+MgErr ObserveForDebugger(fq::jq::remoteobject::RChannel* channel, Gexon* unit)
 {
-    const MgErr err = unit->m_execution.AddRChannel(&connection.GetRChannel());
+    const MgErr err = unit->m_execution.AddRChannel(channel);
     IDebugger* const debugger = err ? nullptr : unit->GetDebugger();
-    return debugger ? debugger->AddObserver(&connection.GetRChannel()) : err;
+    return debugger ? debugger->AddObserver(channel) : err;
 }
 
 MgErr ShowToDebugger(FPServerConnection& connection, Gexon* unit, bool shows)
@@ -118,7 +118,7 @@ static MgErr SendClone(FPServerConnection& connection, Gexon* clone)
     uint32_t ref = 0;
     if (const MgErr err = PrepareRemotePanelInstance(connection, clone, &ref))
         return err;
-    const MgErr err = ObserveForDebugger(connection, clone);
+    const MgErr err = ObserveForDebugger(&connection.GetRChannel(), clone);
     if (!err)
         connection.lastUnit = ref;
     return err ? err : connection.SendPacket(FPMsgInfo(kFPSubKQIdentity, ref));
@@ -205,7 +205,7 @@ class RDKQRefs final : public IKQRefOpenHook {
             err = PrepareRemotePanelInstance(connection, unit, &ref);
         if (err)
             return err;
-        err = ObserveForDebugger(connection, unit);
+        err = ObserveForDebugger(&connection.GetRChannel(), unit);
         if (!err)
             err = SendOpened(connection, unit, ref, waiting);
         if (err) {

@@ -3,8 +3,8 @@
 #include "panels/commands/ClientCommand.h"
 #include "server/KQRefOpenHook.h"
 
-// He hears what the unit does, and what happens to its marks.
-[[nodiscard]] MgErr ObserveForDebugger(FPServerConnection& connection, Gexon* unit);  // kMemErr
+// Who is behind the channel hears what the unit does, and what happens to its marks.
+[[nodiscard]] MgErr ObserveForDebugger(fq::jq::remoteobject::RChannel* channel, Gexon* unit);  // kMemErr
 
 // He opens the unit's panel, or closes it. kArgErr: he hasn't got the unit. kMemErr
 MgErr ShowToDebugger(FPServerConnection& connection, Gexon* unit, bool shows);

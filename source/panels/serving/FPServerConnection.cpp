@@ -1,12 +1,12 @@
 #include "panels/serving/FPServerConnection.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
-#include "core/JQExcept.h"
 #include "core/Surely.h"
 #include "core/times/Clock.h"
 #include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "instruments/TagExchange.h"
+#include "linker/units/KQLinkObj.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/FPPacketBuilder.h"
 #include "panels/serving/DebuggedUnits.h"
@@ -93,9 +93,7 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
         return;
     const bool isAboutUnit = !std::ranges::count(kAboutConnections, message.opCode);
     const Gexon* const unit = isAboutUnit ? UnitOfRefnum(message.serverRef) : nullptr;
-    RemoteFPObserver* observer = nullptr;
-    if (unit && CodeOf([&] { observer = FindRemoteFPObserver(unit, this); }))
-        return;
+    RemoteFPObserver* const observer = unit ? FindRemoteFPObserver(unit, this) : nullptr;
     if (isAboutUnit && !observer)
         return;
     ClientTraffic& rings = observer ? observer->traffic : traffic;
@@ -132,11 +130,20 @@ void FPServerConnection::CheckInactivity()
 
 // -- The end
 
+// He can have opened the panel as a development host does, too, by a change of the unit.
+static void CloseForDebugger(FPServerConnection& connection, Gexon* unit)
+{
+    const auto* const object = static_cast<const KQLinkObj*>(unit->m_linkObj);
+    if (!object || !object->GetEjqChannel())  // no host has it
+        SetShownByHost(unit, false);
+    (void)ShowToDebugger(connection, unit, false);
+}
+
 // A client who is gone shows and changes nothing any more.
 static void LetGo(FPServerConnection& connection, Gexon* unit)
 {
     if (connection.Debugs())
-        Surely([&] { (void)ShowToDebugger(connection, unit, false); });
+        Surely([&] { CloseForDebugger(connection, unit); });
     Surely([&] { RemoveRemoteFPObserver(unit, connection); });
     LeaveRemotePanelMode(unit);  // he may have opened it, and never shown
     Surely([&] { (void)unit->m_execution.RemoveRChannel(&connection.GetRChannel()); });

@@ -150,7 +150,7 @@ MgErr ImageLoad::Serve()
         (void)KQRefRelease(std::exchange(m_ref, 0));
         return err;
     }
-    MgErr err = ObserveForDebugger(m_connection, m_unit);
+    MgErr err = ObserveForDebugger(&m_connection.GetRChannel(), m_unit);
     if (!err)
         err = AddRemoteFPObserver(m_unit, m_connection, 0, m_ref);
     return err;

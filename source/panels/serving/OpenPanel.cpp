@@ -116,16 +116,16 @@ static void OpenByName(ClientCommand& command, const std::string& name)
     Gexon* const unit = connection.Debugs() ? FindKQForDebugger(name, connection.GetJQContext()) : FindKQForRemotePanel(name);
     if (connection.Debugs())
         EnterRemotePanelMode(unit);
-    const MgErr refused = connection.Debugs() ? MgErr(kNoErr) : CheckPanel(unit);
+    MgErr refused = connection.Debugs() ? MgErr(kNoErr) : CheckPanel(unit);
+    uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
+    if (!refused && connection.Socket() && !ref && PrepareRemotePanelInstance(connection, unit, &ref))
+        refused = kNoPanelErr;
     if (refused || !connection.Socket()) {  // he may have gone while it was loaded
         LeaveRemotePanelMode(unit);
         unit->Close(1);
         OrThrow(refused);
         return;
     }
-    uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
-    if (!ref)
-        OrThrow(PrepareRemotePanelInstance(connection, unit, &ref) ? MgErr(kNoPanelErr) : kNoErr);
     if (const MgErr err = SendKQDownloadInfo(connection, ref, command.header.sequence)) {
         (void)connection.CloseKQForConnection(ref);
         OrThrow(err);

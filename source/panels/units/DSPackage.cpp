@@ -176,7 +176,7 @@ MgErr UnpackDSData(DataSpace* dataSpace, std::span<const uint8_t> package, bool 
     }
     const MgErr err = CodeOf([&] { return ReadValues(header, package.subspan(kWord), direct); });
     if (err && err != kFailureErr)
-        DBG_REPORT(kDAbort, "Bad packet");
+        DBG_REPORT(kDWarn, "Bad packet");
     return err ? MgErr(kFailureErr) : MgErr(kNoErr);
 }
 

@@ -1,6 +1,7 @@
 #include "panels/units/ObjectReferences.h"
 #include "core/ByteOrder.h"
 #include "core/JQExcept.h"
+#include "net/NetErrors.h"
 #include "server/AsyncRef.h"
 #include <algorithm>
 
@@ -149,6 +150,13 @@ void RJQAsyncRefList::Renumber(uint32_t before, uint32_t sequence)
     const std::lock_guard lock(m_lock);
     if (const auto found = std::ranges::find(m_calls, before, &Call::sequence); found != m_calls.end())
         found->sequence = sequence;
+}
+
+MgErr RJQAsyncRefList::AfterSending(MgErr err, const AsyncRef* ref, uint32_t sequence)
+{
+    uint32_t extra = 0;
+    const bool isCallers = !ref || (err && Get(sequence, &extra));  // else the connection's end was faster
+    return isCallers ? err : MgErr(kInProgressErr);
 }
 
 AsyncRef* RJQAsyncRefList::TakeLast(const Gexon* unit)

@@ -54,6 +54,9 @@ public:
     MgErr Add(AsyncRef* ref, uint32_t sequence, uint32_t extra, const Gexon* unit);  // kMemErr
     AsyncRef* Get(uint32_t sequence, uint32_t* extra);  // null: none of that number
     void Renumber(uint32_t before, uint32_t sequence);  // the message that asks has got its number
+    // What the caller hears whose message has been sent, or with an error hasn't. kInProgressErr: his reference gets the answer;
+    // else it is his again. The reference may be null.
+    MgErr AfterSending(MgErr err, const AsyncRef* ref, uint32_t sequence);
     // Ends them with an error, the newest first; with a unit, only those of that unit.
     void SignalAll(MgErr err, const Gexon* unit = nullptr);
 

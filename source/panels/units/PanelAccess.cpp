@@ -6,24 +6,18 @@
 #include "server/AccessSettings.h"
 #include "units/Gexon.h"
 
-template <class Ask> static auto AskEntry(ConstPStr name, ConstPath path, Ask ask) -> decltype(ask(std::declval<const UnitAccessEntry&>()))
+// Without one that fits: nothing is allowed.
+static UnitAccessEntry EntryFor(ConstPStr name, ConstPath path)
 {
     const AccessSetting* const setting = GetAccessSetting(210);
     AutoDSHandle<UHandle> list;
     const UnitAccessEntry* const entry =
         setting && !BuildKQAccessList(list.Slot(), setting->rules) ? FindKQAccessEntryByPath(list, name, path) : nullptr;
-    return entry ? ask(*entry) : decltype(ask(*entry))();
+    return entry ? *entry : UnitAccessEntry{};
 }
 
-bool KQAccessAllowed(ConstPStr name, ConstPath path)
-{
-    return AskEntry(name, path, [](const UnitAccessEntry& entry) { return bool(entry.kind & kAccessAllowed); });
-}
-
-uint32_t KQAccessLevel(ConstPStr name, ConstPath path)
-{
-    return AskEntry(name, path, [](const UnitAccessEntry& entry) { return entry.level; });
-}
+bool KQAccessAllowed(ConstPStr name, ConstPath path) { return EntryFor(name, path).kind & kAccessAllowed; }
+uint32_t KQAccessLevel(ConstPStr name, ConstPath path) { return EntryFor(name, path).level; }
 
 bool CanPublishKQPanel(const Gexon* unit)
 {

@@ -8,6 +8,7 @@
 #include "types/core/variants/DataVersion.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDSubArray.h"
+#include "units/Gexon.h"
 
 static int32_t DimensionSize(const void* datum, bool isView, int32_t dimension)
 {
@@ -45,4 +46,16 @@ bool WriteProbeOf(DataSpace* dataSpace, int32_t probe, const MakeRoom& makeRoom)
     TDR type;
     const void* const datum = probe < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(probe, dataSpace, &type);
     return WriteProbeValue(datum, type, makeRoom);
+}
+
+MgErr SetAfterProbesOf(Gexon* unit, KQInstrState state)
+{
+    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+    unit->m_instrState = state;
+    const MgErr err = state & kKQAfterProbesOn ? MgErr(probes.EnableAfterProbes(unit)) : MgErr(kNoErr);
+    if (err || !(state & kKQAfterProbesOn)) {
+        unit->m_instrState &= ~kKQAfterProbesOn;
+        probes.DisposeAfterProbeFields(unit->m_execution.dataBlock);
+    }
+    return err;
 }

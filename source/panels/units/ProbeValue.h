@@ -1,5 +1,7 @@
 // Values on wires, for probes that are displayed elsewhere.
 #pragma once
+#include "config/KQFlags.h"
+#include "core/MgErr.h"
 #include "headless/interfaces/Forward.h"
 #include "types/core/descriptors/TDR.h"
 #include <functional>
@@ -10,3 +12,6 @@ using MakeRoom = std::function<uint8_t*(uint32_t size)>;
 // of a view of a text. Throws.
 bool WriteProbeValue(const void* datum, const TDR& type, const MakeRoom& makeRoom);
 bool WriteProbeOf(DataSpace* dataSpace, int32_t probe, const MakeRoom& makeRoom);  // what is on its wire now
+
+// The state that a host or debugger gives the unit, which says whether values on its wires are kept. After an error they aren't.
+MgErr SetAfterProbesOf(Gexon* unit, KQInstrState state);

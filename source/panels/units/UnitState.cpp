@@ -16,6 +16,12 @@ static void AddDataSpace(const DSHeader& header, HostUnitState* state)
     state->reservations = header.reservationCount;
 }
 
+uint32_t DebuggerRefOf(const Gexon& unit)
+{
+    const IDebugger* const debugger = unit.m_debugger.Get();
+    return debugger ? debugger->GetServerRef() : 0;
+}
+
 HostUnitState GetHostUnitState(const Gexon& unit)
 {
     HostUnitState state = {};
@@ -25,9 +31,15 @@ HostUnitState GetHostUnitState(const Gexon& unit)
     state.persistFlags1 = unit.m_persistFlags1.GetBits();
     state.persistFlags2 = unit.m_persistFlags2.GetBits();
     PStrCpy(state.name, unit.m_identity.GetDelimitedNamePStr());
-    if (const IDebugger* const debugger = unit.m_debugger.Get())
-        state.debuggerRef = debugger->GetServerRef();
+    state.debuggerRef = DebuggerRefOf(unit);
     if (const DataSpace* const dataSpace = unit.m_execution.dataBlock)
         AddDataSpace(*dataSpace->Header(), &state);
     return state;
+}
+
+void SetUnitState(Gexon* unit, KQInstrState instrState, uint32_t execState)
+{
+    unit->m_instrState = instrState;
+    if (!((unit->m_execution.GetKQExecState() | execState) & kKQInUse))
+        unit->m_execution.SetKQExecState(execState & 15, false);
 }

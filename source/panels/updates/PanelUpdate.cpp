@@ -46,7 +46,8 @@ static void TakeOver(DSHeader* header, int32_t element, const OperateValue& valu
     if (KeepsOldValues())
         if (void* const old = header->unit->m_fpData.GetOldDataPtr(element))
             (void)CopyDCOValue(header, DSFPElement(header, element), value.datum, old);  // without memory it stays older
-    (void)ReadDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr);  // else it keeps what it has
+    if (ReadDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr))
+        DSFPStatus(header, DSFPElement(header, element))->updatePending = 1;  // it keeps what it has, until the next one is written
     UpdateCharts(header, element);
 }
 

@@ -42,6 +42,12 @@ bool JoinUpdateBatch(const BatchedQueue& queue, uint32_t delayMs)
     return true;
 }
 
+static size_t CountBatch()
+{
+    const ThMutexHolder lock(gBatchDCOUpdatesMutex);
+    return gDCOUpdateBatch.size();
+}
+
 void LeaveUpdateBatch(const UpdateQueue* queue)
 {
     {
@@ -49,7 +55,10 @@ void LeaveUpdateBatch(const UpdateQueue* queue)
         if (!std::erase_if(gDCOUpdateBatch, [=](const BatchedQueue& each) { return each.queue == queue; }) || !gDCOUpdateBatch.empty())
             return;
     }
-    Component<IJQMain>::Get().KillTimer(kUpdateBatchTimer);
+    IJQMain& main = Component<IJQMain>::Get();
+    main.KillTimer(kUpdateBatchTimer);
+    if (CountBatch())  // somebody has joined meanwhile, and perhaps that was his timer
+        main.StartTimer(kUpdateBatchTimer, gBatchDCOUpdateRate);
 }
 
 static bool TakeFirst(BatchedQueue* queue)
@@ -60,12 +69,6 @@ static bool TakeFirst(BatchedQueue* queue)
     *queue = gDCOUpdateBatch.front();
     gDCOUpdateBatch.erase(gDCOUpdateBatch.begin());
     return true;
-}
-
-static size_t CountBatch()
-{
-    const ThMutexHolder lock(gBatchDCOUpdatesMutex);
-    return gDCOUpdateBatch.size();
 }
 
 // Those that join meanwhile have started the timer again.

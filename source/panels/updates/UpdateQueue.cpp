@@ -75,14 +75,14 @@ static uint32_t DelayOf(const UpdateQueue& queue)
 {
     if (const uint32_t rate = UpdateBatchRate())
         return rate;
-    const auto left = int32_t(queue.restsUntil - MilliSecs());
-    return left > 0 ? uint32_t(left) : 0;
+    const uint32_t left = queue.restsUntil - MilliSecs();
+    return left <= kRestMs ? left : 0;  // the moment has passed, perhaps weeks ago
 }
 
 static QElement* TakeWaitingClump(UpdateQueue* queue)
 {
     const ThMutexHolder lock(queue->lock);
-    queue->isPosted = false;
+    queue->isPosted = queue->isBatched = false;
     const auto found = std::ranges::find(queue->requests, kUQSynchronize, &UpdateRequest::kind);
     if (found == queue->requests.end())
         return nullptr;
@@ -155,9 +155,8 @@ static bool IsDataSpaceOf(const Gexon* unit, const DataSpace* dataSpace)
 
 static void Synchronize(DataSpace* dataSpace, int32_t index)
 {
-    constexpr uint32_t kFirstClump = 4;
     DSHeader* const header = dataSpace->Header();
-    QElement* const clump = uint32_t(index) < header->clumpCount + kFirstClump ? QEFromIdx(header, index) : nullptr;
+    QElement* const clump = QEFromIdx(header, uint32_t(index));
     if (!clump)
         DBG_REPORT(kDWarn, "bad QE Index in kUQSynchronize branch");
     else if (Component<IRTProtocol>::Get().IsFPProtoServer(DSGetKQContext(header)))
@@ -211,7 +210,8 @@ void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
         queue->isAskedAgain = false;
         Take(queue, fromEvent);
         for (const UpdateRequest& request : queue->taken)
-            Process(request, unit);
+            if (const MgErr err = CodeOf([&] { Process(request, unit); }))
+                DBG_REPORT(kDWarn, "who shows a panel misses a change: " << err);
     } while (queue->isAskedAgain);
     queue->isWorking = false;
     if (!queue->taken.empty()) {
@@ -224,10 +224,6 @@ void HandleUpdateQueueEvent(const uint32_t args[8])
 {
     const auto* const header = reinterpret_cast<const DSHeader*>(args[0]);
     auto* const unit = reinterpret_cast<Gexon*>(args[1]);
-    if (!IsValidKQ(unit))
-        return;
-    DataSpace* each = unit->m_execution.dataBlock;
-    while (each && each->Header() != header)
-        each = each->Header()->nextClone;
-    ProcessUpdateQueue(each, unit, true);
+    if (IsValidKQ(unit) && KQOwnsDataSpace(unit, header))
+        ProcessUpdateQueue(header->owner, unit, true);
 }

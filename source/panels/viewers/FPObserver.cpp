@@ -1,6 +1,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "context/JQContext.h"
 #include "core/times/Clock.h"
+#include "panels/serving/FPServerConnection.h"
 #include "units/Gexon.h"
 #include <mutex>
 
@@ -99,6 +100,14 @@ std::vector<FPObserver*> FPObserversOf(const Gexon* unit)
     return all;
 }
 
+RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection)
+{
+    return static_cast<RemoteFPObserver*>(FPObserverList(unit).Find([=](const FPObserver* observer) {
+        return connection && observer->IsRemotePanelObserver() &&
+               static_cast<const RemoteFPObserver*>(observer)->AsViewer().connection == connection->Number();  // which may just be ending
+    }));
+}
+
 std::vector<PanelViewer> ViewersOf(const Gexon* unit)
 {
     std::vector<PanelViewer> viewers;
@@ -172,11 +181,9 @@ FPObserver* NeedLocalFPObserver(Gexon* unit)
 
 MgErr EnsureLocalFPObserver(Gexon* unit, FPObserver** out)
 {
-    FPObserver* observer = GetLocalFPObserver(unit);
-    const bool isMissing = !observer && NeedsPanel(unit);
-    if (isMissing)
-        observer = MakeLocalFPObserver(unit);
+    const bool isNeeded = NeedsPanel(unit);
+    FPObserver* const observer = isNeeded ? NeedLocalFPObserver(unit) : GetLocalFPObserver(unit);
     if (out)
         *out = observer;
-    return isMissing && !observer ? kMemErr : kNoErr;
+    return isNeeded && !observer ? kMemErr : kNoErr;
 }

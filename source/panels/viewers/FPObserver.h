@@ -37,7 +37,7 @@ public:
     uint32_t StatusTime() const { return m_statusTime; }
 
     bool showsPanel = false;    // panel clients do from the beginning; debuggers and development hosts when a person opens it
-    bool wasInRunMode = false;  // of a local one: the unit was, before clients showed it
+    bool wasEdited = false;     // of a local one: the unit was, before clients showed it
 
 private:
     friend class FPObserverList;

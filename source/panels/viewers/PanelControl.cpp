@@ -104,7 +104,8 @@ MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
     FPObserver* const controller = FindControllingFPObserver(unit);
     if (!controller)
         DBG_REPORT(kDWarn, "No controlling observer found when client requested control");
-    const bool isFree = !controller || (controller->IsLocalPanelObserver() && controller->GetStatus() == FPObserver::kControls);
+    const bool isFree =
+        !controller || (controller->IsLocalPanelObserver() && (connection.Debugs() || controller->GetStatus() == FPObserver::kControls));
     return isFree ? Grant(requester, controller) : Queue(requester, controller, unit);
 }
 

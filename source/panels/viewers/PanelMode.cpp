@@ -6,6 +6,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 #include <algorithm>
+#include <utility>
 
 void SwitchModes(Gexon* unit)
 {
@@ -35,8 +36,11 @@ void EnterRemotePanelMode(Gexon* unit)
     ForUnitAndOriginal(unit, [](Gexon* each) {
         if (each->m_remoteViewers)
             return;
-        if (FPObserver* const local = NeedLocalFPObserver(each))
-            local->wasInRunMode = bool(each->m_instrState & kKQRunMode);
+        FPObserver* const local = NeedLocalFPObserver(each);
+        if (!local)
+            return;  // no memory: nobody would know how to leave it again
+        if (!(each->m_instrState & kKQRunMode))
+            local->wasEdited = true;
         each->m_instrState |= kKQRunMode;
         if (each->m_instrState & kKQEditing)
             SwitchModes(each);
@@ -46,8 +50,8 @@ void EnterRemotePanelMode(Gexon* unit)
 void LeaveRemotePanelMode(Gexon* unit)
 {
     ForUnitAndOriginal(unit, [](Gexon* each) {
-        const FPObserver* const local = GetLocalFPObserver(each);
-        if (each->m_remoteViewers || each->m_instrState & kKQEditing || !local || local->wasInRunMode)
+        FPObserver* const local = GetLocalFPObserver(each);
+        if (each->m_remoteViewers || !local || !std::exchange(local->wasEdited, false) || each->m_instrState & kKQEditing)
             return;
         if (each->m_execution.GetKQExecState() & kKQInUse)
             each->m_instrState &= ~kKQRunMode;
@@ -63,10 +67,12 @@ MgErr UpdatePanelStatus(Gexon* unit)
     DataSpace* const dataSpace = unit->m_execution.dataBlock;
     if (!dataSpace)
         return kNoErr;
-    const bool isShown = std::ranges::any_of(FPObserversOf(unit), &FPObserver::showsPanel);
+    const std::vector<FPObserver*> observers = FPObserversOf(unit);
+    const bool isShown = std::ranges::any_of(observers, &FPObserver::showsPanel);
+    const auto clients = std::ranges::count_if(observers, [](const FPObserver* each) { return each->showsPanel && each->IsRemotePanelObserver(); });
     if (const MgErr err = isShown ? EnsureUpdateQueue(dataSpace->Header()) : MgErr(kNoErr))
         return err;
-    if (bool(dataSpace->Header()->fpHeapStatus) != isShown || unit->m_remoteViewers <= 1)  // the first one marks the elements, the last one unmarks them
+    if (bool(dataSpace->Header()->fpHeapStatus) != isShown || clients <= 1)  // the first one marks the elements, the last one unmarks them
         unit->m_execution.SetDSFPHeapStatus(isShown, false);
     if (isShown)
         RefreshFPDCOs(dataSpace, false, true);  // an element whose last value nobody has fetched reports no other
@@ -84,4 +90,6 @@ void HostShowsPanel(Gexon* unit, bool shows)
     SetShownByHost(unit, shows);
     if (shows)
         RefreshFPDCOs(unit->m_execution.dataBlock, true, true);
+    else if (unit->m_remoteViewers)
+        (void)UpdatePanelStatus(unit);  // perhaps they show clones of it, or its diagram
 }

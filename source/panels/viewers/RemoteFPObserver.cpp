@@ -43,7 +43,7 @@ MgErr RemoteFPObserver::GiveupControlRight()
 
 MgErr RemoteFPObserver::AddSubPanelKQ(uint32_t serverRef)
 {
-    return CodeOf([&] { m_subPanels.push_back(serverRef); });
+    return std::ranges::count(m_subPanels, serverRef) ? MgErr(kNoErr) : CodeOf([&] { m_subPanels.push_back(serverRef); });
 }
 
 void RemoteFPObserver::RemoveSubPanelKQ(uint32_t serverRef) { std::erase(m_subPanels, serverRef); }
@@ -57,16 +57,6 @@ void RemoteFPObserver::SetSubPanelLocalStatus(int32_t status)
 }
 
 // -- Who comes and goes
-
-RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection)
-{
-    for (FPObserver* const observer : FPObserversOf(unit)) {
-        auto* const remote = observer->IsRemotePanelObserver() ? static_cast<RemoteFPObserver*>(observer) : nullptr;
-        if (remote && connection && remote->AsViewer().connection == connection->Number())  // which may just be ending
-            return remote;
-    }
-    return nullptr;
-}
 
 // The development host hears that others show the unit.
 static void TellHost(Gexon* unit)
@@ -108,5 +98,4 @@ void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection)
 {
     if (RemoteFPObserver* const observer = FindRemoteFPObserver(unit, &connection))
         Remove(unit, observer, connection);
-    LeaveRemotePanelMode(unit);  // also when the panel never got to him
 }

@@ -3,6 +3,7 @@
 #include "exec/mirror/RemoteKQObj.h"
 #include "headless/interfaces/IDebugger.h"
 #include "host/RTEmbEditor.h"
+#include "host/TalkingHost.h"
 #include "host/commands/HostCommand.h"
 #include "net/PacketBlocks.h"
 #include "panels/units/UnitState.h"
@@ -14,7 +15,6 @@ static std::string Words(const std::vector<uint32_t>& words)  // this machine is
 {
     return {reinterpret_cast<const char*>(words.data()), words.size() * sizeof(uint32_t)};
 }
-static std::string Counted(const std::string& text) { return Words({uint32_t(text.size())}) + text; }
 
 // What hosts say to units that they know by a channel.
 class HostCommands : public HostUnitTest {
@@ -47,6 +47,10 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
     EXPECT_FALSE(Header()->suspendOnCall);
     EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
     EXPECT_EQ(m_unit->m_instrState, kKQEditing | kKQAfterProbesOn);
+    m_unit->m_execution.execState = kKQActive;
+    Ask(kOpSetKQState, "", {0, kKQIdle});
+    EXPECT_EQ(m_unit->m_execution.GetKQExecState(), kKQActive) << "the host hasn't heard yet that it runs";
+    m_unit->m_execution.execState = kKQIdle;
     EXPECT_EQ(Ask(kOpResetKQ, "", {}, 999).header.error, 1026);
 }
 

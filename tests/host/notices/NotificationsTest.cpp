@@ -1,5 +1,6 @@
 #include "host/notices/Notifications.h"
 #include "core/ByteOrder.h"
+#include "core/memory/AllocTracker.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/ESystem.h"
 #include "host/HostUnits.h"
@@ -98,17 +99,51 @@ TEST_F(PanelRequests, HoldTheElementUntilTheHostHasAnswered)
     m_protocol->ListedConnection()->pendingSyncs.clear();
 }
 
-TEST_F(PanelRequests, AreOnlyForHostsThatKnowTheUnit)
+// Whether the element goes on.
+class PanelCatchesUp : public PanelRequests {
+protected:
+    PanelCatchesUp()
+    {
+        m_context.system = &m_system;
+        Element().context = &m_context;
+    }
+    ~PanelCatchesUp() override { Element().context = nullptr; }
+    bool GoesOn() { return RemESystemRunQ(&m_system, &Element()); }
+    void Synchronize() { EXPECT_EQ(m_interface->RJQUQSynchronize(Space(), kQEGo), kNoErr); }
+
+    IRTProtocol* const m_interface = GetRTProtocolInterface();  // made at its first use, which needs memory
+    PrEQ m_system;
+    EContext m_context;
+};
+
+TEST_F(PanelCatchesUp, OnlyAtHostsThatKnowTheUnit)
 {
     ConnectAndEstablish();
-    PrEQ system;
-    EContext context;
-    context.system = &system;
-    Element().context = &context;
-    EXPECT_EQ(GetRTProtocolInterface()->RJQUQSynchronize(Space(), kQEGo), kNoErr);
+    Synchronize();
     EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "nobody would answer";
-    EXPECT_EQ(RemESystemRunQ(&system, &Element()), 1) << "it goes on";
-    Element().context = nullptr;
+    EXPECT_TRUE(GoesOn());
+}
+
+TEST_F(PanelCatchesUp, UntilTheHostClosesTheUnit)
+{
+    ConnectAndAttach();
+    Synchronize();
+    EXPECT_FALSE(GoesOn()) << "the host has to answer";
+    EXPECT_EQ(CloseChannel(m_protocol->ListedConnection(), LinkObjOfDataSpace(Space())->GetEjqChannel()), kNoErr);
+    EXPECT_TRUE(GoesOn());
+}
+
+TEST_F(PanelCatchesUp, UnlessMemoryIsShort)
+{
+    ConnectAndAttach();
+    static thread_local bool isShort;
+    gAllocRefuseProc = [](size_t) { return isShort; };
+    isShort = true;
+    const MgErr err = CodeOf([this] { Synchronize(); });
+    isShort = false;
+    gAllocRefuseProc = nullptr;
+    EXPECT_EQ(err, kNoErr);
+    EXPECT_TRUE(GoesOn());
 }
 
 // -- A unit and what it calls

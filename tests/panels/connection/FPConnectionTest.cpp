@@ -192,10 +192,12 @@ TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
     EXPECT_TRUE(add(queue, kFPKQState, 1, 0));
     EXPECT_TRUE(add(queue, kFPControlValue, 2, 0));
     EXPECT_TRUE(add(queue, kFPKQState, 1, 0)) << "behind what led to it";
+    EXPECT_TRUE(add(queue, kFPChartReset, 1, 1));
+    EXPECT_TRUE(add(queue, kFPControlValue, 1, 1)) << "with the points since then";
     std::string order;
     while (const auto element = queue.Dequeue())
         order += std::to_string(element->CurrentOpCode()) + " ";
-    EXPECT_EQ(order, "20 20 20 22 ");
+    EXPECT_EQ(order, "20 20 22 30 20 ");
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 // A panel client that the test plays over a socket, on the thread that is also the engine's main loop.
 #pragma once
 #include "../../net/SocketClient.h"
+#include "core/JQExcept.h"
 #include "panels/connection/FPMsgInfo.h"
-#include <stdexcept>
 
 class PanelClient : public SocketClient {
 public:
@@ -25,10 +25,9 @@ public:
     Message Hear()
     {
         Message message{};
-        if (const MgErr err = Receive(&message.header, sizeof message.header))
-            throw std::runtime_error("the engine says no more, err=" + std::to_string(err));  // or somebody waits for ever
+        OrThrow(Receive(&message.header, sizeof message.header));  // who waits for a certain message would wait for ever
         message.data.resize(message.header.length);
-        EXPECT_EQ(Receive(message.data.data(), int32_t(message.data.size())), kNoErr);
+        OrThrow(Receive(message.data.data(), int32_t(message.data.size())));
         return message;
     }
     // What is said about units, and acknowledged as it has to be.

@@ -76,9 +76,9 @@ TEST_F(DSPackage, IsRefusedWhereItDoesNotFit)
         {with(3, 2), 3, {kDWarn, "NDCOs doesn't match"}},
         {{0, 0}, 3, {kDWarn, "NDCOs doesn't match"}},
         {with(19, 2), 7, {kDWarn, "dcoIndex mismatch"}},
-        {Bytes(kOthers.begin(), kOthers.end() - 1), 7, {kDAbort, "Bad packet"}},
-        {with(8, 0xFF), 3, {kDAbort, "Bad packet"}},
-        {with(27, 200), 7, {kDAbort, "Bad packet"}},  // a text longer than its value
+        {Bytes(kOthers.begin(), kOthers.end() - 1), 7, {kDWarn, "Bad packet"}},
+        {with(8, 0xFF), 3, {kDWarn, "Bad packet"}},
+        {with(27, 200), 7, {kDWarn, "Bad packet"}},  // a text longer than its value
     };
     for (const auto& [package, number, line] : cases) {
         Operate<int32_t>(0) = 3;

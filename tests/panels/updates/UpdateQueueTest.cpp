@@ -1,15 +1,20 @@
 #include "panels/updates/UpdateQueue.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
-#include "exec/systems/ExecQ.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "host/HostUnits.h"
+#include "host/RTEmbEditor.h"
 #include "panels/updates/FrontPanelExec.h"
 #include "panels/updates/MirrorNotices.h"
 #include "panels/updates/PanelUpdate.h"
 #include "panels/updates/UpdateBatch.h"
-#include "panels/viewers/FPObserver.h"
+#include "panels/viewers/PanelMode.h"
+#include "panels/viewers/RemoteFPObserver.h"
+#include "platform/Clock.h"
+#include "support/FailingMemory.h"
 #include "support/ReadyElements.h"
+#include "support/Texts.h"
+#include <deque>
 #include <thread>
 
 namespace {
@@ -25,7 +30,12 @@ struct Loop : TestMain {
         return kNoErr;
     }
     void StartTimer(int32_t id, uint32_t ms) override { timer = id, delay = ms; }
-    void KillTimer(int32_t) override { timer = 0; }
+    void KillTimer(int32_t) override
+    {
+        if (const auto others = std::exchange(beforeKill, nullptr))
+            others();
+        timer = 0;
+    }
     void FireTimer()
     {
         EXPECT_EQ(std::exchange(timer, 0), kUpdateBatchTimer);
@@ -43,12 +53,14 @@ struct Loop : TestMain {
     std::vector<std::pair<int32_t, std::vector<uint32_t>>> events;
     int32_t timer = 0;
     uint32_t delay = 0;
+    std::function<void()> beforeKill;  // what another thread does meanwhile
 };
 
 struct Viewers : IRemotePanel {
     bool RemoteKQObjReady(Gexon*) override { return false; }
     void FPPUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }
-    int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t*, int32_t*, int32_t*) override { return *panels = 1; }
+    int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t*, int32_t*, int32_t*) override { return *panels = areThere; }
+    bool areThere = true;
     std::vector<int32_t> told;
 };
 
@@ -117,6 +129,68 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
     EXPECT_EQ(Operate<int32_t>(kSum), 3) << "before the clump goes on";
     EXPECT_EQ(ready.NextReady(), &Header()->entry.callee);
     EXPECT_EQ(m_loop.timer, 0) << "nothing waits for it";
+}
+
+TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
+{
+    UpdateQueue* const other = NewUpdateQueue(1);
+    Write(1);
+    m_loop.HandleEvents();
+    Write(2);
+    m_loop.beforeKill = [&] { EXPECT_TRUE(JoinUpdateBatch({other, m_unit}, 20)); };
+    ProcessUpdateQueue(Space(), m_unit, false);
+    EXPECT_EQ(m_loop.timer, kUpdateBatchTimer);
+    DisposeUpdateQueue(other);
+    EXPECT_EQ(m_loop.timer, 0);
+}
+
+TEST_F(Updates, AreShownAfterWeeksWithoutAny)
+{
+    Write(1);
+    m_loop.HandleEvents();
+    AdvanceClock(0x80000100);
+    Write(2);
+    EXPECT_EQ(m_loop.HandleEvents(), 1u) << "in " << m_loop.delay << " ms";
+}
+
+TEST_F(Updates, GoOnWhenMemoryIsShort)
+{
+    Component<IJQMain>::Provide(&m_main);
+    ConnectAndAttach();
+    Component<IJQMain>::Provide(&m_loop);
+    EXPECT_EQ(m_unit->m_execution.AddRChannel(m_protocol->RemoteChannel()), kNoErr);
+    m_viewers.areThere = false;
+    const auto show = [this](const LText& text) {
+        (void)WriteDCOTransferData(Header(), kText, &text.h, kTransferAlways, nullptr, nullptr, 0);
+        ProcessUpdateQueue(Space(), m_unit, true);
+        const LStrHandle shown = Operate<LStrHandle>(kText);
+        return shown && (*shown)->cnt == (*text.h)->cnt;
+    };
+    std::deque<LText> texts;  // each needs more room than the one before
+    for (size_t size = 100; size <= 10000; size += 100)
+        texts.emplace_back(std::string(size, '.'));
+    auto next = texts.begin();
+    while (next != texts.begin() + 4)
+        EXPECT_TRUE(show(*next++));
+    ForEachFailingAllocation([&] {
+        bool isShown = false;
+        EXPECT_EQ(CodeOf([&] { isShown = show(*next++); }), kNoErr);
+        return isShown;
+    });
+    EXPECT_TRUE(show(*next));
+}
+
+TEST_F(Updates, ReachClientsThatComeWhileADebuggerWatches)
+{
+    Component<IEditor>::Provide(GetRTEmbEditorInterface());
+    Header()->windowOpen = 0;
+    AddFPObserver(m_unit, new RemoteFPObserver({1, 0, 100, true}));
+    AddFPObserver(m_unit, new RemoteFPObserver({2, 0, 101, false}));
+    EXPECT_EQ(UpdatePanelStatus(m_unit), kNoErr);
+    Write(5);
+    m_loop.HandleEvents();
+    EXPECT_EQ(m_viewers.told, std::vector<int32_t>{kSum});
+    Component<IEditor>::Provide(nullptr);
 }
 
 TEST_F(Updates, LetClumpsGoWhenNobodyWillWorkThemOff)

@@ -61,6 +61,7 @@ protected:
     {
         const FPServerConnectionPtr connection = AllFPConnections().at(place);
         RemoveRemoteFPObserver(m_unit.get(), *connection);
+        LeaveRemotePanelMode(m_unit.get());
         connection->Close(kConnClosedErr);
     }
     // What a client is told of control: the message, and its first word.
@@ -137,6 +138,47 @@ TEST_F(PanelControl, IsTakenByAHostAndComesBackWhenHeIsGone)
     SetShownByHost(unit, false);
     EXPECT_EQ(UpdatePanelStatus(unit), kNoErr);
     EXPECT_FALSE(Header()->fpHeapStatus);
+}
+
+TEST_F(PanelControl, IsADebuggersWhenHeAsksAndNoClientHasIt)
+{
+    Gexon* const unit = m_unit.get();
+    FPServerConnection debugger(gFP, 4711, {}, true);
+    EXPECT_EQ(AddRemoteFPObserver(unit, debugger, 0, 1), kNoErr);
+    GetLocalFPObserver(unit)->AcceptControlRight(true);
+    (void)RequestPanelControl(debugger, unit);
+    EXPECT_EQ(FindRemoteFPObserver(unit, &debugger)->GetStatus(), FPObserver::kTookControl);
+    RemoveRemoteFPObserver(unit, debugger);
+}
+
+// -- What becomes of the unit
+
+TEST_F(PanelControl, DoesNotWaitForPanelsThatNobodyShows)
+{
+    Gexon* const unit = m_unit.get();
+    AddFPObserver(unit, new RemoteFPObserver({4711, 0, 1, true}));  // a debugger, who looks at the diagram
+    Header()->fpHeapStatus = 1;
+    HostShowsPanel(unit, false);
+    EXPECT_FALSE(Header()->fpHeapStatus);
+}
+
+TEST_F(PanelControl, LeavesTheModeOfAUnitAsItWas)
+{
+    Gexon* const unit = m_unit.get();
+    EXPECT_TRUE(NeedLocalFPObserver(unit));
+    for (const KQInstrState before : {kKQRunMode, kKQEditing}) {
+        unit->m_execution.execState = kKQIdle;
+        unit->m_instrState = before;
+        Show();  // a debugger doesn't change it
+        Leave(0);
+        EXPECT_EQ(unit->m_instrState, before);
+        EnterRemotePanelMode(unit);
+        EXPECT_EQ(unit->m_instrState, kKQRunMode);
+        EnterRemotePanelMode(unit);  // another one asks for it before the first has got it
+        Show();
+        Leave(0);
+        EXPECT_EQ(unit->m_instrState, before);
+    }
 }
 
 // -- Clients that may look only
