@@ -13,7 +13,6 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/LoadProgress.h"
 #include "loading/XMLFileLocator.h"
@@ -102,12 +101,9 @@ MgErr OpenDocumentFile(LinkIdentity* identity, LoadState* load, const LibraryLoa
     XMLFileLocator& source = options.locator ? second : first;
     if (const MgErr err = identity->SetPathOrEmpty(found.GetRawPath()))
         return err;
-    AutoDSHandle<UHandle> contents(source.GetBuffer());
-    if (!contents) {
-        const File file = source.GetFile();
-        if (const MgErr err = file ? ReadFileIntoHandle(file, contents.Slot(), false) : kNotFoundErr)
-            return err;
-    }
+    AutoDSHandle<UHandle> contents;
+    if (const MgErr err = source.ReadContents(contents.Slot()))
+        return err;
     return OpenDocument(identity, reinterpret_cast<const char*>(*contents.Get()), DSGetHandleSize(contents), options.byItself, out);
 }
 

@@ -1,6 +1,7 @@
 #include "loading/XMLFileLocator.h"
 #include "context/IPaths.h"
 #include "linker/LinkerImports.h"
+#include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "units/PieceNames.h"
@@ -27,4 +28,11 @@ MgErr XMLFileLocator::CheckFile(bool)
         container = kInPackedLibrary;  // which holds its own description, too
     return container ? Component<IContainedFiles>::Get().Read(container, document, m_buffer.Slot())
                      : FMOpen(m_file.Slot(), document.GetPath(), kFMReadOnly, kFMDenyNone);
+}
+
+MgErr XMLFileLocator::ReadContents(UHandle* contents)
+{
+    *contents = m_buffer.Detach();
+    const File file = *contents ? nullptr : m_file.Detach();
+    return *contents ? MgErr(kNoErr) : file ? ReadFileIntoHandle(file, contents, false) : MgErr(kNotFoundErr);
 }

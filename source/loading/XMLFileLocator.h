@@ -8,9 +8,8 @@ class XMLFileLocator final : public FileLocator {
 public:
     using FileLocator::FileLocator;
 
-    // Once it was located, one of these has it; the other gives null. It is the caller's from now on.
-    File GetFile() { return m_file.Detach(); }
-    UHandle GetBuffer() { return m_buffer.Detach(); }  // of a file that lies in another
+    // Once it was located, and once. The handle is the caller's. kNotFoundErr: it wasn't.
+    [[nodiscard]] MgErr ReadContents(UHandle* contents);
 
 private:
     struct Close { void operator()(File file) const { FMClose(file); } };
@@ -18,5 +17,5 @@ private:
     MgErr CheckFile(bool isExpectedPlace) override;
 
     AutoDeletor<File, Close> m_file;
-    AutoDSHandle<UHandle> m_buffer;
+    AutoDSHandle<UHandle> m_buffer;  // of a file that lies in another
 };

@@ -139,7 +139,8 @@ MgErr FPGetNetLoadData(uint32_t since, UHandle* array)
     return CodeOf([&] {
         std::vector<Viewing> all;
         for (const FPServerConnectionPtr& connection : AllFPConnections()) {
-            all.push_back({connection, nullptr, {}});
+            if (connection->units.HadAny())  // others have only knocked
+                all.push_back({connection, nullptr, {}});
             for (Viewing& viewing : ViewingBy(connection))
                 all.push_back(std::move(viewing));
         }

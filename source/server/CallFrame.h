@@ -16,6 +16,7 @@ public:
     CallFrame(const CallFrame&) = delete;
     CallFrame& operator=(const CallFrame&) = delete;
 
+    bool MayWait() const { return m_mayWait; }  // there is a place for an answer that comes later
     // Another machine answers later: who has no place for the answer doesn't ask it.
     template <class Do> MgErr Ask(const AppRefCore* app, Do ask) const { return m_mayWait || app->IsThisApp() ? ask() : MgErr(kArgErr); }
 

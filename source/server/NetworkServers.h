@@ -56,7 +56,7 @@ public:
 class IPanelObserver {
 public:
     virtual bool TakesReads() const = 0;   // somebody there controls the panel, and answers what is read
-    virtual bool TakesMethods() const = 0;
+    virtual bool TakesMethod(uint32_t method) const = 0;
     // kDoneLaterErr: the answer comes through *async.
     virtual MgErr SendAttrVector(JQObjRef& object, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
                                  PropAsyncRefBase** async, int32_t* error, uint32_t* failingIndex, PStr errorText) = 0;

@@ -6,14 +6,23 @@
 #include <gtest/gtest.h>
 #include <optional>
 #include <thread>
+#include <vector>
 
 class OtherEngine {
 public:
-    explicit OtherEngine(std::initializer_list<const char*> units, const std::string& settings = "")
+    // What it says before each port that it tells; the first one is that of Port().
+    static constexpr const char* kCallsPort = "Listener Created on Port ";
+    using Texts = std::vector<const char*>;
+
+    OtherEngine(std::initializer_list<const char*> units) : OtherEngine(units, "", {kCallsPort}, [] {}) {}
+    // Whatever else it needs is installed while its folder is the target's.
+    template <class Install> OtherEngine(std::initializer_list<const char*> units, const std::string& settings, Texts beforePorts, Install install)
+        : m_beforePorts(std::move(beforePorts))
     {
         PutPrefs("[jqrt]\ndebugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserviceLocatorEnabled=False\n" + settings);
         for (const char* const unit : units)
             std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + unit, m_root.HostPath() / "c" / unit);
+        install();
         (void)SetRootFolder(m_ownRoot.c_str());
         Start();
     }
@@ -21,12 +30,11 @@ public:
 
     void Start()
     {
-        const std::string before = "Listener Created on Port ";
         m_program.emplace(ENGINE_PROGRAM, m_root.HostPath().c_str());
-        EXPECT_TRUE(m_program->WaitFor(before)) << m_program->Seen();
-        const std::string seen = m_program->Seen();
-        m_port = std::stoi(seen.substr(seen.find(before) + before.size()));
-        EXPECT_TRUE(m_program->WaitFor("Log: ")) << m_program->Seen();  // from now on it lets clients in
+        m_ports.clear();
+        for (const char* const before : m_beforePorts)
+            m_ports.push_back(std::stoi(WhatComesBehind(before)));
+        (void)WhatComesBehind("Log: ");  // from now on it lets clients in
         m_reader = std::thread([this] { (void)m_program->WaitFor("\1"); });  // or it would wait for somebody who reads
     }
     int End(int signal)
@@ -39,12 +47,21 @@ public:
         return status;
     }
     void Signal(int signal) { kill(m_program->Id(), signal); }
-    int32_t Port() const { return m_port; }
+    int32_t Port(size_t which = 0) const { return m_ports.at(which); }
 
 private:
+    std::string WhatComesBehind(const std::string& text)
+    {
+        const bool isThere = m_program->Seen().find(text) != std::string::npos || m_program->WaitFor(text);
+        EXPECT_TRUE(isThere) << m_program->Seen();
+        const std::string& seen = m_program->Seen();
+        return seen.substr(seen.find(text) + text.size());
+    }
+
+    const Texts m_beforePorts;
     const std::string m_ownRoot = RootFolder();
     TempRoot m_root;
     std::optional<Program> m_program;
     std::thread m_reader;
-    int32_t m_port = 0;
+    std::vector<int32_t> m_ports;
 };

@@ -1,10 +1,6 @@
 // Clients who show panels come through a module of the web server, which the engine starts.
-#include "PanelHost.h"
-#include "RunningEngine.h"
-#include "WebServerFiles.h"
+#include "PanelClients.h"
 #include "config/Settings.h"
-#include "context/ContextHelpers.h"
-#include "context/ContextImports.h"
 #include "context/IPaths.h"
 #include "core/threads/ThEvent.h"
 #include "exec/running/PanelNotices.h"
@@ -12,15 +8,10 @@
 #include "host/connection/RTProtocol.h"
 #include "linker/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
-#include "panels/connection/FPProtocolGlobals.h"
-#include "panels/connection/RDListener.h"
-#include "panels/serving/FPServerConnection.h"
 #include "panels/serving/OpenPanel.h"
 #include "panels/viewers/FPObserver.h"
-#include "../panels/connection/PanelClient.h"
 #include "server/AsyncRef.h"
 #include "server/KQRef.h"
-#include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQProperties.h"
 #include "support/EngineThread.h"
@@ -29,60 +20,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "units/testset/TestSet.h"
-#include <cstdlib>
-#include <cstring>
 #include <fstream>
-#include <map>
-#include <random>
-
-class PanelClientsOfTheEngine : public RunningEngine {
-protected:
-    explicit PanelClientsOfTheEngine(const std::string& settings = "") : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n" + settings) {}
-
-    void SetUp() override
-    {
-        InstallWebServer();
-        RunningEngine::SetUp();
-        RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
-    }
-    void TearDown() override
-    {
-        m_clients.clear();
-        RunUntil([] { return AllFPConnections().empty(); });
-        RunningEngine::TearDown();
-    }
-
-    PanelClient& Connect()
-    {
-        const char* const port = getenv("WEB_SERVER_PORT");
-        m_clients.push_back(std::make_unique<PanelClient>(uint16_t(atoi(port)), [](const std::function<bool()>& done) { RunUntil(done); }));
-        EXPECT_EQ(m_clients.back()->AskIn(), kNoErr);
-        return *m_clients.back();
-    }
-    // The engine's number of the unit.
-    static uint32_t Open(PanelClient& client, const std::string& name)
-    {
-        client.Say(kFPClientKQRequest, char(name.size()) + name);
-        const PanelClient::Message panel = client.HearOfUnits();
-        EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
-        return panel.header.serverRef;
-    }
-    // With all that he is told at first.
-    static uint32_t Show(PanelClient& client, const std::string& name)
-    {
-        const uint32_t ref = Open(client, name);
-        client.SayOf(ref, kFPClientDownloadKQAck);
-        while (client.HearOfUnits().header.opCode != kFPKQState) {}
-        return ref;
-    }
-    static void TakeControlAndRun(PanelClient& client, uint32_t ref)
-    {
-        client.SayOf(ref, kFPRequestControl);
-        client.SayOf(ref, kFPRun);
-    }
-
-    std::vector<std::unique_ptr<PanelClient>> m_clients;
-};
 
 TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
 {
@@ -121,14 +59,6 @@ static Told NextTold(PanelClient& client, uint32_t ref)
     const bool isState = message.header.opCode == kFPKQState;
     return {message.header.opCode, isState ? 0 : message.header.args[0], message.header.args[1], message.data};
 }
-static PanelClient::Message HearUntil(PanelClient& client, int32_t opCode)
-{
-    PanelClient::Message message = client.HearOfUnits();
-    while (message.header.opCode != opCode)
-        message = client.HearOfUnits();
-    return message;
-}
-static std::string Word(uint32_t word) { return std::string(reinterpret_cast<const char*>(&word), sizeof word); }
 
 TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
 {
@@ -424,78 +354,6 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
     thread.Join();
 }
 
-// Somebody else shows the same unit, and notices nothing. FQ_SOAK: messages.
-class DamagedMessages : public PanelClientsOfTheEngine {
-protected:
-    using PanelClientsOfTheEngine::PanelClientsOfTheEngine;
-
-    // Connect: makes a client who may do much to the unit, and gives its number.
-    template <class Connect> void SendFrom(Connect connect, const std::vector<int32_t>& leftOut, const std::string& image = "")
-    {
-        const char* const soak = getenv("FQ_SOAK");
-        Gexon* const unit = Load("counts.kq");
-        unit->SetPurgeability(false);
-        const KQInstrState state = unit->m_instrState;
-        PanelClient& bystander = PanelClientsOfTheEngine::Connect();
-        (void)Show(bystander, "counts.kq");
-        for (int32_t left = soak ? atoi(soak) : 1000; left > 0; left -= kMessages) {
-            const uint32_t ref = connect();
-            Send(*m_clients.back(), ref, leftOut, image);
-            m_clients.pop_back();
-            RunUntil([] { return AllFPConnections().size() == 1; });
-            unit->m_instrState = state;  // debuggers may change it, and make the unit a bad one
-            if (!unit->m_execution.GetKQExecState())
-                unit->m_execution.SetKQExecState(kKQIdle, false);
-            bystander.Say(kFPPing);
-            (void)HearUntil(bystander, kFPPingReply);
-        }
-        if (IsActive(unit))
-            (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
-        RunUntil([=] { return !IsActive(unit); });
-        for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
-    }
-
-private:
-    static constexpr int32_t kMessages = 100;  // of each client
-
-    std::string RandomData()
-    {
-        std::string data(m_random() % 60, 0);
-        for (char& byte : data)
-            byte = char(m_random() % 2 ? m_random() : 0);
-        return data;
-    }
-    std::string Damage(std::string image)
-    {
-        for (uint32_t bytes = m_random() % 4; bytes > 0; bytes--)
-            image[m_random() % image.size()] = char(m_random());
-        return image;
-    }
-    void Send(PanelClient& client, uint32_t ref, const std::vector<int32_t>& leftOut, const std::string& image)
-    {
-        constexpr uint32_t kLast = 0xFEDCBA98;
-        std::string bytes;
-        for (int32_t messages = 0; messages < kMessages; messages++) {
-            FPHeader header{m_random() % 5 ? ref : uint32_t(m_random() % 3), uint32_t(m_random()), int32_t(m_random() % 130), 0, kNoErr, {}, 0};
-            for (uint32_t& word : header.args)
-                word = uint32_t(m_random() % 4 ? m_random() % 5 : m_random());
-            if (std::ranges::count(leftOut, header.opCode))
-                header.opCode = kFPSetControlValues;
-            const std::string data = header.opCode == kFPLoadProbe && !image.empty() ? Damage(image) : RandomData();
-            header.length = uint32_t(data.size());
-            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header) + data;
-        }
-        const FPHeader last{0, kLast, kFPPing, 0, 0, {}, 0};
-        bytes += std::string(reinterpret_cast<const char*>(&last), sizeof last);
-        (void)client.Send(bytes.data(), int32_t(bytes.size()));
-        const FPServerConnectionPtr connection = AllFPConnections().back();
-        RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
-    }
-
-    std::minstd_rand m_random{RandomSeed()};
-};
-
 TEST_F(DamagedMessages, HarmOnlyThePanelClientsWhoSendThem)
 {
     const auto connect = [this] {
@@ -539,13 +397,6 @@ TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
 
 // -- Questions to clients
 
-static uint32_t WordAt(const std::string& bytes, size_t word)
-{
-    uint32_t value = 0;
-    std::memcpy(&value, bytes.data() + word * sizeof value, sizeof value);
-    return value;
-}
-
 TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
 {
     Gexon* const unit = Load("asks.kq");
@@ -570,6 +421,22 @@ TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
     m_clients.clear();
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, 1), 0) << "he has gone without an answer";
+    unit->SetPurgeability(true);
+}
+
+// His answer is awaited as long as he shows the panel that he controls.
+TEST_F(PanelClientsOfTheEngine, DontHoldUpDialogsOfCalledUnits)
+{
+    Place("asks.kq");
+    Gexon* const unit = Load("supervises.kq");
+    unit->SetPurgeability(false);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "supervises.kq");
+    client.SayOf(ref, kFPRequestControl);
+    client.SayOf(ref, kFPRun);
+    (void)HearUntil(client, kFPQuestion);
+    client.SayOf(ref, kFPCloseKQ);
+    RunUntil([=] { return !IsActive(unit); });
     unit->SetPurgeability(true);
 }
 
@@ -627,6 +494,51 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
     unit->SetPurgeability(true);
 }
 
+// He knows units by his own numbers.
+TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
+{
+    constexpr uint32_t kOuter = 5, kInner = 6, kInsertKQ = 0x72583C00;
+    constexpr int32_t kSubPanel = 65, kNumberOnPanel = 5;
+    Gexon* const outer = Load("doubles.kq");
+    Gexon* const inner = Load("sum.kq");
+    PanelClient& client = Connect();
+    (void)Show(client, "doubles.kq");
+    std::atomic<int32_t> step = 0;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpAttach, Counted(Counted("doubles.kq")), kOuter);
+        (void)host.HearUntil(kOpAttachAck);
+        host.Tell(kOpAttach, Counted(Counted("sum.kq")), kInner);
+        (void)host.HearUntil(kOpAttachAck);
+        step = 1;
+        (void)host.HearUntil(kOpDoDDOAttrCall);
+        EXPECT_NE(host.tail.find(Word(kInner)), std::string::npos) << testing::PrintToString(host.tail);
+    });
+    RunUntil([&] { return step == 1; });
+    uint32_t object = 0, unit = 0;
+    ASSERT_EQ(JQObjUIDGetImplicitControlRef(outer, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(inner, &unit, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    JQObjParamRec parameters[2];
+    parameters[1].type = GetuL();
+    parameters[1].data = &unit;
+    MethAsyncRef* async = nullptr;
+    uint8_t text[256];
+    EXPECT_EQ(JQObjRefDoMethod(object, nullptr, kSubPanel, {0, int32_t(kInsertKQ), 0, 0, 2, parameters}, PropMethOptions(PropMethOptions::kLocalCaller), text,
+                               &async, nullptr),
+              kDoneLaterErr);
+    Ended ended;
+    ASSERT_TRUE(async);
+    async->uDat = &ended;
+    async->cbak = [](MethAsyncRef* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_NE(ended.err, kNoErr) << "the host has gone";
+    client.Say(kFPPing);
+    for (PanelClient::Message message = client.HearOfUnits(); message.header.opCode != kFPPingReply; message = client.HearOfUnits())
+        EXPECT_NE(message.header.opCode, kFPAttrVector);
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
+    thread.Join();
+}
+
 // -- Reports
 
 TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
@@ -634,6 +546,7 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     Load("counts.kq");
     PanelClient& first = Connect();
     PanelClient& second = Connect();
+    (void)Connect();  // has asked for nothing yet
     const uint32_t shown = Show(first, "counts.kq");
     (void)Show(second, "counts.kq");
     first.SayOf(shown, kFPRequestControl);
@@ -652,182 +565,4 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     ASSERT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
     EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 4) << "each client, and the unit at each";
     (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
-}
-
-// -- Remote debuggers
-
-class RemoteDebuggers : public DamagedMessages {
-protected:
-    RemoteDebuggers() : DamagedMessages("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
-
-    void SetUp() override
-    {
-        PanelClientsOfTheEngine::SetUp();
-        gAppFacts.boundAppWantsRemoteDebug = true;
-        Helper().Init();
-        ASSERT_EQ(Helper().StartRemoteDebugProtocol(), kNoErr) << Lines();
-    }
-    void TearDown() override
-    {
-        gAppFacts.boundAppWantsRemoteDebug = false;
-        PanelClientsOfTheEngine::TearDown();
-    }
-
-    static JQContextRemoteDebugAppHelper& Helper() { return *GetMyComputerJQContext()->RemoteDebug(); }
-    PanelClient& Debug()
-    {
-        m_clients.push_back(std::make_unique<PanelClient>(Helper().GetState()->Port(), [](const std::function<bool()>& done) { RunUntil(done); }));
-        return *m_clients.back();
-    }
-    static PanelClient::Message AskIn(PanelClient& debugger)
-    {
-        debugger.Say(kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
-        return debugger.Hear();
-    }
-    // A debugger who has the only unit, and sees its panel.
-    PanelClient::Message DebugUnit()
-    {
-        PanelClient& debugger = Debug();
-        EXPECT_EQ(AskIn(debugger).header.error, kNoErr);
-        debugger.Say(kFPDbgKQsRequest);
-        const PanelClient::Message unit = HearUntil(debugger, kFPKQDownload);
-        debugger.SayOf(unit.header.serverRef, kFPClientDownloadKQAck);
-        (void)HearUntil(debugger, kFPMainKQDone);
-        return unit;
-    }
-    static std::string Block(const std::string& bytes) { return Word(uint32_t(bytes.size())) + bytes; }
-    static std::string SentUnit(const std::string& file)
-    {
-        std::string image(592, '\0');
-        image.replace(16, 8, "\7sent.kq");
-        return image + Block(file) + Block("") + Block("") + Block("") + Block("") + Word(0);
-    }
-    static std::string Doubles()
-    {
-        std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-};
-
-TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
-{
-    Gexon* const unit = Load("counts.kq");
-    Load("doubles.kq");
-    PanelClient& debugger = Debug();
-    EXPECT_EQ(AskIn(debugger).header.args[3], 0x504F5745u) << "POWE";
-    EXPECT_EQ(AskIn(Debug()).header.error, 1443) << "somebody debugs it already";
-    m_clients.pop_back();
-
-    debugger.Say(kFPDbgKQsRequest);
-    std::map<std::string, uint32_t> units;
-    PanelClient::Message message = debugger.HearOfUnits();
-    for (; message.header.opCode == kFPKQDownload; message = debugger.HearOfUnits())
-        units[message.data.substr(273, uint8_t(message.data[272]))] = message.header.serverRef;
-    EXPECT_EQ(message.header.opCode, kFPKQsAnnounced);
-    ASSERT_EQ(units.size(), 2u);
-    for (const auto& [name, ref] : units)
-        debugger.SayOf(ref, kFPClientDownloadKQAck);
-    EXPECT_EQ(HearUntil(debugger, kFPMainKQDone).header.error, kNoErr);
-
-    const uint32_t ref = units["counts.kq"];
-    debugger.SayOf(ref, kFPReserveKQ);
-    EXPECT_EQ(HearUntil(debugger, kFPReservedForDebugger).header.error, kNoErr);
-    EXPECT_TRUE(unit->m_execution.DataBlock()->Header()->fpHeapStatus);
-    debugger.SayOf(ref, kFPClearHiliteQueue);
-    EXPECT_EQ(HearUntil(debugger, kFPHiliteQueueCleared).header.error, kNoErr);
-    debugger.SayOf(ref, kFPDebugFire);
-    EXPECT_EQ(HearUntil(debugger, kFPDebugFired).header.error, kArgErr);
-    debugger.SayOf(ref, kFPDisposeKQ);
-    RunUntil([=] { return !unit->m_execution.DataBlock()->Header()->fpHeapStatus; });
-}
-
-TEST_F(RemoteDebuggers, SendUnits)
-{
-    PanelClient& debugger = Debug();
-    (void)AskIn(debugger);
-    debugger.Say(kFPLoadProbe, SentUnit("no unit"));
-    EXPECT_NE(HearUntil(debugger, kFPLoadProbeReply).header.error, kNoErr);
-    debugger.Say(kFPLoadProbe, SentUnit(Doubles()));
-    const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
-    EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
-    EXPECT_EQ(FindKQByName("sent.kq"), UnitOfRefnum(loaded.header.serverRef));
-    m_clients.clear();
-    RunUntil([] { return !FindKQByName("sent.kq"); });
-}
-
-// As a development host does: by changes of the unit that both have.
-TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
-{
-    using namespace fq::jq::remoteobject;
-    constexpr size_t kExecutionRef = 145;
-    Gexon* const counts = Load("counts.kq");
-    counts->SetPurgeability(false);
-    const DSHeader* const header = counts->m_execution.DataBlock()->Header();
-    const std::string unit = Word(WordAt(DebugUnit().data, kExecutionRef));
-    PanelClient& debugger = *m_clients.back();
-    debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSFPHeapStatusPrivate) + Word(0) + Word(1) + Word(0) + Word(0));
-    debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSWindowStatusPrivate) + Word(0) + Word(1));
-    RunUntil([=] { return header->fpHeapStatus && header->windowOpen; });
-    m_clients.clear();
-    RunUntil([] { return AllFPConnections().empty(); });
-    EXPECT_FALSE(header->fpHeapStatus || header->windowOpen);
-    counts->SetPurgeability(true);
-}
-
-TEST_F(RemoteDebuggers, HarmOnlyThemselvesByDamagedMessages)
-{
-    const auto connect = [this] {
-        const uint32_t ref = DebugUnit().header.serverRef;
-        m_clients.back()->SayOf(ref, kFPReserveKQ);
-        m_clients.back()->SayOf(ref, kFPRequestControl);
-        return ref;
-    };
-    SendFrom(connect, {kFPClose, kFPCloseKQ}, SentUnit(Doubles()));
-}
-
-// -- All together
-
-static void AwaitPoints(PanelClient& client)
-{
-    constexpr uint32_t kCount = 1;
-    for (int32_t seen = 0; seen < 5;)
-        seen += HearUntil(client, kFPControlValue).header.args[0] == kCount;
-}
-
-TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
-{
-    Gexon* const unit = Load("counts.kq");
-    unit->SetPurgeability(false);
-    PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
-    host.OpenPanel();
-    PanelClient& first = Connect();
-    PanelClient& second = Connect();
-    const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
-    first.SayOf(shownFirst, kFPRequestControl);
-    EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
-    first.SayOf(shownFirst, kFPControlAccepted);
-    first.SayOf(shownFirst, kFPSetControlValues, Word(2), {0, 4, 0});
-    first.SayOf(shownFirst, kFPRun);
-    AwaitPoints(first);
-    AwaitPoints(second);
-    (void)host.AwaitPacket(1);
-
-    second.SayOf(shownSecond, kFPRequestControl);
-    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u) << "later";
-    first.SendBytes("half of a header");
-    m_clients.erase(m_clients.begin());
-    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
-    AwaitPoints(second);
-    EXPECT_TRUE(IsActive(unit));
-    EXPECT_EQ(unit->m_remoteViewers, 1) << "nothing is left of the dead one";
-    EXPECT_EQ(AllFPConnections().size(), 1u);
-    (void)host.AwaitPacket(1);
-
-    PanelClient& debugger = Debug();
-    EXPECT_EQ(AskIn(debugger).header.error, kNoErr);
-    debugger.Say(kFPDbgKQsRequest);
-    EXPECT_EQ(debugger.HearOfUnits().header.opCode, kFPKQDownload);
-    second.SayOf(shownSecond, kFPAbort);
-    RunUntil([=] { return !IsActive(unit); });
-    unit->SetPurgeability(true);
 }

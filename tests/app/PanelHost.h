@@ -35,11 +35,19 @@ struct Shown {
 class PanelHost : public TestHost {
 public:
     PanelHost(const Gexon* unit, RunUntil runUntil)
-        : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil)), m_ref(unit->m_execution.ServerRef())
+        : PanelHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), unit->m_identity.GetDelimitedName(), unit->m_execution.ServerRef(), std::move(runUntil))
+    {
+    }
+    // Of any engine, whose number of the unit's execution is known.
+    PanelHost(uint16_t port, const std::string& unit, uint32_t ref, RunUntil runUntil) : TestHost(port, std::move(runUntil)), m_ref(ref)
     {
         EXPECT_EQ(Establish(), 0u);
-        SendCommand(kOpAttach, Counted(Counted(unit->m_identity.GetDelimitedName())));
-        (void)Await(kOpAttachAck);
+        Attach(unit);
+    }
+    void Attach(const std::string& unit, uint32_t hostChannel = 0)
+    {
+        SendCommand(kOpAttach, Counted(Counted(unit)), 0, {}, hostChannel);
+        EXPECT_EQ(Await(kOpAttachAck).header.error, kNoErr) << unit;
     }
     void OpenPanel(bool open = true)
     {
@@ -47,6 +55,7 @@ public:
         Change({kSetDSFPHeapStatusPrivate, 0, open, 0, 0});
         Change({kSetDSWindowStatusPrivate, 0, open});
     }
+    void Run() { Change({fq::jq::remoteobject::kGoPrivate, 0}); }
     Message Await(int32_t opCode)
     {
         Message message = ReceiveMessage();

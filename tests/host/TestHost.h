@@ -3,6 +3,7 @@
 #include "../net/SocketClient.h"
 #include "host/connection/RTEstablish.h"
 #include <algorithm>
+#include <stdexcept>
 #include <string>
 
 class TestHost : public SocketClient {
@@ -29,12 +30,14 @@ public:
         RTCommandHeader header;
         std::string tail;
     };
-    void SendCommand(int32_t opCode, const std::string& tail = "", uint32_t targetChannel = 0, std::initializer_list<uint32_t> args = {})
+    void SendCommand(int32_t opCode, const std::string& tail = "", uint32_t targetChannel = 0, std::initializer_list<uint32_t> args = {},
+                     uint32_t hostChannel = 0)
     {
         RTCommandHeader header{};
         header.sequence = ++m_sequence;
         header.opCode = opCode;
         header.targetChannel = targetChannel;
+        header.hostChannel = hostChannel;
         std::copy(args.begin(), args.end(), header.args);
         header.tailLength = uint32_t(tail.size());
         const std::string bytes = std::string(reinterpret_cast<char*>(&header), sizeof header) + tail;
@@ -43,7 +46,8 @@ public:
     Message ReceiveMessage()
     {
         Message message{};
-        EXPECT_EQ(Receive(&message.header, sizeof message.header), kNoErr);
+        if (const MgErr err = Receive(&message.header, sizeof message.header))
+            throw std::runtime_error("the engine says no more, err=" + std::to_string(err));  // or somebody waits for ever
         message.tail.resize(message.header.tailLength);
         EXPECT_EQ(Receive(message.tail.data(), int32_t(message.tail.size())), kNoErr);
         return message;

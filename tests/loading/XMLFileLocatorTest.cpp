@@ -52,12 +52,11 @@ TEST_F(XMLFileLocatorTest, OpensTheFileWhereverItIs)
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
     XMLFileLocator locator(Ident("Lib.xml", "/old/Lib.xml"), 0, &load);
     ASSERT_EQ(locator.LocateFile(), kNoErr);
-    const File file = locator.GetFile();
-    int32_t size = 0;
-    EXPECT_EQ(FGetEOF(file, &size), kNoErr);
-    EXPECT_EQ(size, 10);
-    EXPECT_EQ(FMClose(file), kNoErr);
-    EXPECT_EQ(locator.GetBuffer(), nullptr);
+    AutoDSHandle<UHandle> contents;
+    ASSERT_EQ(locator.ReadContents(contents.Slot()), kNoErr);
+    EXPECT_EQ(DSGetHandleSize(contents), 10);
+    AutoDSHandle<UHandle> again;
+    EXPECT_EQ(locator.ReadContents(again.Slot()), kNotFoundErr);
     EXPECT_TRUE(locator.GetIdentity().GetPath()->IsEqual(UnixPath("/libs/Lib.xml"), kExactCase));
 }
 
@@ -66,7 +65,7 @@ TEST_F(XMLFileLocatorTest, ReadsAFileInAnother)
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
     XMLFileLocator locator(Ident("Lib.xml", "/a.zip/Lib.xml"), 0, &load);
     ASSERT_EQ(locator.LocateFile(), kNoErr);
-    EXPECT_EQ(locator.GetFile(), nullptr);
-    const AutoDSHandle<UHandle> contents(locator.GetBuffer());
+    AutoDSHandle<UHandle> contents;
+    ASSERT_EQ(locator.ReadContents(contents.Slot()), kNoErr);
     EXPECT_EQ(DSGetHandleSize(contents), 5);
 }

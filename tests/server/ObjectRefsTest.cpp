@@ -26,7 +26,7 @@ class FakeObserver : public IPanelObserver {
 public:
     explicit FakeObserver(bool controls) : m_controls(controls) {}
     bool TakesReads() const override { return m_controls; }
-    bool TakesMethods() const override { return m_controls; }
+    bool TakesMethod(uint32_t) const override { return m_controls; }
     MgErr SendAttrVector(JQObjRef&, int32_t, uint32_t count, JQObjParamRec* vector, const PropMethOptions&, PropAsyncRefBase**, int32_t*, uint32_t*,
                          PStr) override
     {

@@ -7,7 +7,7 @@ struct DialogPB {
     uint32_t occurrence, resumption;
     QElement* clump;
     ExecPostedProcRec* record;
-    void* pending;  // the request to a remote client, until it is answered
+    void* pending;  // the number of the question to a remote client, until it is answered
 };
 struct NButtonDialogPB : DialogPB {
     LStrHandle message, first, second;  // no label: the usual one

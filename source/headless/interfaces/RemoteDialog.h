@@ -11,7 +11,7 @@ struct RemoteDialog {
     ConstPStr first = nullptr, second = nullptr;  // labels of the buttons, the first one being the default; null: the client's own, or no button
     bool asks = false;          // the person chooses; else he has only read it
     ExecPostedProcRec* record = nullptr;  // ends with the client's answer
-    void** pending = nullptr;   // where the request is kept meanwhile: set before it is sent, since the answer clears it
+    void** pending = nullptr;   // where its number is kept meanwhile: set before it is sent, since the answer clears it
     // Where the answer goes, unless the client goes without one. Either may be null.
     uint8_t* tookFirst = nullptr;
     int32_t* button = nullptr;

@@ -20,6 +20,14 @@ Connection* RJQEmbeddedFPObserver::Peer() const
     return GetActiveProtocolForLinkObj(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj), &protocol, &connection) ? connection : nullptr;
 }
 
+uint32_t RJQEmbeddedFPObserver::NumberAtPeer(const Gexon* unit) const
+{
+    RTProtocol* protocol = nullptr;
+    RTConnection* connection = nullptr;
+    auto* const object = static_cast<DownLoadableLinkObj*>(unit->m_linkObj);
+    return GetActiveProtocolForLinkObj(object, &protocol, &connection) ? LookupHostChannel(protocol, object) : 0;
+}
+
 void RJQEmbeddedFPObserver::SetFPObserverStatus(int32_t status)
 {
     const bool changes = status != GetStatus();

@@ -10,10 +10,12 @@ public:
     bool IsPublishingDataToRemoteObserver() const override;
     void SetFPObserverStatus(int32_t status) override;
     IPanelObserver* AsksForObjects() override { return Peer() ? this : nullptr; }
+    bool TakesMethod(uint32_t) const override { return IsPublishingDataToRemoteObserver(); }
 
 private:
     Connection* Peer() const override;
     uint32_t RefAtPeer() const override { return 0; }
+    uint32_t NumberAtPeer(const Gexon* unit) const override;
     bool Answers() const override { return HasControl(); }
 
     Gexon* const m_unit;

@@ -7,7 +7,6 @@
 #include "headless/interfaces/IJQMain.h"
 #include "panels/serving/FPServerConnection.h"
 #include "units/KQDataSpace.h"
-#include <algorithm>
 
 // -- Clumps
 
@@ -38,8 +37,8 @@ bool FPSubKQAsyncRef::NeedReset()
 MgErr FPAsyncRefList::Add(std::unique_ptr<FPAsyncRef> ref, uint32_t* number)
 {
     return CodeOf([&] {
-        m_refs.emplace(m_last + 1, std::move(ref));
-        *number = ++m_last;
+        m_refs.emplace(s_last + 1, std::move(ref));
+        *number = ++s_last;
     });
 }
 
@@ -76,23 +75,24 @@ void FPAsyncRefList::FinishThoseOfResets()
     FinishIf([](FPAsyncRef& ref) { return ref.NeedReset(); });
 }
 
-bool FPAsyncRefList::Cancel(const FPAsyncRef* ref)
+bool FPAsyncRefList::Cancel(uint32_t number)
 {
-    const auto found = std::ranges::find(m_refs, ref, [](const auto& entry) { return entry.second.get(); });
+    const auto found = m_refs.find(number);
     if (found != m_refs.end())
         found->second->UserCancel();
     return found != m_refs.end();
 }
 
-static void Kill(void* ref, void*, void*, void*)
+static void Kill(void* argument, void*, void*, void*)
 {
+    const auto number = uint32_t(reinterpret_cast<uintptr_t>(argument));
     for (const FPServerConnectionPtr& connection : AllFPConnections())
-        if (connection->questions.Cancel(static_cast<const FPAsyncRef*>(ref)))
+        if (connection->questions.Cancel(number))
             return;
 }
 
-void KillFPAsyncRef(FPAsyncRef* ref)
+void KillFPAsyncRef(uint32_t number)
 {
-    if (Component<IJQMain>::Get().WPostUserProc(Kill, ref, nullptr, nullptr, nullptr))
+    if (Component<IJQMain>::Get().WPostUserProc(Kill, reinterpret_cast<void*>(uintptr_t(number)), nullptr, nullptr, nullptr))
         DBG_REPORT(kDWarn, "an answer comes that nobody wants any more");
 }

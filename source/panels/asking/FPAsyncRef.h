@@ -24,8 +24,8 @@ protected:
     bool m_isCancelled = false;
 };
 
-// For compiled code that wants no answer any more. Any thread; what waits no longer may be gone.
-extern "C" void KillFPAsyncRef(FPAsyncRef* ref);
+// For compiled code that wants no answer any more, by the number that it was given. Any thread; what waited may be gone.
+extern "C" void KillFPAsyncRef(uint32_t number);
 
 // A clump whose call goes on once a client has opened or closed the called unit's panel.
 class FPSubKQAsyncRef final : public FPAsyncRef {
@@ -49,11 +49,11 @@ public:
     void Finish(uint32_t number);                       // nothing, if there is none
     void FinishAll(const Gexon* unit = nullptr);        // of a unit, or all
     void FinishThoseOfResets();
-    bool Cancel(const FPAsyncRef* ref);  // false: it isn't one of these
+    bool Cancel(uint32_t number);                       // false: it isn't one of these
 
 private:
     template <class Test> void FinishIf(Test test);
 
-    uint32_t m_last = 0;
+    static inline constinit uint32_t s_last = 0;  // of all connections: none is given twice
     std::map<uint32_t, std::unique_ptr<FPAsyncRef>> m_refs;
 };

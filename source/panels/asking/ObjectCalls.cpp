@@ -8,6 +8,7 @@
 #include "remotecall/Messages.h"
 #include "remotecall/RequestVector.h"
 #include "server/CallFrame.h"
+#include "server/KQRef.h"
 #include "server/objects/JQObjRef.h"
 #include "units/Gexon.h"
 #include <algorithm>
@@ -68,14 +69,32 @@ MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, uint32_t co
     return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector, object.GetOwnerKQ()) : nullptr, async);
 }
 
+// The unit's reference, which means nothing to him, gives way to his own number.
+MgErr ObjectCalls::NameInsertedKQ(std::span<JQObjParamRec> parameters, uint32_t* number) const
+{
+    constexpr size_t kUnit = 1;
+    const bool isGiven = parameters.size() > kUnit && parameters[kUnit].data;
+    const KQRef* const ref = isGiven ? ResolveKQRef(*static_cast<const uint32_t*>(parameters[kUnit].data)) : nullptr;
+    *number = ref && ref->targetKQ ? NumberAtPeer(ref->targetKQ) : 0;
+    if (!*number)
+        return kBadKQRefErr;
+    parameters[kUnit].data = number;
+    return kNoErr;
+}
+
 MgErr ObjectCalls::SendMethod(JQObjRef& object, int32_t classId, const JQMethCallRec& call, MethAsyncRef** async)
 {
+    uint32_t inserted = 0;
+    std::vector<JQObjParamRec> parameters(call.parameters, call.parameters + call.count);
+    if (uint32_t(call.method) == kInsertKQ)
+        if (const MgErr err = NameInsertedKQ(parameters, &inserted))
+            return err;
     MemberRequest request{.classId = classId,
                           .isMethod = true,
                           .method = call.method,
                           .ownFlags = uint64_t(call.flagsHigh) << 32 | call.flagsLow,
                           .count = uint32_t(call.count),
-                          .entries = call.parameters};
+                          .entries = parameters.data()};
     auto reply = Answers() ? std::make_unique<ProxyAppMethAsyncRef>(object.App(), classId, call.method, call.count, call.parameters, object.GetOwnerKQ(), 0)
                            : nullptr;
     return Ask(object, request, std::move(reply), async);
@@ -163,13 +182,12 @@ void FinishObjectCall(const ObjectAnswer& answer, DataSpace* space, RJQAsyncRefL
         DBG_REPORT(kDWarnInternal, "No async ref in FinishDDOPropOrMethCallDone");
         return;
     }
-    const bool hasValues = answer.offset && answer.offset <= answer.data.size();
     MgErr err = answer.made ? objects.AssociateRemoteRefWithLocalRef(asked, answer.made) : MgErr(kNoErr);
-    if (!err && answer.offset <= answer.data.size())
-        err = TakeObjects(answer.data.subspan(answer.offset), space, objects);
+    if (!err)
+        err = answer.offset <= answer.data.size() ? TakeObjects(answer.data.subspan(answer.offset), space, objects) : MgErr(kCorruptErr);
     if (!err)
         err = answer.error;
-    if (err || !hasValues)
+    if (err || !answer.offset)
         call->Finish(err, "", nullptr);
     else
         HandOverValues(*call, answer.data.first(answer.offset), space->Header()->unit, objects);

@@ -10,8 +10,10 @@ struct MemberRequest;
 // One who shows a unit's panel.
 class ObjectCalls : public IPanelObserver {
 public:
+    static constexpr uint32_t kInsertKQ = 0x72583C00;  // shows a unit inside of the panel, where only a development host can
+
     bool TakesReads() const override { return Answers(); }
-    bool TakesMethods() const override { return true; }
+    bool TakesMethod(uint32_t method) const override { return method != kInsertKQ; }
     MgErr SendAttrVector(JQObjRef& object, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
                          PropAsyncRefBase** async, int32_t* error, uint32_t* failingIndex, PStr errorText) override;
     MgErr SendMethod(JQObjRef& object, int32_t classId, const JQMethCallRec& call, MethAsyncRef** async) override;
@@ -19,9 +21,11 @@ public:
 protected:
     virtual Connection* Peer() const = 0;      // null: he is gone
     virtual uint32_t RefAtPeer() const = 0;    // the number by which both name the unit; 0: they go by its data space
+    virtual uint32_t NumberAtPeer(const Gexon*) const { return 0; }  // of any unit; 0: he doesn't know it
     virtual bool Answers() const = 0;          // he has control
 
 private:
+    MgErr NameInsertedKQ(std::span<JQObjParamRec> parameters, uint32_t* number) const;
     template <class Reply, class Out> MgErr Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr<Reply> reply, Out** async);
 };
 

@@ -12,7 +12,7 @@ namespace {
 // The program's memory is only touched while the run that asks goes on.
 class FPDialogAsyncRef final : public FPAsyncRef {
 public:
-    explicit FPDialogAsyncRef(const RemoteDialog& dialog) : FPAsyncRef(dialog.caller->unit), m_dialog(dialog) {}
+    FPDialogAsyncRef(const Gexon* controlled, const RemoteDialog& dialog) : FPAsyncRef(controlled), m_dialog(dialog) {}
 
     void TakeAnswer(int32_t button) override { m_answer = button; }
     void Finish() override
@@ -68,13 +68,13 @@ static MgErr Send(FPServerConnection& connection, const RemoteDialog& dialog, ui
     return err ? err : connection.SendPacket(std::move(message));
 }
 
-static MgErr Ask(FPServerConnection& connection, const RemoteDialog& dialog)
+// He answers as long as he shows the panel that he controls, which may be that of a caller.
+static MgErr Ask(FPServerConnection& connection, const Gexon* controlled, const RemoteDialog& dialog)
 {
     uint32_t number = 0;
-    auto ref = std::make_unique<FPDialogAsyncRef>(dialog);
-    *dialog.pending = ref.get();
-    if (const MgErr err = connection.questions.Add(std::move(ref), &number))
+    if (const MgErr err = connection.questions.Add(std::make_unique<FPDialogAsyncRef>(controlled, dialog), &number))
         return err;
+    *dialog.pending = reinterpret_cast<void*>(uintptr_t(number));
     const MgErr err = Send(connection, dialog, number);
     if (err)
         (void)connection.questions.Take(number);
@@ -83,10 +83,10 @@ static MgErr Ask(FPServerConnection& connection, const RemoteDialog& dialog)
 
 RemoteDialogState ShowRemoteDialog(const RemoteDialog& dialog)
 {
-    FPServerConnection* const connection = CheckCallersForRemoteController(dialog.caller).connection;
+    const auto [connection, controlled] = CheckCallersForRemoteController(dialog.caller);
     if (!connection)
         return kNoRemotePanel;
-    const MgErr err = CodeOf([&] { return Ask(*connection, dialog); });
+    const MgErr err = CodeOf([&] { return Ask(*connection, controlled, dialog); });
     if (!err)
         return kDialogSent;
     DBG_REPORT(kDWarn, "a panel client doesn't see a dialog, err=" << err);

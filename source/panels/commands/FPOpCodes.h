@@ -103,6 +103,7 @@ enum FPOpCode : int32_t {
     kFPKQInfoWithDebugState = 84,
     kFPKQInfo = 85,
     kFPSubKQIdentity = 88,
+    kFPLibraryDownload = 89,
     kFPSubKQShown = 90,
     kFPRequestedKQDownload = 91,
     kFPPanelRefresh = 92,

@@ -4,6 +4,7 @@
 #include "exec/debugging/Debuggee.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "headless/interfaces/IDebugger.h"
+#include "loading/XMLFileLocator.h"
 #include "panels/messages/FPPacketBuilder.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/units/KQImage.h"
@@ -157,16 +158,23 @@ static void BuildPanel(FPPacketBuilder& packet)
 
 // -- A unit that the client has, too
 
+template <class Write> static void WriteTyped(FPPacketBuilder& packet, Write write)
+{
+    HandleOutputBuf output(4096);
+    JQDataWriter writer(&output, gJQAPIVersion, GetNonSwappingEndianizer());
+    write(writer);
+    OrThrow(writer.GetError());
+    packet.TakeData(&output);
+}
+
 static void BuildIdentity(FPPacketBuilder& packet)
 {
     Gexon& unit = packet.Unit();
-    HandleOutputBuf output(4096);
-    JQDataWriter writer(&output, gJQAPIVersion, GetNonSwappingEndianizer());
-    for (const uint32_t number : {unit.m_execution.ServerRef(), unit.m_serverKQID.PublishedId(), DebuggerRefOf(unit)})
-        writer.WriteU32(number);
-    OrThrow(unit.m_identity.Flatten(&writer, nullptr));
-    OrThrow(writer.GetError());
-    packet.TakeData(&output);
+    WriteTyped(packet, [&](JQDataWriter& writer) {
+        for (const uint32_t number : {unit.m_execution.ServerRef(), unit.m_serverKQID.PublishedId(), DebuggerRefOf(unit)})
+            writer.WriteU32(number);
+        OrThrow(unit.m_identity.Flatten(&writer, nullptr));
+    });
 }
 
 static void BuildSubKQ(FPPacketBuilder& packet)
@@ -183,12 +191,39 @@ static void BuildLoadReply(FPPacketBuilder& packet)
         BuildIdentity(packet);
 }
 
+// -- A library, as it lies here: debuggers read it themselves
+
+static MgErr ReadLibrary(const LinkIdentity& identity, UHandle* contents)
+{
+    LoadState load(identity, LoadStateFlags::kNoDialog);
+    XMLFileLocator locator(identity, PathRef::GetTypeFromExtension(identity.FileName()), &load);
+    const MgErr err = locator.LookForFile();
+    return err ? err : locator.ReadContents(contents);
+}
+
+static void BuildLibrary(FPPacketBuilder& packet)
+{
+    const LinkObj* const library = packet.Connection().libraries.at(packet.Message().serverRef - 1).Get();
+    packet.Message().error = library ? kNoErr : kArgErr;
+    if (!library)
+        return;
+    AutoDSHandle<UHandle> contents;
+    packet.Message().error = ReadLibrary(library->Identity(), contents.Slot());
+    WriteTyped(packet, [&](JQDataWriter& writer) {
+        const uint32_t size = contents ? DSGetHandleSize(contents) : 0;
+        OrThrow(library->Identity().Flatten(&writer, nullptr));
+        writer.WriteU32(size);
+        writer.WriteBytes(size ? *contents.Get() : nullptr, size);
+    });
+}
+
 std::span<const FPPacketKind> PacketsOfUnits()
 {
     static constexpr FPPacketKind kKinds[] = {
         {kFPKQState, BuildState}, {kFPKQInfo, BuildInfo}, {kFPKQInfoWithDebugState, BuildInfoWithDebugState}, {kFPNodeFlags, BuildNodeFlags},
         {kFPKQDownload, BuildPanel}, {kFPOpenSubKQ, BuildPanel}, {kFPInsertedKQDownload, BuildPanel},
         {kFPRequestedKQDownload, BuildPanel}, {kFPSubKQIdentity, BuildSubKQ}, {kFPLoadProbeReply, BuildLoadReply},
+        {kFPLibraryDownload, BuildLibrary},
     };
     return kKinds;
 }

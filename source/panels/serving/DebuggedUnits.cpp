@@ -4,6 +4,8 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IDebugger.h"
+#include "libraries/JQLibrary.h"
+#include "linker/graph/LinkTable.h"
 #include "panels/connection/RDListener.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/OpenPanel.h"
@@ -14,7 +16,7 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-constexpr MgErr kNoDebuggableUnitErr = 1444;
+constexpr MgErr kNotSentErr = 1348, kNoDebuggableUnitErr = 1444;
 
 MgErr ObserveForDebugger(fq::jq::remoteobject::RChannel* channel, Gexon* unit)
 {
@@ -33,6 +35,30 @@ MgErr ShowToDebugger(FPServerConnection& connection, Gexon* unit, bool shows)
     observer->showsPanel = shows;
     space->Header()->windowOpen = shows || (local && local->showsPanel);
     return UpdatePanelStatus(unit);
+}
+
+// -- Libraries
+
+static MgErr SendLibrary(FPServerConnection& connection, LinkObj* library)
+{
+    const MgErr err = CodeOf([&] { connection.libraries.emplace_back(library); });
+    return err ? err : connection.SendPacket(FPMsgInfo(kFPLibraryDownload, uint32_t(connection.libraries.size())));
+}
+
+// Those that he hasn't got.
+static MgErr SendLibraries(FPServerConnection& connection)
+{
+    const auto has = [&](const LinkObj* library) { return std::ranges::count(connection.libraries, library, &LinkObjWatcher::Get); };
+    for (const LinkObjWatcher& each : WatchLinkObjs(JQLibrary::kType)) {
+        LinkObj* const library = each.Get();
+        if (!library || library->Identity().GetContext() != connection.GetJQContext() || has(library))
+            continue;
+        if (const MgErr err = SendLibrary(connection, library)) {
+            (void)SendRefusal(connection, 0, err == kMemErr ? MgErr(kMemErr) : kNotSentErr, library->Identity().GetDelimitedName());
+            return err;
+        }
+    }
+    return kNoErr;
 }
 
 // -- All units
@@ -69,6 +95,8 @@ static std::vector<Gexon*> MissingUnits(const FPServerConnection& connection)
 void SendDbgKQs(ClientCommand& command)
 {
     FPServerConnection& connection = command.connection;
+    if (SendLibraries(connection))
+        return;
     const std::vector<Gexon*> units = MissingUnits(connection);
     for (Gexon* const unit : units)
         if (const MgErr err = SendUnit(connection, unit, command.header.sequence))
@@ -107,6 +135,28 @@ void SendSubKQs(FPServerConnection& connection)
             return connection.Close(err);
 }
 
+void LastUnitHasCome(FPServerConnection& connection, bool wasClone)
+{
+    const uint32_t last = connection.lastUnit;
+    if (!wasClone)
+        SendSubKQs(connection);
+    if (connection.lastUnit == last)
+        SayThatAllHaveCome(connection);
+}
+
+// The unit may just be going, and its clones with it.
+void LastUnitWontCome(FPServerConnection& connection, const ServedUnit& last)
+{
+    FPHeader header{};
+    header.serverRef = last.ref;
+    const auto finish = [](ClientCommand& command) {
+        if (command.connection.lastUnit == command.header.serverRef)
+            LastUnitHasCome(command.connection, false);
+    };
+    if (last.unit->IsClone() || ClientCommand{connection, header, {}}.RunLater(finish))
+        SayThatAllHaveCome(connection);
+}
+
 // -- Units that programs open
 
 namespace {
@@ -131,40 +181,55 @@ private:
 class RDKQRefs final : public IKQRefOpenHook {
     MgErr Opened(Gexon* unit, AppRefCore* app, uint32_t kqRef, GetKQAsyncRef** async) override
     {
-        const FPServerConnectionPtr connection = unit->IsClone() || !async ? nullptr : FindDebugServerConnectionByContext(unit->GetContext());
+        const FPServerConnectionPtr connection = unit->IsClone() ? nullptr : FindDebugServerConnectionByContext(unit->GetContext());
         if (!connection || connection->units.ServerRefnumOfKQ(unit))
             return kNoErr;
-        auto waiting = std::make_unique<GetKQAsyncRef>(app, kqRef);
-        if (const MgErr err = Announce(*connection, unit, *waiting)) {
+        auto waiting = async ? std::make_unique<GetKQAsyncRef>(app, kqRef) : nullptr;
+        if (const MgErr err = Announce(*connection, unit, waiting.get())) {
             (void)SendRefusal(*connection, 0, err, unit->m_identity.GetDelimitedName());
             return kNoErr;  // the program goes on without him
         }
+        if (!waiting)
+            return kNoErr;
         AddAsyncRef(waiting.get());
         *async = waiting.release();
         return kDoneLaterErr;
     }
 
-    // The unit itself waits for his answer; what it calls comes with it.
-    static MgErr Announce(FPServerConnection& connection, Gexon* unit, AsyncRef& waiting)
+    // He answers for the unit itself; what it calls comes with it.
+    static MgErr Announce(FPServerConnection& connection, Gexon* unit, AsyncRef* waiting)
     {
-        uint32_t ref = 0, question = 0;
-        MgErr err = waiting.GetCookie() ? PrepareRemotePanelInstance(connection, unit, &ref) : MgErr(kMemErr);
+        uint32_t ref = 0;
+        MgErr err = SendLibraries(connection);
+        if (!err)
+            err = PrepareRemotePanelInstance(connection, unit, &ref);
         if (err)
             return err;
         err = ObserveForDebugger(&connection.GetRChannel(), unit);
         if (!err)
-            err = connection.questions.Add(std::make_unique<FPRDGetKQAsyncRef>(unit, waiting.GetCookie()), &question);
-        FPMsgInfo message(kFPRequestedKQDownload, ref);
-        message.args[0] = question;
-        if (!err)
-            err = connection.SendPacket(std::move(message));
+            err = SendOpened(connection, unit, ref, waiting);
         if (err) {
-            (void)connection.questions.Take(question);
             (void)connection.CloseKQForConnection(ref);
             return err;
         }
         SendCallees(connection, unit);
         return connection.SendPacket(FPMsgInfo(kFPKQsAnnounced));
+    }
+
+    static MgErr SendOpened(FPServerConnection& connection, const Gexon* unit, uint32_t ref, AsyncRef* waiting)
+    {
+        uint32_t question = 0;
+        const uint32_t cookie = waiting ? waiting->GetCookie() : 0;
+        MgErr err = waiting && !cookie ? kMemErr : kNoErr;
+        if (cookie)
+            err = connection.questions.Add(std::make_unique<FPRDGetKQAsyncRef>(unit, cookie), &question);
+        FPMsgInfo message(kFPRequestedKQDownload, ref);
+        message.args[0] = question;
+        if (!err)
+            err = connection.SendPacket(std::move(message));
+        if (err)
+            (void)connection.questions.Take(question);  // what waits is still the caller's
+        return err;
     }
 
     static void SendCallees(FPServerConnection& connection, Gexon* unit)

@@ -9,9 +9,11 @@
 // He opens the unit's panel, or closes it. kArgErr: he hasn't got the unit. kMemErr
 MgErr ShowToDebugger(FPServerConnection& connection, Gexon* unit, bool shows);
 
-void SendDbgKQs(ClientCommand& command);  // all units that he hasn't got
-// Clones of reentrant units, once he has got all others; when there are none, or no more, he hears that this is all.
-void SendSubKQs(FPServerConnection& connection);
+void SendDbgKQs(ClientCommand& command);  // all units that he hasn't got, and their libraries
+void SendSubKQs(FPServerConnection& connection);  // clones of the units that he has
+// He has got the last one of those that were sent. Clones come behind all others; after them he hears that this is all.
+void LastUnitHasCome(FPServerConnection& connection, bool wasClone);
+void LastUnitWontCome(FPServerConnection& connection, const ServedUnit& last);  // it leaves him; those before it have been sent
 void SayThatAllHaveCome(FPServerConnection& connection);
 
 // A program that opens a unit waits until who debugs its context has got it, and may have marked something in it.

@@ -15,6 +15,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
+#include "units/testset/TestSet.h"
 #include <algorithm>
 
 constexpr MgErr kNoSuchUnitErr = 1026;
@@ -173,6 +174,8 @@ void FPServerConnection::Release(const ServedUnit& unit, bool now)
         GiveBackPanelClone(unit.ref, now);
     else
         Surely([&] { return KQRefRelease(unit.ref); });
+    if (unit.isFromImage && !now && IsValidKQ(unit.unit))  // it may be reserved for the run that it has watched
+        Surely([&] { (void)unit.unit->MarkAndPurge(0, 1); });
 }
 
 MgErr FPServerConnection::CloseKQForConnection(uint32_t ref, bool now)
@@ -182,6 +185,8 @@ MgErr FPServerConnection::CloseKQForConnection(uint32_t ref, bool now)
         return kNoSuchUnitErr;
     const ServedUnit unit = *found;
     units.Remove(ref);
+    if (lastUnit == ref)
+        LastUnitWontCome(*this, unit);
     Release(unit, now);
     return kNoErr;
 }

@@ -1,6 +1,7 @@
 // One panel client or remote debugger, and all that this engine does for him. Main loop.
 #pragma once
 #include "core/signals/Occurrence.h"
+#include "linker/graph/LinkObj.h"
 #include "panels/asking/FPAsyncRef.h"
 #include "panels/asking/ObjectCalls.h"
 #include "panels/connection/FPConnection.h"
@@ -39,6 +40,7 @@ public:
                          int32_t kqRef) override;
 
     ServedUnits units;
+    std::vector<LinkObjWatcher> libraries;  // that a debugger gets with them. The first one has number 1
     uint32_t lastUnit = 0;  // of those that a debugger is being sent: once he has that one, he has all. 0: nothing is on its way
     RJQObjectReferenceMapping objects;
     RJQAsyncRefList attributeCalls;

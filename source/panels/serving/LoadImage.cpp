@@ -8,6 +8,7 @@
 #include "loading/KQLoad.h"
 #include "loading/LoadSources.h"
 #include "net/PacketBlocks.h"
+#include "panels/messages/UnitMessages.h"
 #include "panels/serving/DebuggedUnits.h"
 #include "panels/units/DSPackage.h"
 #include "panels/units/OnTargetPath.h"
@@ -50,8 +51,17 @@ public:
         Load();
         OrThrow(SetUp());
         OrThrow(Serve());
+        if (m_image.probedRef || m_image.hasRemotePanel)
+            OrThrow(ShowToDebugger(m_connection, m_unit, true));
         if (m_image.probedRef)
             OrThrow(Hook());
+    }
+    // What the debugger can't place before he has the unit's number.
+    MgErr TellOfPanel()
+    {
+        if (m_image.probedRef && m_unit->Kind() == kStandardKQ)
+            SendSubKQs(m_connection);
+        return SendAllControlValues(m_connection, m_ref);
     }
     uint32_t Ref() const { return m_ref; }
     void Drop()  // what can't be used
@@ -116,12 +126,15 @@ MgErr ImageLoad::SetUp()
     DataSpace* const space = m_unit->m_execution.dataBlock;
     if (!space || !m_unit->m_execution.GetKQExecState())
         return kFailureErr;
-    constexpr uint32_t kKept = 0x20 | 0x8000;
+    DSHeader* const header = space->Header();
+    const KQInstrState marks = KQInstrState(m_image.instrState) & (kKQDebugRecords | kKQDebugFlag2);
     std::memcpy(m_unit->m_hostWords, m_image.hostWords, sizeof m_unit->m_hostWords);
-    m_unit->m_instrState |= KQInstrState(m_image.instrState & kKept);
-    if (const MgErr err = EnsureUpdateQueue(space->Header()))
+    m_unit->m_instrState |= marks;
+    if (const MgErr err = EnsureUpdateQueue(header))
         return err;
-    space->Header()->debugFlags[0] = space->Header()->panelUpdateLatch = uint8_t(m_image.asksForUpdates);
+    header->debugRequest |= uint8_t((marks & kKQDebugRecords ? 1 : 0) | (marks & kKQDebugFlag2 ? 2 : 0));
+    header->debugFlags[0] = header->panelUpdateLatch = uint8_t(m_image.asksForUpdates);
+    DSRecalcNeedsDebugCheck(header);
     return m_values.empty() ? MgErr(kNoErr) : UnpackDSData(space, m_values, false);
 }
 
@@ -162,5 +175,9 @@ void LoadKQFromMemImage(ClientCommand& command)
         load.Drop();
     }
     FPMsgInfo reply(kFPLoadProbeReply, err ? 0 : load.Ref());
-    (void)command.connection.SendPacket(std::move(reply.Answering(command.header, err)));
+    MgErr sent = command.connection.SendPacket(std::move(reply.Answering(command.header, err)));
+    if (!err && !sent)
+        sent = load.TellOfPanel();
+    if (sent)
+        DBG_REPORT(kDPrintf, "A remote debugger doesn't see the unit that he has sent, err=" << sent);
 }

@@ -59,7 +59,7 @@ static Gexon* FindKQForRemotePanel(const std::string& text)
     StdStringToPStr(text, asked);
     const LinkIdentity identity(ParsePanelName(text), gMyComputerJQContext, nullptr);
     OrThrow(KQAccessAllowed(asked, nullptr) ? kNoErr : MgErr(kPanelRefusedErr));
-    Gexon* unit = FindOriginalKQByIdentity(identity);
+    Gexon* unit = FindKQByIdentity(identity);  // wherever its file lies
     if (!unit)
         unit = LoadForPanel(identity);
     OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : MgErr(kPanelNotFoundErr));
@@ -179,28 +179,21 @@ static MgErr ShowPanel(ClientCommand& command, uint32_t owner)
     return err ? err : SendKQState(connection, ref);
 }
 
-// Clones come behind all others.
-static void FinishSendingUnits(ClientCommand& command)
-{
-    FPServerConnection& connection = command.connection;
-    const uint32_t last = connection.lastUnit;
-    if (command.header.opCode != kFPClientDownloadMainKQAck)
-        SendSubKQs(connection);
-    if (connection.lastUnit == last)
-        SayThatAllHaveCome(connection);
-}
-
 void PanelHasArrived(ClientCommand& command)
 {
+    FPServerConnection& connection = command.connection;
     const uint32_t ref = command.header.serverRef;
-    const uint32_t owner = command.header.opCode == kFPClientDownloadSubKQAck ? command.header.args[1] : 0;
+    const int32_t opCode = command.header.opCode;
+    const uint32_t owner = opCode == kFPClientDownloadSubKQAck ? command.header.args[1] : 0;
     MgErr err = command.header.error;
     if (!err)
         err = command.Unit() ? ShowPanel(command, owner) : MgErr(kArgErr);
-    if (command.connection.lastUnit && command.connection.lastUnit == ref)
-        FinishSendingUnits(command);
+    if (!err && connection.lastUnit && connection.lastUnit == ref)
+        LastUnitHasCome(connection, opCode == kFPClientDownloadMainKQAck);
     if (!err)
         return;
     DBG_REPORT(kDPrintf, "Server::CommandAction: for kFPClientDownloadKQAck, received errorCode = " << err);
-    (void)command.connection.CloseKQForConnection(ref);
+    (void)connection.CloseKQForConnection(ref);
+    if (connection.Debugs() && command.header.error && opCode != kFPClientDownloadMainKQAck)
+        connection.Close(command.header.error);  // he can't go on without a unit
 }

@@ -27,6 +27,7 @@ public:
     const ServedUnit* Find(uint32_t ref) const;  // null: none
     uint32_t ServerRefnumOfKQ(const Gexon* unit) const;  // 0: it isn't there
     size_t Count() const { return m_units.size(); }
+    bool HadAny() const { return m_units.capacity(); }  // now, or before
     template <class Test> bool Any(Test test) const { return std::ranges::any_of(m_units, test); }
     // Takes all out, the newest first.
     template <class Work> void TakeAll(Work work)

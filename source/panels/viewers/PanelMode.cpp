@@ -37,7 +37,9 @@ void EnterRemotePanelMode(Gexon* unit)
         if (each->m_remoteViewers)
             return;
         FPObserver* const local = NeedLocalFPObserver(each);
-        if (local && !(each->m_instrState & kKQRunMode))
+        if (!local)
+            return;  // no memory: nobody would know how to leave it again
+        if (!(each->m_instrState & kKQRunMode))
             local->wasEdited = true;
         each->m_instrState |= kKQRunMode;
         if (each->m_instrState & kKQEditing)

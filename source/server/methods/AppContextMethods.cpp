@@ -103,9 +103,8 @@ static MgErr DescribeIOName(const AppMethodCall& call)
 static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t options, int32_t result, KQRef** out = nullptr)
 {
     KQRef* ref = nullptr;
-    GetKQAsyncRef* async = nullptr;
     call.Give(result, 0u);
-    const MgErr err = call.app.GetRefByPath(call.app.GetSelfRef(), &path, TDR(), options, nullptr, nullptr, &ref, call.errorText, &async);
+    const MgErr err = call.app.GetRefByPath(call.app.GetSelfRef(), &path, TDR(), options, nullptr, nullptr, &ref, call.errorText, nullptr);
     if (!err && ref)
         call.Give(result, ref->selfRef);
     if (out)

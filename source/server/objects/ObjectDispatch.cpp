@@ -82,7 +82,7 @@ MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec
     }
     const CallFrame frame(errorText, async);
     for (IPanelObserver* const observer : Component<IPanelServer>::Get().ObserversOf(ref->GetOwnerKQ())) {
-        if (!observer->TakesMethods())
+        if (!observer->TakesMethod(uint32_t(call.method)))
             continue;
         MethAsyncRef* answer = nullptr;
         const MgErr err = observer->SendMethod(*ref, classId, call, &answer);

@@ -12,8 +12,9 @@ MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t 
     if (!app)
         return kBadAppRefErr;
     KQRef* record = nullptr;
+    GetKQAsyncRef** const later = frame.MayWait() ? async : nullptr;
     const MgErr err = frame.Ask(app, [&] {
-        return CodeOf([&] { return app->GetRefByPath(appRef, path, type, options, password, caller, &record, errorText, async); });
+        return CodeOf([&] { return app->GetRefByPath(appRef, path, type, options, password, caller, &record, errorText, later); });
     });
     if (IsRealError(err))
         AddRefText(errorText, err == kNothingThereErr ? kNoKQFileText : kKQNotUsableText, path);

@@ -1,5 +1,5 @@
-/* A module of the web server for panel clients: accepts them on a thread of its own, and hands each to the engine. The port is in the
-   environment as WEB_SERVER_PORT. */
+/* A module of the web server for panel clients: accepts them on a thread of its own, and hands each to the engine. It says the
+   port, which is also in the environment as WEB_SERVER_PORT. */
 #include <arpa/inet.h>
 #include <errno.h>
 #include <fcntl.h>
@@ -70,5 +70,6 @@ int SetJQCallback_webpanels(const struct Callbacks* callbacks)
         return 0;
     snprintf(port, sizeof port, "%d", ntohs(address.sin_port));
     setenv("WEB_SERVER_PORT", port, 1);
+    printf("Panel clients come by port %s\n", port);
     return pthread_create(&thread, NULL, Serve, (void*)(long)listener) == 0;
 }

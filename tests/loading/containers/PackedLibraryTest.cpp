@@ -135,8 +135,11 @@ TEST_F(PackedLibrary, ItsMembersAreFoundWhereverTheyWereSaved)
     PutArchive("/c/x.brx", {"archived"});
     const auto find = [](const std::string& name, LoadState& load) {
         XMLFileLocator locator(Ident(name, "/old/" + name.substr(name.find(':') + 1)), 0, &load);
-        const MgErr err = locator.LocateFile();
-        return err ? "error " + std::to_string(err) : TextOf(locator.GetBuffer());
+        UHandle contents = nullptr;
+        MgErr err = locator.LocateFile();
+        if (!err)
+            err = locator.ReadContents(&contents);
+        return err ? "error " + std::to_string(err) : TextOf(contents);
     };
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog), later(LinkIdentity(), LoadStateFlags::kNoDialog);
     m_paths.searched = {PathOf("/c/*")};
