@@ -20,55 +20,15 @@ TDROMId GetDAZuForJQClassId(int32_t classId)
 
 OMLinkerMgr* OMJQObjClassMgr::CreateLinkerMgr() { return GetOMLinkerInterface()->CreateOMJQObjLinkerMgr(); }
 
-// The class table
-
-MgErr OMJQObjClassMgr::AddBuiltInClass(int32_t index)
-{
-    const JQObjClassRec& rec = gJQObjs[index];
-    const TDROMId id = GetDAZuForJQClassId(rec.classId);
-    if (!id)
-        return kArgErr;
-    const std::string name = "JQObj" + std::to_string(index);
-    if (const MgErr err = AddMissingClass<OMJQClass>(id, name, name, name))
-        return err;
-    OMClass* const cls = DAZuExists(id, nullptr);
-    constexpr int16_t kSceneClass = 123;
-    if (rec.classId == kSceneClass)
-        cls->flags |= OMClass::kScene;
-    OMClass* const parent = DAZuExists(GetDAZuForJQClassId(rec.parentId), nullptr);
-    return parent ? AddParentForClass(cls, parent, kOMDerives) : kNoErr;
-}
-
-// A class that fails doesn't keep the others away; the first error is the answer.
-MgErr OMJQObjClassMgr::AddBuiltInClasses(int16_t parentId)
-{
-    MgErr first = kNoErr;
-    for (int32_t i = 0; i < gNumJQObjs; i++) {
-        if (gJQObjs[i].parentId != parentId)
-            continue;
-        MgErr err = AddBuiltInClass(i);
-        if (!err)
-            err = AddBuiltInClasses(gJQObjs[i].classId);
-        first = first ? first : err;
-    }
-    return first;
-}
-
-MgErr OMJQObjClassMgr::Init()
-{
-    const ThMutexHolder lock(GetOMClassesMutex());
-    if (std::exchange(m_isInited, true))
-        return kNoErr;
-    const MgErr err = LoadName(kJQObjectsName);
-    return err ? err : CodeOf([this] { return AddBuiltInClasses(0); });
-}
-
-// Classes that are made when somebody asks
+// Whether it names a class of the table, and not one below it.
+static bool IsBuiltInClass(const TDROMId& id) { return IsSameOMId(GetDAZuForJQClassId(TDRJQObjDAZu(id).GetClassID()), id); }
 
 MgErr OMJQObjClassMgr::AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName)
 {
     const TDRJQObjDAZu object(id);
     const std::string& local = localName.empty() ? name : localName;
+    if (IsBuiltInClass(id))
+        return CreateCacheForId(id);
     if (!DAZuExists(id, nullptr) && GetObjInfoTableIdx(object.GetClassID()) < 0)
         return kArgErr;
     return object.HasQualifiedName() ? AddMissingClass<OMJQExternalClass>(id, name, local, dataName)
@@ -78,11 +38,11 @@ MgErr OMJQObjClassMgr::AddClass(const TDROMId& id, const std::string& name, cons
 MgErr OMJQObjClassMgr::CreateCacheForId(const TDROMId& id)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
-    if (const MgErr err = Init())
-        return err;
     if (DAZuExists(id, nullptr))
         return kNoErr;
     return CodeOf([&]() -> MgErr {
+        if (IsBuiltInClass(id))
+            return CreateBuiltInClass(id);
         if (id.IsJQObjKQOMId())
             return CreateInterfaceClass(id);
         return id.IsJQObjStrictControlDAZu() ? CreateStrictClass(id) : kNoErr;
@@ -104,23 +64,35 @@ void GetUniqueKQTypeName(std::string* name)
 }
 
 // It has its parent from the beginning: a class that memory has no room for is made by the next who asks, and whole.
-MgErr OMJQObjClassMgr::AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent)
+MgErr OMJQObjClassMgr::AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent, uint32_t flags)
 {
-    if (!parent)
-        return kArgErr;
     const AutoRelease<OMClass> made(TDRJQObjDAZu(id).HasQualifiedName() ? new OMJQExternalClass : new OMJQClass);
-    const AutoRelease<OMParent> link(new OMParent(parent, kOMDerives));
+    made->flags = flags;
     MgErr err = made->Init(id, name, name, name);
-    if (!err)
-        err = made->ParentList()->Append(link);
+    if (!err && parent)
+        err = made->ParentList()->Append(AutoRelease<OMParent>(new OMParent(parent, kOMDerives)));
     return err ? err : OMClassMgr::AddClass(made);
+}
+
+MgErr OMJQObjClassMgr::CreateBuiltInClass(const TDROMId& id)
+{
+    constexpr int16_t kSceneClass = 123;
+    const int32_t index = GetObjInfoTableIdx(TDRJQObjDAZu(id).GetClassID());
+    const JQObjClassRec& rec = gJQObjs[index];
+    OMClass* const parent = FindClass(GetDAZuForJQClassId(rec.parentId));
+    if (rec.parentId && !parent)
+        return kArgErr;
+    return AddChildClass(id, "JQObj" + std::to_string(index), parent, rec.classId == kSceneClass ? uint32_t(OMClass::kScene) : 0);
 }
 
 MgErr OMJQObjClassMgr::CreateInterfaceClass(const TDROMId& id)
 {
+    OMClass* const base = FindClass(GetDAZuForJQClassId(TDRJQObjDAZu(id).GetClassID()));
+    if (!base)
+        return kArgErr;
     std::string name;
     GetUniqueKQTypeName(&name);
-    return AddChildClass(id, name, DAZuExists(GetDAZuForJQClassId(TDRJQObjDAZu(id).GetClassID()), nullptr));
+    return AddChildClass(id, name, base);
 }
 
 // A child of the same class without the strict type.
@@ -128,12 +100,31 @@ MgErr OMJQObjClassMgr::CreateStrictClass(const TDROMId& id)
 {
     constexpr int32_t kStrictTexts = 19100;
     const TDRJQObjDAZu object(id);
-    const TDROMId baseId(TDJQObjDAZuImp(object.GetClassID(), nullptr, 0, object.GetQualifiedName()).CheckIn());
-    OMClass* const base = DAZuExists(baseId, nullptr);
+    OMClass* const base = FindClass(TDROMId(TDJQObjDAZuImp(object.GetClassID(), nullptr, 0, object.GetQualifiedName()).CheckIn()));
     if (!base)
         return kArgErr;
     std::string ending;
     if (RGetIndStringToStdString(gRsrcFiles[0], &ending, kStrictTexts, 1))
         ending.clear();
     return AddChildClass(id, base->GetDataName() + ending, base);
+}
+
+// Lists show all classes of the table, whoever has asked for them.
+
+void OMJQObjClassMgr::CreateBuiltInClasses()
+{
+    for (const JQObjClassRec& rec : gJQObjs)
+        (void)FindClass(GetDAZuForJQClassId(rec.classId));
+}
+
+MgErr OMJQObjClassMgr::GetClassList(OMRefList<OMClass*>* classes)
+{
+    CreateBuiltInClasses();
+    return OMClassMgr::GetClassList(classes);
+}
+
+MgErr OMJQObjClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* children)
+{
+    CreateBuiltInClasses();
+    return OMClassMgr::GetChildren(parent, children);
 }

@@ -1,5 +1,5 @@
-// The classes of the application's own objects. Those of the class table are there from the start; each interface of a unit
-// and each strict type of a control gets a class of its own when somebody asks for it.
+// The classes of the application's own objects: those of the class table, and one for each interface of a unit and for each
+// strict type of a control. Each is made when somebody asks for it, or for a class below it.
 #pragma once
 #include "objects/JQObjClasses.h"
 #include "objects/OMClassMgr.h"
@@ -14,8 +14,7 @@ class OMJQExternalClass final : public OMJQClass {};  // it has a name outside t
 
 class OMJQObjClassMgr final : public OMClassMgr {
 public:
-    // Once; later calls answer 0. kArgErr: some classes could not be made.
-    MgErr Init() override;
+    MgErr Init() override { return LoadName(kJQObjectsName); }
     using OMClassMgr::EqualsKind;
     bool EqualsKind(int16_t kind) const override { return kind == kRefJQObj; }
     bool ProviderExists(const TDROMId&, const JQContext*) override { return true; }
@@ -24,15 +23,15 @@ public:
     MgErr CreateCacheForId(const TDROMId& id) override;
     using OMClassMgr::AddClass;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
+    MgErr GetClassList(OMRefList<OMClass*>* classes) override;
+    MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* children) override;
 
 private:
-    MgErr AddBuiltInClasses(int16_t parentId);
-    MgErr AddBuiltInClass(int32_t index);
-    MgErr AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent);
+    MgErr CreateBuiltInClass(const TDROMId& id);
     MgErr CreateInterfaceClass(const TDROMId& id);
     MgErr CreateStrictClass(const TDROMId& id);
-
-    bool m_isInited = false;
+    MgErr AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent, uint32_t flags = 0);
+    void CreateBuiltInClasses();
 };
 
 TDROMId GetDAZuForJQClassId(int32_t classId);  // of a class of the table; null for others

@@ -74,7 +74,7 @@ OMClass* OMClassMgr::ClassAt(int32_t index) const
     return m_classes.At(index);
 }
 
-MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classes) const
+MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classes)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     for (int32_t i = 0; i < m_classes.Count(); i++)
@@ -200,7 +200,7 @@ MgErr OMClassMgr::GetRootClass(OMClass* cls, OMClass** root)
     return cls ? kNoErr : kArgErr;
 }
 
-MgErr OMClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* children) const
+MgErr OMClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* children)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     MgErr err = kNoErr;

@@ -9,7 +9,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/LoadInstrumentSource.h"
-#include "types/core/descriptors/Dictionary.h"
+#include "types/core/UnusedTypes.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
@@ -302,7 +302,7 @@ void DeleteKQObject(Gexon* unit)
     if (unit->GetContext())
         CntxtNotifyObservers(unit->GetContext(), kContextKQDeleted, unit);
     delete unit;
-    GarbageCollectDictionaries();
+    GarbageCollectDictionariesOnKQDispose();
 }
 
 // The words of an event: what, window, level, flag, then its data.

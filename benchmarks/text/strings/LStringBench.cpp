@@ -39,10 +39,12 @@ BENCHMARK(AppendToView)->Name("append ten characters 10,000 times through a view
 
 void AppendPeer(benchmark::State& state)
 {
+    size_t length = 10;
+    benchmark::DoNotOptimize(length);  // who appends seldom knows it beforehand
     for (auto _ : state) {
         std::string text;
         for (int i = 0; i < kPieces; i++)
-            text.append("ten bytes.");
+            text.append("ten bytes.", length);
         benchmark::DoNotOptimize(text.data());
     }
 }

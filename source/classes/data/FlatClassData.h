@@ -82,6 +82,8 @@ private:
 // What stands in the element of a value behind its label. Throws JQExcept or std::bad_alloc.
 void WriteClassDataXML(XMLDataWriter* writer, const UDClassInstPtr& value);
 
+void WriteLibVersion(JQDataWriter* writer, const LibVersion& version);  // as UDClassReader_Bin reads it
+
 // The versions and levels of one value as they are. kMemErr: a level was passed over.
 [[nodiscard]] MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levels);
 

@@ -6,7 +6,6 @@
 #include "core/JQExcept.h"
 #include "data/space/CompareData.h"
 #include "text/strings/LString.h"
-#include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 
@@ -74,9 +73,9 @@ private:
     void Version(const LibVersion& version)
     {
         if (m_size)
-            *m_size += GetJQLibraryVersionTD().FlatDataSize(&m_writer, &version);
+            *m_size += sizeof version;
         else
-            m_writer.WriteData(GetJQLibraryVersionTD(), &version, 1);
+            WriteLibVersion(&m_writer, version);
     }
 
     // All versions come first, from the class up, and then the data from the top down.

@@ -115,7 +115,7 @@ private:
         if (size < 0 || m_reader->GetError())
             return kCorruptErr;
         if (!size)
-            return kNoErr;
+            return RestoreDefault(cls);
         int32_t consumed = 0;
         MgErr err = m_value.SeparateFromDefaultDefault();
         if (err)
@@ -132,6 +132,15 @@ private:
             return kCorruptErr;
         m_reader->ReadBytes(nullptr, size - consumed);
         return m_reader->GetError() ? m_reader->GetError() : ResetToDefaultAndReport();
+    }
+
+    // The value may have had other data there.
+    MgErr RestoreDefault(const OMUDClass* cls)
+    {
+        const ClassLevel level{cls};
+        if (m_value.IsDefaultDefault() || !level.HasData())
+            return kNoErr;
+        return level.Type().CopyData(level.In(m_value.GetClass()->GetDefaultData()), level.In(m_value.GetData()), cls->GetIdentity().GetContext(), 0);
     }
 
     // From version to version, up to the class as it is.

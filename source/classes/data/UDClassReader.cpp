@@ -2,7 +2,6 @@
 #include "core/JQExcept.h"
 #include "data/xml/XMLDataReader.h"
 #include "text/strings/StringUtils.h"
-#include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
@@ -28,6 +27,12 @@ MgErr UDClassReader_Bin::ReadLibVersion(LibVersion& version)
     for (uint16_t* const field : {&version.major, &version.minor, &version.fix, &version.build})
         *field = m_reader.ReadU16();
     return m_reader.GetError();
+}
+
+void WriteLibVersion(JQDataWriter* writer, const LibVersion& version)
+{
+    for (const uint16_t field : {version.major, version.minor, version.fix, version.build})
+        writer->WriteU16(field);
 }
 
 // -- XML
@@ -124,7 +129,7 @@ MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t lev
     for (uint32_t i = 0; i < levels && !reader->GetError() && !writer->GetError(); i++) {
         LibVersion version;
         (void)reader->ReadLibVersion(version);
-        writer->WriteData(GetJQLibraryVersionTD(), &version, 1);
+        WriteLibVersion(writer, version);
         if (levels == 1 && version == kZeroVersion)
             levels = 0;  // a default value has no data
     }

@@ -30,6 +30,26 @@ struct RecordRest {
     }
 };
 
+// What the datum was before. A new value of the same class is read over it: that spares making another one.
+class FormerValue {
+public:
+    explicit FormerValue(UDClassInstPtr* datum)
+    {
+        if (datum)
+            std::swap(m_value, *datum);
+    }
+    ~FormerValue() { Release(); }
+    FormerValue(const FormerValue&) = delete;
+    FormerValue& operator=(const FormerValue&) = delete;
+
+    void Release() { (void)m_value.Deflate(true); }
+    bool CanBecome(const OMUDClass* cls) const { return m_value.GetClass() == cls && !m_value.IsDefaultDefault(); }
+    void Exchange(UDClassInstPtr* datum) { std::swap(m_value, *datum); }
+
+private:
+    UDClassInstPtr m_value;
+};
+
 class ClassUnflattener {
 public:
     ClassUnflattener(OMUDClass* expected, bool dropsValues, UDClassReader* reader)
@@ -44,6 +64,7 @@ public:
 
     MgErr Read(UDClassInstPtr* value)
     {
+        FormerValue former(value);
         if (value)
             value->PointToDefaultDefault(m_expected);
         UDClassInstPtr* const target = m_dropsValues ? nullptr : value;
@@ -59,15 +80,17 @@ public:
         if (!name[0])
             return kCorruptErr;
         RecordRest rest{levels, levels};
-        const MgErr err = target ? ReadInto(target, levels, name, &rest) : kNoErr;
+        const MgErr err = target ? ReadInto(target, &former, levels, name, &rest) : kNoErr;
         return err ? err : rest.Skip(m_reader);
     }
 
 private:
-    MgErr ReadInto(UDClassInstPtr* value, uint32_t levels, ConstPStr name, RecordRest* rest)
+    MgErr ReadInto(UDClassInstPtr* value, FormerValue* former, uint32_t levels, ConstPStr name, RecordRest* rest)
     {
         if (const MgErr err = FindClass(name))
             return err;
+        if (!former->CanBecome(m_class))
+            former->Release();  // before another one takes as much memory
         if (m_class->IsPlaceholder())
             return Keep(value, levels, name, rest);
         if (m_class->CheckIsSameOrDescendant(m_expected))
@@ -78,7 +101,7 @@ private:
             return err;
         rest->versions = 0;
         if (!scan.isDefaultValue)
-            return ReadLevels(value, scan, rest);
+            return ReadLevels(value, former, scan, rest);
         rest->blocks = 0;
         if (m_class != m_expected)
             value->PointToDefaultDefault(m_class);
@@ -122,9 +145,12 @@ private:
         return value->AdoptFlatData(&record);
     }
 
-    MgErr ReadLevels(UDClassInstPtr* value, LevelScan& scan, RecordRest* rest)
+    MgErr ReadLevels(UDClassInstPtr* value, FormerValue* former, LevelScan& scan, RecordRest* rest)
     {
-        value->PointToDefaultDefault(m_class);
+        if (former->CanBecome(m_class) && scan.plan.empty())  // else some levels count on their default values
+            former->Exchange(value);
+        else
+            value->PointToDefaultDefault(m_class);
         const MgErr err = ApplyReadInstructions(value, scan.plan, scan.matched, &rest->blocks, m_class, m_reader, m_loadedOnly);
         if (!err)
             return value->SeparateFromDefaultDefault();

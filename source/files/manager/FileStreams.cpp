@@ -165,6 +165,8 @@ MgErr FMSeek64(File file, int64_t offset, int32_t mode)
         return kArgErr;
     if (mode == kFMFromCurrent && offset == 0)
         return kNoErr;
+    if (mode == kFMFromStart && offset == 0)  // inside any file, whatever its size
+        return SeekFromStart(file, 0);
     int64_t position = mode == kFMFromCurrent ? target::ftell(file) : 0, size = 0;
     if (MgErr err = position < 0 ? CheckedFileCall(-1) : Size(file, &size))
         return err;

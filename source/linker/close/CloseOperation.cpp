@@ -7,6 +7,7 @@
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
+#include "types/core/UnusedTypes.h"
 #include "units/Gexon.h"
 #include <algorithm>
 
@@ -89,6 +90,7 @@ void LinkObj::CloseOperation::EndCloseOp()
 
 MgErr LinkObj::CloseOperation::FinishCloseOp()
 {
+    DeferGarbageCollectDictionariesOnKQDispose(true);
     const MgErr err = CodeOf([&] {
         if (m_purgeList.empty())
             TakeCloseList();
@@ -96,6 +98,7 @@ MgErr LinkObj::CloseOperation::FinishCloseOp()
         for (; !m_purgeList.empty(); TakeCloseList())
             RunPass();
     });
+    DeferGarbageCollectDictionariesOnKQDispose(false);
     EndCloseOp();
     const MgErr contextErr = ContextInterface::ProcessCtxtUninitQueue();
     return err ? err : contextErr;

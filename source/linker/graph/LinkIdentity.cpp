@@ -96,14 +96,14 @@ public:
             record = new LIInstance(name, context, PathRef(path), hash);
             s_records->Add(record);
         }
-        ++record->references;
+        record->references.fetch_add(1, std::memory_order_relaxed);
         return record;
     }
 
     static void Release(LIInstance* record)
     {
-        for (uint32_t count = record->references; count > 1;)
-            if (record->references.compare_exchange_weak(count, count - 1))
+        for (uint32_t count = record->references.load(std::memory_order_relaxed); count > 1;)
+            if (record->references.compare_exchange_weak(count, count - 1, std::memory_order_release, std::memory_order_relaxed))
                 return;
         ThMutexHolder hold(Lock());
         if (--record->references > 0)
@@ -196,7 +196,7 @@ LinkIdentity LinkIdentity::GetEmptyLinkIdentity() { return LinkIdentityOrEmptyPa
 LinkIdentity::LinkIdentity(const LinkIdentity& other) noexcept : m_instance(other.m_instance)
 {
     if (m_instance)
-        ++m_instance->references;
+        m_instance->references.fetch_add(1, std::memory_order_relaxed);
 }
 
 LinkIdentity::~LinkIdentity()

@@ -20,11 +20,8 @@ void DropBuffer(File file) { (void)setvbuf(file, nullptr, _IONBF, 0); }  // it g
 MgErr ReadDatalogHeader(File file, DatalogHeader* header)
 {
     uint8_t bytes[kDatalogHeaderSize];
-    MgErr err = SeekPlace(file, 0);
-    if (!err)
-        err = FMRead(file, sizeof bytes, nullptr, bytes);
-    if (err)
-        return err;
+    if (const MgErr err = ReadPlace(file, 0, sizeof bytes, bytes))
+        return err == kCorruptErr ? MgErr(kEndOfFileErr) : err;  // it is no datalog yet
     *header = {ReadBE32(bytes), ReadBE32(bytes + 4), ReadBE32(bytes + 8), ReadBE32(bytes + 12)};
     return header->magic != kDatalogMagic ? kNoDatalogErr : header->version < 2 ? kOlderDatalogErr
          : header->version > kCurDtlgFileVers ? kNewerDatalogErr : kNoErr;
@@ -50,7 +47,10 @@ static uint32_t TypeVersionOf(uint32_t fileVersion)
 
 MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* header, RecordFormat* records)
 {
-    if (const MgErr err = ReadDatalogHeader(file, header))
+    MgErr err = ReadDatalogHeader(file, header);
+    if (!err)
+        err = SeekPlace(file, kDatalogHeaderSize);
+    if (err)
         return err;
     FileInputBuf buffer(file);
     JQDataReader reader(&buffer, TypeVersionOf(header->version), context, GetNonSwappingEndianizer(), 0);
@@ -102,13 +102,16 @@ MgErr StartDatalog(File file, RecordFormat* records)
 {
     DropBuffer(file);
     records->version = FindDatalogSaveVersion(records->type);
-    if (const MgErr err = WriteDatalogHeader(file, {kDatalogMagic, records->version, 0, 0}))
+    MgErr err = WriteDatalogHeader(file, {kDatalogMagic, records->version, 0, 0});
+    if (!err)
+        err = SeekPlace(file, kDatalogHeaderSize);
+    if (err)
         return err;
     FileOutputBuf buffer(file);
     JQDataWriter writer(&buffer, records->version, GetNonSwappingEndianizer());
     writer.WriteTD(records->type);
     records->dataStart = kDatalogHeaderSize + buffer.GetBytesWritten();
-    const MgErr err = writer.GetError();
+    err = writer.GetError();
     return err ? err : buffer.Close();
 }
 

@@ -1,25 +1,23 @@
 // Bytes at a place in a file that is known to lie inside it, or at its end: nobody looks again, since datalogs go to many
-// places for each record.
+// places for each record. Their streams have no buffer (DropBuffer), so what is read and written here can pass them by.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "files/paths/UnixPath.h"
+#include "platform/FileBytes.h"
 #include "platform/FileSystem.h"
 #include <algorithm>
 
 inline MgErr SeekPlace(File file, int64_t place) { return CheckedFileCall(target::fseek(file, place, SEEK_SET)); }
 
-// Bytes that end too early are kCorruptErr: a file that promises more is damaged.
+// The stream's position stays. Bytes that end too early are kCorruptErr: a file that promises more is damaged.
 inline MgErr ReadPlace(File file, int64_t place, int32_t size, void* data)
 {
-    if (const MgErr err = SeekPlace(file, place))
-        return err;
-    const MgErr err = FMRead(file, size, nullptr, data);
-    return err == kEndOfFileErr ? MgErr(kCorruptErr) : err;
+    const int32_t read = target::pread(fileno(file), data, uint32_t(size), place);
+    return read == size ? kNoErr : read < 0 ? kIOErr : kCorruptErr;
 }
 inline MgErr WritePlace(File file, int64_t place, int32_t size, const void* data)
 {
-    const MgErr err = SeekPlace(file, place);
-    return err ? err : FMWrite(file, size, nullptr, data);
+    return target::pwrite(fileno(file), data, uint32_t(size), place) == size ? kNoErr : kIOErr;
 }
 
 // From the file's position to its end.

@@ -186,7 +186,7 @@ MgErr LStrAppendLStrEfficient(LStrHandle h, const LStr* s)
     const uint32_t length = uint32_t(s->cnt), size = kLStrHeader + uint32_t(own->cnt) + length;
     if (length > uint32_t(kMaxLength - own->cnt) || size > DSGetHandleSize(h))
         return AppendText(&h, s->str, s->cnt, false);
-    std::memmove(own->str + own->cnt, s->str, length);
+    MoveBlock(s->str, own->str + own->cnt, length);
     own->cnt += int32_t(length);
     return kNoErr;
 }

@@ -114,7 +114,7 @@ TEST_F(ClassDataTest, HasAllVersionsBeforeTheLevelsFromTheTop)
     value.Deflate(false);
 }
 
-// Whatever came of the value, the next one is read from its own place.
+// Whatever came of the value, the next one is read from its own place. Nothing stays of what the datum was before.
 TEST_F(ClassDataTest, IsReadInStep)
 {
     const std::string three = Record("C.jqclass", {kOne, kOne, kOne}, {I32(1), "", I32(3)});
@@ -131,16 +131,16 @@ TEST_F(ClassDataTest, IsReadInStep)
         {"default", Record("C.jqclass", {kZeroVersion}, {}), m_b, "C.jqclass", {0, 0, 0}},
         {"nothing", std::string(4, '\0'), UltimateBaseClass(), g_kUltBaseClassLinkNameC, {}},
     };
-    for (const auto& c : cases) {
-        UDClassInstPtr value;
-        int32_t behind = 0;
-        EXPECT_EQ(Read(c.bytes + I32(77), c.expected->GetInstanceType(), &value, &behind), kNoErr) << c.name;
-        EXPECT_EQ(behind, 77) << c.name;
-        ASSERT_TRUE(value) << c.name;
-        EXPECT_EQ(value.GetClass()->GetIdentity().GetDelimitedName(), c.cls) << c.name;
-        EXPECT_EQ(Speeds(value), c.speeds) << c.name;
-        value.Deflate(false);
-    }
+    for (const auto& c : cases)
+        for (UDClassInstPtr value : {UDClassInstPtr(), Value(m_b, {7, 8}), Value(m_c, {7, 8, 9})}) {
+            int32_t behind = 0;
+            EXPECT_EQ(Read(c.bytes + I32(77), c.expected->GetInstanceType(), &value, &behind), kNoErr) << c.name;
+            EXPECT_EQ(behind, 77) << c.name;
+            ASSERT_TRUE(value) << c.name;
+            EXPECT_EQ(value.GetClass()->GetIdentity().GetDelimitedName(), c.cls) << c.name;
+            EXPECT_EQ(Speeds(value), c.speeds) << c.name;
+            value.Deflate(false);
+        }
 }
 
 TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
@@ -167,14 +167,14 @@ TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
         {"a size below zero", Record("C.jqclass", {kOne, kOne, kOne}, {}) + I32(-4) + speed, 1403},
         {"cut off", Record("C.jqclass", {kOne, kOne, kOne}, {speed}), 74},
     };
-    for (const auto& c : cases) {
-        UDClassInstPtr value;
-        EXPECT_EQ(Read(c.bytes, m_c->GetInstanceType(), &value), c.err) << c.name;
-        ASSERT_TRUE(value) << c.name;
-        EXPECT_EQ(value.GetClass(), m_c) << c.name;
-        EXPECT_EQ(Speeds(value), std::vector<int32_t>(3)) << c.name;
-        value.Deflate(false);
-    }
+    for (const auto& c : cases)
+        for (UDClassInstPtr value : {UDClassInstPtr(), Value(m_c, {7, 8, 9})}) {
+            EXPECT_EQ(Read(c.bytes, m_c->GetInstanceType(), &value), c.err) << c.name;
+            ASSERT_TRUE(value) << c.name;
+            EXPECT_EQ(value.GetClass(), m_c) << c.name;
+            EXPECT_EQ(Speeds(value), std::vector<int32_t>(3)) << c.name;
+            value.Deflate(false);
+        }
 }
 
 // Until its class is there, a value stays as it was stored.

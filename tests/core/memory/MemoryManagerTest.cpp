@@ -187,6 +187,18 @@ TEST(Handle, SurvivesEveryFailingAllocation)
     });
 }
 
+TEST(Memory, MovesBlocksThatOverlap)
+{
+    constexpr std::string_view kBytes = "0123456789abcdefghijklmnopqrstuvwxyz";
+    for (uint32_t size = 0; size < 20; size++)
+        for (uint32_t to = 0; to < 16; to++) {
+            std::string bytes(kBytes), expected(kBytes);
+            expected.replace(to, size, kBytes.substr(8, size));
+            MoveBlock(&bytes[8], &bytes[to], size);
+            ASSERT_EQ(bytes, expected) << size << " bytes to " << to;
+        }
+}
+
 TEST(Memory, MovesSwapsAndComparesBlocks)
 {
     uint8_t bytes[] = "0123456789";

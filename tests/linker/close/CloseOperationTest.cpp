@@ -1,4 +1,6 @@
 #include "linker/TestGraph.h"
+#include "types/core/TDHooks.h"
+#include "types/core/UnusedTypes.h"
 #include <random>
 
 class CloseOperationTest : public LinkGraphTest {};
@@ -53,6 +55,28 @@ TEST_F(CloseOperationTest, WaitsForTheOutermostScope)
         EXPECT_EQ(TestObj::Count(), 2);
     }
     EXPECT_EQ(TestObj::Count(), 0);
+}
+
+TEST_F(CloseOperationTest, CollectsUnusedTypesOnceAllHaveGone)
+{
+    struct Unit : TestObj {
+        using TestObj::TestObj;
+        ~Unit() override { GarbageCollectDictionariesOnKQDispose(); }
+    };
+    static int32_t collections;
+    collections = 0;
+    SetGarbageCollectingListener([](bool begins) { collections += begins; });
+    {
+        AutoCloseOperation closing;
+        for (const char* name : {"a", "b", "c"}) {
+            auto* const unit = new Unit(Ident(name));
+            EXPECT_EQ(LinkObj::CompleteCreation(unit, nullptr), kNoErr);
+            EXPECT_FALSE(unit->Purge(0, 0));
+        }
+    }
+    SetGarbageCollectingListener(nullptr);
+    EXPECT_EQ(TestObj::Count(), 0);
+    EXPECT_EQ(collections, 1);
 }
 
 TEST_F(CloseOperationTest, RemovalOfAReferenceEndsItsLastRefee)

@@ -58,6 +58,8 @@ template <class ComparePart> static int32_t CompareParts(const QualifiedName& a,
 
 int32_t QualifiedName::Compare(const QualifiedName& other) const
 {
+    if (EqualsExact(other))  // as nearly all that are equal, and much sooner found out
+        return 0;
     return CompareParts(*this, other, [](const std::string& a, const std::string& b) { return PathRef::CompareStrings(a, b, kIgnoreCase); });
 }
 
