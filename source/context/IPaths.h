@@ -14,6 +14,9 @@ struct PathArrayRec {
 };
 using PathArrayHandle = PathArrayRec**;  // null: empty
 
+// Files that hold others.
+constexpr QuadChar kInArchive = MakeQuadChar("JQAR"), kInZip = MakeQuadChar("JQZP"), kInPackedLibrary = MakeQuadChar("LIBP");
+
 class IPaths {
 public:
     constexpr virtual ~IPaths() = default;
@@ -34,13 +37,10 @@ public:
     [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle*, ConstPath, int32_t index);
     virtual void DisposePathArray(PathArrayHandle*);
 
-    // 0 none, 1 file, 2 folder, also inside containers. *kind (may be null) says in which: 'JQAR', 'JQZP', 'LIBP'.
-    virtual int32_t FExistsUseContainer(ConstPath, QuadChar* kind, JQContext*);
-    virtual bool JQLibpPathInJQLibp(ConstPath) { return false; }
+    virtual int32_t FExistsUseContainer(ConstPath, JQContext*);  // 0 none, 1 file, 2 folder, also inside containers
+    virtual QuadChar FindContainerKind(ConstPath);               // of the one that the path runs into; 0: none
     // Into the packed library's path and the one inside it; either output may be null. kArgErr: it runs into none.
     virtual MgErr JQLibpDivideJQLibpPath(ConstPath, Path library, Path inner) { return kArgErr; }
-    virtual bool ZipPathInZip(ConstPath) { return false; }
-    virtual bool ExtensionIsZipType(const std::string& extension) { return false; }
 
     // Folders in which units are looked for, in this order. A last element "*" takes in all folders below, and "<foundkq>"
     // stands for those where the load in progress found others. The main thread's alone.

@@ -4,6 +4,7 @@
 #include "libraries/LibraryDataItem.h"
 #include "libraries/LibraryRefs.h"
 #include "loading/containers/PackedLibraryAccess.h"
+#include "loading/containers/PackedLibraryFile.h"
 #include "units/Gexon.h"
 
 namespace {

@@ -2,5 +2,5 @@
 
 MgErr JQPackedLibrary::OpenFile()
 {
-    return m_file.Open(*Identity().GetRawPath(), Identity().GetName().GetPart(0), Identity().GetContext(), FileVersion());
+    return m_file.Open(*Identity().GetRawPath(), Identity().GetContext(), FileVersion());
 }

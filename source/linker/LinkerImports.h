@@ -85,11 +85,3 @@ public:
     }
     virtual const JqVariant* GetItemData(const LinkObj* dataItem) { return nullptr; }  // null: an empty variant
 };
-
-// Files that lie in others, by the kind of container as IPaths::FExistsUseContainer tells it.
-class IContainedFiles {
-public:
-    constexpr virtual ~IContainedFiles() = default;
-    // All of it, in a new handle of the caller.
-    [[nodiscard]] virtual MgErr Read(QuadChar container, const LinkIdentity&, UHandle* contents) { return kNotFoundErr; }
-};

@@ -189,11 +189,8 @@ MgErr FileLocator::TryCaseCorrectedPath()
 
 MgErr FileLocator::TryMemberOf(const PathRef& packedLibrary)
 {
-    Path member = nullptr;
-    const MgErr err = JQLibpFindQualifiedName(packedLibrary, m_original.GetName(), &member);
-    const PathRef path = !err && member ? *member : PathRef();
-    FDestroyPath(&member);
-    return path.IsValid() ? TryPath(path, false) : kNotFoundErr;
+    PathRef member;
+    return JQLibpFindQualifiedName(packedLibrary, m_original.GetName(), &member) ? kNotFoundErr : TryPath(member, false);
 }
 
 MgErr FileLocator::SearchInside(const PathRef& container)

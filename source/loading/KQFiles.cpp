@@ -1,5 +1,4 @@
 #include "loading/KQFiles.h"
-#include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
@@ -37,46 +36,6 @@ LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSo
     return locator.LocaterResults();
 }
 
-// -- Units in the file that an application was started from
-
-struct BoundPlace {
-    int32_t file;  // open; 0: the unit lies elsewhere
-    PathRef inside;
-    QuadChar kind;
-};
-
-static BoundPlace PlaceInBoundFile(const LinkIdentity& identity)
-{
-    const JQContext* const context = identity.GetContext();
-    Path bound = nullptr;
-    if (!context || !context->GetBoundFile() || !identity.GetPath() || context->GetBoundFilePath(&bound) || !bound)
-        return {};
-    const QuadChar kind = identity.IsInContainerFile() ? kInArchive : kInZip;
-    const PathRef inside = ContainerRelativePath(*bound, *identity.GetPath(), kind);
-    FDestroyPath(&bound);
-    return inside.IsValid() && inside.Depth() > 0 ? BoundPlace{context->GetBoundFile(), inside, kind} : BoundPlace{};
-}
-
-bool IsKQInContainer(const LinkIdentity& identity) { return PlaceInBoundFile(identity).file != 0; }
-
-static MgErr GetContainedInfo(const LinkIdentity& identity, CFInfoRec* info)
-{
-    BoundPlace place = PlaceInBoundFile(identity);
-    if (place.file && !ContainerGetInfoInResFile(place.file, place.inside, &place.kind, info))
-        return kNoErr;
-    return ContainerGetInfoForIdentity(identity, info, nullptr);
-}
-
-MgErr GetKQFileDate(const LinkIdentity& identity, LoadInstrumentSource* source, uint32_t* date, int32_t* readOnly)
-{
-    CFInfoRec info;
-    if (GetContainedInfo(identity, &info))
-        return source->GetModDate(date, readOnly);
-    *date = info.modified;
-    *readOnly = 1;
-    return kNoErr;
-}
-
 // -- Without a search
 
 LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identity, LoadInstrumentSource** source)
@@ -98,16 +57,16 @@ static bool IsClassLibrary(const PathRef& folder)
 
 static MgErr OpenWhereItLies(const LinkIdentity& identity, LoadInstrumentSource** source)
 {
+    const FilePlace place = FindPlace(identity);
     const PathRef folder = identity.GetPath()->Parent();
-    const BoundPlace place = PlaceInBoundFile(identity);
-    ContainedData file;
-    if (place.file && !CheckFileInContainer(place.file, place.inside, nullptr, place.kind, false, &file) && file.refnum == 0)
-        DSDisposeHandle(file.contents);  // it is no resource file
-    else if (!place.file && IsClassLibrary(folder))
-        (void)Component<IClassLinker>::Get().ExtractFromUDClassLibrary(identity, folder, &file.refnum);
-    const MgErr err = OpenKQFileSource(source, identity, file.refnum, true);
-    if (err && file.refnum)
-        RCloseFile(file.refnum);
+    int32_t refnum = 0;
+    if (!place.exists && IsClassLibrary(folder))
+        (void)Component<IClassLinker>::Get().ExtractFromUDClassLibrary(identity, folder, &refnum);
+    if (!refnum)
+        return OpenKQFileSource(source, identity, place, true);
+    const MgErr err = OpenKQFileSource(source, identity, refnum, true);
+    if (err)
+        RCloseFile(refnum);
     return err;
 }
 
@@ -128,23 +87,13 @@ LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, L
 
 // -- Types
 
-static MgErr TypeOfFile(const LinkIdentity& identity, QuadChar* type)
-{
-    QuadChar creator = 0;
-    const MgErr err = RGetFileTypeAndCreator(identity.GetPath(), type, &creator);
-    if (!err)
-        identity.SetFileStateIfUnchecked(kFilePlain);
-    return err;
-}
-
 MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* typeOut)
 {
-    CFInfoRec info;
-    QuadChar type = 0;
-    if (!GetContainedInfo(identity, &info))
-        type = info.type;
-    else if (const MgErr err = TypeOfFile(identity, &type))
-        return err;
+    const FilePlace place = FindPlace(identity);
+    QuadChar type = place.info.type, creator = 0;
+    if (!place.container)
+        if (const MgErr err = RGetFileTypeAndCreator(identity.GetPath(), &type, &creator))
+            return err;
     if (typeOut)
         *typeOut = type;
     return IsAcceptableFileType(type, wanted, true) ? kNoErr : kNotResourceFileErr;

@@ -12,11 +12,6 @@ LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, L
 // For pieces of amalgamations; kLocaterNotRun for others.
 LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identity, LoadInstrumentSource** source);
 
-bool IsKQInContainer(const LinkIdentity& identity);  // in the file that its context's application was started from
-
-// When the file was last changed, and whether it can be. The source is the file, open.
-[[nodiscard]] MgErr GetKQFileDate(const LinkIdentity& identity, LoadInstrumentSource* source, uint32_t* date, int32_t* readOnly);
-
 // What kind of unit the file holds; also a template counts. kNotResourceFileErr: it holds another thing than the wanted.
 // Else what reading it met. The output may be null.
 [[nodiscard]] MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* type);

@@ -1,6 +1,7 @@
 #include "loading/KQRF.h"
 #include "core/memory/MemoryManager.h"
 #include "headless/interfaces/IJQArchive.h"
+#include "loading/containers/Containers.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/variants/DataVersion.h"
 #include <utility>
@@ -84,27 +85,20 @@ MgErr KQRF::OpenConglomerate()
     return err;
 }
 
-MgErr KQRF::OpenPath(ConstPath path, int32_t* entryOut, uint32_t* versionOut, const LinkIdentity* identity)
+MgErr KQRF::Open(const FilePlace& place)
 {
     if (IsValid()) {
         DBG_REPORT(kDWarnInternal, "Unexpected");
         return kArgErr;
     }
-    IJQArchive& archives = Component<IJQArchive>::Get();
     int32_t refnum = 0;
-    int32_t entry = 0;
-    MgErr err = archives.OpenCtlOrKQPathAsRscFileNoCong(path, 1, &refnum, &entry, identity);
-    if (err)
-        return err;
-    if (entryOut) {
-        *entryOut = entry;
-    } else if (HasArchiveMarker(refnum, true)) {
-        const int32_t archive = std::exchange(refnum, 0);
-        err = archives.ArchiveExtractResource(archive, entry, nullptr, &refnum);
-        Component<IArcCaching>::Get().CloseArchive(archive);
-    }
+    MgErr err = place.Open(&refnum);
+    if (err && place.exists == kFileThere && !place.container)
+        return kNoUnitFileErr;
+    if (!err && HasArchiveMarker(refnum, true))
+        err = kResourceNotFoundErr;  // it holds units, and is none
     if (!err)
-        err = Attach(&refnum, 0, versionOut);
+        err = Attach(&refnum, 0, nullptr);
     if (err && refnum)
         RCloseFile(refnum);
     return err;

@@ -5,7 +5,9 @@
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
 
-class LinkIdentity;
+struct FilePlace;
+
+constexpr MgErr kNoUnitFileErr = 1059;
 
 class KQRF {
 public:
@@ -18,9 +20,8 @@ public:
     // Takes over an open file, and gives the refnum to read from. Version 0: the file is asked. An error leaves the
     // file to the caller. The output may be null.
     [[nodiscard]] MgErr Attach(int32_t* refnum, uint32_t version, uint32_t* versionOut);
-    // With an entry output, a file that is an archive stays open as such, and the caller picks the unit. kArgErr: there are
-    // files already.
-    [[nodiscard]] MgErr OpenPath(ConstPath path, int32_t* entryOut, uint32_t* versionOut, const LinkIdentity* identity);
+    // kArgErr: there are files already. kNoUnitFileErr: there is a file, but none that holds a unit.
+    [[nodiscard]] MgErr Open(const FilePlace& place);
     MgErr OpenConglomerate();
     MgErr CloseConglomerate();
     MgErr Close();

@@ -5,7 +5,6 @@
 #include "core/memory/MemoryManager.h"
 #include "files/resources/ResourceNames.h"
 #include "loading/KQFileVersion.h"
-#include "loading/KQFiles.h"
 #include "loading/LoadProgress.h"
 #include "loading/LoadSteps.h"
 #include "units/KQFactory.h"
@@ -197,7 +196,7 @@ static MgErr SetDateAndReadOnly(Gexon* unit, LoadStateFlags flags, const LinkIde
     int32_t fileIsReadOnly = 0;
     unit->m_modDate = 0;
     if (!unit->IsEmbeddedInstance() && !(unit->m_persistFlags2 & kKQClassPrivateData))
-        if (const MgErr err = GetKQFileDate(identity, source, &unit->m_modDate, &fileIsReadOnly))
+        if (const MgErr err = source->GetModDate(&unit->m_modDate, &fileIsReadOnly))
             return err;
     const bool forced = flags.Has(LoadStateFlags::kLoading_ForceReadOnlySetting);
     const bool readOnly = forced ? flags.Has(LoadStateFlags::kLoading_MarkReadOnly) : fileIsReadOnly;

@@ -9,6 +9,7 @@
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkIdentity.h"
 #include "loading/containers/ArchiveData.h"
+#include "loading/containers/Containers.h"
 #include "loading/KQFileVersion.h"
 #include "loading/KQRF.h"
 #include "loading/LoadError.h"
@@ -19,6 +20,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
+#include <optional>
 
 namespace {
 
@@ -103,14 +105,25 @@ public:
 class SingleFileSourceImpl final : public LoadInstrumentSourceImpl {
 public:
     explicit SingleFileSourceImpl(const PathRef& path) : m_path(path) {}
-    MgErr Open(int32_t refnum, const LinkIdentity& identity)
+    MgErr Take(int32_t refnum) { return m_files.Attach(&refnum, 0, nullptr); }
+    MgErr Open(const FilePlace& place)
     {
-        return refnum ? m_files.Attach(&refnum, 0, nullptr) : m_files.OpenPath(&m_path, nullptr, nullptr, &identity);
+        m_containedDate = place.container ? std::optional(place.info.modified) : std::nullopt;
+        return m_files.Open(place);
     }
     ConstPath GetSourcePath() override { return &m_path; }
+    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
+    {
+        if (!m_containedDate)
+            return LoadInstrumentSourceImpl::GetModDate(date, readOnly);
+        *date = *m_containedDate;
+        *readOnly = 1;
+        return kNoErr;
+    }
 
 private:
     PathRef m_path;
+    std::optional<uint32_t> m_containedDate;  // of a file that lies in another
 };
 
 }  // namespace
@@ -193,12 +206,19 @@ MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identi
 {
     const PathRef path(*identity.GetRawPath());
     return MakeSource<SingleFileSourceImpl>(
-        source, allowConglomerate, [&](SingleFileSourceImpl* made) { return made->Open(refnum, identity); }, path);
+        source, allowConglomerate, [refnum](SingleFileSourceImpl* made) { return made->Take(refnum); }, path);
+}
+
+MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, const FilePlace& place, bool allowConglomerate)
+{
+    const PathRef path(*identity.GetRawPath());
+    return MakeSource<SingleFileSourceImpl>(
+        source, allowConglomerate, [&place](SingleFileSourceImpl* made) { return made->Open(place); }, path);
 }
 
 MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate)
 {
-    return OpenKQFileSource(source, identity, 0, allowConglomerate);
+    return OpenKQFileSource(source, identity, FindPlace(identity), allowConglomerate);
 }
 
 MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum)
@@ -239,7 +259,7 @@ MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* text)
 {
     return CodeOf([&]() -> MgErr {
         KQRF files;
-        if (const MgErr err = files.OpenPath(path, nullptr, nullptr, nullptr))
+        if (const MgErr err = files.Open(FindPlace(PathRef(path), nullptr)))
             return err;
         QualifiedName name = ReadLibraryNames(files.GetRF(), nullptr);
         uint8_t last[256];

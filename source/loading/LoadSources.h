@@ -3,14 +3,16 @@
 #include "loading/LoadInstrumentSource.h"
 
 class KQRF;
+struct FilePlace;
 
 // Over a handle that holds a whole resource file: a copy of it, or itself. Without a copy the handle is no longer the caller's,
 // also after an error.
 [[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, bool copyHandle, bool allowConglomerate);
 // Takes the files over. kArgErr: null.
 [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files);
-// The identity's file; refnum, unless it is 0, is that file already open, and the source's after success.
+// The identity's file, which is open already, and the source's after success; or which lies there.
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate);
+[[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, const FilePlace& place, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate);
 
 // A count and as many bytes, the image of a resource file: a copy of it, open. kArgErr: no bytes, or fewer than it counts.

@@ -1,25 +1,10 @@
 #include "loading/ResFileLocator.h"
-#include "context/IPaths.h"
-#include "core/memory/AutoDeletor.h"
+#include "core/JQExcept.h"
 #include "files/resources/ResourceManager.h"
-#include "linker/LinkerImports.h"
 #include "loading/LoadSources.h"
-#include "loading/containers/ArchiveData.h"
+#include "loading/containers/Containers.h"
 
 // -- Any resource file
-
-static MgErr OpenResFile(const LinkIdentity& identity, int32_t* file)
-{
-    QuadChar container = 0;
-    if (Component<IPaths>::Get().FExistsUseContainer(identity.GetPath(), &container, identity.GetContext()) != kFileThere)
-        return kNotFoundErr;
-    if (!container)
-        return ROpenFile(identity.GetPath(), kFMReadOnly, file, nullptr, nullptr);
-    AutoDSHandle<UHandle> contents;
-    if (const MgErr err = Component<IContainedFiles>::Get().Read(container, identity, contents.Slot()))
-        return err;
-    return OpenInMemory(&contents, file);
-}
 
 ResFileLocator::~ResFileLocator()
 {
@@ -29,7 +14,8 @@ ResFileLocator::~ResFileLocator()
 
 MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
 {
-    if (const MgErr err = OpenResFile(m_identity, &m_file)) {
+    const FilePlace place = FindPlace(m_identity);
+    if (const MgErr err = place.exists == kFileThere ? place.Open(&m_file) : kNotFoundErr) {
         m_file = 0;
         return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
     }
@@ -65,23 +51,13 @@ void KQSourceLocator::CloseSource()
         (void)GetKQSource()->Close(nullptr);  // it was only read
 }
 
-// An identity remembers where its file lay, and that may have been packed since.
-static MgErr OpenUnit(const LinkIdentity& identity, LoadInstrumentSource** source)
-{
-    MgErr err = OpenKQFileSource(source, identity, 0, true);
-    const int32_t remembered = identity.GetFileState();
-    if (!err || remembered != kFilePlain)
-        return err;
-    identity.ResetFileState();
-    return identity.GetFileState() == remembered ? err : OpenKQFileSource(source, identity, 0, true);
-}
-
 MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
 {
     CloseSource();
-    if (Component<IPaths>::Get().FExistsUseContainer(m_identity.GetPath(), nullptr, m_identity.GetContext()) != kFileThere)
+    const FilePlace place = FindPlace(m_identity);
+    if (place.exists != kFileThere)
         return kNotFoundErr;
-    if (const MgErr err = OpenUnit(m_identity, &m_source))
+    if (const MgErr err = OpenKQFileSource(&m_source, m_identity, place, true))
         return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
     LinkIdentity named = m_identity;
     (void)m_source->GetKQQualifiedName(&named);

@@ -1,15 +1,13 @@
 #include "loading/XMLFileLocator.h"
-#include "context/IPaths.h"
-#include "linker/LinkerImports.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "units/PieceNames.h"
 
-// An amalgamation holds its own description among its pieces.
+// Amalgamations and packed libraries hold their own description.
 static LinkIdentity DocumentOf(const LinkIdentity& library)
 {
-    if (!IsAmalgamationFileName(library.FileName()))
+    if (!IsAmalgamationFileName(library.FileName()) && !IsJQLibpPath(*library.GetRawPath()))
         return library;
     PathRef path = *library.GetRawPath();
     path.Append(kEmbeddedDescription);
@@ -20,14 +18,10 @@ MgErr XMLFileLocator::CheckFile(bool)
 {
     if (!m_identity.GetPath())
         return kNotFoundErr;
-    const LinkIdentity document = DocumentOf(m_identity);
-    QuadChar container = 0;
-    if (Component<IPaths>::Get().FExistsUseContainer(document.GetPath(), &container, document.GetContext()) != kFileThere)
+    const FilePlace place = FindPlace(DocumentOf(m_identity));
+    if (place.exists != kFileThere)
         return kNotFoundErr;
-    if (!container && IsJQLibpPath(*document.GetPath()))
-        container = kInPackedLibrary;  // which holds its own description, too
-    return container ? Component<IContainedFiles>::Get().Read(container, document, m_buffer.Slot())
-                     : FMOpen(m_file.Slot(), document.GetPath(), kFMReadOnly, kFMDenyNone);
+    return place.container ? place.Read(m_buffer.Slot()) : FMOpen(m_file.Slot(), &place.path, kFMReadOnly, kFMDenyNone);
 }
 
 MgErr XMLFileLocator::ReadContents(UHandle* contents)

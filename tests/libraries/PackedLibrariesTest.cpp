@@ -5,6 +5,7 @@
 #include "loading/containers/ArchiveEdit.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryAccess.h"
+#include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "support/ZipImage.h"
 
@@ -47,8 +48,7 @@ protected:
 
 private:
     struct : IPaths {
-        int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override { return ::FExistsUseContainer(*path, kind, context); }
-        bool JQLibpPathInJQLibp(ConstPath path) override { return ::JQLibpPathInJQLibp(*path); }
+        QuadChar FindContainerKind(ConstPath path) override { return ::FindContainerKind(*path); }
         MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
     } m_paths;
 };

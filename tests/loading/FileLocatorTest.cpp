@@ -15,7 +15,7 @@ public:
     AnyFile(const LinkIdentity& identity, LoadState* load) : FileLocator(identity, MakeQuadChar("XFil"), load) {}
 
 private:
-    MgErr CheckFile(bool) override { return FExistsUseContainer(*m_identity.GetPath(), nullptr, nullptr) == kFileThere ? kNoErr : kNotFoundErr; }
+    MgErr CheckFile(bool) override { return FindPlace(*m_identity.GetPath(), nullptr).exists == kFileThere ? kNoErr : kNotFoundErr; }
 };
 
 class Watcher final : public IProgressProc {
@@ -73,7 +73,6 @@ protected:
     }
 
     struct Paths : IPaths {
-        int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override { return path ? ::FExistsUseContainer(*path, kind, context) : 0; }
         std::vector<PathRef> KQSearchPaths() override { return searched; }
         std::vector<PathRef> searched;
     } m_paths;

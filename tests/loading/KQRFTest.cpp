@@ -1,6 +1,7 @@
 #include "loading/KQRF.h"
 #include "core/ByteOrder.h"
 #include "headless/interfaces/IJQArchive.h"
+#include "loading/containers/Containers.h"
 #include "loading/MemResFile.h"
 #include "support/DebugLines.h"
 #include "support/TempRoot.h"
@@ -98,14 +99,7 @@ TEST_F(KQRFTest, LeavesWhatItCannotAttach)
     EXPECT_EQ(files.GetRF(), first);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Unexpected"}}));
 
-    struct Archives : IJQArchive {
-        MgErr OpenCtlOrKQPathAsRscFileNoCong(ConstPath, int32_t, int32_t*, int32_t*, const LinkIdentity*) override { return opened++, kNoErr; }
-        int opened = 0;
-    } archives;
-    Component<IJQArchive>::Provide(&archives);
-    EXPECT_EQ(files.OpenPath(nullptr, nullptr, nullptr, nullptr), kArgErr);
-    EXPECT_EQ(archives.opened, 0) << "nobody would close it";
-    Component<IJQArchive>::Provide(nullptr);
+    EXPECT_EQ(files.Open(FilePlace()), kArgErr) << "nobody would close it";
 }
 
 TEST_F(KQRFTest, GivesArchivesBack)

@@ -13,6 +13,7 @@
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
 #include "core/memory/AutoDeletor.h"
+#include "loading/containers/Containers.h"
 #include "loading/containers/Zip.h"
 #include "loading/MemResFile.h"
 #include "loading/ResFileLocator.h"
@@ -272,14 +273,14 @@ TEST_F(LoadInstrumentTest, KnowsTheUnitsOfTheProgramFile)
         return LinkIdentity::LinkIdentityFromPath(&place, context);
     };
     const LinkIdentity inside = at("/c/app.out/units/addone.kq");
-    EXPECT_TRUE(IsKQInContainer(inside));
-    EXPECT_FALSE(IsKQInContainer(at("/c/app.out")));
-    EXPECT_FALSE(IsKQInContainer(at("/c/addone.kq")));
+    EXPECT_TRUE(FindPlace(inside).container);
+    EXPECT_FALSE(FindPlace(at("/c/app.out")).container);
+    EXPECT_FALSE(FindPlace(at("/c/addone.kq")).container);
     LoadInstrumentSource* source = nullptr;
     ASSERT_EQ(OpenKQSourceForIdentity(inside, &source), LoadState::kFoundWhereExpected);
     uint32_t date = 0;
     int32_t readOnly = 0;
-    EXPECT_EQ(GetKQFileDate(inside, source, &date, &readOnly), kNoErr);
+    EXPECT_EQ(source->GetModDate(&date, &readOnly), kNoErr);
     EXPECT_EQ(date, ZipImage::kDate);
     EXPECT_TRUE(readOnly);
     EXPECT_EQ(source->Close(nullptr), kNoErr);

@@ -1,46 +1,21 @@
-#include "context/IPaths.h"
+#include "context/ContextTesting.h"
 #include "linker/LinkerImports.h"
 #include "linker/TestGraph.h"
 #include "loading/XMLFileLocator.h"
 #include "support/TempRoot.h"
+#include "support/ZipImage.h"
 #include <fstream>
 
 namespace {
 
-constexpr QuadChar kZip = MakeQuadChar("JQZP");
-
-// "/a.zip" holds one file, and units are looked for in "/libs".
-class OneZip final : public IPaths, public IContainedFiles {
-public:
-    OneZip()
-    {
-        Component<IPaths>::Provide(this);
-        Component<IContainedFiles>::Provide(this);
-    }
-    ~OneZip() override
-    {
-        Component<IContainedFiles>::Provide(nullptr);
-        Component<IPaths>::Provide(nullptr);
-    }
-    int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override
-    {
-        if (!path->IsEqual(UnixPath("/a.zip/Lib.xml"), kExactCase))
-            return IPaths::FExistsUseContainer(path, kind, context);
-        return *kind = kZip, int32_t(kFileThere);
-    }
-    MgErr Read(QuadChar container, const LinkIdentity&, UHandle* contents) override
-    {
-        EXPECT_EQ(container, kZip);
-        *contents = DSNewHandle(5);
-        return kNoErr;
-    }
+struct Folders : IPaths {
     std::vector<PathRef> KQSearchPaths() override { return {UnixPath("/libs")}; }
 };
 
 class XMLFileLocatorTest : public LinkGraphTest {
 protected:
     TempRoot m_root;
-    OneZip m_zip;
+    const Provided<IPaths, Folders> m_folders;
 };
 
 }  // namespace
@@ -62,6 +37,7 @@ TEST_F(XMLFileLocatorTest, OpensTheFileWhereverItIs)
 
 TEST_F(XMLFileLocatorTest, ReadsAFileInAnother)
 {
+    std::ofstream(m_root.HostPath() / "a.zip") << ZipImage().Add("Lib.xml", "<a/>\n").Bytes();
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
     XMLFileLocator locator(Ident("Lib.xml", "/a.zip/Lib.xml"), 0, &load);
     ASSERT_EQ(locator.LocateFile(), kNoErr);

@@ -89,17 +89,12 @@ class PathsImpl final : public IPaths {
     std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
     MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) override { return ::SetKQSearchPaths(paths); }
 
-    int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override
-    {
-        return path ? ::FExistsUseContainer(*path, kind, context) : kNothingThere;
-    }
-    bool JQLibpPathInJQLibp(ConstPath path) override { return path && ::JQLibpPathInJQLibp(*path); }
+    int32_t FExistsUseContainer(ConstPath path, JQContext* context) override { return path ? FindPlace(*path, context).exists : kNothingThere; }
+    QuadChar FindContainerKind(ConstPath path) override { return path ? ::FindContainerKind(*path) : 0; }
     MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override
     {
         return path ? ::JQLibpDivideJQLibpPath(*path, library, inside) : kArgErr;
     }
-    bool ZipPathInZip(ConstPath path) override { return path && ::ZipPathInZip(*path); }
-    bool ExtensionIsZipType(const std::string& extension) override { return extension == "zip"; }
 
     PathRef ResolvedInContext(const PathRef& path, JQContext* context);
 };
@@ -143,7 +138,7 @@ PathRef PathsImpl::ResolvedInContext(const PathRef& path, JQContext* context)
     for (;;) {
         PathRef resolved = path;
         PseudoPathToPath(&resolved, chain);
-        if (!chain || chain->IsRoot() || FExistsUseContainer(&resolved, nullptr, context) == kFileThere)
+        if (!chain || chain->IsRoot() || FindPlace(resolved, context).exists == kFileThere)
             return resolved;
         chain = chain->GetParentChain();
     }

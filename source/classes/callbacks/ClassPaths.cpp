@@ -87,7 +87,7 @@ extern "C" MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t applica
     if (!path || !value || !UltimateBaseClass())
         return kArgErr;
     const MgErr err = CodeOf([&]() -> MgErr {
-        const int32_t existence = FExistsUseContainer(*path, nullptr, nullptr);
+        const int32_t existence = FindPlace(*path, nullptr).exists;
         if (existence != kFileThere)
             return existence == kNothingThere ? MgErr(kNotFoundErr) : kNotClassLibraryErr;
         JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application);

@@ -2,13 +2,6 @@
 #include "core/ByteOrder.h"
 #include "core/memory/MemoryManager.h"
 
-MgErr IJQArchive::OpenCtlOrKQPathAsRscFileNoCong(ConstPath path, int32_t mode, int32_t* refnum, int32_t* entryID, const LinkIdentity*)
-{
-    *entryID = 0;
-    *refnum = 0;
-    return ROpenFile(path, mode, refnum, nullptr, nullptr);
-}
-
 MgErr IJQArchive::GetKQVersion(int32_t refnum, uint32_t* version)
 {
     // Files without a header of their own have the version inside their only resource.

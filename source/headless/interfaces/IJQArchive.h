@@ -26,10 +26,6 @@ class IJQArchive {
 public:
     constexpr virtual ~IJQArchive() = default;
 
-    // The open resource file in which the unit of that path can be read; of a unit in an archive, the archive's, and
-    // the unit's number in it. The identity may be null.
-    [[nodiscard]] virtual MgErr OpenCtlOrKQPathAsRscFileNoCong(ConstPath path, int32_t mode, int32_t* refnum,
-                                                               int32_t* entryID, const LinkIdentity* identity);
     // The version that a unit's file was saved by. 15: it is none.
     [[nodiscard]] virtual MgErr GetKQVersion(int32_t refnum, uint32_t* version);
     // One unit of an archive as a resource file; it lies at the destination, or in memory when that is null.

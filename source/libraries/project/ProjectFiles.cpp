@@ -23,16 +23,13 @@ int32_t CProjectDataBuilder::ParseFile(const WideText& fileSystemText)
     if (fileSystemText.empty() || !NarrowText(fileSystemText, &text))
         return kFailedResult;
     PathRef path(text, PathRef::kStringCommandLine);
-    QuadChar container = 0;
-    if (FExistsUseContainer(path, &container, nullptr) == kFileThere && !container && IsJQLibpPath(path)) {
-        container = kInPackedLibrary;
-        if (JQLibpEmbeddedDescriptionPath(&path))
-            return kFailedResult;
-    }
+    if (IsJQLibpPath(path))
+        path.Append(kEmbeddedDescription);
+    const FilePlace place = FindPlace(path, nullptr);
+    if (!place.container)
+        return ParseStream(&path);
     UHandle contents = nullptr;
-    if (container)
-        return ContainerReadFile(container, path, &contents) ? kFailedResult : ParseContents(contents);
-    return ParseStream(&path);
+    return place.Read(&contents) ? kFailedResult : ParseContents(contents);
 }
 
 int32_t CProjectDataBuilder::ParseContents(UHandle contents)
@@ -192,6 +189,6 @@ MgErr OpenProjectDataFromPath(IjqProjectData** document, ConstPath path, bool co
     const int32_t result = made->LoadFromURL(UrlOf(path).c_str(), 0);
     if (Succeeded(result))
         return made->CheckVersion();
-    const bool isThere = FIsAPath(path) && !FIsEmptyPath(path) && FExistsUseContainer(*path, nullptr, nullptr);
+    const bool isThere = FIsAPath(path) && !FIsEmptyPath(path) && FindPlace(*path, nullptr).exists;
     return !isThere ? kNotFoundErr : result == kAccessDeniedResult ? kPermissionErr : kCorruptErr;
 }

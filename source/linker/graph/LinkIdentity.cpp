@@ -18,7 +18,6 @@
 #include <vector>
 
 constexpr QuadChar kZippedAppResource = MakeQuadChar("JQzp");
-constexpr QuadChar kPackedLibraryType = MakeQuadChar("LIBP");
 constexpr uint32_t kLastRelativeTextVersion = 0x08002107;  // until then names were one text, and paths relative
 
 static uint8_t UpperCase(char c) { return c >= 'a' && c <= 'z' ? uint8_t(c - 'a' + 'A') : uint8_t(c); }
@@ -284,14 +283,12 @@ int32_t LinkIdentity::LIInstance::FindFileState() const
         int32_t zipped = 0;
         return !RExists(ContextInterface::GetBoundFile(context), kZippedAppResource, 0, &zipped) && zipped ? kFileInZip : kFileInContainer;
     }
-    const PathRef folder = path.Parent();
-    if (folder.IsDirectory())
-        return kFilePlain;
-    if (Component<IPaths>::Get().JQLibpPathInJQLibp(&path))
-        return kFileInPackedLibrary;
-    if (Component<IPaths>::Get().ZipPathInZip(&path))
-        return kFileInZip;
-    return folder.IsFile() ? kFileInContainer : kFilePlain;
+    switch (Component<IPaths>::Get().FindContainerKind(&path)) {
+    case kInArchive: return kFileInContainer;
+    case kInZip: return kFileInZip;
+    case kInPackedLibrary: return kFileInPackedLibrary;
+    default: return kFilePlain;
+    }
 }
 
 int32_t LinkIdentity::GetFileState() const
@@ -316,7 +313,7 @@ void LinkIdentity::ResetFileState() const
         m_instance->fileState = kFileUnchecked;
 }
 
-bool LinkIdentity::IsInZip() const { return GetPath() && Component<IPaths>::Get().ZipPathInZip(GetPath()) && GetFileState() == kFileInZip; }
+bool LinkIdentity::IsInZip() const { return GetFileState() == kFileInZip; }
 
 bool LinkIdentity::IsInPackedLibrary() const
 {
@@ -346,7 +343,7 @@ PathRef LinkIdentity::GetPackedLibraryPath() const
 {
     if (IsInPackedLibrary())
         for (PathRef path(GetPath()); path.IsValid(); path = path.Parent())
-            if (PathRef::HasExtensionOfType(path.Name(), kPackedLibraryType))
+            if (PathRef::HasExtensionOfType(path.Name(), kInPackedLibrary))
                 if (PathRef real = RealPath(path, GetContext()); real.IsFile())
                     return real;
     return PathRef();

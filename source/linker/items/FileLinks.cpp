@@ -28,7 +28,7 @@ public:
 private:
     MgErr CheckFile(bool) override
     {
-        const int32_t found = Component<IPaths>::Get().FExistsUseContainer(m_identity.GetPath(), nullptr, m_identity.GetContext());
+        const int32_t found = Component<IPaths>::Get().FExistsUseContainer(m_identity.GetPath(), m_identity.GetContext());
         return found == kFileThere ? kNoErr : kNotFoundErr;
     }
 };

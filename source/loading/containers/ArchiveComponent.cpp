@@ -1,81 +1,16 @@
 #include "loading/containers/ArchiveComponent.h"
 #include "core/memory/AutoDeletor.h"
-#include "files/paths/PathFunctions.h"
-#include "linker/LinkerImports.h"
-#include "loading/containers/ArchiveData.h"
 #include "loading/containers/ArchiveFiles.h"
-#include "loading/containers/Containers.h"
-#include "loading/containers/PackedLibraryAccess.h"
-#include "loading/containers/PackedLibraryPaths.h"
-#include <utility>
-
-static bool IsInPackedLibrary(const PathRef& path, const LinkIdentity* identity)
-{
-    return identity ? identity->IsInPackedLibrary() : JQLibpPathInJQLibp(path);
-}
-
-static MgErr TakeResFile(MgErr err, const ContainedData& file, int32_t* refnum)
-{
-    DSDisposeHandle(file.contents);
-    *refnum = file.refnum;
-    return err || *refnum ? err : kNotFoundErr;
-}
-
-static MgErr OpenPackedUnit(const PathRef& path, const LinkIdentity* identity, int32_t* refnum)
-{
-    ContainedData file;
-    const MgErr err = identity ? ROpenFileUseContainerForIdentity(*identity, nullptr, false, &file)
-                               : ROpenFileUseContainer(path, nullptr, nullptr, false, &file);
-    return TakeResFile(err, file, refnum);
-}
-
-static MgErr OpenUnitInZip(const PathRef& path, int32_t* refnum)
-{
-    ContainedData file;
-    const MgErr err = OpenFileInZip(path, nullptr, false, &file);
-    return TakeResFile(err, file, refnum);
-}
-
-// The unit stays in the archive, whose refnum and number of the unit say where.
-static MgErr OpenUnitInArchive(const PathRef& path, int32_t* refnum, int32_t* entryID)
-{
-    uint8_t name[256];
-    int32_t archive = 0;
-    if (const MgErr err = OpenArchive(path.Parent(), &archive, kFMReadOnly))
-        return FExistsUseArc(path) == kFileThere ? kNoUnitFileErr : err;
-    MgErr err = FNamePtr(&path, name);
-    if (!err)
-        err = FileInArcRefNum(archive, name, nullptr, entryID, nullptr);
-    if (err)
-        CloseArchive(archive);
-    else
-        *refnum = archive;
-    return err;
-}
 
 namespace {
 
-struct JQArchiveInterface : IJQArchive {
-    MgErr OpenCtlOrKQPathAsRscFileNoCong(ConstPath path, int32_t mode, int32_t* refnum, int32_t* entryID, const LinkIdentity* identity) override
-    {
-        *entryID = 0;
-        *refnum = 0;
-        const MgErr err = ROpenFile(path, mode, refnum, nullptr, nullptr);
-        if (!err && identity)
-            identity->SetFileStateIfUnchecked(kFilePlain);  // else somebody asks the disk for it
-        if (!err || !path)
-            return err;
-        if (IsInPackedLibrary(*path, identity))
-            return OpenPackedUnit(*path, identity, refnum);
-        return ZipPathInZip(*path) ? OpenUnitInZip(*path, refnum) : OpenUnitInArchive(*path, refnum, entryID);
-    }
+struct : IJQArchive {
     MgErr ArchiveExtractResource(int32_t refnum, int32_t entryID, ConstPath destination, int32_t* out) override
     {
         return ::ArchiveExtractResource(refnum, entryID, destination, out);
     }
     const ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name) override { return ::GetADEntryForName(refnum, name); }
-};
-JQArchiveInterface gArchives;
+} gArchives;
 
 struct : IArcCaching {
     bool IsArcCaching() override { return ::IsArcCaching(); }
@@ -84,33 +19,17 @@ struct : IArcCaching {
     MgErr CloseArchive(int32_t refnum) override { return ::CloseArchive(refnum); }
 } gArcCaching;
 
-struct : IContainedFiles {
-    MgErr Read(QuadChar container, const LinkIdentity& identity, UHandle* contents) override
-    {
-        if (container == kInArchive || container == kInZip)
-            return ContainerReadFile(container, *identity.GetRawPath(), contents);
-        ContainedData file;
-        PathRef path = *identity.GetRawPath();
-        const MgErr err = JQLibpEmbeddedDescriptionPath(&path) ? ROpenFileUseContainerForIdentity(identity, nullptr, true, &file)
-                                                               : ROpenFileUseContainer(path, identity.GetContext(), nullptr, true, &file);
-        *contents = file.contents;
-        return err;
-    }
-} gContainedFiles;
-
 }  // namespace
 
 MgErr StartArchives()
 {
     Component<IJQArchive>::Provide(&gArchives);
     Component<IArcCaching>::Provide(&gArcCaching);
-    Component<IContainedFiles>::Provide(&gContainedFiles);
     return kNoErr;
 }
 
 void StopArchives()
 {
-    Component<IContainedFiles>::Provide(nullptr);
     Component<IArcCaching>::Provide(nullptr);
     Component<IJQArchive>::Provide(nullptr);
     CloseArchiveFiles();

@@ -10,7 +10,7 @@
 #include "files/paths/PathFunctions.h"
 #include "loading/containers/ArchiveData.h"
 #include "loading/containers/BoundApp.h"
-#include "loading/containers/ZipFiles.h"
+#include "loading/containers/Containers.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <utility>
@@ -19,31 +19,34 @@
 namespace {
 
 struct CachedArchive {
-    int32_t refnum = 0;  // 0: none
+    int32_t refnum = 0;
     PathRef path;
     int32_t users = 0;
     bool hasInfo = false;
     FileInfoRec info;
 };
-CachedArchive gCachedArc;
+CachedArchive gCachedArc;                   // no refnum: none
+std::vector<CachedArchive> gArchivesInUse;  // when another took their place
 int32_t gCachingLevel;
 
-// Archives that were in use when another took their place in the cache, each as often as it has users.
-std::vector<int32_t> gArchivesInUse;
+CachedArchive* FindOpenArchive(int32_t refnum)
+{
+    if (refnum && gCachedArc.refnum == refnum)
+        return &gCachedArc;
+    const auto found = std::ranges::find(gArchivesInUse, refnum, &CachedArchive::refnum);
+    return found == gArchivesInUse.end() ? nullptr : &*found;
+}
 
 MgErr FlushCachedArchive()
 {
-    const int32_t refnum = std::exchange(gCachedArc.refnum, 0);
-    const int32_t users = std::exchange(gCachedArc.users, 0);
-    gCachedArc.path = PathRef();
-    gCachedArc.hasInfo = false;
-    if (!refnum)
+    const CachedArchive archive = std::exchange(gCachedArc, {});
+    if (!archive.refnum)
         return kNoErr;
-    if (users == 0)
-        return RCloseFile(refnum);
-    if (users > 1)
+    if (archive.users == 0)
+        return RCloseFile(archive.refnum);
+    if (archive.users > 1)
         DBG_REPORT(kDWarn, "Multiple people are referencing an archive being flushed.");
-    return CodeOf([&] { gArchivesInUse.insert(gArchivesInUse.end(), users, refnum); });
+    return CodeOf([&] { gArchivesInUse.push_back(archive); });
 }
 
 MgErr CheckDirectory(int32_t refnum)
@@ -61,11 +64,14 @@ MgErr CheckDirectory(int32_t refnum)
 MgErr OpenArchiveFile(const PathRef& path, int32_t* refnum)
 {
     QuadChar type = kArchiveFileType;
-    MgErr err = ZipPathInZip(path) ? ZipOpenResFile(nullptr, refnum, path, kFMReadOnly) : ROpenFile(&path, kFMReadOnly, refnum, &type, nullptr);
-    if (err && path.IsDirectory())
+    const FilePlace place = FindPlace(path, nullptr);
+    MgErr err = place.container ? place.Open(refnum) : ROpenFile(&path, kFMReadOnly, refnum, &type, nullptr);
+    if (err && place.exists == kFolderThere)
         err = kNotFoundErr;
     if (!err)
         err = type == kArchiveFileType ? CheckDirectory(*refnum) : kArgErr;
+    if (!err)
+        err = FlushCachedArchive();
     if (err && *refnum)
         RCloseFile(std::exchange(*refnum, 0));
     return err;
@@ -73,14 +79,15 @@ MgErr OpenArchiveFile(const PathRef& path, int32_t* refnum)
 
 const FileInfoRec* InfoOfArchive(int32_t refnum)
 {
-    if (!refnum || gCachedArc.refnum != refnum) {
+    CachedArchive* const archive = FindOpenArchive(refnum);
+    if (!archive) {
         DBG_REPORT(kDPrintf, "GetCachedArchive returning NULL");
         return nullptr;
     }
-    if (!gCachedArc.hasInfo && FGetInfo(&gCachedArc.path, &gCachedArc.info))
-        gCachedArc.info = {};
-    gCachedArc.hasInfo = true;
-    return &gCachedArc.info;
+    if (!archive->hasInfo && FGetInfo(&archive->path, &archive->info))
+        archive->info = {};
+    archive->hasInfo = true;
+    return &archive->info;
 }
 
 void ArchiveCacheCleanup(void*) { StopArcCaching(); }
@@ -97,8 +104,6 @@ MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode)
         gCachedArc.users++;
         return kNoErr;
     }
-    if (const MgErr err = FlushCachedArchive())
-        return err;
     if (const MgErr err = OpenArchiveFile(path, refnum))
         return err;
     gCachedArc.refnum = *refnum;
@@ -109,21 +114,22 @@ MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode)
 
 MgErr CloseArchive(int32_t refnum, bool force)
 {
-    if (refnum && gCachedArc.refnum == refnum) {
-        if (gCachedArc.users > 0)
-            gCachedArc.users--;
-        return gCachedArc.users > 0 || (IsArcCaching() && !force) ? kNoErr : FlushCachedArchive();
-    }
-    if (const auto user = std::find(gArchivesInUse.begin(), gArchivesInUse.end(), refnum); user != gArchivesInUse.end()) {
-        gArchivesInUse.erase(user);
-        if (std::find(gArchivesInUse.begin(), gArchivesInUse.end(), refnum) != gArchivesInUse.end())
-            return kNoErr;
-    }
+    CachedArchive* const archive = FindOpenArchive(refnum);
+    if (!archive)
+        return RCloseFile(refnum);
+    if (archive->users > 0)
+        archive->users--;
+    if (archive->users > 0)
+        return kNoErr;
+    if (archive == &gCachedArc)
+        return IsArcCaching() && !force ? kNoErr : FlushCachedArchive();
+    gArchivesInUse.erase(gArchivesInUse.begin() + (archive - gArchivesInUse.data()));
     return RCloseFile(refnum);
 }
 
 MgErr FlushCachedArchiveForPath(const PathRef& path)
 {
+    ReleaseContainers();
     if (!gCachedArc.refnum || !gCachedArc.path.IsEqual(path, kIgnoreCase))
         return kNoErr;
     return gCachedArc.users > 0 ? kFileLockedErr : FlushCachedArchive();
@@ -136,7 +142,10 @@ void StopArcCaching()
 {
     if (--gCachingLevel < 0)
         DBG_REPORT(kDWarn, "stop arc caching?");
-    if (gCachingLevel == 0 && gCachedArc.users == 0)
+    if (gCachingLevel > 0)
+        return;
+    ReleaseContainers();
+    if (gCachedArc.users == 0)
         FlushCachedArchive();
 }
 
@@ -184,31 +193,6 @@ template <class Ask> static MgErr AskArchive(const PathRef& archive, Ask ask)
 MgErr FileInArchive(const PathRef& archive, ConstPStr name, QuadChar* type)
 {
     return AskArchive(archive, [&](int32_t refnum) { return FileInArcRefNum(refnum, name, type, nullptr, nullptr); });
-}
-
-MgErr ArcGetInfoName(const PathRef& archive, ConstPStr name, CFInfoRec* info)
-{
-    return AskArchive(archive, [&](int32_t refnum) { return ArcGetInfoRefNum(refnum, name, info); });
-}
-
-MgErr ArcGetInfo(const PathRef& file, CFInfoRec* info, int32_t* readOnly)
-{
-    uint8_t name[256];
-    if (const MgErr err = FNamePtr(&file, name))
-        return err;
-    const PathRef archive = file.Parent();
-    const MgErr err = ArcGetInfoName(archive, name, info);
-    uint32_t date = 0;
-    return err || !readOnly ? err : FGetModDate(&archive, nullptr, &date, readOnly);
-}
-
-int32_t FExistsUseArc(const PathRef& path)
-{
-    const int32_t found = FExists(&path);
-    if (found)
-        return found;
-    uint8_t name[256];
-    return !FNamePtr(&path, name) && !FileInArchive(path.Parent(), name, nullptr) ? kFileThere : kNothingThere;
 }
 
 MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, int32_t order, int32_t options, ConstPStr pattern)
@@ -309,6 +293,8 @@ static uint32_t MaxSizeInMemory()
     return uint32_t(size);
 }
 
+static bool IsDestination(ConstPath path) { return path && path->IsValid() && path->Depth() > 0; }
+
 MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination, int32_t* refnum)
 {
     const bool toFile = IsDestination(destination);
@@ -352,9 +338,11 @@ MgErr ArchiveExtractFile(const PathRef& file, ConstPath destination, int32_t* re
 
 void CloseArchiveFiles()
 {
+    ReleaseContainers();
     if (gCachedArc.refnum)
         DBG_REPORT(kDWarn, "CleanUpCache: gCachedArc.path non-NULL");
     gCachedArc.users = 0;
+    gCachingLevel = 0;
     FlushCachedArchive();
     for (TemporaryFile& temporary : gTemporaryFiles) {
         if (!temporary.path)

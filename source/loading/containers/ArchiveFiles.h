@@ -8,7 +8,6 @@
 #include "loading/containers/ArchiveDirectory.h"
 
 constexpr MgErr kNewerArchiveErr = 1438;
-constexpr MgErr kNoUnitFileErr = 1059;  // there is a file, but none that holds a unit
 
 [[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode);  // counts: each needs its CloseArchive
 MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when archives stay open for now
@@ -24,9 +23,6 @@ uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry
 uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 
 [[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, QuadChar* type);  // may be null
-[[nodiscard]] MgErr ArcGetInfoName(const PathRef& archive, ConstPStr name, CFInfoRec* info);
-[[nodiscard]] MgErr ArcGetInfo(const PathRef& file, CFInfoRec* info, int32_t* readOnly);  // may be null
-int32_t FExistsUseArc(const PathRef& path);                                               // a FileExistence
 [[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, int32_t order, int32_t options,
                                       ConstPStr pattern);
 

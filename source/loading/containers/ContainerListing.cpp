@@ -1,5 +1,9 @@
 #include "loading/containers/ContainerListing.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "loading/containers/ArchiveDirectory.h"
+#include "loading/containers/Zip.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 
@@ -45,4 +49,28 @@ MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, C
             (*details)[i] = {files[i].type.flags, files[i].type.type};
     }
     return kNoErr;
+}
+
+MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order)
+{
+    return CodeOf([&] {
+        std::vector<ContainedFile> files;
+        for (const ZipEntry& entry : zip.Entries())
+            files.push_back({entry.name, {entry.comment.empty() ? 0 : kListedTopLevel, PathRef::GetTypeFromExtension(entry.name), 0}});
+        SortListing(&files, order, [](const std::string& a, const std::string& b) { return a < b; });
+        return StoreListing(files, names, records, details);
+    });
+}
+
+MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order, int32_t options)
+{
+    if (!names) {
+        DBG_REPORT(kDWarnInternal, "NULL contentsList");
+        return kArgErr;
+    }
+    Zip zip;
+    const MgErr err = zip.OpenZipResource(refnum);
+    if (err == kResourceNotFoundErr)
+        return ArcRefNumDirList(refnum, names, records, details, order, options);
+    return err ? err : ZipDirList(zip, names, records, details, order);
 }

@@ -26,3 +26,9 @@ void SortListing(std::vector<ContainedFile>* files, int32_t order, bool (*isLess
 
 // Each handle but names may be null; all get one record for each file. kMemErr.
 [[nodiscard]] MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, ContainedFileType** records, ListedType** details);
+
+// Of an open resource file: its zip, else its archive. Options as for FListDirOpt; the order is a ListingOrder.
+[[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details,
+                                           int32_t order, int32_t options);
+class Zip;
+[[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order);

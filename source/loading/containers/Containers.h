@@ -1,33 +1,36 @@
-// Files that lie in container files: archives ('JQAR'), zips ('JQZP') and packed libraries ('LIBP'). A path runs through
-// the container as if it were a folder; or an open container's refnum and the path inside say which file. A kind of 0
-// means any, and receives the one that had the file. Main thread.
-//
-// Codes: kArgErr: a bad path, or no container; kNotFoundErr: no container has the file.
+// Where a file lies: on the disk, or in a container. Main thread.
 #pragma once
-#include "loading/containers/ZipFiles.h"
+#include "loading/containers/Container.h"
+#include <memory>
 
 class JQContext;
 class LinkIdentity;
 
-constexpr QuadChar kInArchive = MakeQuadChar("JQAR"), kInZip = MakeQuadChar("JQZP"), kInPackedLibrary = MakeQuadChar("LIBP");
+// Holds the container open.
+struct FilePlace {
+    std::shared_ptr<Container> container{};  // null: it lies on the disk, or nowhere
+    PathRef path{};                          // inside the container, else the whole one
+    int32_t exists = kNothingThere;          // a FileExistence
+    CFInfoRec info{};                        // of a contained one
+    MgErr error = kNoErr;                    // why there is nothing: kNotFoundErr, or what is wrong with the container
 
-// Outputs that are pointers may be null, unless it says otherwise.
-int32_t FExistsUseContainer(const PathRef& path, QuadChar* kind, JQContext* context);  // a FileExistence; on the disk first
+    // The disk comes first here, too. kNotFoundErr; else what opening or reading met.
+    [[nodiscard]] MgErr Read(UHandle* contents) const;  // in a new handle of the caller
+    [[nodiscard]] MgErr Open(int32_t* refnum) const;    // as a resource file
+};
+
+// The context, which may be null, knows the application's own file and the packed libraries that are loaded.
+FilePlace FindPlace(const PathRef& path, JQContext* context);
+// Members of packed libraries are found by their names, too. The identity remembers the kind of place.
+FilePlace FindPlace(const LinkIdentity& identity);
+
+// The kind of the container that the path runs into, whether it has that file or not. 0: none.
+QuadChar FindContainerKind(const PathRef& path);
+
+// kArgErr: it lies on the disk. kNotFoundErr: nowhere. The type may be null.
 [[nodiscard]] MgErr FileInContainer(const PathRef& path, QuadChar* type);
-bool IdentityIsInContainer(const LinkIdentity& identity);
-[[nodiscard]] MgErr ContainerGetInfoForIdentity(const LinkIdentity& identity, CFInfoRec* info, int32_t* readOnly);
-[[nodiscard]] MgErr ZipGetInfoForPath(const PathRef& path, CFInfoRec* info, int32_t* readOnly);  // info is no null
 
-// Into memory, or to the destination; see ZipFiles.h.
-[[nodiscard]] MgErr ContainerExtractFile(QuadChar kind, const PathRef& path, JQContext* context, ConstPath destination, ContainedData* out);
-[[nodiscard]] MgErr ContainerReadFile(QuadChar kind, const PathRef& path, UHandle* contents);  // plain bytes
-
-// Of an open container. The path inside counts only by its last name in an archive.
-[[nodiscard]] MgErr CheckFileInContainer(int32_t refnum, const PathRef& inside, ConstPath destination, QuadChar kind, bool asBytes,
-                                         ContainedData* out);
-[[nodiscard]] MgErr ContainerGetInfoInResFile(int32_t refnum, const PathRef& inside, QuadChar* kind, CFInfoRec* info);  // no nulls
-[[nodiscard]] MgErr ZipGetInfoInResFile(int32_t refnum, const PathRef& inside, CFInfoRec* info);
-[[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details,
-                                           int32_t order, int32_t options);
-[[nodiscard]] MgErr FileInContainerRefNum(int32_t refnum, const PathRef& container, const PathRef& file, QuadChar* kind, QuadChar* type);
-PathRef ContainerRelativePath(const PathRef& container, const PathRef& file, QuadChar kind);  // not a path: it isn't in there
+// A load reads many files of few containers, so the last ones stay open for it.
+class PackedContainer;
+std::shared_ptr<PackedContainer> OpenPackedLibrary(const PathRef& file);  // throws what it met
+void ReleaseContainers();

@@ -1,28 +1,10 @@
 #include "loading/containers/PackedLibraryPaths.h"
 #include "core/JQExcept.h"
-#include "loading/containers/PackedLibraryFile.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/PackedContainer.h"
 #include "text/strings/StringUtils.h"
 
 bool IsJQLibpFileName(const std::string& name) { return StdStringEqualNoCase(PathRef::GetExtension(name), "jqlibp"); }
-
-bool JQLibpPathInJQLibp(const PathRef& path)
-{
-    if (!path.IsValid())
-        return false;
-    for (PathRef folder = path.Parent(); folder.Depth() > 0; folder = folder.Parent())
-        if (IsJQLibpPath(folder)) {
-            if (folder.IsFile())
-                return true;
-            if (folder.IsDirectory())
-                return false;
-        }
-    return false;
-}
-
-MgErr JQLibpEmbeddedDescriptionPath(PathRef* path)
-{
-    return IsJQLibpPath(*path) ? path->TryAppend(kEmbeddedDescription) : kArgErr;
-}
 
 MgErr JQLibpDivideJQLibpPath(const PathRef& path, PathRef* libraryOut, PathRef* insideOut)
 {
@@ -58,27 +40,18 @@ MgErr JQLibpFixIdentityName(LinkIdentity* identity)
     });
 }
 
-MgErr JQLibpFindQualifiedName(const PathRef& library, const QualifiedName& name, Path* out)
+MgErr JQLibpFindQualifiedName(const PathRef& library, const QualifiedName& name, PathRef* out)
 {
     if (library.Depth() < 1 || name.GetNumParts() < 1)
         return kArgErr;
-    return CodeOf([&]() -> MgErr {
-        std::vector<ZipEntry> entries;
-        if (const MgErr err = JQLibpListEntries(library, &entries))
-            return err;
-        if (!StdStringEqualNoCase(library.Name(), name.GetPart(0)))
-            return kNotFoundErr;
-        QualifiedName inner = name;
-        inner.RemovePart(0);
+    return CodeOf([&] {
         std::string wanted;
-        OrThrow(inner.ToString(wanted));
-        wanted.insert(0, 1, ':');
-        for (const ZipEntry& entry : entries)
-            if (StdStringEqualNoCase(entry.comment, wanted)) {
-                PathRef found = library;
-                found.Append(PathRef(entry.name, PathRef::kStringPlatformIndependent));
-                return found.CopyToPath(out);
-            }
-        return kNotFoundErr;
+        OrThrow(name.ToString(wanted));
+        const PathRef inside = OpenPackedLibrary(library)->PathOfItem(wanted);
+        if (!inside.IsValid())
+            return kNotFoundErr;
+        *out = library;
+        out->Append(inside);
+        return kNoErr;
     });
 }

@@ -8,10 +8,6 @@ constexpr char kEmbeddedDescription[] = "FQ_Embedded_Library.xml";  // the libra
 
 bool IsJQLibpFileName(const std::string& name);
 inline bool IsJQLibpPath(const PathRef& path) { return IsJQLibpFileName(path.Name()); }
-bool JQLibpPathInJQLibp(const PathRef& path);  // it runs through a packed library that is there
-
-// Appends the description's name to a packed library's path. kArgErr: it is none, and stays as it is.
-[[nodiscard]] MgErr JQLibpEmbeddedDescriptionPath(PathRef* path);
 
 // At the last name of a packed library; each output may be null. kArgErr: there is none, and both are null paths, or the
 // path is none at all, and they stay as they are.
@@ -21,4 +17,4 @@ bool JQLibpPathInJQLibp(const PathRef& path);  // it runs through a packed libra
 [[nodiscard]] MgErr JQLibpFixIdentityName(LinkIdentity* identity);
 
 // The file of an exported item by its whole name. kNotFoundErr; kArgErr: nothing to look for; else the file's own error.
-[[nodiscard]] MgErr JQLibpFindQualifiedName(const PathRef& library, const QualifiedName& name, Path* out);
+[[nodiscard]] MgErr JQLibpFindQualifiedName(const PathRef& library, const QualifiedName& name, PathRef* out);

@@ -91,7 +91,8 @@ static void DescrambleZipResource(uint8_t* data, uint32_t count)
     }
 }
 
-MgErr ReadZipResource(int32_t refnum, UHandle* data)
+// The handle stays the file's.
+static MgErr ReadZipResource(int32_t refnum, UHandle* data)
 {
     const bool isReadable = RIsLoaded(refnum, kZipResource, 0);  // since its first reading
     const MgErr err = RGet(refnum, kZipResource, 0, data);
@@ -110,6 +111,7 @@ MgErr Zip::OpenZipResource(int32_t refnum)
 MgErr Zip::CloseZip()
 {
     void* const zip = std::exchange(m_zip, nullptr);
+    m_byName.clear();
     m_entries.clear();
     return !zip || unzClose(zip) == UNZ_OK ? kNoErr : kArgErr;
 }
@@ -146,15 +148,17 @@ void Zip::ReadDirectory()
     for (int result = unzGoToFirstFile(m_zip); result == UNZ_OK; result = unzGoToNextFile(m_zip)) {
         std::optional<ZipEntry> entry = CurrentEntry(m_zip);
         if (!entry)
-            return;
+            break;
         m_entries.push_back(std::move(*entry));
     }
+    for (const ZipEntry& entry : m_entries)
+        m_byName.emplace(entry.name, &entry);
 }
 
 const ZipEntry* Zip::Find(const std::string& name) const
 {
-    const auto found = std::ranges::find(m_entries, name, &ZipEntry::name);
-    return found == m_entries.end() ? nullptr : &*found;
+    const auto found = m_byName.find(name);
+    return found == m_byName.end() ? nullptr : found->second;
 }
 
 MgErr Zip::ReadCurrentEntry(uint8_t* out, uint32_t size)

@@ -1,13 +1,12 @@
 // One open zip container, read from a file, or from memory that its owner keeps until then. Names must match in every
 // letter. Main thread.
 #pragma once
-#include "core/Types.h"
-#include "files/paths/PathRef.h"
-#include <string>
+#include "loading/containers/Container.h"
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 constexpr QuadChar kZipResource = MakeQuadChar("JQzp");  // in which resource files hold theirs, scrambled
-constexpr QuadChar kFolderType = MakeQuadChar("hdsk");
 
 struct ZipEntry {
     std::string name;
@@ -56,9 +55,8 @@ private:
 
     void* m_zip = nullptr;
     std::vector<ZipEntry> m_entries;
+    std::unordered_map<std::string_view, const ZipEntry*> m_byName;
     Memory m_memory{};
 };
 
 bool IsZipExtension(const std::string& name);  // of a file name
-// The zip of a resource file, readable. The handle stays the file's.
-[[nodiscard]] MgErr ReadZipResource(int32_t refnum, UHandle* data);

@@ -65,7 +65,7 @@ private:
 static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
 {
     const ConstPath path = identity.GetPath();
-    if (path && FExistsUseContainer(*path, nullptr, identity.GetContext()) == 1)
+    if (path && FindPlace(*path, identity.GetContext()).exists == kFileThere)
         return kNotAUnitErr;
     return FindKQByIdentity(identity) ? kNameTakenErr : err;
 }

@@ -2,7 +2,7 @@
 #include "core/memory/MemoryManager.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
-#include "loading/containers/PackedLibraryPaths.h"
+#include "loading/containers/Containers.h"
 #include "services/files/FileOpening.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
@@ -106,7 +106,7 @@ constexpr QuadChar kUnknownType = MakeQuadChar("????"), kCreator = MakeQuadChar(
 static MgErr ReadType(ConstPath path, CFInfoRec* info)
 {
     const MgErr err = FGetInfo64(path, info);
-    if (!err || !JQLibpPathInJQLibp(*path))
+    if (!err || FindContainerKind(*path) != kInPackedLibrary)
         return err;
     info->type = PathRef::GetTypeFromExtension(path->Name());
     if (!info->type)

@@ -1,7 +1,7 @@
 #include "services/resources/ResourceEditing.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
-#include "loading/containers/PackedLibraryAccess.h"
+#include "loading/containers/Containers.h"
 #include "text/strings/StringUtils.h"
 
 // -- Reading
@@ -9,11 +9,9 @@
 static MgErr Open(ConstPath path, int32_t mode, int32_t* refnum)
 {
     const MgErr err = ROpenFile(path, mode, refnum, nullptr, nullptr);
-    ContainedData inside;
-    if (!err || FileInJQLibp(PathRef(path)) || ROpenFileUseContainer(PathRef(path), nullptr, nullptr, false, &inside))
+    if (!err || FindContainerKind(PathRef(path)) != kInPackedLibrary)
         return err;
-    *refnum = inside.refnum;
-    return inside.refnum ? MgErr(kNoErr) : err;
+    return FindPlace(PathRef(path), nullptr).Open(refnum) ? err : MgErr(kNoErr);
 }
 
 static uint32_t SizeFor(int32_t count) { return uint32_t(sizeof(int32_t) + count * sizeof(ResourceRecord)); }

@@ -166,8 +166,8 @@ TEST_F(Archive, GivesFilesByPath)
 {
     PutArchive("/c/a.brx", {"first", "second"});
     const PathRef inside = PathOf("/c/a.brx/b.txt"), out = PathOf("/c/out.txt");
-    EXPECT_EQ(FExistsUseArc(inside), kFileThere);
-    EXPECT_EQ(FExistsUseArc(PathOf("/c/a.brx/z.txt")), kNothingThere);
+    EXPECT_EQ(FindPlace(inside, nullptr).exists, kFileThere);
+    EXPECT_EQ(FindPlace(PathOf("/c/a.brx/z.txt"), nullptr).exists, kNothingThere);
     QuadChar type = 0;
     ASSERT_EQ(ArchiveExtractFile(inside, &out, nullptr, &type), kNoErr);
     EXPECT_EQ(type, MakeQuadChar("TEXT"));

@@ -3,7 +3,8 @@
 #include "files/paths/PathFunctions.h"
 #include "loading/containers/ArchiveEdit.h"
 #include "loading/containers/ArchiveFiles.h"
-#include "loading/containers/ZipFiles.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/Zip.h"
 #include "support/SettingsServices.h"
 #include "support/TempRoot.h"
 #include "support/Texts.h"
@@ -34,6 +35,13 @@ protected:
         Put(path, TextOf(image));
     }
 
+    // Plain bytes, wherever they lie.
+    static std::string Read(const FilePlace& place)
+    {
+        UHandle contents = nullptr;
+        const MgErr err = place.Read(&contents);
+        return err ? "error " + std::to_string(err) : TextOf(contents);
+    }
     // Disposes of the handle.
     static std::string TextOf(UHandle data)
     {

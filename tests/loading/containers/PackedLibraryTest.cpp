@@ -6,6 +6,7 @@
 #include "loading/containers/Containers.h"
 #include "loading/containers/ContainerFiles.h"
 #include "loading/containers/PackedLibraryAccess.h"
+#include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "support/ZBlock.h"
 
@@ -59,18 +60,11 @@ protected:
         RCloseFile(refnum);
     }
     static LinkIdentity IdentityOf(const std::string& name, const std::string& path) { return Ident(name, path); }
-    static std::string Read(const LinkIdentity& identity)
-    {
-        ContainedData data;
-        const MgErr err = ROpenFileUseContainerForIdentity(identity, nullptr, true, &data);
-        return err ? "error " + std::to_string(err) : TextOf(data.contents);
-    }
 
     struct Paths : IPaths {
-        int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override { return path ? ::FExistsUseContainer(*path, kind, context) : 0; }
         std::vector<PathRef> KQSearchPaths() override { return searched; }
         std::vector<PathRef> searched;
-        bool JQLibpPathInJQLibp(ConstPath path) override { return ::JQLibpPathInJQLibp(*path); }
+        QuadChar FindContainerKind(ConstPath path) override { return ::FindContainerKind(*path); }
         MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
     } m_paths;
 };
@@ -178,27 +172,26 @@ TEST_F(PackedLibrary, DividesPaths)
     PathRef library;
     EXPECT_EQ(JQLibpDivideJQLibpPath(PathOf("/data/plain/x.kq"), &library, nullptr), kArgErr);
     EXPECT_TRUE(library.IsOfType(PathRef::kNull));
-    EXPECT_TRUE(JQLibpPathInJQLibp(PathOf("/c/Motor.jqlibp/x")));
-    EXPECT_FALSE(JQLibpPathInJQLibp(PathOf("/c/Motor.jqlibp")));
-    EXPECT_FALSE(JQLibpPathInJQLibp(PathOf("/c/None.jqlibp/x")));
+    EXPECT_EQ(FindContainerKind(PathOf("/c/Motor.jqlibp/x")), kInPackedLibrary);
+    EXPECT_EQ(FindContainerKind(PathOf("/c/Motor.jqlibp")), 0u);
+    EXPECT_EQ(FindContainerKind(PathOf("/c/None.jqlibp/x")), 0u);
     EXPECT_TRUE(IsJQLibpFileName(".jqlibp"));
     EXPECT_FALSE(IsJQLibpFileName("jqlibp"));
 }
 
 TEST_F(PackedLibrary, FindsItemsByPathAndByName)
 {
-    EXPECT_EQ(Read(IdentityOf("Motor.jqlibp:Sub.txt", "/c/Motor.jqlibp/Drivers/Sub.txt")), "exported");
-    EXPECT_EQ(Read(IdentityOf("Motor.jqlibp:Sub.txt", "/c/Motor.jqlibp/Moved/Sub.txt")), "exported");
-    EXPECT_EQ(Read(IdentityOf("Motor.jqlibp:Own.txt", "/c/Motor.jqlibp/Moved/Own.txt")), "error 7");
-    ContainedData data;
-    EXPECT_EQ(ROpenFileUseContainer(PathOf("/c/Motor.jqlibp/Moved/Sub.txt"), nullptr, nullptr, true, &data), kNotFoundErr);
-    EXPECT_EQ(FileInJQLibp(PathOf("/c/Motor.jqlibp/Drivers/Own.txt")), kNoErr);
-    EXPECT_EQ(FileInJQLibp(PathOf("/c/plain/Own.txt")), kArgErr);
+    EXPECT_EQ(Read(FindPlace(IdentityOf("Motor.jqlibp:Sub.txt", "/c/Motor.jqlibp/Drivers/Sub.txt"))), "exported");
+    EXPECT_EQ(Read(FindPlace(IdentityOf("Motor.jqlibp:Sub.txt", "/c/Motor.jqlibp/Moved/Sub.txt"))), "exported");
+    EXPECT_EQ(Read(FindPlace(IdentityOf("Motor.jqlibp:Own.txt", "/c/Motor.jqlibp/Moved/Own.txt"))), "error 7");
+    EXPECT_EQ(FindPlace(PathOf("/c/Motor.jqlibp/Moved/Sub.txt"), nullptr).error, kNotFoundErr);
+    EXPECT_EQ(FindPlace(PathOf("/c/Motor.jqlibp/Drivers/Own.txt"), nullptr).exists, kFileThere);
+    EXPECT_FALSE(FindPlace(PathOf("/c/plain/Own.txt"), nullptr).exists);
+    EXPECT_GT(FindPlace(PathOf("/c/Motor.jqlibp/FQ_Embedded_Library.xml"), nullptr).info.modified, ZipImage::kDate) << "it is as old as the library";
 
-    Path found = nullptr;
+    PathRef found;
     ASSERT_EQ(JQLibpFindQualifiedName(PathOf("/c/Motor.jqlibp"), NameOf("motor.jqlibp:class.jqclass:In.txt"), &found), kNoErr);
-    EXPECT_EQ(found->ToString(PathRef::kStringUnix), "/c/Motor.jqlibp/Deep/In.txt");
-    FDestroyPath(&found);
+    EXPECT_EQ(found.ToString(PathRef::kStringUnix), "/c/Motor.jqlibp/Deep/In.txt");
     EXPECT_EQ(JQLibpFindQualifiedName(PathOf("/c/Motor.jqlibp"), NameOf("Other.jqlibp:Sub.txt"), &found), kNotFoundErr);
 
     LinkIdentity renamed = IdentityOf("Old.jqlibp:Sub.txt", "/c/Motor.jqlibp/Drivers/Sub.txt");
@@ -212,12 +205,11 @@ TEST_F(PackedLibrary, HoldsWhatItNames)
     for (const char* name : {"../outside.txt", "a/../../outside.txt", "/c/outside.txt", ".."}) {
         SCOPED_TRACE(name);
         PutLibrary("/c/Bad.jqlibp", 14, 2, true, ZipImage().Add(name, "text", ":Sub.txt"));
-        Path found = nullptr;
+        PathRef found;
         EXPECT_NE(JQLibpFindQualifiedName(PathOf("/c/Bad.jqlibp"), NameOf("Bad.jqlibp:Sub.txt"), &found), kNoErr)
-            << found->ToString(PathRef::kStringUnix);
-        FDestroyPath(&found);
+            << found.ToString(PathRef::kStringUnix);
         PackedLibraryFile file;
-        EXPECT_EQ(file.Open(PathOf("/c/Bad.jqlibp"), "Bad.jqlibp", nullptr, 0x10008000), kCorruptErr);
+        EXPECT_EQ(file.Open(PathOf("/c/Bad.jqlibp"), nullptr, 0x10008000), kCorruptErr);
     }
 }
 
@@ -227,18 +219,18 @@ TEST_F(PackedLibrary, AnswersFromTheLoadedLibrary)
     const LinkIdentity identity = Ident("Motor.jqlibp", "/c/Motor.jqlibp", context);
     auto* const library = new LoadedLibrary(identity);
     ASSERT_EQ(LinkObj::CompleteCreation(library, nullptr), kNoErr);
-    ASSERT_EQ(library->file.Open(PathOf("/c/Motor.jqlibp"), "Motor.jqlibp", context, 0x10008000), kNoErr);
+    ASSERT_EQ(library->file.Open(PathOf("/c/Motor.jqlibp"), context, 0x10008000), kNoErr);
     EXPECT_EQ(library->file.SourceProject(), "/c/project.jqproj");
     EXPECT_EQ(library->file.CheckTargetPlatform(), kNoErr);
     EXPECT_EQ(FindLoadedPackedLibrary("MOTOR.jqlibp", context), library);
 
-    CFInfoRec info;
-    ASSERT_EQ(JQLibpGetFileInfo(PathOf("/c/Motor.jqlibp/Drivers/Sub.txt"), &info, context), kNoErr);
-    EXPECT_EQ(info.modified, ZipImage::kDate);
-    ContainedData data;
-    ASSERT_EQ(ROpenFileUseContainer(PathOf("/c/Motor.jqlibp/Drivers/Sub.txt"), context, nullptr, true, &data), kNoErr);
-    EXPECT_EQ(TextOf(data.contents), "exported");
-    EXPECT_EQ(ROpenFileUseContainer(PathOf("/c/other/Motor.jqlibp/Drivers/Sub.txt"), context, nullptr, true, &data), kNotFoundErr);
+    const FilePlace place = FindPlace(PathOf("/c/Motor.jqlibp/Drivers/Sub.txt"), context);
+    EXPECT_EQ(place.container, library->file.Container());
+    EXPECT_EQ(place.info.modified, ZipImage::kDate);
+    EXPECT_EQ(Read(place), "exported");
+    std::filesystem::create_directory(m_root.HostPath() / "c/other");
+    PutLibrary("/c/other/Motor.jqlibp", 14, 2);
+    EXPECT_EQ(FindPlace(PathOf("/c/other/Motor.jqlibp/Drivers/Sub.txt"), context).error, kNotFoundErr);
     EXPECT_EQ(library->RemoveNoRecurse(), kNoErr);
 }
 
@@ -248,12 +240,12 @@ TEST_F(PackedLibrary, IsBuiltForOnePlatform)
     for (const auto& [os, cpu, err] : {PlatformCase{14, 2, kNoErr}, {16, 2, kOtherPlatformErr}, {0, 0, kOtherPlatformErr}}) {
         PutLibrary("/c/p.jqlibp", os, cpu);
         PackedLibraryFile file;
-        ASSERT_EQ(file.Open(PathOf("/c/p.jqlibp"), "p.jqlibp", nullptr, 0x10008000), kNoErr);
+        ASSERT_EQ(file.Open(PathOf("/c/p.jqlibp"), nullptr, 0x10008000), kNoErr);
         EXPECT_EQ(file.CheckTargetPlatform(), err) << int(os);
     }
     PutLibrary("/c/p.jqlibp", 0, 0, false);
     PackedLibraryFile file;
-    EXPECT_EQ(file.Open(PathOf("/c/p.jqlibp"), "p.jqlibp", nullptr, 0x10008000), kCorruptErr);
+    EXPECT_EQ(file.Open(PathOf("/c/p.jqlibp"), nullptr, 0x10008000), kCorruptErr);
 }
 
 TEST_F(PackedLibrary, ListsWhatItExports)

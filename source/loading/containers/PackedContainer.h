@@ -1,0 +1,26 @@
+#pragma once
+#include "core/memory/AutoDeletor.h"
+#include "loading/containers/ZipContainer.h"
+#include "text/strings/StringUtils.h"
+#include <map>
+
+// The file of a packed library: a resource file with a zip of the members. An entry's comment is the rest of the member's
+// whole name if other programs may use it.
+class PackedContainer final : public ZipContainer {
+public:
+    explicit PackedContainer(const PathRef& file);
+    ~PackedContainer() override;
+
+    MgErr GetInfo(const PathRef& inside, CFInfoRec* info) override;
+    PathRef PathOfItem(const std::string& qualifiedName) const override;
+    bool Exports(const std::string& qualifiedName) const { return m_items.contains(qualifiedName); }
+    const std::vector<ZipEntry>& Entries() const { return m_zip.Entries(); }
+    int32_t Refnum() const { return m_file; }
+
+private:
+    struct Close { void operator()(int32_t refnum) const; };
+    struct Less { bool operator()(const std::string& a, const std::string& b) const { return StdStringCompareNoCase(a, b) < 0; } };
+
+    AutoDeletor<int32_t, Close> m_file;
+    std::map<std::string, std::string, Less> m_items;  // whole names, and those of their entries
+};

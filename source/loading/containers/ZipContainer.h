@@ -1,0 +1,18 @@
+#pragma once
+#include "loading/containers/Container.h"
+#include "loading/containers/Zip.h"
+
+struct BoundApp;
+
+class ZipContainer : public Container {
+public:
+    explicit ZipContainer(const PathRef& file);
+    explicit ZipContainer(const BoundApp& app);  // whose file stays open
+
+    MgErr GetInfo(const PathRef& inside, CFInfoRec* info) override;
+    MgErr Read(const PathRef& inside, UHandle* contents) override;
+
+protected:
+    using Container::Container;  // for those who open the zip themselves
+    Zip m_zip;
+};
