@@ -324,24 +324,29 @@ TEST_F(RunUnitTest, ManyThreadsStartAndStopUnitsAtRandom)
 TEST_F(RunUnitTest, AStoppedCallerLeavesTheCallsOfOthersAlone)
 {
     enum { kCheckRounds, kWrong, kCheckDone };
-    Gexon *const sum = Load("sum.kq"), *const shared = Load("sumtwice.kq");
-    Gexon* const stopped = Load("checks.kq", "stopped.kq");
-    Gexon* const other = Load("checks.kq", "other.kq");
+    constexpr int32_t kRounds = 100'000;
+    Gexon *const relay = Load("relay.kq"), *const between = Load("between.kq");
+    Gexon *const stopped = Load("checks.kq", "stopped.kq"), *const other = Load("checks.kq", "other.kq");
+    const DSHeader* const shared = between->m_execution.dataBlock->Header();
+    const auto worksForStopped = [=] {
+        const QElement* const caller = shared->entry.caller;
+        return caller && caller->dataSpace->unit == stopped;
+    };
+    int32_t resets = 0;
     Set(stopped, kCheckRounds, 1 << 30);
-    Set(other, kCheckRounds, 3000);
+    Set(other, kCheckRounds, kRounds);
     ASSERT_EQ(ContextRunKQ(other, 0, 0, 0), kNoErr);
-    RunUntil([&] {
+    for (; IsActive(other); RunIdleStep(true))  // without a pause
         if (!IsActive(stopped))
             EXPECT_EQ(ContextRunKQ(stopped, 0, 0, 0), kNoErr);
-        else
-            (void)ContextResetKQ(stopped->m_execution.dataBlock, 0);
-        return !IsActive(other);
-    });
+        else if (worksForStopped())
+            (void)ContextResetKQ(stopped->m_execution.dataBlock, 0), resets++;
     EXPECT_EQ(Get(other, kWrong), 0);
-    EXPECT_EQ(Get(other, kCheckDone), 3000);
+    EXPECT_EQ(Get(other, kCheckDone), kRounds);
+    EXPECT_GT(resets, 0);
     (void)ContextResetKQ(stopped->m_execution.dataBlock, 1);
     RunUntil([&] { return !IsActive(stopped) && ProcessResetDataSpaces(); });
-    for (Gexon* const unit : {sum, shared, stopped, other})
+    for (Gexon* const unit : {relay, between, stopped, other})
         RemoveUnit(unit);
 }
 

@@ -139,6 +139,8 @@ void EntryReset::CallElementCleanups() const
 
 EntryReset::Outcome EntryReset::TakeOffWaitQueue()
 {
+    if (Turnstile::WorksForNext(m_element))
+        return kNothing;
     if (!m_header->isSubroutine && m_entry->waitQueue && RemQUnprotected(m_entry->waitQueue, m_element)) {
         if (IsTopLevelElement())
             m_element->eventWait = 1;  // without a state its run would be over

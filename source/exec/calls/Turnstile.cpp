@@ -12,11 +12,18 @@ bool Turnstile::HasToWait(QElement* caller) const
     return !IsInside(nullptr) || !TryEnter(caller) || !RemQUnprotected(m_header->entry.waitQueue, caller);
 }
 
+// The elements that start a unit get their mark afterwards. A subroutine marks none.
+bool Turnstile::WorksForNext(const QElement* caller)
+{
+    std::atomic_thread_fence(std::memory_order_acquire);  // its mark has gone before it entered
+    return caller->index >= kQEFirstClump && caller->eventWait != 1 && !caller->dataSpace->isSubroutine;
+}
+
 bool Turnstile::Stop(QElement* caller) const
 {
     QElement* const before = m_header->stoppedCaller;
     __atomic_store_n(&m_header->stoppedCaller, caller ? caller : Anybody(), __ATOMIC_RELAXED);
-    if (caller && !IsInside(caller)) {
+    if (caller && (!IsInside(caller) || WorksForNext(caller))) {
         m_header->stoppedCaller = before;
         return false;
     }

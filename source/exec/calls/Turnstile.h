@@ -11,6 +11,9 @@
 //     waits, with the lock  himself, into the queue    nobody has it any more
 //     stops a call, same    whose call it is           that caller has it
 //
+// Who stops a unit passes that on to the units that it calls, for each of its clumps. A clump without a mark of its own works for
+// the unit's next caller by then, and is left alone.
+//
 // The marks in the data space's elements tell compiled code that it has to end. They are made for one caller, only once he
 // is known to be inside. He may leave meanwhile; so the next one takes off what isn't meant for him before he runs the unit.
 // Who is stopped bears his own mark before anybody asks whether he is inside.
@@ -57,8 +60,10 @@ public:
         return m_header->entry.caller == caller;
     }
 
-    // Null stops whoever is inside, or comes next. False: the caller isn't inside any more, and nothing has happened.
+    // Null stops whoever is inside, or comes next. False: the caller isn't inside any more, or works for somebody else, and nothing
+    // has happened.
     bool Stop(QElement* caller) const;
+    static bool WorksForNext(const QElement* caller);
     bool IsStopping(const QElement* caller) const;  // the marks are there, and meant for him
     void TakeOffMarks() const;
     void TakeOffOthersMarks(const QElement* caller) const

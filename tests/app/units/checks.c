@@ -5,7 +5,7 @@ static ResumePoint Check(struct QElement* element);
 static ResumePoint Next(struct QElement* element)
 {
     if (++round <= Get_rounds() && !IsStopped())
-        return Call_Twice(round, 20, 300, Check);
+        return Call_Other(20 + round % 9, Check);
     Set_wrong(bad);
     Set_done(round - 1);
     return RunIsDone();
@@ -13,7 +13,7 @@ static ResumePoint Next(struct QElement* element)
 
 static ResumePoint Check(struct QElement* element)
 {
-    bad += !IsStopped() && Twice_total != round + 320;
+    bad += !IsStopped() && Other_total != 20 + round % 9;
     return Next(element);
 }
 

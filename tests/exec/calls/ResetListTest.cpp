@@ -40,6 +40,7 @@ TEST_F(Reset, TakesAWaitingCallerOffTheQueue)
     ASSERT_NE(context, nullptr);
     caller.waitingContext = context;
     caller.state = kQESuspended;
+    caller.eventWait = 1;
     EnQUnprotected(m_header->entry.waitQueue, &caller);
     EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
     EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);

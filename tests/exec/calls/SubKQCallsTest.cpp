@@ -217,12 +217,11 @@ INSTANTIATE_TEST_SUITE_P(Ways, ManyCallers, testing::Values(
     CallCase{"EnteredElsewhere", kCallSerial,           "CallByEntering",  12}),
     [](const auto& info) { return info.param.name; });
 
-// A caller that is taken off the queue here asks again, and one that runs the callee ends the reset with its call.
+// Who runs the callee ends the reset with his call.
 TEST_P(ResetCallers, LeaveNothingBehind)
 {
-    size_t turn = 0;
     Run([&] {
-        RemQEKQEntry(&m_callers[turn++ % m_callers.size()].clumps[0], &m_callee.header.entry);
+        RemQEKQEntry(nullptr, &m_callee.header.entry);
         ProcessResetDataSpaces();
     });
     EXPECT_EQ(ProcessResetDataSpaces(), 1);

@@ -86,7 +86,12 @@ TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
 {
     struct Resetting : SilentObserver {
         using SilentObserver::SuspendExecution;
-        void SuspendExecution(QElement* element) override { CodeResetMsg(element->dataSpace->owner, element->dataSpace->entry.caller); }
+        void SuspendExecution(QElement* element) override
+        {
+            QElement* const caller = element->dataSpace->entry.caller;
+            caller->eventWait = 1;  // its own unit is being stopped
+            CodeResetMsg(element->dataSpace->owner, caller);
+        }
     } resetting;
     const RunningExec exec;
     const DebugLines lines;
