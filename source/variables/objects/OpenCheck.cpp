@@ -153,15 +153,17 @@ bool OpenCheck::ImplicitOpen()
     return true;
 }
 
-// Others may have opened it anew before it was locked.
+// Others may have opened it anew, or closed it, before it was locked.
 bool OpenCheck::Reopen()
 {
     const ObjectOpenLock lock(&m_object, m_use);
-    if (!LacksRights() && !LacksTimestamps())
+    if (!m_object.isOpen(m_status))
+        m_status.raise(kNotOpenErr);
+    CheckWireType();
+    if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
     if (WaitsForPendingOpen())
         return true;
-    CheckWireType();
     if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
     const uint32_t access = m_object.getAccess(m_status) | m_request.access;

@@ -8,6 +8,8 @@
 #include "variables/objects/TagCalls.h"
 #include "variables/objects/TagOpen.h"
 #include "variables/objects/VariableCallbacks.h"
+#include <random>
+#include <thread>
 
 using namespace fq::variable;
 using namespace fq::variable::dynamic;
@@ -266,6 +268,44 @@ TEST_F(IOObjects, CloseWhenTheyCantBeOpenedAnew)
     EXPECT_EQ(Read(channel, kDouble, &value, kDirectReadVariable), kNoErr);
     EXPECT_EQ(value, 2.5);
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(channel), kNoErr);
+}
+
+// Clumps that open a few channels anew, with either type, close them, read and write. No value is larger than its datum.
+TEST_F(IOObjects, MayBeUsedInEachWayAtOnce)
+{
+    const int32_t kBoolean = int32_t(dataSpace.typeMap->GetSize());
+    ASSERT_EQ(dataSpace.typeMap->AddEntry(TypeMapEntry(GetBoolTD(), 0)), kNoErr);
+    std::array<std::atomic<uint32_t>, 2> channels{};
+    std::atomic<int> tooLarge = 0;
+    const auto use = [&](uint32_t seed) {
+        std::mt19937 random(seed);
+        const VariableAccessOptions anyRights{0, 0};
+        uint32_t wait = 0;
+        int32_t time = 0, failed = 0;
+        for (int i = 0; i < 15000; i++) {
+            std::atomic<uint32_t>& place = channels[random() % 2];
+            const uint32_t channel = place;
+            const int32_t type = random() % 2 ? kBoolean : int32_t(kDouble), unchecked = random() % 2;
+            alignas(8) std::array<uint8_t, 16> datum;
+            datum.fill(0x77);
+            switch (random() % 12) {
+            case 0: (void)fq_variable_dynamic_VariableObject_TagClose(place.exchange(OpenChannel("fq.var.io:/Mod1/AO0"))); break;
+            case 1: (void)SharedVariableDynamicOpenCallback(kOpenVariable, &channel, &dataSpace, type, kRefnum, &anyRights, 0, &wait, &time, &failed); break;
+            case 2: (void)SharedVariableDynamicWriteCallback(0, kWriteVariable, &channel, &dataSpace, type, unchecked, &datum, &wait, &time, &failed); break;
+            default:
+                (void)SharedVariableDynamicReadCallback(0, kReadVariable, &channel, &dataSpace, type, unchecked, 0, &datum, nullptr, &wait, &time, &failed);
+            }
+            tooLarge += datum[type == kBoolean ? 1 : 8] != 0x77;
+        }
+    };
+    std::vector<std::thread> threads;
+    for (uint32_t seed = 0; seed < 5; seed++)
+        threads.emplace_back(use, seed);
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(tooLarge, 0);
+    for (const uint32_t channel : channels)
+        (void)fq_variable_dynamic_VariableObject_TagClose(channel);
 }
 
 TEST_F(IOObjects, OpenInSpiteOfAWarning)

@@ -26,7 +26,12 @@ public:
     int32_t omGenericType(JQStatus&) const override { return kVariableType; }
     const URL* url(JQStatus&) const override { return m_url.get(); }
     SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
-    uint32_t getAllowedAccess(JQStatus&) const override { return allowed; }
+    uint32_t getAllowedAccess(JQStatus&) const override
+    {
+        if (const auto call = std::exchange(onAsked, nullptr))
+            call();
+        return allowed;
+    }
     TDR getActualTDR(JQStatus&) const override { return GetiL(); }
     const IWSQVariable* asWSQVariable(JQStatus&) const override { return this; }
     IWSQVariable* asWSQVariable(JQStatus&) override { return this; }
@@ -88,6 +93,7 @@ public:
     uint32_t allowed = kAllAccessMask, pending = 0, occurrence = 0, bufferSize = 0;
     bool connected = false;
     std::function<void(const void* data)> onRead;
+    mutable std::function<void()> onAsked;  // once, for its rights
 
 private:
     std::unique_ptr<URL> m_url;

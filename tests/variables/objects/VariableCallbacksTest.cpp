@@ -147,6 +147,18 @@ TEST_F(VariableCallbacks, OpenBufferedAndFinishLater)
     EXPECT_EQ(Read(refnum), kNoErr);
 }
 
+// A clump that needs more rights finds that another one has opened the variable with its own type.
+TEST_F(VariableCallbacks, CheckTheTypeAgainBeforeTheyAddRights)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    double number = 7;
+    const auto write = [&] { return SharedVariableDynamicWriteCallback(0, kWriteVariable, &refnum, &dataSpace, kDouble, 0, &number, &occurrence, &timeout, &isError); };
+    EXPECT_EQ(SharedVariableDynamicReadCallback(0, kReadVariable, &refnum, &dataSpace, kDouble, 0, 0, &number, nullptr, &occurrence, &timeout, &isError), kNoErr);
+    variable->onAsked = [&] { EXPECT_EQ(Open(refnum), kNoErr); };
+    EXPECT_EQ(write(), kWireTypeErr);
+}
+
 // But not into a datum that has no room for it.
 TEST_F(VariableCallbacks, ReadOtherTypesUnchecked)
 {
