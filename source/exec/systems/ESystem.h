@@ -6,7 +6,7 @@
 #pragma once
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecQ.h"
-#include "exec/systems/RunQueueLock.h"
+#include "exec/systems/WatchedLock.h"
 #include <memory>
 #include <span>
 #include <vector>
@@ -26,7 +26,7 @@ struct alignas(64) PrEQ {
     QuadChar tag = kPrEQTag;
     uint32_t index = 0;
     void (*wakeHook)() = nullptr;        // the user-interface system's: calls the start-up thread
-    RunQueueLock lock;                   // of the queue and the next two
+    WatchedLock lock{"run queue"};       // of the queue and the next two
     EContext* idle = nullptr;            // threads that wait, the latest first: its data are still in the cache
     bool isUIAway = false;               // the start-up thread is outside the scheduler
     ExecQ queue;

@@ -1,12 +1,12 @@
 #include "panels/updates/UpdateQueue.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
+#include "exec/systems/WatchedLock.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IFeedlink.h"
 #include "headless/interfaces/IJQMain.h"
@@ -17,6 +17,7 @@
 #include "units/testset/TestSet.h"
 #include <algorithm>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 struct UpdateRequest {
@@ -25,7 +26,7 @@ struct UpdateRequest {
 };
 
 struct UpdateQueue {
-    ThMutex lock = nullptr;  // of what follows
+    WatchedLock lock{"heapUpdateQueue"};  // of what follows
     std::vector<UpdateRequest> requests;
     std::vector<const DataSpace*> news;  // by element: where it has a new value already among the requests
     bool isPosted = false;   // an event is on its way
@@ -42,16 +43,14 @@ static constexpr uint32_t kRestMs = 20;
 
 UpdateQueue* NewUpdateQueue(int32_t capacity)
 {
-    auto queue = std::unique_ptr<UpdateQueue>(new (std::nothrow) UpdateQueue);
-    const MgErr err = !queue ? MgErr(kMemErr) : CodeOf([&] {
-        OrThrow(ThMutexCreate(&queue->lock, "heapUpdateQueue"));
+    UpdateQueue* made = nullptr;
+    (void)CodeOf([&] {
+        auto queue = std::make_unique<UpdateQueue>();
         queue->requests.reserve(size_t(capacity));
         queue->restsUntil = MilliSecs();
+        made = queue.release();
     });
-    if (!err)
-        return queue.release();
-    DisposeUpdateQueue(queue.release());
-    return nullptr;
+    return made;
 }
 
 void DisposeUpdateQueue(UpdateQueue* queue)
@@ -59,7 +58,6 @@ void DisposeUpdateQueue(UpdateQueue* queue)
     if (!queue)
         return;
     LeaveUpdateBatch(queue);
-    ThMutexDestroy(queue->lock);
     delete queue;
 }
 
@@ -81,7 +79,7 @@ static uint32_t DelayOf(const UpdateQueue& queue)
 
 static QElement* TakeWaitingClump(UpdateQueue* queue)
 {
-    const ThMutexHolder lock(queue->lock);
+    const std::lock_guard lock(queue->lock);
     queue->isPosted = queue->isBatched = false;
     const auto found = std::ranges::find(queue->requests, kUQSynchronize, &UpdateRequest::kind);
     if (found == queue->requests.end())
@@ -130,7 +128,7 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32
     const DSHeader* const first = unit->m_execution.dataBlock->Header();  // the event goes with it, and so does the queue
     uint32_t delay = 0;
     {
-        const ThMutexHolder lock(queue->lock);
+        const std::lock_guard lock(queue->lock);
         if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, queueElement, kind}); }))
             return err;
         if (queue->isPosted || (queue->isBatched && IsValue(kind)))
@@ -188,7 +186,7 @@ static void Process(const UpdateRequest& request, Gexon* unit)
 static void Take(UpdateQueue* queue, bool fromEvent)
 {
     LeaveUpdateBatch(queue);
-    const ThMutexHolder lock(queue->lock);
+    const std::lock_guard lock(queue->lock);
     queue->isBatched = false;
     if (fromEvent)
         queue->isPosted = false;
@@ -215,7 +213,7 @@ void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
     } while (queue->isAskedAgain);
     queue->isWorking = false;
     if (!queue->taken.empty()) {
-        const ThMutexHolder lock(queue->lock);
+        const std::lock_guard lock(queue->lock);
         queue->restsUntil = MilliSecs() + kRestMs;
     }
 }

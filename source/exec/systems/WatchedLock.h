@@ -1,10 +1,11 @@
-// The lock of a run queue.
+// A lock in one word, for what is held as short as that of a run queue. Its name says which locks may be taken under it.
 #pragma once
 #include "core/threads/LockOrder.h"
 #include "exec/systems/WordLock.h"
 
-class RunQueueLock {
+class WatchedLock {
 public:
+    explicit WatchedLock(const char* name) : m_class(LockOrderClass(name)) {}
     void lock()
     {
         if (m_class) [[unlikely]]
@@ -20,5 +21,5 @@ public:
 
 private:
     int32_t m_state = WordLock::kFree;
-    const uint8_t m_class = LockOrderClass("run queue");
+    const uint8_t m_class;
 };
