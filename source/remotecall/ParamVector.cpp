@@ -149,7 +149,7 @@ MgErr ParamVector::Read(TCPPacketInflateHelper& reader, Kind kind, uint32_t peer
     if (count > reader.Left() / kSmallestEntry)
         return kFailureErr;
     return CodeOf([&] {
-        m_entries.resize(size_t(std::max(count, expected)));
+        m_entries.resize(size_t(count));  // the reply has as many, too
         m_clientTypes.resize(m_entries.size());
         Reading reading(reader, kind, peerVersion);
         for (int32_t i = 0; i < count; i++) {

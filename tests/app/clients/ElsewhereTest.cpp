@@ -121,6 +121,9 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         EXPECT_EQ(AppInvokeMeth(app, kVersion, 2, versions, m_text), kNoErr) << m_text;
         EXPECT_EQ(number, 0u);
         EXPECT_NE(StdStringFromLStr(version), "");
+        number = 1;
+        EXPECT_EQ(AppInvokeMeth(app, kVersion, 1, versions, m_text), kNoErr) << "the last ones may be left out: " << m_text;
+        EXPECT_EQ(number, 0u);
 
         PathRef folder("/c", PathRef::kStringUnix);
         Path place = &folder;
