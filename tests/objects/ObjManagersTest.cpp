@@ -56,6 +56,15 @@ TEST_F(ObjManagersTest, TheClassTableBecomesATree)
     linker->Release();
 }
 
+TEST_F(ObjManagersTest, ListsShowClassesThatNobodyHasAskedFor)
+{
+    constexpr int16_t kSceneNode = 104;  // the parent of lights, objects and clip planes
+    OMRefList<OMClass*> children;
+    OMClassMgr* const mgr = ObjManagers::GetClassMgr(Object(kSceneNode));
+    EXPECT_EQ(mgr->GetChildren(ObjManagers::GetClass(Object(kSceneNode)), &children), kNoErr);
+    EXPECT_EQ(children.Count(), 3);
+}
+
 TEST_F(ObjManagersTest, EachInterfaceOfAUnitGetsItsClassOnce)
 {
     const TDROMId first = Object(2, GetFctnTD()), again = Object(2, GetFctnTD());
