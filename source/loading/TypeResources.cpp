@@ -24,24 +24,14 @@ static QuadChar OldTypeOf(QuadChar type)
 // The last version whose files have the old names. The data form changed a little later.
 constexpr uint32_t kLastOldNamesVersion = 0x08002170;
 
-template <class Get> static MgErr ReadType(const JQDataOptions& options, TDR* td, QuadChar type, Get get)
+MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type, int32_t id)
 {
     if (!td)
         return kArgErr;
     UHandle data = nullptr;
-    if (const MgErr err = get(options.version <= kLastOldNamesVersion ? OldTypeOf(type) : type, &data))
+    if (const MgErr err = source->GetHandle(options.version <= kLastOldNamesVersion ? OldTypeOf(type) : type, id, &data))
         return err;
     return UnFlattenOneType(options, data, td, nullptr);
-}
-
-MgErr ReadTypeResourceFromFile(const JQDataOptions& options, TDR* td, int32_t resFile, QuadChar type, int32_t id)
-{
-    return ReadType(options, td, type, [&](QuadChar stored, UHandle* data) { return RGet(resFile, stored, id, data); });
-}
-
-MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type, int32_t id)
-{
-    return ReadType(options, td, type, [&](QuadChar stored, UHandle* data) { return source->GetHandle(stored, id, data); });
 }
 
 bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id)

@@ -3,7 +3,6 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "core/memory/AutoDeletor.h"
-#include "core/times/Clock.h"
 #include "files/paths/PathFunctions.h"
 #include "loading/containers/ArchiveData.h"
 #include "loading/containers/ArchiveFiles.h"
@@ -51,25 +50,6 @@ static MgErr FillNewArchive(int32_t refnum)
         for (const QuadChar type : {kMenuRecords, kMenuNames})
             err = err ? err : AddResource(refnum, type, id, name, &kNone, sizeof(kNone));
     return err;
-}
-
-MgErr ArchiveCreate(const PathRef* path, bool replace)
-{
-    if (!path) {
-        DBG_REPORT(kDWarn, "creat archive: no path?");
-        return kArgErr;
-    }
-    if (replace)
-        if (const MgErr err = FlushCachedArchiveForPath(*path))
-            return err;
-    if (const MgErr err = RCreateFile(path, replace, kArchiveCreator, kArchiveFileType, FGetDefPerm(0666)))
-        return err;
-    int32_t refnum = 0;
-    if (const MgErr err = ROpenFile(path, kFMReadWrite, &refnum, nullptr, nullptr))
-        return err;
-    const MgErr err = FillNewArchive(refnum);
-    const MgErr closeErr = RCloseFile(refnum);
-    return err ? err : closeErr;
 }
 
 MgErr ArchiveCreateInMemory(int32_t* refnum)
@@ -291,15 +271,6 @@ MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const A
     });
 }
 
-MgErr ArchiveAddMemoryFile_WithDates(int32_t refnum, UHandle* data, ConstPStr name, QuadChar type, uint32_t version, int32_t* id, bool noPalette,
-                                     uint32_t flags)
-{
-    const uint32_t now = TimeInSecs();
-    const ADEntry* const entry = GetADEntryForName(refnum, name);
-    const ArchiveNewFile file{now, entry ? ArcEntryCreateDate(entry, refnum) : now, type, version, noPalette, flags};
-    return ArchiveAddMemoryFile(refnum, std::exchange(*data, nullptr), name, file, id, nullptr);
-}
-
 // An entry cannot leave without leaving the archive's menu.
 MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name)
 {
@@ -316,22 +287,6 @@ MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t set, uint32_t cl
         return kNotFoundErr;
     entry->flags = (entry->flags | set) & ~clear;
     return RChanged(directory.Handle());
-}
-
-MgErr ClearAllDatesFromBRX(const PathRef& archive)
-{
-    int32_t refnum = 0;
-    if (const MgErr err = OpenArchive(archive, &refnum, kFMReadWrite))
-        return err;
-    ArchiveDirectory directory;
-    MgErr err = directory.Read(refnum);
-    if (!err) {
-        for (ADEntry& entry : directory)
-            entry.modified = entry.created = 0;
-        err = RChanged(directory.Handle());
-    }
-    const MgErr closeErr = CloseArchive(refnum);
-    return err ? err : closeErr;
 }
 
 // -- The archive's menus

@@ -5,7 +5,6 @@
 
 class TMTypeList;
 
-[[nodiscard]] MgErr ArchiveCreate(const PathRef* path, bool replace);
 [[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
 
 enum ArchiveAddFlags : uint32_t { kAddTopLevel = 0x10000, kAddToPalette = 0x40000000 };
@@ -19,13 +18,9 @@ struct ArchiveNewFile {
 // Adds the file, or replaces the one of that name, which keeps its number and creation date. The data is disposed of or
 // taken, also after an error. The id may be null, and the types, which read a unit's connector pane.
 [[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const ArchiveNewFile& file, int32_t* id, TMTypeList* types);
-// With the present time for what the archive does not know already.
-[[nodiscard]] MgErr ArchiveAddMemoryFile_WithDates(int32_t refnum, UHandle* data, ConstPStr name, QuadChar type, uint32_t version, int32_t* id,
-                                                   bool noPalette, uint32_t flags);
 [[nodiscard]] MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name);  // kResourceNotFoundErr: there is none
 [[nodiscard]] MgErr RemoveEntryResources(int32_t refnum, int32_t id);
 [[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t set, uint32_t clear);
-[[nodiscard]] MgErr ClearAllDatesFromBRX(const PathRef& archive);
 
 // The archive's menu of units ('JQIN') or controls ('JQCC'). kArgErr: another type, or no such name.
 [[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, QuadChar type, ConstPStr oldName, ConstPStr newName);

@@ -127,14 +127,6 @@ MgErr CloseArchive(int32_t refnum, bool force)
     return RCloseFile(refnum);
 }
 
-MgErr FlushCachedArchiveForPath(const PathRef& path)
-{
-    ReleaseContainers();
-    if (!gCachedArc.refnum || !gCachedArc.path.IsEqual(path, kIgnoreCase))
-        return kNoErr;
-    return gCachedArc.users > 0 ? kFileLockedErr : FlushCachedArchive();
-}
-
 bool IsArcCaching() { return gCachingLevel > 0; }
 void StartArcCaching() { gCachingLevel++; }
 

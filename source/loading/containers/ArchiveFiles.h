@@ -16,7 +16,6 @@ void StartArcCaching();
 void StopArcCaching();
 bool IsArcCaching();
 int32_t RTSetArchiveCache(int32_t on);  // until the calling program's end. 0: it was not called by a program
-MgErr FlushCachedArchiveForPath(const PathRef& path);  // kFileLockedErr: it is in use
 void CloseArchiveFiles();  // when the engine stops
 
 uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry, else of the archive; 0: unknown
