@@ -57,6 +57,7 @@ private:
     std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
     std::vector<int32_t> m_offsets;
     uint32_t m_leastLength = 0;
+    uint32_t m_lookBehinds = 0;  // at most
 };
 
 static MgErr CompileError(int32_t code)
@@ -77,6 +78,9 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     m_code.reset(pcre2_compile(reinterpret_cast<PCRE2_SPTR>(used.data()), used.size(), options, &code, &place, nullptr));
     if (!m_code)
         return CompileError(code);
+    for (const std::string_view begin : {"(?<", "(*"})
+        for (size_t at = used.find(begin); at != used.npos; at = used.find(begin, at + 1))
+            m_lookBehinds++;
     m_match.reset(pcre2_match_data_create_from_pattern(m_code.get(), nullptr));
     m_limits.reset(pcre2_match_context_create(nullptr));
     if (!m_match || !m_limits)
@@ -88,11 +92,14 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     return kNoErr;
 }
 
+// The library knows the longest look-behind only, and one that stands in another looks back from there.
 uint32_t RegExpression::LookBehind() const
 {
+    constexpr uint64_t kFarthest = 1 << 20;
     uint32_t count = 0;
     pcre2_pattern_info(m_code.get(), PCRE2_INFO_MAXLOOKBEHIND, &count);
-    return HasLongCharacters() ? 4 * std::min(count, 0xFFFFu) : count;
+    const uint64_t together = uint64_t(count) * std::max(m_lookBehinds, 1u) * (HasLongCharacters() ? 4 : 1);
+    return uint32_t(std::min(together, kFarthest));
 }
 
 bool RegExpression::HasLongCharacters() const

@@ -84,6 +84,7 @@ TEST(RegExp, ReplacesMatches)
         {"a", "", "abab", true, "bb", 2, 1},
         {"^a", "", "aaab", true, "b", 3, 0},          // what is left begins with the next one
         {"(?<=a)b", "a", "abbb", true, "aaaa", 3, 4},  // what was put in counts
+        {"d|(?<=(?<=aaa)bbb)c", "b", "aaabbdc", true, "aaabbbb", 2, 7},
         {"\\bb", "-b", "b b", true, "-b -b", 2, 5},
         {"a.", "x", "aba.", true, "abx", 1, 3, true},
         {"a", "x", "aaa", true, "axx", 2, 3, false, 1},
