@@ -38,8 +38,11 @@ void ObjectBase::markOpened(uint32_t access, const TDR& type, bool readTimestamp
 
 void ObjectBase::setExplicitOpen(bool isExplicit, JQStatus& status)
 {
-    if (!status.failed())
-        m_isExplicitOpen = isExplicit;
+    if (status.failed())
+        return;
+    m_isExplicitOpen = isExplicit;
+    if (isExplicit)
+        m_pendingOpen = {};  // who opens it explicitly also finishes that
 }
 
 void ObjectBase::reopen(uint32_t access, bool readTimestamps, JQStatus& status)

@@ -79,15 +79,16 @@ void OpenCheck::CheckWireType()
         RaiseTypeMismatch();
 }
 
-// Numbers of one size, say: the program may take one for the other.
+// Numbers of one size, say: the program may take one for the other. But what lies behind a handle is as large as its own type
+// says.
 bool OpenCheck::HasLayoutOfWire()
 {
     if (m_status.failed() || !m_request.typeMap)
         return true;
-    constexpr uint32_t kOtherLayout = kDiffType | kDiffDims | kDiffFields;
     const TDR wire = TypeToOpen();
     const TDR& data = m_object.getDataTDR(m_status);
-    return wire.DataSize() == data.DataSize() && !(wire.CmpTD(data, 0) & kOtherLayout);
+    const uint32_t otherLayout = kDiffType | kDiffDims | kDiffFields | (data.DataShapeOne() ? kDiffConvert | kDiffSizes : 0);
+    return wire.DataSize() == data.DataSize() && !(wire.CmpTD(data, 0) & otherLayout);
 }
 
 // -- Opens that end later. Program code finishes what it began itself, but nobody else what a read or write did. The caller
@@ -146,6 +147,10 @@ bool OpenCheck::ImplicitOpen()
     }
     if (WaitsForPendingOpen() || m_status.failed() || m_object.isOpen(m_status))
         return false;
+    if (m_object.isExplicitOpen(m_status)) {  // a program has just begun to open it, for something else
+        RaiseByKind(kRightNotGrantedErr, kStreamRightErr);
+        return false;
+    }
     const TDR type = TypeToOpen();
     m_object.open(m_request.access, type, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
     m_object.setExplicitOpen(false, m_status);
@@ -153,12 +158,16 @@ bool OpenCheck::ImplicitOpen()
     return true;
 }
 
-// Others may have opened it anew, or closed it, before it was locked.
+// Others may have opened it anew, or closed it, before it was locked. What a program has opened itself gets no more rights.
 bool OpenCheck::Reopen()
 {
     const ObjectOpenLock lock(&m_object, m_use);
     if (!m_object.isOpen(m_status))
         m_status.raise(kNotOpenErr);
+    if (m_object.isExplicitOpen(m_status)) {
+        CheckExplicitOpenAccess();
+        return false;
+    }
     CheckWireType();
     if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;

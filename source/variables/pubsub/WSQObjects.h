@@ -61,6 +61,7 @@ private:
 
     mutable NetworkPublishedRuntimeImplementation m_connection{kAllAccessMask, true};
     uint32_t m_pendingAccess = 0;
+    bool m_isOpenedAnew = false;  // what is pending replaces the type and rights of a former connection
     uint32_t m_bufferSize = 0;
 };
 

@@ -19,6 +19,7 @@ void WSQVariable::Connect(uint32_t access, bool readTimestamps, JQStatus& status
 {
     if (status.failed())
         return;
+    m_isOpenedAnew = false;
     m_connection.open(Address().kavloURLStr(false), access, readTimestamps, std::max(m_bufferSize, 1u), status);
     if (status.failed())
         close(status);
@@ -30,6 +31,7 @@ void WSQVariable::syncOpen(uint32_t access, const TDR&, bool readTimestamps, uin
     if (status.failed())
         return;
     m_pendingAccess |= access & kAllAccessMask;
+    m_isOpenedAnew = true;
     *occurrence = m_connection.getOccurrence(access);
 }
 
@@ -53,12 +55,14 @@ void WSQVariable::finishSyncOpen(uint32_t access, const TDR& type, bool readTime
         return;
     const uint32_t finished = access & m_pendingAccess;
     m_pendingAccess &= ~finished;
+    const bool addsRights = isOpen(status) && !(finished && m_isOpenedAnew);
+    m_isOpenedAnew &= !finished;
     uint8_t isConnected = 0;
     const int32_t code = m_connection.finishSyncOpen(&isConnected);
     if (code || !isConnected) {
         status.merge(code ? code : int32_t(kNotOpenErr), true);
         close(status);
-    } else if (isOpen(status)) {
+    } else if (addsRights) {
         ObjectBase::reopen(finished, readTimestamps, status);
     } else {
         markOpened(finished, type, readTimestamps, status);

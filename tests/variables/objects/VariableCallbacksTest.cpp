@@ -159,6 +159,33 @@ TEST_F(VariableCallbacks, CheckTheTypeAgainBeforeTheyAddRights)
     EXPECT_EQ(write(), kWireTypeErr);
 }
 
+// Another clump opens the variable for reading only, while this one asks which rights there are.
+TEST_F(VariableCallbacks, AddNoRightsToWhatAProgramOpensMeanwhile)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    EXPECT_EQ(Read(refnum), kNoErr);
+    variable->onAsked = [&] { EXPECT_EQ(Open(refnum, {1, 2}), kNoErr); };
+    EXPECT_EQ(Write(refnum, 5), kRightNotGrantedErr);
+    EXPECT_EQ(variable->getAccess(status), uint32_t(IObject::kReadAccess));
+}
+
+// A program opens what a read was opening. Another read, which began before that, leaves it to the program.
+TEST_F(VariableCallbacks, FinishNoOpenOfAProgram)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    variable->occurrence = AllocOccur();
+    EXPECT_EQ(Read(refnum, kDouble), kNoErr);
+    EXPECT_EQ(Open(refnum), kNoErr);
+    variable->connected = true;
+    variable->setExplicitOpen(false, status);  // as that read saw it
+    EXPECT_EQ(Read(refnum, kDouble), kNoErr);
+    EXPECT_EQ(occurrence, variable->occurrence);
+    EXPECT_EQ(SharedVariableDynamicFinishSyncOpenCallback(&refnum, &dataSpace, kInteger, kRefnum, 3, &isError), kNoErr);
+    EXPECT_EQ(variable->getDataTDR(status), GetiL());
+}
+
 // But not into a datum that has no room for it.
 TEST_F(VariableCallbacks, ReadOtherTypesUnchecked)
 {
@@ -174,6 +201,20 @@ TEST_F(VariableCallbacks, ReadOtherTypesUnchecked)
         EXPECT_EQ(SharedVariableDynamicReadCallback(1, kReadVariable, &refnum, &dataSpace, type, unchecked, 0, &data, nullptr, &occurrence, &timeout, &isError), err);
         EXPECT_EQ(data, err ? 0 : 5);
     }
+}
+
+// An array of other numbers has a handle of the same size, but not as many bytes behind it.
+TEST_F(VariableCallbacks, KeepArraysOfOtherNumbersApart)
+{
+    const int32_t first = int32_t(dataSpace.typeMap->GetSize());
+    for (const TDR& type : {TDR(TDRArray(1, GetiL())), TDR(TDRArray(1, GetuL())), TDR(TDRArray(1, GetfD()))})
+        ASSERT_EQ(dataSpace.typeMap->AddEntry(TypeMapEntry(type, 0)), kNoErr);
+    uint32_t refnum;
+    (void)Add(&refnum);
+    const VariableAccessOptions options{0, 0};
+    EXPECT_EQ(SharedVariableDynamicOpenCallback(kOpenVariable, &refnum, &dataSpace, first, kRefnum, &options, 0, &occurrence, &timeout, &isError), kNoErr);
+    for (const auto& [type, err] : {std::pair(first, 0), {first + 1, 0}, {first + 2, kWireTypeErr}})
+        EXPECT_EQ(SharedVariableDynamicWriteCallback(1, kWriteVariable, &refnum, &dataSpace, type, 1, &data, &occurrence, &timeout, &isError), err);
 }
 
 // Several clumps may open one refnum, each with its own type, while others read. What is read has the type that the clump's

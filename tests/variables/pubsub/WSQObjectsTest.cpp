@@ -127,6 +127,22 @@ TEST_F(WSQObjects, WaitForEachConnection)
     EXPECT_EQ(Read(flow, &value), kNoErr);
 }
 
+// As a closed one would.
+TEST_F(WSQObjects, HaveTheTypeAndRightsOfTheLastOpen)
+{
+    Tell("TaggerPut", kKavloFlow, 3.0);
+    const uint32_t flow = Open(kFlow);
+    double value = 4;
+    EXPECT_TRUE(ComesTrue([&] { return Write(flow, &value) == kNoErr && !occurrence; }));
+    const VariableAccessOptions reads{1, 2};
+    EXPECT_EQ(SharedVariableDynamicOpenCallback(kOpenVariable, &flow, &dataSpace, kInteger, kRefnum, &reads, 0, &occurrence, &timeout, &isError), kNoErr);
+    EXPECT_EQ(SharedVariableDynamicFinishSyncOpenCallback(&flow, &dataSpace, kInteger, kRefnum, 1, &isError), kNoErr);
+    int32_t number = 0;
+    EXPECT_EQ(Read(flow, &number, kInteger), kNoErr);
+    EXPECT_EQ(number, 4);
+    EXPECT_EQ(SharedVariableDynamicWriteCallback(0, kWriteVariable, &flow, &dataSpace, kInteger, 0, &number, &occurrence, &timeout, &isError), kRightNotGrantedErr);
+}
+
 TEST_F(WSQObjects, GiveUpWhenTheTimeIsOver)
 {
     const HeldClock clock;
