@@ -13,6 +13,7 @@ static std::vector<std::string> Flatten(const TDRFunction& pane, uint32_t peerVe
 const std::vector<std::string>& FlatPanes::Of(const TDRFunction& pane, uint32_t peerVersion)
 {
     constexpr size_t kMost = 8;
+    std::erase_if(m_panes, [](const Pane& known) { return std::ranges::count(known.terminals, ""); });  // perhaps there was only no memory
     auto found = std::ranges::find(m_panes, pane, &Pane::type);
     if (found == m_panes.end()) {
         Pane made{pane, Flatten(pane, peerVersion)};

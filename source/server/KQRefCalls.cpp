@@ -1,5 +1,6 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "exec/dataspace/DSHeader.h"
 #include "headless/interfaces/IJQMain.h"
 #include "server/AppServerExec.h"
 #include "server/CallFrame.h"
@@ -67,8 +68,12 @@ MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& typ
 
 // -- Calls of compiled code
 
-// With the context would go what stands for a unit of another machine, and nobody would wake its caller. Null: the unit is here.
-static JQContext* ContextOfProxy(const KQRef& ref) { return ref.app->IsThisApp() ? nullptr : ref.app->GetContext(); }
+// With the context would go what is being called, and nobody would wake its caller. Null: he belongs to that context, and ends with it.
+static JQContext* ContextInUse(const KQRef& ref)
+{
+    JQContext* const context = ref.app->GetContext();
+    return context == GetCurrentKQContext() ? nullptr : context;
+}
 
 MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
 {
@@ -84,7 +89,7 @@ MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
     if (!record->targetDS)
         return kBadKQRefErr;
     record->callCount++;
-    if (JQContext* const context = ContextOfProxy(*record))
+    if (JQContext* const context = ContextInUse(*record))
         context->AddRef();
     return kNoErr;
 }
@@ -101,7 +106,7 @@ MgErr KQRefFinishNativeCall(uint32_t ref)
             return kFailureErr;
         }
         releases = --record->callCount == 0 && record->kqroFlags & kKqroMarked;
-        held = ContextOfProxy(*record);
+        held = ContextInUse(*record);
     }
     if (held)
         held->ReleaseRefLater();

@@ -106,9 +106,11 @@ protected:
     }
 
     enum ElsewhereTerminal : int32_t { kMachine, kPort, kFile, kRounds, kTotal, kName, kError, kStage };
-    Gexon* LoadElsewhere(int32_t port, const char* path)
+    Gexon* LoadElsewhere(int32_t port, const char* path, JQContext* context = GetMyComputerJQContext())
     {
-        Gexon* const unit = Load("elsewhere.kq");
+        MgErr err = kNoErr;
+        Gexon* const unit = LoadUnitFile("elsewhere.kq", context, &err);
+        EXPECT_EQ(err, kNoErr) << Lines();
         AutoDSHandle<LStrHandle> machine, file;
         EXPECT_EQ(CToLHStr("127.0.0.1", machine.Slot()) | CToLHStr(path, file.Slot()), kNoErr);
         Set(unit, kMachine, machine.Get());

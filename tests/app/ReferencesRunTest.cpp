@@ -1,6 +1,7 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
 #include "app/texts/ResourceService.h"
+#include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/QElement.h"
@@ -11,6 +12,7 @@
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
+#include "support/Texts.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include <atomic>
@@ -130,6 +132,28 @@ TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
     EXPECT_EQ(count, 4);
     DSDisposeHandle(file);
     RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+// The caller belongs to another one, and would wait for ever.
+TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
+{
+    Place("sum.kq");
+    MgErr err = kNoErr;
+    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
+    ASSERT_EQ(err, kNoErr);
+    const JQContext* const closed = context;
+    const uint32_t app = context->GetThisApp()->CreateJQAppReference();
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    DataSpace* dataSpace = nullptr;
+    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefSetRefReservation(ref, kKQRefReserved), kNoErr);
+    ASSERT_EQ(KQRefPrepNativeCall(ref, &dataSpace), kNoErr);
+    EXPECT_EQ(CloseJQContextObj(&context) | JQAppRefRelease(app), kNoErr);
+    RunIdleStep(true);
+    EXPECT_TRUE(TargetKQ(ref));
+    EXPECT_EQ(KQRefFinishNativeCall(ref), kNoErr);
+    RunUntil([=] { return !JQContext::IsValidContext(closed) && gKQRefJar.Size() == 0; });
 }
 
 // Programs make such references on the threads on which they run.

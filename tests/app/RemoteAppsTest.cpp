@@ -200,6 +200,23 @@ TEST_F(RemoteApps, KeepTheirContextDuringCalls)
     RemoveUnit(caller);
 }
 
+// Its own programs end with it, whatever they are waiting for.
+TEST_F(RemoteApps, DontKeepTheContextOfTheirCaller)
+{
+    Place("stalls.kq");
+    MgErr err = kNoErr;
+    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
+    ASSERT_EQ(err, kNoErr);
+    ASSERT_EQ(ContextRunKQ(LoadElsewhere(int32_t(Port()), "/c/stalls.kq", context), 0, 0, 0), kNoErr);
+    RunUntil([] {
+        const Gexon* const served = Find("/c/stalls.kq");
+        return served && served->m_execution.dataBlock->Header()->running;
+    });
+    const JQContext* const closed = context;
+    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    RunUntil([=] { return !JQContext::IsValidContext(closed) && !TSConnectionCount(); });
+}
+
 TEST_F(RemoteApps, AnswerOnlyWhoWaits)
 {
     uint32_t ref = 0;

@@ -3,6 +3,7 @@
 #include "remotecall/Messages.h"
 #include "remotecall/TCPServerPacket.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "support/SettingsServices.h"
 #include "support/TestApp.h"
 #include "text/strings/StringUtils.h"
@@ -211,6 +212,22 @@ TEST_F(Packets, BringTheTypesOfEachUnit)
     }
     for (const int32_t i : {0, 1, 0, 2, 3, 4, 5, 6, 7, 8, 9, 0, 1, 19, 8, 8})
         EXPECT_EQ(panes.Of(units[i], gJQEditorVersion), std::vector{FlatTypeFor(units[i].GetEltTD(0), gJQEditorVersion)}) << i;
+}
+
+TEST_F(Packets, ForgetTypesForWhichThereWasNoMemory)
+{
+    TDWFunction made(nullptr);
+    made << TDRInt32("x");
+    ASSERT_EQ(made.AppendTerminalFlags(0), kNoErr);
+    const TDRFunction pane(made);
+    const std::vector whole{FlatTypeFor(pane.GetEltTD(0), kLastOldTypeDescriptorsVersion)};
+    ForEachFailingAllocation([&] {
+        FlatPanes panes;
+        bool isWhole = false;
+        (void)CodeOf([&] { isWhole = panes.Of(pane, kLastOldTypeDescriptorsVersion) == whole; });
+        EXPECT_TRUE(isWhole || panes.Of(pane, kLastOldTypeDescriptorsVersion) == whole);
+        return isWhole;
+    });
 }
 
 }  // namespace
