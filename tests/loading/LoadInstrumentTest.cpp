@@ -14,6 +14,7 @@
 #include "loading/LoadProgress.h"
 #include "core/memory/AutoDeletor.h"
 #include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryPaths.h"
 #include "loading/containers/Zip.h"
 #include "loading/MemResFile.h"
 #include "loading/ResFileLocator.h"
@@ -409,6 +410,39 @@ TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
     EXPECT_EQ(GetConnectorPaneTypeOfFile(&pane, context, file, MakeQuadChar("JQCC")), kNoErr);
     EXPECT_FALSE(pane.IsValid()) << "it is no control";
     EXPECT_FALSE(IsKQTemplateFileName(file));
+    CloseJQContextObj(&context);
+}
+
+struct PackedPaths : IPaths {
+    QuadChar FindContainerKind(ConstPath path) override { return ::FindContainerKind(*path); }
+    MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
+};
+
+// The members of a packed library have their types in its file.
+TEST_F(LoadInstrumentTest, TellsThePaneOfAPackedUnit)
+{
+    const Provided<IPaths, PackedPaths> paths;
+    JQContext* context = Open("Cell");
+    const std::string folder = RootFolder() + "/c/";
+    std::ofstream(folder + "unit.kq") << FileOfAddOne();
+    const PathRef unit("/c/unit.kq", PathRef::kStringUnix), packed("/c/Motor.jqlibp/unit.kq", PathRef::kStringUnix);
+    int32_t refnum = 0;
+    UHandle types = nullptr, image = nullptr;
+    ASSERT_EQ(ROpenFile(&unit, kFMReadOnly, &refnum, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(refnum, MakeQuadChar("VCTP"), 0, &types), kNoErr);
+    MemResFile library;
+    library.Add(MakeQuadChar("DATA"), std::string(reinterpret_cast<char*>(*types), DSGetHandleSize(types)));
+    ASSERT_EQ(RCloseFile(refnum), kNoErr);
+    RemoveResource("/c/unit.kq", MakeQuadChar("VCTP"));
+    std::ifstream file(folder + "unit.kq", std::ios::binary);
+    library.Add(kZipResource, ZipImage().Add("unit.kq", {std::istreambuf_iterator<char>(file), {}}).Scrambled());
+    ASSERT_EQ(RGetResFile(library.Refnum())->RGetMemFileHandle(&image), kNoErr);
+    std::ofstream(folder + "Motor.jqlibp").write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
+    DSDisposeHandle(image);
+
+    TDR pane;
+    EXPECT_EQ(GetConnectorPaneTypeOfFile(&pane, context, packed, PathRef::GetTypeFromExtension("unit.kq")), kNoErr);
+    EXPECT_TRUE(pane.IsValid());
     CloseJQContextObj(&context);
 }
 
