@@ -13,10 +13,12 @@
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
 #include "core/memory/AutoDeletor.h"
+#include "loading/containers/ArchiveEdit.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/containers/Zip.h"
 #include "loading/MemResFile.h"
+#include "loading/OpenInstrument.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
 #include "support/UnitFiles.h"
@@ -443,6 +445,29 @@ TEST_F(LoadInstrumentTest, TellsThePaneOfAPackedUnit)
     TDR pane;
     EXPECT_EQ(GetConnectorPaneTypeOfFile(&pane, context, packed, PathRef::GetTypeFromExtension("unit.kq")), kNoErr);
     EXPECT_TRUE(pane.IsValid());
+    CloseJQContextObj(&context);
+}
+
+// Whatever their names say.
+TEST_F(LoadInstrumentTest, OpensOnlyTheUnitsInAProgramFile)
+{
+    JQContext* context = Open("Cell");
+    const std::string folder = RootFolder() + "/c/";
+    std::ofstream(folder + "outside.kq") << FileOfAddOne();
+    int32_t archive = 0;
+    UHandle data = DSNewHandle(1), image = nullptr;
+    ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
+    ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText("../outside.kq"), {1, 1, MakeQuadChar("TEXT"), 0x10008000, true, kAddTopLevel}, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);
+    std::ofstream(folder + "units.brx").write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
+    DSDisposeHandle(image);
+    ASSERT_EQ(RCloseFile(archive), kNoErr);
+    const PathRef file("/c/units.brx", PathRef::kStringUnix), outside("/c/outside.kq", PathRef::kStringUnix);
+    EXPECT_EQ(OpenTopLevelKQs(context, &file, LoadStateFlags::kNoDialog), kCorruptErr);
+    Gexon* const unit = FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&outside, context));
+    EXPECT_FALSE(unit);
+    if (unit)
+        RemoveUnit(unit);
     CloseJQContextObj(&context);
 }
 
