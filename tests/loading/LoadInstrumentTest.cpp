@@ -334,6 +334,7 @@ TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
     AddPartTo("part.kq", "inner");
     AddPartTo("owner.kq", "part", folder + "part.kq");
     std::ofstream(std::string(RootFolder()) + "/c/Box.jqclass") << "<Class/>";
+    std::ofstream(folder + "classes.zip") << ZipImage().Add("Box.jqclass", "<Class/>").Bytes();
     const Provided<IClassLinker, OneClassFile> classLinker;
     const auto at = [&](const char* path) {
         const PathRef place(path, PathRef::kStringUnix);
@@ -347,6 +348,7 @@ TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
         {ComputeInstanceIdentity(ComputeInstanceIdentity(at("/c/owner.kq"), "none"), "inner"), LoadState::kLocaterCleared},
         {ComputeInstanceIdentity(ComputeInstanceIdentity(at("/c/none.kq"), "part"), "inner"), LoadState::kLocaterCleared},
         {at("/c/Box.jqclass/Box.ctl"), LoadState::kFoundWhereExpected},
+        {at("/c/classes.zip/Box.jqclass/Box.ctl"), LoadState::kFoundWhereExpected},
         {at("/c/none.kq"), LoadState::kLocaterCleared}};
     for (const auto& c : cases) {
         LoadInstrumentSource* source = nullptr;
