@@ -154,15 +154,15 @@ MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable
     });
 }
 
-static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, JQContext* context, TDR* type)
+static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const LinkIdentity& unit, TDR* type)
 {
     uint32_t version = 0;
     if (const MgErr err = ReadBytes(source, kKQHeaderResource, 0, &version, sizeof(version)))
         return err;
     TMTypeList types;
-    if (const MgErr err = ReadConsolidatedSrcTypes(source->GetRFForHeap(), 0, context, version, nullptr, &types))
+    if (const MgErr err = ReadSrcTypesOfFile(unit, source, version, &types))
         return err;
-    const JQDataOptions options(&types, context, version, false, false);
+    const JQDataOptions options(&types, unit.GetContext(), version, false, false);
     const MgErr err = ReadTypeResourceFromSource(options, type, source, kConnectorPaneResource, 0);
     return err == kResourceNotFoundErr ? kNoErr : err;
 }
@@ -178,6 +178,6 @@ MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& p
             *type = unit->GetCPTM();
             return kNoErr;
         }
-        return ReadFromFile(path, context, [&](LoadInstrumentSource* source) { return ReadConnectorPaneTypeFromSource(source, context, type); });
+        return ReadFromUnit(identity, [&](LoadInstrumentSource* source) { return ReadConnectorPaneTypeFromSource(source, identity, type); });
     });
 }

@@ -50,9 +50,10 @@ LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identit
     return locator.LocaterResults();
 }
 
+// On the disk, in a container, or in memory only.
 static bool IsClassLibrary(const PathRef& folder)
 {
-    return PathRef::GetTypeFromExtension(folder.Name()) == MakeQuadChar("CLIB") && folder.IsFile();
+    return PathRef::GetTypeFromExtension(folder.Name()) == MakeQuadChar("CLIB") && !folder.IsDirectory();
 }
 
 static MgErr OpenWhereItLies(const LinkIdentity& identity, LoadInstrumentSource** source)

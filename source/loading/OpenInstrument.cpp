@@ -152,9 +152,11 @@ static MgErr OpenEntry(JQContext* context, const PathRef& file, const std::strin
 {
     const TemplateModeScope templateMode(isTemplate ? int32_t(kInstantiatingTemplate) : gTemplate);
     Gexon* unit = nullptr;
-    const MgErr err = CodeOf([&] {
+    const MgErr err = CodeOf([&]() -> MgErr {
         PathRef path = file;
         path.Append(PathRef(name, PathRef::kStringPlatformIndependent));
+        if (!path.IsWithin(file, kExactCase))
+            return kCorruptErr;  // its name leads out of the file
         return OpenInstrument(context, &path, &unit, flags);
     });
     if (unit)

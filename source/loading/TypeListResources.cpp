@@ -2,6 +2,9 @@
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "files/resources/ResourceManager.h"
+#include "linker/graph/LinkIdentity.h"
+#include "loading/LoadInstrumentSource.h"
+#include "loading/containers/PackedLibraryFile.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/saved/TMTypeList.h"
@@ -46,4 +49,12 @@ MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQContext* 
 MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resID, const JQContext* context, uint32_t version, TMTypeList* types)
 {
     return ReadTypeListResource(resFile, kObjTypesResource, resID, context, version, types);
+}
+
+MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types)
+{
+    if (unit.IsInPackedLibrary())
+        if (const MgErr err = JQLibpReadTypeList(unit, types); err != kResourceNotFoundErr)
+            return err;
+    return ReadConsolidatedSrcTypes(source->GetRFForHeap(), 0, unit.GetContext(), version, nullptr, types);
 }

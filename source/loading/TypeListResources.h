@@ -4,6 +4,8 @@
 #include "core/Types.h"
 
 class JQContext;
+class LinkIdentity;
+class LoadInstrumentSource;
 class TMTypeList;
 
 constexpr QuadChar kSrcTypesResource = MakeQuadChar("VCTP");
@@ -19,3 +21,6 @@ constexpr QuadChar kObjTypesResource = MakeQuadChar("VCTO");
 [[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQContext* context, uint32_t version,
                                              const TMTypeList* libraryTypes, TMTypeList* types);
 [[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resID, const JQContext* context, uint32_t version, TMTypeList* types);
+
+// Those of a unit that isn't loaded. The members of a packed library may have them in its file.
+[[nodiscard]] MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types);

@@ -13,9 +13,12 @@
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
 #include "core/memory/AutoDeletor.h"
+#include "loading/containers/ArchiveEdit.h"
 #include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryPaths.h"
 #include "loading/containers/Zip.h"
 #include "loading/MemResFile.h"
+#include "loading/OpenInstrument.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
 #include "support/UnitFiles.h"
@@ -331,6 +334,7 @@ TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
     AddPartTo("part.kq", "inner");
     AddPartTo("owner.kq", "part", folder + "part.kq");
     std::ofstream(std::string(RootFolder()) + "/c/Box.jqclass") << "<Class/>";
+    std::ofstream(folder + "classes.zip") << ZipImage().Add("Box.jqclass", "<Class/>").Bytes();
     const Provided<IClassLinker, OneClassFile> classLinker;
     const auto at = [&](const char* path) {
         const PathRef place(path, PathRef::kStringUnix);
@@ -344,6 +348,7 @@ TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
         {ComputeInstanceIdentity(ComputeInstanceIdentity(at("/c/owner.kq"), "none"), "inner"), LoadState::kLocaterCleared},
         {ComputeInstanceIdentity(ComputeInstanceIdentity(at("/c/none.kq"), "part"), "inner"), LoadState::kLocaterCleared},
         {at("/c/Box.jqclass/Box.ctl"), LoadState::kFoundWhereExpected},
+        {at("/c/classes.zip/Box.jqclass/Box.ctl"), LoadState::kFoundWhereExpected},
         {at("/c/none.kq"), LoadState::kLocaterCleared}};
     for (const auto& c : cases) {
         LoadInstrumentSource* source = nullptr;
@@ -409,6 +414,62 @@ TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
     EXPECT_EQ(GetConnectorPaneTypeOfFile(&pane, context, file, MakeQuadChar("JQCC")), kNoErr);
     EXPECT_FALSE(pane.IsValid()) << "it is no control";
     EXPECT_FALSE(IsKQTemplateFileName(file));
+    CloseJQContextObj(&context);
+}
+
+struct PackedPaths : IPaths {
+    QuadChar FindContainerKind(ConstPath path) override { return ::FindContainerKind(*path); }
+    MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
+};
+
+// The members of a packed library have their types in its file.
+TEST_F(LoadInstrumentTest, TellsThePaneOfAPackedUnit)
+{
+    const Provided<IPaths, PackedPaths> paths;
+    JQContext* context = Open("Cell");
+    const std::string folder = RootFolder() + "/c/";
+    std::ofstream(folder + "unit.kq") << FileOfAddOne();
+    const PathRef unit("/c/unit.kq", PathRef::kStringUnix), packed("/c/Motor.jqlibp/unit.kq", PathRef::kStringUnix);
+    int32_t refnum = 0;
+    UHandle types = nullptr, image = nullptr;
+    ASSERT_EQ(ROpenFile(&unit, kFMReadOnly, &refnum, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(refnum, MakeQuadChar("VCTP"), 0, &types), kNoErr);
+    MemResFile library;
+    library.Add(MakeQuadChar("DATA"), std::string(reinterpret_cast<char*>(*types), DSGetHandleSize(types)));
+    ASSERT_EQ(RCloseFile(refnum), kNoErr);
+    RemoveResource("/c/unit.kq", MakeQuadChar("VCTP"));
+    std::ifstream file(folder + "unit.kq", std::ios::binary);
+    library.Add(kZipResource, ZipImage().Add("unit.kq", {std::istreambuf_iterator<char>(file), {}}).Scrambled());
+    ASSERT_EQ(RGetResFile(library.Refnum())->RGetMemFileHandle(&image), kNoErr);
+    std::ofstream(folder + "Motor.jqlibp").write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
+    DSDisposeHandle(image);
+
+    TDR pane;
+    EXPECT_EQ(GetConnectorPaneTypeOfFile(&pane, context, packed, PathRef::GetTypeFromExtension("unit.kq")), kNoErr);
+    EXPECT_TRUE(pane.IsValid());
+    CloseJQContextObj(&context);
+}
+
+// Whatever their names say.
+TEST_F(LoadInstrumentTest, OpensOnlyTheUnitsInAProgramFile)
+{
+    JQContext* context = Open("Cell");
+    const std::string folder = RootFolder() + "/c/";
+    std::ofstream(folder + "outside.kq") << FileOfAddOne();
+    int32_t archive = 0;
+    UHandle data = DSNewHandle(1), image = nullptr;
+    ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
+    ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText("../outside.kq"), {1, 1, MakeQuadChar("TEXT"), 0x10008000, true, kAddTopLevel}, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);
+    std::ofstream(folder + "units.brx").write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
+    DSDisposeHandle(image);
+    ASSERT_EQ(RCloseFile(archive), kNoErr);
+    const PathRef file("/c/units.brx", PathRef::kStringUnix), outside("/c/outside.kq", PathRef::kStringUnix);
+    EXPECT_EQ(OpenTopLevelKQs(context, &file, LoadStateFlags::kNoDialog), kCorruptErr);
+    Gexon* const unit = FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&outside, context));
+    EXPECT_FALSE(unit);
+    if (unit)
+        RemoveUnit(unit);
     CloseJQContextObj(&context);
 }
 

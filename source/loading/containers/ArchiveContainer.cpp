@@ -10,7 +10,7 @@ ArchiveContainer::ArchiveContainer(const PathRef& file) : Container(kInArchive, 
     OrThrow(OpenArchive(file, &m_refnum, kFMReadOnly));
 }
 
-ArchiveContainer::ArchiveContainer(Container& outer, const PathRef& file) : Container(kInArchive, file), m_isApplication(false)
+ArchiveContainer::ArchiveContainer(Container& outer, const PathRef& file) : Container(outer.kind, file), m_isApplication(false)
 {
     OrThrow(outer.Open(outer.path.GetRelativePathFromThisToThat(file, kIgnoreCase), &m_refnum));
 }

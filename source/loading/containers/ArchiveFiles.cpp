@@ -99,7 +99,7 @@ MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode)
     if (mode != kFMReadOnly)
         return kNotSupportedErr;
     *refnum = 0;
-    if (gCachedArc.refnum && gCachedArc.path.IsEqual(path, kIgnoreCase)) {
+    if (gCachedArc.refnum && gCachedArc.path.IsEqual(path, kExactCase)) {
         *refnum = gCachedArc.refnum;
         gCachedArc.users++;
         return kNoErr;

@@ -13,8 +13,8 @@ public:
     Container(const Container&) = delete;
     Container& operator=(const Container&) = delete;
 
-    const QuadChar kind;
-    const PathRef path;  // of its file
+    const QuadChar kind;  // of the one on the disk, which may hold this one
+    const PathRef path;   // of its file
 
     // Each takes the relative path of a file inside. kNotFoundErr: there is none.
     [[nodiscard]] virtual MgErr GetInfo(const PathRef& inside, CFInfoRec* info) = 0;         // type, creator and dates

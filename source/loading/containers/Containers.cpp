@@ -1,6 +1,7 @@
 #include "loading/containers/Containers.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "core/threads/ThThread.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkObj.h"
@@ -32,12 +33,15 @@ static std::deque<std::shared_ptr<Container>> gKept;
 void ReleaseContainers() { gKept.clear(); }
 
 // The container at that path, or a new one. Searches pass through any number of containers: only the last few stay open.
+// Other threads have their own. Containers tell names apart by their case, unlike disks.
 template <class Kind, class... Source> static std::shared_ptr<Kind> Keep(const PathRef& path, Source&... source)
 {
+    if (!ThIsStartUpThread())
+        return std::make_shared<Kind>(source...);
     constexpr size_t kMost = 4;
     std::shared_ptr<Kind> container;
     const auto isIt = [&](const auto& kept) {
-        container = kept->path.IsEqual(path, kIgnoreCase) ? std::dynamic_pointer_cast<Kind>(kept) : nullptr;
+        container = kept->path.IsEqual(path, kExactCase) ? std::dynamic_pointer_cast<Kind>(kept) : nullptr;
         return container != nullptr;
     };
     if (const auto kept = std::ranges::find_if(gKept, isIt); kept != gKept.end())
@@ -98,7 +102,7 @@ QuadChar FindContainerKind(const PathRef& path)
 // A context has one packed library of a name, and what isn't in that isn't there.
 static std::shared_ptr<Container> PackedLibraryAt(const PathRef& file, JQContext* context)
 {
-    LinkObj* const loaded = FindLoadedPackedLibrary(file.Name(), context);
+    LinkObj* const loaded = context ? FindLoadedPackedLibrary(file.Name(), context) : nullptr;
     if (loaded && !loaded->Identity().GetRawPath()->IsEqual(file, kIgnoreCase))
         return nullptr;
     PackedLibraryFile* const open = loaded ? loaded->GetPackedFile() : nullptr;

@@ -1,4 +1,5 @@
-// Where a file lies: on the disk, or in a container. Main thread.
+// Where a file lies: on the disk, or in a container. Main thread; programs may ask for members of packed libraries on any, without
+// a context.
 #pragma once
 #include "loading/containers/Container.h"
 #include <memory>

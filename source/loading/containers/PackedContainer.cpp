@@ -8,7 +8,7 @@
 // Members have paths through the library's file, which must not lead out of it.
 static bool LeadsOut(const ZipEntry& entry)
 {
-    return entry.name.starts_with('/') || ("/" + entry.name + "/").find("/../") != std::string::npos;
+    return entry.name.empty() || entry.name.starts_with('/') || ("/" + entry.name + "/").find("/../") != std::string::npos;
 }
 
 PackedContainer::PackedContainer(const PathRef& file) : ZipContainer(kInPackedLibrary, file)
@@ -18,7 +18,7 @@ PackedContainer::PackedContainer(const PathRef& file) : ZipContainer(kInPackedLi
         OrThrow(kCorruptErr);
     for (const ZipEntry& entry : Entries())
         if (!entry.comment.empty())
-            m_items.emplace(file.Name() + entry.comment, entry.name);
+            m_items.emplace(entry.comment, entry.name);
 }
 
 PackedContainer::~PackedContainer()
@@ -40,8 +40,25 @@ MgErr PackedContainer::GetInfo(const PathRef& inside, CFInfoRec* info)
     return err || inside.Name() != kEmbeddedDescription ? err : FGetInfo64(&path, info);
 }
 
+const PackedContainer::Items::value_type* PackedContainer::FindItem(const std::string& qualifiedName) const
+{
+    const std::string& library = path.Name();
+    if (!StdStringEqualNoCase(qualifiedName.substr(0, library.size()), library))
+        return nullptr;
+    const std::string name = qualifiedName.substr(library.size());
+    const auto [first, last] = m_items.equal_range(name);
+    const auto exact = std::find_if(first, last, [&](const auto& item) { return item.first == name; });
+    return exact != last ? &*exact : first != last ? &*first : nullptr;
+}
+
 PathRef PackedContainer::PathOfItem(const std::string& qualifiedName) const
 {
-    const auto found = m_items.find(qualifiedName);
-    return found == m_items.end() ? PathRef() : PathRef(found->second, PathRef::kStringPlatformIndependent);
+    const auto* const item = FindItem(qualifiedName);
+    return item ? PathRef(item->second, PathRef::kStringPlatformIndependent) : PathRef();
+}
+
+bool PackedContainer::Exports(const std::string& qualifiedName) const
+{
+    const auto* const item = FindItem(qualifiedName);
+    return item && qualifiedName.ends_with(item->first);
 }

@@ -12,8 +12,8 @@ public:
     ~PackedContainer() override;
 
     MgErr GetInfo(const PathRef& inside, CFInfoRec* info) override;
-    PathRef PathOfItem(const std::string& qualifiedName) const override;
-    bool Exports(const std::string& qualifiedName) const { return m_items.contains(qualifiedName); }
+    PathRef PathOfItem(const std::string& qualifiedName) const override;  // of just that name, else of one that differs by its case
+    bool Exports(const std::string& qualifiedName) const;                 // just that name; only the library's own matches in any case
     const std::vector<ZipEntry>& Entries() const { return m_zip.Entries(); }
     int32_t Refnum() const { return m_file; }
 
@@ -21,6 +21,9 @@ private:
     struct Close { void operator()(int32_t refnum) const; };
     struct Less { bool operator()(const std::string& a, const std::string& b) const { return StdStringCompareNoCase(a, b) < 0; } };
 
+    using Items = std::multimap<std::string, std::string, Less>;  // names behind the library's own, and those of their entries
+    const Items::value_type* FindItem(const std::string& qualifiedName) const;
+
     AutoDeletor<int32_t, Close> m_file;
-    std::map<std::string, std::string, Less> m_items;  // whole names, and those of their entries
+    Items m_items;
 };

@@ -33,22 +33,27 @@ MgErr ReadText(int32_t refnum, int32_t id, std::string* text)
     return CodeOf([&] { text->assign(reinterpret_cast<const char*>(stored->str), uint32_t(stored->cnt)); });
 }
 
+MgErr ReadTypeList(int32_t refnum, const JQContext* context, uint32_t version, TMTypeList* types)
+{
+    UHandle packed = nullptr;
+    if (const MgErr err = RGet(refnum, kData, kSharedTypes, &packed))
+        return err;
+    AutoDSHandle<UHandle> plain;
+    if (const MgErr err = ZUncompressDataChecked(packed, plain.Slot()))
+        return err;
+    const JQDataOptions options(nullptr, context, version, false, false);
+    return DSGetHandleSize(plain) > 0 ? UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr) : kNoErr;
+}
+
 MgErr OrNothing(MgErr err) { return err == kResourceNotFoundErr ? kNoErr : err; }
 
 }  // namespace
 
 MgErr PackedLibraryFile::ReadTypes(JQContext* context, uint32_t version)
 {
-    UHandle packed = nullptr;
-    if (const MgErr err = RGet(m_container->Refnum(), kData, kSharedTypes, &packed))
-        return OrNothing(err);
-    AutoDSHandle<UHandle> plain;
-    if (const MgErr err = ZUncompressDataChecked(packed, plain.Slot()))
-        return err;
-    const JQDataOptions options(nullptr, context, version, false, false);
-    const MgErr err = DSGetHandleSize(plain) > 0 ? UnFlattenTypeListHandle(options, plain, &m_types, nullptr, false, nullptr) : kNoErr;
+    const MgErr err = ReadTypeList(m_container->Refnum(), context, version, &m_types);
     m_hasTypes = !err;
-    return err;
+    return OrNothing(err);
 }
 
 MgErr PackedLibraryFile::ReadPlatform()
@@ -84,6 +89,15 @@ MgErr PackedLibraryFile::CheckTargetPlatform() const
 {
     const QuadChar built = GetPlatformCodeForTarget(JQAppOSTarget(m_os), JQAppCPUTarget(m_cpu));
     return built && built == GetPlatformCodeForTarget(kOSVxWorks, kCPUPowerPC) ? kNoErr : kOtherPlatformErr;
+}
+
+MgErr JQLibpReadTypeList(const LinkIdentity& unit, TMTypeList* types)
+{
+    return CodeOf([&] {
+        PathRef library;
+        OrThrow(JQLibpDivideJQLibpPath(*unit.GetRawPath(), &library, nullptr));
+        return ReadTypeList(OpenPackedLibrary(library)->Refnum(), unit.GetContext(), gJQAPIVersion, types);
+    });
 }
 
 // -- What a library exports

@@ -8,6 +8,7 @@
 #include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
+#include "support/EngineThread.h"
 #include "support/ZBlock.h"
 
 namespace {
@@ -199,10 +200,46 @@ TEST_F(PackedLibrary, FindsItemsByPathAndByName)
     EXPECT_EQ(renamed.GetDelimitedName(), "Motor.jqlibp:Sub.txt");
 }
 
+TEST_F(PackedLibrary, TellsItemsApartByTheirCase)
+{
+    PutLibrary("/c/Two.jqlibp", 14, 2, true, ZipImage().Add("Upper.txt", "upper", ":Sub.txt").Add("lower.txt", "lower", ":sub.txt"));
+    EXPECT_EQ(Read(FindPlace(IdentityOf("Two.jqlibp:sub.txt", "/c/Two.jqlibp/Moved/sub.txt"))), "lower");
+    const std::shared_ptr<PackedContainer> library = OpenPackedLibrary(PathOf("/c/Two.jqlibp"));
+    EXPECT_TRUE(library->Exports("two.jqlibp:sub.txt")) << "disks find its file in any case";
+    EXPECT_FALSE(library->Exports("Two.jqlibp:SUB.txt"));
+}
+
+TEST_F(PackedLibrary, HoldsWhatLiesInItsArchives)
+{
+    PutArchive("/c/inner.brx", {"deep"});
+    PutLibrary("/c/Deep.jqlibp", 14, 2, true, ZipImage().Add("units.brx", Get("/c/inner.brx")));
+    const LinkIdentity unit = IdentityOf("a.txt", "/c/Deep.jqlibp/units.brx/a.txt");
+    EXPECT_EQ(Read(FindPlace(unit)), "deep");
+    EXPECT_TRUE(unit.IsInPackedLibrary());
+}
+
+// Programs read resource files on their own threads, while the main one loads.
+TEST_F(PackedLibrary, AnswersOtherThreadsDuringALoad)
+{
+    constexpr int kLibraries = 6, kRounds = 150;
+    for (int i = 0; i < kLibraries; i++)
+        PutLibrary("/c/L" + std::to_string(i) + ".jqlibp", 14, 2);
+    const auto readAll = [] {
+        for (int i = 0; i < kRounds; i++)
+            EXPECT_EQ(Read(FindPlace(PathOf("/c/L" + std::to_string(i % kLibraries) + ".jqlibp/Drivers/Sub.txt"), nullptr)), "exported");
+    };
+    StartArcCaching();
+    {
+        const EngineThread other(readAll);
+        readAll();
+    }
+    StopArcCaching();
+}
+
 // A name in its zip never leads out of the library.
 TEST_F(PackedLibrary, HoldsWhatItNames)
 {
-    for (const char* name : {"../outside.txt", "a/../../outside.txt", "/c/outside.txt", ".."}) {
+    for (const char* name : {"../outside.txt", "a/../../outside.txt", "/c/outside.txt", "..", ""}) {
         SCOPED_TRACE(name);
         PutLibrary("/c/Bad.jqlibp", 14, 2, true, ZipImage().Add(name, "text", ":Sub.txt"));
         PathRef found;

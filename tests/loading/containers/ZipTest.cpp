@@ -49,6 +49,21 @@ TEST_F(ZipFiles, HoldsArchives)
     EXPECT_EQ(CloseArchive(archive), kNoErr);
 }
 
+TEST_F(ZipFiles, TellArchivesApartByTheirCase)
+{
+    PutArchive("/c/other.brx", {"other"});
+    PutZip("/c/a.zip", ZipImage().Add("units.brx", ArchiveImage()).Add("Units.brx", Get("/c/other.brx")));
+    StartArcCaching();
+    EXPECT_EQ(Extract("/c/a.zip/units.brx/a.txt"), "deep");
+    EXPECT_EQ(Extract("/c/a.zip/Units.brx/a.txt"), "other");
+    int32_t lower = 0, upper = 0;
+    ASSERT_EQ(OpenArchive(PathOf("/c/a.zip/units.brx"), &lower, kFMReadOnly), kNoErr);
+    ASSERT_EQ(OpenArchive(PathOf("/c/a.zip/Units.brx"), &upper, kFMReadOnly), kNoErr);
+    EXPECT_NE(lower, upper);
+    CloseArchive(lower), CloseArchive(upper);
+    StopArcCaching();
+}
+
 TEST_F(ZipFiles, LiesInResourceFiles)
 {
     int32_t refnum = 0;
