@@ -114,10 +114,10 @@ NConnInfo* FindConn(uint32_t cookie)
 
 bool NCIsValidConnection(uint32_t number) { return gNCJar.IsACookie(number); }
 
-NConnInfo* NewConn(bool isDatagram, bool monitorThread)
+NConnInfo* NewConn(NCKind kind, bool monitorThread)
 {
     auto conn = std::make_unique<NConnInfo>();
-    conn->isDatagram = isDatagram;
+    conn->kind = kind;
     conn->monitorThread = monitorThread;
     conn->cookie = gNCJar.NewCookie(conn.get());
     return conn->cookie ? conn.release() : nullptr;
@@ -146,7 +146,7 @@ MgErr TakeSocket(NConnInfo& conn, std::unique_ptr<JQSocket> socket)
 
 MgErr OpenSocket(NConnInfo& conn)
 {
-    auto socket = std::make_unique<JQSocket>(SocketOpen(conn.isDatagram));
+    auto socket = std::make_unique<JQSocket>(SocketOpen(conn.kind == kDatagram));
     if (!socket->IsValid())
         return SockToMgErr(socket->GetSockError());
     const bool isMulticast = conn.receivesMulticast || conn.sendsMulticast;
@@ -169,8 +169,8 @@ MgErr CloseConn(uint32_t cookie)
     }
     for (const NCNewClient& client : conn->clients)
         CloseConn(client.conn);
-    EndOperation(conn->read, conn->isListener ? kNCAccepted : conn->isDatagram ? kNCReadFrom : kNCRead, kConnClosedErr);
-    EndOperation(conn->write, conn->isConnecting ? kNCConnected : kNCWritten, kConnClosedErr);
+    EndOperation(conn->read, conn->kind == kListener ? kNCAccepted : conn->kind == kDatagram ? kNCReadFrom : kNCRead, kConnClosedErr);
+    EndOperation(conn->write, conn->kind == kConnecting ? kNCConnected : kNCWritten, kConnClosedErr);
     gNCJar.DisposeCookie(cookie);
     IgnoreForMain(cookie);
     ForgetNews(*conn);
@@ -228,7 +228,7 @@ MgErr NCSetOption(uint32_t cookie, uint32_t option, const int32_t* value)
     const NConnInfo* conn = FindConn(cookie);
     if (!conn || option != kNCNoDelay)
         return kArgErr;
-    if (!conn->read.empty() || !conn->write.empty() || conn->isListener)
+    if (!conn->read.empty() || !conn->write.empty() || conn->kind == kListener)
         return kConnBusyErr;
     return SocketSetOption(conn->sock->GetFd(), SocketOption::kNoDelay, *value != 0) ? SockToMgErr(conn->sock->GetSockError()) : kNoErr;
 }
@@ -249,7 +249,7 @@ static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* cookie)
     if (MgErr err = NCInit())
         return err;
     ThMutexHolder lock(gNCRights);
-    NConnInfo* conn = NewConn(false, false);
+    NConnInfo* conn = NewConn(kStream, false);
     if (!conn)
         return kMemErr;
     const MgErr err = TakeSocket(*conn, std::move(socket));

@@ -41,7 +41,7 @@ static MgErr Watch(const NConnInfo& conn, const Operation& place)
 {
     if (&place == &conn.write)
         return ChangeNotify(NetLoopEvent, conn.cookie, kWatchWrite);
-    const bool isMains = !conn.monitorThread && !conn.isListener && !conn.isDatagram;
+    const bool isMains = !conn.monitorThread && (conn.kind == kStream || conn.kind == kConnecting);
     return isMains ? WatchForMain(conn) : ChangeNotify(NetLoopEvent, conn.cookie, kWatchRead);
 }
 
@@ -50,7 +50,7 @@ MgErr WatchForClients(const NConnInfo& listener) { return listener.acceptAgain ?
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
 {
     place = std::move(operation);
-    MgErr err = conn.isListener ? WatchForClients(conn) : Watch(conn, place);
+    MgErr err = conn.kind == kListener ? WatchForClients(conn) : Watch(conn, place);
     if (!err && HasLimit(place))
         err = AskForNextTime(conn);
     if (!err)
@@ -154,7 +154,7 @@ static void ContinueConnect(NConnInfo& conn)
     if (err == kInProgressErr)
         return;
     EndOperation(conn.write, kNCConnected, err);
-    conn.isConnecting = false;
+    conn.kind = kStream;
     if (err)
         CloseConn(conn.cookie);
 }
@@ -168,7 +168,7 @@ static MgErr AcceptClient(NConnInfo& listener)
         socket = listener.sock->Accept(&peer);
     if (!socket->IsValid())
         return SockToMgErr(listener.sock->GetSockError());
-    NConnInfo* conn = NewConn(false, listener.monitorThread);
+    NConnInfo* conn = NewConn(kStream, listener.monitorThread);
     if (!conn)
         return kMemErr;
     if (TakeSocket(*conn, std::move(socket))) {
@@ -239,7 +239,7 @@ static bool ContinueRead(NConnInfo& conn)
         return false;
     conn.isDrained = false;
     NCParamBlock& block = conn.read.front();
-    MgErr err = conn.isDatagram ? ReceiveDatagram(conn, block) : ReadSome(conn, block);
+    MgErr err = conn.kind == kDatagram ? ReceiveDatagram(conn, block) : ReadSome(conn, block);
     if (err == kInProgressErr && isOver) {
         IgnoreForMain(conn.cookie);
         (void)ChangeNotify(NetLoopEvent, conn.cookie, kIgnoreRead);
@@ -249,7 +249,7 @@ static bool ContinueRead(NConnInfo& conn)
         if (!err)
             return false;
     }
-    EndOperation(conn.read, conn.isDatagram ? kNCReadFrom : kNCRead, err);
+    EndOperation(conn.read, conn.kind == kDatagram ? kNCReadFrom : kNCRead, err);
     return err == kMemErr;
 }
 
@@ -274,9 +274,9 @@ void HandleNetEvent(NConnInfo& conn)
 {
     const uint32_t cookie = conn.cookie;
     conn.hasNews = false;
-    if (conn.isConnecting) {
+    if (conn.kind == kConnecting) {
         ContinueConnect(conn);
-    } else if (conn.isListener) {
+    } else if (conn.kind == kListener) {
         ContinueListening(conn);
     } else {
         const bool isLost = ContinueRead(conn);

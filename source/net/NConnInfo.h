@@ -51,12 +51,13 @@ private:
     size_t m_taken = 0;
 };
 
+enum NCKind : uint8_t { kStream, kConnecting, kListener, kDatagram };
+
 struct NConnInfo {
     uint32_t cookie = 0;
-    bool isDatagram = false;
+    NCKind kind = kStream;
     bool monitorThread = false;
     bool receivesMulticast = false, sendsMulticast = false;
-    bool isListener = false, isConnecting = false;
     bool isClosing = false;
     bool canRead = false, canWrite = false, hasNews = false;  // the monitor says so
     bool isDrained = false;  // who reads ahead has seen that there is no more: until something happens he needn't ask again
@@ -84,7 +85,7 @@ extern constinit NCSettings gNCSettings;
 
 NConnInfo* FindConn(uint32_t conn);  // null: there is none
 // Without a socket yet; null: no memory.
-NConnInfo* NewConn(bool isDatagram, bool monitorThread);
+NConnInfo* NewConn(NCKind kind, bool monitorThread);
 [[nodiscard]] MgErr OpenSocket(NConnInfo& conn);  // and registers it with the monitor
 [[nodiscard]] MgErr TakeSocket(NConnInfo& conn, std::unique_ptr<JQSocket> socket);  // the same for one that is open
 MgErr CloseConn(uint32_t conn);  // its operations end with kConnClosedErr

@@ -27,7 +27,7 @@ static MgErr GetPort(const NConnInfo& conn, uint16_t* port)
 
 // Opens a connection with a procedure that gives 0, or kInProgressErr when its callback will follow. After any other error the
 // connection is gone.
-template <class Open> static MgErr OpenWith(uint32_t* cookie, bool isDatagram, int32_t monitorThread, Open open)
+template <class Open> static MgErr OpenWith(uint32_t* cookie, NCKind kind, int32_t monitorThread, Open open)
 {
     if (!cookie)
         return kArgErr;
@@ -39,7 +39,7 @@ template <class Open> static MgErr OpenWith(uint32_t* cookie, bool isDatagram, i
         ThMutexHolder lock(gNCRights);
         NConnInfo* conn = nullptr;
         try {
-            conn = NewConn(isDatagram, monitorThread);
+            conn = NewConn(kind, monitorThread);
             if (conn)
                 err = open(*conn);
         } catch (const std::bad_alloc&) {
@@ -59,7 +59,6 @@ static MgErr Listen(NConnInfo& conn, const NCAddr& addr, uint16_t* port)
 {
     if (addr.kind != kIPAddr)
         return kProtocolErr;
-    conn.isListener = true;
     if (MgErr err = OpenSocket(conn))
         return err;
     if (MgErr err = Bind(conn, AddressOf(addr)))
@@ -73,7 +72,7 @@ static MgErr Listen(NConnInfo& conn, const NCAddr& addr, uint16_t* port)
 
 MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* cookie, int32_t monitorThread, uint16_t* port)
 {
-    return OpenWith(cookie, false, monitorThread, [&](NConnInfo& conn) { return Listen(conn, *addr, port); });
+    return OpenWith(cookie, kListener, monitorThread, [&](NConnInfo& conn) { return Listen(conn, *addr, port); });
 }
 
 static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer)
@@ -84,7 +83,7 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
         return kArgErr;
     ThMutexHolder lock(gNCRights);
     NConnInfo* conn = FindConn(listener);
-    if (!conn || !conn->isListener)
+    if (!conn || conn->kind != kListener)
         return kArgErr;
     if (!conn->read.empty())
         return kAddressInUseErr;
@@ -127,7 +126,7 @@ static MgErr Connect(NConnInfo& conn, const NCAddr* local, const NCAddr& remote,
     }
     if (!operation.front().timeoutMs)
         return kNetTimeoutErr;
-    conn.isConnecting = true;
+    conn.kind = kConnecting;
     return WaitFor(conn, conn.write, std::move(operation));
 }
 
@@ -147,7 +146,7 @@ MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callbac
 {
     if (timeoutMs < -1 || (remote && timeoutMs && !callback))
         return kArgErr;
-    return OpenWith(cookie, !remote, monitorThread, [&](NConnInfo& conn) {
+    return OpenWith(cookie, remote ? kStream : kDatagram, monitorThread, [&](NConnInfo& conn) {
         return remote ? Connect(conn, local, *remote, NewOperation(conn, callback, refcon, timeoutMs)) : OpenDatagrams(conn, local, port);
     });
 }
@@ -181,7 +180,7 @@ MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint1
         *cookie = 0;
         return kNoMulticastGroupErr;
     }
-    return OpenWith(cookie, true, monitorThread, [&](NConnInfo& conn) { return OpenMulticast(conn, *local, group, ttl); });
+    return OpenWith(cookie, kDatagram, monitorThread, [&](NConnInfo& conn) { return OpenMulticast(conn, *local, group, ttl); });
 }
 
 static MgErr CheckSend(const NConnInfo& conn, uint32_t ip)
@@ -199,7 +198,7 @@ MgErr NCWriteTo(uint32_t cookie, const void* buf, int32_t count, int32_t timeout
         return kArgErr;
     ThMutexHolder lock(gNCRights);
     const NConnInfo* conn = FindConn(cookie);
-    if (!conn || !conn->isDatagram)
+    if (!conn || conn->kind != kDatagram)
         return kArgErr;
     if (MgErr err = CheckSend(*conn, to->ip))
         return err;
@@ -238,7 +237,7 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
         return kArgErr;
     ThMutexHolder lock(gNCRights);
     NConnInfo* conn = FindConn(cookie);
-    if (!conn || !conn->isDatagram)
+    if (!conn || conn->kind != kDatagram)
         return kArgErr;
     if (conn->sendsMulticast && !conn->receivesMulticast)
         return kSendOnlyErr;

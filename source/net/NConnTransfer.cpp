@@ -101,7 +101,7 @@ static MgErr DoRead(NConnInfo& conn, NCParamBlock& block)
 
 static MgErr DoGiveUp(NConnInfo& conn, NCParamBlock& block)
 {
-    if (!conn.isDatagram && (block.mode == kReadAllOrNone || block.mode == kReadLine))
+    if (conn.kind != kDatagram && (block.mode == kReadAllOrNone || block.mode == kReadLine))
         PutBack(conn, block, 0);
     return kNetTimeoutErr;
 }
@@ -150,10 +150,10 @@ static MgErr Transfer(uint32_t cookie, const Request& request, bool isWrite)
         return err;
     ThMutexHolder lock(gNCRights);
     NConnInfo* conn = FindConn(cookie);
-    if (!conn || conn->isDatagram || conn->isListener)
+    if (!conn || conn->kind == kDatagram || conn->kind == kListener)
         return kArgErr;
     Operation& place = isWrite ? conn->write : conn->read;
-    if (conn->isConnecting || !place.empty())
+    if (conn->kind == kConnecting || !place.empty())
         return kConnBusyErr;
 
     Operation operation = NewOperation(*conn, request.callback, request.refcon, request.timeoutMs);

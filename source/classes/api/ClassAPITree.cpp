@@ -49,7 +49,7 @@ bool UDClassAPILinkObj::IsOverriddenBy(const LinkObj* unit)
         return false;
     const auto* const member = static_cast<const UDClassLibToMemberKQLinkRef*>(ref);
     for (const InvokeUsage usage : member->GetUsageForLinkRef())
-        if (IsDispatchedUsage(usage) && IsAtOrAbove(this, member->GetClassLibrary()->FindClassAPI(usage, real->Identity().SimpleName(), nullptr)))
+        if (IsDispatchedUsage(usage) && IsAtOrAbove(this, member->GetClassLibrary()->APIs().FindClassAPI(usage, real->Identity().SimpleName(), nullptr)))
             return true;
     return false;
 }
@@ -60,7 +60,7 @@ static MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLink
 {
     for (const InvokeUsage usage : member->GetUsageForLinkRef()) {
         MgErr err = kNoErr;
-        UDClassAPILinkObj* const api = FindOrCreateAPILinkObj(&err, library->MakeClassAPIIdentity(usage, member->SimpleName()), library, load);
+        UDClassAPILinkObj* const api = FindOrCreateAPILinkObj(&err, library->APIs().MakeClassAPIIdentity(usage, member->SimpleName()), library, load);
         if (!err && api && linkToParents && IsDispatchedUsage(usage))
             err = LinkAPIToParentAPI(api, load);
         if (err)

@@ -38,7 +38,7 @@ static MgErr TakeParentClass(UDClassLibrary* child, OMUDClass* parentClass)
         return kNoErr;
     child->SetParentClass(parentClass);
     ScopedLoadState load(child->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
-    return UDClassLibrary::UDClassPatchAll(load.Get());
+    return ClassCreation::UDClassPatchAll(load.Get());
 }
 
 MgErr UDClassLibInheritsLinkRef::PatchCore(LinkObj* newRefee)

@@ -111,7 +111,7 @@ LibraryItem::Scope MemberKQItem::GetMethodScope() const
 {
     if (IsStaticMethod())
         return GetScope();
-    UDClassAPILinkObj* const api = GetClassLibrary() ? GetClassLibrary()->FindClassAPI(kAPIMethod, GetSimpleName(), nullptr) : nullptr;
+    UDClassAPILinkObj* const api = GetClassLibrary() ? GetClassLibrary()->APIs().FindClassAPI(kAPIMethod, GetSimpleName(), nullptr) : nullptr;
     UDClassAPILinkObj* const root = GetEldestAPI(api);
     const LibraryItem* const item = root && root->GetKQ() ? root->GetClassLibrary()->FindKQItem(root->GetKQ()->m_identity) : nullptr;
     return item ? item->GetScope() : m_methodScope;

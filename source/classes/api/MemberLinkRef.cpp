@@ -196,7 +196,7 @@ std::vector<UDClassAPILinkObj*> UDClassLibToMemberKQLinkRef::ImplementAPIs(Gexon
     bool isLastThere = false;
     for (const InvokeUsage usage : unit ? GetUsageForLinkRef() : std::vector(std::begin(kMemberUsages), std::end(kMemberUsages))) {
         MgErr err = kNoErr;
-        UDClassAPILinkObj* const api = GetClassLibrary()->FindClassAPI(usage, SimpleName(), &err);
+        UDClassAPILinkObj* const api = GetClassLibrary()->APIs().FindClassAPI(usage, SimpleName(), &err);
         OrThrow(err);
         isLastThere = api;
         if (!api)
@@ -256,7 +256,7 @@ MgErr UDClassLibToMemberKQLinkRef::Remove(bool recurse)
     std::vector<LinkObjWatcher> apis;
     (void)CodeOf([&] {  // without memory the member goes all the same
         for (const InvokeUsage usage : kMemberUsages)
-            apis.emplace_back(GetClassLibrary()->FindClassAPI(usage, SimpleName(), nullptr));
+            apis.emplace_back(GetClassLibrary()->APIs().FindClassAPI(usage, SimpleName(), nullptr));
     });
     for (const LinkObjWatcher& api : apis)
         if (api.Get())
@@ -278,7 +278,7 @@ MgErr UDClassLibToMemberKQLinkRef::Remove(bool recurse)
 static void RefreshClass(UDClassLibrary* library)
 {
     ScopedLoadState load(library->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
-    (void)library->RefreshClassAPIs(load.Get());
+    (void)library->APIs().RefreshClassAPIs(load.Get());
     (void)library->RebuildMemberIdentityLists();
 }
 
@@ -288,7 +288,7 @@ static void RenameAPIs(UDClassLibrary* library, const std::vector<LinkObjWatcher
         auto* const api = static_cast<UDClassAPILinkObj*>(watcher.Get());
         if (!mayFollow || !api || api->GetParentAPI())
             return RefreshClass(library);
-        const LinkIdentity renamed = library->MakeClassAPIIdentity(api->Usage(), member);
+        const LinkIdentity renamed = library->APIs().MakeClassAPIIdentity(api->Usage(), member);
         (void)api->UpdateName(renamed, action ? action : LinkObj::kRefsFollowFlagged);  // reported
     }
     (void)library->RebuildMemberIdentityLists();
@@ -304,7 +304,7 @@ void UDClassLibToMemberKQLinkRef::UpdateNameCore(const LinkIdentity& newIdentity
     std::vector<LinkObjWatcher> apis;
     for (const InvokeUsage usage : GetUsageForLinkRef()) {
         MgErr err = kNoErr;
-        apis.emplace_back(library->FindClassAPI(usage, oldName, &err));
+        apis.emplace_back(library->APIs().FindClassAPI(usage, oldName, &err));
         OrThrow(err);
     }
     const bool staysInClass = !GetRefee() || library->Identity().IsOwnerOf(newIdentity, true);

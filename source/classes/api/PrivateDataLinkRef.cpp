@@ -71,8 +71,8 @@ static void BindControl(UDClassLibrary* library, Gexon* control)
 {
     library->SetPrivDataCtlUnit(control);
     SetOwner(control, library);
-    if (!library->IsClassCreationBlocked())
-        library->SetCreationPending();
+    if (!library->Creation().IsClassCreationBlocked())
+        library->Creation().SetCreationPending();
 }
 
 MgErr UDClassLibToPrivDataCtlLinkRef::PatchCore(LinkObj* newRefee)

@@ -110,7 +110,7 @@ MgErr PropertyDefItem::AddByIdentity(LoadState* load, const LinkIdentity& identi
     m_isAdding = false;
     if (!err)
         (void)RecomputeAccessors();
-    (void)m_library->RefreshClassAPIs(load);
+    (void)m_library->APIs().RefreshClassAPIs(load);
     return err;
 }
 
@@ -148,7 +148,7 @@ static MgErr TellAccessorAPI(UDClassLibrary* library, const MemberKQItem* access
     if (!accessor)
         return kNoErr;
     MgErr err = kNoErr;
-    UDClassAPILinkObj* const api = library->FindClassAPI(accessor->IsStaticMethod() ? staticUsage : dispatchedUsage, accessor->GetSimpleName(), &err);
+    UDClassAPILinkObj* const api = library->APIs().FindClassAPI(accessor->IsStaticMethod() ? staticUsage : dispatchedUsage, accessor->GetSimpleName(), &err);
     if (api)
         (void)api->TellRefersIChanged();
     return err;
@@ -183,7 +183,7 @@ MgErr UDClassLibrary::PropertyDefChanged(PropertyDefItem* folder, bool notifyAPI
         if (!accessor)
             continue;
         ScopedLoadState load(accessor->GetIdentity(), LoadStateFlags::kNone, true, 0, gLoadState);
-        if (const MgErr err = RefreshClassAPIs(load.Get()))
+        if (const MgErr err = m_apis.RefreshClassAPIs(load.Get()))
             return err;
     }
     return notifyAPIs ? folder->TellAccessorAPIs() : MgErr(kNoErr);

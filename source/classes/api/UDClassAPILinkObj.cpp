@@ -11,9 +11,9 @@
 
 UDClassAPILinkObj::UDClassAPILinkObj(const LinkIdentity& identity, UDClassLibrary* library) : AliasLinkObj(identity), m_library(library)
 {
-    m_library->APIs().insert(this);
+    m_library->APIs().All().insert(this);
     if (const MgErr err = m_library->InsertAlias(this)) {
-        m_library->APIs().erase(this);
+        m_library->APIs().All().erase(this);
         OrThrow(err);
     }
     ResolveImplementingUnit(this);
@@ -22,7 +22,7 @@ UDClassAPILinkObj::UDClassAPILinkObj(const LinkIdentity& identity, UDClassLibrar
 UDClassAPILinkObj::~UDClassAPILinkObj()
 {
     (void)m_library->RemoveAlias(this);
-    m_library->APIs().erase(this);
+    m_library->APIs().All().erase(this);
 }
 
 LinkObj* UDClassAPILinkObj::GetRealLinkObj() { return m_library; }
@@ -83,12 +83,12 @@ UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity)
 
 static UDClassAPILinkObj* FindAPI(const LinkIdentity& api) { return static_cast<UDClassAPILinkObj*>(FindAPILinkObj(api)); }
 
-LinkIdentity UDClassLibrary::MakeClassAPIIdentity(InvokeUsage usage, const std::string& member) const
+LinkIdentity ClassAPIs::MakeClassAPIIdentity(InvokeUsage usage, const std::string& member) const
 {
-    return ClassAPIIdentity(Identity(), usage, member);
+    return ClassAPIIdentity(m_library->Identity(), usage, member);
 }
 
-UDClassAPILinkObj* UDClassLibrary::FindClassAPI(InvokeUsage usage, const std::string& member, MgErr* err) const
+UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& member, MgErr* err) const
 {
     UDClassAPILinkObj* api = nullptr;
     const MgErr findErr = CodeOf([&] { api = FindAPI(MakeClassAPIIdentity(usage, member)); });
@@ -159,7 +159,7 @@ static UDClassLibToMemberKQLinkRef* FindNearestImplementation(UDClassAPILinkObj*
             return ref;
         const UDClassLibrary* const parent = current->GetClassLibrary()->GetParentClassLibrary();
         MgErr err = kNoErr;
-        current = parent ? parent->FindClassAPI(usage, member, &err) : nullptr;
+        current = parent ? parent->APIs().FindClassAPI(usage, member, &err) : nullptr;
         OrThrow(err);
     }
     return nullptr;
@@ -209,7 +209,7 @@ MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, LoadState* load)
     return CodeOf([&] {
         MgErr err = kNoErr;
         const UDClassLibrary* const parent = api->GetClassLibrary()->GetParentClassLibrary();
-        UDClassAPILinkObj* const parentAPI = parent ? parent->FindClassAPI(usage, api->MemberName(), &err) : nullptr;
+        UDClassAPILinkObj* const parentAPI = parent ? parent->APIs().FindClassAPI(usage, api->MemberName(), &err) : nullptr;
         OrThrow(err);
         const LinkRef* const link = parentAPI ? FindOrCreateAPIRef<APIToChildAPILinkRef>(&err, parentAPI, api->Identity(), load) : nullptr;
         for (const LinkRefWatcher& old : WatchRefs(api->GetRefdBy(), APIToChildAPILinkRef::kType))

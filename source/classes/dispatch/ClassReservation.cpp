@@ -223,7 +223,7 @@ void AfterUnreserveClearDynKQTable(OMUDClass* cls)
     UDClassLibrary* const library = cls->GetLibrary();
     if (!library)
         return;
-    for (UDClassAPILinkObj* const api : library->APIs())
+    for (UDClassAPILinkObj* const api : library->APIs().All())
         if (!api->GetParentAPI())
             SetDispatchIndexRecursively(api, DispatchTable::kNoIndex);
     if (!IsTopmost(cls))

@@ -114,7 +114,7 @@ static void BuildOwnDispatchTable(OMUDClass* cls)
     if (parent)
         table.CopyColumnsOf(parent->GetDispatchTable());
     int32_t introduced = 0;
-    for (UDClassAPILinkObj* const api : library->APIs()) {
+    for (UDClassAPILinkObj* const api : library->APIs().All()) {
         if (api->Usage() != kAPIMethod)
             continue;
         UDClassAPILinkObj* const parentAPI = parent ? api->GetParentAPI() : nullptr;
@@ -164,7 +164,7 @@ void ClearDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendant
 
 static UDClassAPILinkObj* FindMethodAPI(UDClassLibrary* library, const std::string& method)
 {
-    for (UDClassAPILinkObj* const api : library->APIs())
+    for (UDClassAPILinkObj* const api : library->APIs().All())
         if (api->Usage() == kAPIMethod && PathRef::StringsEqual(api->MemberName(), method, kIgnoreCase))
             return api;
     return nullptr;

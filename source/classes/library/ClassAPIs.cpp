@@ -1,5 +1,4 @@
-// A class has an API for each entry point of its own members and of those that it inherits. The refresh makes what is missing
-// and removes what another implementation has taken the place of; children follow.
+#include "classes/library/ClassAPIs.h"
 #include "classes/api/MemberItems.h"
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/library/UDClassLibrary.h"
@@ -30,10 +29,10 @@ static std::vector<LinkObjWatcher> Watched(const std::set<UDClassAPILinkObj*>& a
 static UDClassAPILinkObj* APIOf(const LinkObjWatcher& api) { return static_cast<UDClassAPILinkObj*>(api.Get()); }
 
 // False: the API has no place here any more, or not the one that it has.
-bool UDClassLibrary::KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const
+bool ClassAPIs::KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const
 {
     const QualifiedName& name = api->Identity().GetName();
-    const QualifiedName& own = Identity().GetName();
+    const QualifiedName& own = m_library->Identity().GetName();
     if (name.GetNumParts() != own.GetNumParts() + 1 || !name.EqualsPrefix(own, own.GetNumParts()) || api->Usage() == kAPIPrivateData)
         return true;
     if (const LinkRef* const member = api->GetMemberRef()) {
@@ -48,14 +47,14 @@ bool UDClassLibrary::KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* pare
     const UDClassAPILinkObj* const above = api->GetParentAPI();
     if (above && above->GetKQ() == api->GetKQ() && above->GetClassLibrary() == parent)
         return true;
-    if (parent->FindClassAPI(api->Usage(), api->MemberName(), nullptr))
+    if (parent->APIs().FindClassAPI(api->Usage(), api->MemberName(), nullptr))
         api->SetNeedsRefresh();
     return false;
 }
 
-MgErr UDClassLibrary::RefreshOwnAPIs(LoadState* load)
+MgErr ClassAPIs::RefreshOwnAPIs(LoadState* load)
 {
-    const UDClassLibrary* const parent = GetParentClassLibrary();
+    const UDClassLibrary* const parent = m_library->GetParentClassLibrary();
     for (const LinkObjWatcher& api : Watched(m_apis)) {
         if (!api.Get())
             continue;
@@ -64,47 +63,46 @@ MgErr UDClassLibrary::RefreshOwnAPIs(LoadState* load)
         else
             (void)api.Get()->RemoveNoRecurse();
     }
-    const MgErr err = RebuildMemberIdentityLists();
-    return err ? err : CreateAPIsForMembers(this, load);
+    const MgErr err = m_library->RebuildMemberIdentityLists();
+    return err ? err : CreateAPIsForMembers(m_library, load);
 }
 
-MgErr UDClassLibrary::RefreshClassAPIs(LoadState* load)
+MgErr ClassAPIs::RefreshClassAPIs(LoadState* load)
 {
-    if (HasFlags(kObjIncomplete) || HasClassFlags(kClassRefreshesAPIs))
+    if (m_library->HasFlags(kObjIncomplete) || m_library->HasClassFlags(kClassRefreshesAPIs))
         return kNoErr;
     return CodeOf([&]() -> MgErr {
-        const RefreshGuard guard(this);
+        const RefreshGuard guard(m_library);
         MgErr err = RefreshOwnAPIs(load);
-        for (const LinkRefWatcher& toThis : WatchRefs(GetRefdBy(), UDClassLibInheritsLinkRef::kType))
+        for (const LinkRefWatcher& toThis : WatchRefs(m_library->GetRefdBy(), UDClassLibInheritsLinkRef::kType))
             if (!err && toThis.Get() && toThis.Get()->GetRefer())
-                err = static_cast<UDClassLibrary*>(toThis.Get()->GetRefer())->RefreshClassAPIs(load);
+                err = static_cast<UDClassLibrary*>(toThis.Get()->GetRefer())->APIs().RefreshClassAPIs(load);
         return err;
     });
 }
 
 // Those of this library's members, and of its ancestors' members, for the class of another one.
-MgErr UDClassLibrary::CreateAPIsForMembers(UDClassLibrary* target, LoadState* load)
+MgErr ClassAPIs::CreateAPIsForMembers(UDClassLibrary* target, LoadState* load)
 {
-    for (const LinkRefWatcher& ref : WatchRefs(GetRefs(), UDClassLibToKQLinkRef::kType)) {
+    for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), UDClassLibToKQLinkRef::kType)) {
         const auto* const member = static_cast<const UDClassLibToKQLinkRef*>(ref.Get());
         if (!member)
             continue;
         const std::string name = member->SimpleName();
         for (const InvokeUsage usage : member->GetUsageForLinkRef()) {
             MgErr err = kNoErr;
-            UDClassAPILinkObj* const api = FindOrCreateAPILinkObj(&err, target->MakeClassAPIIdentity(usage, name), target, load);
+            UDClassAPILinkObj* const api = FindOrCreateAPILinkObj(&err, target->APIs().MakeClassAPIIdentity(usage, name), target, load);
             if (!err && api)
                 err = LinkAPIToParentAPI(api, load);
             if (err)
                 return err;
         }
     }
-    UDClassLibrary* const parent = GetParentClassLibrary();
-    return parent ? parent->CreateAPIsForMembers(target, load) : kNoErr;
+    UDClassLibrary* const parent = m_library->GetParentClassLibrary();
+    return parent ? parent->APIs().CreateAPIsForMembers(target, load) : kNoErr;
 }
 
-// Those of one member go, also where children inherit it. A mark tells the units that use them.
-MgErr UDClassLibrary::RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark)
+MgErr ClassAPIs::RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark)
 {
     return CodeOf([&]() -> MgErr {
         for (const InvokeUsage usage : member->GetUsageForLinkRef()) {
@@ -121,9 +119,30 @@ MgErr UDClassLibrary::RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark)
         const LibraryItem::Scope scope = item ? item->GetScope() : LibraryItem::kNoScope;
         if (scope != LibraryItem::kPublic && scope != LibraryItem::kProtected)
             return kNoErr;
-        for (UDClassLibrary* const child : ChildLibraries())
-            if (const MgErr err = child->RemoveMemberAPIs(member, mark))
+        for (UDClassLibrary* const child : m_library->ChildLibraries())
+            if (const MgErr err = child->APIs().RemoveMemberAPIs(member, mark))
                 return err;
         return kNoErr;
     });
+}
+
+void ClassAPIs::RemoveAll()
+{
+    for (const LinkObjWatcher& api : Watched(m_apis))
+        if (api.Get())
+            (void)api.Get()->RemoveNoRecurse();
+    m_apis.clear();
+}
+
+// An API whose parent's unit is in use cannot be bad while the class counts as good.
+MgErr ClassAPIs::CheckBadAPIParents()
+{
+    if (m_library->IsBad())
+        return kNoErr;
+    const auto bad = std::find_if(m_apis.begin(), m_apis.end(), [](const UDClassAPILinkObj* api) { return api->IsBad(); });
+    const UDClassAPILinkObj* const parent = bad == m_apis.end() ? nullptr : (*bad)->GetParentAPI();
+    if (!parent || !parent->GetKQ() || !(parent->GetKQ()->m_execution.execState & kKQInUse))
+        return kNoErr;
+    m_library->SetClassFlags(kClassForcedBad);
+    return m_library->TestIfSelfChangedGoodBadState();
 }

@@ -6,6 +6,7 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "linker/saved/SaveInfo.h"
 #include "loading/containers/PackedLibraryPaths.h"
@@ -56,6 +57,14 @@ UDClassLibrary* UDClassLibrary::GetParentClassLibrary() const
 {
     const UDClassLibInheritsLinkRef* const toParent = GetInheritsRef();
     return toParent ? toParent->GetParentLibrary() : nullptr;
+}
+
+std::vector<UDClassLibrary*> UDClassLibrary::All()
+{
+    std::vector<UDClassLibrary*> libraries;
+    for (LinkObjIterator objects(kType); objects.More(); objects.Next())
+        libraries.push_back(static_cast<UDClassLibrary*>(objects.Current()));
+    return libraries;
 }
 
 std::vector<UDClassLibrary*> UDClassLibrary::ChildLibraries()
@@ -144,7 +153,7 @@ MgErr UDClassLibrary::CompleteMembers(LoadState* load)
     if (!err)
         err = FindParent(parent, load);
     gestation.End();
-    return err ? err : RefreshClassAPIs(load);
+    return err ? err : m_apis.RefreshClassAPIs(load);
 }
 
 MgErr UDClassLibrary::CompleteCreationHead(LoadState* load)
@@ -158,14 +167,14 @@ MgErr UDClassLibrary::CompleteCreationHead(LoadState* load)
     const MgErr err = CodeOf([&] { return CompleteMembers(load); });
     loading.Finish();
     // The outermost load makes the classes of all that came with it.
-    return err || UDClassAtomicLoader::InProgress() ? err : UDClassPatchAll(load);
+    return err || UDClassAtomicLoader::InProgress() ? err : ClassCreation::UDClassPatchAll(load);
 }
 
 int32_t UDClassLibrary::FinishPartialLoad(LoadState* load)
 {
     if (!JQLibrary::FinishPartialLoad(load))
         return 0;
-    (void)RefreshClassAPIs(load);  // nobody could be told of their errors
+    (void)m_apis.RefreshClassAPIs(load);  // nobody could be told of their errors
     (void)RebuildMemberIdentityLists();
     return 1;
 }

@@ -1,4 +1,4 @@
-// Classes are made when no load is under way, each after those that its data contains.
+#include "classes/library/ClassCreation.h"
 #include "classes/api/MemberLinkRefs.h"
 #include "classes/data/ClassMutation.h"
 #include "classes/library/ClassOrder.h"
@@ -13,76 +13,76 @@
 #include "linker/graph/LoadState.h"
 #include "loading/LoadSteps.h"
 
-void UDClassLibrary::RecheckMemberUnits()
+void ClassCreation::RecheckMemberUnits()
 {
-    for (const LinkRefWatcher& ref : WatchRefs(GetRefdBy(), KQToLibRef::kType)) {
+    for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefdBy(), KQToLibRef::kType)) {
         Gexon* const unit = ref.Get() && ref.Get()->GetRefer() ? GetKQFromLinkObj(ref.Get()->GetRefer()) : nullptr;
         if (unit && !(unit->m_flags5 & kKQLoadingRefs) && !(unit->m_persistFlags2 & kKQClassPrivateData))
             RecheckKQBaseRefs(unit, false);
     }
-    for (UDClassLibrary* const child : ChildLibraries())
+    for (UDClassLibrary* const child : m_library->ChildLibraries())
         if (!child->HasClassFlags(kClassCollected))
-            child->RecheckMemberUnits();
+            child->Creation().RecheckMemberUnits();
 }
 
-MgErr UDClassLibrary::LoadMemberRefees(LoadState* load)
+MgErr ClassCreation::LoadMemberRefees(LoadState* load)
 {
-    const ScopedLoadState scope(Identity(), LoadStateFlags::kNone, true, 0, load ? load : gLoadState);
-    if (m_isCreationPending)
+    const ScopedLoadState scope(m_library->Identity(), LoadStateFlags::kNone, true, 0, load ? load : gLoadState);
+    if (m_isPending)
         return kNoErr;
     IRTProtocol& host = Component<IRTProtocol>::Get();
-    const bool isDownloading = host.HasDownloadSession(Identity().GetContext());
-    for (const LinkRefWatcher& ref : WatchRefs(GetRefs(), kLinkBaseType))
+    const bool isDownloading = host.HasDownloadSession(m_library->Identity().GetContext());
+    for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), kLinkBaseType))
         if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
             if (const MgErr err = ref.Get()->LoadRefee(scope.Get()))
                 return err;
-    return RefreshClassAPIs(scope.Get());
+    return m_library->APIs().RefreshClassAPIs(scope.Get());
 }
 
 // -- One class
 
-bool UDClassLibrary::IsClassCreationBlocked() const
+bool ClassCreation::IsClassCreationBlocked() const
 {
-    return UDClassAtomicLoader::InProgress() || m_isCreationPending || !m_privateDataUnit || !m_parentClass || m_class;
+    return UDClassAtomicLoader::InProgress() || m_isPending || !m_library->GetPrivDataCtlUnit() || !m_library->GetParentClass() || m_library->GetClass();
 }
 
 // The caller gets a reference to the class.
-MgErr UDClassLibrary::MakeClass(OMUDClass** made)
+MgErr ClassCreation::MakeClass(OMUDClass** made)
 {
     OMUDClass* existing = nullptr;
-    (void)FindClassByIdentity(Identity(), &existing);  // it always succeeds
+    (void)FindClassByIdentity(m_library->Identity(), &existing);  // it always succeeds
     const AutoRelease<OMUDClass> held(existing);
-    if (!existing || !existing->GetIdentity().GetName().Equals(Identity().GetName()))  // that one only was called so
-        return RegisterLibraryClass(this, made);
+    if (!existing || !existing->GetIdentity().GetName().Equals(m_library->Identity().GetName()))  // that one only was called so
+        return RegisterLibraryClass(m_library, made);
     if (!existing->IsPlaceholder())
         DBG_REPORT(kDAbort, "Should never have already existing class when patching the thing that is loading the class");
-    return ReplaceLoadedClass(existing, Identity(), m_parentClass, m_privateDataUnit, made);
+    return ReplaceLoadedClass(existing, m_library->Identity(), m_library->GetParentClass(), m_library->GetPrivDataCtlUnit(), made);
 }
 
-MgErr UDClassLibrary::AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* load)
+MgErr ClassCreation::AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* load)
 {
-    SetClass(cls);
+    m_library->SetClass(cls);
     if (cls->IsPlaceholder())
         return kNoErr;
-    for (UDClassLibrary* const child : ChildLibraries())
-        if (!child->m_class)
-            child->m_parentClass = cls;
-    if (UDClassLibToPrivDataCtlLinkRef* const toControl = GetPrivDataCtlRef())
-        (void)RemoveMemberAPIs(toControl, true);
-    const MgErr err = RefreshClassAPIs(load);
-    if (err || fromPatchAll || HasClassFlags(kClassCollected))
+    for (UDClassLibrary* const child : m_library->ChildLibraries())
+        if (!child->GetClass())
+            child->SetParentClass(cls);
+    if (UDClassLibToPrivDataCtlLinkRef* const toControl = m_library->GetPrivDataCtlRef())
+        (void)m_library->APIs().RemoveMemberAPIs(toControl, true);
+    const MgErr err = m_library->APIs().RefreshClassAPIs(load);
+    if (err || fromPatchAll || m_library->HasClassFlags(kClassCollected))
         return err;
-    ClearClassFlags(kClassNotPatched | kClassNotAvailable);
+    m_library->ClearClassFlags(kClassNotPatched | kClassNotAvailable);
     return UDClassPatchAll(load);
 }
 
-MgErr UDClassLibrary::PatchClass(bool fromPatchAll, LoadState* load)
+MgErr ClassCreation::PatchClass(bool fromPatchAll, LoadState* load)
 {
     if (IsClassCreationBlocked())
         return kNoErr;
-    if (HasClassFlags(kClassNeedsRetest)) {
-        ClearClassFlags(kClassNeedsRetest);
-        if (const MgErr err = TestIfSelfChangedGoodBadState())
+    if (m_library->HasClassFlags(kClassNeedsRetest)) {
+        m_library->ClearClassFlags(kClassNeedsRetest);
+        if (const MgErr err = m_library->TestIfSelfChangedGoodBadState())
             return err;
     }
     OMUDClass* made = nullptr;
@@ -90,41 +90,41 @@ MgErr UDClassLibrary::PatchClass(bool fromPatchAll, LoadState* load)
     const AutoRelease<OMUDClass> held(made);
     if (!err && made)
         err = AdoptClass(made, fromPatchAll, load);
-    if (!err && m_gUpdateNamePreflightInProgress && m_class)
-        err = EnsureCurrentMutationHistory(m_class);
-    if (m_privateDataUnit)
-        m_privateDataUnit->m_flags6 &= ~kKQClassOutdated;
+    if (!err && LinkObj::m_gUpdateNamePreflightInProgress && m_library->GetClass())
+        err = EnsureCurrentMutationHistory(m_library->GetClass());
+    if (Gexon* const control = m_library->GetPrivDataCtlUnit())
+        control->m_flags6 &= ~kKQClassOutdated;
     return err;
 }
 
-MgErr UDClassLibrary::ChangeParentClass(OMUDClass* newParent, Gexon* control)
+MgErr ClassCreation::ChangeParentClass(OMUDClass* newParent, Gexon* control)
 {
-    m_privateDataUnit = control;
-    OMUDClass* const oldParent = m_parentClass;
+    m_library->SetPrivDataCtlUnit(control);
+    OMUDClass* const oldParent = m_library->GetParentClass();
     if (newParent == oldParent) {
-        UpdateAllDataDefinitionDependencies();
-        const ScopedLoadState load(Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
+        ClassDependencies::UpdateAllDataDefinitionDependencies();
+        const ScopedLoadState load(m_library->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
         return PatchClass(false, load.Get());
     }
     const AutoCloseOperation closing;
     UDClassAtomicLoader changing;
-    if (LinkRef* const toParent = oldParent == UltimateBaseClass() ? nullptr : GetInheritsRef())
+    if (LinkRef* const toParent = oldParent == UltimateBaseClass() ? nullptr : m_library->GetInheritsRef())
         (void)toParent->RemoveRecurse();
     if (newParent == UltimateBaseClass()) {
-        m_parentClass = newParent;
-        UpdateAllDataDefinitionDependencies();
+        m_library->SetParentClass(newParent);
+        ClassDependencies::UpdateAllDataDefinitionDependencies();
         changing.Finish();
-        const ScopedLoadState load(Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
+        const ScopedLoadState load(m_library->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
         const MgErr err = PatchClass(false, load.Get());
-        return err ? err : TestIfSelfChangedGoodBadState();
+        return err ? err : m_library->TestIfSelfChangedGoodBadState();
     }
     if (!newParent || !newParent->GetLibrary())
         return kArgErr;
     return CodeOf([&] {
-        const LinkIdentity parent = LinkIdentity::LinkIdentityInContext(newParent->GetLibrary()->Identity(), Identity().GetContext());
+        const LinkIdentity parent = LinkIdentity::LinkIdentityInContext(newParent->GetLibrary()->Identity(), m_library->Identity().GetContext());
         const ScopedLoadState load(parent, LoadStateFlags::kNone, true, 0, gLoadState);
-        const MgErr err = CreateInheritsRef(parent, load.Get());
-        UpdateAllDataDefinitionDependencies();
+        const MgErr err = m_library->CreateInheritsRef(parent, load.Get());
+        ClassDependencies::UpdateAllDataDefinitionDependencies();
         changing.Finish();
         return err ? err : UDClassPatchAll(load.Get());
     });
@@ -135,7 +135,7 @@ MgErr UDClassLibrary::ChangeParentClass(OMUDClass* newParent, Gexon* control)
 ClassesInOrder::ClassesInOrder(const std::vector<UDClassLibrary*>& libraries)
 {
     std::vector<UDClassLibrary*> sorted = libraries;
-    std::stable_sort(sorted.begin(), sorted.end(), [](const UDClassLibrary* a, const UDClassLibrary* b) { return a->NumDependentClasses() < b->NumDependentClasses(); });
+    std::stable_sort(sorted.begin(), sorted.end(), [](const UDClassLibrary* a, const UDClassLibrary* b) { return a->Dependencies().NumDependentClasses() < b->Dependencies().NumDependentClasses(); });
     for (UDClassLibrary* const library : sorted)
         m_libraries.emplace_back(library);
 }
@@ -168,10 +168,10 @@ static MgErr PatchCollected(LoadState* load, bool isOutermost)
     fresh.insert(fresh.end(), changed.begin(), changed.end());
     const ClassesInOrder all(fresh);
     newOnes.ForEach([&](UDClassLibrary* library) {
-        library->RecheckMemberUnits();
-        note(library->PatchClass(true, load));
+        library->Creation().RecheckMemberUnits();
+        note(library->Creation().PatchClass(true, load));
     });
-    all.ForEach([&](UDClassLibrary* library) { note(library->LoadMemberRefees(load)); });
+    all.ForEach([&](UDClassLibrary* library) { note(library->Creation().LoadMemberRefees(load)); });
     all.ForEach([&](UDClassLibrary* library) { UDClassAtomicLoader::AddPending(library); });
     if (isOutermost)
         for (UDClassLibrary* const library : UDClassAtomicLoader::Pending())
@@ -179,7 +179,7 @@ static MgErr PatchCollected(LoadState* load, bool isOutermost)
     return first;
 }
 
-MgErr UDClassLibrary::UDClassPatchAll(LoadState* load)
+MgErr ClassCreation::UDClassPatchAll(LoadState* load)
 {
     static bool isPatching = false;
     if (UDClassAtomicLoader::InProgress())
@@ -188,9 +188,9 @@ MgErr UDClassLibrary::UDClassPatchAll(LoadState* load)
     MgErr err = kNoErr;
     {
         const RegisterLoadInProgress registration(load);
-        UpdateAllDataDefinitionDependencies();
+        ClassDependencies::UpdateAllDataDefinitionDependencies();
         err = CodeOf([&] { return PatchCollected(load, !wasPatching); });
-        for (UDClassLibrary* const library : All())
+        for (UDClassLibrary* const library : UDClassLibrary::All())
             library->UpdateClassHoldingInflationCounts();
     }
     isPatching = wasPatching;

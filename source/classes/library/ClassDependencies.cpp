@@ -1,4 +1,4 @@
-// Which classes the data of a class contains, its parent's and what its own control uses: those are made first.
+#include "classes/library/ClassDependencies.h"
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/api/KQToUDClassAPILinkRef.h"
 #include "classes/api/MemberLinkRefs.h"
@@ -7,58 +7,50 @@
 #include "core/DebugStream.h"
 #include "linker/graph/LinkTable.h"
 
-uint32_t UDClassLibrary::NumDependentClasses() const
+uint32_t ClassDependencies::NumDependentClasses() const
 {
-    if (m_dependencyState == kComputed)
-        return m_dependentClasses.size();
-    if (m_dependencyState < kComputed)
+    if (m_state == kComputed)
+        return m_classes.size();
+    if (m_state < kComputed)
         DBG_REPORT(kDWarnInternal, "Must run UpdateAllDataDefinitionDependencies() before calling this function.");
     return kNoDependentCount;
 }
 
-std::vector<UDClassLibrary*> UDClassLibrary::All()
+void ClassDependencies::UpdateAllDataDefinitionDependencies()
 {
-    std::vector<UDClassLibrary*> libraries;
-    for (LinkObjIterator objects(kType); objects.More(); objects.Next())
-        libraries.push_back(static_cast<UDClassLibrary*>(objects.Current()));
-    return libraries;
-}
-
-void UDClassLibrary::UpdateAllDataDefinitionDependencies()
-{
-    const std::vector<UDClassLibrary*> libraries = All();
+    const std::vector<UDClassLibrary*> libraries = UDClassLibrary::All();
     for (UDClassLibrary* const library : libraries)
-        if (!library->m_class || library->m_class->ReservationCount() <= 0) {  // a class in use keeps what it has
-            library->m_dependencyState = kNotComputed;
-            library->m_dependentClasses.clear();
+        if (!library->GetClass() || library->GetClass()->ReservationCount() <= 0) {  // a class in use keeps what it has
+            library->Dependencies().m_state = kNotComputed;
+            library->Dependencies().m_classes.clear();
         }
     for (UDClassLibrary* const library : libraries)
-        library->ComputeDataDefinitionDependencies();
+        library->Dependencies().Compute();
 }
 
-void UDClassLibrary::ComputeDataDefinitionDependencies()
+void ClassDependencies::Compute()
 {
-    if (m_dependencyState != kNotComputed)
+    if (m_state != kNotComputed)
         return;
-    m_dependencyState = kComputing;
-    if (GetInheritsRef()) {
-        UDClassLibrary* const parent = GetParentClassLibrary();
-        if (parent && !AddDataDefinitionDependency(parent))
+    m_state = kComputing;
+    if (m_library->GetInheritsRef()) {
+        UDClassLibrary* const parent = m_library->GetParentClassLibrary();
+        if (parent && !Add(parent))
             return;
         if (!parent) {
-            m_dependencyState = kDependencyMissing;
+            m_state = kMissing;
             return;
         }
     }
-    const LinkRef* const toControl = GetPrivDataCtlRef();
+    const LinkRef* const toControl = m_library->GetPrivDataCtlRef();
     if (!toControl || !toControl->GetRefee())
-        m_dependencyState = kDependencyMissing;
-    else if (AddPrivateDataClassDependencies(toControl->GetRefee()))
-        m_dependencyState = kComputed;
+        m_state = kMissing;
+    else if (AddThoseOfControl(toControl->GetRefee()))
+        m_state = kComputed;
 }
 
 // False: an API is missing, or one of the classes is of no use itself.
-bool UDClassLibrary::AddPrivateDataClassDependencies(LinkObj* control)
+bool ClassDependencies::AddThoseOfControl(LinkObj* control)
 {
     bool areGood = true;
     for (LinkRefIterator refs(control->GetRefs(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next()) {
@@ -66,26 +58,37 @@ bool UDClassLibrary::AddPrivateDataClassDependencies(LinkObj* control)
             continue;
         const auto* const api = static_cast<const UDClassAPILinkObj*>(refs.Current()->GetRefee());
         if (!api) {
-            m_dependencyState = kDependencyMissing;
+            m_state = kMissing;
             return false;
         }
-        areGood = AddDataDefinitionDependency(api->GetClassLibrary()) && areGood;
+        areGood = Add(api->GetClassLibrary()) && areGood;
     }
     return areGood;
 }
 
-bool UDClassLibrary::AddDataDefinitionDependency(UDClassLibrary* dependency)
+bool ClassDependencies::Add(UDClassLibrary* dependency)
 {
-    m_dependentClasses.insert(dependency);
-    dependency->ComputeDataDefinitionDependencies();
-    bool isGood = dependency->m_dependencyState == kComputed;
+    m_classes.insert(dependency);
+    ClassDependencies& its = dependency->Dependencies();
+    its.Compute();
+    bool isGood = its.m_state == kComputed;
     if (!isGood)
-        m_dependencyState = dependency->m_dependencyState == kComputing ? kCircular : dependency->m_dependencyState;
-    const std::set<UDClassLibrary*> below = dependency->m_dependentClasses;
-    if (isGood && below.contains(this)) {
-        m_dependencyState = kCircular;
+        m_state = its.m_state == kComputing ? kCircular : its.m_state;
+    const std::set<UDClassLibrary*> below = its.m_classes;
+    if (isGood && below.contains(m_library)) {
+        m_state = kCircular;
         isGood = false;
     }
-    m_dependentClasses.insert(below.begin(), below.end());
+    m_classes.insert(below.begin(), below.end());
     return isGood;
+}
+
+std::vector<UDClassLibrary*> ClassDependencies::Circle() const
+{
+    std::vector<UDClassLibrary*> circle;
+    if (m_state == kCircular)
+        for (UDClassLibrary* const library : UDClassLibrary::All())  // some that it depends on may have gone already
+            if (m_classes.contains(library) && library->Dependencies().m_classes.contains(m_library))
+                circle.push_back(library);
+    return circle;
 }

@@ -21,7 +21,7 @@ void UDClassLibrary::SetLocalName(const std::string& name)
 MgErr UDClassLibrary::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action)
 {
     SetClassFlags(kClassRefreshesAPIs);  // no refresh while only some of them have the new name
-    const std::vector<LinkObjWatcher> apis(m_apis.begin(), m_apis.end());
+    const std::vector<LinkObjWatcher> apis(m_apis.All().begin(), m_apis.All().end());
     const MgErr err = CodeOf([&] {
         for (const LinkObjWatcher& api : apis) {
             if (!api.Get())
@@ -41,6 +41,6 @@ MgErr UDClassLibrary::UpdateNameSelfTail(const LinkIdentity& newIdentity, ReferA
     if (m_class && !err)
         err = OMUDClassMgr::MMgr->RenameClass(m_class, Identity());
     const ScopedLoadState load(Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
-    const MgErr refreshErr = RefreshClassAPIs(load.Get());
+    const MgErr refreshErr = m_apis.RefreshClassAPIs(load.Get());
     return err ? err : refreshErr;
 }

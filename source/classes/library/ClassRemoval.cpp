@@ -64,11 +64,7 @@ void UDClassLibrary::SetClass(OMUDClass* cls)
 MgErr UDClassLibrary::RemoveCore(bool recurse)
 {
     if (!HasFlags(kObjUnlisted)) {
-        const std::vector<LinkObjWatcher> apis(m_apis.begin(), m_apis.end());
-        for (const LinkObjWatcher& api : apis)
-            if (api.Get())
-                (void)api.Get()->RemoveNoRecurse();
-        m_apis.clear();
+        m_apis.RemoveAll();
         ClearAliasSet();
         SetClass(nullptr);
     }
@@ -76,17 +72,6 @@ MgErr UDClassLibrary::RemoveCore(bool recurse)
 }
 
 // -- When it may go
-
-// The classes whose data hold values of this one, and that this one's data hold in turn; itself, too. Mostly there are none.
-std::vector<UDClassLibrary*> UDClassLibrary::Circle()
-{
-    std::vector<UDClassLibrary*> circle;
-    if (m_dependencyState == kCircular)
-        for (UDClassLibrary* const library : All())  // some that it depends on may have gone already
-            if (m_dependentClasses.contains(library) && library->m_dependentClasses.contains(this))
-                circle.push_back(library);
-    return circle;
-}
 
 // In what the library's own class consists of: its control and its default value.
 int32_t UDClassLibrary::CountInClassData(OMUDClass* cls) const
@@ -109,7 +94,7 @@ void UDClassLibrary::UpdateClassHoldingInflationCounts()
     if (!m_class)
         return;
     int32_t held = 0;
-    for (const UDClassLibrary* const holder : Circle())
+    for (const UDClassLibrary* const holder : m_dependencies.Circle())
         if (holder->m_class && !holder->m_class->IsPlaceholder())
             held += holder->CountInClassData(m_class);
     m_class->SetHeldByClasses(held);
@@ -119,7 +104,7 @@ void UDClassLibrary::AddWhoStaysWith(std::set<UDClassLibrary*>* libraries)
 {
     if (!libraries->insert(this).second)
         return;
-    for (UDClassLibrary* const other : Circle())
+    for (UDClassLibrary* const other : m_dependencies.Circle())
         other->AddWhoStaysWith(libraries);
     for (UDClassLibrary* const child : ChildLibraries())
         child->AddWhoStaysWith(libraries);
@@ -171,5 +156,5 @@ bool UDClassLibrary::CloseOpCompare(LinkObj* other)
     const auto* const library = static_cast<const UDClassLibrary*>(other);
     if (library != this && library->InheritsFromLibrary(this))
         return true;
-    return own != its ? own < its : NumDependentClasses() < library->NumDependentClasses();
+    return own != its ? own < its : m_dependencies.NumDependentClasses() < library->Dependencies().NumDependentClasses();
 }

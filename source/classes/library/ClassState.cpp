@@ -64,7 +64,7 @@ template <class Tell> static MgErr TellAPIs(const std::set<UDClassAPILinkObj*>& 
 MgErr UDClassLibrary::TellRefersIChanged()
 {
     const MgErr err = JQLibrary::TellRefersIChanged();
-    const MgErr first = TellAPIs(m_apis, err, [](LinkObj* api) { return api->TellRefersIChanged(); });
+    const MgErr first = TellAPIs(m_apis.All(), err, [](LinkObj* api) { return api->TellRefersIChanged(); });
     m_parentClass = CurrentClass(m_parentClass);
     m_class = CurrentClass(m_class);
     return first;
@@ -73,5 +73,5 @@ MgErr UDClassLibrary::TellRefersIChanged()
 MgErr UDClassLibrary::TellRefersMyAccessScopeChanged()
 {
     const MgErr err = JQLibrary::TellRefersMyAccessScopeChanged();
-    return TellAPIs(m_apis, err, [](LinkObj* api) { return api->TellRefersMyAccessScopeChanged(); });
+    return TellAPIs(m_apis.All(), err, [](LinkObj* api) { return api->TellRefersMyAccessScopeChanged(); });
 }

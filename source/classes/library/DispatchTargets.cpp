@@ -26,7 +26,7 @@ void CollectDispatchTargetsForDownload(Gexon* member, std::set<Gexon*>* units)
     const auto* const ref = static_cast<const UDClassLibToMemberKQLinkRef*>(found);
     for (const InvokeUsage usage : ref->GetUsageForLinkRef()) {
         MgErr err = kNoErr;
-        UDClassAPILinkObj* api = IsDispatchedUsage(usage) ? ref->GetClassLibrary()->FindClassAPI(usage, member->m_identity.SimpleName(), &err) : nullptr;
+        UDClassAPILinkObj* api = IsDispatchedUsage(usage) ? ref->GetClassLibrary()->APIs().FindClassAPI(usage, member->m_identity.SimpleName(), &err) : nullptr;
         OrThrow(err);
         for (; api; api = api->GetParentAPI())
             AddCallers(api, member, units);

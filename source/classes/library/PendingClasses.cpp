@@ -29,19 +29,6 @@ void UDClassAtomicLoader::AddPending(UDClassLibrary* library) { PendingSet().ins
 void UDClassAtomicLoader::ForgetPending(UDClassLibrary* library) { PendingSet().erase(library); }
 const std::set<UDClassLibrary*>& UDClassAtomicLoader::Pending() { return PendingSet(); }
 
-// An API whose parent's unit is in use cannot be bad while the class counts as good.
-MgErr UDClassLibrary::CheckBadAPIParents()
-{
-    if (IsBad())
-        return kNoErr;
-    const auto bad = std::find_if(m_apis.begin(), m_apis.end(), [](const UDClassAPILinkObj* api) { return api->IsBad(); });
-    const UDClassAPILinkObj* const parent = bad == m_apis.end() ? nullptr : (*bad)->GetParentAPI();
-    if (!parent || !parent->GetKQ() || !(parent->GetKQ()->m_execution.execState & kKQInUse))
-        return kNoErr;
-    SetClassFlags(kClassForcedBad);
-    return TestIfSelfChangedGoodBadState();
-}
-
 // A class whose parent is reserved belongs to the reservation, and so do its children.
 static bool JoinsReservation(UDClassLibrary* library)
 {
@@ -69,7 +56,7 @@ MgErr UDClassAtomicLoader::ProcessPendingLibraries()
                 joining.push_back(library);
         });
         const ClassesInOrder reserved(joining);
-        reserved.ForEach([&](UDClassLibrary* library) { note(library->CheckBadAPIParents()); });
+        reserved.ForEach([&](UDClassLibrary* library) { note(library->APIs().CheckBadAPIParents()); });
         reserved.ForEach([](UDClassLibrary* library) {
             if (!library->IsBad() && library->GetClass())
                 RebuildDispatchTablesUnderReservation(library->GetClass());
@@ -77,7 +64,7 @@ MgErr UDClassAtomicLoader::ProcessPendingLibraries()
         all.ForEach([&](UDClassLibrary* library) {
             library->ClearClassFlags(kClassNotPatched | kClassParentReserved | kClassForcedBad);
             note(library->TestIfSelfChangedGoodBadState());
-            if (!library->IsCreationPending())
+            if (!library->Creation().IsCreationPending())
                 library->ClearClassFlags(kClassNotAvailable);
         });
     });

@@ -1,19 +1,19 @@
 // The library of a user-defined class, a file of its own: the class's member units, the control whose type is its private
-// data, the folders of its properties, and its history. Loading it makes references and items; the class itself is made once
-// everything that its data needs is there, in UDClassPatchAll.
+// data, the folders of its properties, and its history. Loading it makes references and items; the class itself is made
+// later (ClassCreation), after those that its data needs (ClassDependencies).
 //
 // The class's entry points, which children may override, are link objects of their own, its APIs. Main thread.
 #pragma once
+#include "classes/library/ClassAPIs.h"
+#include "classes/library/ClassCreation.h"
+#include "classes/library/ClassDependencies.h"
 #include "libraries/JQLibrary.h"
 #include <array>
 
 class OMUDClass;
 class PropertyDefItem;
-class UDClassAPILinkObj;
 class UDClassLibInheritsLinkRef;
-class UDClassLibToKQLinkRef;
 class UDClassLibToPrivDataCtlLinkRef;
-enum InvokeUsage : int32_t;
 
 enum UDClassLibFlag : uint32_t {
     kClassNeedsRetest = 0x2,           // its good or bad state, before its class is made
@@ -35,10 +35,15 @@ class UDClassLibrary final : public JQLibrary {
 public:
     static constexpr QuadChar kType = MakeQuadChar("CLIB");
     enum MemberList : int32_t { kDynamicMembers = 0, kStaticMembers = 1, kOtherMembers = 2, kMemberLists = 3 };
-    enum DependencyState : int32_t { kNotComputed = 0, kComputing = 1, kComputed = 2, kDependencyMissing = 3, kCircular = 4 };
-    static constexpr uint32_t kNoDependentCount = 0xFFFFFFFF;  // something is missing, or the data contains itself
 
     UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed);
+    static std::vector<UDClassLibrary*> All();
+
+    ClassAPIs& APIs() { return m_apis; }
+    const ClassAPIs& APIs() const { return m_apis; }
+    ClassCreation& Creation() { return m_creation; }
+    ClassDependencies& Dependencies() { return m_dependencies; }
+    const ClassDependencies& Dependencies() const { return m_dependencies; }
 
     // -- Flags and what its file says
     bool HasClassFlags(uint32_t anyOf) const { return m_classFlags & anyOf; }
@@ -62,6 +67,7 @@ public:
     std::vector<UDClassLibrary*> ChildLibraries();
     UDClassLibInheritsLinkRef* GetInheritsRef() const { return m_inheritsRef; }  // null: at the top
     void InheritsBy(UDClassLibInheritsLinkRef* ref);  // the first of several counts, until it goes
+    MgErr CreateInheritsRef(const LinkIdentity& parent, LoadState* load);
     UDClassLibToPrivDataCtlLinkRef* GetPrivDataCtlRef() const;
     Gexon* GetPrivDataCtlUnit() const { return m_privateDataUnit; }
     void SetPrivDataCtlUnit(Gexon* control) { m_privateDataUnit = control; }
@@ -75,29 +81,6 @@ public:
     MgErr AddPropertyDef(PropertyDefItem* folder);
     void RemovePropertyDef(PropertyDefItem* folder);
     MgErr PropertyDefChanged(PropertyDefItem* folder, bool notifyAPIs);
-
-    // -- APIs, which enter and leave the set themselves
-    std::set<UDClassAPILinkObj*>& APIs() { return m_apis; }
-    LinkIdentity MakeClassAPIIdentity(InvokeUsage usage, const std::string& member) const;  // throws
-    // Null: it isn't in memory. The error may be null.
-    UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& member, MgErr* err) const;
-    MgErr RefreshClassAPIs(LoadState* load);
-    MgErr CheckBadAPIParents();
-
-    // -- Making classes
-    // Makes the classes of all libraries that wait for it, each after those that its data needs. Not within a load.
-    static MgErr UDClassPatchAll(LoadState* load);
-    MgErr PatchClass(bool fromPatchAll, LoadState* load);
-    bool IsClassCreationBlocked() const;  // a load isn't over, something is missing, or the class is there
-    bool IsCreationPending() const { return m_isCreationPending; }
-    void SetCreationPending() { m_isCreationPending = true; }
-    MgErr ChangeParentClass(OMUDClass* newParent, Gexon* control);
-    MgErr LoadMemberRefees(LoadState* load);
-    void RecheckMemberUnits();
-    // The number of classes that this one's data contains. Only after UpdateAllDataDefinitionDependencies.
-    uint32_t NumDependentClasses() const;
-    static void UpdateAllDataDefinitionDependencies();
-    static std::vector<UDClassLibrary*> All();
 
     // -- Data that outlives its class
     static void ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep);
@@ -145,7 +128,6 @@ private:
     ~UDClassLibrary() override;
 
     class Gestation;
-    std::vector<UDClassLibrary*> Circle();
     int32_t CountInClassData(OMUDClass* cls) const;
     void AddWhoStaysWith(std::set<UDClassLibrary*>* libraries);
     static std::set<UDClassLibrary*>& GestationSet();  // of the libraries that look for their parents
@@ -157,25 +139,13 @@ private:
     MgErr CompleteMembers(LoadState* load);
     MgErr ReadParentIdentity(LinkIdentity* parent) const;
     MgErr FindParent(const LinkIdentity& parent, LoadState* load);
-    MgErr CreateInheritsRef(const LinkIdentity& parent, LoadState* load);
-
-    void ComputeDataDefinitionDependencies();
-    bool AddDataDefinitionDependency(UDClassLibrary* dependency);
-    bool AddPrivateDataClassDependencies(LinkObj* control);
-    MgErr MakeClass(OMUDClass** made);
-    MgErr AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* load);
-    MgErr RefreshOwnAPIs(LoadState* load);
-    bool KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const;
-    MgErr CreateAPIsForMembers(UDClassLibrary* target, LoadState* load);
-    MgErr RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark);
 
     UDClassLibInheritsLinkRef* m_inheritsRef = nullptr;  // members may ask for it thousands of times
-    std::set<UDClassAPILinkObj*> m_apis;
+    ClassAPIs m_apis{this};
+    ClassCreation m_creation{this};
+    ClassDependencies m_dependencies{this};
     uint32_t m_classFlags = kClassNeedsRetest | kClassNotPatched | kClassNotAvailable;
     std::array<std::vector<LinkIdentity>, kMemberLists> m_members;
-    bool m_isCreationPending = false;
-    DependencyState m_dependencyState = kNotComputed;
-    std::set<UDClassLibrary*> m_dependentClasses;
     Gexon* m_privateDataUnit = nullptr;
     std::string m_privateDataImage;
     std::string m_parentLinkInfo;

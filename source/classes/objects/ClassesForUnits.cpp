@@ -26,7 +26,7 @@ std::vector<UDClassAPILinkObj*> APIsOfMember(const Gexon* unit)
         return apis;
     for (LinkRefIterator refs(unit->m_linkObj->GetRefdBy(), UDClassLibToMemberKQLinkRef::kType); refs.More(); refs.Next())
         for (const InvokeUsage usage : static_cast<const UDClassLibToMemberKQLinkRef*>(refs.Current())->GetUsageForLinkRef())
-            if (UDClassAPILinkObj* const api = library->FindClassAPI(usage, unit->m_identity.SimpleName(), nullptr))
+            if (UDClassAPILinkObj* const api = library->APIs().FindClassAPI(usage, unit->m_identity.SimpleName(), nullptr))
                 apis.push_back(api);
     return apis;
 }
@@ -106,7 +106,7 @@ public:
         UDClassLibrary* library = LibraryOf(unit);
         const std::string& name = unit->m_identity.SimpleName();
         if (mode && library) {
-            UDClassAPILinkObj* api = library->FindClassAPI(kAPIMethod, name, nullptr);
+            UDClassAPILinkObj* api = library->APIs().FindClassAPI(kAPIMethod, name, nullptr);
             while (api && !MustNotBeOverridden(api->GetMemberRef()))
                 api = api->GetParentAPI();
             return api;

@@ -371,7 +371,7 @@ MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, int32_t mode, const L
         if (err || (library && !library->GetClass()))
             return err ? err : RegisterLibraryClass(library, made);
     } else if (mode == kByClass) {
-        if (const MgErr err = library->ChangeParentClass(parent, control))
+        if (const MgErr err = library->Creation().ChangeParentClass(parent, control))
             return err;
     }
     if (mode == kByClass && library && library->GetClass())

@@ -124,7 +124,7 @@ int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { re
 
 // -- Around the run
 
-enum CallOptions : uint16_t { kShowsPanel = 0x9080, kStepsInto = 0x40, kLogs = 0x2000, kSuspends = 0x1000 };
+enum CallOptions : uint16_t { kShowsPanel = 0x9080, kOpensPanel = 0x40, kLogs = 0x2000, kSuspends = 0x1000 };
 
 static void TakeOptions(DSHeader* header, int16_t options)
 {
@@ -134,11 +134,12 @@ static void TakeOptions(DSHeader* header, int16_t options)
     state[0] = state[1] = 0;
     if (isPlain)
         return;
-    state[0] = uint8_t((header->debugFlags[1] & ~4) | (options < 0 ? 1 : 0) | (options & kStepsInto ? 2 : 0) | (options & kLogs ? 8 : 0));
+    state[0] = uint8_t((header->debugFlags[1] & ~kPanelIsCleared) | (options < 0 ? kPanelIsShown : 0) | (options & kOpensPanel ? kPanelOpens : 0) |
+                       (options & kLogs ? kPanelIsLogged : 0));
     state[1] = uint8_t(header->suspendOnCall | (options & kSuspends ? 1 : 0));
     if (state[1])
-        state[0] |= 3;
-    if (state[0] & 1 || state[1])
+        state[0] |= kPanelIsShown | kPanelOpens;
+    if (state[0] & kPanelIsShown || state[1])
         header->panelUpdateLatch = 1;
     Component<IDebuggee>::Get().SubKQStartUpStage(header);
 }
@@ -153,7 +154,6 @@ bool HasToSuspend(const DSHeader* header)
 int32_t ApplyCallerOptions(DSHeader* header)
 {
     constexpr uint32_t kOptionsAreNew = 0x200000;
-    constexpr uint8_t kClearIndicators = 4;
     constexpr int32_t kClearUpdate = 4;
     const QElement* const caller = header->entry.caller;
     KQParamTable* const call = caller ? CallOf(caller) : nullptr;
@@ -167,7 +167,7 @@ int32_t ApplyCallerOptions(DSHeader* header)
     if (call)
         call->flags &= ~kOptionsAreNew;
     header->updated = 0;
-    if (!(header->debugFlags[1] & kClearIndicators) || !header->updateQueue)
+    if (!(header->debugFlags[1] & kPanelIsCleared) || !header->updateQueue)
         return 0;
     return !Component<IFrontPanelExec>::Get().QueueUpdate(header, 0, 0, kClearUpdate);
 }

@@ -60,6 +60,8 @@ struct ElementCleanup {
     void* argument;
 };
 
+enum DSPanelFlags { kPanelIsShown = 1, kPanelOpens = 2, kPanelIsCleared = 4, kPanelIsLogged = 8 };
+
 enum DSHookFlags { kHookDebug = 1, kHookSubKQStarted = 2, kHookCopyOutPending = 4 };
 
 /* The call record through which a caller hands a unit its inputs and takes its outputs. */
@@ -93,14 +95,14 @@ struct DSHeader {
     uint32_t tag;                    /* "DATA" */
 
     uint8_t needsDebugCheck;         /* execution calls out for the debugger or the panel: DSRecalcNeedsDebugCheck */
-    uint8_t callState[2];            /* notices wanted at the call's start and end; the second is the retry byte too */
+    uint8_t callState[2];            /* the first: DSPanelFlags of this call; the second: it is to be suspended, or tried again */
     uint8_t callerRecord;            /* the run has a call record: its caller's, or its own when nobody calls */
     uint8_t debugRequest;
     uint8_t updated;                 /* the run's end gave back memory */
     uint8_t running;                 /* for a caller, or callers wait */
     uint8_t initialized;
     uint8_t panelUpdateLatch;        /* debugFlags[0] as it was when the present call began */
-    uint8_t debugFlags[2];           /* the first asks for panel updates */
+    uint8_t debugFlags[2];           /* the first asks for panel updates; the second: DSPanelFlags of every call */
     uint8_t suspendOnCall;
     uint8_t debugRequest2;           /* bit 0: give back memory after the run */
     uint8_t locked;                  /* linking leaves its offsets alone */

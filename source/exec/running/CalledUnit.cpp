@@ -118,15 +118,14 @@ RunStatus UnitRun::SuspendAndTell(QElementState state, int32_t code, uint32_t fl
 
 void* UnitRun::PanelNotice(bool isAsked)
 {
-    enum : uint8_t { kOpensPanel = 2, kLogs = 8 };
     if (IsCalleeReset())
         return Status(kRunIsReset);
     const uint8_t notice = m_header->callState[0];
     if (!notice && !m_header->callState[1])
         return Status(kRunGoesOn);
-    m_header->callState[0] = !isAsked && m_header->suppressNotice ? 0 : notice & kOpensPanel;
+    m_header->callState[0] = !isAsked && m_header->suppressNotice ? 0 : notice & kPanelOpens;
     Callee().stage = kStageAfterPanel;
-    return Status(SuspendAndTell(kQESuspendedForPanel, kPanelOpenEvent, notice & kLogs));
+    return Status(SuspendAndTell(kQESuspendedForPanel, kPanelOpenEvent, notice & kPanelIsLogged));
 }
 
 void* UnitRun::AfterPanel()

@@ -19,7 +19,7 @@ protected:
     template <class Ref = KQToUDClassAPILinkRef>
     Ref* Refer(Gexon* caller, const UDClassLibrary* library, const UDClassAPILinkCache& cache = {}, InvokeUsage usage = kAPIMethod)
     {
-        auto* const ref = new Ref(library->MakeClassAPIIdentity(usage, "draw.kq"), ObjectOf(caller), cache);
+        auto* const ref = new Ref(library->APIs().MakeClassAPIIdentity(usage, "draw.kq"), ObjectOf(caller), cache);
         EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
         return ref;
     }
@@ -117,7 +117,7 @@ TEST_F(ClassCallers, OfWhatIsntThereStayWithoutIt)
 {
     MgErr err = kNoErr;
     LoadState load(a->Identity(), LoadStateFlags::kNoSearch);
-    EXPECT_FALSE(LoadAPILinkObj(&err, a->MakeClassAPIIdentity(kAPIMethod, "none.kq"), &load));
+    EXPECT_FALSE(LoadAPILinkObj(&err, a->APIs().MakeClassAPIIdentity(kAPIMethod, "none.kq"), &load));
     EXPECT_EQ(err, kNotFoundErr);
     EXPECT_FALSE(LoadAPILinkObj(&err, ClassAPIIdentity(Ident("None.jqclass", "/c/None.jqclass"), kAPIMethod, "draw.kq"), &load));
     EXPECT_EQ(err, kNotFoundErr);

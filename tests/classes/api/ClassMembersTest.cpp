@@ -57,7 +57,7 @@ TEST_F(ClassFamily, FallsBackToItsParent)
     Gexon* const ofA = Unit("A.jqclass:draw.kq", true);
     Unit("B.jqclass:draw.kq", true);
     EXPECT_EQ(Member(b, "draw.kq")->Delete(true), kNoErr);
-    EXPECT_EQ(b->RefreshClassAPIs(nullptr), kNoErr);
+    EXPECT_EQ(b->APIs().RefreshClassAPIs(nullptr), kNoErr);
     EXPECT_EQ(Units(), (List{ofA, ofA, ofA, ofA}));
 }
 
@@ -90,7 +90,7 @@ TEST_F(ClassFamily, NewNamesReachThoseWhoInherit)
 
 TEST_F(ClassFamily, NewNamesAreNotForThoseWhoOverride)
 {
-    const LinkIdentity paint = a->MakeClassAPIIdentity(kAPIMethod, "paint.kq");
+    const LinkIdentity paint = a->APIs().MakeClassAPIIdentity(kAPIMethod, "paint.kq");
     EXPECT_EQ(API(a)->UpdateName(paint, LinkObj::kRefsFollowFlagged), kNoErr) << "while no unit is in memory";
     EXPECT_TRUE(API(b) && API(c)) << "they have a method of their own";
     EXPECT_FALSE(API(d));

@@ -44,7 +44,7 @@ protected:
     }
     static UDClassAPILinkObj* API(const UDClassLibrary* library, InvokeUsage usage = kAPIMethod, const char* member = "draw.kq")
     {
-        return library->FindClassAPI(usage, member, nullptr);
+        return library->APIs().FindClassAPI(usage, member, nullptr);
     }
     MemberKQItem* Member(UDClassLibrary* library, const std::string& name)
     {

@@ -51,7 +51,7 @@ protected:
     Gexon* Caller(const std::string& name, const char* method = "draw.kq") { return LetCall(Unit(name), method); }
     Gexon* LetCall(Gexon* caller, const char* method)
     {
-        auto* const ref = new KQToUDClassAPILinkRef(m_classes[0]->GetLibrary()->MakeClassAPIIdentity(kAPIMethod, method), ObjectOf(caller));
+        auto* const ref = new KQToUDClassAPILinkRef(m_classes[0]->GetLibrary()->APIs().MakeClassAPIIdentity(kAPIMethod, method), ObjectOf(caller));
         EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
         return caller;
     }

@@ -61,8 +61,8 @@ TEST_F(ClassLibraryTest, BringsItsAncestors)
     EXPECT_EQ(a->GetParentClassLibrary(), nullptr);
     EXPECT_EQ(c->GetClass()->GetParentClass(), b->GetClass());
     EXPECT_EQ(b->GetClass()->GetParentClass(), a->GetClass());
-    EXPECT_EQ(a->NumDependentClasses(), 0u);
-    EXPECT_EQ(c->NumDependentClasses(), 2u);
+    EXPECT_EQ(a->Dependencies().NumDependentClasses(), 0u);
+    EXPECT_EQ(c->Dependencies().NumDependentClasses(), 2u);
     EXPECT_TRUE(c->InheritsFromLibrary(a) && c->InheritsFromLibrary(c));
     EXPECT_FALSE(a->InheritsFromLibrary(c));
     EXPECT_TRUE(a->CloseOpCompare(c)) << "children close first";
@@ -77,7 +77,7 @@ TEST_F(ClassLibraryTest, WithoutItsParentIsBad)
     ASSERT_TRUE(child) << m_err;
     EXPECT_TRUE(child->IsBad());
     EXPECT_FALSE(child->GetClass());
-    EXPECT_EQ(child->NumDependentClasses(), UDClassLibrary::kNoDependentCount);
+    EXPECT_EQ(child->Dependencies().NumDependentClasses(), ClassDependencies::kNoDependentCount);
 }
 
 // Nobody descends from himself, however the files are nested.
@@ -117,7 +117,7 @@ TEST_F(ClassLibraryTest, TakesItsNameAlong)
     EXPECT_EQ(parent->LocalName(), "New.jqclass");
     EXPECT_EQ(parent->GetClass()->GetLocalName(), "New.jqclass");
     EXPECT_EQ(child->GetParentClassLibrary(), parent);
-    for (const UDClassAPILinkObj* const api : parent->APIs())
+    for (const UDClassAPILinkObj* const api : parent->APIs().All())
         EXPECT_EQ(api->Identity().GetName().GetPart(0), "New.jqclass");
     EXPECT_FALSE(child->IsBad());
 }
