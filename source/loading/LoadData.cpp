@@ -91,7 +91,7 @@ LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t res
     Component<IEditor>::Get().StillBusy(1, 0);
     LoadError error;
     const MgErr thrown = CodeOf([&] {
-        JQDataOptions options(types ? types : unit->m_objTypes, unit->GetContext(), unit->m_objVersion, false, false);
+        JQDataOptions options(types ? types : unit->m_objTypes, unit->GetContext(), unit->m_versions.object, false, false);
         error = ReadTypeMap(unit, source, resID, options, headerRepaired);
         if (!error.Failed())
             error = MakeDataSpace(unit, source, resID, &options);

@@ -70,7 +70,7 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
     unit->m_persistFlags2 = header.PersistFlags2();
     unit->m_instrState = header.InstrState() & ~kKQNotFromFile;
     unit->m_priority = header.Priority();
-    unit->m_savedVersion = header.SavedVersion();
+    unit->m_versions.saved = header.SavedVersion();
     unit->m_prefExecSystem = header.PrefExecSystem();
     unit->m_execution.execState = header.ExecState();
     unit->m_option16 = header.Option16();
@@ -104,11 +104,11 @@ static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, UHandle
 
 static LoadError FindOtherVersions(LoadInstrumentSource* source, Gexon* unit, uint32_t version)
 {
-    if (const MgErr verdict = source->GetJQEditorVersionGivenJQAPIVersion(version, &unit->m_editorVersion))
+    if (const MgErr verdict = source->GetJQEditorVersionGivenJQAPIVersion(version, &unit->m_versions.editor))
         return LoadFailure(kNoErr, verdict);
-    MgErr err = source->GetObjVersionGivenSrcAPIVersion(version, &unit->m_objVersion);
+    MgErr err = source->GetObjVersionGivenSrcAPIVersion(version, &unit->m_versions.object);
     if (!err)
-        err = source->GetObjEditorVersionGivenSrcEditorVersion(unit->m_editorVersion, &unit->m_objEditorVersion);
+        err = source->GetObjEditorVersionGivenSrcEditorVersion(unit->m_versions.editor, &unit->m_versions.objectEditor);
     return err ? LoadFailure(err, kLoadNoUnit) : LoadError::kSuccess;
 }
 

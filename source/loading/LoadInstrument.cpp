@@ -106,7 +106,7 @@ private:
     JQDataOptions Options() const
     {
         TMTypeList* const types = m_load->typeListOverride ? m_load->typeListOverride : m_unit->m_objTypes;
-        return JQDataOptions(types, m_unit->GetContext(), m_unit->m_objVersion, false, false);
+        return JQDataOptions(types, m_unit->GetContext(), m_unit->m_versions.object, false, false);
     }
     LoadError ReadLinks(LinkObj* object, QuadChar type, int32_t reason);
 
@@ -143,7 +143,7 @@ LoadError UnitLoad::CreateUnit()
         error = InitKQFromLoadOptions(m_unit, &m_load->flags, m_identity, m_source);
     if (!error.Failed())
         FixUpKQFlags(m_unit, m_load->flags);
-    const bool isOldMember = !error.Failed() && m_identity.IsInPackedLibrary() && m_unit->m_savedVersion < kKQFileVersion;
+    const bool isOldMember = !error.Failed() && m_identity.IsInPackedLibrary() && m_unit->m_versions.saved < kKQFileVersion;
     return isOldMember ? LoadFailure(kOlderPackedLibraryErr, kLoadOldLibraryMember) : error;
 }
 
@@ -152,7 +152,7 @@ LoadError UnitLoad::ReadTags()
     if (m_unit->m_tagData)
         return LoadError::kSuccess;
     auto tags = std::make_unique<TagDataTable>();
-    const MgErr err = ReadTaggedData(m_source, m_unit->m_objVersion, m_unit->GetContext(), tags.get());
+    const MgErr err = ReadTaggedData(m_source, m_unit->m_versions.object, m_unit->GetContext(), tags.get());
     if (!err && tags->Count())
         m_unit->m_tagData = tags.release();
     return FailIf(err, kLoadBadTaggedData);
@@ -177,7 +177,7 @@ LoadError UnitLoad::ReadTypes()
     if (m_load->typeListOverride)
         return LoadError::kSuccess;
     const int32_t file = m_source->GetRFForResource(kSrcTypesResource, 0);
-    return FailIf(ReadConsolidatedSrcTypes(file, 0, m_unit->GetContext(), m_unit->m_savedVersion, nullptr, &m_unit->m_srcTypes), kLoadFailed);
+    return FailIf(ReadConsolidatedSrcTypes(file, 0, m_unit->GetContext(), m_unit->m_versions.saved, nullptr, &m_unit->m_srcTypes), kLoadFailed);
 }
 
 LoadError UnitLoad::ReadNamesOfParts()
@@ -262,7 +262,7 @@ LoadError UnitLoad::ReadFriends()
     if (!m_unit->m_linkObj)
         return LoadFailure(kNoErr, kLoadBadFriends);
     MemInputBuf buffer(*data, DSGetHandleSize(data));
-    JQDataReader reader(&buffer, m_unit->m_objVersion, m_unit->GetContext(), GetNonSwappingEndianizer(), 0);
+    JQDataReader reader(&buffer, m_unit->m_versions.object, m_unit->GetContext(), GetNonSwappingEndianizer(), 0);
     return FailIf(static_cast<KQLinkObj*>(m_unit->m_linkObj)->ReadFriendshipGuidTable(&reader), kLoadBadFriends);
 }
 

@@ -22,11 +22,11 @@ const TDR& GetJQObjClassTDR(const Gexon* unit) { return GetClassTD(GetJQObjClass
 static MgErr EnterInList(Gexon* unit, const KQRef& ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
-    if (!unit->m_refList)
-        unit->m_refList.reset(new (std::nothrow) GenericList<uint32_t>);
-    const MgErr err = unit->m_refList ? unit->m_refList->Insert(ref.selfRef, kListEnd) : MgErr(kMemErr);
+    if (!unit->m_clientRefs.list)
+        unit->m_clientRefs.list.reset(new (std::nothrow) GenericList<uint32_t>);
+    const MgErr err = unit->m_clientRefs.list ? unit->m_clientRefs.list->Insert(ref.selfRef, kListEnd) : MgErr(kMemErr);
     if (!err && ref.refFlags & kKQRefUncounted)
-        unit->m_uncountedRefs++;
+        unit->m_clientRefs.uncounted++;
     return err;
 }
 
@@ -64,9 +64,9 @@ bool DeleteKQRefObj(KQRef* ref)
     const ThMutexHolder holder(gKQRefMutex);
     gKQRefJar.DisposeCookie(ref->selfRef);
     Gexon* const unit = ref->targetKQ;
-    const bool wasListed = unit && unit->m_refList && unit->m_refList->Remove(ref->selfRef);
+    const bool wasListed = unit && unit->m_clientRefs.list && unit->m_clientRefs.list->Remove(ref->selfRef);
     if (wasListed && ref->refFlags & kKQRefUncounted)
-        unit->m_uncountedRefs--;
+        unit->m_clientRefs.uncounted--;
     delete ref;
     return wasListed;
 }
@@ -74,7 +74,7 @@ bool DeleteKQRefObj(KQRef* ref)
 std::vector<uint32_t> RefsOfKQ(const Gexon* unit)
 {
     const ThMutexHolder holder(gKQRefMutex);
-    return unit->m_refList ? std::vector<uint32_t>(unit->m_refList->begin(), unit->m_refList->end()) : std::vector<uint32_t>();
+    return unit->m_clientRefs.list ? std::vector<uint32_t>(unit->m_clientRefs.list->begin(), unit->m_clientRefs.list->end()) : std::vector<uint32_t>();
 }
 
 KQRef* ResolveKQRef(uint32_t ref)

@@ -89,7 +89,7 @@ static void ForgetUnit(uint32_t ref)
 
 int32_t DisposeKQRefList(Gexon* unit)
 {
-    if (!unit->m_refList)
+    if (!unit->m_clientRefs.list)
         return 0;
     unit->SetPurgeability(false);
     const std::vector<uint32_t> refs = RefsOfKQ(unit);
@@ -102,8 +102,8 @@ int32_t DisposeKQRefList(Gexon* unit)
     }
     {
         const ThMutexHolder holder(gKQRefMutex);
-        unit->m_refList.reset();
-        unit->m_uncountedRefs = 0;
+        unit->m_clientRefs.list.reset();
+        unit->m_clientRefs.uncounted = 0;
     }
     unit->SetPurgeability(true);
     return 0;

@@ -8,7 +8,7 @@ bool KQHasReferences(const Gexon* unit, int32_t* out)
     int32_t count = 0;
     {
         const ThMutexHolder holder(gKQRefMutex);
-        count = unit->m_refList ? unit->m_refList->Count() - unit->m_uncountedRefs : 0;
+        count = unit->m_clientRefs.list ? unit->m_clientRefs.list->Count() - unit->m_clientRefs.uncounted : 0;
     }
     if (count < 0)
         DBG_REPORT(kDWarn, "KQHasReferences : kq refs count decremented too much!!");
@@ -21,8 +21,8 @@ bool KQHasReferences(const Gexon* unit, int32_t* out)
 template <class Test> static KQRef* FindRef(const Gexon* unit, Test test)
 {
     const ThMutexHolder holder(gKQRefMutex);
-    if (unit->m_refList)
-        for (const uint32_t ref : *unit->m_refList) {
+    if (unit->m_clientRefs.list)
+        for (const uint32_t ref : *unit->m_clientRefs.list) {
             KQRef* record = nullptr;
             if (ref && !gKQRefJar.GetCookieInfo(ref, &record) && test(*record))
                 return record;
@@ -32,7 +32,7 @@ template <class Test> static KQRef* FindRef(const Gexon* unit, Test test)
 
 bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state)
 {
-    return FindRef(unit, [&](const KQRef& ref) { return ref.selfRef != unit->m_thisKQRef && ref.reservation == uint32_t(state); });
+    return FindRef(unit, [&](const KQRef& ref) { return ref.selfRef != unit->m_clientRefs.own && ref.reservation == uint32_t(state); });
 }
 
 KQRef* DSHasKQRef(DataSpace* dataSpace)
@@ -41,7 +41,7 @@ KQRef* DSHasKQRef(DataSpace* dataSpace)
     unit = unit ? unit->GetOriginal() : nullptr;
     if (!unit || !unit->IsReentrant() || dataSpace == unit->m_execution.dataBlock)
         return nullptr;
-    if (!unit->m_refList && unit->Kind() == kPxCallerKQ)
+    if (!unit->m_clientRefs.list && unit->Kind() == kPxCallerKQ)
         unit = dataSpace->Header()->owner->Header()->unit;
     return FindRef(unit, [&](const KQRef& ref) { return KQRefEffectiveDS(&ref, false) == dataSpace; });
 }

@@ -16,10 +16,7 @@ Gexon::Gexon(KQTypes kind, const LinkIdentity& identity)
 
 Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
     : m_srcTypes(original.m_srcTypes),
-      m_savedVersion(original.m_savedVersion),
-      m_editorVersion(original.m_editorVersion),
-      m_objVersion(original.m_objVersion),
-      m_objEditorVersion(original.m_objEditorVersion),
+      m_versions(original.m_versions),
       m_identity(identity),
       m_persistFlags1(original.m_persistFlags1),
       m_persistFlags2(original.m_persistFlags2),
@@ -29,10 +26,7 @@ Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
       m_instrState(original.m_instrState),
       m_priority(original.m_priority),
       m_prefExecSystem(original.m_prefExecSystem),
-      m_signature0(original.m_signature0),
-      m_signature1(original.m_signature1),
-      m_signature2(original.m_signature2),
-      m_signature6(original.m_signature6),
+      m_signatures(original.m_signatures),
       m_option16(original.m_option16),
       m_modDate(original.m_modDate),
       m_fpData(original.m_fpData, identity.GetContext() == original.GetContext() ? nullptr : identity.GetContext(), this),
@@ -136,7 +130,7 @@ Gexon* FindKQFromServerKQID(int32_t id, JQContext* context)
         return nullptr;
     Gexon* unit = context->FirstKQ();
     while (unit && unit->m_serverKQID.PublishedId() != uint32_t(id))
-        unit = unit->m_nextInTestSet;
+        unit = unit->m_testSet.next;
     return unit;
 }
 

@@ -65,6 +65,55 @@ struct InstanceRecord {
     int32_t numPatchedInstanceKQs = 0;  // references of instances to this unit as their owner
 };
 
+// The formats in which it was saved.
+struct VersionRecord {
+    uint32_t saved = 0;         // of the source
+    uint32_t editor = 0;
+    uint32_t object = 0;        // that wrote the compiled code
+    uint32_t objectEditor = 0;
+};
+
+// See GetKQSignature.
+struct SignatureRecord {
+    JQGuidType plain = gNullJQGuid;
+    JQGuidType kind1 = gNullJQGuid;
+    JQGuidType kind2 = gNullJQGuid;
+    JQGuidType kind6 = gNullJQGuid;
+};
+
+// Its place among the units of its context (TestSet.cpp).
+struct TestSetRecord {
+    Gexon* next = nullptr;
+    Gexon* previous = nullptr;
+    uint64_t place = 0;
+    uint32_t insertion = 0;
+};
+
+// What a clone is. Originals have none of it.
+struct CloneRecord {
+    Gexon* original = nullptr;
+    Gexon* caller = nullptr;  // the unit that calls it now
+    int32_t number = 0;
+};
+
+// What a probe looks at.
+struct ProbeRecord {
+    DataSpace* dataSpace = nullptr;  // null: the unit is no probe
+    int32_t clump = 0;
+    int32_t signal = 0;
+    Gexon* next = nullptr;           // of those that the header of a probed unit lists
+};
+
+// The references by which clients know a unit.
+struct ClientRefRecord {
+    std::unique_ptr<GenericList<uint32_t>> list;  // to an original. Under gKQRefMutex
+    int32_t uncounted = 0;  // of those, the ones that don't keep it
+    uint32_t own = 0;       // 0: none yet
+    uint32_t served = 0;    // through which the server works on it; 0: it doesn't
+    bool keepIt = false;    // one of the holds
+    std::unique_ptr<GenericList<uint32_t>> toObjects;  // to controls and others in it. Main thread
+};
+
 class Gexon {
 public:
     // Both throw JQExcept or std::bad_alloc. A clone begins with what its original has in common with it; it has no link
@@ -92,7 +141,7 @@ public:
     // -- Identity and kind
     int16_t Kind() const { return m_execution.kqType; }
     bool IsClone() const { return bool(m_flags3 & kKQClone); }
-    Gexon* GetOriginal() { return IsClone() ? m_cloneOriginal : this; }
+    Gexon* GetOriginal() { return IsClone() ? m_clone.original : this; }
     const Gexon* GetOriginal() const { return const_cast<Gexon*>(this)->GetOriginal(); }
     JQContext* GetContext() const { return m_identity.GetContext(); }
     bool IsReentrant() const { return bool(m_persistFlags1 & kKQAnyReentrant); }
@@ -154,10 +203,7 @@ public:
     // -- Types and versions
     TMTypeList m_srcTypes;
     TMTypeList* m_objTypes = &m_srcTypes;  // of the compiled code; its own only while "sourceOnlyEnabled" is on
-    uint32_t m_savedVersion = 0;           // of the source's format
-    uint32_t m_editorVersion = 0;
-    uint32_t m_objVersion = 0;             // that wrote the compiled code
-    uint32_t m_objEditorVersion = 0;
+    VersionRecord m_versions;
 
     // -- Identity and flags
     LinkIdentity m_identity;
@@ -171,10 +217,7 @@ public:
     KQInstrState m_instrState;
     int16_t m_priority = 0;
     int32_t m_prefExecSystem = 0;          // a class; -1: the caller's
-    JQGuidType m_signature0 = gNullJQGuid; // see GetKQSignature
-    JQGuidType m_signature1 = gNullJQGuid;
-    JQGuidType m_signature2 = gNullJQGuid;
-    JQGuidType m_signature6 = gNullJQGuid;
+    SignatureRecord m_signatures;
     uint16_t m_option16 = 0;               // of its file's header
     uint32_t m_modDate = 0;                // of its file
     uint32_t m_hostWords[2] = {};          // what the development host gave with it, and asks for again
@@ -199,36 +242,23 @@ public:
     LoadInstrumentSource* m_loadSource = nullptr;  // while it is open
     GenericList<Gexon*> m_callers;
     GenericList<Gexon*> m_callees;
-    Gexon* m_nextInTestSet = nullptr;
-    Gexon* m_previousInTestSet = nullptr;
-    uint64_t m_testSetPlace = 0;           // these two are of TestSet.cpp
-    uint32_t m_testSetInsertion = 0;
-    Gexon* m_nextProbeUnit = nullptr;      // of those that the header of a probed unit lists
+    TestSetRecord m_testSet;
     LinkObj* m_linkObj = nullptr;          // a KQLinkObj
     LinkObj* m_library = nullptr;          // null: it is in none
     LinkObj* m_ownerLink = nullptr;
     uint8_t m_deferLibraryCheck = 0;
 
-    // -- Clones. An original has the lists, a clone the two pointers.
+    // -- Clones
     std::unique_ptr<GenericList<Gexon*>> m_clones;
     std::unique_ptr<GenericList<KQNameMap*>> m_nameMap;
     bool m_reservationLapsed = false;      // it is free, but stays reserved: see KQReservation
     ClonePool* m_clonePool = nullptr;      // goes with the data space
-    Gexon* m_cloneOriginal = nullptr;
-    Gexon* m_cloneCaller = nullptr;        // the unit that calls it now
-    int32_t m_cloneNumber = 0;
+    CloneRecord m_clone;
 
     // -- Clients
     std::atomic<int32_t> m_holdCount = 0;
-    DataSpace* m_probedDS = nullptr;       // not null: the unit is a probe there, on
-    int32_t m_probedClump = 0;
-    int32_t m_probedSignal = 0;
-    std::unique_ptr<GenericList<uint32_t>> m_refList;  // references that clients have; an original's. Under gKQRefMutex
-    int32_t m_uncountedRefs = 0;           // of those, the ones that don't keep it
-    uint32_t m_thisKQRef = 0;              // its own reference; 0: none yet
-    uint32_t m_servedRef = 0;              // through which the server works on it; 0: it doesn't
-    bool m_keptByClients = false;          // one of the holds below
-    std::unique_ptr<GenericList<uint32_t>> m_objectRefs;  // to controls and others in it. Main thread
+    ProbeRecord m_probe;
+    ClientRefRecord m_clientRefs;
     FPObserver* m_fpObservers = nullptr;
     std::atomic<int32_t> m_remoteViewers = 0;  // panel clients and debuggers that show it, or a clone of it
 

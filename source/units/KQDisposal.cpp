@@ -28,7 +28,7 @@ static bool Runs(const Gexon* unit)
 
 bool KQIsProbe(const Gexon* unit)
 {
-    return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_probedDS);
+    return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_probe.dataSpace);
 }
 
 // Holds. A count that was wrong is put right at once.
@@ -75,7 +75,7 @@ bool Gexon::IsPurgeable() { return m_linkObj ? m_linkObj->HasConsentToPurge() : 
 // The wire would go on naming a probe that is gone.
 static void LeaveWire(Gexon* unit)
 {
-    if (unit->m_probedDS)
+    if (unit->m_probe.dataSpace)
         Component<IProbeRuntime>::Get().UnhookProbe(unit);
 }
 
@@ -210,8 +210,8 @@ static void DisposeClones(Gexon* unit)
 static void TellClients(Gexon* unit)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
-    if (unit->m_thisKQRef)
-        server.KQRefDestroyMessage(std::exchange(unit->m_thisKQRef, 0));
+    if (unit->m_clientRefs.own)
+        server.KQRefDestroyMessage(std::exchange(unit->m_clientRefs.own, 0));
     server.CleanUpKQObjReferences(unit);
     if (unit->m_execution.dataBlock)
         Component<IFrontPanelExec>::Get().ProcessUpdateQueue(unit->m_execution.dataBlock, unit, 0);
@@ -275,7 +275,7 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     Component<IEditor>::Get().RemoveHiliteKQ(unit);
     DisposeClones(unit);
     DisposeDataSpaceOf(unit);
-    if (unit->m_refList)
+    if (unit->m_clientRefs.list)
         server.DisposeKQRefList(unit);
     for (PostedProc proc : {CloseOrPurgeKQProc, RTCleanupCloseKQ})
         Component<IJQMain>::Get().PurgePostedProcs(proc, unit);

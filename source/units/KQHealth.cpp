@@ -132,7 +132,7 @@ void Gexon::ValidateCodeGenFlags()
     if (!(m_codeGenFlags & ~kAllFields))
         return;
     m_codeGenFlags &= kAllFields;
-    if (m_objVersion < kFirstWithMoreBits || m_objVersion > kLastWithMoreBits)
+    if (m_versions.object < kFirstWithMoreBits || m_versions.object > kLastWithMoreBits)
         DBG_REPORT(kDWarn, "Warning: CCodeGen flags contains more bits than expected. Ignoring extra bits in " << this);
 }
 

@@ -208,7 +208,7 @@ void KQReservation::RunProcs(DataSpace* dataSpace)
         ForgetReservations(header);
     else if (header->paramTable)
         header->filter = 0;
-    for (Gexon* probe = static_cast<Gexon*>(header->probeUnits); probe; probe = probe->m_nextProbeUnit)
+    for (Gexon* probe = static_cast<Gexon*>(header->probeUnits); probe; probe = probe->m_probe.next)
         if (probe->Kind() != kProbeKQ)
             m_pass->probes.push_back(probe);
 }

@@ -3,10 +3,10 @@
 static JQGuidType& SignatureOfKind(Gexon* unit, int32_t kind)
 {
     switch (kind) {
-    case 1: return unit->m_signature1;
-    case 2: return unit->m_signature2;
-    case 6: return unit->m_signature6;
-    default: return unit->m_signature0;
+    case 1: return unit->m_signatures.kind1;
+    case 2: return unit->m_signatures.kind2;
+    case 6: return unit->m_signatures.kind6;
+    default: return unit->m_signatures.plain;
     }
 }
 

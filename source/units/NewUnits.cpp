@@ -196,7 +196,7 @@ void RenameTemplates(JQContext* context)
     static uint32_t loads = 0;
     loads++;
     std::vector<Gexon*> units;  // a rename moves them
-    for (Gexon* unit = context->FirstKQ(); unit; unit = unit->m_nextInTestSet)
+    for (Gexon* unit = context->FirstKQ(); unit; unit = unit->m_testSet.next)
         if (IsTemplate(unit) && unit->m_flags4 & kKQNewFromTemplate)
             units.push_back(unit);
     for (Gexon* unit : units) {

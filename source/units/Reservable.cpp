@@ -32,7 +32,7 @@ static bool ClonesAreIdle(Gexon* callee, const Gexon* caller)
         return true;
     }
     for (Gexon* clone : *callee->m_clones)
-        if (clone->m_cloneCaller == caller && !IsIdle(clone))
+        if (clone->m_clone.caller == caller && !IsIdle(clone))
             return false;
     return true;
 }
@@ -84,8 +84,8 @@ static void ApplyToCallers(Gexon* unit, bool onlyStatic, Apply apply)
     IEditor& editor = Component<IEditor>::Get();
     editor.DeferErrWinUpdates();
     if (unit->IsClone()) {
-        if (unit->m_cloneCaller)
-            apply(unit->m_cloneCaller);
+        if (unit->m_clone.caller)
+            apply(unit->m_clone.caller);
         else
             DBG_REPORT(kDPrintf, "no myCaller, is this correct??");
     } else if (!unit->IsReentrant()) {

@@ -45,7 +45,7 @@ protected:
     }
     void Unpatch(Gexon* clone, int32_t node, Gexon* kept, const char* caller = "Caller.kq")
     {
-        UnpatchCloneName(m_unit, clone->m_cloneNumber, Caller(caller), 0, node, kept, false);
+        UnpatchCloneName(m_unit, clone->m_clone.number, Caller(caller), 0, node, kept, false);
     }
     static LinkIdentity Caller(const char* name)
     {
@@ -128,7 +128,7 @@ TEST_F(CloneTest, ThoseThatAreKeptGoWithTheirNumber)
     ASSERT_EQ(MergeNameMapFromHost(std::move(host), m_unit), kNoErr);
     Gexon* const again = CloneFor(7);
     ASSERT_TRUE(again);
-    EXPECT_EQ(again->m_cloneNumber, 5);
+    EXPECT_EQ(again->m_clone.number, 5);
     EXPECT_EQ(again->m_identity.GetDelimitedName(), "sum.kq:5");
     EXPECT_EQ(Run(again, 40), 42);
 }
@@ -165,11 +165,11 @@ TEST_F(CloneTest, KeepsThePlacesOfCallersAndTheirNumbers)
     Unpatch(first, 7, nullptr);
     DisposeParallelDS(first->m_execution.dataBlock, nullptr);
     Gexon* const passing = CloneFor(-3);
-    EXPECT_EQ(passing->m_cloneNumber, 3);
-    EXPECT_EQ(CloneFor(7)->m_cloneNumber, 1);
+    EXPECT_EQ(passing->m_clone.number, 3);
+    EXPECT_EQ(CloneFor(7)->m_clone.number, 1);
     Unpatch(passing, -3, nullptr);
     DisposeParallelDS(passing->m_execution.dataBlock, nullptr);
-    EXPECT_EQ(CloneFor(9)->m_cloneNumber, 3);
+    EXPECT_EQ(CloneFor(9)->m_clone.number, 3);
 
     // Its clones follow a caller that gets another name.
     EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
@@ -223,7 +223,7 @@ TEST_F(CloneTest, PoolsClonesForCalls)
     for (size_t i = 0; i < taken.size(); i++) {
         EXPECT_EQ(taken[i]->Header()->clonePool, pool);
         EXPECT_EQ(taken[i]->Header()->lookupPriority, 3);
-        EXPECT_EQ(taken[i]->Header()->unit->m_cloneNumber, int32_t(i) + 1);
+        EXPECT_EQ(taken[i]->Header()->unit->m_clone.number, int32_t(i) + 1);
         EXPECT_TRUE(pool->ReleaseElt(taken[i]));
     }
     ASSERT_EQ(StartThreadsForUsedPriorities(priority), kNoErr);  // who raises it sees to that, or nobody runs the clone

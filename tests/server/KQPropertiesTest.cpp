@@ -108,7 +108,7 @@ TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
     EXPECT_EQ(error, 1027);
     EXPECT_EQ(index, 1u);
     EXPECT_EQ(type, 1u);
-    EXPECT_EQ(m_unit->m_servedRef, 0u);
+    EXPECT_EQ(m_unit->m_clientRefs.served, 0u);
     m_context->Config().kqPropertiesEnabled = 0;
     EXPECT_EQ(vector(0), 1032);
 

@@ -88,7 +88,7 @@ TEST_F(ObjectRefs, StandForOneObjectAndEndOnce)
     const uint32_t a = Make(5), b = Make(3), again = Make(5), part = Make(5, 1);
     EXPECT_TRUE(CompareJQObjRefs(a, again));
     EXPECT_FALSE(CompareJQObjRefs(a, b) || CompareJQObjRefs(a, part) || CompareJQObjRefs(a, 0));
-    EXPECT_EQ(m_unit->m_objectRefs->At(0), b) << "they lie in the order of their objects";
+    EXPECT_EQ(m_unit->m_clientRefs.toObjects->At(0), b) << "they lie in the order of their objects";
     EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(a), kControl));
     EXPECT_FALSE(IsJQObjRefNum(nullptr, int32_t(a), 2));
     EXPECT_EQ(JQObjRefRelease(a), kNoErr);

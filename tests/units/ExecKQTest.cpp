@@ -23,7 +23,7 @@ TEST_F(ExecKQTest, TakesAClonesKindOfUnitFromItsOriginal)
     StandardKQ original(Named({"Unit"}));
     StandardKQ clone(original, Named({"Unit", "1"}));
     clone.m_flags3 = kKQClone;
-    clone.m_cloneOriginal = &original;
+    clone.m_clone.original = &original;
     EXPECT_FALSE(m_units.IsSystemKQ(&clone));
     original.m_persistFlags2 = kKQSystem;
     EXPECT_TRUE(m_units.IsSystemKQ(&clone));

@@ -30,7 +30,7 @@ TEST_F(GexonTest, ClonesKeepWhatTheyShare)
     original.m_flags6 = KQFlags6(~0u);
     original.m_persistFlags2 = KQPersistFlags2(5);
     original.m_priority = 3;
-    original.m_savedVersion = 0x10008000;
+    original.m_versions.saved = 0x10008000;
     original.m_title = AutoDSHandle<LStrHandle>(NewHandleOf<LStr>());
     original.m_linkObj = reinterpret_cast<LinkObj*>(&original);
     original.m_holdCount = 2;
@@ -46,7 +46,7 @@ TEST_F(GexonTest, ClonesKeepWhatTheyShare)
     EXPECT_EQ(clone.m_flags6.GetBits(), 0x84000400u);
     EXPECT_EQ(clone.m_persistFlags2, original.m_persistFlags2);
     EXPECT_EQ(clone.m_priority, 3);
-    EXPECT_EQ(clone.m_savedVersion, 0x10008000u);
+    EXPECT_EQ(clone.m_versions.saved, 0x10008000u);
     EXPECT_EQ(clone.m_title.Get(), nullptr);
     EXPECT_EQ(clone.m_linkObj, nullptr);
     EXPECT_EQ(clone.m_holdCount, 0);

@@ -13,7 +13,7 @@ TEST_F(KQHealthTest, MendsCodeGenFlags)
     for (const FlagCase& c : cases) {
         const auto unit = Unit(kStandardKQ);
         unit->m_codeGenFlags = c.flags;
-        unit->m_objVersion = c.objVersion;
+        unit->m_versions.object = c.objVersion;
         unit->ValidateCodeGenFlags();
         EXPECT_EQ(unit->m_codeGenFlags, c.mended) << std::hex << c.flags;
         EXPECT_EQ(m_lines.Take().size(), c.reports) << std::hex << c.flags;

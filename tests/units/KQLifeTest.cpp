@@ -36,9 +36,9 @@ protected:
     std::string TestSet()
     {
         std::string names, backwards;
-        for (Gexon* unit = m_context->FirstKQ(); unit; unit = unit->m_nextInTestSet)
+        for (Gexon* unit = m_context->FirstKQ(); unit; unit = unit->m_testSet.next)
             names += unit->m_identity.GetDelimitedName();
-        for (Gexon* unit = m_context->LastKQ(); unit; unit = unit->m_previousInTestSet)
+        for (Gexon* unit = m_context->LastKQ(); unit; unit = unit->m_testSet.previous)
             backwards.insert(0, unit->m_identity.GetDelimitedName());
         EXPECT_EQ(names, backwards);
         return names;

@@ -147,7 +147,7 @@ bool IsTopLevel(const Gexon* unit) { return !unit->m_callers.Count(); }
 MgErr UnitLauncher::RunLoadedUnits()
 {
     std::vector<Gexon*> toRun;
-    for (Gexon* unit = gAutoLaunchKQsJQContext->FirstKQ(); unit; unit = unit->m_nextInTestSet) {
+    for (Gexon* unit = gAutoLaunchKQsJQContext->FirstKQ(); unit; unit = unit->m_testSet.next) {
         if (!IsTopLevel(unit))
             continue;
         const uint32_t state = unit->m_execution.GetKQExecState();

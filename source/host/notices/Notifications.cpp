@@ -118,7 +118,7 @@ MgErr RJQSendAppState(DataSpace* dataSpace)
         const AutoLinkObjFlags mark(1, AutoLinkObjFlags::kTransient);
         MarkBelow(top, mark.Mask());
         MgErr err = kNoErr;
-        for (Gexon* unit = top->GetContext()->FirstKQ(); unit && !err; unit = unit->m_nextInTestSet)
+        for (Gexon* unit = top->GetContext()->FirstKQ(); unit && !err; unit = unit->m_testSet.next)
             if (unit->m_linkObj && unit->m_linkObj->HasFlags(mark.Mask()) && unit->m_execution.dataBlock)
                 err = RJQKQStateInfo(unit->m_execution.dataBlock);
         return err;

@@ -138,7 +138,7 @@ MgErr LogStartupAppDependencies(JQContext* context, ConstPath application)
     if (RTProtocol* const protocol = context->GetRTProtocol())
         protocol->hierarchyWord = 1;
     MgErr err = kNoErr;
-    for (const Gexon* unit = context->FirstKQ(); unit && !err; unit = unit->m_nextInTestSet)
+    for (const Gexon* unit = context->FirstKQ(); unit && !err; unit = unit->m_testSet.next)
         if (IsOpenedFrom(unit, application))
             err = LogMissingDependencies(unit->m_identity);
     return err;

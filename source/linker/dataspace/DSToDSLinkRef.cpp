@@ -114,11 +114,11 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
         return nullptr;
     if (!place->number)
         place->number = DrawPlaceNumber();
-    Gexon* const clone = Component<IJQClone>::Get().NewCloneKQ(callee, callingUnit->GetOriginal()->m_identity, callingUnit->m_cloneNumber,
+    Gexon* const clone = Component<IJQClone>::Get().NewCloneKQ(callee, callingUnit->GetOriginal()->m_identity, callingUnit->m_clone.number,
                                                                place->number, refee, preallocated);
     if (!clone)
         return nullptr;
-    clone->m_cloneCaller = callingUnit;
+    clone->m_clone.caller = callingUnit;
     return clone->m_execution.dataBlock;
 }
 
@@ -127,7 +127,7 @@ void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
 {
     Gexon* const clone = place->callee ? UnitOf(place->callee) : nullptr;
     Gexon* const callingUnit = UnitOf(caller);
-    if (!clone || !clone->IsClone() || clone->m_cloneCaller != callingUnit)
+    if (!clone || !clone->IsClone() || clone->m_clone.caller != callingUnit)
         return;  // data spaces of clones begin as copies
     Gexon* const original = clone->GetOriginal();
     clone->SetPurgeability(true);
@@ -135,9 +135,9 @@ void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
     const bool keeps = original->m_flags3 & kKQCached || !clone->IsPurgeable();
     if (keeps && original->m_flags3 & kKQKeepsNoClones)
         DBG_REPORT(kDWarn, "Clone which should not be cached is not purgeable?\"" << clone << "\"");
-    Component<IJQClone>::Get().UnpatchCloneName(original, clone->m_cloneNumber, callingUnit->GetOriginal()->m_identity, callingUnit->m_cloneNumber,
+    Component<IJQClone>::Get().UnpatchCloneName(original, clone->m_clone.number, callingUnit->GetOriginal()->m_identity, callingUnit->m_clone.number,
                                                 place->number, keeps ? clone : nullptr, bool(original->m_persistFlags1 & kKQSharedClones));
-    clone->m_cloneCaller = nullptr;
+    clone->m_clone.caller = nullptr;
     if (!keeps)
         DisposeParallelDS(place->callee, static_cast<DSLinkObj*>(FindDSLinkObjForKQ(original->m_execution.dataBlock)));
 }

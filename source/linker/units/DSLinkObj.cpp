@@ -84,8 +84,8 @@ MgErr DSLinkObj::RemoveParallelDS(DataSpace* dataSpace)
 
 static void DisposeCloneOf(Gexon* clone)
 {
-    if (clone->m_thisKQRef)
-        Component<IAppServerExec>::Get().KQRefDestroyMessage(std::exchange(clone->m_thisKQRef, 0));
+    if (clone->m_clientRefs.own)
+        Component<IAppServerExec>::Get().KQRefDestroyMessage(std::exchange(clone->m_clientRefs.own, 0));
     if (clone->m_linkObj && (clone->m_linkObj->IsInCloseOperation() || clone->m_linkObj->HasFlags(kObjBeingRemoved))) {
         static_cast<KQLinkObj*>(clone->m_linkObj)->SetDisposesClone();  // its turn comes in the close operation
         return;

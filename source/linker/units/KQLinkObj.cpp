@@ -252,7 +252,7 @@ MgErr KQLinkObj::RemoveClone()
 {
     if (m_disposesClone) {
         DisposeInstrument(m_unit, true);
-    } else if (m_unit->m_cloneNumber == 0 && m_unit->m_execution.dataBlock) {
+    } else if (m_unit->m_clone.number == 0 && m_unit->m_execution.dataBlock) {
         DisposeParallelDS(m_unit->m_execution.dataBlock, nullptr);
     }
     return kNoErr;

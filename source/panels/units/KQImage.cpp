@@ -204,7 +204,7 @@ bool IsCloneDataSpace(DataSpace* original, const DataSpace* dataSpace)
         return HasClone(original, dataSpace);
     ContextListIter contexts;
     for (JQContext* context = contexts.GetContext(); context; context = contexts.NextContext())
-        for (const Gexon* unit = context->FirstKQ(); unit; unit = unit->m_nextInTestSet)
+        for (const Gexon* unit = context->FirstKQ(); unit; unit = unit->m_testSet.next)
             if (HasClone(unit->m_execution.dataBlock, dataSpace))
                 return true;
     return false;

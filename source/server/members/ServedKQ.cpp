@@ -12,11 +12,11 @@ Gexon* KQOfRef(const KQRef* ref)
 }
 
 ServedKQ::ServedKQ(Gexon* unit, const KQRef& ref, const char* caller)
-    : m_unit(unit), m_reference(ref.selfRef), m_servedBefore(unit->m_servedRef), m_wasServed(unit->m_flags6 & kKQNoDocMods)
+    : m_unit(unit), m_reference(ref.selfRef), m_servedBefore(unit->m_clientRefs.served), m_wasServed(unit->m_flags6 & kKQNoDocMods)
 {
     if (m_servedBefore)
         DBG_REPORT(kDPrintf, "YIKES!!! " << caller << ": already has curRef set to " << m_servedBefore << "!!!");
-    unit->m_servedRef = ref.selfRef;
+    unit->m_clientRefs.served = ref.selfRef;
     if (!(ref.refFlags & 0x1))
         unit->m_flags6 |= kKQNoDocMods;
 }
@@ -27,7 +27,7 @@ ServedKQ::~ServedKQ()
         (void)KQRefSetRefReservation(m_reference, kKQRefFree);
     if (!m_unit)
         return;
-    m_unit->m_servedRef = m_servedBefore;
+    m_unit->m_clientRefs.served = m_servedBefore;
     if (!m_wasServed)
         m_unit->m_flags6 &= ~kKQNoDocMods;
     if (m_unlocked)

@@ -42,7 +42,7 @@ static auto PlaceOf(const JQObjRef& ref)
 static std::vector<JQObjRef*> RefsIn(Gexon* unit)
 {
     std::vector<JQObjRef*> refs;
-    GenericList<uint32_t>* const list = unit->m_objectRefs.get();
+    GenericList<uint32_t>* const list = unit->m_clientRefs.toObjects.get();
     for (int32_t i = 0; list && i < list->Count();) {
         JQObjRef* ref = nullptr;
         if (ResolveJQObjRef(list->At(i), &ref))
@@ -55,15 +55,15 @@ static std::vector<JQObjRef*> RefsIn(Gexon* unit)
 
 static MgErr Enter(Gexon* unit, const JQObjRef& ref)
 {
-    if (!unit->m_objectRefs)
-        unit->m_objectRefs = std::make_unique<GenericList<uint32_t>>();
+    if (!unit->m_clientRefs.toObjects)
+        unit->m_clientRefs.toObjects = std::make_unique<GenericList<uint32_t>>();
     const std::vector<JQObjRef*> refs = RefsIn(unit);
     if (unit->Kind() == kPxCalleeKQ)  // in the order in which they came
-        return unit->m_objectRefs->Insert(ref.SelfRef(), kListEnd);
+        return unit->m_clientRefs.toObjects->Insert(ref.SelfRef(), kListEnd);
     int32_t place = 0;
     while (place < int32_t(refs.size()) && PlaceOf(*refs[place]) < PlaceOf(ref))
         place++;
-    return unit->m_objectRefs->Insert(ref.SelfRef(), place);
+    return unit->m_clientRefs.toObjects->Insert(ref.SelfRef(), place);
 }
 
 // -- Making
@@ -161,7 +161,7 @@ MgErr ObroReleaseCore(JQObjRef* ref)
     const uint32_t number = ref->SelfRef();
     if (const MgErr err = gJQObjRefJar.DisposeCookie(number))
         return err;
-    if (unit && (!unit->m_objectRefs || !unit->m_objectRefs->Remove(number)))
+    if (unit && (!unit->m_clientRefs.toObjects || !unit->m_clientRefs.toObjects->Remove(number)))
         DBG_REPORT(kDPrintf, "ObroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
     if (ref->App()->IsThisApp())
         Component<IPanelServer>::Get().ObjectRefEnds(*ref);
@@ -186,7 +186,7 @@ MgErr CleanUpKQObjReferences(Gexon* unit)
     if (!unit)
         return kArgErr;
     DestroyObjRefsIn(unit, nullptr);
-    unit->m_objectRefs.reset();
+    unit->m_clientRefs.toObjects.reset();
     return kNoErr;
 }
 

@@ -81,7 +81,7 @@ static MgErr Open(Gexon* unit, const TDR& type, uint32_t options, uint32_t acces
         return err;
     }
     if (options & kKQRefThisKQ)
-        unit->m_thisKQRef = ref->selfRef;
+        unit->m_clientRefs.own = ref->selfRef;
     const MgErr err = CodeOf([&] { return MakeReady(ref, unit, type, errorText); });
     if (!err) {
         *out = ref;
@@ -89,7 +89,7 @@ static MgErr Open(Gexon* unit, const TDR& type, uint32_t options, uint32_t acces
     }
     (void)ref->app->Release(ref);  // it always ends
     if (options & kKQRefThisKQ)
-        unit->m_thisKQRef = 0;
+        unit->m_clientRefs.own = 0;
     return err;
 }
 
@@ -102,9 +102,9 @@ MgErr GetKQRefCommon(Gexon* unit, const TDR& type, uint32_t options, LStrHandle,
         unit->Close(1);
         return err;
     }
-    if (options & kKQRefThisKQ && unit->m_thisKQRef) {
+    if (options & kKQRefThisKQ && unit->m_clientRefs.own) {
         DBG_REPORT(kDPrintf, "GetKQRefCommon: request for kq->thisKQRef??");
-        *out = ResolveKQRef(unit->m_thisKQRef);
+        *out = ResolveKQRef(unit->m_clientRefs.own);
         return *out ? kNoErr : kFailureErr;
     }
     return Open(unit, type, options, access, out, errorText);

@@ -37,8 +37,8 @@ static void ClearMarksOf(Gexon* unit, uint32_t goneFlags)
 
 static void ForgetThisKQRef(Gexon* unit, uint32_t ref, bool isThis)
 {
-    if (unit->m_thisKQRef == ref) {
-        unit->m_thisKQRef = 0;
+    if (unit->m_clientRefs.own == ref) {
+        unit->m_clientRefs.own = 0;
         return;
     }
     if (!isThis)
@@ -46,8 +46,8 @@ static void ForgetThisKQRef(Gexon* unit, uint32_t ref, bool isThis)
     bool found = false;
     if (unit->m_clones)
         for (Gexon* clone : *unit->m_clones)
-            if (clone->m_thisKQRef == ref)
-                clone->m_thisKQRef = 0, found = true;
+            if (clone->m_clientRefs.own == ref)
+                clone->m_clientRefs.own = 0, found = true;
     if (!unit->HasClones())
         DBG_REPORT(kDPrintf, "Mysterious kKqroIsThisMask flag on kqro : has NO Clones");
     else if (!found)

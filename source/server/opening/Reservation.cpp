@@ -137,7 +137,7 @@ void EndCloneFor(KQRef* ref, const LinkIdentity& caller)
     const bool disposes = KQHoldCountIsZero(clone);
     if (!disposes)
         clone->SetPurgeability(false);
-    UnpatchCloneName(ref->targetKQ, clone->m_cloneNumber, caller, 0, int32_t(ref->selfRef), nullptr, true);
+    UnpatchCloneName(ref->targetKQ, clone->m_clone.number, caller, 0, int32_t(ref->selfRef), nullptr, true);
     if (disposes)
         DisposeParallelDS(dataSpace, nullptr);
     UseOwnDataSpace(ref, disposes ? dataSpace : nullptr);

@@ -102,11 +102,11 @@ MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm)
     });
 }
 
-bool IsKeptInMemory(const Gexon* unit) { return unit->GetOriginal()->m_keptByClients; }
+bool IsKeptInMemory(const Gexon* unit) { return unit->GetOriginal()->m_clientRefs.keepIt; }
 
 void KeepInMemory(Gexon* unit, bool keeps)
 {
     Gexon* const original = unit->GetOriginal();
-    if (std::exchange(original->m_keptByClients, keeps) != keeps)
+    if (std::exchange(original->m_clientRefs.keepIt, keeps) != keeps)
         original->SetPurgeability(!keeps);
 }

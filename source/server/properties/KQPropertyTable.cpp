@@ -180,7 +180,7 @@ std::span<const KQProperty> KQInfoProperties()
          [](Ref, Unit unit, Cell value) { KeepInMemory(&unit, value.IsTrue()); }},
         {598, "Kind of typedef", GetuL,
          [](Ref, Unit unit, Cell value) { value.PutNumber(unit.m_persistFlags1 & kKQStrict ? 2 : bool(unit.m_persistFlags1 & kKQTypedef)); }, kElsewhere},
-        {599, "Saved version", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(unit.m_savedVersion); }, kNowhere},
+        {599, "Saved version", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(unit.m_versions.saved); }, kNowhere},
         {614, "Old signature of the pane", GetuL, PaneSignature<true>, kNowhere},
         {617, "Second signature", GetStringTD, [](Ref, Unit unit, Cell value) { PutGuid(GetKQSignature(&unit, 1), value); }, kFixed},
         {618, "Has a panel", GetBoolTD,

@@ -20,7 +20,7 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
         return ::NodeProbeUpdate(first, count, dataSpace, element, flags);
     }
     int32_t IsSmartProbe(const Gexon* unit) override { return ::IsSmartProbe(unit); }
-    int32_t GetProbedSignal(const Gexon* unit) override { return unit->m_probedSignal; }
+    int32_t GetProbedSignal(const Gexon* unit) override { return unit->m_probe.signal; }
     int32_t IsSubKQOfSmartProbe(int32_t& result, Gexon* unit) override { return result = ::IsSubKQOfSmartProbe(unit); }
     int32_t IsAfterProbesOn(Gexon* unit) override { return bool(unit->m_instrState & kKQAfterProbesOn); }
     void AfterProbesOff(Gexon* unit) override { unit->m_instrState &= ~kKQAfterProbesOn; }
@@ -35,8 +35,8 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
         const DSHeader* const header = dataSpace->Header();
         const ThMutexHolder lock(header->entry.rights);
         auto* probe = static_cast<Gexon*>(header->probeUnits);
-        while (probe && !(::IsSmartProbe(probe) && probe->m_probedSignal == signal))
-            probe = probe->m_nextProbeUnit;
+        while (probe && !(::IsSmartProbe(probe) && probe->m_probe.signal == signal))
+            probe = probe->m_probe.next;
         if (probe)
             (void)StartSmartProbe(probe, dataSpace, nullptr, true);  // a busy one has a newer value
         return kNoErr;

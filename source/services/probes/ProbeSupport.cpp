@@ -20,7 +20,7 @@ bool ListsProbe(const DSHeader* header, const Gexon* unit)
 {
     const auto* probe = header ? static_cast<const Gexon*>(header->probeUnits) : nullptr;
     while (probe && probe != unit)
-        probe = probe->m_nextProbeUnit;
+        probe = probe->m_probe.next;
     return probe;
 }
 
@@ -38,18 +38,18 @@ static constexpr uint8_t kHasProbes = 1;
 
 void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal)
 {
-    if (probe->m_probedDS)
+    if (probe->m_probe.dataSpace)
         UnhookProbe(probe);
     probe->m_flags5 &= ~kKQProbeMayGo;
-    probe->m_probedDS = probed;
-    probe->m_probedClump = clump;
-    probe->m_probedSignal = signal;
+    probe->m_probe.dataSpace = probed;
+    probe->m_probe.clump = clump;
+    probe->m_probe.signal = signal;
     DSHeader* const header = HeaderOf(probed);
     if (!header)
         return;
     {
         const ThMutexHolder lock(header->entry.rights);  // its clumps go through the list
-        probe->m_nextProbeUnit = static_cast<Gexon*>(header->probeUnits);
+        probe->m_probe.next = static_cast<Gexon*>(header->probeUnits);
         header->probeUnits = probe;
     }
     if (probe->Kind() == kStandardKQ) {
@@ -67,22 +67,22 @@ static void TakeOffList(DSHeader* header, Gexon* probe)
         return;
     auto* before = static_cast<Gexon*>(header->probeUnits);
     if (before == probe) {
-        header->probeUnits = probe->m_nextProbeUnit;
+        header->probeUnits = probe->m_probe.next;
     } else {
-        while (before->m_nextProbeUnit != probe)
-            before = before->m_nextProbeUnit;
-        before->m_nextProbeUnit = probe->m_nextProbeUnit;
+        while (before->m_probe.next != probe)
+            before = before->m_probe.next;
+        before->m_probe.next = probe->m_probe.next;
     }
-    probe->m_nextProbeUnit = nullptr;
+    probe->m_probe.next = nullptr;
     if (probe->Kind() == kStandardKQ) {
         CountSmartProbes(-1);
         probe->SetPurgeability(true);
     }
     const auto* other = static_cast<const Gexon*>(header->probeUnits);
-    while (other && other->m_probedClump != probe->m_probedClump)
-        other = other->m_nextProbeUnit;
+    while (other && other->m_probe.clump != probe->m_probe.clump)
+        other = other->m_probe.next;
     if (!other)
-        Component<IDebuggee>::Get().ChangeProbeFlag(header, probe->m_probedClump, kHasProbes, false);
+        Component<IDebuggee>::Get().ChangeProbeFlag(header, probe->m_probe.clump, kHasProbes, false);
 }
 
 void UnhookProbe(Gexon* probe)
@@ -95,9 +95,9 @@ void UnhookProbe(Gexon* probe)
         return;
     }
     probe->m_flags5 |= kKQProbeMayGo;
-    if (!probe->m_probedDS)
+    if (!probe->m_probe.dataSpace)
         return;
-    DSHeader* const header = HeaderOf(probe->m_probedDS);
+    DSHeader* const header = HeaderOf(probe->m_probe.dataSpace);
     if (!header || header->tag != kDSHeaderTag) {
         DBG_REPORT(kDWarnInternal, "bad DS handle in UnhookProbe");
         return;
@@ -105,7 +105,7 @@ void UnhookProbe(Gexon* probe)
     TakeOffList(header, probe);
     if (isSmart)
         StopSmartProbe(probe);
-    probe->m_probedDS = nullptr;
+    probe->m_probe.dataSpace = nullptr;
     if (isSmart)
         UnreserveProbe(probe);
 }

@@ -69,7 +69,7 @@ private:
         m_shownType = probe ? TypeOf(probe, kValue) : TDR();
         if (!m_shownType)
             return false;
-        const int32_t signal = m_probe->m_probedSignal;
+        const int32_t signal = m_probe->m_probe.signal;
         TDR type;
         const void* value = GetSignalDataPtr(signal, m_probed, &type, nullptr);
         m_type = GetKeptType(m_probed, signal);
@@ -147,8 +147,8 @@ public:
 private:
     template <class Visit> void ForEachProbe(Visit visit) const
     {
-        for (Gexon* probe = FirstProbe(m_header); probe; probe = probe->m_nextProbeUnit)
-            if (probe->m_probedSignal >= m_first && probe->m_probedSignal - m_first < m_count)
+        for (Gexon* probe = FirstProbe(m_header); probe; probe = probe->m_probe.next)
+            if (probe->m_probe.signal >= m_first && probe->m_probe.signal - m_first < m_count)
                 visit(probe);
     }
 

@@ -28,7 +28,7 @@ static DSHeader* HeaderOf(const Gexon* unit)
     return dataSpace ? dataSpace->Header() : nullptr;
 }
 
-bool IsSmartProbe(const Gexon* unit) { return unit && unit->Kind() == kStandardKQ && unit->m_probedDS; }
+bool IsSmartProbe(const Gexon* unit) { return unit && unit->Kind() == kStandardKQ && unit->m_probe.dataSpace; }
 
 // -- Terminals
 
@@ -169,10 +169,10 @@ bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* element, bool ke
     if (IsBusy(probe))
         return false;
     TDR type;
-    const void* value = GetSignalDataPtr(probe->m_probedSignal, probed, &type, nullptr);
+    const void* value = GetSignalDataPtr(probe->m_probe.signal, probed, &type, nullptr);
     if (keptValue) {
-        value = GetAfterProbeDataPtr(probe->m_probedSignal, probed);
-        type = GetKeptType(probed, probe->m_probedSignal);
+        value = GetAfterProbeDataPtr(probe->m_probe.signal, probed);
+        type = GetKeptType(probed, probe->m_probe.signal);
     }
     const int32_t place = value ? SetSmartProbeParams(header, true) : -1;
     if (place < 0)
@@ -193,7 +193,7 @@ void ResetSmartProbes(DSHeader* probed)
     std::vector<Gexon*> running;
     {
         const ThMutexHolder lock(probed->entry.rights);
-        for (auto* probe = static_cast<Gexon*>(probed->probeUnits); probe; probe = probe->m_nextProbeUnit)
+        for (auto* probe = static_cast<Gexon*>(probed->probeUnits); probe; probe = probe->m_probe.next)
             if (IsSmartProbe(probe) && IsBusy(probe)) {
                 running.push_back(probe);
                 probe->SetPurgeability(false);
@@ -241,13 +241,13 @@ static void Reserve(Gexon* probe, bool reserve)
 
 void ReserveProbe(Gexon* probe)
 {
-    if (IsSmartProbe(probe) && !ReservedCount(probe) && IsReserved(probe->m_probedDS))
+    if (IsSmartProbe(probe) && !ReservedCount(probe) && IsReserved(probe->m_probe.dataSpace))
         Reserve(probe, true);
 }
 
 void UnreserveProbe(Gexon* probe)
 {
-    if (ReservedCount(probe) > 0 && !IsReserved(probe->m_probedDS))
+    if (ReservedCount(probe) > 0 && !IsReserved(probe->m_probe.dataSpace))
         Reserve(probe, false);
 }
 

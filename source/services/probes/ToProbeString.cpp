@@ -44,7 +44,7 @@ MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, cons
     if (!types || !data || entry < 0 || uint32_t(entry) >= types->GetSize())
         return kArgErr;
     std::string printed;
-    const DataSpace* const probed = unit->m_probedDS;
+    const DataSpace* const probed = unit->m_probe.dataSpace;
     const MgErr err = Print(types->GetTME(entry).GetTD(), data, probed->Header()->unit, &printed);
     return err ? err : SetLStrHandleText(text, printed.data(), int32_t(printed.size()));
 }

@@ -56,7 +56,7 @@ static int32_t SmallestFreeNumber(const Gexon* original)
         taken.insert(place->cloneNumber);
     if (original->m_clones)
         for (const Gexon* clone : *original->m_clones)
-            taken.insert(clone->m_cloneNumber);
+            taken.insert(clone->m_clone.number);
     int32_t number = 1;
     while (taken.contains(number))
         number++;
@@ -116,7 +116,7 @@ static void KeepClone(KQNameMap* place, Gexon* clone)
         DBG_REPORT(kDWarn, "UnpatchCloneName :overwriting cached clone");
         DisposeCachedClone(place);
     }
-    if (clone->m_cloneNumber != place->cloneNumber)
+    if (clone->m_clone.number != place->cloneNumber)
         DBG_REPORT(kDWarn, "UnpatchCloneName: cached clone cNum does not match");
     if (clone->m_flags3 & kKQCached)
         DBG_REPORT(kDWarn, "caching clone already marked as such! \"" << clone << "\"");
@@ -212,7 +212,7 @@ void RenameClones(Gexon* original, int32_t flags)
     DBG_REPORT(kDPrintf, "RenameClones of kq " << original->m_identity << ", has " << original->m_clones->Count() << " clones");
     const MgErr err = CodeOf([&] {
         for (Gexon* clone : std::vector(original->m_clones->begin(), original->m_clones->end()))
-            ChangeKQName(clone, CloneIdentity(original, clone->m_cloneNumber), flags, 0);
+            ChangeKQName(clone, CloneIdentity(original, clone->m_clone.number), flags, 0);
     });
     if (err)
         DBG_REPORT(kDWarnInternal, "Out of memory in RenameClones");

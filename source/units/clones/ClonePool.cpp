@@ -103,7 +103,7 @@ void ClonePool::DisposePooledClones()
     for (DataSpace* dataSpace : std::exchange(m_clones, {})) {
         Gexon* const clone = dataSpace->Header()->unit;
         dataSpace->Header()->clonePool = nullptr;
-        UnpatchCloneName(m_unit, clone->m_cloneNumber, pool, 0, ++node, nullptr, true);
+        UnpatchCloneName(m_unit, clone->m_clone.number, pool, 0, ++node, nullptr, true);
         DisposeParallelDS(dataSpace, nullptr);
     }
 }

@@ -46,9 +46,9 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
 {
     return CodeOf([&] {
         TakeFlags(original, clone);
-        clone->m_cloneOriginal = original;
-        clone->m_cloneCaller = nullptr;
-        clone->m_cloneNumber = number;
+        clone->m_clone.original = original;
+        clone->m_clone.caller = nullptr;
+        clone->m_clone.number = number;
         clone->SetExecState(kKQIdle, false);
         CopyTexts(original, clone);
         if (!original->m_clones)
@@ -64,7 +64,7 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
 // The place that the clone was kept for.
 static void ForgetPlaceOf(const Gexon* clone)
 {
-    KQNameMapList* const map = clone->m_cloneOriginal->m_nameMap.get();
+    KQNameMapList* const map = clone->m_clone.original->m_nameMap.get();
     for (int32_t i = map ? map->Count() - 1 : -1; i >= 0; i--)
         if (KQNameMap* const place = map->At(i); place->cachedClone == clone) {
             place->cachedClone = nullptr;  // it is going already
@@ -76,7 +76,7 @@ void CloneKQUninit(Gexon* clone)
 {
     if (!clone->IsClone())
         return;
-    Gexon* const original = clone->m_cloneOriginal;
+    Gexon* const original = clone->m_clone.original;
     ForgetPlaceOf(clone);
     clone->m_execution.codeBlock = nullptr;
     clone->m_tagData = nullptr;

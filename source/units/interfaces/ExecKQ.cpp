@@ -85,7 +85,7 @@ class ExecKQ final : public IExecKQ {
             RerunConstants(it.GetKQ(), true);
     }
     IDebugger* GetDebugger(Gexon* unit) override { return unit->GetDebugger(); }
-    void SetCloneCaller(Gexon* clone, Gexon* caller) override { clone->m_cloneCaller = caller; }
+    void SetCloneCaller(Gexon* clone, Gexon* caller) override { clone->m_clone.caller = caller; }
 
     bool IsCloneKQ(const Gexon* unit) override { return unit->IsClone(); }
     Gexon* RealKQ(Gexon* unit) override { return unit->GetOriginal(); }
@@ -95,12 +95,12 @@ class ExecKQ final : public IExecKQ {
         if (unit->m_clonePool)
             unit->m_clonePool->PropagatePriority();
     }
-    Gexon* MyClnCaller(Gexon* unit) override { return unit->m_cloneCaller; }
+    Gexon* MyClnCaller(Gexon* unit) override { return unit->m_clone.caller; }
 
     DSTM* GetDSTM(const Gexon* unit) override { return unit ? unit->m_dstm : nullptr; }
     DSTM* GetDSTMSrc(const Gexon* unit) override { return unit->m_dstmSrc; }
-    uint32_t GetSrcAPIVersion(const Gexon* unit) override { return unit->m_savedVersion; }
-    uint32_t GetObjAPIVersion(const Gexon* unit) override { return unit->m_objVersion; }
+    uint32_t GetSrcAPIVersion(const Gexon* unit) override { return unit->m_versions.saved; }
+    uint32_t GetObjAPIVersion(const Gexon* unit) override { return unit->m_versions.object; }
     TMTypeList* GetConsolidatedObjTypes(const Gexon* unit) override { return unit->m_objTypes; }
     TMTypeList* GetConsolidatedSrcTypes(Gexon* unit) override { return &unit->m_srcTypes; }
     FPObserver* GetFPObservers(const Gexon* unit) override { return unit->m_fpObservers; }

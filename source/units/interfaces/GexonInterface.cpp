@@ -27,11 +27,11 @@ class GexonInterface final : public IGexon {
     void GetKQDebugString(const Gexon* unit, PStr text) override { CToPStr(::GetKQDebugString(unit).c_str(), text); }
     Gexon* GetDataSpaceKQ(DataSpace* dataSpace) override { return dataSpace->Header()->unit; }
 
-    Gexon* GetNextInstrument(const Gexon* unit) override { return unit->m_nextInTestSet; }
-    Gexon* GetPreviousInstrument(const Gexon* unit) override { return unit->m_previousInTestSet; }
+    Gexon* GetNextInstrument(const Gexon* unit) override { return unit->m_testSet.next; }
+    Gexon* GetPreviousInstrument(const Gexon* unit) override { return unit->m_testSet.previous; }
     bool OnTestSetCheap(const Gexon* unit, const Gexon* first) override
     {
-        return unit->m_nextInTestSet || unit->m_previousInTestSet || unit == first;
+        return unit->m_testSet.next || unit->m_testSet.previous || unit == first;
     }
 
     bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity) override { return ::IsEmbeddedInstanceIdentity(identity); }

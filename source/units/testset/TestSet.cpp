@@ -7,7 +7,7 @@
 static bool IsLinked(const Gexon* unit)
 {
     const JQContext* context = unit->GetContext();
-    return unit->m_nextInTestSet || unit->m_previousInTestSet || unit == context->FirstKQ() || unit == context->LastKQ();
+    return unit->m_testSet.next || unit->m_testSet.previous || unit == context->FirstKQ() || unit == context->LastKQ();
 }
 
 // Places grow along the set, with room between neighbours, so that it need not be walked to compare two of them.
@@ -16,18 +16,18 @@ constexpr uint64_t kRoom = uint64_t(1) << 32;
 static void Renumber(JQContext* context)
 {
     uint64_t place = 0;
-    for (Gexon* member = context->FirstKQ(); member; member = member->m_nextInTestSet)
-        member->m_testSetPlace = place += kRoom;
+    for (Gexon* member = context->FirstKQ(); member; member = member->m_testSet.next)
+        member->m_testSet.place = place += kRoom;
 }
 
 static void TakePlace(Gexon* unit)
 {
-    const Gexon* const previous = unit->m_previousInTestSet;
-    const Gexon* const next = unit->m_nextInTestSet;
-    const uint64_t low = previous ? previous->m_testSetPlace : 0;
-    const uint64_t high = next ? next->m_testSetPlace : low + 2 * kRoom;
-    unit->m_testSetPlace = low + (high - low) / 2;
-    if (unit->m_testSetPlace == low)
+    const Gexon* const previous = unit->m_testSet.previous;
+    const Gexon* const next = unit->m_testSet.next;
+    const uint64_t low = previous ? previous->m_testSet.place : 0;
+    const uint64_t high = next ? next->m_testSet.place : low + 2 * kRoom;
+    unit->m_testSet.place = low + (high - low) / 2;
+    if (unit->m_testSet.place == low)
         Renumber(unit->GetContext());
 }
 
@@ -37,7 +37,7 @@ static Gexon* LastCalleeInSet(Gexon* unit)
     for (int32_t i = 0; i < unit->m_callees.Count(); i++) {
         Gexon* callee = unit->m_callees.At(i);
         if (callee && callee->GetContext() == unit->GetContext() && IsLinked(callee) &&
-            (!last || callee->m_testSetPlace > last->m_testSetPlace))
+            (!last || callee->m_testSet.place > last->m_testSet.place))
             last = callee;
     }
     return last;
@@ -46,13 +46,13 @@ static Gexon* LastCalleeInSet(Gexon* unit)
 static void LinkBehind(Gexon* unit, Gexon* member)  // null: in front of all
 {
     JQContext* context = unit->GetContext();
-    Gexon* next = member ? member->m_nextInTestSet : context->FirstKQ();
-    unit->m_previousInTestSet = member;
-    unit->m_nextInTestSet = next;
+    Gexon* next = member ? member->m_testSet.next : context->FirstKQ();
+    unit->m_testSet.previous = member;
+    unit->m_testSet.next = next;
     if (member)
-        member->m_nextInTestSet = unit;
+        member->m_testSet.next = unit;
     if (next)
-        next->m_previousInTestSet = unit;
+        next->m_testSet.previous = unit;
     context->SetKQEnds(member ? context->FirstKQ() : unit, next ? context->LastKQ() : unit);
     TakePlace(unit);
 }
@@ -62,10 +62,10 @@ static std::vector<Gexon*> CallersBefore(Gexon* unit)  // the nearest first
     std::vector<Gexon*> callers;
     for (int32_t i = 0; i < unit->m_callers.Count(); i++) {
         Gexon* caller = unit->m_callers.At(i);
-        if (caller && caller->GetContext() == unit->GetContext() && IsLinked(caller) && caller->m_testSetPlace < unit->m_testSetPlace)
+        if (caller && caller->GetContext() == unit->GetContext() && IsLinked(caller) && caller->m_testSet.place < unit->m_testSet.place)
             callers.push_back(caller);
     }
-    std::sort(callers.begin(), callers.end(), [](auto* a, auto* b) { return a->m_testSetPlace > b->m_testSetPlace; });
+    std::sort(callers.begin(), callers.end(), [](auto* a, auto* b) { return a->m_testSet.place > b->m_testSet.place; });
     return callers;
 }
 
@@ -74,11 +74,11 @@ static void Insert(Gexon* unit, uint32_t insertion)
 {
     Gexon* callee = LastCalleeInSet(unit);
     LinkBehind(unit, callee);
-    unit->m_testSetInsertion = insertion;
+    unit->m_testSet.insertion = insertion;
     if (!callee)
         return;
     for (Gexon* caller : CallersBefore(unit)) {
-        if (caller->m_testSetInsertion == insertion)
+        if (caller->m_testSet.insertion == insertion)
             continue;
         RemoveKQFromTestSet(caller);
         Insert(caller, insertion);
@@ -104,14 +104,14 @@ bool RemoveKQFromTestSet(Gexon* unit)
     JQContext* context = unit->GetContext();
     if (!context || !IsLinked(unit))
         return false;
-    Gexon* const next = unit->m_nextInTestSet;
-    Gexon* const previous = unit->m_previousInTestSet;
+    Gexon* const next = unit->m_testSet.next;
+    Gexon* const previous = unit->m_testSet.previous;
     if (next)
-        next->m_previousInTestSet = previous;
+        next->m_testSet.previous = previous;
     if (previous)
-        previous->m_nextInTestSet = next;
+        previous->m_testSet.next = next;
     context->SetKQEnds(previous ? context->FirstKQ() : next, next ? context->LastKQ() : previous);
-    unit->m_nextInTestSet = unit->m_previousInTestSet = nullptr;
+    unit->m_testSet.next = unit->m_testSet.previous = nullptr;
     return true;
 }
 
@@ -121,7 +121,7 @@ static bool IsProbeUnitOf(const Gexon* member, const Gexon* unit)
         return false;
     const auto* probe = static_cast<const Gexon*>(member->m_execution.dataBlock->Header()->probeUnits);
     while (probe && probe != unit)
-        probe = probe->m_nextProbeUnit;
+        probe = probe->m_probe.next;
     return probe;
 }
 
@@ -130,7 +130,7 @@ bool IsValidKQ(const Gexon* unit)
     if (!unit)
         return false;
     for (ContextListIter contexts; const JQContext* context = contexts.GetContext(); contexts.NextContext())
-        for (const Gexon* member = context->FirstKQ(); member; member = member->m_nextInTestSet)
+        for (const Gexon* member = context->FirstKQ(); member; member = member->m_testSet.next)
             if (member == unit || IsProbeUnitOf(member, unit))
                 return true;
     return false;

@@ -19,7 +19,7 @@ template <class Visit> static void ForEachContext(JQContext* context, Visit visi
 static void PurgeUnitsOf(JQContext* context)
 {
     for (Gexon* unit = context->LastKQ(); unit;) {
-        Gexon* const previous = unit->m_previousInTestSet;
+        Gexon* const previous = unit->m_testSet.previous;
         const bool gone = !unit->IsClone() && unit->IsPurgeable() && unit->MarkAndPurge(0, 0);
         unit = gone ? context->LastKQ() : previous;  // others may have gone with it
     }
@@ -59,7 +59,7 @@ static Gexon* NextToClose(const JQContext* context)
 {
     Gexon* unit = context->LastKQ();
     while (unit && unit->IsClone())
-        unit = unit->m_previousInTestSet;
+        unit = unit->m_testSet.previous;
     return unit;
 }
 

@@ -44,7 +44,7 @@ int32_t MarkTreeMembers(Gexon* unit, const TreeMarking& marking)
 template <class Visit> static void ForEachUnit(Visit visit)
 {
     for (ContextListIter contexts; const JQContext* context = contexts.GetContext(); contexts.NextContext())
-        for (Gexon* unit = context->FirstKQ(); unit; unit = unit->m_nextInTestSet)
+        for (Gexon* unit = context->FirstKQ(); unit; unit = unit->m_testSet.next)
             visit(unit);
 }
 
