@@ -113,7 +113,7 @@ TEST_F(Elsewhere, TheWebServerIsSwitchedOnAndOff)
 // Methods give more than their own value.
 TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
 {
-    constexpr uint32_t kVersion = 2106, kOpenByName = 2038, kSetTag = 1037, kGetTag = 1038, kName = 500;
+    constexpr uint32_t kVersion = 2106, kFetchValue = 2112, kOpenByName = 2038, kSetTag = 1037, kGetTag = 1038, kName = 500;
     AsHost([&] {
         uint32_t app = Open(), number = 1, unit = 0;
         AutoDSHandle<LStrHandle> version, name, tag, unitsName;
@@ -132,6 +132,13 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         ASSERT_EQ(AppInvokeMeth(app, kOpenByName, 5, opening, m_text), kNoErr) << m_text;
         ASSERT_EQ(JQGetKQProperty(unit, kName, unitsName.Slot(), m_text), kNoErr) << "a reference of this side: " << m_text;
         EXPECT_EQ(StdStringFromLStr(unitsName), "sum.kq");
+
+        JqVariant* nothing = nullptr;
+        uint8_t isThere = true;
+        void* const missing[] = {&isThere, tag.Slot(), &nothing};
+        EXPECT_EQ(AppInvokeMeth(app, kFetchValue, 3, missing, m_text), kNoErr) << m_text;
+        EXPECT_FALSE(isThere);
+        (void)GetJqVariantTD().DeflateDatum(&nothing, 1);
 
         JqVariant red;
         JqVariant *stored = &red, *found = nullptr;

@@ -102,7 +102,8 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
     const TDR type = reader->ReadTD();
     if (const MgErr err = reader->GetError())
         return err;
-    if ((reader->GetOptions() & kRefuseUnresolvedClasses) && gTDRContainsUnresolvedForDiagUDClassProc)
+    const bool hasValue = type && type.DataSize();
+    if (hasValue && (reader->GetOptions() & kRefuseUnresolvedClasses) && gTDRContainsUnresolvedForDiagUDClassProc)
         if (const MgErr err = gTDRContainsUnresolvedForDiagUDClassProc(type))
             return err;
     const double room = type ? RoomOfDefaultValue(*type.GetTDImpPtr()) : 0;
