@@ -110,21 +110,22 @@ MgErr OMJQObjClassMgr::CreateStrictClass(const TDROMId& id)
 }
 
 // Lists show all classes of the table, whoever has asked for them.
-
-void OMJQObjClassMgr::CreateBuiltInClasses()
+MgErr OMJQObjClassMgr::CreateBuiltInClasses()
 {
     for (const JQObjClassRec& rec : gJQObjs)
-        (void)FindClass(GetDAZuForJQClassId(rec.classId));
+        if (const MgErr err = CreateCacheForId(GetDAZuForJQClassId(rec.classId)))
+            return err;
+    return kNoErr;
 }
 
 MgErr OMJQObjClassMgr::GetClassList(OMRefList<OMClass*>* classes)
 {
-    CreateBuiltInClasses();
-    return OMClassMgr::GetClassList(classes);
+    const MgErr err = CreateBuiltInClasses();
+    return err ? err : OMClassMgr::GetClassList(classes);
 }
 
 MgErr OMJQObjClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* children)
 {
-    CreateBuiltInClasses();
-    return OMClassMgr::GetChildren(parent, children);
+    const MgErr err = CreateBuiltInClasses();
+    return err ? err : OMClassMgr::GetChildren(parent, children);
 }

@@ -31,7 +31,7 @@ private:
     MgErr CreateInterfaceClass(const TDROMId& id);
     MgErr CreateStrictClass(const TDROMId& id);
     MgErr AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent, uint32_t flags = 0);
-    void CreateBuiltInClasses();
+    [[nodiscard]] MgErr CreateBuiltInClasses();
 };
 
 TDROMId GetDAZuForJQClassId(int32_t classId);  // of a class of the table; null for others
