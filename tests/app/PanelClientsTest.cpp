@@ -432,8 +432,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldUpDialogsOfCalledUnits)
     unit->SetPurgeability(false);
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "supervises.kq");
-    client.SayOf(ref, kFPRequestControl);
-    client.SayOf(ref, kFPRun);
+    TakeControlAndRun(client, ref);
     (void)HearUntil(client, kFPQuestion);
     client.SayOf(ref, kFPCloseKQ);
     RunUntil([=] { return !IsActive(unit); });

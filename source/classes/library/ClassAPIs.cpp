@@ -3,6 +3,7 @@
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/library/UDClassLibrary.h"
 #include "core/JQExcept.h"
+#include <algorithm>
 
 namespace {
 

@@ -1,10 +1,8 @@
 #include "classes/library/PendingClasses.h"
-#include "classes/api/UDClassAPILinkObj.h"
 #include "classes/dispatch/ClassReservation.h"
 #include "classes/library/ClassOrder.h"
 #include "classes/objects/OMUDClass.h"
 #include "core/JQExcept.h"
-#include "units/Gexon.h"
 #include <utility>
 
 static std::set<UDClassLibrary*>& PendingSet()

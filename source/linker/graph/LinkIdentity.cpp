@@ -7,6 +7,7 @@
 #include "core/threads/ThMutex.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
+#include "linker/graph/FileState.h"
 #include "linker/graph/LinkListIterator.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/core/variants/JQDataReader.h"
@@ -283,12 +284,7 @@ int32_t LinkIdentity::LIInstance::FindFileState() const
         int32_t zipped = 0;
         return !RExists(ContextInterface::GetBoundFile(context), kZippedAppResource, 0, &zipped) && zipped ? kFileInZip : kFileInContainer;
     }
-    switch (Component<IPaths>::Get().FindContainerKind(&path)) {
-    case kInArchive: return kFileInContainer;
-    case kInZip: return kFileInZip;
-    case kInPackedLibrary: return kFileInPackedLibrary;
-    default: return kFilePlain;
-    }
+    return FileStateIn(Component<IPaths>::Get().FindContainerKind(&path));
 }
 
 int32_t LinkIdentity::GetFileState() const

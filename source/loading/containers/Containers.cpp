@@ -4,6 +4,7 @@
 #include "core/threads/ThThread.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
+#include "linker/graph/FileState.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/ArchiveContainer.h"
@@ -169,22 +170,12 @@ static FilePlace Find(const PathRef& path, JQContext* context, const std::string
 
 FilePlace FindPlace(const PathRef& path, JQContext* context) { return Find(path, context, nullptr); }
 
-static int32_t FileStateOf(const FilePlace& place)
-{
-    switch (place.container ? place.container->kind : 0) {
-    case kInArchive: return kFileInContainer;
-    case kInZip: return kFileInZip;
-    case kInPackedLibrary: return kFileInPackedLibrary;
-    default: return kFilePlain;
-    }
-}
-
 FilePlace FindPlace(const LinkIdentity& identity)
 {
     const FilePlace place = Find(*identity.GetRawPath(), identity.GetContext(), &identity.GetDelimitedName());
     if (place.exists) {
         identity.ResetFileState();  // it may have been packed since
-        identity.SetFileStateIfUnchecked(FileStateOf(place));
+        identity.SetFileStateIfUnchecked(FileStateIn(place.container ? place.container->kind : 0));
     }
     return place;
 }

@@ -21,7 +21,10 @@ Gexon* UnitOfRefnum(uint32_t number)
 
 MgErr ServedUnits::Add(ServedUnit unit)
 {
-    return CodeOf([&] { m_units.push_back(std::move(unit)); });
+    return CodeOf([&] {
+        m_units.push_back(std::move(unit));
+        m_hadAny = true;
+    });
 }
 
 bool ServedUnits::Remove(uint32_t ref)

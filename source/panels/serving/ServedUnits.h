@@ -27,7 +27,7 @@ public:
     const ServedUnit* Find(uint32_t ref) const;  // null: none
     uint32_t ServerRefnumOfKQ(const Gexon* unit) const;  // 0: it isn't there
     size_t Count() const { return m_units.size(); }
-    bool HadAny() const { return m_units.capacity(); }  // now, or before
+    bool HadAny() const { return m_hadAny; }  // now, or before
     template <class Test> bool Any(Test test) const { return std::ranges::any_of(m_units, test); }
     // Takes all out, the newest first.
     template <class Work> void TakeAll(Work work)
@@ -41,4 +41,5 @@ public:
 
 private:
     std::vector<ServedUnit> m_units;
+    bool m_hadAny = false;
 };

@@ -1,0 +1,14 @@
+// The file state of what lies in a container.
+#pragma once
+#include "context/IPaths.h"
+#include "linker/graph/LinkIdentity.h"
+
+inline LinkFileState FileStateIn(QuadChar containerKind)  // 0: on the disk
+{
+    switch (containerKind) {
+    case kInArchive: return kFileInContainer;
+    case kInZip: return kFileInZip;
+    case kInPackedLibrary: return kFileInPackedLibrary;
+    default: return kFilePlain;
+    }
+}
