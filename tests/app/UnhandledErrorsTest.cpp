@@ -95,6 +95,7 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
     const PathRef place("/c/endless.kq", PathRef::kStringUnix);
     Gexon* const endless = FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&place, gEditorJQContext));
     ASSERT_TRUE(endless);
+    RunUntil([=] { return Get(endless, 0); });  // a stop before it has begun would find nothing to stop
     EXPECT_EQ(ContextDoResetKQ(endless), kNoErr);
     RunUntil([] { return !gErrorHandlerCall.load(); });
     FDestroyPath(&gPathDefaultErrorHandlerKQ);
