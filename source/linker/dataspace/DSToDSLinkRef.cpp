@@ -113,7 +113,7 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
     bool preallocated;
     if (!canBeCloned || !NeedsClone(callee, caller, offset, &preallocated))
         return nullptr;
-    static std::set<const Gexon*> beingCloned;  // one that calls itself would need clones without end
+    static thread_local std::set<const Gexon*> beingCloned;  // one that calls itself would need clones without end
     if (!beingCloned.insert(callee).second) {
         DBG_REPORT(kDWarn, "Clones of \"" << callee << "\" call it again");
         return nullptr;
