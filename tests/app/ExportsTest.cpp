@@ -1,25 +1,40 @@
 // What external code calls by name has to be in the engine, whether or not the engine calls it, too.
 #include "app/interfaces/SmallExports.h"
 #include <algorithm>
+#include <elf.h>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <set>
 #include <string>
+#include <vector>
+
+// What the dynamic linker finds. Elsewhere in the file stand the names of all functions.
+static std::set<std::string> ExportedNames()
+{
+    std::ifstream file(ENGINE_PROGRAM, std::ios::binary);
+    const auto read = [&](uint32_t at, auto* to, size_t size) { file.seekg(at).read(reinterpret_cast<char*>(to), std::streamsize(size)); };
+    Elf32_Ehdr header{};
+    read(0, &header, sizeof header);
+    std::vector<Elf32_Shdr> sections(header.e_shnum);
+    read(header.e_shoff, sections.data(), sections.size() * sizeof(Elf32_Shdr));
+    const auto table = std::ranges::find(sections, uint32_t(SHT_DYNSYM), &Elf32_Shdr::sh_type);
+    if (table == sections.end())
+        return {};
+    std::vector<Elf32_Sym> symbols(table->sh_size / sizeof(Elf32_Sym));
+    read(table->sh_offset, symbols.data(), symbols.size() * sizeof(Elf32_Sym));
+    std::string texts(sections[table->sh_link].sh_size, 0);
+    read(sections[table->sh_link].sh_offset, texts.data(), texts.size());
+    std::set<std::string> names;
+    for (const Elf32_Sym& symbol : symbols)
+        if (symbol.st_shndx != SHN_UNDEF)
+            names.insert(texts.c_str() + symbol.st_name);
+    return names;
+}
 
 static void ExpectExports(std::set<std::string> missing)
 {
-    std::ifstream file(ENGINE_PROGRAM, std::ios::binary);
-    // In pieces that overlap: the program with checks is larger than the memory that they leave.
-    constexpr size_t kPiece = 1 << 20, kOverlap = 100;
-    std::string piece;
-    while (file) {
-        piece.erase(0, piece.size() - std::min(piece.size(), kOverlap));
-        const size_t kept = piece.size();
-        piece.resize(kept + kPiece);
-        file.read(piece.data() + kept, kPiece);
-        piece.resize(kept + size_t(file.gcount()));
-        std::erase_if(missing, [&](const std::string& name) { return piece.find('\0' + name + '\0') != std::string::npos; });
-    }
+    static const std::set<std::string> exported = ExportedNames();
+    std::erase_if(missing, [](const std::string& name) { return exported.contains(name); });
     EXPECT_TRUE(missing.empty()) << testing::PrintToString(missing);
 }
 
@@ -31,6 +46,12 @@ TEST(Exports, AreInTheEngine)
                    "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
                    "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",
                    "JQSetDefaultPrinter", "JQImageToGIF", "VNTGenerateRandomData", "_ZTI12vntException", "_ZTV12vntException"});
+}
+
+TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
+{
+    ExpectExports({"StrLen", "PStrCpy", "CPStrIndex", "LStrCmp", "SetLStrHandleText", "SPrintf", "PPrintf", "HPrintf", "LStrPrintf", "LStrAppendPrintf",
+                   "NumToText", "TextToNum", "DecStrToNum", "ConvertNum", "InstallQuitNotification", "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
 }
 
 TEST(Exports, HaveTheCallsOfInstruments)
