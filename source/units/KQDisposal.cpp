@@ -7,6 +7,7 @@
 #include "exec/interfaces/IJQManager.h"
 #include "headless/interfaces/IContextProfiler.h"
 #include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/LoadInstrumentSource.h"
 #include "types/core/UnusedTypes.h"
@@ -17,7 +18,6 @@
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
 #include "units/KQReservation.h"
-#include "units/LinkIdentityBreadCrumb.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 
