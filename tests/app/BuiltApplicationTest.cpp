@@ -2,10 +2,12 @@
 #include "app/RunningEngine.h"
 #include "app/start/EndOfLaunch.h"
 #include "context/ContextHelpers.h"
+#include "diagnostics/LoadTracer.h"
+#include <fstream>
 
 class BuiltApplicationTest : public RunningEngine {
 protected:
-    BuiltApplicationTest() : RunningEngine("RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/sum.kq\n") {}
+    BuiltApplicationTest() : RunningEngine("RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/sum.kq\ndumpLoadLog=True\n") {}
     static bool IsThere() { return GetMyComputerJQContext()->InDark()->HasUnits(); }
 };
 
@@ -19,4 +21,14 @@ TEST_F(BuiltApplicationTest, IsThereUntilItsUnitsHaveGone)
     RunUntil([] { return !IsActive(Find("/c/sum.kq")); });
     RemoveUnit(Find("/c/sum.kq"));
     EXPECT_FALSE(IsThere());
+}
+
+TEST_F(BuiltApplicationTest, TellsHowLongItsUnitsTookToLoad)
+{
+    Place("sum.kq");
+    EndOfLaunch();
+    gLoadTracer.Stop();  // which writes what is left
+    std::ifstream file(std::filesystem::path(RootFolder()) / "c/tmp/LoadTrace.txt");
+    const std::string trace(std::istreambuf_iterator<char>(file), {});
+    EXPECT_NE(trace.find("sum.kq\tPhase:\tDone Load\t"), std::string::npos) << trace;
 }

@@ -4,6 +4,7 @@
 #include "config/ConfigTypes.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
+#include "external/ExtCode.h"
 #include "headless/AppSwitches.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
@@ -54,6 +55,19 @@ TEST_F(StartupSettings, MakeTheFolderForApplications)
 {
     Start("[jqrt]\nRTTarget.ApplicationFolder=/c/apps/mine\n");
     EXPECT_TRUE(std::filesystem::is_directory(RootFolder() + "/c/apps/mine"));
+}
+
+TEST_F(StartupSettings, KeepLibrariesInMemory)
+{
+    Start("[jqrt]\ninhibitDLLUnload=True\n");
+    std::filesystem::copy_file(TEST_MODULES "/types.out", RootFolder() + "/c/types.out");
+    ExtLib_t* library = nullptr;
+    ASSERT_EQ(LoadExternalLib("/c/types.out", &library), kNoErr);
+    UnloadExternalLib(library);
+    EXPECT_EQ(moduleFindByName("types.out"), library);
+    SetSetting("inhibitDLLUnload", 0);
+    UnloadExternalLib(library);
+    EXPECT_EQ(moduleFindByName("types.out"), nullptr);
 }
 
 TEST_F(StartupSettings, KeepToTheirRange)

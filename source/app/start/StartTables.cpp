@@ -60,6 +60,7 @@
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/errors/ErrorTexts.h"
 #include "diagnostics/errors/Language.h"
+#include "diagnostics/LoadTracer.h"
 #include "diagnostics/MemoryFullInfo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
@@ -129,6 +130,7 @@ static MgErr HandOver()
     gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetSetting};
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
     gStartupAppSetting = StartupAppSetting;
+    SetMayUnloadProc([] { return !GetSetting("inhibitDLLUnload"); });
     Component<IJQMain>::Provide(GetJQMainInterface());
     Component<IJQManager>::Provide(GetJQManagerInterface());
     Component<IExecKQ>::Provide(GetExecKQ());
@@ -395,6 +397,7 @@ std::vector<StartStep> AppSteps()
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
+        ServiceStep(GetLoadTracerService(), kGoOn),
         {"user-defined classes", StartClasses, StopClasses},
         ServiceStep(GetAppServerService()),
         {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
