@@ -1,7 +1,10 @@
 // The application that the engine starts by its settings, in the test's process.
 #include "app/RunningEngine.h"
 #include "app/start/EndOfLaunch.h"
+#include "config/ConfigManager.h"
+#include "context/ContextConfig.h"
 #include "context/ContextHelpers.h"
+#include "context/JQContext.h"
 #include "diagnostics/LoadTracer.h"
 #include <fstream>
 
@@ -31,4 +34,18 @@ TEST_F(BuiltApplicationTest, TellsHowLongItsUnitsTookToLoad)
     std::ifstream file(std::filesystem::path(RootFolder()) / "c/tmp/LoadTrace.txt");
     const std::string trace(std::istreambuf_iterator<char>(file), {});
     EXPECT_NE(trace.find("sum.kq\tPhase:\tDone Load\t"), std::string::npos) << trace;
+}
+
+TEST_F(BuiltApplicationTest, WaitsForADebuggerIfAskedTo)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
+    ContextConfig& config = GetMyComputerJQContext()->Config();
+    config.debugServerEnabled = config.debugServerWaitOnLaunch = 1;
+    EndOfLaunch();
+    Gexon* const unit = Find("/c/endless.kq");
+    ASSERT_TRUE(unit) << Lines();
+    EXPECT_FALSE(IsActive(unit));
+    RemoveUnit(unit);
 }

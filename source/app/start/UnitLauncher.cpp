@@ -6,6 +6,7 @@
 #include "app/start/StartupSettings.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
+#include "context/ContextConfig.h"
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -118,6 +119,13 @@ static MgErr OpenApplication(LoadStateFlags flags)
     return err;
 }
 
+// The application then waits for a debugger on another machine, which runs it.
+static bool WaitsForDebugger()
+{
+    const ContextConfig& config = gMyComputerJQContext->Config();
+    return config.debugServerEnabled && config.debugServerWaitOnLaunch;
+}
+
 // -- The launcher
 
 namespace {
@@ -134,10 +142,13 @@ public:
     {
         LoadStateFlags flags = LoadStateFlags::kOpenFP | LoadStateFlags::kForceRun | LoadStateFlags::kIsATopLevelLoad;
         flags.Set(purgeWhenDone ? LoadStateFlags::kIdleClose : LoadStateFlags::kNoCleanupProc);
-        if (!AvoidLaunchingStartupApp())
-            return OpenApplication(flags);
-        (void)OpenStartupKQs(flags);
-        return kNoErr;
+        if (AvoidLaunchingStartupApp()) {
+            (void)OpenStartupKQs(flags);
+            return kNoErr;
+        }
+        if (WaitsForDebugger())
+            flags.Set(LoadStateFlags::kForceIdle);
+        return OpenApplication(flags);
     }
 };
 
