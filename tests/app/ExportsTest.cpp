@@ -51,7 +51,8 @@ TEST(Exports, AreInTheEngine)
 TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
 {
     ExpectExports({"StrLen", "PStrCpy", "CPStrIndex", "LStrCmp", "SetLStrHandleText", "SPrintf", "PPrintf", "HPrintf", "LStrPrintf", "LStrAppendPrintf",
-                   "NumToText", "TextToNum", "DecStrToNum", "ConvertNum", "InstallQuitNotification", "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
+                   "NumToText", "TextToNum", "DecStrToNum", "ConvertNum", "QSort", "BinSearch", "RandomGen", "InstallQuitNotification",
+                   "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
 }
 
 TEST(Exports, HaveTheCallsOfInstruments)

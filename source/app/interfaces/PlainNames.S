@@ -116,6 +116,25 @@
     plain TextToNum, _Z9TextToNumPKviiPvs
     plain TextToNumWithMode, _Z17TextToNumWithModePKviiPvsih
 
+# Sorting, searching, random numbers, identifiers and versions
+    plain QSort, _Z5QSortPviiPFiPKvS1_E
+    plain QSort2, _Z6QSort2PviiiPFiPKvS1_E
+    plain QSortEx, _Z7QSortExPviiPFiPKvS1_S_ES_
+    plain QSort2Ex, _Z8QSort2ExPviiiPFiPKvS1_S_ES_
+    plain BinSearch, _Z9BinSearchPKviiS0_PFiS0_S0_E
+    plain BinSearchEx, _Z11BinSearchExPKviiS0_PFiS0_S0_PvES1_
+    plain CompareInt32s, _Z13CompareInt32sPKvS0_
+    plain RandomGen, _Z9RandomGenPd
+    plain RandomGenWithState, _Z18RandomGenWithStatePdP14RandomGenState
+    plain RandomGenInitState, _Z18RandomGenInitStateP14RandomGenState
+    plain MakeRandomGUID, _Z14MakeRandomGUIDP10JQGuidType
+    plain ParseGUIDText, _Z13ParseGUIDTextPKcP10JQGuidType
+    plain GUIDToText, _Z10GUIDToTextPK10JQGuidTypePc
+    plain GuidEquals, _Z10GuidEqualsPK10JQGuidTypeS1_
+    plain VersionToPStr, _Z13VersionToPStrjPh
+    plain VersionToPStrEx, _Z15VersionToPStrExjPhi
+    plain BuildVersionString, _Z18BuildVersionStringjiPci
+
 # The end of the engine
     plain JQShutDown, _Z10JQShutDownP8DSHeader
     plain InstallQuitNotification, _Z23InstallQuitNotificationjbPj
