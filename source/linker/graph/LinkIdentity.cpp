@@ -255,6 +255,7 @@ const std::string& LinkIdentity::GetDelimitedName() const { return m_instance ? 
 const std::string& LinkIdentity::FileName() const { return GetName().GetLastPart(); }
 int32_t LinkIdentity::GetBucket() const { return m_instance ? m_instance->bucket : 0; }
 uint32_t LinkIdentity::HashIgnoringPath() const { return m_instance ? m_instance->hash : 0; }
+uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& name, const JQContext* context) { return NameHash(NameOrEmptyPart(name), context); }
 
 ConstPStr LinkIdentity::GetDelimitedNamePStr() const
 {
@@ -355,6 +356,11 @@ bool LinkIdentity::operator==(const LinkIdentity& other) const
         return false;
     return m_instance == other.m_instance || (m_instance->hash == other.m_instance->hash && m_instance->context == other.m_instance->context &&
                                               m_instance->name.Equals(other.m_instance->name));
+}
+
+bool LinkIdentity::IsNamed(const QualifiedName& name, const JQContext* context) const
+{
+    return m_instance && m_instance->context == context && m_instance->name.Equals(NameOrEmptyPart(name));
 }
 
 bool LinkIdentity::SameLastPartAndPath(const LinkIdentity& other) const

@@ -136,10 +136,7 @@ bool IsValidKQ(const Gexon* unit)
     return false;
 }
 
-Gexon* FindKQByName(const std::string& name)
-{
-    return FindKQByIdentity(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), gMyComputerJQContext, nullptr));
-}
+Gexon* FindKQByName(const std::string& name) { return FindKQByName(QualifiedName(name), gMyComputerJQContext); }
 
 bool KQOwnsDataSpace(const Gexon* unit, const DSHeader* header)
 {
