@@ -33,6 +33,12 @@ TEST(Exports, AreInTheEngine)
                    "JQSetDefaultPrinter", "JQImageToGIF", "VNTGenerateRandomData", "_ZTI12vntException", "_ZTV12vntException"});
 }
 
+TEST(Exports, WorkOnDataOfAnyType)
+{
+    ExpectExports({"CopyString", "CopyDataTDRPtr", "DataSizeTDR", "JqVariantFlattenExp", "JqVariantUnFlattenExp", "JqVariantGetContentsAsText",
+                   "TypeStringToJqVariant", "BldDllConvertJQDataToFQCOMTDR", "BldDllConvertFQCOMToJQDataTDR"});
+}
+
 TEST(Exports, HaveTheCallsOfInstruments)
 {
     ExpectExports({"VisaFindRsrc", "VisaClose", "VisaRead", "VisaWrite", "VisaAssertTrigger", "VisaReadSTB", "VisaClear", "VisaAccess", "VisaSetBuf",
