@@ -1,6 +1,8 @@
 #include "loading/KQLoad.h"
 #include "core/DebugStream.h"
 #include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "linker/units/DownLoadableLinkObj.h"
 #include "loading/KQFiles.h"
@@ -95,6 +97,14 @@ static void NameNewTemplates(const Gexon* unit)
     RenameTemplates(unit->GetContext());
 }
 
+void AlertAboutOpening(OpeningText entry)
+{
+    constexpr int32_t kOpeningTexts = 14545, kAlert = 53, kNoPlace = 32767;
+    uint8_t text[256] = {};
+    (void)RGetIndString(gRsrcFiles[0], text, kOpeningTexts, entry);  // empty after an error
+    (void)Component<IEditor>::Get().OneButtonAlert(kAlert, text, nullptr, kNoPlace, kNoPlace, nullptr);
+}
+
 static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, int32_t* alreadyThere, LoadInstrumentSource** source)
 {
     const MgErr err = CoreInstLoad(identity, load, unit, source);
@@ -122,6 +132,8 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
     *unit = identity.HasEmptyPath() ? FindLoadedKQ(identity) : FindOriginalKQByIdentity(identity);
     if (alreadyThere)
         *alreadyThere = *unit != nullptr;
+    if (IsTemplate(*unit) && flags.Has(LoadStateFlags::kOpenFP) && gTemplate != kOpeningTemplate)
+        AlertAboutOpening(kTemplateInMemory);  // nothing new comes of it
     MgErr err = *unit ? kNoErr : LoadForCaller(identity, scope.Get(), unit, alreadyThere, source);
     if (*unit && scope.Get()->flags.Has(LoadStateFlags::kSuppressDocMods))
         (*unit)->m_flags6 &= ~KQFlags6(kOpenedByEditor);

@@ -183,6 +183,8 @@ static MgErr OpenListed(JQContext* context, const PathRef& file, int32_t refnum,
         if (err && first == kNotFoundErr)
             first = err;
     }
+    if (!opened && GetBoundApp())
+        AlertAboutOpening((*names.Get())->count ? kNothingOpened : kNothingToOpen);
     return opened ? kNoErr : first;
 }
 

@@ -125,6 +125,21 @@ TEST_F(FileLocatorTest, LinksAndArchivesAreFoldersToo)
     EXPECT_EQ(Find("c.txt", "/old/c.txt"), "/c/more.zip/deep/c.txt");
 }
 
+TEST_F(FileLocatorTest, FilesLieNearOthersOfTheirLoad)
+{
+    Put("/c/libs/first.txt", "1");
+    Put("/c/libs/deep/second.txt", "2");
+    m_load.foundFolders = {PathOf("/c/libs")};
+    m_paths.searched = {PathOf("/<foundkq>")};
+    EXPECT_EQ(Find("first.txt", "/old/first.txt"), "/c/libs/first.txt");
+    EXPECT_EQ(Find("second.txt", "/old/second.txt"), "7");
+    LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+    load.foundFolders = {PathOf("/c/libs")};
+    m_paths.searched = {PathOf("/<foundkq>/*")};
+    AnyFile locator(Ident("second.txt", "/old/second.txt"), &load);
+    EXPECT_EQ(Placed(locator), "/c/libs/deep/second.txt");
+}
+
 // A unit that lies in an amalgamation is found wherever that is, and by the name that it has there.
 TEST_F(FileLocatorTest, PiecesFollowTheirAmalgamation)
 {

@@ -6,6 +6,7 @@
 #include "linker/graph/LinkerInterface.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/units/KQLinkerCallbacks.h"
+#include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "loading/InstanceLoading.h"
 #include "loading/KQFileFacts.h"
@@ -114,6 +115,27 @@ TEST_F(LoadInstrumentTest, TakesAUnitOutOfTheFileOfItsOwner)
     EXPECT_EQ(load(ComputeInstanceIdentity(owner, "other"), &none), kNotFoundErr);
     RemoveUnit(part);
     RemoveUnit(ownerUnit);
+    CloseJQContextObj(&context);
+}
+
+TEST_F(LoadInstrumentTest, SaysThatATemplateIsInMemory)
+{
+    struct Host : IEditor {
+        int32_t OneButtonAlert(int32_t, ConstPStr, ConstPStr, int32_t, int32_t, ConstPStr) override { return ++alerts; }
+        int32_t alerts = 0;
+    };
+    Provided<IEditor, Host> host;
+    JQContext* context = Open("Cell");
+    MgErr err = kNoErr;
+    Gexon *const unit = LoadUnitFile("addone.kq", context, &err), *again = nullptr;
+    ASSERT_TRUE(unit) << err;
+    const LinkIdentity identity = unit->m_identity;
+    EXPECT_TRUE(GetInstHandle(identity, &again, LoadStateFlags::kOpenFP, nullptr, &err));
+    EXPECT_EQ(host.alerts, 0);
+    unit->m_persistFlags2 |= kKQTemplate;
+    EXPECT_TRUE(GetInstHandle(identity, &again, LoadStateFlags::kOpenFP, nullptr, &err));
+    EXPECT_EQ(host.alerts, 1);
+    RemoveUnit(unit);
     CloseJQContextObj(&context);
 }
 

@@ -1,9 +1,11 @@
 #include "linker/units/BrokenReasons.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQToKQLinkRef.h"
+#include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <set>
 
@@ -31,29 +33,47 @@ private:
     bool m_found = false;
 };
 
-const char* NameOfMissing(const LinkRef* ref)
+// An entry of the resource file's list, and the text without that file. They take the unit's name, and first what is missing, or
+// the unit's flags.
+struct Reason {
+    int32_t entry;
+    const char* otherwise;
+};
+constexpr Reason kHasToBeCompiled{1, "%p doesn't fit what it uses, or has errors of its own: it has to be compiled again"};
+constexpr Reason kCallsRunningUnit{2, "%p calls a unit that runs by itself at present"};
+constexpr Reason kHasOtherFlags{3, "%2$p cannot run (flags %1$08x)"};
+constexpr Reason kMissingUnit{4, "%2$p needs the unit %1$p, which was not found"};
+constexpr Reason kMissingTypedef{5, "%2$p needs the type definition %1$p, which was not found"};
+constexpr Reason kMissingTypedefOfControl{6, kMissingTypedef.otherwise};
+constexpr Reason kMissingFunction{7, "%2$p needs the library function %1$p, which was not found"};
+
+template <class... First> std::string TextOf(const Reason& reason, const Gexon* unit, First... first)
 {
-    struct Kind { QuadChar type; const char* name; };
-    static constexpr Kind kKinds[] = {
-        {kCallRef, "the unit"}, {kProgramReturnRef, "the unit"}, {kPolyRef, "the unit"}, {kControlRef, "the type definition"},
-        {MakeQuadChar("DSEF"), "the library function"},
-    };
-    for (const Kind& kind : kKinds)
-        if (ref->GetType() == kind.type)
-            return kind.name;
-    return nullptr;
+    constexpr int32_t kReasonTexts = 14200;
+    std::string format, text;
+    if (RGetIndStringToStdString(gRsrcFiles[0], &format, kReasonTexts, reason.entry))
+        format = reason.otherwise;
+    StdPrintf(&text, format.c_str(), first..., unit->m_identity.GetDelimitedNamePStr());
+    return text;
+}
+
+const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
+{
+    switch (ref->GetType()) {
+    case kCallRef: case kProgramReturnRef: case kPolyRef: return &kMissingUnit;
+    case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
+    case MakeQuadChar("DSEF"): return &kMissingFunction;
+    default: return nullptr;
+    }
 }
 
 std::string ReasonOfFlags(const Gexon* unit)
 {
-    char flags[16];
-    std::snprintf(flags, sizeof flags, "%08x", unsigned(unit->m_persistFlags1.GetBits()));
-    const std::string& name = unit->m_identity.GetDelimitedName();
     if (unit->m_persistFlags1 & kKQSubKQNotReservable)
-        return name + " calls a unit that runs by itself at present";
+        return TextOf(kCallsRunningUnit, unit);
     if (unit->m_persistFlags1 & (kKQEditorErrors | kKQBadSubKQLink | kKQCompileBad))
-        return name + " doesn't fit what it uses, or has errors of its own: it has to be compiled again";
-    return name + " cannot run (flags " + flags + ")";
+        return TextOf(kHasToBeCompiled, unit);
+    return TextOf(kHasOtherFlags, unit, unit->m_persistFlags1.GetBits());
 }
 
 bool Reasons::AddForRefs(Gexon* unit, LinkObj* object, MgErr* err)
@@ -62,8 +82,8 @@ bool Reasons::AddForRefs(Gexon* unit, LinkObj* object, MgErr* err)
     for (AllRefsIterator refs(object->GetRefs()); refs.More(); refs.Next()) {
         const LinkRef* const ref = refs.Current();
         if (!ref->GetRefee()) {
-            if (const char* const what = NameOfMissing(ref)) {
-                Add(unit->m_identity.GetDelimitedName() + " needs " + what + " " + ref->Identity().GetDelimitedName() + ", which was not found");
+            if (const Reason* const reason = ReasonOfMissing(ref, object)) {
+                Add(TextOf(*reason, unit, ref->Identity().GetDelimitedNamePStr()));
                 found = true;
             }
         } else if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;

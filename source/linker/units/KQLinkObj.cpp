@@ -294,6 +294,18 @@ bool KQLinkObj::ShouldMarkForDownload()
     return isOwnFile && !(m_unit->Kind() == kPolyKQ && m_unit->m_identity.IsInPackedLibrary());
 }
 
+// The probes on a unit's wires refer to nothing, and belong to it all the same.
+uint32_t KQLinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+{
+    uint32_t count = DownLoadableLinkObj::MarkApp_(mark, visited);
+    if (!m_unit->m_execution.dataBlock || !m_unit->CheckTargetSupport())
+        return count;
+    for (auto* probe = static_cast<Gexon*>(m_unit->m_execution.dataBlock->Header()->probeUnits); probe; probe = probe->m_probe.next)
+        if (probe->m_linkObj && !probe->m_linkObj->HasFlags(visited))
+            count += probe->m_linkObj->MarkApp(mark, visited);
+    return count;
+}
+
 uint32_t KQLinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
 {
     return DownLoadableLinkObj::MarkAppRefers_(mark, visited) + Component<IUDClass>::Get().MarkAppRefers_API(m_unit, mark, visited);

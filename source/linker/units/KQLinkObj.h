@@ -46,6 +46,7 @@ public:
     MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool) override;
 
     bool ShouldMarkForDownload() override;
+    uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;
     uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;
 
     int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;

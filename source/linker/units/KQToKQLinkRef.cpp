@@ -8,7 +8,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/TDCluster.h"
 
-constexpr QuadChar kPolyKQLinkObjType = MakeQuadChar("POLY");
+constexpr QuadChar kPolyKQLinkObjType = MakeQuadChar("POLY"), kInstanceRef = MakeQuadChar("KQIV");
 
 // -- Inlining
 
@@ -23,7 +23,8 @@ static JQGuidType InlineSignature(const Gexon* unit) { return GetKQSignature(uni
 
 bool KQToKQLinkRef::CheckForCompileNeededByInlining(KQLinkObj* refee) const
 {
-    if (m_kind != kCallRef || !IsStandardFamily(Caller()->Kind()) || Caller()->Kind() == kStatechartKQ)
+    const bool mayBeInlined = m_kind == kCallRef || m_kind == kInstanceRef;
+    if (!mayBeInlined || !IsStandardFamily(Caller()->Kind()) || Caller()->Kind() == kStatechartKQ)
         return false;
     if (m_inlined != KQShouldBeInlined(refee->GetKQ()))
         return true;

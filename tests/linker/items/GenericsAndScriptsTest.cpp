@@ -60,6 +60,20 @@ TEST_F(LinkBlocks, AnInstanceIsAUnitLikeOthers)
     EXPECT_EQ(instance->CallerIndex(unit), 0);
 }
 
+// The caller has the instance's old code in its own.
+TEST_F(LinkBlocks, AnInlinedInstanceThatChangedIsNoticed)
+{
+    Gexon *const instance = Unit("Instance"), *const unit = Unit("Unit");
+    instance->m_persistFlags2 |= kKQInlined;
+    LinkBlock block;
+    block.Begin(KQToInstantiationKQLinkRef::kType).TypedName("Generic").FlatName("Instance").Path("/c/Instance");
+    block.Raw("\1").Raw("00000001-0000-0000-0000-000000000000");
+    EXPECT_EQ(block.Read(unit->m_linkObj), kNoErr);
+    const auto* const ref = static_cast<const KQToKQLinkRef*>(unit->m_linkObj->GetRefs().At(0));
+    EXPECT_TRUE(ref->IsInlined());
+    EXPECT_TRUE(ref->CheckForCompileNeededByInlining(ObjectOf(instance)));
+}
+
 // -- Script functions
 
 class ScriptLinksTest : public LinkBlocks {
