@@ -81,6 +81,24 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
     }
 }
 
+// One that was open already stays open.
+TEST(KQNormalCRoutine, ClosesThePanelThatTheCallOpened)
+{
+    for (const bool wasOpen : {false, true}) {
+        const DebugLines lines;
+        const Events events;
+        TestKQ unit;
+        DSHeader* const header = unit.MakeReady();
+        header->callerRecord = 1;
+        header->windowOpen = wasOpen;
+        header->callState[0] = kPanelIsShown | kPanelOpens;
+        EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageTakeInputs), uintptr_t(kRunWaits));
+        EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageStopNotice), uintptr_t(wasOpen ? kRunAfterStop : kRunWaits));
+        EXPECT_EQ(events.codes, wasOpen ? std::vector<int32_t>{1} : (std::vector<int32_t>{1, 2}));
+        EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageStopNotice), uintptr_t(kRunAfterStop));
+    }
+}
+
 // Else the reset would let it go on, and so would the panel.
 TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
 {
