@@ -1,5 +1,6 @@
 // This engine opens itself over the network: it is client and server at once.
 #include "app/ClientEngine.h"
+#include "app/GuestContext.h"
 #include "context/ContextApi.h"
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/LocalRefs.h"
@@ -166,9 +167,8 @@ TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
 
 TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
 {
-    MgErr err = kNoErr;
-    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
-    ASSERT_EQ(err, kNoErr);
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
     const uint32_t app = Open(Port(), context);
     (void)OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
@@ -181,9 +181,8 @@ TEST_F(RemoteApps, KeepTheirContextDuringCalls)
 {
     constexpr int32_t kTarget = 0, kError = 4;
     Place("endless.kq");
-    MgErr err = kNoErr;
-    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
-    ASSERT_EQ(err, kNoErr);
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
     Gexon* const caller = Load("remotesum.kq");
     Set(caller, kTarget, OpenUnit(Open(Port(), context), "/c/endless.kq", PaneOf("endless.kq")));
     ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
@@ -204,9 +203,8 @@ TEST_F(RemoteApps, KeepTheirContextDuringCalls)
 TEST_F(RemoteApps, DontKeepTheContextOfTheirCaller)
 {
     Place("stalls.kq");
-    MgErr err = kNoErr;
-    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
-    ASSERT_EQ(err, kNoErr);
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
     ASSERT_EQ(ContextRunKQ(LoadElsewhere(int32_t(Port()), "/c/stalls.kq", context), 0, 0, 0), kNoErr);
     RunUntil([] {
         const Gexon* const served = Find("/c/stalls.kq");

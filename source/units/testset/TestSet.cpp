@@ -1,7 +1,7 @@
 #include "units/testset/TestSet.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataSpaceChain.h"
 #include <algorithm>
 
 static bool IsLinked(const Gexon* unit)
@@ -140,8 +140,5 @@ Gexon* FindKQByName(const std::string& name) { return FindKQByName(QualifiedName
 
 bool KQOwnsDataSpace(const Gexon* unit, const DSHeader* header)
 {
-    const DataSpace* dataSpace = unit->m_execution.dataBlock;
-    while (dataSpace && dataSpace->Header() != header)
-        dataSpace = dataSpace->Header()->nextClone;
-    return dataSpace;
+    return FindDataSpace(unit->m_execution.dataBlock, [=](const DataSpace* each) { return each->Header() == header; });
 }
