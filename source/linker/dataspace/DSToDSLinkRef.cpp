@@ -7,6 +7,7 @@
 #include "linker/graph/LinkTable.h"
 #include "loading/LoadSteps.h"
 #include "units/KQDisposal.h"
+#include <set>
 
 struct DSToDSLinkRef::Place {
     DataSpace* callee;
@@ -112,10 +113,16 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
     bool preallocated;
     if (!canBeCloned || !NeedsClone(callee, caller, offset, &preallocated))
         return nullptr;
+    static thread_local std::set<const Gexon*> beingCloned;  // one that calls itself would need clones without end
+    if (!beingCloned.insert(callee).second) {
+        DBG_REPORT(kDWarn, "Clones of \"" << callee << "\" call it again");
+        return nullptr;
+    }
     if (!place->number)
         place->number = DrawPlaceNumber();
     Gexon* const clone = Component<IJQClone>::Get().NewCloneKQ(callee, callingUnit->GetOriginal()->m_identity, callingUnit->m_clone.number,
                                                                place->number, refee, preallocated);
+    beingCloned.erase(callee);
     if (!clone)
         return nullptr;
     clone->m_clone.caller = callingUnit;

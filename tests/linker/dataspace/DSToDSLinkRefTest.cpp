@@ -122,6 +122,30 @@ TEST_F(DSToDSLinkRefTest, PlacesThatAreTakenOverStillGetClonesInAdvance)
     EXPECT_EQ(clones.asked, std::vector<std::string>{"Caller in advance"});
 }
 
+// A damaged file can say so of a unit whose clones nobody shares.
+TEST_F(DSToDSLinkRefTest, UnitsThatCallThemselvesGetNoClonesWithoutEnd)
+{
+    struct PatchesClones : NoClones {
+        Gexon* NewCloneKQ(Gexon* callee, const LinkIdentity& caller, int32_t clone, int32_t place, DSLinkObj* object, bool preallocated) override
+        {
+            (void)NoClones::NewCloneKQ(callee, caller, clone, place, object, preallocated);
+            if (asked.size() < 10)
+                (void)ref->RepatchOffsets(object->GetDS());  // as a new clone's places are
+            return nullptr;
+        }
+        DSToDSLinkRef* ref = nullptr;
+    } clones;
+    DSLinkObj* const unit = UnitWithData("Unit");
+    MgErr err = kNoErr;
+    clones.ref = DSToDSLinkRef::Create(&err, Ident("Unit"), unit, kFirst, false);
+    const Reentrancy reentrancy(UnitOf(unit), kKQReentrant);
+    for (int time = 0; time < 2; time++) {
+        EXPECT_EQ(clones.ref->RepatchOffsets(unit->GetDS()), kNoErr);
+        EXPECT_EQ(clones.asked.size(), time + 1u);
+        EXPECT_EQ(CalleeAt(unit, kFirst), unit->GetDS());
+    }
+}
+
 struct CloneCase {
     const char* name;
     KQPersistFlags1 callee;
