@@ -9,11 +9,13 @@
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
+#include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
 #include "server/posted/Answers.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
 #include "server/serialized/SerializedCalls.h"
+#include "server/ServerTexts.h"
 #include "server/ThisApp.h"
 #include "services/errors/ErrorClusters.h"
 #include "text/strings/StringUtils.h"
@@ -163,20 +165,27 @@ static void HandBack(PostedRefPB* pb, const std::string& text)
     (void)LStrFromPtr(&pb->errorText, int32_t(whole.size()), whole.data());  // the code alone must do without memory
 }
 
+// Who answered later may have given no reason: then the program hears at least what it had asked for.
+template <class Facts> static std::string Explanation(const AsyncRef& ref, ServerText text, const Facts& member)
+{
+    return ref.eStr.empty() && member.name[0] ? WithArguments(GetServerText(text), {member.name}) : ref.eStr;
+}
+
 static void TakeAnswer(KQRefAttrPB* pb, const PropAsyncRefBase& ref)
 {
     pb->error = ref.err;
     pb->entryError = ref.ierr;
     pb->failingIndex = ref.erri;
+    const bool isOneOfThese = ref.erri - 1 < uint32_t(pb->count);
     if (ref.ierr)
-        HandBack(pb, ref.eStr);
+        HandBack(pb, isOneOfThese ? Explanation(ref, kPropertyFailedText, FindProperty(ref.clas, pb->properties[ref.erri - 1])) : ref.eStr);
 }
 
 static void TakeAnswer(KQRefMethPB* pb, const MethAsyncRef& ref)
 {
     pb->error = ref.err;
     if (ref.err)
-        HandBack(pb, ref.eStr);
+        HandBack(pb, Explanation(ref, kMethodFailedText, FindMethod(ref.clas, uint32_t(ref.msel))));
 }
 
 template <class Block, class Ref> static void Answered(Ref* ref, void* context)
