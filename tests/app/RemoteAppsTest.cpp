@@ -1,7 +1,9 @@
 // This engine opens itself over the network: it is client and server at once.
 #include "app/ClientEngine.h"
 #include "app/GuestContext.h"
+#include "app/texts/ResourceService.h"
 #include "context/ContextApi.h"
+#include "core/signals/Occurrence.h"
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyObjects.h"
@@ -13,6 +15,7 @@
 #include "support/Texts.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <arpa/inet.h>
+#include <filesystem>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -97,6 +100,34 @@ TEST_F(RemoteApps, AreUsedByPrograms)
     for (int32_t run = 0; run < 2; run++)
         ExpectGoodRun(unit);
     RemoveUnit(unit);
+}
+
+TEST_F(RemoteApps, ThatGiveNoReasonAreExplained)
+{
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    constexpr int32_t kDeleteValue = 2113;
+    AutoDSHandle<LStrHandle> name;
+    ASSERT_EQ(CToLHStr("never stored", name.Slot()), kNoErr);
+    JQObjParamRec parameters[2];
+    parameters[1].data = name.Slot();
+    KQRefMethPB block;
+    block.classId = kClassApplication;
+    block.ref = Open(Port());
+    block.caller = Load("sum.kq");
+    block.method = kDeleteValue;
+    block.count = 2;
+    block.parameters = parameters;
+    const uint32_t occurrence = AllocOccur();
+    block.record = new ExecPostedProcRec{JQObjMethEventProc, nullptr, occurrence, nullptr, nullptr, 0};
+    block.record->pb = reinterpret_cast<ExecPostedProcPB*>(&block);
+    ASSERT_EQ(JQObjMethEventProc(&block), 1);
+    RunUntil([&] { return !block.reply; });
+    EXPECT_EQ(block.error, kArgErr);
+    EXPECT_EQ(StdStringFromLStr(block.errorText, true), "<APPEND>\nMethod: Delete a value");
+    (void)DeallocOccur(occurrence);
+    RemoveUnit(block.caller);
+    EXPECT_EQ(JQAppRefRelease(block.ref), kNoErr);
 }
 
 // Who hears that his request has ended may give back the last reference, while others still wait.
