@@ -2,7 +2,6 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
-#include "data/DataImports.h"
 #include "data/units/Units.h"
 #include "files/paths/PathRef.h"
 #include "text/numbers/NumToText.h"
@@ -18,6 +17,7 @@
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDString.h"
 #include <cstdio>
 
@@ -212,7 +212,7 @@ void DataText::Refnum(const TDR& type, const void* data)
         OrThrow(err);
     } else if (type.IsUDClassInst()) {
         std::string name;
-        OrThrow(Component<IUDClassData>::Get().GetInstance(data).name.ToString(name));
+        OrThrow(TDRUDClassInst(type).GetDAZu().GetQualifiedName().ToString(name));
         m_text += name;
     } else {
         Print("%08x", unsigned(refnum));

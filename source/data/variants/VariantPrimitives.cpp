@@ -101,10 +101,10 @@ static MgErr UnFlatten(JqVariant** variant, const void* bytes, uint32_t length, 
 
 MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application)
 {
-    constexpr MgErr kNoApplicationErr = 1025;
-    const JQContext* const context = application ? Component<IAppServerExec>::Get().GetContextFromAppRef(application) : nullptr;
+    constexpr uint32_t kThisMachines = UINT32_MAX;
+    const JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application ? application : kThisMachines);
     if (application && !context)
-        return kNoApplicationErr;
+        return kBadAppRefErr;
     return CodeOf([=] { return UnFlatten(variant, bytes, length, version, context); });
 }
 

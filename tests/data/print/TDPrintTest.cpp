@@ -10,6 +10,7 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/texts/TDSubString.h"
 
@@ -172,4 +173,13 @@ TEST(DataAsTextOfVariants, ShowsWhatIsInside)
     slot = nullptr;
     EXPECT_EQ(AppendDataAsText(&text, GetJqVariantTD(), &slot, 2), kNoErr);
     EXPECT_EQ(text, "<<7>><Empty>");
+}
+
+TEST(DataAsTextOfObjects, NamesTheirClass)
+{
+    const AlignedTypes types;
+    const void* const none = nullptr;
+    std::string text;
+    EXPECT_EQ(AppendDataAsText(&text, TDRUDClassInst(0, nullptr, ConstPStr("\10Cell.cls"), nullptr), &none, 1), kNoErr);
+    EXPECT_EQ(text, "Cell.cls");
 }

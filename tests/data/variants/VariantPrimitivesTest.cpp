@@ -1,12 +1,14 @@
 #include "data/variants/VariantPrimitives.h"
 #include "data/DataImports.h"
 #include "data/SomeMap.h"
+#include "headless/interfaces/IAppServerExec.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/TDDotNet.h"
 #include "types/kinds/texts/TDString.h"
 
 namespace {
@@ -85,6 +87,25 @@ TEST_F(VariantPrimitivesTest, FlattenWholeVariants)
     EXPECT_EQ(JqVariantUnFlattenExp(&back, (*flat.h)->str, (*flat.h)->cnt, kThisVersion, 5), 1025);
     EXPECT_EQ(JqVariantUnFlattenExp(nullptr, (*flat.h)->str, (*flat.h)->cnt, kThisVersion, 0), kArgErr);
     JqVariantDestroy(back);
+}
+
+// Types of objects differ between applications: programs here couldn't take them from the variant.
+TEST_F(VariantPrimitivesTest, BelongToThisMachinesApplicationByDefault)
+{
+    struct Server final : IAppServerExec {
+        JQContext* GetContextFromAppRef(uint32_t ref) override { return ref == UINT32_MAX ? context : nullptr; }
+        JQContext* const context = reinterpret_cast<JQContext*>(0x1000);
+    } server;
+    Component<IAppServerExec>::Provide(&server);
+    const uint32_t object = 0;
+    ASSERT_EQ(SetJqVariantSlotContents(&m_variant, &object, TDRRefnum(TDWDotNetDAZu(server.context))), kNoErr);
+    LText flat;
+    ASSERT_EQ(JqVariantFlattenExp(m_variant, &flat.h, kThisVersion), kNoErr);
+    JqVariant* back = nullptr;
+    EXPECT_EQ(JqVariantUnFlattenExp(&back, (*flat.h)->str, (*flat.h)->cnt, kThisVersion, 0), kNoErr);
+    EXPECT_TRUE(back && back->GetType() == m_variant->GetType());
+    JqVariantDestroy(back);
+    Component<IAppServerExec>::Provide(nullptr);
 }
 
 TEST_F(VariantPrimitivesTest, TakeATypeAsDiagramsHaveIt)
