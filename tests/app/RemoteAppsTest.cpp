@@ -396,9 +396,7 @@ TEST_F(RemoteApps, AreNotForOthers)
 TEST_F(RemoteApps, TellWhoCanNotBeReached)
 {
     Answer<GetAppAsyncRef> answer;
-    const uint32_t port = Port();
-    EXPECT_EQ(TSSetServerStatus(GetMyComputerJQContext(), false), kNoErr);
-    const MgErr err = Start(&answer, port);
+    const MgErr err = Start(&answer, 1);  // a port that was just given up can be another test's
     if (err == kDoneLaterErr)
         RunUntil([&] { return answer.hasCome; });
     EXPECT_EQ(err == kDoneLaterErr ? answer.err : err, kConnRefusedErr);
