@@ -20,13 +20,9 @@ public:
 
 class PlainRef : public LinkRef {
 public:
-    PlainRef(const LinkIdentity& identity, LinkObj* itsRefer) : LinkRef(identity, itsRefer), refer(itsRefer)
-    {
-        (void)CompleteCreation(this, nullptr, 0);
-    }
+    PlainRef(const LinkIdentity& identity, LinkObj* refer) : LinkRef(identity, refer) { (void)CompleteCreation(this, nullptr, 0); }
     QuadChar GetType() const override { return MakeQuadChar("Bnch"); }
     QuadChar GetRefeeType() const override { return kLinkBaseType; }
-    LinkObj* GetRefer() const override { return refer; }
     LinkObj* GetRefee() const override { return refee; }
     MgErr RefeeChanged() override { return kNoErr; }
     MgErr LoadRefeeInternal(LoadState*) override { return kNotFoundErr; }
@@ -37,7 +33,6 @@ public:
             refee = newRefee;
         return err;
     }
-    LinkObj* refer;
     LinkObj* refee = nullptr;
 };
 
@@ -79,12 +74,12 @@ void FindObjects(benchmark::State& state, const char* lastPart)
     Graph graph(names);
     int32_t i = 0;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(LinkObjFindByName(LinkIdentity(names[i], nullptr, nullptr), kLinkBaseType));
+        benchmark::DoNotOptimize(LinkObjFindByName(names[i], nullptr, kLinkBaseType));
         i = (i + 7) % kNames;
     }
 }
-BENCHMARK_CAPTURE(FindObjects, units, "")->Name("intern and find a unit among 10,000/ours");
-BENCHMARK_CAPTURE(FindObjects, clones, "1")->Name("intern and find a clone among 10,000/ours");
+BENCHMARK_CAPTURE(FindObjects, units, "")->Name("find a unit among 10,000/ours");
+BENCHMARK_CAPTURE(FindObjects, clones, "1")->Name("find a clone among 10,000/ours");
 
 void FindStrings(benchmark::State& state, const char* lastPart)
 {
@@ -100,8 +95,8 @@ void FindStrings(benchmark::State& state, const char* lastPart)
         i = (i + 7) % kNames;
     }
 }
-BENCHMARK_CAPTURE(FindStrings, units, "")->Name("intern and find a unit among 10,000/peer");
-BENCHMARK_CAPTURE(FindStrings, clones, "1")->Name("intern and find a clone among 10,000/peer");
+BENCHMARK_CAPTURE(FindStrings, units, "")->Name("find a unit among 10,000/peer");
+BENCHMARK_CAPTURE(FindStrings, clones, "1")->Name("find a clone among 10,000/peer");
 
 // -- One object turns bad, and good again, under all others, each of which refers to up to three before it.
 

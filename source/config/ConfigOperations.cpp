@@ -70,6 +70,21 @@ MgErr FQINIConfigOperations::RefreshFromFile()
     return kNoErr;
 }
 
+static std::atomic<uint32_t> gTogether;
+static thread_local constinit uint32_t gOwnTogether = 0;  // 0: the thread reads one setting at a time
+
+SettingsTogether::SettingsTogether() { gOwnTogether = ++gTogether; }
+SettingsTogether::~SettingsTogether() { gOwnTogether = 0; }
+
+MgErr FQINIConfigOperations::RefreshForReading()
+{
+    if (!gOwnTogether || m_seenFor != gOwnTogether) {
+        m_seenError = RefreshFromFile();
+        m_seenFor = gOwnTogether;
+    }
+    return m_seenError;
+}
+
 // One writer at a time changes the settings in a folder, whichever manager or process he belongs to.
 class FolderLock {
 public:
@@ -107,7 +122,7 @@ MgErr FQINIConfigOperations::FindKey(const std::string& section, const std::stri
 {
     ThMutexHolder holder(m_mutex);
     std::string_view text;
-    const MgErr err = RefreshFromFile();
+    const MgErr err = RefreshForReading();
     if (err && err != kNotFoundErr)
         return err;
     if (err || !IniGetValue(m_ini.get(), section, key, &text))

@@ -49,6 +49,15 @@ private:
     std::string m_defaultSection;
 };
 
+// While it lives, what its thread reads comes from one look at each preference file: hundreds of settings at the start.
+class SettingsTogether {
+public:
+    SettingsTogether();
+    ~SettingsTogether();
+    SettingsTogether(const SettingsTogether&) = delete;
+    SettingsTogether& operator=(const SettingsTogether&) = delete;
+};
+
 // The file is read again whenever somebody has changed it, and written at every change.
 class FQINIConfigOperations final : public ConfigOperationsInterface {
 public:
@@ -64,6 +73,7 @@ public:
 
 private:
     MgErr RefreshFromFile();
+    MgErr RefreshForReading();
     MgErr FindKey(const std::string& section, const std::string& key, std::string* value);
     template <class Edit> MgErr Change(Edit edit);
     template <class Next> MgErr List(std::vector<std::string>* names, Next next);
@@ -73,6 +83,8 @@ private:
     const IniFileHolder m_ini;
     std::atomic<MgErr> m_lastError = kNoErr;  // of reading the file
     bool m_isUnsaved = false;                 // what is in memory never got into the file
+    uint32_t m_seenFor = 0;                   // the settings read together for which somebody has looked at the file last, ...
+    MgErr m_seenError = kNoErr;               // ... and what came of it
 };
 
 // A section is a part of the name: key "b" of section "a" is the key "a.b" of the empty section.

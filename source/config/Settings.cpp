@@ -1,6 +1,7 @@
 #include "config/Settings.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/ConfigOperations.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "text/strings/StringUtils.h"
@@ -130,6 +131,7 @@ MgErr ReadSettings(bool languageIsEnglish)
     DisposeSettings();
     gLanguageIsEnglish = languageIsEnglish;
     SetSetting(187, GetDefaultSetting(187));
+    const SettingsTogether together;
     const MgErr err = CodeOf([] {
         ReadNumbers();
         ReadSourceControlFolder();

@@ -39,7 +39,7 @@ public:
     constexpr virtual ~ITypeStrings() = default;
     // The type as an array of 16-bit integers, as diagrams have it.
     virtual MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) { return kNotSupportedErr; }
-    virtual MgErr GetTypeDescFromDiagram(UHandle words, TDR* type) { return kNotSupportedErr; }
+    virtual MgErr GetTypeDescFromDiagram(UHandle words, TDR* type, const JQContext* context) { return kNotSupportedErr; }
 };
 
 class IRunningCode {

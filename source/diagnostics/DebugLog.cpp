@@ -10,6 +10,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/UnixFileLoc.h"
+#include "headless/interfaces/LaterWork.h"
 #include "text/strings/StringUtils.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
@@ -122,7 +123,7 @@ static void RotateLogs()
 {
     PathRef current = InLogFolder(CurrentLogName()), previous = PreviousLog();
     ArchiveLog(previous);
-    PruneArchives();
+    LeaveToMainLoop<PruneArchives>();
     (void)FRemove(&previous);  // if it is still there
     (void)FMove(&current, &previous);  // there is none at the first start
 }

@@ -39,9 +39,9 @@ MgErr LibraryLinkRef::PatchCore(LinkObj* newRefee)
     return err;
 }
 
-bool LibraryLinkRef::IsPackedRefer() const { return m_refer->IsJQLibp() || m_refer->Identity().IsInPackedLibrary(); }
+bool LibraryLinkRef::IsPackedRefer() const { return GetRefer()->IsJQLibp() || GetRefer()->Identity().IsInPackedLibrary(); }
 
-bool LibraryLinkRef::MayLoadNow() const { return !m_refee && !HasFlags(kRefLoadTried) && !m_refer->HasFlags(kObjIncomplete); }
+bool LibraryLinkRef::MayLoadNow() const { return !m_refee && !HasFlags(kRefLoadTried) && !GetRefer()->HasFlags(kObjIncomplete); }
 
 static const JQTarget* TargetOf(const JQContext* context)
 {

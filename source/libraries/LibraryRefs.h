@@ -18,7 +18,6 @@ public:
     static constexpr QuadChar kType = MakeQuadChar("LBRF");
 
     bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
-    LinkObj* GetRefer() const override { return m_refer; }
     LinkObj* GetRefee() const override { return m_refee; }
     LibraryDocItem* GetReferItem() const { return m_item; }  // null: it belongs to no item
     MgErr RefeeChanged() override { return kNoErr; }
@@ -31,7 +30,7 @@ public:
     virtual MgErr PossiblyLoadRefeeIfReferComplete(LoadState*) { return kNoErr; }
 
 protected:
-    LibraryLinkRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkRef(refee, library), m_refer(library), m_item(item) {}
+    LibraryLinkRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkRef(refee, library), m_item(item) {}
     ~LibraryLinkRef() override;  // its item forgets it
     MgErr PatchCore(LinkObj* newRefee) override;
     MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }
@@ -43,7 +42,6 @@ protected:
     MgErr FollowLibrary(const LinkIdentity& newLibrary);
 
 private:
-    LinkObj* const m_refer;
     LibraryDocItem* const m_item;
     LinkObj* m_refee = nullptr;
 };
@@ -142,18 +140,16 @@ public:
 class ToContainerRef : public LinkRef {
 public:
     QuadChar GetRefeeType() const override { return MakeQuadChar("LIBR"); }
-    LinkObj* GetRefer() const override { return m_refer; }
     LinkObj* GetRefee() const override { return m_refee; }
     bool IsDependencyForDownload() const override { return true; }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
 
 protected:
-    ToContainerRef(const LinkIdentity& library, LinkObj* refer) : LinkRef(library, refer), m_refer(refer) {}
+    using LinkRef::LinkRef;
     MgErr PatchCore(LinkObj* newRefee) override;
     MgErr LoadLibrary(LoadState* load, LinkObj** library);
 
 private:
-    LinkObj* const m_refer;
     LinkObj* m_refee = nullptr;
 };
 

@@ -207,8 +207,7 @@ MgErr FileLocator::SearchOwner()
     if (owner.GetNumParts() < 2)
         return kNotFoundErr;
     owner.RemovePart(owner.GetNumParts() - 1);
-    LinkObj* const library =
-        LinkObjFindByName(LinkIdentity::LinkIdentityOrEmptyPath(owner, m_original.GetContext(), nullptr), kLibraryType);
+    LinkObj* const library = LinkObjFindByName(owner, m_original.GetContext(), kLibraryType);
     if (!library || !library->GetPath())
         return kNotFoundErr;
     if (!library->IsJQLibp() && !library->Identity().IsInPackedLibrary())

@@ -5,10 +5,11 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
-#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/LaterWork.h"
 #include "net/LocatorRequest.h"
 #include "net/NConn.h"
 #include <algorithm>
+#include <atomic>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -41,8 +42,10 @@ struct RegisteredName {
 
 class ManageSLRegisteredJQServices {
 public:
+    // Unless lazily, the main loop begins the clean-up when it comes to it: the start-up application doesn't wait for the locator.
     MgErr Start(bool lazily);
     void Stop();
+    void BeginPostponed();  // for those who can't wait for the main loop
     // An earlier run of the engine may have ended without a word to the locator. What it left must go before a name is
     // registered, or the new one would go with it. Nobody waits here: this can be the thread that answers.
     void AfterCleanUp(std::function<void()> next);  // std::bad_alloc
@@ -52,11 +55,13 @@ public:
 private:
     enum class CleanUp { kNotBegun, kGoesOn, kDone };
 
+    void Begin();
     void CleanedUp();
     void UnregisterAllServices();
 
     ThMutex m_listMutex = nullptr;
     CleanUp m_cleanUp = CleanUp::kNotBegun;
+    std::atomic<bool> m_isPostponed = false;
     std::vector<std::function<void()>> m_next;
     std::vector<RegisteredName> m_names;
 };
@@ -72,6 +77,7 @@ struct BlockingCall {
 
 template <class Begin> MgErr Wait(Begin begin)
 {
+    gManageSLRegisteredJQServices.BeginPostponed();
     const auto call = std::make_shared<BlockingCall>();
     if (MgErr err = ThEventCreate(&call->event, 0, 0))
         return err;
@@ -88,7 +94,24 @@ template <class Begin> MgErr Wait(Begin begin)
 MgErr ManageSLRegisteredJQServices::Start(bool lazily)
 {
     const MgErr err = ThMutexCreate(&m_listMutex, "ManageSLRegisteredJQServices::m_listMutex");
-    return err || lazily ? err : CodeOf([&] { AfterCleanUp([] {}); });
+    if (err || lazily)
+        return err;
+    m_cleanUp = CleanUp::kGoesOn;
+    m_isPostponed = true;
+    LeaveToMainLoop<[] { gManageSLRegisteredJQServices.BeginPostponed(); }>();
+    return kNoErr;
+}
+
+void ManageSLRegisteredJQServices::BeginPostponed()
+{
+    if (m_isPostponed.exchange(false))
+        Begin();
+}
+
+void ManageSLRegisteredJQServices::Begin()
+{
+    SvcLocUtil_RemoveServiceTree(SvcLocUtil_GetJQTreeName(), SvcLocUtil_GetServiceLocatorTimeout(), true,
+                                 {[](MgErr, void*) { gManageSLRegisteredJQServices.CleanedUp(); }, nullptr});
 }
 
 void ManageSLRegisteredJQServices::Stop()
@@ -115,8 +138,7 @@ void ManageSLRegisteredJQServices::AfterCleanUp(std::function<void()> next)
     if (next)
         next();
     if (isFirst)
-        SvcLocUtil_RemoveServiceTree(SvcLocUtil_GetJQTreeName(), SvcLocUtil_GetServiceLocatorTimeout(), true,
-                                     {[](MgErr, void*) { gManageSLRegisteredJQServices.CleanedUp(); }, nullptr});
+        Begin();
 }
 
 void ManageSLRegisteredJQServices::CleanedUp()

@@ -10,11 +10,14 @@ public:
     IOMRefType& operator=(const IOMRefType&) = delete;
 
     // Any thread. The last Release deletes the object.
-    virtual void AddRef() { m_references++; }
+    virtual void AddRef() { m_references.fetch_add(1, std::memory_order_relaxed); }
     virtual void Release()
     {
-        if (--m_references == 0)
-            delete this;
+        // What every thread did with the object has to be done before the last one deletes it.
+        if (m_references.fetch_sub(1, std::memory_order_release) != 1)
+            return;
+        std::atomic_thread_fence(std::memory_order_acquire);
+        delete this;
     }
     int32_t GetRefCount() const { return m_references; }  // other threads may change it at once
 

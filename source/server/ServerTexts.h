@@ -7,6 +7,8 @@
 #include <string_view>
 
 enum ServerText : int16_t {
+    kPropertyFailedText = 1,
+    kMethodFailedText = 2,
     kKQNotUsableText = 3,
     kNotOnThisTargetText = 4,
     kNoKQOfThatNameText = 7,

@@ -113,6 +113,11 @@ bool Gexon::IsEmbeddedInstance() const
 
 static constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
 
+Gexon* FindKQByName(const QualifiedName& name, const JQContext* context)
+{
+    return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByName(name, context, kUnitLinkObj));
+}
+
 Gexon* FindKQByIdentity(const LinkIdentity& identity)
 {
     return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByName(identity, kUnitLinkObj));

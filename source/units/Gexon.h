@@ -268,9 +268,10 @@ private:
     void MoveTypesToContext();
 };
 
-// Null: no such unit. The second looks further, and gives the original of a clone.
+// Null: no such unit.
+Gexon* FindKQByName(const QualifiedName& name, const JQContext* context);
 Gexon* FindKQByIdentity(const LinkIdentity& identity);
-Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);
+Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);  // looks further, and gives the original of a clone
 Gexon* FindKQFromServerKQID(int32_t id, JQContext* context);
 bool IsKQLinkObjPersist2Bit27(LinkObj*);
 

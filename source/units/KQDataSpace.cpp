@@ -4,6 +4,7 @@
 #include "core/signals/Occurrence.h"
 #include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpaceChain.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IContextProfiler.h"
@@ -213,8 +214,7 @@ bool IsLiveDataSpace(const DataSpace* dataSpace)
     ContextListIter contexts;
     for (JQContext* context = contexts.GetContext(); dataSpace && context; context = contexts.NextContext())
         for (TestSetIterator units(context); units; ++units)
-            for (DataSpace* each = (*units)->m_execution.DataBlock(); each; each = each->Header()->nextClone)
-                if (each == dataSpace)
-                    return true;
+            if (IsInChain(dataSpace, (*units)->m_execution.DataBlock()))
+                return true;
     return false;
 }

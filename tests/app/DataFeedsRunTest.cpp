@@ -3,6 +3,7 @@
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
 #include "net/NetErrors.h"
+#include "platform/Clock.h"
 #include "platform/Modules.h"
 #include "support/FailingMemory.h"
 #include "support/PacketPeer.h"
@@ -111,6 +112,7 @@ TEST_F(DataFeedsRun, EveryWaitEnds)
             gChoice = 0;
             RunUntil([] { return !moduleFindByName("fqfl.out") || FeedClients() == 0; });
         }
+    Set(rally, kRallyLimit, 20000);
     RunToEnd(rally);
     EXPECT_EQ(Get(rally, kDone), 3) << Lines();
     RemoveUnit(rally);
@@ -232,6 +234,16 @@ protected:
         feed = DiagramFL::Find(m_refnum);
         return !feed || feed->CurrentAction() == DiagramFL::kIdle;
     }
+    // Until its time is over: there is a connection, and no value.
+    void ReadInVain()
+    {
+        constexpr int32_t kLimit = 600'000;
+        ASSERT_EQ(Read(kLimit), kInProgressErr);
+        RunUntil([this] { return WaitOf(m_refnum) == DiagramFL::kNewData || IsIdle(); });
+        AdvanceClock(kLimit);
+        RunUntil([this] { return IsIdle(); });
+        EXPECT_EQ(m_block.result, kNoErr);
+    }
     void Close()
     {
         EXPECT_EQ(RTFeedlinkRefClose(m_refnum, 0, &m_block), kNoErr);
@@ -249,9 +261,7 @@ TEST_F(FeedOfNobody, ConnectsAtTheNextUseWhenTheFirstOneWasTooShort)
     while (!IsIdle())  // while the main loop is busy
         ProcessThreadOccurrences();
     EXPECT_EQ(m_block.result, 56);
-    ASSERT_EQ(Read(300), kInProgressErr);
-    RunUntil([this] { return IsIdle(); });
-    EXPECT_EQ(m_block.result, kNoErr) << "there is a connection, and no value";
+    ReadInVain();
     Close();
 }
 
@@ -271,9 +281,7 @@ TEST_F(FeedOfNobody, ConnectsAgainWhenTheModuleHadRefused)
     RunUntil([this] { return IsIdle(); });
     EXPECT_NE(m_block.result, kNoErr);
     gChoice = 0;
-    ASSERT_EQ(Read(300), kInProgressErr);
-    RunUntil([this] { return IsIdle(); });
-    EXPECT_EQ(m_block.result, kNoErr);
+    ReadInVain();
     Close();
 }
 

@@ -55,6 +55,12 @@ TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
                    "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
 }
 
+TEST(Exports, WorkOnDataOfAnyType)
+{
+    ExpectExports({"CopyString", "CopyDataTDRPtr", "DataSizeTDR", "JqVariantFlattenExp", "JqVariantUnFlattenExp", "JqVariantGetContentsAsText",
+                   "TypeStringToJqVariant", "BldDllConvertJQDataToFQCOMTDR", "BldDllConvertFQCOMToJQDataTDR"});
+}
+
 TEST(Exports, HaveTheCallsOfInstruments)
 {
     ExpectExports({"VisaFindRsrc", "VisaClose", "VisaRead", "VisaWrite", "VisaAssertTrigger", "VisaReadSTB", "VisaClear", "VisaAccess", "VisaSetBuf",

@@ -1,4 +1,5 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
+#include "app/GuestContext.h"
 #include "app/RunningEngine.h"
 #include "app/texts/ResourceService.h"
 #include "context/ContextApi.h"
@@ -138,9 +139,8 @@ TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
 TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
 {
     Place("sum.kq");
-    MgErr err = kNoErr;
-    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
-    ASSERT_EQ(err, kNoErr);
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
     const JQContext* const closed = context;
     const uint32_t app = context->GetThisApp()->CreateJQAppReference();
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);

@@ -1,6 +1,9 @@
 // This engine opens itself over the network: it is client and server at once.
 #include "app/ClientEngine.h"
+#include "app/GuestContext.h"
+#include "app/texts/ResourceService.h"
 #include "context/ContextApi.h"
+#include "core/signals/Occurrence.h"
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyObjects.h"
@@ -12,6 +15,7 @@
 #include "support/Texts.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <arpa/inet.h>
+#include <filesystem>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -98,6 +102,34 @@ TEST_F(RemoteApps, AreUsedByPrograms)
     RemoveUnit(unit);
 }
 
+TEST_F(RemoteApps, ThatGiveNoReasonAreExplained)
+{
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    constexpr int32_t kDeleteValue = 2113;
+    AutoDSHandle<LStrHandle> name;
+    ASSERT_EQ(CToLHStr("never stored", name.Slot()), kNoErr);
+    JQObjParamRec parameters[2];
+    parameters[1].data = name.Slot();
+    KQRefMethPB block;
+    block.classId = kClassApplication;
+    block.ref = Open(Port());
+    block.caller = Load("sum.kq");
+    block.method = kDeleteValue;
+    block.count = 2;
+    block.parameters = parameters;
+    const uint32_t occurrence = AllocOccur();
+    block.record = new ExecPostedProcRec{JQObjMethEventProc, nullptr, occurrence, nullptr, nullptr, 0};
+    block.record->pb = reinterpret_cast<ExecPostedProcPB*>(&block);
+    ASSERT_EQ(JQObjMethEventProc(&block), 1);
+    RunUntil([&] { return !block.reply; });
+    EXPECT_EQ(block.error, kArgErr);
+    EXPECT_EQ(StdStringFromLStr(block.errorText, true), "<APPEND>\nMethod: Delete a value");
+    (void)DeallocOccur(occurrence);
+    RemoveUnit(block.caller);
+    EXPECT_EQ(JQAppRefRelease(block.ref), kNoErr);
+}
+
 // Who hears that his request has ended may give back the last reference, while others still wait.
 TEST_F(RemoteApps, MayEndInTheirAnswers)
 {
@@ -166,9 +198,8 @@ TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
 
 TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
 {
-    MgErr err = kNoErr;
-    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
-    ASSERT_EQ(err, kNoErr);
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
     const uint32_t app = Open(Port(), context);
     (void)OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
@@ -181,9 +212,8 @@ TEST_F(RemoteApps, KeepTheirContextDuringCalls)
 {
     constexpr int32_t kTarget = 0, kError = 4;
     Place("endless.kq");
-    MgErr err = kNoErr;
-    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
-    ASSERT_EQ(err, kNoErr);
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
     Gexon* const caller = Load("remotesum.kq");
     Set(caller, kTarget, OpenUnit(Open(Port(), context), "/c/endless.kq", PaneOf("endless.kq")));
     ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
@@ -204,9 +234,8 @@ TEST_F(RemoteApps, KeepTheirContextDuringCalls)
 TEST_F(RemoteApps, DontKeepTheContextOfTheirCaller)
 {
     Place("stalls.kq");
-    MgErr err = kNoErr;
-    JQContext* context = OpenJQContextUnder(nullptr, PText("Guest"), 0, 0, false, nullptr, 1, &err);
-    ASSERT_EQ(err, kNoErr);
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
     ASSERT_EQ(ContextRunKQ(LoadElsewhere(int32_t(Port()), "/c/stalls.kq", context), 0, 0, 0), kNoErr);
     RunUntil([] {
         const Gexon* const served = Find("/c/stalls.kq");
@@ -367,9 +396,7 @@ TEST_F(RemoteApps, AreNotForOthers)
 TEST_F(RemoteApps, TellWhoCanNotBeReached)
 {
     Answer<GetAppAsyncRef> answer;
-    const uint32_t port = Port();
-    EXPECT_EQ(TSSetServerStatus(GetMyComputerJQContext(), false), kNoErr);
-    const MgErr err = Start(&answer, port);
+    const MgErr err = Start(&answer, 1);  // a port that was just given up can be another test's
     if (err == kDoneLaterErr)
         RunUntil([&] { return answer.hasCome; });
     EXPECT_EQ(err == kDoneLaterErr ? answer.err : err, kConnRefusedErr);

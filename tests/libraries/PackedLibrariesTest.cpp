@@ -1,9 +1,8 @@
 // Libraries that were built into one file, with what lies in them.
-#include "context/IPaths.h"
 #include "libraries/LibraryTesting.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/ArchiveEdit.h"
-#include "loading/containers/Containers.h"
+#include "loading/containers/ContainerPaths.h"
 #include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
@@ -13,18 +12,13 @@ namespace {
 
 class PackedLibraries : public LibraryTest {
 protected:
-    PackedLibraries()
-    {
-        Component<IPaths>::Provide(&m_paths);
-        EXPECT_EQ(StartArchives(), kNoErr);
-    }
+    PackedLibraries() { EXPECT_EQ(StartArchives(), kNoErr); }
     ~PackedLibraries() override
     {
         for (const LinkObjWatcher& object : WatchLinkObjs(kLinkBaseType))
             if (object.Get())
                 (void)object.Get()->RemoveNoRecurse();
         StopArchives();
-        Component<IPaths>::Provide(nullptr);
     }
 
     static void PutPacked(const std::string& path, const ZipImage& zip, char os = 14)
@@ -47,10 +41,7 @@ protected:
     }
 
 private:
-    struct : IPaths {
-        QuadChar FindContainerKind(ConstPath path) override { return ::FindContainerKind(*path); }
-        MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
-    } m_paths;
+    const ContainerPaths m_paths;
 };
 
 TEST_F(PackedLibraries, Load)

@@ -70,7 +70,7 @@ private:
 
 class TestRef : public LinkRef {
 public:
-    TestRef(const LinkIdentity& identity, LinkObj* itsRefer) : LinkRef(identity, itsRefer), refer(itsRefer) {}
+    TestRef(const LinkIdentity& identity, LinkObj* refer) : LinkRef(identity, refer) {}
 
     static TestRef* Make(LinkObj* refer, const LinkIdentity& identity, LoadState* load = nullptr)
     {
@@ -83,7 +83,6 @@ public:
     bool InheritsFrom(QuadChar type) const override { return type == kTestRef || LinkRef::InheritsFrom(type); }
     QuadChar GetType() const override { return kTestRef; }
     QuadChar GetRefeeType() const override { return kTestObj; }
-    LinkObj* GetRefer() const override { return refer; }
     LinkObj* GetRefee() const override { return refee; }
     MgErr RefeeChanged() override { return changedErr; }
     bool ConsentsToPurgeRefee() const override { return consents; }
@@ -107,7 +106,6 @@ public:
         return loadErr;
     }
 
-    LinkObj* refer;
     LinkObj* refee = nullptr;
     bool consents = false;
     bool makesRefee = false;

@@ -1,9 +1,8 @@
-#include "context/IPaths.h"
 #include "linker/LinkerImports.h"
 #include "linker/TestGraph.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/ContainerFiles.h"
-#include "loading/containers/Containers.h"
+#include "loading/containers/ContainerPaths.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/ResFileLocator.h"
 
@@ -32,7 +31,6 @@ class FileLocatorTest : public ContainerTest {
 protected:
     FileLocatorTest()
     {
-        Component<IPaths>::Provide(&m_paths);
         InitLinker();
         EXPECT_EQ(StartArchives(), kNoErr);
         std::filesystem::create_directories(m_root.HostPath() / "c/libs/deep");
@@ -41,7 +39,6 @@ protected:
     {
         StopArchives();
         UninitLinker();
-        Component<IPaths>::Provide(nullptr);
     }
 
     // Where a file of that identity is found, or the error.
@@ -72,10 +69,7 @@ protected:
         RCloseFile(unit);
     }
 
-    struct Paths : IPaths {
-        std::vector<PathRef> KQSearchPaths() override { return searched; }
-        std::vector<PathRef> searched;
-    } m_paths;
+    ContainerPaths m_paths;
     DebugLines m_lines;
     LoadState m_load{LinkIdentity(), LoadStateFlags::kNoDialog};
 };

@@ -15,7 +15,7 @@
 #include "loading/LoadProgress.h"
 #include "core/memory/AutoDeletor.h"
 #include "loading/containers/ArchiveEdit.h"
-#include "loading/containers/Containers.h"
+#include "loading/containers/ContainerPaths.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/containers/Zip.h"
 #include "loading/MemResFile.h"
@@ -439,15 +439,10 @@ TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
     CloseJQContextObj(&context);
 }
 
-struct PackedPaths : IPaths {
-    QuadChar FindContainerKind(ConstPath path) override { return ::FindContainerKind(*path); }
-    MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
-};
-
 // The members of a packed library have their types in its file.
 TEST_F(LoadInstrumentTest, TellsThePaneOfAPackedUnit)
 {
-    const Provided<IPaths, PackedPaths> paths;
+    const ContainerPaths paths;
     JQContext* context = Open("Cell");
     const std::string folder = RootFolder() + "/c/";
     std::ofstream(folder + "unit.kq") << FileOfAddOne();

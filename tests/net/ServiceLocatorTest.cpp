@@ -1,4 +1,5 @@
 #include "NetFixture.h"
+#include "headless/interfaces/IJQMain.h"
 #include "net/JQSocket.h"
 #include "net/LocatorRequest.h"
 #include "support/DebugLines.h"
@@ -175,6 +176,48 @@ TEST_F(ServiceLocatorTest, WhatIsRegisteredIsRemovedAtTheEnd)
         warnings += line.severity >= kDWarnInternal;
     EXPECT_EQ(warnings, 1);  // outside code may leave the removal to the engine
     EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
+}
+
+// A main loop that comes to its work when the test says so.
+struct LaterMain : IJQMain {
+    LaterMain() { Component<IJQMain>::Provide(this); }
+    ~LaterMain() { Component<IJQMain>::Provide(nullptr); }
+    MgErr WPostUserProc(const PostedCall& call) override { return posted = call, kNoErr; }
+    void Run() const { posted.proc(posted.args[0], posted.args[1], posted.args[2], posted.args[3]); }
+    PostedCall posted;
+};
+
+struct EagerLocatorTest : NetTest {
+    EagerLocatorTest() : NetTest("serviceLocatorTimeout=60000\n") {}
+    LaterMain m_main;
+    TestApp m_app;
+};
+
+// Programs start first. Whoever can't wait for the main loop doesn't have to.
+TEST_F(EagerLocatorTest, IsAskedWhenTheMainLoopComesToIt)
+{
+    DebugLines lines;
+    Locator locator;
+    EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
+    static std::atomic<MgErr> registered;
+    registered = -1;
+    SvcLocUtil_RegisterService("one", 3363, 60000, {[](MgErr err, void*) { registered = err; registered.notify_all(); }, nullptr});
+    EXPECT_EQ(registered, -1);
+    m_main.Run();
+    registered.wait(-1);
+    EXPECT_EQ(registered, kNoErr);
+    const std::vector<std::string> requests = locator.Requests(2);
+    EXPECT_TRUE(requests[0].starts_with("GET deletetree?")) << requests[0];
+    EXPECT_TRUE(requests[1].starts_with("GET publish?one=")) << requests[1];
+    EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr);
+    locator.Requests(2);
+
+    EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
+    EXPECT_EQ(SvcLocUtil_RegisterServiceBlocking("two", 1, 60000), kNoErr);
+    EXPECT_TRUE(locator.Requests(2)[1].starts_with("GET publish?two="));
+    m_main.Run();  // it has nothing left to do
+    EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr);
+    EXPECT_EQ(locator.Requests(2).size(), 2u);
 }
 
 }  // namespace

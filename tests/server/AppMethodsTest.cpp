@@ -95,6 +95,9 @@ TEST_F(AppMethods, OpenFurtherApplications)
     uint8_t stays = 0;
     TestDatum name(GetStringTD());
     EXPECT_EQ(Call(kNewApp, {nullptr, nullptr, nullptr, &options, &stays}), kNoErr) << "nobody would have it";
+    const PathRef library("/c/library.llb", PathRef::kStringUnix);
+    m_context->SetFlag(kRemoteDebugContext, true);  // as that of a library has it
+    EXPECT_EQ(m_context->SetBoundFile(&library, 7, 0), kNoErr);
     ValueCell(name.Data()).PutText("second");
     EXPECT_EQ(Call(kNewApp, {&ref, name.Data(), nullptr, &options, &stays}), kArgErr) << "contexts of this test have no application";
     m_main.RunPosted();
@@ -104,6 +107,7 @@ TEST_F(AppMethods, OpenFurtherApplications)
     JQContext* const second = gLocalHost->FindJQContext(PText("second"));
     ASSERT_TRUE(second);
     EXPECT_TRUE(second->IsPrivate());
+    EXPECT_EQ(second->GetBoundFile(), 7) << "its units lie in the file of the library that opened it";
     second->ReleaseAppServerIncDecMethodRefCount();
     m_main.RunPosted();
     gMyComputerJQContext = nullptr;

@@ -29,6 +29,7 @@ public:
     explicit TestKQ(std::vector<TestTerminal> terminals = {}) : m_terminals(std::move(terminals))
     {
         SetDSAlignment(8);
+        s_alive++;
         Component<IExecKQ>::Provide(&s_units);
         const int32_t count = int32_t(m_terminals.size());
         TDWFunction pane("");
@@ -53,6 +54,8 @@ public:
         Dispose();
         if (code)
             DisposeAlignedBlock(code);
+        if (--s_alive == 0 && &Component<IExecKQ>::Get() == &s_units)
+            Component<IExecKQ>::Provide(nullptr);  // units of later tests are none of these
     }
 
     void Dispose()
@@ -156,6 +159,7 @@ private:
         int32_t CPTMParamDataSize(Gexon* unit, int32_t terminal) override { return Of(unit)->m_terminals[terminal].type.DataSize(); }
     };
     static inline Units s_units;
+    static inline int32_t s_alive = 0;
 
     void Add(const TDR& type, uint32_t flags) { EXPECT_EQ(m_map.AddEntry(TypeMapEntry(type, flags)), kNoErr); }
     void AddWords(int32_t words, uint32_t flags) { Add(TDRAlignedBlock(words * 4, 4), flags); }

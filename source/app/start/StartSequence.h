@@ -2,6 +2,7 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include <functional>
+#include <iterator>
 #include <vector>
 
 enum OnStartError : int32_t {
@@ -17,6 +18,12 @@ struct StartStep {
     const IServiceObject* service = nullptr;  // whose dependencies have to stand before it
 };
 StartStep ServiceStep(IServiceObject* service, OnStartError onError = kStopStart);
+
+// A table as it is written down. The steps move into it: a copy of each procedure would run code of its own.
+template <size_t kCount> std::vector<StartStep> StartTable(StartStep (&&steps)[kCount])
+{
+    return {std::make_move_iterator(steps), std::make_move_iterator(steps + kCount)};
+}
 
 class StartSequence {
 public:

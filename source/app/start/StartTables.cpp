@@ -75,6 +75,7 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/AppSwitches.h"
+#include "headless/interfaces/LaterWork.h"
 #include "headless/Unattended.h"
 #include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"
@@ -159,7 +160,7 @@ static MgErr StartEventQueue()
 
 std::vector<StartStep> CoreSteps()
 {
-    return {
+    return StartTable({
         ServiceStep(FloatingPointConstantsService()),
         ServiceStep(ThEventService()),
         ServiceStep(ThMutexService()),
@@ -172,7 +173,7 @@ std::vector<StartStep> CoreSteps()
         {"imports", HandOver},
         {"memory-full information", MemFullInfoInit, MemFullInfoUninit},
         {"event queue", StartEventQueue, [] { WDisposeEventQueue(); }},
-    };
+    });
 }
 
 static MgErr ReadMemorySettings()
@@ -230,7 +231,7 @@ static MgErr PostEndOfLaunch()
 
 std::vector<StartStep> SupportSteps()
 {
-    return {
+    return StartTable({
         ServiceStep(ConfigManagerService()),
         ServiceStep(ConfigCoreTypesService()),
         ServiceStep(ThThreadService()),
@@ -251,7 +252,7 @@ std::vector<StartStep> SupportSteps()
         ServiceStep(DeviceManagerService(), kGoOn),
         {"window manager", WMgrInit, StopWindows},
         {"end of launch", PostEndOfLaunch},
-    };
+    });
 }
 
 // A version word holds the bug-fix number in bits 16 to 19 and the stage in bits 12 to 15, 8 for a release.
@@ -363,7 +364,7 @@ static void StopMachineNames()
 
 std::vector<StartStep> AppSteps()
 {
-    return {
+    return StartTable({
         ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
         ServiceStep(GetJQResourceService()),
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
@@ -394,7 +395,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetEventService()),
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
-        {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
+        {"files that were left over", [] { return LeaveToMainLoop<RemoveInstanceExtractionFiles>(), kNoErr; }},
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetLoadTracerService(), kGoOn),
@@ -423,5 +424,5 @@ std::vector<StartStep> AppSteps()
         {"automatic launch", SetReadyForClients},
         {"clients", StartJQClients, StopJQClients},
         {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},
-    };
+    });
 }

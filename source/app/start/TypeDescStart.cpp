@@ -37,9 +37,9 @@ static constinit struct : ITypeStrings {
     {
         return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), flags);
     }
-    MgErr GetTypeDescFromDiagram(UHandle words, TDR* type) override
+    MgErr GetTypeDescFromDiagram(UHandle words, TDR* type, const JQContext* context) override
     {
-        return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, nullptr);
+        return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, context);
     }
 } gTypeStrings;
 

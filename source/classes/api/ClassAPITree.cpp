@@ -56,12 +56,13 @@ bool UDClassAPILinkObj::IsOverriddenBy(const LinkObj* unit)
 
 // -- The APIs of a member
 
-static MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, bool linkToParents, LoadState* load)
+MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, bool (*isLinked)(InvokeUsage), LoadState* load)
 {
+    const std::string name = member->SimpleName();
     for (const InvokeUsage usage : member->GetUsageForLinkRef()) {
         MgErr err = kNoErr;
-        UDClassAPILinkObj* const api = FindOrCreateAPILinkObj(&err, library->APIs().MakeClassAPIIdentity(usage, member->SimpleName()), library, load);
-        if (!err && api && linkToParents && IsDispatchedUsage(usage))
+        UDClassAPILinkObj* const api = FindOrCreateAPILinkObj(&err, library->APIs().MakeClassAPIIdentity(usage, name), library, load);
+        if (!err && api && isLinked && isLinked(usage))
             err = LinkAPIToParentAPI(api, load);
         if (err)
             return err;
@@ -82,7 +83,7 @@ MgErr CreateMemberAPIs(UDClassLibrary* library, UDClassLibToKQLinkRef* member, b
         return kNoErr;
     return CodeOf([&] {
         ScopedLoadState load(member->GetRefer()->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
-        MgErr err = CreateAPIsInClass(library, member, linkToParents, load.Get());
+        MgErr err = CreateAPIsInClass(library, member, linkToParents ? IsDispatchedUsage : nullptr, load.Get());
         if (!err && ReachesChildren(member))
             for (UDClassLibrary* const child : library->ChildLibraries())
                 err = err ? err : CreateMemberAPIs(child, member, linkToParents);

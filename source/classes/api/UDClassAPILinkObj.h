@@ -77,7 +77,9 @@ UDClassAPILinkObj* LoadAPILinkObj(MgErr* err, const LinkIdentity& api, LoadState
 UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, LoadState* load);
 // Into the tree, and out of the place where it was.
 [[nodiscard]] MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, LoadState* load);
-// The APIs of one member, in the library's class and in all that inherit it.
+// The APIs of one member in one class. Those of the usages that are named go into the tree; null: none.
+[[nodiscard]] MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, bool (*isLinked)(InvokeUsage), LoadState* load);
+// ... and in all that inherit it.
 [[nodiscard]] MgErr CreateMemberAPIs(UDClassLibrary* library, UDClassLibToKQLinkRef* member, bool linkToParents);
 
 // Who calls an API above this one may be dispatched to it. Each once, in the order met.

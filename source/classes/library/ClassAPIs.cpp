@@ -87,17 +87,9 @@ MgErr ClassAPIs::CreateAPIsForMembers(UDClassLibrary* target, LoadState* load)
 {
     for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), UDClassLibToKQLinkRef::kType)) {
         const auto* const member = static_cast<const UDClassLibToKQLinkRef*>(ref.Get());
-        if (!member)
-            continue;
-        const std::string name = member->SimpleName();
-        for (const InvokeUsage usage : member->GetUsageForLinkRef()) {
-            MgErr err = kNoErr;
-            UDClassAPILinkObj* const api = FindOrCreateAPILinkObj(&err, target->APIs().MakeClassAPIIdentity(usage, name), target, load);
-            if (!err && api)
-                err = LinkAPIToParentAPI(api, load);
-            if (err)
-                return err;
-        }
+        const MgErr err = member ? CreateAPIsInClass(target, member, [](InvokeUsage) { return true; }, load) : kNoErr;
+        if (err)
+            return err;
     }
     UDClassLibrary* const parent = m_library->GetParentClassLibrary();
     return parent ? parent->APIs().CreateAPIsForMembers(target, load) : kNoErr;

@@ -6,19 +6,16 @@
 #include <sanitizer/asan_interface.h>
 #endif
 
-static uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 : size <= 1'048'576 ? 16 : 4096; }
-
-// Shows the sanitizer where large data ends: its allocation is longer.
-static UPtr MarkEnd(UPtr data)
-{
 #ifdef __SANITIZE_ADDRESS__
+UPtr MarkEnd(UPtr data)
+{
     DataHeader* header = HeaderOf(data);
     UPtr end = data + header->size;
     ASAN_UNPOISON_MEMORY_REGION(data, header->size);
     ASAN_POISON_MEMORY_REGION(end, AllocationOf(data) + *header->raw - end);
-#endif
     return data;
 }
+#endif
 
 UPtr NewLargeData(uint32_t size)
 {
@@ -60,7 +57,7 @@ static UPtr Reallocate(UPtr data, uint32_t size, uint32_t rawSize)
     return block + offset;
 }
 
-UPtr ResizeData(UPtr data, uint32_t size)
+UPtr ResizeAllocation(UPtr data, uint32_t size)
 {
     DataHeader* header = HeaderOf(data);
     if (AlignmentFor(size) != AlignmentFor(header->size))
@@ -68,10 +65,6 @@ UPtr ResizeData(UPtr data, uint32_t size)
     if (!header->raw)
         return Reallocate(data, size, sizeof(DataHeader) + size);
     uint32_t offset = data - AllocationOf(data);
-    if (size > header->size && size <= *header->raw - offset) {
-        header->size = size;
-        return MarkEnd(data);
-    }
     // Who adds a little will add more: room for half as much again spares him most of the moves.
     const bool growsBySteps = size > header->size && size - header->size < size / 8;
     const uint32_t tight = (offset + size + 7) & ~7u, roomy = tight + size / 2;

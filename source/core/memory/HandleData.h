@@ -37,5 +37,25 @@ inline UPtr NewData(uint32_t size)
 
 inline void DisposeData(UPtr data) { TrackedFree(AllocationOf(data)); }
 
+constexpr uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 : size <= 1'048'576 ? 16 : 4096; }
+
+// Shows the sanitizer where large data ends: its allocation is longer.
+#ifdef __SANITIZE_ADDRESS__
+UPtr MarkEnd(UPtr data);
+#else
+inline UPtr MarkEnd(UPtr data) { return data; }
+#endif
+
+// Whether large data got their new size without leaving their place. Those that grow piece by piece mostly do.
+inline bool GrowsInPlace(UPtr data, uint32_t size)
+{
+    DataHeader* const header = HeaderOf(data);
+    if (!header->raw || size <= header->size || size > *header->raw - (data - AllocationOf(data)) || AlignmentFor(size) != AlignmentFor(header->size))
+        return false;
+    header->size = size;
+    return true;
+}
+
 // Where the data lies now; null when memory is exhausted, and then nothing has changed.
-UPtr ResizeData(UPtr data, uint32_t size);
+UPtr ResizeAllocation(UPtr data, uint32_t size);
+inline UPtr ResizeData(UPtr data, uint32_t size) { return GrowsInPlace(data, size) ? MarkEnd(data) : ResizeAllocation(data, size); }

@@ -53,10 +53,10 @@ static MgErr ReadFlatDatum(LStrHandle flat, const TDR& type, JqVariant** variant
 
 MgErr ConvertFlatGDataToJqVariant(LStrHandle flat, UHandle type, JqVariant** variant, Gexon* caller)
 {
-    TDR datumTD;
-    if (const MgErr err = Component<ITypeStrings>::Get().GetTypeDescFromDiagram(type, &datumTD))
-        return err;
     const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
+    TDR datumTD;
+    if (const MgErr err = Component<ITypeStrings>::Get().GetTypeDescFromDiagram(type, &datumTD, context))
+        return err;
     const MgErr err = datumTD.IsVoid() ? kNoErr : ReadFlatDatum(flat, datumTD, variant, context);
     if (variant && *variant && (err || datumTD.IsVoid()))
         (void)JqVariantSetToEmpty(variant);

@@ -1,9 +1,9 @@
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "context/IKQExecutionState.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/mirror/ToldState.h"
 #include "exec/panel/DisplayPacket.h"
 #include "exec/panel/PanelData.h"
 #include "exec/panel/RTTransfer.h"
@@ -155,7 +155,9 @@ template <auto kOperation> static void DoOnClientOfServer(const RemoteKQMethod& 
 static void SetState(const RemoteKQMethod& method, ISetKQRunState& unit)
 {
     const Words& words = method.Arguments();
-    unit.SetKQExecStatePrivate(words[0] & 15, words[2]);
+    const auto* const own = unit.IsServer() ? dynamic_cast<const IKQExecutionState*>(&unit) : nullptr;
+    if (!own || TakesToldState(*own, uint32_t(words[0])))
+        unit.SetKQExecStatePrivate(words[0] & 15, words[2]);
     DSHeader* const header = HeaderOf(unit);
     if (!words[3] || unit.IsServer() || !header)
         return;

@@ -90,10 +90,8 @@ void* UnitRun::EndOfCall()
     m_header->systemIndex = kStandardNormalSystem;
     TellObservers(&IExecutionObserver::TraceFinish, m_element, m_header);
     if (m_header->proxyCallerRef && Component<IAppServerExec>::Get().ProxyCallerAsyncRef_InSyncGo(m_header->proxyCallerRef))
-        EndSynchronousCall();
-    else
-        PostKQDoneRunning(m_header->owner);
-    return nullptr;
+        return EndSynchronousCall(), nullptr;
+    return TellOfEnd();
 }
 
 void UnitRun::EndSynchronousCall()

@@ -3,7 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataSpaceChain.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecObserver.h"
@@ -61,10 +61,7 @@ ExecPostedProcRec* NewRecord(DSHeader* header, ExecPostedProcPB* pb, ExecPostedP
 bool OwnsDataSpace(Gexon* unit, const DataSpace* dataSpace)
 {
     const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
-    for (const DataSpace* each = state ? state->DataBlock() : nullptr; each; each = each->Header()->nextClone)
-        if (each == dataSpace)
-            return true;
-    return false;
+    return state && IsInChain(dataSpace, state->DataBlock());
 }
 
 // -- On the main thread

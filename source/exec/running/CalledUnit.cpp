@@ -4,6 +4,7 @@
 #include "core/threads/ThMutex.h"
 #include "exec/calls/SubrCalls.h"
 #include "exec/dataspace/CProcs.h"
+#include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/running/ExecEvents.h"
 #include "exec/running/UnitRun.h"
@@ -11,6 +12,7 @@
 #include "exec/systems/ExecObserver.h"
 #include <algorithm>
 #include <span>
+#include <utility>
 
 static std::span<const uint32_t> List(DSHeader* header, int32_t count, int32_t offset)
 {
@@ -116,14 +118,17 @@ RunStatus UnitRun::SuspendAndTell(QElementState state, int32_t code, uint32_t fl
     return kRunGoesOn;
 }
 
+// A panel that is open already isn't closed after the call.
 void* UnitRun::PanelNotice(bool isAsked)
 {
     if (IsCalleeReset())
         return Status(kRunIsReset);
     const uint8_t notice = m_header->callState[0];
+    m_header->stopNotice = 0;
     if (!notice && !m_header->callState[1])
         return Status(kRunGoesOn);
-    m_header->callState[0] = !isAsked && m_header->suppressNotice ? 0 : notice & kPanelOpens;
+    const bool staysOpen = !isAsked && (m_header->windowOpen || ExecUnits().KQHasRemoteClients(m_header->unit));
+    m_header->callState[0] = m_header->stopNotice = staysOpen ? 0 : notice & kPanelOpens;
     Callee().stage = kStageAfterPanel;
     return Status(SuspendAndTell(kQESuspendedForPanel, kPanelOpenEvent, notice & kPanelIsLogged));
 }
@@ -145,7 +150,7 @@ void* UnitRun::StopNotice()
     if (Callee().eventWait == 1)
         return Status(kRunIsReset);
     Callee().stage = kStageAfterStop;
-    if (!m_header->suppressNotice && !m_header->stopNotice)
+    if (!std::exchange(m_header->stopNotice, 0))
         return Status(kRunAfterStop);
     const RunStatus status = SuspendAndTell(kQESuspendedForNotice, kPanelCloseEvent, 0);
     return Status(status == kRunGoesOn ? kRunAfterStop : status);

@@ -16,6 +16,7 @@
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
+#include "exec/systems/ExecQ.h"
 
 uint8_t gUseFactoredCallForGo;
 
@@ -67,6 +68,7 @@ void* UnitRun::Do(uint32_t stage)
     case kStageProbeCall: return ProbeCall();
     case kStageProbeDone: return ProbeDone();
     case kStageEnterCode: return EnterCode();
+    case kStageTellOfEnd: return TellOfEnd();
     default: DBG_REPORT(kDWarnInternal, "KQNormalCRoutine: Unknown stage"); return nullptr;
     }
 }
@@ -202,10 +204,8 @@ void* UnitRun::ReleaseAndFinish()
 void* UnitRun::Finish()
 {
     TellObservers(&IExecutionObserver::TraceFinish, m_element, m_header);
-    if (IsGo()) {
-        PostKQDoneRunning(m_header->owner);
-        return nullptr;
-    }
+    if (IsGo())
+        return TellOfEnd();
     const ThMutexHolder holder(m_header->entry.rights);
     m_element->state = kQEIdle;
     m_element->eventWait = 0;
@@ -213,11 +213,20 @@ void* UnitRun::Finish()
     return nullptr;
 }
 
-void PostKQDoneRunning(DataSpace* dataSpace)
+// A run that nobody hears the end of would never be over: without memory the element tries again.
+void* UnitRun::TellOfEnd()
+{
+    if (!PostKQDoneRunning(m_header->owner)) {
+        m_element->stage = kStageTellOfEnd;
+        EnQRunQ(m_element);
+    }
+    return nullptr;
+}
+
+bool PostKQDoneRunning(DataSpace* dataSpace)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &dataSpace->Header()->goElement);
-    if (Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0))
-        DBG_REPORT(kDWarn, "the end of a run is not heard of: out of memory");
+    return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0);
 }
 
 bool TopLevelRunsUnstepped(const DSHeader* header) { return header->paramTable && header->paramTable->flags & 0x00100000; }

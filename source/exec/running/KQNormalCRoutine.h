@@ -11,8 +11,8 @@ void* KQNormalCRoutine(DSHeader* header, QElement* element);
 }
 
 bool TopLevelRunsUnstepped(const DSHeader* header);
-// Tells the main thread that the unit, which was started by itself, has finished.
-void PostKQDoneRunning(DataSpace* dataSpace);
+// Tells the main thread that the unit, which was started by itself, has finished. False: there is no memory for that now.
+[[nodiscard]] bool PostKQDoneRunning(DataSpace* dataSpace);
 
 // The main thread, when the panel that a called unit waited for has opened or closed.
 void KQPanelWaitEventProc(DSHeader* header);

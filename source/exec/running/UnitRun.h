@@ -31,6 +31,7 @@ enum RunStage : uint32_t {
     kStageProbeCall = 26,
     kStageProbeDone = 27,
     kStageEnterCode = 28,
+    kStageTellOfEnd = 29,
     kRunStages
 };
 
@@ -59,6 +60,7 @@ private:
     void* EnterCode();
     void* EnterAcquired();
     void* Finish();
+    void* TellOfEnd();
     void* ReleaseAndFinish();
 
     // A unit that runs for a caller from outside

@@ -1,5 +1,6 @@
 // Open files of the file manager.
 #include "files/manager/FileManager.h"
+#include "files/manager/FilePlaces.h"
 #include "files/paths/UnixPath.h"
 #include "text/strings/FormattedText.h"
 #include "text/times/TimeManager.h"
@@ -51,8 +52,6 @@ MgErr TakeStreamError(File file)
     return err;
 }
 
-MgErr SeekFromStart(File file, int64_t position) { return CheckedFileCall(target::fseek(file, position, SEEK_SET)); }
-
 MgErr Size(File file, int64_t* size)
 {
     *size = target::fsize(file);
@@ -70,11 +69,11 @@ MgErr Extend(File file, int64_t size)
     int64_t position = target::ftell(file);
     if (position < 0)
         return CheckedFileCall(-1);
-    if (MgErr err = SeekFromStart(file, size - 1))
+    if (MgErr err = SeekPlace(file, size - 1))
         return err;
     const MgErr err = CheckedFileCall(target::fputc(0, file) < 0 ? -1 : 0);
     clearerr(file);
-    const MgErr seekErr = SeekFromStart(file, position);
+    const MgErr seekErr = SeekPlace(file, position);
     return err ? err : seekErr;
 }
 
@@ -85,7 +84,7 @@ MgErr Shorten(File file, int64_t size)
         return CheckedFileCall(-1);
     if (MgErr err = CheckedFileCall(target::ftruncate(fileno(file), size)))
         return err;
-    return position > size ? SeekFromStart(file, size) : kNoErr;
+    return position > size ? SeekPlace(file, size) : kNoErr;
 }
 
 }  // namespace
@@ -166,12 +165,12 @@ MgErr FMSeek64(File file, int64_t offset, int32_t mode)
     if (mode == kFMFromCurrent && offset == 0)
         return kNoErr;
     if (mode == kFMFromStart && offset == 0)  // inside any file, whatever its size
-        return SeekFromStart(file, 0);
+        return SeekPlace(file, 0);
     int64_t position = mode == kFMFromCurrent ? target::ftell(file) : 0, size = 0;
     if (MgErr err = position < 0 ? CheckedFileCall(-1) : Size(file, &size))
         return err;
     int64_t goal = SaturatingAdd(mode == kFMFromStart ? 0 : mode == kFMFromCurrent ? position : size, offset);
-    MgErr err = SeekFromStart(file, std::clamp<int64_t>(goal, 0, size));
+    MgErr err = SeekPlace(file, std::clamp<int64_t>(goal, 0, size));
     return err ? err : goal < 0 || goal > size ? kEndOfFileErr : kNoErr;
 }
 

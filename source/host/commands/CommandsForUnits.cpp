@@ -33,7 +33,7 @@ static Gexon* FindUnit(const std::string& name, JQContext* context)
 {
     if (name.empty())
         return nullptr;
-    if (Gexon* const unit = FindKQByIdentity(LinkIdentity(QualifiedName(name), context, nullptr)))
+    if (Gexon* const unit = FindKQByName(QualifiedName(name), context))
         return unit;
     for (TestSetIterator units(context); units; ++units)
         if ((*units)->m_identity.GetDelimitedName() == name)

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 constinit ThMutex gRTRights = nullptr;
+constinit std::vector<RTConnection*> gRTConnectionList;
 
 RTConnection::RTConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer)
     : MessageConnection(peer), m_context(context), m_protocol(protocol)

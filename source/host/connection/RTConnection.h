@@ -126,7 +126,7 @@ private:
 // the locks of cookies and memory.
 extern constinit ThMutex gRTRights;
 
-inline constinit std::vector<RTConnection*> gRTConnectionList;  // changed by the main loop only
+extern constinit std::vector<RTConnection*> gRTConnectionList;  // changed by the main loop only
 bool RTConnectionIsListed(const RTConnection* connection);
 
 // The number of the next message to the host. Without connection, the protocol's own; 0 without a host.

@@ -7,6 +7,8 @@
 #include "host/connection/RTRChannel.h"
 #include <algorithm>
 
+constinit std::vector<RTProtocol*> gRTProtocolList;
+
 RTProtocol::RTProtocol() : m_remoteChannel(std::make_unique<RTRChannel>(this))
 {
     if (!gRTRights && ThMutexCreate(&gRTRights, "gRTRights"))

@@ -70,7 +70,7 @@ private:
     std::unique_ptr<RTRChannel> m_remoteChannel;
 };
 
-inline constinit std::vector<RTProtocol*> gRTProtocolList;  // changed by the main loop only
+extern constinit std::vector<RTProtocol*> gRTProtocolList;  // changed by the main loop only
 bool RTProtocolIsListed(const RTProtocol* protocol);
 
 // Holds the connection for as long as the caller works with it, on any thread. It may end meanwhile. Null: none.

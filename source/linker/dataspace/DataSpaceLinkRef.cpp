@@ -29,8 +29,6 @@ DataSpaceLinkRef::DataSpaceLinkRef(const LinkIdentity& refeeIdentity, DSLinkObj*
     }
 }
 
-LinkObj* DataSpaceLinkRef::GetRefer() const { return m_refer; }
-
 bool DataSpaceLinkRef::MayWrite(const DataSpace* dataSpace, int32_t offset, int32_t size, const LinkObj* refee) const
 {
     if (DSIsLocked(dataSpace))

@@ -15,7 +15,6 @@ public:
     static constexpr QuadChar kType = MakeQuadChar("DSLR");
 
     bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
-    LinkObj* GetRefer() const override;
     LinkObj* GetRefee() const override { return m_refee; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
     MgErr RefeeChanged() override { return kNoErr; }

@@ -34,27 +34,40 @@ int32_t LinkIdentityBucketHash(const QualifiedName& name)
     return int32_t(hash % kLinkBuckets);
 }
 
+static const QualifiedName& EmptyPart()
+{
+    static const QualifiedName emptyPart("");
+    return emptyPart;
+}
+
+static const QualifiedName& NameOrEmptyPart(const QualifiedName& name) { return name.GetNumParts() ? name : EmptyPart(); }
+
 // Clones are numbered, so that thousands share a last part, and its bucket: this takes in the whole name. Dropping
 // the bit that upper and lower case differ in makes equal names hash alike.
-static uint32_t NameHash(const QualifiedName& name, const JQContext* context)
+uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, const JQContext* context)
 {
+    const QualifiedName& name = NameOrEmptyPart(named);
     uint32_t hash = uint32_t(reinterpret_cast<uintptr_t>(context));
     const auto mix = [&hash](uint32_t word) { hash = (hash ^ (word & 0xDFDFDFDF)) * 0x9E3779B1, hash ^= hash >> 15; };
     for (int32_t i = 0; i < name.GetNumParts(); i++) {
         const std::string& part = name.GetPart(i);
-        size_t at = 0;
-        for (uint32_t word; at + 4 <= part.size(); at += 4)
+        uint32_t word = 0, last = 0;
+        if (part.size() >= 4)  // then some letters count twice, which is done sooner than with those that are left
+            std::memcpy(&last, part.data() + part.size() - 4, 4);
+        else
+            for (char c : part)
+                last = last << 8 | uint8_t(c);
+        hash += uint32_t(part.size());
+        for (size_t at = 0; at + 4 < part.size(); at += 4)
             std::memcpy(&word, part.data() + at, 4), mix(word);
-        uint32_t rest = uint32_t(part.size()) << 24;
-        std::memcpy(&rest, part.data() + at, part.size() - at);
-        mix(rest);
+        mix(last);
     }
     return hash;
 }
 
 struct LinkIdentity::LIInstance {
     LIInstance(const QualifiedName& itsName, JQContext* itsContext, const PathRef& itsPath, uint32_t itsHash)
-        : name(itsName), path(itsPath), context(itsContext), bucket(LinkIdentityBucketHash(itsName)), hash(itsHash)
+        : name(itsName), context(itsContext), hash(itsHash), path(itsPath), bucket(LinkIdentityBucketHash(itsName))
     {
         OrThrow(name.ToString(delimitedName));
         const std::string_view end = std::string_view(delimitedName).substr(delimitedName.size() > 254 ? delimitedName.size() - 254 : 0);
@@ -64,16 +77,17 @@ struct LinkIdentity::LIInstance {
 
     int32_t FindFileState() const;
 
+    // What a search reads stands together: with thousands of records, the memory that it touches is what takes time.
     const QualifiedName name;
+    JQContext* const context;
+    const uint32_t hash;
+    const PathRef path;
+    LIInstance* next = nullptr;  // in the table of records
+    std::atomic<uint32_t> references = 0;
+    std::atomic<int32_t> fileState = kFileUnchecked;
+    const int32_t bucket;
     std::string delimitedName;
     std::string delimitedPStr;  // as a Pascal string, and a zero behind it
-    const PathRef path;
-    JQContext* const context;
-    const int32_t bucket;
-    const uint32_t hash;
-    std::atomic<int32_t> fileState = kFileUnchecked;
-    std::atomic<uint32_t> references = 0;
-    LIInstance* next = nullptr;  // in the table of records
 };
 
 // All records that are in use. One lock covers finding one and dropping its last reference: otherwise a record could
@@ -83,7 +97,7 @@ public:
     // The path may be null.
     static LIInstance* Intern(const QualifiedName& name, JQContext* context, ConstPath path)
     {
-        const uint32_t hash = NameHash(name, context);
+        const uint32_t hash = HashIgnoringPath(name, context);
         const PathItemElement* const pathItem = path ? path->Item() : nullptr;
         const auto isSame = [&](const LIInstance* record) {
             return record->path.Item() == pathItem && record->context == context && record->name.EqualsExact(name);
@@ -147,12 +161,6 @@ private:
 };
 
 // -- Making
-
-static const QualifiedName& NameOrEmptyPart(const QualifiedName& name)
-{
-    static const QualifiedName emptyPart("");
-    return name.GetNumParts() ? name : emptyPart;
-}
 
 LinkIdentity::LinkIdentity(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState)
     : m_instance(InternTable::Intern(NameOrEmptyPart(name), context, path))
@@ -355,6 +363,14 @@ bool LinkIdentity::operator==(const LinkIdentity& other) const
         return false;
     return m_instance == other.m_instance || (m_instance->hash == other.m_instance->hash && m_instance->context == other.m_instance->context &&
                                               m_instance->name.Equals(other.m_instance->name));
+}
+
+bool LinkIdentity::IsNamed(const QualifiedName& name, const JQContext* context) const
+{
+    if (!m_instance || m_instance->context != context)
+        return false;
+    const QualifiedName& asked = NameOrEmptyPart(name);
+    return m_instance->name.EqualsExact(asked) || m_instance->name.Equals(asked);
 }
 
 bool LinkIdentity::SameLastPartAndPath(const LinkIdentity& other) const

@@ -92,6 +92,9 @@ public:
     bool IsOwnerOf(const LinkIdentity& other, bool direct) const;
     // Equal identities give the same number.
     uint32_t HashIgnoringPath() const;
+    // The same two questions about an identity that needn't be made: most of the time of a search went into that.
+    bool IsNamed(const QualifiedName& name, const JQContext* context) const;
+    static uint32_t HashIgnoringPath(const QualifiedName& name, const JQContext* context);
 
     // The path is stored relative to that of relativeTo, which may be null. kMemErr: nothing was written.
     [[nodiscard]] MgErr Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo) const;

@@ -31,7 +31,7 @@ protected:
 template <class Base, QuadChar kind, QuadChar refeeKind, class Refee = LinkObj, class Refer = LinkObj>
 class LinkRefBetween : public LinkRefKindTo<Base, kind, refeeKind> {
 public:
-    Refer* GetRefer() const override { return m_refer; }
+    Refer* GetRefer() const { return m_refer; }
     Refee* GetRefee() const override { return m_refee; }
 
 protected:

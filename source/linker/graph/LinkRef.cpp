@@ -4,7 +4,7 @@
 
 LinkRefList LinkRef::mgPropTypeTheseAfterPatch;
 
-LinkRef::LinkRef(const LinkIdentity& refeeIdentity, LinkObj* refer) : m_identity(refeeIdentity)
+LinkRef::LinkRef(const LinkIdentity& refeeIdentity, LinkObj* refer) : m_refer(refer), m_identity(refeeIdentity)
 {
     if (!m_identity.GetContext())
         DBG_REPORT(kDPrintf, "creating LinkRef(" << m_identity << ") with no context");

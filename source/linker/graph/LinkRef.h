@@ -30,8 +30,8 @@ public:
     virtual const LinkIdentity& Identity() const { return m_identity; }
     virtual LinkIdentity GetRealLinkObjIdentity() const { return m_identity; }
 
-    // -- Both ends. The kinds keep them.
-    virtual LinkObj* GetRefer() const = 0;
+    // -- Both ends. The kinds keep the refee.
+    LinkObj* GetRefer() const { return m_refer; }
     virtual LinkObj* GetRefee() const = 0;  // null: it waits
 
     uint32_t Flags() const { return m_flags; }
@@ -109,6 +109,7 @@ private:
 
     uint32_t m_flags = kRefIncomplete;
     bool m_inLinkTable = false;
+    LinkObj* const m_refer;
     LinkIdentity m_identity;
     LinkWatcher<LinkRef>* m_watchers = nullptr;
 };

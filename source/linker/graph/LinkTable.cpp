@@ -182,6 +182,13 @@ LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type)
                                           [&](const LinkObj* object) { return object->Identity() == identity && object->InheritsFrom(type); });
 }
 
+LinkObj* LinkObjFindByName(const QualifiedName& name, const JQContext* context, QuadChar type)
+{
+    return gLinkTable->objectsByName.Find(LinkIdentity::HashIgnoringPath(name, context), [&](const LinkObj* object) {
+        return object->Identity().IsNamed(name, context) && object->InheritsFrom(type);
+    });
+}
+
 LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type)
 {
     return FirstOfType(ObjectsInBucketOf(identity), type,

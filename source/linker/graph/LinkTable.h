@@ -35,6 +35,7 @@ extern bool gRelaxQualifiedNameMatching;
 
 // Each gives the first object of the kind, null when there is none.
 LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type);       // without case or path, in its context
+LinkObj* LinkObjFindByName(const QualifiedName& name, const JQContext* context, QuadChar type);
 LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type);  // with case, in any context
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, QuadChar type);     // by LinkObj::IsMyIdentity
 LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar type);

@@ -19,7 +19,7 @@ public:
     bool insert(LinkObj* object)  // true: it is new
     {
         const const_iterator place = PlaceOf(object);
-        const bool isNew = place == end() || *place != object;
+        const bool isNew = !IsAt(place, object);
         if (isNew)
             m_objects.insert(place, object);
         return isNew;
@@ -31,16 +31,13 @@ public:
     }
     size_t erase(LinkObj* object)
     {
-        const bool isMember = contains(object);
+        const const_iterator place = PlaceOf(object);
+        const bool isMember = IsAt(place, object);
         if (isMember)
-            m_objects.erase(PlaceOf(object));
+            m_objects.erase(place);
         return isMember;
     }
-    bool contains(LinkObj* object) const
-    {
-        const const_iterator place = PlaceOf(object);
-        return place != end() && *place == object;
-    }
+    bool contains(LinkObj* object) const { return IsAt(PlaceOf(object), object); }
     const_iterator begin() const { return m_objects.begin(); }
     const_iterator end() const { return m_objects.end(); }
     size_t size() const { return m_objects.size(); }
@@ -51,6 +48,7 @@ public:
 
 private:
     const_iterator PlaceOf(LinkObj* object) const { return std::lower_bound(begin(), end(), object, std::less<>()); }
+    bool IsAt(const_iterator place, LinkObj* object) const { return place != end() && *place == object; }
 
     std::vector<LinkObj*> m_objects;
 };

@@ -183,7 +183,7 @@ MgErr LinkObj::ConstructAndTellReferBad(LinkObj* refer, LinkObj* object, bool wi
     MgErr err = ConstructSetOfBadSubObjs(object, withSubObjs, extra, &bad);
     for (auto member = bad.begin(); !err && member != bad.end(); ++member) {
         gGoodBadPassCount++;  // each has to reach the same objects again
-        err = refer->HandleSubObjStateChange(*member, kLinkObjBad);
+        err = CodeOf([&] { return refer->HandleSubObjStateChange(*member, kLinkObjBad); });
     }
     return err;
 }

@@ -39,18 +39,31 @@ int32_t LinkObj::SetSelfErrorsCORE(LinkObjSet*, bool* secondary) const
 }
 
 // -- News about one object travels to all that depend on it. Each broadcast has a number of its own, which stamps whom
-// it has reached.
+// it has reached. What is thrown on the way becomes a code where the broadcast began: it may reach thousands.
 
 MgErr LinkObj::TellRefersIAmGood()
 {
     gGoodBadPassCount++;
-    return TellRefersThatSubObjStateChanged(this, kLinkObjGood);
+    return CodeOf([&] { return TellRefersThatSubObjStateChanged(this, kLinkObjGood); });
 }
 
 MgErr LinkObj::TellRefersIAmBad()
 {
     gGoodBadPassCount++;
-    return TellRefersThatSubObjStateChanged(this, kLinkObjBad);
+    return CodeOf([&] { return TellRefersThatSubObjStateChanged(this, kLinkObjBad); });
+}
+
+namespace {
+class InFlight {
+public:
+    InFlight(LinkObjBadExternSet& set, LinkObj* subObj) : m_set(set) { m_set.SetInFlight(subObj); }
+    ~InFlight() { m_set.SetInFlight(nullptr); }
+    InFlight(const InFlight&) = delete;
+    InFlight& operator=(const InFlight&) = delete;
+
+private:
+    LinkObjBadExternSet& m_set;
+};
 }
 
 MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
@@ -60,16 +73,12 @@ MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
     SetGoodBadPassCount(gGoodBadPassCount, state);
     LinkObjBadExternSet& badSubObjs = m_errorReport.badSubObjs;
     const LinkObjBadEnum before = badSubObjs.Members().empty() ? kLinkObjGood : kLinkObjBad;
-    bool changed = false;
-    MgErr err = CodeOf([&] { changed = state == kLinkObjBad ? badSubObjs.Add(subObj) : badSubObjs.Remove(subObj); });
-    if (!err && changed)
-        err = ReactInternallyToPossibleSubObjStateChange(subObj, before, state);
-    if (err)
-        return err;
-    badSubObjs.SetInFlight(subObj);
-    err = TellRefersThatSubObjStateChanged(subObj, state);
-    badSubObjs.SetInFlight(nullptr);
-    return err;
+    const bool changed = state == kLinkObjBad ? badSubObjs.Add(subObj) : badSubObjs.Remove(subObj);
+    if (changed)
+        if (const MgErr err = ReactInternallyToPossibleSubObjStateChange(subObj, before, state))
+            return err;
+    const InFlight passingOn(badSubObjs, subObj);
+    return TellRefersThatSubObjStateChanged(subObj, state);
 }
 
 MgErr LinkObj::TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state)

@@ -25,7 +25,6 @@ public:
 
     bool InheritsFrom(QuadChar type) const override { return type == kType || KQToXLinkRef::InheritsFrom(type); }
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
-    LinkObj* GetRefer() const override { return m_refer; }
     LinkObj* GetRefee() const override { return m_refee; }
     Gexon* Caller() const { return m_refer->GetKQ(); }
     Gexon* Callee() const { return m_refee ? m_refee->GetKQ() : nullptr; }

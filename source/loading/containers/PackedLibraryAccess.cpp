@@ -7,8 +7,7 @@
 
 LinkObj* FindLoadedPackedLibrary(const std::string& library, JQContext* context)
 {
-    const PathRef nowhere(PathRef::kNull);
-    return LinkObjFindByName(LinkIdentity(QualifiedName(library), context, &nowhere), MakeQuadChar("LIBP"));
+    return LinkObjFindByName(QualifiedName(library), context, MakeQuadChar("LIBP"));
 }
 
 static LinkObj* LibraryAbove(LinkObj* library)

@@ -29,9 +29,16 @@ template <class Method, auto kID> MgErr ExecuteFromStream(uint32_t flags, BinDat
 
 template <class Method, auto... kIDs> [[nodiscard]] MgErr RegisterMethodKinds()
 {
+    static constexpr struct {
+        uint32_t id;
+        RMethodDeSerializers::QueryUnFlattenProc make;
+        RMethodDeSerializers::DeSerializeAndExecuteProc execute;
+    } kKinds[] = {{uint32_t(kIDs), MakeFromStream<Method, kIDs>, ExecuteFromStream<Method, kIDs>}...};
     MgErr err = kNoErr;
-    (void)(((err = RMethodDeSerializers::RegisterQueryUnFlattenProc(kIDs, MakeFromStream<Method, kIDs>)) == kNoErr &&
-            (err = RMethodDeSerializers::RegisterDeSerializeAndExecuteProc(kIDs, ExecuteFromStream<Method, kIDs>)) == kNoErr) && ...);
+    for (const auto& kind : kKinds) {
+        err = err ? err : RMethodDeSerializers::RegisterQueryUnFlattenProc(kind.id, kind.make);
+        err = err ? err : RMethodDeSerializers::RegisterDeSerializeAndExecuteProc(kind.id, kind.execute);
+    }
     return err;
 }
 

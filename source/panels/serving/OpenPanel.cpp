@@ -69,7 +69,7 @@ static Gexon* FindKQForRemotePanel(const std::string& text)
 // Debuggers get to see what is there.
 static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
 {
-    Gexon* const unit = FindKQByIdentity(LinkIdentity(ParsePanelName(text), context, nullptr));
+    Gexon* const unit = FindKQByName(ParsePanelName(text), context);
     OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : MgErr(kNoPanelErr));
     return unit;
 }

@@ -4,7 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataSpaceChain.h"
 #include "files/resources/ResFile.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
@@ -192,10 +192,7 @@ MgErr PackageKQForRemotePanel(UHandle packet, uint32_t* size, Gexon* unit, uint3
 
 static bool HasClone(const DataSpace* original, const DataSpace* dataSpace)
 {
-    const DataSpace* each = original;
-    while (each && each != dataSpace)
-        each = each->Header()->nextClone;
-    return each && each != original;
+    return dataSpace != original && IsInChain(dataSpace, original);
 }
 
 bool IsCloneDataSpace(DataSpace* original, const DataSpace* dataSpace)

@@ -1,5 +1,6 @@
 #include "panels/units/UnitState.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/mirror/ToldState.h"
 #include "headless/interfaces/IDebugger.h"
 #include "text/strings/PString.h"
 
@@ -40,6 +41,6 @@ HostUnitState GetHostUnitState(const Gexon& unit)
 void SetUnitState(Gexon* unit, KQInstrState instrState, uint32_t execState)
 {
     unit->m_instrState = instrState;
-    if (!((unit->m_execution.GetKQExecState() | execState) & kKQInUse))
+    if (TakesToldState(unit->m_execution, execState))
         unit->m_execution.SetKQExecState(execState & 15, false);
 }

@@ -24,5 +24,5 @@ enum HostUnitFlag {
 
 HostUnitState GetHostUnitState(const Gexon& unit);
 uint32_t DebuggerRefOf(const Gexon& unit);  // as in its state
-// Takes over what a host or debugger says of the unit. Whether it is in use is known here: he may not have heard of it yet.
+// Takes over what a host or debugger says of the unit, but for whether it is in use.
 void SetUnitState(Gexon* unit, KQInstrState instrState, uint32_t execState);

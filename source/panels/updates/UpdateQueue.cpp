@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/times/Clock.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataSpaceChain.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
@@ -145,10 +145,7 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32
 
 static bool IsDataSpaceOf(const Gexon* unit, const DataSpace* dataSpace)
 {
-    DataSpace* each = unit->m_execution.dataBlock;
-    while (each && each != dataSpace)
-        each = each->Header()->nextClone;
-    return each && each->Header()->unit == unit;
+    return IsInChain(dataSpace, unit->m_execution.dataBlock) && dataSpace->Header()->unit == unit;
 }
 
 static void Synchronize(DataSpace* dataSpace, int32_t index)

@@ -1,4 +1,5 @@
 #include "server/cinterface/RemoteUnits.h"
+#include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
@@ -45,8 +46,10 @@ static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, char* errorText)
     UHandle words = nullptr;
     MgErr err = JQGetAppProperty(appRef, kAppVersion, &version, errorText);
     err = err ? err : JQGetKQProperty(kqRef, kFlatPane, &words, errorText);
-    if (!err && words)
-        *pane = TDIterReadWrite::UnflattenTD(FlatTD(*words + sizeof(int32_t), uint32_t(DSGetHandleSize(words)) - sizeof(int32_t)), nullptr, version);
+    if (!err && words) {
+        const FlatTD type(*words + sizeof(int32_t), uint32_t(DSGetHandleSize(words)) - sizeof(int32_t));
+        *pane = TDIterReadWrite::UnflattenTD(type, GetMyComputerJQContext(), version);
+    }
     DSDisposeHandle(words);
     return err;
 }

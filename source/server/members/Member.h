@@ -68,13 +68,14 @@ struct PropertyFacts {
     MemberType type;  // GNullTD: any. Null: there is no row
     uint32_t flags;
     Reason notRead, notWritten;
+    const char* name = "";
 };
 
-// Functions throw JQExcept with the error. The names are for those who read the tables.
+// Functions throw JQExcept with the error. The names are for those who read the tables, and for explanations of errors.
 template <class... Owner> struct Property : PropertyFacts {
     using Function = void (*)(Owner..., ValueCell value);
-    constexpr Property(uint32_t id, const char*, MemberType itsType, Work<Function> reads, Work<Function> writes, uint32_t itsFlags = kUsual)
-        : PropertyFacts{id, itsType, itsFlags, reads.why, writes.why}, read(reads.does), write(writes.does)
+    constexpr Property(uint32_t id, const char* itsName, MemberType itsType, Work<Function> reads, Work<Function> writes, uint32_t itsFlags = kUsual)
+        : PropertyFacts{id, itsType, itsFlags, reads.why, writes.why, itsName}, read(reads.does), write(writes.does)
     {
     }
 
@@ -105,12 +106,13 @@ struct MethodFacts {
     std::span<const MethodParameter> types;  // empty: there is no row
     uint32_t flags;
     Reason notCalled;
+    const char* name = "";
 };
 
 template <class Call> struct Method : MethodFacts {
     using Function = MgErr (*)(const Call& call);  // these may throw
-    constexpr Method(uint32_t id, const char*, std::span<const MethodParameter> itsTypes, Work<Function> calls, uint32_t itsFlags = kUsual)
-        : MethodFacts{id, itsTypes, itsFlags, calls.why}, call(calls.does)
+    constexpr Method(uint32_t id, const char* itsName, std::span<const MethodParameter> itsTypes, Work<Function> calls, uint32_t itsFlags = kUsual)
+        : MethodFacts{id, itsTypes, itsFlags, calls.why, itsName}, call(calls.does)
     {
     }
 

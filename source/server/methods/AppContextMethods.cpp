@@ -67,7 +67,9 @@ static MgErr NewApp(const AppMethodCall& call)
     JQContext* context = OpenJQContextUnder(gMyComputerJQContext, title, flags, 0, false, nullptr, call.Value<int32_t>(2, 1), &err);
     if (!context)
         return err;
-    if (call.Has(0))
+    if (call.context.Flags() & kRemoteDebugContext)  // units of a built library lie in its file
+        err = context->CopyBoundFile(call.context);
+    if (call.Has(0) && !err)
         err = GiveApp(call, context->GetThisApp() ? context->GetThisApp()->CreateJQAppReference() : 0);
     if (stays && !err)
         context->AddAppServerIncDecMethodRefCount();

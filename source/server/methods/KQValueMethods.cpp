@@ -136,7 +136,8 @@ static MgErr WriteFlat(const KQMethodCall& call)
         return kMemErr;
     MgErr err = kNoErr;
     const std::string flat = call.Text(3);
-    UnflattenDataFromBuffer(flat.data(), uint32_t(flat.size()), value.Type(), datum.GetData(), nullptr, &err, kFlatVersion, GetNonSwappingEndianizer(), 0);
+    UnflattenDataFromBuffer(flat.data(), uint32_t(flat.size()), value.Type(), datum.GetData(), call.unit.GetContext(), &err, kFlatVersion,
+                            GetNonSwappingEndianizer(), 0);
     if (!err)
         value.Write(datum.GetData());
     return err;

@@ -119,7 +119,7 @@ MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const TDR& type
     *out = nullptr;
     if (GetContext()->StateFlags() & kContextCloseBegun)
         return kContextRefusesErr;
-    Gexon* const unit = FindKQByIdentity(LinkIdentity::LinkIdentityOrEmptyPath(name, GetContext(), nullptr));
+    Gexon* const unit = FindKQByName(name, GetContext());
     if (!unit || unit->m_flags3 & kKQLeaving)
         return kNoSuchUnitErr;
     if (!IsExported(unit->m_identity, options))

@@ -9,11 +9,13 @@
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
+#include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
 #include "server/posted/Answers.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
 #include "server/serialized/SerializedCalls.h"
+#include "server/ServerTexts.h"
 #include "server/ThisApp.h"
 #include "services/errors/ErrorClusters.h"
 #include "text/strings/StringUtils.h"
@@ -152,15 +154,31 @@ static MgErr Call(KQRefMethPB* pb, PStr errorText, MethAsyncRef** async)
 // -- The answer
 
 // A text of its own kind stands alone; others come behind what the error's code says.
-static void HandBack(PostedRefPB* pb, const std::string& text)
+static std::string Joined(const PostedRefPB& pb, const std::string& text)
 {
     constexpr int32_t kAppend = 2;
-    if (text.empty())
-        return;
-    std::string whole = text;
-    if (!FindErrorStringTag(text))
-        whole = StdStringFromLStr(pb->errorText) + GetErrorStringTag(kAppend) + "\n" + text;
-    (void)LStrFromPtr(&pb->errorText, int32_t(whole.size()), whole.data());  // the code alone must do without memory
+    return text.empty() || FindErrorStringTag(text) ? text : StdStringFromLStr(pb.errorText) + GetErrorStringTag(kAppend) + "\n" + text;
+}
+
+// Without memory for the text, the code alone must do.
+template <class Text> static void HandBack(PostedRefPB* pb, Text text)
+{
+    (void)CodeOf([&] {
+        const std::string whole = Joined(*pb, text());
+        return whole.empty() ? MgErr(kNoErr) : LStrFromPtr(&pb->errorText, int32_t(whole.size()), whole.data());
+    });
+}
+
+// Who answered later may have given no reason: then the program hears at least what it had asked for.
+template <class Facts> static std::string Explanation(const AsyncRef& ref, ServerText text, const Facts& member)
+{
+    return ref.eStr.empty() && member.name[0] ? WithArguments(GetServerText(text), {member.name}) : ref.eStr;
+}
+
+static std::string Explanation(const KQRefAttrPB& pb, const PropAsyncRefBase& ref)
+{
+    const uint32_t failed = ref.erri - 1;
+    return failed < pb.count ? Explanation(ref, kPropertyFailedText, FindProperty(ref.clas, pb.properties[failed])) : ref.eStr;
 }
 
 static void TakeAnswer(KQRefAttrPB* pb, const PropAsyncRefBase& ref)
@@ -169,14 +187,14 @@ static void TakeAnswer(KQRefAttrPB* pb, const PropAsyncRefBase& ref)
     pb->entryError = ref.ierr;
     pb->failingIndex = ref.erri;
     if (ref.ierr)
-        HandBack(pb, ref.eStr);
+        HandBack(pb, [&] { return Explanation(*pb, ref); });
 }
 
 static void TakeAnswer(KQRefMethPB* pb, const MethAsyncRef& ref)
 {
     pb->error = ref.err;
     if (ref.err)
-        HandBack(pb, ref.eStr);
+        HandBack(pb, [&] { return Explanation(ref, kMethodFailedText, FindMethod(ref.clas, uint32_t(ref.msel))); });
 }
 
 template <class Block, class Ref> static void Answered(Ref* ref, void* context)
@@ -198,7 +216,7 @@ template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(
         return WaitForAnswer(pb, async, Answered<Block, Ref>);
     }
     if (failure)
-        HandBack(pb, StdStringFromPStr(errorText));
+        HandBack(pb, [&] { return StdStringFromPStr(errorText); });
     return 0;
 }
 

@@ -80,7 +80,8 @@ static void* PxCalleeRunProc(DSHeader* header, QElement* element)
 {
     QElement* const own = &header->entry.callee;
     if (element == &header->goElement) {  // there is nothing to run without a caller
-        PostKQDoneRunning(header->owner);
+        if (!PostKQDoneRunning(header->owner))
+            EnQRunQ(element);
         return nullptr;
     }
     if (element != own && !KQEntrance(element, &header->entry))

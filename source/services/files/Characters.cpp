@@ -1,5 +1,5 @@
 #include "services/files/Characters.h"
-#include "services/files/FilePlaces.h"
+#include "files/manager/FilePlaces.h"
 
 MgErr ReadChars(File file, int32_t count, LStrHandle* text)
 {

@@ -7,7 +7,7 @@
 #include "services/files/FileAside.h"
 #include "services/files/FileData.h"
 #include "services/files/FileOpening.h"
-#include "services/files/FilePlaces.h"
+#include "files/manager/FilePlaces.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <array>

@@ -1,6 +1,6 @@
 #include "services/files/DatalogIndex.h"
 #include "core/ByteOrder.h"
-#include "services/files/FilePlaces.h"
+#include "files/manager/FilePlaces.h"
 #include <numeric>
 
 constexpr uint32_t kBlockSize = 4 * kPlacesInBlock;

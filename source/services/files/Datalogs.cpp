@@ -3,7 +3,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "files/manager/FileBufs.h"
 #include "services/files/DatalogIndex.h"
-#include "services/files/FilePlaces.h"
+#include "files/manager/FilePlaces.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"

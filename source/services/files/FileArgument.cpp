@@ -18,11 +18,8 @@ MgErr FileArgument::Write(const void* data, int32_t size)
     return size > 0 ? CheckUnbufferedIOSize(FMWrite(Stream(), size, nullptr, data), m_refnum, uint32_t(size), true) : MgErr(kNoErr);
 }
 
-MgErr FileArgument::Close(MgErr err)
+MgErr FileArgument::CloseOwn(MgErr err)
 {
-    m_used.reset();
-    if (!m_isOwn || !m_refnum)
-        return err;
     const MgErr closeErr = RTFPClose(std::exchange(m_refnum, 0));
     return err ? err : closeErr;
 }

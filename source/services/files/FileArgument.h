@@ -16,9 +16,15 @@ public:
     uint32_t Refnum() const { return m_refnum; }
     File Stream() const { return (*m_used)->file; }
     MgErr Write(const void* data, int32_t size);
-    MgErr Close(MgErr err);  // the call's error, or what closing gives: the last data are written only then
+    MgErr Close(MgErr err)  // the call's error, or what closing gives: the last data are written only then
+    {
+        m_used.reset();
+        return m_isOwn && m_refnum ? CloseOwn(err) : err;
+    }
 
 private:
+    MgErr CloseOwn(MgErr err);
+
     MgErr m_err = kNoErr;
     uint32_t m_refnum = 0;
     bool m_isOwn;

@@ -4,7 +4,7 @@
 #include "data/space/FlatBuffer.h"
 #include "files/manager/FileBufs.h"
 #include "services/files/DatalogIndex.h"
-#include "services/files/FilePlaces.h"
+#include "files/manager/FilePlaces.h"
 #include "text/strings/LString.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"

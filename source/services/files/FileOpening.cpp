@@ -252,15 +252,13 @@ MgErr SetFileIOErrorText(LStrHandle* text, uint32_t refnum, ConstPath path, MgEr
     return err;
 }
 
-MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t count, bool isTransfer)
+MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t count, bool isTransfer)
 {
-    if (err != kArgErr)
-        return err;
     const UsedFile file(refnum);
     uint32_t sector = 0;
     if (!file || file->access < kUnbuffered || FMGetVolInfo64(&file->path, nullptr, nullptr, &sector) || !sector)
-        return err;
-    return count % sector ? kSectorSizeErr : isTransfer ? kSectorAlignmentErr : err;
+        return kArgErr;
+    return count % sector ? kSectorSizeErr : isTransfer ? kSectorAlignmentErr : MgErr(kArgErr);
 }
 
 MgErr InitFileIO()

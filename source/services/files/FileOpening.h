@@ -39,7 +39,11 @@ MgErr SetFileIOErrorText(LStrHandle* text, uint32_t refnum, ConstPath path, MgEr
 
 // Files without a buffer take whole sectors only: says so in place of kArgErr.
 constexpr MgErr kSectorSizeErr = 1544, kSectorAlignmentErr = 1545;
-MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t count, bool isTransfer);
+MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t count, bool isTransfer);
+inline MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t count, bool isTransfer)
+{
+    return err == kArgErr ? UnbufferedIOSizeErr(refnum, count, isTransfer) : err;
+}
 
 // For other primitives: a null type makes a byte stream. A new datalog's header is written.
 [[nodiscard]] MgErr CreateFileWithRefNum(ConstPath path, int32_t access, int32_t deny, const TDR& recordType, bool always, uint32_t* refnum);

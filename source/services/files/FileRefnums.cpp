@@ -9,8 +9,7 @@
 #include <mutex>
 
 static constinit CookieJar<FileRefNumInfo*> gFileRefNumJar;
-// A look-up makes its caller a user before anybody can take the file out. Only the jar's own lock is taken under it.
-static constinit std::mutex gUsersLock;
+static constinit std::mutex gTableLock;  // for who changes what a refnum stands for. Only the jar's own lock is taken under it
 static constinit int32_t gNumFilesOpen = 0;
 static constinit UHandle gFileIOBufHandle = nullptr;
 static constinit int32_t gFileIOBufUsed = 0;  // who changes it from 0 to 1 has the handle
@@ -37,43 +36,111 @@ FlattenBuffer::~FlattenBuffer()
         DisposeIdleFlattenBuffer();
 }
 
-// The stream's own error; none while somebody else still works with it.
-static MgErr CloseUnlessUsed(FileRefNumInfo* info)
-{
-    if (AtomicDecrement(&info->users))
-        return kNoErr;
-    const MgErr err = info->file ? FMClose(info->file) : kNoErr;
-    delete info;
-    return err;
-}
+// Records of open files. Who looks a file up becomes its user without a lock, and may come just after somebody closed it. So
+// the memory of a record only ever serves other files, and whoever is counted then looks whether it is still the file that he
+// wanted.
+class FileRecords {
+public:
+    static FileRefNumInfo* Make(ConstPath path, File file, int32_t access, const RecordFormat& records, uint32_t currentRecord)
+    {
+        FileRefNumInfo* const info = Take();
+        if (!info)
+            return nullptr;
+        info->path = PathRef(path);
+        info->file = file;
+        info->access = access;
+        info->records = records;
+        info->currentRecord = currentRecord;
+        info->m_users.store(1, std::memory_order_release);
+        return info;
+    }
+    static void StandFor(FileRefNumInfo* info, uint32_t refnum) { info->m_refnum.store(refnum, std::memory_order_release); }
 
+    static bool Join(FileRefNumInfo* info, uint32_t refnum)
+    {
+        int32_t users = info->m_users.load(std::memory_order_relaxed);
+        do
+            if (!users)
+                return false;
+        while (!info->m_users.compare_exchange_weak(users, users + 1, std::memory_order_relaxed));
+        std::atomic_thread_fence(std::memory_order_acquire);
+        if (info->m_refnum.load(std::memory_order_relaxed) == refnum)
+            return true;
+        (void)Leave(info);
+        return false;
+    }
+    // The stream's own error; none while somebody else still works with it.
+    static MgErr Leave(FileRefNumInfo* info)
+    {
+        if (info->m_users.fetch_sub(1, std::memory_order_release) != 1)
+            return kNoErr;
+        std::atomic_thread_fence(std::memory_order_acquire);
+        const MgErr err = info->file ? FMClose(info->file) : kNoErr;
+        GiveBack(info);
+        return err;
+    }
+    // For the table, which is a user of its own.
+    static MgErr LeaveTable(FileRefNumInfo* info)
+    {
+        StandFor(info, 0);
+        return Leave(info);
+    }
+    static void DeleteFree()
+    {
+        while (FileRefNumInfo* const info = s_free) {
+            s_free = info->m_nextFree;
+            delete info;
+        }
+    }
+
+private:
+    static FileRefNumInfo* Take()
+    {
+        std::lock_guard lock(s_lock);
+        FileRefNumInfo* const info = s_free;
+        if (!info)
+            return new (std::nothrow) FileRefNumInfo;
+        s_free = info->m_nextFree;
+        return info;
+    }
+    static void GiveBack(FileRefNumInfo* info)
+    {
+        info->path = PathRef();
+        info->records = {};
+        std::lock_guard lock(s_lock);
+        info->m_nextFree = std::exchange(s_free, info);
+    }
+
+    static constinit inline std::mutex s_lock;
+    static constinit inline FileRefNumInfo* s_free = nullptr;
+};
+
+// A refnum whose record is not its own is about to get another one, or to end.
 UsedFile::UsedFile(uint32_t refnum)
 {
-    std::lock_guard lock(gUsersLock);
-    if (gFileRefNumJar.GetCookieInfo(refnum, &m_info))
-        m_info = nullptr;
-    else
-        AtomicIncrement(&m_info->users);
+    for (FileRefNumInfo* info; !m_info && !gFileRefNumJar.GetCookieInfo(refnum, &info);)
+        if (FileRecords::Join(info, refnum))
+            m_info = info;
 }
 
 UsedFile::~UsedFile()
 {
     if (m_info)
-        (void)CloseUnlessUsed(m_info);  // who closed the refnum has had his answer
-}
-
-static std::unique_ptr<FileRefNumInfo> NewInfo(ConstPath path, File file, int32_t access, const RecordFormat& records, uint32_t currentRecord)
-{
-    return std::unique_ptr<FileRefNumInfo>(new (std::nothrow) FileRefNumInfo{PathRef(path), file, access, records, currentRecord, 1});
+        (void)FileRecords::Leave(m_info);  // who closed the refnum has had his answer
 }
 
 MgErr NewFileRefNum(ConstPath path, File file, uint32_t* refnum, int32_t access, const RecordFormat& records)
 {
-    std::unique_ptr<FileRefNumInfo> info = NewInfo(path, file, access, records, 0);
-    *refnum = info ? gFileRefNumJar.NewCookie(info.get()) : 0;
-    if (!*refnum)
+    FileRefNumInfo* const info = FileRecords::Make(path, file, access, records, 0);
+    *refnum = info ? gFileRefNumJar.NewCookie(info) : 0;
+    if (!*refnum) {
+        if (info) {
+            info->file = nullptr;  // stays the caller's
+            (void)FileRecords::Leave(info);
+        }
         return kMemErr;
-    (void)info.release();
+    }
+    FileRecords::StandFor(info, *refnum);
     AtomicIncrement(&gNumFilesOpen);
     return kNoErr;
 }
@@ -82,7 +149,7 @@ MgErr NewFileRefNum(ConstPath path, File file, uint32_t* refnum, int32_t access,
 static MgErr TakeOut(uint32_t refnum, FileRefNumInfo** info)
 {
     {
-        std::lock_guard lock(gUsersLock);
+        std::lock_guard lock(gTableLock);
         if (const MgErr err = gFileRefNumJar.DisposeCookie(refnum, info))
             return err;
     }
@@ -95,22 +162,23 @@ MgErr CloseFileRefNum(uint32_t refnum)
 {
     FileRefNumInfo* info;
     const MgErr err = TakeOut(refnum, &info);
-    return err ? err : CloseUnlessUsed(info);
+    return err ? err : FileRecords::LeaveTable(info);
 }
 
 MgErr ExchangeFile(uint32_t refnum, File file, const RecordFormat& records, uint32_t currentRecord)
 {
     FileRefNumInfo* old;
     {
-        std::lock_guard lock(gUsersLock);
+        std::lock_guard lock(gTableLock);
         if (const MgErr err = gFileRefNumJar.GetCookieInfo(refnum, &old))
             return err;
-        std::unique_ptr<FileRefNumInfo> info = NewInfo(&old->path, file, old->access, records, currentRecord);
+        FileRefNumInfo* const info = FileRecords::Make(&old->path, file, old->access, records, currentRecord);
         if (!info)
             return kMemErr;
-        gFileRefNumJar.SetCookieInfo(refnum, info.release());
+        FileRecords::StandFor(info, refnum);
+        gFileRefNumJar.SetCookieInfo(refnum, info);
     }
-    (void)CloseUnlessUsed(old);  // its data were flushed, or are in the new file
+    (void)FileRecords::LeaveTable(old);  // its data were flushed, or are in the new file
     return kNoErr;
 }
 
@@ -122,7 +190,7 @@ MgErr FDisposeRefNum(uint32_t refnum)
     if (const MgErr err = TakeOut(refnum, &info))
         return err;
     info->file = nullptr;
-    return CloseUnlessUsed(info);
+    return FileRecords::LeaveTable(info);
 }
 
 MgErr FRefNumToPath(uint32_t refnum, Path path)
@@ -155,4 +223,8 @@ MgErr InitFileRefnums()
     return err;
 }
 
-void UninitFileRefnums() { gFileRefNumJar.Dispose(); }
+void UninitFileRefnums()
+{
+    gFileRefNumJar.Dispose();
+    FileRecords::DeleteFree();
+}

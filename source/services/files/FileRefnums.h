@@ -3,6 +3,7 @@
 #pragma once
 #include "files/manager/FileManager.h"
 #include "types/core/descriptors/TDR.h"
+#include <atomic>
 #include <utility>
 
 // What a datalog's records are.
@@ -14,11 +15,16 @@ struct RecordFormat {
 
 struct FileRefNumInfo {
     PathRef path;  // the first member: the record serves as the file's Path
-    File file;
-    int32_t access;  // 0 to 7: a FileOpenMode, and 4 for a file without a buffer
+    File file = nullptr;
+    int32_t access = 0;  // 0 to 7: a FileOpenMode, and 4 for a file without a buffer
     RecordFormat records;
-    uint32_t currentRecord;
-    int32_t users;  // the table, and who works with the file now
+    uint32_t currentRecord = 0;
+
+private:
+    friend class FileRecords;
+    std::atomic<int32_t> m_users = 0;    // the table, and who works with the file now. 0: the record is free
+    std::atomic<uint32_t> m_refnum = 0;  // 0 once that doesn't stand for the file any more
+    FileRefNumInfo* m_nextFree = nullptr;
 };
 
 // An open file while somebody works with it.
@@ -34,7 +40,7 @@ public:
     FileRefNumInfo* operator->() const { return m_info; }
 
 private:
-    FileRefNumInfo* m_info;
+    FileRefNumInfo* m_info = nullptr;
 };
 
 extern "C" {  // external code calls these by name

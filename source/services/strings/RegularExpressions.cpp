@@ -78,7 +78,7 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     m_code.reset(pcre2_compile(reinterpret_cast<PCRE2_SPTR>(used.data()), used.size(), options, &code, &place, nullptr));
     if (!m_code)
         return CompileError(code);
-    for (const std::string_view begin : {"(?<", "(*"})
+    for (const std::string_view begin : {"(?<=", "(?<!", "(?<*", "(*"})
         for (size_t at = used.find(begin); at != used.npos; at = used.find(begin, at + 1))
             m_lookBehinds++;
     m_match.reset(pcre2_match_data_create_from_pattern(m_code.get(), nullptr));

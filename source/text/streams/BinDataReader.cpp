@@ -17,7 +17,7 @@ void BinDataReader::SetError(MgErr error)
 
 MgErr BinDataReader::GetError()
 {
-    if (!m_error)
+    if (!m_error && !m_buffer->Has(1))  // after an error it has nothing
         m_buffer->GetDataPointer(0, m_error);
     return m_error;
 }
@@ -91,7 +91,7 @@ void BinDataReader::ReadLStrAsNarrow(std::string* out)
 
 void BinDataReader::ReadBytes(void* to, uint32_t n)
 {
-    const uint8_t* data = n ? Take(n) : nullptr;
+    const uint8_t* data = !n ? nullptr : !m_error && m_buffer->Has(n) ? m_buffer->Take(n) : Take(n);
     if (!to)
         return;
     if (data)

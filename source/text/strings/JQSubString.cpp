@@ -258,7 +258,21 @@ MgErr JQSubString::Replace(const JQSubString& text, int32_t at, int32_t count)
 
 MgErr JQSubString::Insert(const void* text, int32_t textLength, int32_t at) { return Replace(text, textLength, at, 0); }
 MgErr JQSubString::Insert(const char* s, int32_t at) { return Insert(s, StrLen(s), at); }
-MgErr JQSubString::Append(const void* text, int32_t textLength) { return Insert(text, textLength, length); }
+
+// Most text grows in a handle, piece by piece: that needs nothing of what an insertion elsewhere does.
+MgErr JQSubString::Append(const void* text, int32_t textLength)
+{
+    if (m_class != kHandleVariable || textLength <= 0 || !text || Holds(text))
+        return Insert(text, textLength, length);
+    const int32_t start = length;
+    if (textLength > INT32_MAX - start)
+        return kMemErr;
+    if (const MgErr err = ResizeHandle(start + textLength, static_cast<LStrHandle*>(m_store)))
+        return err;
+    MoveBlock(text, dataPtr + start, uint32_t(textLength));
+    return kNoErr;
+}
+
 MgErr JQSubString::Append(const char* s) { return Append(s, StrLen(s)); }
 MgErr JQSubString::Append(const JQSubString& s) { return Append(s.dataPtr, s.length); }
 

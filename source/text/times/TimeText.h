@@ -53,7 +53,8 @@ constexpr const RelTimeUnit* FindRelTimeUnit(uint8_t code)  // null: none
 // changes nothing. A utc of 0 means local time.
 
 // A fraction is worked out to at least fractionDigits digits, so that one more in the format isn't rounded twice.
-// Times that text cannot be read as (kMinParsedTime to kMaxParsedTime) give placeholders such as YYYY-MM-DD.
+// Times that text cannot be read as (kMinParsedTime to kMaxParsedTime) give placeholders such as YYYY-MM-DD; so do local times
+// before 1960, of which no rules are known, and with them the time stamps that nobody has set.
 [[nodiscard]] MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* text, int32_t append,
                                   int32_t fractionDigits, int32_t utc);
 // Each unit of the format takes the whole count of its seconds, the largest first.

@@ -296,9 +296,7 @@ MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* te
     time.t = *t;
     time.fractionDigits = fractionDigits;
     time.utc = utc;
-    const bool isInRange = *t >= kMinParsedTime && *t <= kMaxParsedTime;
-    if (isInRange && ATime128ToTm(*t, &time.fields, &time.fraction, utc))
-        return kArgErr;
+    const bool isKnown = *t >= kMinParsedTime && *t <= kMaxParsedTime && !ATime128ToTm(*t, &time.fields, &time.fraction, utc);
     return PutText(text, append, [&](std::string& made) {
         TimeFormatParser parser(format, FormatText::kBorrowed);
         MgErr err = kNoErr;
@@ -306,7 +304,7 @@ MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* te
             if (parser.IsLiteral())
                 Append(parser.GetLiteral(), made);
             else
-                err = isInRange ? AppendAbsTimeCode(parser, time, made) : AppendPlaceholder(parser, made);
+                err = isKnown ? AppendAbsTimeCode(parser, time, made) : AppendPlaceholder(parser, made);
         }
         return err || parser.GetStatus() >= 0 ? err : kArgErr;
     });

@@ -23,7 +23,6 @@ MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, Lo
     return kNoErr;
 }
 
-LinkObj* InstanceKQToOwnerKQRef::GetRefer() const { return m_refer; }
 LinkObj* InstanceKQToOwnerKQRef::GetRefee() const { return m_refee; }
 
 static void LoseInstance(Gexon* owner)

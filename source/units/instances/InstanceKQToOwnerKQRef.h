@@ -12,7 +12,6 @@ public:
     // The owner follows from the instance's own name; what the record says is passed over.
     static MgErr UnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load);
 
-    LinkObj* GetRefer() const override;
     LinkObj* GetRefee() const override;
     bool PatchStatusBad() const override { return false; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }

@@ -16,6 +16,12 @@ class GexonInterface final : public IGexon {
     {
         return int16_t(unit->m_execution.reservedCount + unit->m_execution.reservedCount2);
     }
+    int32_t CountKQRefs(const Gexon* unit) override
+    {
+        int32_t count = 0;
+        (void)Component<IAppServerExec>::Get().KQHasReferences(const_cast<Gexon*>(unit), &count);
+        return count;
+    }
     int32_t CountCallers(Gexon* unit) override { return CallerListIter(unit).CountKQs(); }
     void GetKQName(const Gexon* unit, PStr name) override
     {

@@ -1,7 +1,7 @@
 #include "units/testset/TestSet.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataSpaceChain.h"
 #include <algorithm>
 
 static bool IsLinked(const Gexon* unit)
@@ -136,15 +136,9 @@ bool IsValidKQ(const Gexon* unit)
     return false;
 }
 
-Gexon* FindKQByName(const std::string& name)
-{
-    return FindKQByIdentity(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), gMyComputerJQContext, nullptr));
-}
+Gexon* FindKQByName(const std::string& name) { return FindKQByName(QualifiedName(name), gMyComputerJQContext); }
 
 bool KQOwnsDataSpace(const Gexon* unit, const DSHeader* header)
 {
-    const DataSpace* dataSpace = unit->m_execution.dataBlock;
-    while (dataSpace && dataSpace->Header() != header)
-        dataSpace = dataSpace->Header()->nextClone;
-    return dataSpace;
+    return FindDataSpace(unit->m_execution.dataBlock, [=](const DataSpace* each) { return each->Header() == header; });
 }

@@ -32,10 +32,10 @@ static PathRef PathOfLoadedTypedef(const QualifiedName& name, JQContext* context
         DBG_REPORT(kDWarn, "VariableMoveTypedefInfoCore: No path on TDW and no context: " << name);
         return PathRef();
     }
-    const LinkIdentity identity = LinkIdentity::LinkIdentityOrEmptyPath(name, context, nullptr);
-    if (const LinkObj* const unit = LinkObjFindByName(identity, kAnyKQLinkObjType))
+    if (const LinkObj* const unit = LinkObjFindByName(name, context, kAnyKQLinkObjType))
         return PathRef(unit->Identity().GetPath());
-    DBG_REPORT(kDWarn, "VariableMoveTypedefInfoCore:  No path on TDW and not found in context: " << identity);
+    DBG_REPORT(kDWarn, "VariableMoveTypedefInfoCore:  No path on TDW and not found in context: "
+                           << LinkIdentity::LinkIdentityOrEmptyPath(name, context, nullptr));
     return PathRef();
 }
 

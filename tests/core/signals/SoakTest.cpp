@@ -76,7 +76,7 @@ public:
     void Run(uint32_t seed, uint32_t end)
     {
         std::mt19937 random(seed);
-        while (MillisecCmp(end, MilliSecs()) > 0)
+        while (MillisecCmp(end, MilliSecs()) > 0 || !m_callbacks)  // the time may be over before a thread has begun
             for (int i = 0; i < 100; i++)
                 Step(random);
         ProcessThreadOccurrences();

@@ -1,11 +1,14 @@
 #include "data/variants/VariantPrimitives.h"
+#include "core/memory/MemoryManager.h"
 #include "data/DataImports.h"
 #include "data/SomeMap.h"
 #include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IGexon.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/variants/JqVariantInterface.h"
+#include "types/flat/DiagramTypes.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDDotNet.h"
@@ -123,7 +126,7 @@ TEST_F(VariantPrimitivesTest, TakeATypeAsDiagramsHaveIt)
 TEST_F(VariantPrimitivesTest, ConvertFlatDataWithTheirType)
 {
     struct Types final : ITypeStrings {
-        MgErr GetTypeDescFromDiagram(UHandle, TDR* type) override { return *type = now, kNoErr; }
+        MgErr GetTypeDescFromDiagram(UHandle, TDR* type, const JQContext*) override { return *type = now, kNoErr; }
         MgErr GetTypeDescForDiagram(const TDR& type, UHandle*, int32_t) override { return now = type, kNoErr; }
         TDR now;
     } types;
@@ -145,5 +148,38 @@ TEST_F(VariantPrimitivesTest, ConvertFlatDataWithTheirType)
     types.now = GetVoidTD();
     EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kNoErr);
     EXPECT_EQ(m_variant, nullptr);
+    Component<ITypeStrings>::Provide(nullptr);
+}
+
+// Otherwise the caller's program couldn't take an object from the variant.
+TEST_F(VariantPrimitivesTest, FlatDataGetTypesOfTheCallersApplication)
+{
+    struct Types final : ITypeStrings {
+        MgErr GetTypeDescFromDiagram(UHandle words, TDR* type, const JQContext* context) override
+        {
+            return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, context);
+        }
+        MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) override
+        {
+            return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), flags);
+        }
+    } types;
+    struct Units final : IGexon {
+        JQContext* GetContext(const Gexon*) override { return context; }
+        JQContext* const context = reinterpret_cast<JQContext*>(0x1000);
+    } units;
+    Component<ITypeStrings>::Provide(&types);
+    Component<IGexon>::Provide(&units);
+    const uint32_t object = 0;
+    ASSERT_EQ(SetJqVariantSlotContents(&m_variant, &object, TDRRefnum(TDWDotNetDAZu(units.context))), kNoErr);
+    LText flat;
+    UHandle type = nullptr;
+    ASSERT_EQ(ConvertJqVariantToFlatGData(m_variant, &flat.h, &type), kNoErr);
+    JqVariant* back = nullptr;
+    EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &back, reinterpret_cast<Gexon*>(0x2000)), kNoErr);
+    EXPECT_TRUE(back && back->GetType() == m_variant->GetType());
+    JqVariantDestroy(back);
+    DSDisposeHandle(type);
+    Component<IGexon>::Provide(nullptr);
     Component<ITypeStrings>::Provide(nullptr);
 }

@@ -92,6 +92,13 @@ TEST_F(Mirrored, TheServerFollowsTheClient)
 {
     m_client.execution.SetKQFreeRun(true);
     EXPECT_TRUE(m_server.execution.GetKQFreeRun());
+    for (const uint32_t own : {uint32_t(kKQIdle), uint32_t(kKQActive)})
+        for (const uint32_t told : {uint32_t(kKQBad), uint32_t(kKQReserved)}) {
+            m_server.execution.execState = own;
+            m_client.execution.SetKQExecState(told, false);
+            EXPECT_EQ(m_server.execution.GetKQExecState(), own == kKQIdle && told == kKQBad ? told : own) << "whether it is in use is known there";
+        }
+    m_server.execution.execState = kKQIdle;
     DebugLines reports;
     EXPECT_EQ(m_client.execution.Go(), kNoErr);
     const std::vector<DebugLine> lines = reports.Take();

@@ -81,6 +81,24 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
     }
 }
 
+// One that was open already stays open.
+TEST(KQNormalCRoutine, ClosesThePanelThatTheCallOpened)
+{
+    for (const bool wasOpen : {false, true}) {
+        const DebugLines lines;
+        const Events events;
+        TestKQ unit;
+        DSHeader* const header = unit.MakeReady();
+        header->callerRecord = 1;
+        header->windowOpen = wasOpen;
+        header->callState[0] = kPanelIsShown | kPanelOpens;
+        EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageTakeInputs), uintptr_t(kRunWaits));
+        EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageStopNotice), uintptr_t(wasOpen ? kRunAfterStop : kRunWaits));
+        EXPECT_EQ(events.codes, wasOpen ? std::vector<int32_t>{1} : (std::vector<int32_t>{1, 2}));
+        EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageStopNotice), uintptr_t(kRunAfterStop));
+    }
+}
+
 // Else the reset would let it go on, and so would the panel.
 TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
 {
@@ -131,12 +149,27 @@ TEST(KQNormalCRoutine, EndsAUnitThatWasResetBeforeItBegan)
     EXPECT_EQ(events.codes.size(), 1u);
 }
 
+TEST(KQNormalCRoutine, TellsOfTheEndOnceThereIsMemory)
+{
+    const RunningExec exec;
+    Events events;
+    events.err = kMemErr;
+    TestKQ unit;
+    DSHeader* const header = unit.MakeReady();
+    QElement& go = header->goElement;
+    EXPECT_EQ(RunStageOf(header, go, kStageFinish), 0u);
+    EXPECT_EQ(RemESystemRunQ(GetESystem(int32_t(header->systemIndex)), &go), 1) << "it tries again";
+    events.err = kNoErr;
+    EXPECT_EQ(RunStageOf(header, go, go.stage), 0u);
+    EXPECT_EQ(events.codes, std::vector<int32_t>{6});
+}
+
 TEST(KQNormalCRoutine, RefusesWhatItDoesNotKnow)
 {
     DebugLines lines;
     TestKQ unit, other;
     DSHeader* const header = unit.MakeReady();
-    for (const uint32_t stage : {1u, 3u, 4u, 29u, ~0u})
+    for (const uint32_t stage : {1u, 3u, 4u, 30u, ~0u})
         EXPECT_EQ(RunStageOf(header, header->goElement, stage), 0u);
     EXPECT_EQ(RunStageOf(header, other.MakeReady()->goElement, kStageFinish), 0u);
     EXPECT_EQ(lines.Take().size(), 6u);

@@ -7,6 +7,7 @@
        LATE ms              the next answer comes so much later
        TIME ms              the session's time-out; -1: none
        DEAF ms              the next read can't be terminated, and gets "DEAF\n" then, never an answer
+       HEAR                 the time of such reads is over, and nothing else happens
        SRQ ms               then they want service: status byte 0x40, and an event
        OPEN ms              the next opening takes so long
        GONE                 unplugged, until the last session is closed
@@ -657,11 +658,22 @@ static int Is(const char* message, const char* word, const char** rest)
     return 1;
 }
 
+static void EndDeafness(const struct Instrument* instrument)
+{
+    for (struct Read* read = reads; read; read = read->next)
+        if (read->deafUntil && read->session->instrument == instrument)
+            read->deafUntil = Now();
+}
+
 /* The message ends with a 0 byte. */
 static void Obey(struct Object* session, const char* message, uint32_t length)
 {
     struct Instrument* const instrument = session->instrument;
     const char* rest;
+    if (Is(message, "HEAR", &rest)) {
+        EndDeafness(instrument);
+        return;
+    }
     Replace(&instrument->answer, &instrument->answerSize, 0, 0);
     if (Is(message, "*IDN?", &rest))
         Answer(instrument, "SIM,5\n", 6);

@@ -158,7 +158,7 @@ TEST_F(VisaTransfersTest, ThatCannotBeEndedHurtNobody)
     VisaIOState state{};
     {
         LText answer;
-        EXPECT_EQ(Write("DEAF 400"), 0);
+        EXPECT_EQ(Write("DEAF 600000"), 0);
         EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
         EXPECT_EQ(Read(&answer, &state, kVisaIOAborts), kNoErr);
         EXPECT_EQ(state.status, 0);
@@ -171,6 +171,7 @@ TEST_F(VisaTransfersTest, ThatCannotBeEndedHurtNobody)
     EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
     EXPECT_EQ(PollToEnd(&answer, &state), kNoErr);
     EXPECT_EQ(answer.Str(), "SIM,5\n") << "its own";
+    EXPECT_EQ(Write("HEAR"), 0);
     while (!m_refnum->visaRecord->transfers.empty()) {
         EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
         EXPECT_EQ(Read(&answer, &state, kVisaIOAborts), kNoErr);

@@ -19,6 +19,23 @@ TEST_F(LinkTableTest, FindsAnObjectByItsIdentityInAnotherCase)
     EXPECT_EQ(LinkObjFindByExactName(Ident("LIB.LIB:UNIT.KQ"), kTestObj), nullptr);
 }
 
+TEST_F(LinkTableTest, FindsAnObjectByANameOfWhichNoIdentityIsMade)
+{
+    const auto find = [](const char* text, JQContext* context) {
+        QualifiedName name;
+        EXPECT_EQ(name.FromString(text), kNoErr);
+        return LinkObjFindByName(name, context, kTestObj);
+    };
+    LinkObj* here = TestObj::Make(Ident("Lib.lib:Unit.kq:12", "/c/Unit.kq", m_context));
+    LinkObj* there = TestObj::Make(Ident("lib.lib:unit.kq:12", "/c/Unit.kq", m_other));
+    LinkObj* nameless = TestObj::Make(LinkIdentity(QualifiedName::kEmpty, m_context, nullptr));
+    EXPECT_EQ(find("LIB.LIB:UNIT.KQ:12", m_context), here);
+    EXPECT_EQ(find("Lib.lib:Unit.kq:12", m_other), there);
+    EXPECT_EQ(find("Lib.lib:Unit.kq:1", m_context), nullptr);
+    EXPECT_EQ(find("Lib.lib:Unit.kq:12", nullptr), nullptr);
+    EXPECT_EQ(find("", m_context), nameless);
+}
+
 TEST_F(LinkTableTest, FindsAnObjectByItsPathWhateverItsOwners)
 {
     LinkObj* unit = TestObj::Make(Ident("Lib.lib:Unit.kq", "/c/Unit.kq", m_context));

@@ -37,6 +37,26 @@ TEST_F(GoodBadTest, KeepsABadObjectThatIsReachedAnotherWay)
     EXPECT_FALSE(right->IsBad() || top->IsBad());
 }
 
+// Those on the way have passed the news on, and must be able to forget it again.
+TEST_F(GoodBadTest, SurvivesAReferThatThrowsAtBadNews)
+{
+    struct Thrower : TestObj {
+        using TestObj::TestObj;
+        MgErr ReactInternallyToPossibleSubObjStateChange(LinkObj*, LinkObjBadEnum, LinkObjBadEnum now) override
+        {
+            return now == kLinkObjBad ? throw std::bad_alloc() : kNoErr;
+        }
+    };
+    auto* const thrower = new Thrower(Ident("thrower"));
+    ASSERT_EQ(LinkObj::CompleteCreation(thrower, nullptr), kNoErr);
+    Link({{thrower, left}, {left, bottom}});
+    bottom->broken = true;
+    EXPECT_EQ(bottom->TestIfSelfChangedGoodBadState(), kMemErr);
+    EXPECT_TRUE(left->IsBad());
+    bottom->Break(false);
+    EXPECT_FALSE(left->IsBad() || thrower->IsBad());
+}
+
 TEST_F(GoodBadTest, BindingBringsTheBadNewsAlong)
 {
     bottom->Break(true);

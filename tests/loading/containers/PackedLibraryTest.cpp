@@ -3,7 +3,7 @@
 #include "loading/ResFileLocator.h"
 #include "loading/XMLFileLocator.h"
 #include "loading/containers/ArchiveComponent.h"
-#include "loading/containers/Containers.h"
+#include "loading/containers/ContainerPaths.h"
 #include "loading/containers/ContainerFiles.h"
 #include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
@@ -24,15 +24,10 @@ class PackedLibrary : public ContainerTest {
 protected:
     PackedLibrary()
     {
-        Component<IPaths>::Provide(&m_paths);
         InitLinker();
         PutLibrary("/c/Motor.jqlibp", 14, 2);
     }
-    ~PackedLibrary() override
-    {
-        UninitLinker();
-        Component<IPaths>::Provide(nullptr);
-    }
+    ~PackedLibrary() override { UninitLinker(); }
 
     void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform = true)
     {
@@ -62,12 +57,7 @@ protected:
     }
     static LinkIdentity IdentityOf(const std::string& name, const std::string& path) { return Ident(name, path); }
 
-    struct Paths : IPaths {
-        std::vector<PathRef> KQSearchPaths() override { return searched; }
-        std::vector<PathRef> searched;
-        QuadChar FindContainerKind(ConstPath path) override { return ::FindContainerKind(*path); }
-        MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
-    } m_paths;
+    ContainerPaths m_paths;
 };
 
 // A library that is loaded, as far as its file goes.

@@ -1,5 +1,6 @@
 #include "PanelFixture.h"
 #include "panels/connection/FPConnWriteQueElm.h"
+#include "platform/Clock.h"
 #include "server/AsyncRef.h"
 #include "support/EngineThread.h"
 #include <random>
@@ -165,13 +166,14 @@ TEST_F(PanelClients, WhoSendRubbishHarmNobodyElse)
 
 class SilentPanelClients : public PanelTest {
 protected:
-    SilentPanelClients() : PanelTest("RemotePanel.PingInterval=20\nRemotePanel.InactivityLimit=200\n") {}
+    SilentPanelClients() : PanelTest("RemotePanel.PingInterval=20\nRemotePanel.InactivityLimit=600000\n") {}
 };
 
 TEST_F(SilentPanelClients, ArePingedThenDisconnected)
 {
     Client& client = ConnectAndAskIn();
     EXPECT_EQ(client.Hear().header.opCode, kFPKeepAlive);
+    AdvanceClock(600'000);
     while (client.Hear().header.opCode != kFPDisconnect) {}
     EXPECT_TRUE(client.IsClosed());
 }

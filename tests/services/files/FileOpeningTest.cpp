@@ -135,3 +135,31 @@ TEST_F(FileOpeningTest, ThreadsMayCloseWhatOthersUse)
         EXPECT_FALSE(FIsARefNum(refnum));
     }
 }
+
+// Who looks a refnum up while it ends must not get the file that is opened next.
+TEST_F(FileOpeningTest, ThreadsReadTheirOwnFileOrNone)
+{
+    constexpr int kFiles = 4;
+    std::atomic<uint32_t> refnums[kFiles] = {};
+    std::atomic<int32_t> reads = 0, wrong = 0;
+    std::atomic<bool> isOver = false;
+    const auto read = [&] {
+        for (int i = 0; !isOver; i = (i + 1) % kFiles)
+            if (const UsedFile file(refnums[i]); file) {
+                wrong += file->path.Name() != "file" + std::to_string(i) || !file->file;
+                reads++;
+            }
+    };
+    std::thread a(read), b(read), c(read);
+    for (int i = 0; reads < 20000; i = (i + 1) % kFiles) {
+        const uint32_t refnum = Open("file" + std::to_string(i)), former = refnums[i].exchange(refnum);
+        EXPECT_EQ(former ? FPClose(former) : MgErr(kNoErr), kNoErr);
+        EXPECT_EQ(FPDenyAccess(refnum, 0), kNoErr);
+    }
+    isOver = true;
+    for (std::thread* const thread : {&a, &b, &c})
+        thread->join();
+    EXPECT_EQ(wrong, 0);
+    for (const uint32_t refnum : refnums)
+        (void)FPClose(refnum);
+}

@@ -68,6 +68,8 @@ TEST_F(TimeText, PrintsPlaceholdersForTimesThatCannotBeReadBack)
         for (const ATime128& t : {kMinParsedTime - ATime128(1), kMaxParsedTime + ATime128(1), ATime128(1e18)}) {
             EXPECT_EQ(Print("%Y-%m-%d %H:%2u %A %b %p %z", t, utc), "YYYY-MM-DD 00:.00 LWkNm SMnNm PM 00:00:00");
         }
+    EXPECT_EQ(Print("%H:%M %m/%d/%Y", ATime128(), 0), "00:00 MM/DD/YYYY") << "a time stamp that nobody has set";
+    EXPECT_EQ(Print("%H:%M %m/%d/%Y", ATime128(), 1), "00:00 01/01/1904");
     DebugLines lines;
     EXPECT_EQ(Print("[%x]", Since1970(0), 1), "[]");
     EXPECT_EQ(lines.Take(), std::vector<DebugLine>({{kDWarnInternal, "Call GetExpandedTimeFormat before calling AbsTimeToText"}}));
@@ -76,9 +78,8 @@ TEST_F(TimeText, PrintsPlaceholdersForTimesThatCannotBeReadBack)
 TEST_F(TimeText, ChangesNothingWhenItCannotPrint)
 {
     const TimeZone zone(kBerlin);
-    const ATime128 unknown, known = Since1970(0);
+    const ATime128 known = Since1970(0);
     LStrHandle text = NewLStrFromStdString("old");
-    EXPECT_EQ(AbsTimeToText(JQSubString("%Y"), &unknown, &text, 0, 0, 0), kArgErr);
     EXPECT_EQ(AbsTimeToText(JQSubString("%Y%#"), &known, &text, 0, 0, 0), kArgErr);
     EXPECT_EQ(RelTimeToText(JQSubString("%S%Q"), &text, 0, 1), kArgErr);
     EXPECT_EQ(RelTimeToText(JQSubString("%S%2147483647u"), &text, 0, 1), kArgErr);
