@@ -11,6 +11,7 @@ static_assert(sizeof(JQGuidType) == 16);
 
 inline constexpr JQGuidType gNullJQGuid{};
 
+extern "C" {
 void MakeRandomGUID(JQGuidType* guid);  // from the system's random source
 int32_t GuidEquals(const JQGuidType* a, const JQGuidType* b);
 // Reads 36 characters in the form 8-4-4-4-12; with anything else the GUID stays as it was, and the answer tells
@@ -20,3 +21,4 @@ GuidTextFault ReadGUIDText(const char* text, JQGuidType* guid);
 // kArgErr: no text. 121: not 36 characters in the form 8-4-4-4-12; the GUID stays as it was.
 MgErr ParseGUIDText(const char* text, JQGuidType* guid);
 MgErr GUIDToText(const JQGuidType* guid, char text[37]);  // in lower case; nothing for a null text
+}

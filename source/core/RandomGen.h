@@ -8,6 +8,8 @@ struct RandomGenState {
 
 MgErr RandomGenInit();  // seeds the engine's own state; started and stopped by the support manager
 void RandomGenUninit();
+extern "C" {
 void RandomGen(double* value);  // 0 up to, but not, 1; for any thread
 void RandomGenWithState(double* value, RandomGenState* state);  // the caller's own state, without a lock
 void RandomGenInitState(RandomGenState* state);
+}

@@ -11,8 +11,8 @@ enum VersionTextMode : int32_t {
 };
 
 // The text has at most 12 characters.
-void VersionToPStr(uint32_t version, PStr text);
-void VersionToPStrEx(uint32_t version, PStr text, int32_t mode);
+extern "C" void VersionToPStr(uint32_t version, PStr text);
+extern "C" void VersionToPStrEx(uint32_t version, PStr text, int32_t mode);
 std::string VersionToString(uint32_t version, int32_t mode);
 // The text's length. The buffer, which may be null, is cleared and gets the text only if it is longer than that.
-int32_t BuildVersionString(uint32_t version, int32_t mode, char* buffer, int32_t bufferSize);
+extern "C" int32_t BuildVersionString(uint32_t version, int32_t mode, char* buffer, int32_t bufferSize);

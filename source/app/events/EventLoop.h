@@ -32,8 +32,10 @@ private:
     bool m_running = true;
 };
 
+extern "C" {
 int32_t WMainLoop(int32_t wait, int32_t handleOS);
 void WQuitNestedMainLoop();
+}
 int32_t WGetNestingLevel();
 bool WIsAtRootLevel();
 void WProxyRootLoop(bool enter, int32_t* savedLevel);  // leaving takes back what entering saved

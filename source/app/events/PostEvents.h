@@ -9,7 +9,7 @@ enum PostNesting : int32_t {
 };
 int32_t EventNestingLevelFor(int32_t nestingMode);
 
-MgErr WPostEvent(WEvent event, bool unique, int32_t loopKind);
+extern "C" MgErr WPostEvent(WEvent event, bool unique, int32_t loopKind);
 MgErr WPostEventNested(WEvent event, bool unique, int32_t loopKind, int32_t nestingMode);
 MgErr PostAppEvent(WProc proc, bool unique, int32_t loopKind, void* const args[4], int32_t nestingMode,
                    WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,

@@ -22,11 +22,13 @@ using WDuplicateProc = void (*)(void*, void*);
 // called instead, and the result is 0. kMemErr: no queue, or it cannot grow.
 MgErr PostEvent(const WEvent& event, bool unique, int32_t loopKind, WDuplicateProc duplicate = nullptr,
                 void* argument1 = nullptr, void* argument2 = nullptr);
+extern "C" {
 MgErr WQueueEvent(WEvent event, bool unique, int32_t loopKind);  // for events that are no unit's
 MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* const args[4],
                      WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
                      void* argument2 = nullptr);
 MgErr WPostQuitEvent();
+}
 
 // Both are called with the queue locked: they must not post. Non-zero holds an event back for now.
 using WEventFilterProc = int32_t (*)(const WQEvent* entry);
@@ -41,7 +43,9 @@ bool WIsEventReady();  // nobody holds it back, not even who posted it
 
 // The number of events removed. The predicate gets a copy, without a lock held; what it throws ends the purge.
 using WEventPredicate = int32_t (*)(const WEvent* event, void* argument);
+extern "C" {
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument);
 int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(int32_t what);
 int32_t WPurgePostedProcEvents(WProc proc, void* const args[4]);
+}

@@ -12,6 +12,7 @@ enum WindowKind : int32_t {
     kWindowKept = 0x8000,
 };
 
+extern "C" {
 // Null: out of memory. Only kind, procedure and refcon matter here.
 Wind WCreate(int32_t kind, ConstPStr title, WEventProc proc, const Rect* rect, int32_t, int32_t, int32_t refcon);
 // The window gets a close event at once and nothing more; its record goes when the main loop comes by. A window
@@ -31,6 +32,7 @@ int32_t WGetHostPort(Wind window);
 int32_t WBackgroundFlag();
 Wind WFirstSubWindow(Wind parent);
 void WSleep(uint32_t ms);
+}
 
 class WMServer {
 public:

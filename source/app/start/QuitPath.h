@@ -11,7 +11,7 @@ void DoQuitExit();
 
 // Occurrences that a quit request fires instead of quitting: who installs one decides what happens. *aborted,
 // which may be null, gets the occurrence that fires when a quit is refused. kFailureErr: not installed.
-MgErr InstallQuitNotification(uint32_t occurrence, bool install, uint32_t* aborted);
+extern "C" MgErr InstallQuitNotification(uint32_t occurrence, bool install, uint32_t* aborted);
 
 // Asked before the engine quits; an error refuses the quit. On the start-up thread, newest first.
 using QuitCheck = MgErr (*)();
@@ -20,6 +20,6 @@ void UnregisterQuitCheck(QuitCheck check);
 
 // A program that asks for the end of the engine: that comes when the program is stopped. One that runs for a debugger
 // elsewhere only stops.
-void JQShutDown(DSHeader* dataSpace);
+extern "C" void JQShutDown(DSHeader* dataSpace);
 void JQShutDownProc(DSHeader* dataSpace);  // quits without asking anybody at the target
 extern int32_t gShutDownSilently;

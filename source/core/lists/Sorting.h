@@ -6,6 +6,7 @@
 using CompareProc = int32_t (*)(const void* a, const void* b);
 using CompareExProc = int32_t (*)(const void* a, const void* b, void* context);
 
+extern "C" {
 // In place and not stable. The distance is that between two elements of size bytes.
 void QSort(void* base, int32_t count, int32_t size, CompareProc compare);
 void QSort2(void* base, int32_t count, int32_t size, int32_t distance, CompareProc compare);
@@ -25,3 +26,4 @@ int32_t CompareInt32sEx(const void* a, const void* b, void* context);
 void ExchgL(void* a, void* b, int32_t size);
 void ExchgW(void* a, void* b, int32_t size);
 void ExchgB(void* a, void* b, int32_t size);
+}

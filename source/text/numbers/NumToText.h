@@ -9,6 +9,7 @@
 // value is multiplied by 10^*exponent first, then the text is the mantissa alone and *exponent the power chosen.
 // An entry of kNoSIPrefix only turns SI prefixes off.
 constexpr int32_t kNoSIPrefix = 100;
+extern "C" {
 int32_t NumToTextEx(const void* value, int32_t numType, const int16_t* kCode, char* to, int32_t size,
                     uint8_t decimalPoint, int32_t* exponent = nullptr);
 int32_t NumToText(const void* value, int32_t numType, int16_t kCode, char* to, int32_t size);  // with gDecimalPoint
@@ -21,3 +22,4 @@ int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, int32_
 int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, int32_t numType);
 int32_t Int32ToDecStr(int32_t value, char* to, int32_t size);
 int32_t UInt32ToDecStr(uint32_t value, char* to, int32_t size);
+}

@@ -21,7 +21,7 @@ inline int32_t ComplexPartType(int32_t type) { return (type & 15) - (int32_t(cS)
 // Between integers the low bits are kept, so values wrap. From a float the nearest integer is taken (ties go to
 // the even one) and pinned to the target's range; what is not a number gives the largest. A real value becomes
 // the real part of a complex one, and a complex value gives its real part. Source and target may be one place.
-void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void* target);
+extern "C" void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void* target);
 // So many, one after the other. The places must not overlap.
 void ConvertNumRun(int32_t sourceType, const void* source, int32_t targetType, void* target, int32_t count);
 

@@ -10,6 +10,7 @@
 class ByteStream;
 class ByteStreamIterator;
 
+extern "C" {
 // -- Integers
 // Blanks, one sign (not in the UInt forms), then digits; above base 10 letters of either case are digits.
 // Without any digit, and for a base that isn't 2 to 36, the result is 0. In other bases than 10 a signed type is read as the unsigned one of its size.
@@ -64,3 +65,4 @@ int32_t NarrowStringToNumCore(const void* text, int32_t length, int32_t numType,
 int32_t TextToNum(const void* text, int32_t length, int32_t numType, void* value, int16_t kCode);
 int32_t TextToNumWithMode(const void* text, int32_t length, int32_t numType, void* value, int16_t kCode, int32_t mode,
                           uint8_t decimalPoint);  // mode 100 reads SI prefixes in every format
+}

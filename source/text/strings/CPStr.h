@@ -11,13 +11,13 @@ struct CPStr {
 };
 using CPStrHandle = CPStr**;
 
+extern "C" {
 int32_t CPStrSize(const CPStr* list);  // in bytes
 int32_t CPStrCmp(const CPStr* a, const CPStr* b);  // string by string, then by count
 bool CPStrEqual(const CPStr* a, const CPStr* b);
 
 // Valid until the handle is resized. An empty list gives the empty string.
 ConstPStr CPStrIndex(CPStrHandle h, int32_t index);
-std::vector<std::string> CPStrTexts(CPStrHandle h);  // null: none
 
 // kFailureErr: a null argument. A failed call leaves the list as it was.
 [[nodiscard]] MgErr CPStrInsert(CPStrHandle h, ConstPStr p, int32_t index);
@@ -31,3 +31,6 @@ MgErr CPStrClear(CPStrHandle h);  // kArgErr: null
 // The first string for which match(key, string) gives 0; -1: none.
 using CPStrMatchProc = int32_t (*)(const void* key, ConstPStr string);
 int32_t CPStrSearch(CPStrHandle h, const void* key, CPStrMatchProc match);
+}
+
+std::vector<std::string> CPStrTexts(CPStrHandle h);  // null: none

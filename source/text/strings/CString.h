@@ -23,6 +23,7 @@ void SetDecimalPoint(uint8_t c);
 // Where the next character starts. Every character is one byte, so the text isn't looked at.
 inline int32_t NextCharIndex(const void* text, int32_t index) { return index + 1; }
 
+extern "C" {
 int32_t StrLen(const char* s);
 char* StrCpy(char* to, const char* from);
 int32_t StrCat(char* to, const char* from);  // the new length
@@ -46,3 +47,4 @@ void StrToLower(void* text, int32_t count);
 
 // The hash of the System V binary interface. With upper set, of the upper-cased text.
 uint32_t TextHash(const void* text, uint32_t length, bool upper);
+}

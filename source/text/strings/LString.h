@@ -10,6 +10,7 @@ struct LStrArray {
 using LStrArrayHandle = LStrArray**;
 using _LStrArray = LStrArray;
 
+extern "C" {
 // Negative, 0 or positive: the difference of the first differing bytes, else of the lengths.
 // The Case forms ignore the case of letters.
 int32_t LStrCmp(const LStr* a, const LStr* b);
@@ -53,6 +54,7 @@ int32_t CStrToLStrBuf(const char* s, LStr* to);
 [[nodiscard]] MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...);
 void LStrToLower(LStrHandle h);
 void LStrToUpper(LStrHandle h);
+}
 
 // Disposes of the elements that go; new ones are null. Without elements the array is null.
 [[nodiscard]] MgErr LStrArrayResize(LStrArrayHandle* array, int32_t count);

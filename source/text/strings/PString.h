@@ -2,6 +2,7 @@
 #pragma once
 #include "text/strings/CString.h"
 
+extern "C" {
 PStr PStrCpy(PStr to, ConstPStr from);
 // At most size bytes, the length byte among them; size is at least 1.
 PStr PStrNCpy(PStr to, ConstPStr from, int32_t size);
@@ -34,3 +35,4 @@ int32_t PPrintfp(PStr to, ConstPStr format, ...);
 
 uint32_t PStrHash(ConstPStr p, int32_t upper);  // 0 for null and for the empty string
 PStr PStrDup(ConstPStr p);                      // a new pointer; null for null and when memory is exhausted
+}

@@ -28,6 +28,7 @@ class PathRef;
 
 constexpr int32_t kNoPrintLimit = -1;
 
+extern "C" {
 // At most size bytes, without a terminator; their number. A null buffer only measures the whole text.
 int32_t SPrintfv(void* to, int32_t size, const void* format, int32_t formatLength, va_list args);
 
@@ -39,6 +40,7 @@ int32_t SNPrintf(char* to, int32_t size, const char* format, ...);  // text that
 // The handle, resized to the text and its terminator; a null handle gives a new one.
 // Without memory: null for a new one, else the handle as it was.
 char** HPrintf(char** h, const char* format, ...);
+}
 
 // Appends. Throws std::length_error or std::bad_alloc, and leaves the string as it was then.
 MgErr StdAppendPrintf(std::string* s, const char* format, ...);
