@@ -27,8 +27,6 @@ public:
                 return err;
         ReadAction action = ReadAction::kReadAsStored;
         MgErr err = isMatched ? kNoErr : Choose(cls, &action);
-        if (!err)
-            err = m_reader->GetError();
         if (!err && action != ReadAction::kKeepDefault)
             err = ReadBlock(cls, action);
         if (!err || err == kCancelledErr)
@@ -112,12 +110,10 @@ private:
             m_plan.pop_back();
         }
         const int32_t size = TakeSize();
-        if (size < 0 || m_reader->GetError())
-            return kCorruptErr;
-        if (!size)
-            return RestoreDefault(cls);
+        if (size <= 0)  // also after an error
+            return size || m_reader->GetError() ? MgErr(kCorruptErr) : RestoreDefault(cls);
         int32_t consumed = 0;
-        MgErr err = m_value.SeparateFromDefaultDefault();
+        MgErr err = SharesDefault(m_value) ? m_value.SeparateFromDefaultDefault() : MgErr(kNoErr);
         if (err)
             consumed = m_reader->ReadData(cls->GetOneLvlTDR(), nullptr);
         else if (action == ReadAction::kReadAsStored)

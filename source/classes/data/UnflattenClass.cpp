@@ -13,6 +13,7 @@ namespace {
 struct RecordRest {
     uint32_t versions = 0, blocks = 0;
 
+    explicit operator bool() const { return versions || blocks; }
     MgErr Skip(UDClassReader* reader)
     {
         for (const bool isOnlyOne = versions == 1 && blocks == 1; versions && !reader->GetError(); versions--) {
@@ -33,20 +34,33 @@ struct RecordRest {
 // What the datum was before. A new value of the same class is read over it: that spares making another one.
 class FormerValue {
 public:
-    explicit FormerValue(UDClassInstPtr* datum)
+    // The expected class has a value all the time, be it only its default: without one it could go.
+    FormerValue(UDClassInstPtr* datum, OMUDClass* expected) : m_datum(datum), m_expected(expected)
     {
-        if (datum)
-            std::swap(m_value, *datum);
+        if (!datum)
+            return;
+        std::swap(m_value, *datum);
+        if (m_value.GetClass() != expected)
+            datum->PointToDefaultDefault(expected);
     }
     ~FormerValue() { Release(); }
     FormerValue(const FormerValue&) = delete;
     FormerValue& operator=(const FormerValue&) = delete;
 
-    void Release() { (void)m_value.Deflate(true); }
-    bool CanBecome(const OMUDClass* cls) const { return m_value.GetClass() == cls && !m_value.IsDefaultDefault(); }
-    void Exchange(UDClassInstPtr* datum) { std::swap(m_value, *datum); }
+    // A datum that has no value yet gets the expected class's default. That comes first: the old one may be the last of its class.
+    void Release()
+    {
+        if (m_datum && !*m_datum)
+            m_datum->PointToDefaultDefault(m_expected);
+        if (m_value)
+            (void)m_value.Deflate(true);
+    }
+    bool CanBecome(const OMUDClass* cls) const { return m_value.GetClass() == cls && !SharesDefault(m_value); }
+    void GiveBack() { std::swap(m_value, *m_datum); }
 
 private:
+    UDClassInstPtr* const m_datum;
+    OMUDClass* const m_expected;
     UDClassInstPtr m_value;
 };
 
@@ -56,23 +70,17 @@ public:
         : m_expected(expected), m_dropsValues(dropsValues), m_reader(reader),
           m_loadedOnly(reader->GetOptions() & UDClassReader::kLoadedClassesOnly), m_problems{m_loadedOnly}
     {
-        if (m_loadedOnly || expected->GetIdentity().GetContext() != reader->GetContext())
-            return;
-        expected->AddRef();
-        m_class.Reset(expected);
+        if (!m_loadedOnly && expected->GetIdentity().GetContext() == reader->GetContext())
+            m_class = expected;
     }
 
     MgErr Read(UDClassInstPtr* value)
     {
-        FormerValue former(value);
-        if (value)
-            value->PointToDefaultDefault(m_expected);
+        FormerValue former(value, m_expected);
         UDClassInstPtr* const target = m_dropsValues ? nullptr : value;
         const uint32_t levels = m_reader->ReadNumLevels();
-        if (const MgErr err = m_reader->GetError())
-            return err;
-        if (!levels)
-            return target && !IsUltimateBase(m_expected) ? m_problems.NotOfExpectedClass(m_expected->GetIdentity(), g_kUltBaseClassLinkNameC) : kNoErr;
+        if (!levels)  // also after an error
+            return m_reader->GetError() ? m_reader->GetError() : CheckIsUltimateBase(target);
         uint8_t name[256];
         m_reader->ReadLibName(name);
         if (const MgErr err = m_reader->GetError())
@@ -81,10 +89,15 @@ public:
             return kCorruptErr;
         RecordRest rest{levels, levels};
         const MgErr err = target ? ReadInto(target, &former, levels, name, &rest) : kNoErr;
-        return err ? err : rest.Skip(m_reader);
+        return err || !rest ? err : rest.Skip(m_reader);
     }
 
 private:
+    MgErr CheckIsUltimateBase(const UDClassInstPtr* target)
+    {
+        return target && !IsUltimateBase(m_expected) ? m_problems.NotOfExpectedClass(m_expected->GetIdentity(), g_kUltBaseClassLinkNameC) : kNoErr;
+    }
+
     MgErr ReadInto(UDClassInstPtr* value, FormerValue* former, uint32_t levels, ConstPStr name, RecordRest* rest)
     {
         if (const MgErr err = FindClass(name))
@@ -93,7 +106,7 @@ private:
             former->Release();  // before another one takes as much memory
         if (m_class->IsPlaceholder())
             return Keep(value, levels, name, rest);
-        if (m_class->CheckIsSameOrDescendant(m_expected))
+        if (m_class != m_expected && m_class->CheckIsSameOrDescendant(m_expected))
             return m_problems.NotOfExpectedClass(m_expected->GetIdentity(), m_class->GetIdentity().GetDelimitedName());
         LevelScan scan;
         const MgErr err = scan.Read(m_class, m_reader, levels, m_loadedOnly);
@@ -111,14 +124,17 @@ private:
     // Values are mostly of the class that is expected, or of that of the one before.
     MgErr FindClass(ConstPStr text)
     {
+        if (m_class && m_reader->IsBinary() && IsPStrHackOf(m_class->GetIdentity().GetName(), text))
+            return kNoErr;
         QualifiedName name;
         if (const MgErr err = m_reader->ParseLibNameToQualifiedName(text, name))
             return err;
         if (m_class && m_class->GetIdentity().GetName().EqualsExact(name))
             return kNoErr;
         constexpr MgErr kNotLoadedErr = 1373;
-        m_class.Reset();
-        const MgErr err = AddOrGetClass(name, m_reader->GetContext(), m_class.Slot(), m_loadedOnly ? kFindLoadedClass : kFindOrMakePlaceholder);
+        m_found.Reset();
+        const MgErr err = AddOrGetClass(name, m_reader->GetContext(), m_found.Slot(), m_loadedOnly ? kFindLoadedClass : kFindOrMakePlaceholder);
+        m_class = m_found;
         if (err)
             return m_loadedOnly && (err == kNotFoundErr || err == kNotLoadedErr) ? OMUDClass::kNotResolvedErr : err;
         return m_loadedOnly ? m_class->CheckResolved() : kNoErr;
@@ -148,12 +164,12 @@ private:
     MgErr ReadLevels(UDClassInstPtr* value, FormerValue* former, LevelScan& scan, RecordRest* rest)
     {
         if (former->CanBecome(m_class) && scan.plan.empty())  // else some levels count on their default values
-            former->Exchange(value);
+            former->GiveBack();
         else
             value->PointToDefaultDefault(m_class);
         const MgErr err = ApplyReadInstructions(value, scan.plan, scan.matched, &rest->blocks, m_class, m_reader, m_loadedOnly);
         if (!err)
-            return value->SeparateFromDefaultDefault();
+            return SharesDefault(*value) ? value->SeparateFromDefaultDefault() : MgErr(kNoErr);
         if (err == kCancelledErr)
             return kNoErr;
         value->PointToDefaultDefault(m_class);
@@ -166,7 +182,8 @@ private:
     UDClassReader* const m_reader;
     const bool m_loadedOnly;
     const ClassDataProblems m_problems;
-    FoundClass m_class;  // found last
+    OMUDClass* m_class = nullptr;  // of the value before; at first the one that is expected, which the caller holds
+    FoundClass m_found;
 };
 
 }  // namespace
@@ -186,6 +203,7 @@ MgErr OMUDClass::Unflatten(OMUDClass* expected, uint16_t flags, UDClassInstPtr* 
             return failed;
         });
     err = err == kCorruptErr ? MgErr(kClassDataMismatchErr) : err;
-    reader->SetError(err);
+    if (err)
+        reader->SetError(err);
     return err;
 }

@@ -16,8 +16,9 @@ const UDClassInstPtr& ValueAt(const void* datum) { return *static_cast<const UDC
 // The class of a type until the end of the scope.
 class ClassOfType {
 public:
-    ClassOfType(const TDROMId& id, ClassLookup lookup) : m_err(AddOrGetClass(TDRUDClassInstDAZu(id), nullptr, m_class.Slot(), lookup)) {}
-    ClassOfType(const TDR& type, ClassLookup lookup) : ClassOfType(TDRUDClassInst(type).GetDAZu(), lookup) {}
+    ClassOfType(const TDUDClassInstDAZuImp* id, ClassLookup lookup) : m_err(AddOrGetClass(id, nullptr, m_class.Slot(), lookup)) {}
+    ClassOfType(const TDROMId& id, ClassLookup lookup) : ClassOfType(TDRUDClassInstDAZu(id).Imp(), lookup) {}
+    ClassOfType(const TDR& type, ClassLookup lookup) : ClassOfType(ClassIdOf(type), lookup) {}
 
     explicit operator bool() const { return m_class.Get(); }
     OMUDClass* operator->() const { return m_class; }
@@ -64,10 +65,10 @@ public:
     }
     MgErr ReadData(const TDR& type, JQDataReader* reader, void* datum) override
     {
-        const ClassOfType cls(type, kFindOrMakePlaceholder);
+        const TDUDClassInstDAZuImp* const id = ClassIdOf(type);
+        const ClassOfType cls(id, kFindOrMakePlaceholder);
         UDClassReader_Bin source(reader);
-        (void)OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(type).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
-        return source.GetError();  // what went wrong first
+        return OMUDClass::Unflatten(cls.Get(), id ? id->GetFlags() : 0, ValueAt(datum), 1, &source);
     }
     MgErr WriteData(const TDR& type, JQDataWriter* writer, const void* datum) override
     {

@@ -107,8 +107,20 @@ public:
     // ... but for those in the data of classes that hold each other; as they were when somebody last looked for them.
     int32_t ClassHoldingInflationCount() const { return m_inflationCount - m_heldByClasses; }
     void SetHeldByClasses(int32_t values) { m_heldByClasses = values; }
-    void CountInflation() { m_inflationCount++; }
-    int32_t CountDeflation() { return --m_inflationCount; }
+    // Values keep their class: the one who found it may make the first just after it was removed. Both are for who has a
+    // reference of his own.
+    void CountInflation()
+    {
+        if (m_inflationCount++ == 0)
+            AddRef();
+    }
+    int32_t CountDeflation()
+    {
+        const int32_t left = --m_inflationCount;
+        if (left == 0)
+            Release();
+        return left;
+    }
     bool HasLibrary() const { return m_hasLibrary; }  // for any thread
     bool BeginUnloading() { return !m_isUnloading.exchange(true); }  // false: that is under way
     void EndUnloading() { m_isUnloading = false; }

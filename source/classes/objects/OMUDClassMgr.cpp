@@ -138,6 +138,7 @@ OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, const JQContext* cont
 OMUDClassMgr::Construction::Construction(OMUDClassMgr* manager, OMUDClass* cls) : cls(cls), m_manager(manager)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
+    s_changes++;
     next = std::exchange(manager->m_underConstruction, this);
 }
 
@@ -149,6 +150,8 @@ OMUDClassMgr::Construction::~Construction()
         link = &(*link)->next;
     *link = next;
 }
+
+static constexpr int32_t kPlaceholdersCount = 1;  // in a ClassLookup
 
 static void Give(OMUDClass* cls, OMUDClass** out)
 {
@@ -162,7 +165,6 @@ static bool IsUltimateName(const QualifiedName& name) { return name.GetNumParts(
 
 bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup)
 {
-    constexpr int32_t kPlaceholdersCount = 1;
     OMUDClassMgr* const manager = OMUDClassMgr::MMgr;
     if (!manager)
         return false;
@@ -171,6 +173,19 @@ bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDCl
     if (!cls || (cls->IsPlaceholder() && !(lookup & kPlaceholdersCount)))
         return false;
     Give(cls, found);
+    return true;
+}
+
+bool OMUDClassMgr::FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, int32_t lookup)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    TDUDClassInstDAZuImp::KnownClass& known = id.Known();
+    if (known.cls && known.changes == s_changes && (!known.cls->IsPlaceholder() || lookup & kPlaceholdersCount))
+        return Give(known.cls, found), true;
+    if (!FindClassByName(id.GetQualifiedName(), id.GetContext(), found, lookup))
+        return false;
+    if (!MMgr->m_underConstruction)  // else others may find another class
+        known = {*found, s_changes};
     return true;
 }
 
@@ -212,20 +227,22 @@ MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDCla
     return lookup == kFindOrMakePlaceholder && OMUDClassMgr::MMgr ? MakePlaceholderLike(name, context, found) : kNotFoundErr;
 }
 
-MgErr AddOrGetClass(const TDRUDClassInstDAZu& id, const JQContext* context, OMUDClass** found, int32_t lookup)
+MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, int32_t lookup)
 {
     *found = nullptr;
-    const JQContext* const own = id.GetContext();
+    const JQContext* const own = id ? id->GetContext() : nullptr;
     if (!context || IsAnyContext(own))
         context = own;
     else if (context != own)
         DBG_REPORT(kDWarnInternal, "Context mismatch between expectation " << context << " and the ctxt embedded in dazu " << own);
-    return AddOrGetClass(id.GetQualifiedName(), context, found, lookup);
+    if (id && context == own && OMUDClassMgr::FindById(*id, found, lookup))
+        return kNoErr;
+    return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, context, found, lookup);
 }
 
 MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, int32_t lookup)
 {
-    return AddOrGetClass(TDRUDClassInst(type).GetDAZu(), context, found, lookup);
+    return AddOrGetClass(ClassIdOf(type), context, found, lookup);
 }
 
 // -- Registering
@@ -233,6 +250,7 @@ MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found
 MgErr OMUDClassMgr::AddClass(OMClass* cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
+    s_changes++;
     auto* const own = static_cast<OMUDClass*>(cls);
     MgErr err = OMClassMgr::AddClass(cls);
     if (err)
@@ -250,6 +268,7 @@ MgErr OMUDClassMgr::AddClass(OMClass* cls)
 MgErr OMUDClassMgr::RemoveClass(OMClass* cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
+    s_changes++;
     std::erase_if(m_byName, [cls](const auto& entry) { return entry.second == cls; });
     return OMClassMgr::RemoveClass(cls);
 }
@@ -258,6 +277,7 @@ MgErr OMUDClassMgr::RenameClass(OMUDClass* cls, const LinkIdentity& identity)
 {
     const MgErr err = CodeOf([&]() -> MgErr {
         const ThMutexHolder lock(GetOMClassesMutex());
+        s_changes++;
         m_byName.emplace(identity.GetBucket(), cls);
         return cls->Rename(identity);
     });

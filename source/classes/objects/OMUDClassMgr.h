@@ -47,6 +47,10 @@ public:
     // Data of a placeholder by that class's name become data of the class. Without one nothing happens.
     MgErr TakePlaceOfPlaceholder(OMUDClass* cls);
 
+    // As FindClassByName. Ids remember what was found, since every value that is read, copied or made asks for the class of its
+    // type.
+    static bool FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, int32_t lookup);
+
     static void RemoveUnused(OMUDClass* cls);  // unless somebody else has it, or values of it. Takes the caller's reference
 
 private:
@@ -79,6 +83,10 @@ private:
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
     MgErr MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
+    // How often a name may have come to mean another class: what ids remember from before is out of date. Under the lock of the
+    // classes; it goes on when another manager follows.
+    static inline uint32_t s_changes = 0;
+
     std::multimap<int32_t, OMUDClass*> m_byName;  // by the buckets of all names that the classes have and had
     OMRefList<OMClass*> m_zombies;
     Construction* m_underConstruction = nullptr;
@@ -99,7 +107,8 @@ OMUDClass* UltimateBaseClass();  // without a reference for the caller
 bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
 MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found);  // always kNoErr; without a class *found stays
 [[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
-[[nodiscard]] MgErr AddOrGetClass(const TDRUDClassInstDAZu& id, const JQContext* context, OMUDClass** found, int32_t lookup);
+// A null id is one of no class.
+[[nodiscard]] MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, int32_t lookup);
 [[nodiscard]] MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, int32_t lookup);
 [[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);

@@ -381,6 +381,45 @@ TEST_F(FormerClassData, AnyThreadReadsAndWritesValues)
     EXPECT_EQ(m_c->InflationCount(), values);
 }
 
+// Types remember their class. They must neither use one that is gone nor miss the one that comes after it.
+TEST_F(ClassDataTest, IsReadWhileItsClassIsUnloadedAndLoadedAgain)
+{
+    const std::string stored = Record("C.jqclass", {kOne, kOne, kOne}, {I32(1), "", I32(3)});
+    const TDR type = m_c->GetInstanceType();
+    std::atomic<int32_t> reads = 0, wrong = 0;
+    std::atomic<bool> isOver = false;
+    const auto work = [&] {
+        for (; !isOver; reads++) {
+            UDClassInstPtr value;
+            const MgErr err = Read(stored, type, &value);
+            wrong += err || !(value.GetClass()->IsPlaceholder() || Speeds(value) == std::vector<int32_t>{1, 0, 3});
+            (void)value.Deflate(false);
+        }
+    };
+    const auto letThemRead = [&] {
+        for (const int32_t before = reads; reads < before + 20;)
+            (void)m_main.RunPosted();
+    };
+    {
+        const EngineThread a(work), b(work), c(work);
+        for (int32_t round = 0; round < 20; round++) {
+            letThemRead();
+            {
+                const AutoCloseOperation closing(AutoCloseOperation::kDirect);
+                (void)m_c->GetLibrary()->RemoveRecurse();
+            }
+            letThemRead();
+            m_c = LoadClass("C.jqclass")->GetClass();
+            UDClassInstPtr value;
+            EXPECT_EQ(Read(stored, type, &value), kNoErr);
+            EXPECT_EQ(value.GetClass(), m_c);
+            (void)value.Deflate(false);
+        }
+        isOver = true;
+    }
+    EXPECT_EQ(wrong, 0);
+}
+
 // B was the child of two classes that are gone, and has A as its parent since.
 TEST_F(ClassDataTest, FollowsChangesOfTheAncestry)
 {

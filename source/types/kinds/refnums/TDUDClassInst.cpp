@@ -59,6 +59,22 @@ MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr)
     return end[-1] ? name->InsertPart(std::string(pstr + 1, end), 0) : AppendParts(name, pstr + 1, end);
 }
 
+static bool IsPart(const std::string& part, const uint8_t* text, size_t length)
+{
+    return part.size() == length && !memcmp(part.data(), text, length);
+}
+
+bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr)
+{
+    const uint8_t *next = pstr + 1, *const end = next + pstr[0];
+    if (next == end || end[-1])
+        return next != end && name.GetNumParts() == 1 && IsPart(name.GetLastPart(), next, size_t(end - next));
+    for (int32_t i = 0; i < name.GetNumParts(); next += 1 + *next, i++)
+        if (next == end || !*next || *next >= end - next || !IsPart(name.GetPart(i), next + 1, *next))
+            return false;
+    return name.GetNumParts() && (next == end || !*next);
+}
+
 // The class's id
 
 static const TDUDClassInstDAZuImp& ClassId(const TDOMIdImp& id) { return static_cast<const TDUDClassInstDAZuImp&>(id); }
@@ -82,6 +98,7 @@ MgErr TDUDClassInstDAZuImp::SetClassName(ConstPStr name)
     ClearHash();
     m_qualifiedName = std::move(parsed);
     PStrCpy(m_className, name);
+    m_knownClass = {};
     return kNoErr;
 }
 
@@ -89,6 +106,7 @@ void TDUDClassInstDAZuImp::SetContext(const JQContext* context)
 {
     ClearHash();
     m_context = context;
+    m_knownClass = {};
 }
 
 TDOMIdImpPtr TDUDClassInstDAZuImp::NewInstance() const
@@ -293,4 +311,11 @@ TDRUDClassInst TDRUDClassInst::ConstructUltBaseClass()
 {
     return TDRUDClassInst(TDWUDClassInst(TDLabelled(new TDUDClassInstImp(TDRUDClassInstDAZu::ConstructUltBaseClass().GetDAZuImpPtr()),
                                                     g_kUltBaseClassLinkNameC)));
+}
+
+const TDUDClassInstDAZuImp* ClassIdOf(const TDR& type)
+{
+    const TDImp* const td = type.GetTDImpPtr().Get();
+    const TDOMIdImp* const id = td && td->IsUDClassInst() ? static_cast<const TDRefnumImp*>(td)->GetDAZu().Get() : nullptr;
+    return id && id->IsUDClassInstDAZu() ? &ClassId(*id) : nullptr;
 }

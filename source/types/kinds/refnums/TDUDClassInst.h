@@ -11,12 +11,22 @@ inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
 [[nodiscard]] MgErr QualifiedNameToPStrHack(const QualifiedName& name, PStr pstr);
 // kFailureErr: no name to fill; kCorruptErr: an empty or damaged text, and an empty name.
 [[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr);
+bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr);  // whether that would give the very same name
 
 inline const JQContext* AnyContext() { return reinterpret_cast<const JQContext*>(UINTPTR_MAX); }
 
-class TDUDClassInstDAZuImp : public TDOMIdImp {
+class OMUDClass;
+
+class TDUDClassInstDAZuImp final : public TDOMIdImp {
 public:
     static constexpr uint16_t kALL_USED_FLAGS_MASK = 1;
+
+    // What the classes found for the id, and how often they had changed by then. Theirs alone, under their lock.
+    struct KnownClass {
+        OMUDClass* cls = nullptr;
+        uint32_t changes = 0;
+    };
+    KnownClass& Known() const { return m_knownClass; }
 
     TDUDClassInstDAZuImp() : TDOMIdImp(kRefUDClassInst) {}
 
@@ -46,6 +56,7 @@ private:
     const JQContext* m_context = nullptr;
     uint8_t m_className[256] = {};
     QualifiedName m_qualifiedName;
+    mutable KnownClass m_knownClass;
 };
 
 class TDWUDClassInstDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsUDClassInstDAZu> {
@@ -114,6 +125,9 @@ public:
     static TDRUDClassInst ConstructUltBaseClass();
     TDRUDClassInstDAZu GetDAZu() const { return TDRUDClassInstDAZu(TDRRefnum::GetDAZu()); }
 };
+
+// The id in a type of class instances, without counting it; null for other types.
+const TDUDClassInstDAZuImp* ClassIdOf(const TDR& type);
 
 using TDUDClassInstFactory = TDRefnumFactoryOf<TDUDClassInstImp>;
 inline constinit TDUDClassInstFactory gUDClassInstFactory;
