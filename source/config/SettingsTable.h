@@ -20,6 +20,7 @@ inline constexpr SettingEntry kSettings[] = {
     {kCfgBool},
     {"activeXUseStandardExecSystem", 1}, {"addBulletCastInWDTMutation", 1}, {"allowNoLockingForEvents", 1},
     {"allowOpenFPOfInstanceKQs", 0}, {"allowPreallocsInDll", 0}, {"allowStaticKQRefInstanceDragDrop", 0},
+    {"AnxiousMemoryDeallocation", 0},
     {"autoDeployOnKQRun", 1}, {"autoPreallocate", 0}, {"autoResizeScrollbars", 1},
     {"callLibNodeMayHaveJQClassParams", 0}, {"closeConfKQOnBDClose", 1}, {"controlPropertyPages", 1},
     {"DbgSkipAssertIdentsAndKQsMatch", 1}, {"DebugSimScripting", 0}, {"debugVHDL", 0},

@@ -45,9 +45,25 @@ static void InitPriority(DSHeader* header, int32_t priority)
     header->systemsOfPriority = ESystemIndexEntry(header->priority);
 }
 
+// A panel that isn't shown for a call isn't closed after it either.
+static uint8_t PanelFlagsOf(const Gexon* unit)
+{
+    const int32_t forCalls = unit->m_persistFlags1 & kKQProperty523 ? kPanelIsShown | kPanelOpens : kPanelIsShown;
+    return uint8_t((unit->m_persistFlags1 & kKQProperty522 ? forCalls : 0) | (unit->m_persistFlags2 & kKQClearsIndicators ? kPanelIsCleared : 0));
+}
+
+void UpdatePanelFlags(Gexon* unit)
+{
+    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone) {
+        each->Header()->debugFlags[1] = PanelFlagsOf(unit);
+        DSRecalcNeedsDebugCheck(each->Header());
+    }
+}
+
 // What every unit but the second data space of a proxy has of its own.
 static void InitPanelState(DSHeader* header, Gexon* unit)
 {
+    header->debugFlags[1] = PanelFlagsOf(unit);
     header->suspendOnCall = unit->m_persistFlags1 & kKQSuspendOnCall ? 1 : 0;
     header->fpHeapStatus = 0;
     header->panelUpdateLatch = header->debugFlags[0] = unit->NeedsDSRecording();

@@ -6,6 +6,7 @@
 // Fills in the header of a unit's new data space, before its code is asked to do anything. Mode 1: it has been in use, and
 // keeps its locks and its place in the chain. Without memory for the locks the unit is bad.
 void InitDataSpace(DataSpace* dataSpace, int32_t mode);
+void UpdatePanelFlags(Gexon* unit);  // after a change of what the unit's flags say of its panel
 // A data space with nothing but its header. kMemErr.
 [[nodiscard]] MgErr InitMinimalDataSpace(Gexon* unit);
 // Waits until no thread uses it. One that was never initialised may be disposed of, too.

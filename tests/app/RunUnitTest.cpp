@@ -32,6 +32,8 @@ namespace {
 
 class RunUnitTest : public RunningEngine {
 protected:
+    using RunningEngine::RunningEngine;
+
     // Copies of the relay, each on an execution system of its own kind.
     std::vector<Gexon*> LoadRelays(int32_t count)
     {
@@ -96,6 +98,22 @@ TEST_F(RunUnitTest, CallsAnotherUnit)
         EXPECT_EQ(Get<int32_t>(unit, kCalls), calls);
     }
     EXPECT_EQ(callee->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+    RemoveUnit(unit);
+}
+
+class AnxiousEngine : public RunUnitTest {
+protected:
+    AnxiousEngine() : RunUnitTest("AnxiousMemoryDeallocation=True\n") {}
+};
+
+TEST_F(AnxiousEngine, TakesBackTheMemoryOfEachCallee)
+{
+    Load("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    m_lines.Take();
+    RunToEnd(unit);
+    EXPECT_NE(Lines().find("Anxious deallocation recovered "), std::string::npos);
     RemoveUnit(unit);
 }
 

@@ -11,6 +11,7 @@
 #include "services/probes/ProbeSupport.h"
 #include "text/strings/LString.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "units/KQDataSpace.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
 #include <atomic>
@@ -150,6 +151,23 @@ TEST_F(StopsRunTest, DrawsAndOpensPanels)
     }
     EXPECT_EQ(Get<double>(unit, 1), 25.0);
     EXPECT_EQ(panels.opened, 10);
+    Component<IRemotePanel>::Provide(&real);
+    RemoveUnit(unit);
+}
+
+TEST_F(StopsRunTest, OpensThePanelOfAUnitThatSaysSo)
+{
+    IRemotePanel& real = Component<IRemotePanel>::Get();
+    Panels panels;
+    Component<IRemotePanel>::Provide(&panels);
+    Gexon* const callee = Load("doubles.kq");
+    Gexon* const unit = Load("steps.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(panels.opened, 0);
+    callee->m_persistFlags1 |= kKQProperty522;
+    UpdatePanelFlags(callee);
+    RunToEnd(unit);
+    EXPECT_EQ(panels.opened, 1);
     Component<IRemotePanel>::Provide(&real);
     RemoveUnit(unit);
 }

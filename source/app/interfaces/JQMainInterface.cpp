@@ -7,6 +7,7 @@
 #include "app/texts/ResourceService.h"
 #include "app/texts/StatusLog.h"
 #include "config/CfgTokens.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
@@ -65,6 +66,7 @@ int32_t JQMainInterface::UIThreadExecutionStatus(EContext* context)
 void* JQMainInterface::GetJQInternalStructRect() { return &gJQInternals; }
 void JQMainInterface::RecordStatusPStr(ConstPStr line) { ::RecordStatusPStr(line); }
 void JQMainInterface::SetSystemActive(int32_t active) { GetAppState()->SetSystemActive(active); }
+int32_t JQMainInterface::AnxiousMemoryDeallocation() { return GetSetting("AnxiousMemoryDeallocation"); }
 
 JQMainInterface* GetJQMainInterface()
 {

@@ -21,5 +21,6 @@ public:
     void* GetJQInternalStructRect() override;
     void RecordStatusPStr(ConstPStr line) override;
     void SetSystemActive(int32_t active) override;
+    int32_t AnxiousMemoryDeallocation() override;
 };
 JQMainInterface* GetJQMainInterface();

@@ -10,7 +10,6 @@
 #include "core/JQExcept.h"
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
-#include "platform/Host.h"
 #include "platform/Modules.h"
 
 // The setting's path. Where there is none, that file of the engine's folder becomes it, so that a host finds it.
@@ -61,7 +60,7 @@ MgErr InitStartupAppSettings()
         const PathRef application = PathSetting(kApplication, "startup.rtexe"), folder = PathSetting(kApplicationFolder, nullptr);
         if (const MgErr err = FNewDirAndParents(&folder))
             DBG_REPORT(kDWarn, "There is no folder " << folder << " for applications, error " << err);
-        if (!NoAppEnabled() && !Component<IKQStuff>::Get().AvoidLaunchingStartupApp())
+        if (!Component<IKQStuff>::Get().AvoidLaunchingStartupApp())
             AddSettingsBeside(application);
     });
 }

@@ -17,13 +17,12 @@
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
 #include "loading/OpenInstrument.h"
-#include "platform/Host.h"
 #include "units/Gexon.h"
 #include "units/testset/TestSetCleanup.h"
 #include <cstdio>
 #include <list>
 
-static bool AvoidLaunchingStartupApp() { return NoAppEnabled() || Component<IKQStuff>::Get().AvoidLaunchingStartupApp(); }
+static bool AvoidLaunchingStartupApp() { return Component<IKQStuff>::Get().AvoidLaunchingStartupApp(); }
 
 // -- What the person who started the engine sees
 

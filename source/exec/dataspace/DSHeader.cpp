@@ -5,6 +5,7 @@
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/EContext.h"
+#include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 
 FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t index)
@@ -37,7 +38,7 @@ void DSRecalcNeedsDebugCheck(DSHeader* header)
     header->needsDebugCheck = header->debugFlags[0] || header->debugFlags[1] || header->suspendOnCall || header->hasListA ||
                               (header->debugTable && header->debugTableActive) || AnyElementNeedsUpdate(header);
     const bool debugs = header->debugRequest || header->debugRequest2 || IsUnitMarked(header) ||
-                        Component<IDebuggee>::Get().HighlightsAllKQs();
+                        Component<IDebuggee>::Get().HighlightsAllKQs() || Component<IJQMain>::Get().AnxiousMemoryDeallocation();
     DSSetHook(header, kHookDebug, debugs);
 }
 

@@ -9,7 +9,11 @@
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystemTable.h"
 #include "exec/systems/ExecObserver.h"
+#include "objects/remote/RTransaction.h"
+#include "objects/remote/RemoteObj.h"
 #include <algorithm>
+
+using namespace fq::jq::remoteobject;
 
 ESystem gESystems[kESystems];
 static int32_t gESysByPriority[kESystemPriorities][kESystemClasses];
@@ -141,7 +145,7 @@ MgErr InitExec()
     gExecFiltering = ReadSwitch("FilterExec");
     const MgErr err = CodeOf([] {
         InitESystems();
-        OrThrow(fq::jq::remoteobject::RegisterRKQMethods());
+        OrThrow(RegisterRKQMethods());
         OrThrow(ExecObserverDispatcher::GetInstance()->Init(4));
         SetThWaitHook(ReleaseOwnReadyElement);
         CDMgrSetProc(ExecBreakOutRoutine);
@@ -173,11 +177,20 @@ static void FinishExec()
         entry = {};
 }
 
+static void ReportLeak(const char* counter, int32_t left)
+{
+    if (left)
+        DBG_REPORT(kDWarnInternal, "Leaking " << counter << " = " << left);
+}
+
 void UninitExec()
 {
     gExecInitialized = false;
     ExecObserverDispatcher::GetInstance()->Uninit();
     FinishExec();
+    ReportLeak("gRemoteObjCnt", RemoteObj::LiveCount());
+    ReportLeak("gRMethodCnt", RMethod::LiveCount());
+    ReportLeak("M_RTransactionCnt", RTransaction::LiveCount());
     DBG_REPORT(kDPrintf, "FINISH EXEC: Completed");
 }
 

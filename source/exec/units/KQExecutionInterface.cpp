@@ -127,6 +127,7 @@ void KQExecutionInterface::IncDecReservedCountPrivate(int16_t delta) { reservedC
 
 void KQExecutionInterface::KQIsReserved(bool running)
 {
+    const MirroredChange together(this, kSetKQReservedRTxID, false);
     const uint32_t old = GetKQExecState();
     const bool hasOneInstance = ExecUnits().IsCloneKQ(ownerKQ) || !IsReentrantKQ();
     const bool dataSpaceRuns = dataBlock && Header()->running;
@@ -151,14 +152,17 @@ void KQExecutionInterface::KQIsReserved(bool running)
         IncDecReservedCount(1);
     }
     SetKQExecState(state, false);
-    Change(kKQIsReservedPrivate, &ISetKQRunState::KQIsReservedPrivate, running, old);
-    Component<IRemotePanel>::Get().FPPDrawSetKQReserved(ownerKQ, running);
+    const MirroredChange mirrored(this, kKQIsReservedPrivate, {running, int32_t(old)});
+    KQIsReservedPrivate(running, old);
+    if (!mirrored.IsSent())
+        Component<IRemotePanel>::Get().FPPDrawSetKQReserved(ownerKQ, running);
 }
 
 void KQExecutionInterface::KQIsReservedPrivate(bool running, uint32_t oldState) { Notify_KQExecStateReserved(ownerKQ, running, int32_t(oldState), 0); }
 
 void KQExecutionInterface::KQIsReservedClear()
 {
+    const MirroredChange together(this, kClearKQReservedRTxID, false);
     if (reservedCount)
         IncDecReservedCount(-1);
     if (!reservedCount) {

@@ -3,6 +3,7 @@
 #include "config/ConfigManager.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "net/AccessLists.h"
 #include "net/NConn.h"
 #include "panels/connection/FPConnWriteQueElm.h"
@@ -42,6 +43,7 @@ void FPProtocolGlobals::Init()
         inactivityLimit = uint32_t(value);
     if (!CfgGetDefault(kCfgBool, CfgToken(447), &value))
         checksInactivity = value;
+    InitFPClientCodePtrs();
 }
 
 // -- The table

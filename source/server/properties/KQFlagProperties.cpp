@@ -4,6 +4,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IEditor.h"
 #include "server/properties/KQPropertyTable.h"
+#include "units/KQDataSpace.h"
 
 static KQPersistFlags1& WordOf(Gexon& unit, KQPersistFlags1) { return unit.m_persistFlags1; }
 static KQPersistFlags2& WordOf(Gexon& unit, KQPersistFlags2) { return unit.m_persistFlags2; }
@@ -26,6 +27,12 @@ template <auto kBits> static void Write(KQRef&, Gexon& unit, ValueCell value)
         Component<IEditor>::Get().KQDocMod(&unit, dmKQAttributeChgMask, 0);
 }
 
+template <auto kBits> static void WritePanelFlag(KQRef& ref, Gexon& unit, ValueCell value)
+{
+    Write<kBits>(ref, unit, value);
+    UpdatePanelFlags(&unit);
+}
+
 // Execution looks after probes only where it is told to look.
 static void WriteAfterProbes(KQRef&, Gexon& unit, ValueCell value)
 {
@@ -42,8 +49,8 @@ std::span<const KQProperty> KQFlagProperties()
     static constexpr KQProperty kTable[] = {
         {518, "Can be debugged", GetBoolTD, Read<kKQDebugCapable>, kElsewhere},
         {521, "Flag 521", GetBoolTD, Read<kKQProperty521>, kElsewhere},
-        {522, "Handles errors itself", GetBoolTD, Read<kKQProperty522>, Write<kKQProperty522>},
-        {523, "Flag 523", GetBoolTD, Read<kKQProperty523>, Write<kKQProperty523>},
+        {522, "Shows its panel when called", GetBoolTD, Read<kKQProperty522>, WritePanelFlag<kKQProperty522>},
+        {523, "Closes its panel after a call", GetBoolTD, Read<kKQProperty523>, WritePanelFlag<kKQProperty523>},
         {524, "Runs when opened", GetBoolTD, Read<kKQRunsWhenOpened>, kElsewhere},
         {525, "Reentrant", GetBoolTD, Read<kKQAnyReentrant>, kElsewhere},
         {550, "Records for the debugger", GetBoolTD, Read<kKQDebugRecords>, kNoService},

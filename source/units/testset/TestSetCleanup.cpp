@@ -3,6 +3,7 @@
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "linker/close/AutoCloseOperation.h"
+#include "platform/Host.h"
 #include "types/core/descriptors/Dictionary.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
@@ -116,7 +117,7 @@ class KQStuffInterface final : public IKQStuff {
     {
         int32_t launch = 0;
         (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
-        return !launch;
+        return !launch || NoAppEnabled();
     }
 };
 

@@ -75,6 +75,19 @@ TEST_F(Mirrored, TheClientFollowsTheServer)
     EXPECT_EQ(m_toClient.sent, sent);
 }
 
+// A client never sees a unit that is reserved by nobody, or idle and reserved.
+TEST_F(Mirrored, AReservationArrivesWhole)
+{
+    m_server.execution.KQIsReserved(false);
+    EXPECT_EQ(m_toClient.sent, 1);
+    EXPECT_EQ(m_client.execution.GetKQExecState(), uint32_t(kKQReserved));
+    EXPECT_EQ(m_client.execution.reservedCount, 1);
+    m_server.execution.KQIsReservedClear();
+    EXPECT_EQ(m_toClient.sent, 2);
+    EXPECT_EQ(m_client.execution.GetKQExecState(), uint32_t(kKQIdle));
+    EXPECT_EQ(m_client.execution.reservedCount, 0);
+}
+
 TEST_F(Mirrored, TheServerFollowsTheClient)
 {
     m_client.execution.SetKQFreeRun(true);
