@@ -14,6 +14,7 @@
 #include "loading/LoadSteps.h"
 #include "loading/OpenInstrument.h"
 #include "server/KQRef.h"
+#include "server/opening/ClassByPath.h"
 #include "server/properties/KQProperties.h"
 #include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
@@ -26,6 +27,7 @@
 #include <fstream>
 #include <malloc.h>
 #include <random>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -610,10 +612,10 @@ static std::string FactsOfMethod(const char* cls)
            ClassFile::Property("FQ.ClassItem.ExecutionSystem", "Int", "-1") + ClassFile::Property("FQ.ClassItem.Priority", "Int", "1");
 }
 
-// The class of the value says which unit a call of a method runs.
-TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
+// A pump, and one that overrides its method.
+static void WritePumps(const std::filesystem::path& folder)
 {
-    const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c", units = UNIT_FILES;
+    const std::filesystem::path units = UNIT_FILES;
     std::filesystem::create_directory(folder / "turbo");
     std::filesystem::copy_file(units / "flow.kq", folder / "flow.kq");
     std::filesystem::copy_file(units / "turboflow.kq", folder / "turbo/flow.kq");
@@ -625,6 +627,12 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     turbo.parent = "Pump.jqclass";
     turbo.members = {{"flow.kq", true, 1, FactsOfMethod("Turbo.jqclass"), "turbo/"}};
     turbo.Write();
+}
+
+// The class of the value says which unit a call of a method runs.
+TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
+{
+    WritePumps(std::filesystem::path(RootFolder()) / "c");
     Gexon* const unit = Load("station.kq");
     EXPECT_FALSE(unit->IsBad()) << testing::PrintToString(m_lines.Take());
     AutoRelease<OMUDClass> fast, missing;
@@ -646,6 +654,34 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
         EXPECT_EQ(HierCallerCount(FindKQByIdentity(LinkIdentity(method, GetMyComputerJQContext(), nullptr))), 1) << cls;
     }
     RemoveUnit(unit);
+}
+
+enum PlantTerminal : int32_t { kPlantPump, kStays, kPlantFlow };
+
+// Programs are extended while they run: they only know the parent of what comes.
+TEST_F(RunUnitTest, CallsTheMethodsOfClassesThatComeLater)
+{
+    WritePumps(std::filesystem::path(RootFolder()) / "c");
+    Gexon *const running = Load("plant.kq"), *const unit = Load("plant.kq", "plant2.kq");
+    Set(running, kStays, true);
+    ASSERT_EQ(ContextRunKQ(running, 0, 0, 0), kNoErr) << Lines();
+    UDClassInstPtr turbo;
+    std::atomic<MgErr> err = -1;
+    std::thread program([&] {
+        const PathRef path("/c/Turbo.jqclass", PathRef::kStringUnix);
+        err = JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &turbo);
+    });
+    RunUntil([&] { return err != -1; });
+    program.join();
+    ASSERT_EQ(err, kNoErr) << Lines();
+    Set(unit, kPlantPump, turbo);
+    RunToEnd(unit);
+    EXPECT_EQ(Get<int32_t>(unit, kPlantFlow), 2042) << Lines();
+    EXPECT_EQ(ContextDoResetKQ(running), kNoErr);
+    RunUntil([=] { return !IsActive(running); });
+    turbo.Deflate(true);
+    RemoveUnit(unit);
+    RemoveUnit(running);
 }
 
 class UnitsOfLibraries : public RunUnitTest {

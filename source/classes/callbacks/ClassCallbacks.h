@@ -30,7 +30,4 @@ MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history)
 MgErr JQClassMyMutationHistoryFromG();
 // Replaces what is not a path. A class without a file has a relative path with its name.
 MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* path);
-// Loads the class. After an error the value is one of the class that all others descend from. Main thread; on others
-// kNotSupportedErr, and the value stays.
-MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t application, int32_t loadOptions, UDClassInstPtr* value);
 }

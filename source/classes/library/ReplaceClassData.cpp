@@ -13,8 +13,6 @@
 #include "text/strings/PString.h"
 #include "types/kinds/containers/TDContainer.h"
 
-VisitCallParamsProc gVisitRegisteredCallParams;
-
 MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
 {
     if (!cls->GetReplacement()) {
@@ -24,8 +22,6 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
     JQContext* const context = cls->GetIdentity().GetContext();
     MgErr first = ReplaceClassDataInContext(cls);
     const auto note = [&first](MgErr err) { first = first ? first : err; };
-    if (gVisitRegisteredCallParams)
-        note(gVisitRegisteredCallParams(ReplaceDataVisitorFunction, cls));
     for (TestSetIterator unit(context); unit; ++unit)
         note(FindAndReplaceDataInKQ(*unit, cls, false, nullptr));
     for (Gexon* const unit : gKQsNotInTestSet) {

@@ -10,7 +10,3 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* cls);
 MgErr ReplaceClassDataInRecord(const TDR& type, void* data, OMUDClass* cls);
 // In what the class remembers of its history. One that cannot follow is forgotten, and somebody is told.
 void ApplyClassMutationHistory(OMUDClass* cls, OMUDClass* replaced);
-
-// Calls of units that the server has registered hold data of their own. Null: there is no server. The first error ends it.
-using VisitCallParamsProc = MgErr (*)(MgErr (*visit)(const TDR& type, uint8_t* data, void* argument), void* argument);
-extern VisitCallParamsProc gVisitRegisteredCallParams;

@@ -2,17 +2,11 @@
 #include "classes/ClassTesting.h"
 #include "classes/callbacks/ClassCallbacks.h"
 #include "files/paths/PathFunctions.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "types/core/DSTM.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/containers/TDArray.h"
 
 namespace {
-
-struct AppServer : IAppServerExec {
-    JQContext* GetContextFromAppRef(uint32_t application) override { return application == 7 ? context : application == 8 ? other : nullptr; }
-    JQContext *context = nullptr, *other = nullptr;
-};
 
 class ClassCallbacksTest : public ClassTest {
 protected:
@@ -89,36 +83,6 @@ TEST_F(ClassCallbacksTest, HaveThePathOfTheirClass)
     (void)pathOf(other, 1373);
     other.Deflate(false);
     EXPECT_EQ(JQClassPathFromInstance(nullptr, nullptr), 1);
-}
-
-TEST_F(ClassCallbacksTest, AreMadeFromThePathOfTheirClass)
-{
-    UDClassInstPtr value;
-    const auto make = [&](const std::string& name, uint32_t application = 7) {
-        const PathRef path("/c/" + name, PathRef::kStringUnix);
-        return JQClassDefaultInstanceFromPath(&path, application, 0, &value);
-    };
-    EXPECT_EQ(make("B.jqclass"), 53);
-    EXPECT_FALSE(value);
-    {
-        Provided<IAppServerExec, AppServer> server;
-        server.context = m_context;
-        ClassFile("New.jqclass", Speed()).Write();
-        for (const char* name : {"B.jqclass", "New.jqclass"}) {
-            EXPECT_EQ(make(name), kNoErr) << name;
-            EXPECT_EQ(value.GetClass()->GetIdentity().GetDelimitedName(), name);
-            EXPECT_FALSE(value.IsDefaultDefault());
-        }
-        std::ofstream(m_root.HostPath() / "c/Bad.jqclass") << "no class";
-        const struct { const char* name; uint32_t application; MgErr err; } cases[] = {{"none.jqclass", 7, 7}, {"", 7, 1059}, {"B.jqclass", 9, 1424}};
-        for (const auto& c : cases) {
-            EXPECT_EQ(make(c.name, c.application), c.err) << c.name;
-            EXPECT_TRUE(value.IsDefaultDefaultOf(UltimateBaseClass()));
-        }
-        EXPECT_NE(make("Bad.jqclass"), kNoErr);
-        EXPECT_TRUE(value.IsDefaultDefaultOf(UltimateBaseClass()));
-    }
-    value.Deflate(true);
 }
 
 TEST_F(ClassCallbacksTest, SayWhyThereIsNoMethod)

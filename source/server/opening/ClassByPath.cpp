@@ -1,0 +1,77 @@
+#include "server/opening/ClassByPath.h"
+#include "classes/callbacks/ClassCallbacks.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "context/ContextApi.h"
+#include "core/JQExcept.h"
+#include "files/manager/FileManager.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "libraries/LibraryLoader.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkerInterface.h"
+#include "linker/graph/LoadState.h"
+#include "loading/containers/Containers.h"
+#include "server/methods/OpenKQFromBuffer.h"
+#include "server/opening/OnMainThread.h"
+
+static MgErr ClassFromLibrary(const UDClassLibrary* library, const JQContext* context, OMUDClass** cls)
+{
+    if (library->IsBad())
+        return kBadLibraryErr;
+    if (library->Identity().GetContext() != context)
+        return kOtherContextErr;
+    if (!library->GetClass())
+        return kPlaceholderClassErr;
+    *cls = library->GetClass();
+    return kNoErr;
+}
+
+static MgErr DefaultInstanceFromLibrary(const UDClassLibrary* library, const JQContext* context, UDClassInstPtr* value)
+{
+    OMUDClass* cls = UltimateBaseClass();
+    const MgErr err = ClassFromLibrary(library, context, &cls);
+    value->PointToDefaultDefault(cls);
+    return err ? err : value->SeparateFromDefaultDefault();
+}
+
+static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t options, UDClassInstPtr* value)
+{
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
+    const AutoCloseOperation closing;
+    LoadStateFlags flags = LoadStateFlagsFromMask(options);
+    flags.Set(LoadStateFlags::kTopLevelNoQual);
+    LoadState load(identity, flags);
+    MgErr err = kNoErr;
+    LinkObj* const library = LoadLibraryForRef(&err, identity, &load);
+    if (!library)
+        return err ? err : kNotFoundErr;
+    if (library->InheritsFrom(UDClassLibrary::kType))
+        return DefaultInstanceFromLibrary(static_cast<UDClassLibrary*>(library), context, value);
+    (void)PostCloseOrPurgeLinkObj(library, true, false, false);  // it goes with the next close, at the latest
+    return kNotClassLibraryErr;
+}
+
+static MgErr FindAndLoad(ConstPath path, uint32_t application, int32_t options, UDClassInstPtr* value)
+{
+    const int32_t existence = FindPlace(*path, nullptr).exists;
+    if (existence != kFileThere)
+        return existence == kNothingThere ? MgErr(kNotFoundErr) : kNotClassLibraryErr;
+    JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application);
+    return context ? LoadClassLibrary(*path, context, options, value) : kNoContextErr;
+}
+
+MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t application, int32_t loadOptions, UDClassInstPtr* value)
+{
+    if (!Component<IAppServerExec>::IsProvided())
+        return kNotSupportedErr;
+    if (!path || !value || !UltimateBaseClass())
+        return kArgErr;
+    const auto load = [=] {
+        const MgErr err = CodeOf([=] { return FindAndLoad(path, application, loadOptions, value); });
+        if (err && !value->IsDefaultDefaultOf(UltimateBaseClass()))
+            value->PointToDefaultDefault(UltimateBaseClass());
+        return OpenedRef{err, 0};
+    };
+    return CodeOf([&] { return OpenOnMainThread(load).err; });
+}
