@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "headless/AppSwitches.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "libraries/LibraryDataItem.h"
 #include "libraries/LibraryDocItems.h"
@@ -158,6 +159,8 @@ int32_t JQLibrary::FinishPartialLoad(LoadState* load)
     if (HasFlags(kObjRenamed))
         return 0;
     SetFlags(kObjRenamed);
+    if (gSuppressUpdateNamePreflight)
+        return 0;
     const JQContext* const context = Identity().GetContext();
     const MgErr err = CodeOf([&] {
         if (!context || !(context->StateFlags() & kContextLoadsNoMembers))

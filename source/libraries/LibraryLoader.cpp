@@ -221,9 +221,12 @@ bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     const LinkIdentity packed = LinkIdentity::LinkIdentityFromPath(&file, identity.GetContext());
     if (FindLoaded(packed))
         return false;
-    if (LoadLibraryForRef(err, packed, load) && !*err) {
+    if (LinkObj* const library = LoadLibraryForRef(err, packed, load); library && !*err) {
         *found = FindLoaded(identity);
-        *err = *found ? kNoErr : kNotFoundErr;
+        if (!*found) {
+            *err = kNotFoundErr;
+            (void)library->Purge(0, 1);  // nobody else may have wanted it
+        }
     }
     return true;
 }

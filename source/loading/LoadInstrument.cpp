@@ -7,6 +7,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IJQMain.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/close/CloseOperation.h"
@@ -21,6 +22,7 @@
 #include "loading/LoadSteps.h"
 #include "loading/TypeListResources.h"
 #include "loading/TypeResources.h"
+#include "text/strings/PString.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/TagDataTable.h"
@@ -407,10 +409,28 @@ static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load
         return LoadError::kSuccess;
     }
     MgErr err = kNoErr;
-    if (!LoadLibraryForRef(&err, packed, load))
+    LinkObj* const library = LoadLibraryForRef(&err, packed, load);
+    if (!library)
         return LoadFailure(err ? err : kNotFoundErr, kLoadNoPackedLibrary);
     *unit = FindKQByIdentity(identity);
-    return *unit ? LoadError::kSuccess : LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
+    if (*unit)
+        return LoadError::kSuccess;
+    (void)library->Purge(0, 1);  // nobody else may have wanted it, and its file may be replaced by a better one
+    return LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
+}
+
+static void LogLoad(const LinkIdentity& identity)
+{
+    uint8_t line[256];
+    PPrintf(line, "Loading: %s (%s) %z", identity.GetDelimitedName().c_str(), ContextInterface::GetName(identity.GetContext()), identity.GetRawPath());
+    Component<IJQMain>::Get().RecordStatusPStr(line);
+}
+
+// What the close operation was opened for stays when it ends.
+static void KeepLoaded(const Gexon* unit, const AutoCloseOperation& closing)
+{
+    if (closing.Started() && unit->m_linkObj)
+        LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
 }
 
 Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
@@ -425,12 +445,14 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     const Temporarily types(&load->typeListOverride, static_cast<TMTypeList*>(nullptr));
     const LoadStateFlags asked = load->flags;
     load->flags.Clear(LoadStateFlags::kLoadUDClassPrivData);
+    LogLoad(identity);
     gLoadTracer.Trace("StartLoad", identity.GetDelimitedName().c_str());
 
     Gexon* unit = nullptr;
     LoadError error = JoinPackedLibrary(identity, load, &unit);
     if (unit) {
         CloseSource(source, unit, load);
+        KeepLoaded(unit, closing);
         *err = kNoErr;
         return unit;
     }
@@ -449,8 +471,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     } else {
         unit->UpdateOverrideErrorBit(1);
         (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // a unit that breaks its library's rules is loaded, and bad
-        if (closing.Started() && unit->m_linkObj)
-            LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
+        KeepLoaded(unit, closing);
     }
     gLoadTracer.Trace("Done Load", identity.GetDelimitedName().c_str());
     *err = error.system;

@@ -1,3 +1,4 @@
+#include "headless/AppSwitches.h"
 #include "libraries/LibraryTesting.h"
 #include "libraries/LibrarySignature.h"
 #include <random>
@@ -93,6 +94,20 @@ TEST_F(LibraryTest, ForgetsWhatItsItemsWere)
         EXPECT_EQ(data.GetItemData(), nullptr);
         EXPECT_EQ(WatchRefs(library->GetRefs(), LibToFileRef::kType).size(), 1u);
         EXPECT_TRUE(static_cast<const LibraryDocItem&>(*library->Contents().Children()[2]).GetLinkRef());
+    }
+}
+
+// Unless a client has said that renaming may go without.
+TEST_F(LibraryTest, LooksForItsMembersBeforeItIsRenamed)
+{
+    JQLibrary* const library = LoadFile(File(Unit("a.kq")));
+    ASSERT_TRUE(library);
+    const LinkRef* const member = static_cast<const LibraryDocItem*>(library->FindKQItem(Ident("Lib.jqlib:a.kq")))->GetLinkRef();
+    for (const int32_t suppressed : {1, 0}) {
+        gSuppressUpdateNamePreflight = suppressed;
+        library->ClearFlags(kObjRenamed);
+        EXPECT_EQ(library->FinishPartialLoad(m_load.Get()), !suppressed);
+        EXPECT_EQ(member->HasFlags(kRefLoadTried), !suppressed);
     }
 }
 

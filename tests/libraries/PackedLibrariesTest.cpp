@@ -81,6 +81,10 @@ TEST_F(PackedLibraries, ComeWithWhatLiesInThem)
     EXPECT_TRUE(container->IsJQLibp());
     EXPECT_EQ(Load("Motor.jqlibp:None.jqlib", "/c/Motor.jqlibp/Deep/None.jqlib"), nullptr);
     EXPECT_EQ(m_err, kNotFoundErr);
+
+    EXPECT_EQ(container->RemoveRecurse(), kNoErr);
+    EXPECT_EQ(Load("Motor.jqlibp:None.jqlib", "/c/Motor.jqlibp/Deep/None.jqlib"), nullptr);
+    EXPECT_EQ(FindLoadedPackedLibrary("Motor.jqlibp", nullptr), nullptr) << "it was loaded for nothing";
 }
 
 TEST_F(PackedLibraries, RefuseWhatIsNotForHere)

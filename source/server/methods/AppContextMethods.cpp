@@ -5,6 +5,7 @@
 #include "context/IPaths.h"
 #include "context/JQTarget.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/MGAppInterface.h"
 #include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
@@ -132,10 +133,29 @@ static MgErr OpenSystemKQ(const AppMethodCall& call)
     return err;
 }
 
+static MgErr OpenSentKQ(const AppMethodCall& call, const std::string& file)
+{
+    // Other options are for the loads of the engine itself.
+    constexpr uint64_t kOfClients = LoadStateFlags::kNoDialog | LoadStateFlags::kNoProg | LoadStateFlags::kNoWarnings | LoadStateFlags::kNoErrorDialog |
+                                    LoadStateFlags::kNoSearch | LoadStateFlags::kSuppressDocMods;
+    AutoDSHandle<LStrHandle> buffer(NewLStrFromStdString(file));
+    const PathRef path = call.PathValue(3);
+    Gexon* unit = nullptr;
+    if (const MgErr err = OpenKQFromBuffer(&call.context, buffer, &path, call.Value<int32_t>(4) & int32_t(kOfClients), &unit))
+        return err;
+    const MgErr err = OpenKQ(call, *unit->m_identity.GetPath(), 0, 1);
+    if (err)
+        (void)unit->MarkAndPurge(0, 1);
+    return err;
+}
+
+// By its name, or out of the bytes of its file, which the client sends in place of the name.
 static MgErr OpenNamedKQ(const AppMethodCall& call)
 {
     if (!call.isLocal && !(call.connection && HostMayConnect(call.connection->Peer().ip)))
         return kForbiddenErr;
+    if (const std::string file = call.Text(2); file.starts_with("RSRC\r\n"))
+        return OpenSentKQ(call, file);
     PathRef path = call.PathValue(3);
     if (!path.IsValid() || path.Depth() == 0)
         path = FolderForUnits();

@@ -133,6 +133,19 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         ASSERT_EQ(JQGetKQProperty(unit, kName, unitsName.Slot(), m_text), kNoErr) << "a reference of this side: " << m_text;
         EXPECT_EQ(StdStringFromLStr(unitsName), "sum.kq");
 
+        // In place of the name the client may send the unit itself.
+        std::ifstream file(UNIT_FILES "/doubles.kq", std::ios::binary);
+        const AutoDSHandle<LStrHandle> sentFile(NewLStrFromStdString({std::istreambuf_iterator<char>(file), {}}));
+        LStrHandle bytes = sentFile;
+        PathRef sentPath("/c/sent.kq", PathRef::kStringUnix);
+        Path sentPlace = &sentPath;
+        uint32_t sent = 0;
+        void* const sending[] = {nullptr, &sent, &bytes, &sentPlace, nullptr};
+        ASSERT_EQ(AppInvokeMeth(app, kOpenByName, 5, sending, m_text), kNoErr) << m_text;
+        ASSERT_EQ(JQGetKQProperty(sent, kName, unitsName.Slot(), m_text), kNoErr) << m_text;
+        EXPECT_EQ(StdStringFromLStr(unitsName), "sent.kq");
+        EXPECT_EQ(CloseKQRef(&sent), kNoErr);
+
         JqVariant* nothing = nullptr;
         uint8_t isThere = true;
         void* const missing[] = {&isThere, tag.Slot(), &nothing};

@@ -1,0 +1,157 @@
+// Program units out of a packed library: they come with it, and run like others.
+#include "app/RunningEngine.h"
+#include "linker/graph/LinkTable.h"
+#include "loading/containers/ArchiveEdit.h"
+#include "loading/containers/PackedLibraryPaths.h"
+#include "loading/containers/Zip.h"
+#include "loading/OpenInstrument.h"
+#include "support/ClassFiles.h"
+#include "support/ZipImage.h"
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
+namespace {
+
+class PackedUnits : public RunningEngine {
+protected:
+    PackedUnits() : RunningEngine("numStatusItemsToLog=1\n") {}
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        SetMeaningsOfClassFiles();
+        PutLibrary("");
+    }
+
+    static std::string BytesOf(UHandle data) { return {reinterpret_cast<const char*>(*data), DSGetHandleSize(data)}; }
+    static void Add(int32_t file, QuadChar type, int32_t id, const std::string& bytes)
+    {
+        UHandle data = nullptr;
+        ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
+        ASSERT_EQ(RAdd(data, file, type, id, nullptr), kNoErr);
+    }
+    // The resource leaves its file.
+    static std::string Take(int32_t file, QuadChar type)
+    {
+        UHandle data = nullptr;
+        EXPECT_EQ(RGet(file, type, 0, &data), kNoErr);
+        const std::string bytes = BytesOf(data);
+        EXPECT_EQ(RRemove(data, file), kNoErr);
+        return bytes;
+    }
+    template <class Change> static void ChangeFile(const char* name, Change change)
+    {
+        const PathRef path(std::string("/c/") + name, PathRef::kStringUnix);
+        int32_t file = 0;
+        ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+        change(file);
+        ASSERT_EQ(RCloseFile(file), kNoErr);
+    }
+
+    // The types of its member are the library's.
+    static void PutLibrary(const std::string& factsOfMember, QuadChar missing = MakeQuadChar("VCTP"))
+    {
+        int32_t library = 0;
+        ASSERT_EQ(ArchiveCreateInMemory(&library), kNoErr);
+        Place("torque.kq");
+        ChangeFile("torque.kq", [=](int32_t file) {
+            Add(library, MakeQuadChar("DATA"), 0, Take(file, MakeQuadChar("VCTP")));
+            if (missing != MakeQuadChar("VCTP"))
+                (void)Take(file, missing);
+        });
+        const std::string member = RootFolder() + std::string("/c/torque.kq");
+        std::ifstream unit(member, std::ios::binary);
+        const std::string description = "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'>" +
+                                        ClassFile::Item("torque.kq", "KQ", factsOfMember, "torque.kq") + "</Library>";
+        Add(library, kZipResource, 0,
+            ZipImage().Add(kEmbeddedDescription, description).Add("torque.kq", {std::istreambuf_iterator<char>(unit), {}}, ":torque.kq").Scrambled());
+        std::filesystem::remove(member);
+        Add(library, MakeQuadChar("DATA"), 3, {14});
+        Add(library, MakeQuadChar("DATA"), 4, {2});
+        UHandle image = nullptr;
+        ASSERT_EQ(RGetResFile(library)->RGetMemFileHandle(&image), kNoErr);
+        std::ofstream(std::string(RootFolder()) + "/c/Motors.jqlibp") << BytesOf(image);
+        DSDisposeHandle(image);
+        RCloseFile(library);
+    }
+
+    // A unit whose links lead into the library.
+    static void PlaceCaller()
+    {
+        constexpr std::string_view kBeside("\0\0\0\1\x9torque.kqPTH0\0\0\0\xF\0\1\0\2\0\x9torque.kq", 37);
+        constexpr std::string_view kInLibrary("\0\0\0\2\xDMotors.jqlibp\x9torque.kqPTH0\0\0\0\x1D\0\1\0\3\0\xDMotors.jqlibp\x9torque.kq", 65);
+        std::filesystem::remove(std::string(RootFolder()) + "/c/drives.kq");  // of the test before
+        Place("drives.kq");
+        ChangeFile("drives.kq", [&](int32_t file) {
+            for (const QuadChar type : {MakeQuadChar("LIkq"), MakeQuadChar("LIds")}) {
+                std::string links = Take(file, type);
+                ASSERT_NE(links.find(kBeside), std::string::npos);
+                Add(file, type, 0, links.replace(links.find(kBeside), kBeside.size(), kInLibrary));
+            }
+        });
+    }
+
+    Gexon* Open(const char* path)
+    {
+        const PathRef place(path, PathRef::kStringUnix);
+        Gexon* unit = nullptr;
+        EXPECT_EQ(OpenInstrument(GetMyComputerJQContext(), &place, &unit, LoadStateFlags::kNoDialog), kNoErr) << Lines();
+        return unit;
+    }
+    void ExpectForce(Gexon* unit, int32_t current, int32_t force)
+    {
+        Set(unit, 0, current);
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 1), force);
+    }
+};
+
+TEST_F(PackedUnits, AreOpenedByTheirPath)
+{
+    Gexon* const unit = Open("/c/Motors.jqlibp/torque.kq");
+    ASSERT_TRUE(unit);
+    const std::vector<DebugLine> lines = m_lines.Take();
+    const DebugLine load{0, "Loading: Motors.jqlibp:torque.kq (Main Application Instance) /c/Motors.jqlibp/torque.kq"};
+    EXPECT_NE(std::find(lines.begin(), lines.end(), load), lines.end()) << testing::PrintToString(lines);
+    EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Motors.jqlibp:torque.kq");
+    ExpectForce(unit, 7, 701);
+    EXPECT_EQ(Open("/c/Motors.jqlibp/torque.kq"), unit);
+}
+
+// The library comes with its caller, and goes with it.
+TEST_F(PackedUnits, AreCalledFromOutside)
+{
+    PlaceCaller();
+    Gexon* const unit = Open("/c/drives.kq");
+    ASSERT_TRUE(unit);
+    EXPECT_FALSE(unit->IsBad()) << Lines();
+    ExpectForce(unit, 3, 301);
+    RemoveUnit(unit);
+    EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+}
+
+// Who puts a better library there need not start the engine anew.
+TEST_F(PackedUnits, AreReadAgainAfterAFailure)
+{
+    PutLibrary("", MakeQuadChar("CONP"));
+    const PathRef path("/c/Motors.jqlibp/torque.kq", PathRef::kStringUnix);
+    Gexon* unit = nullptr;
+    EXPECT_NE(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kNoDialog), kNoErr);
+    EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+    PutLibrary("");
+    unit = Open("/c/Motors.jqlibp/torque.kq");
+    ASSERT_TRUE(unit);
+    ExpectForce(unit, 7, 701);
+}
+
+TEST_F(PackedUnits, AreNotCalledFromOutsideIfTheyArePrivate)
+{
+    PutLibrary(ClassFile::Property("FQ.LibItem.Scope", "Int", "2"));
+    PlaceCaller();
+    Gexon* const unit = Open("/c/drives.kq");
+    ASSERT_TRUE(unit);
+    EXPECT_TRUE(unit->IsBad());
+    RemoveUnit(unit);
+}
+
+}  // namespace
