@@ -13,6 +13,7 @@
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "objects/sessions/GMSession.h"
+#include "objects/sessions/ImageLibrary.h"
 #include "services/queues/ProbeText.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
@@ -96,6 +97,7 @@ MgErr InitTypeDesc()
     int32_t collects = 1;
     (void)CfgGetDefault(kCfgBool, "GarbageCollectOnKQDispose", &collects);  // on without the setting
     gGarbageCollectOnKQDispose = collects;
+    LoadImageLibrary();
     MgErr err = TypeManagerService()->Init();
     if (err)
         return err;
@@ -108,5 +110,6 @@ MgErr InitTypeDesc()
 MgErr UninitTypeDesc()
 {
     FlattenedTypeCache::Uninit();
+    UnloadImageLibrary();
     return TypeManagerService()->Uninit();
 }
