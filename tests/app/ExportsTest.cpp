@@ -48,13 +48,6 @@ TEST(Exports, AreInTheEngine)
                    "JQSetDefaultPrinter", "JQImageToGIF", "VNTGenerateRandomData", "_ZTI12vntException", "_ZTV12vntException"});
 }
 
-TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
-{
-    ExpectExports({"StrLen", "PStrCpy", "CPStrIndex", "LStrCmp", "SetLStrHandleText", "SPrintf", "PPrintf", "HPrintf", "LStrPrintf", "LStrAppendPrintf",
-                   "NumToText", "TextToNum", "DecStrToNum", "ConvertNum", "QSort", "BinSearch", "RandomGen", "InstallQuitNotification",
-                   "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
-}
-
 TEST(Exports, HaveTheCallsOfInstruments)
 {
     ExpectExports({"VisaFindRsrc", "VisaClose", "VisaRead", "VisaWrite", "VisaAssertTrigger", "VisaReadSTB", "VisaClear", "VisaAccess", "VisaSetBuf",
@@ -112,6 +105,13 @@ TEST(Exports, OpenVariables)
                              "IOEngine_SetFault", "IOEngine_ClearForcing", "IOEngine_RefreshAutoPublished"})
         names.insert("fq_variable_dynamic_" + std::string(name));
     ExpectExports(names);
+}
+
+TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
+{
+    ExpectExports({"StrLen", "PStrCpy", "CPStrIndex", "LStrCmp", "SetLStrHandleText", "SPrintf", "PPrintf", "HPrintf", "LStrPrintf", "LStrAppendPrintf",
+                   "NumToText", "TextToNum", "DecStrToNum", "ConvertNum", "QSort", "BinSearch", "RandomGen", "InstallQuitNotification",
+                   "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
 }
 
 TEST(Exports, WriteNumbersAtAnyAddress)
