@@ -118,6 +118,8 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
         return err ? err : kNotFoundErr;
     if (IsToRun(*unit, flags))
         RunOpened(*unit, flags, load);
+    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kForceRun))
+        (*unit)->SetPurgeability(false);  // it waits for somebody who runs it
     return err;
 }
 

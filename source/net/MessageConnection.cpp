@@ -1,6 +1,7 @@
 #include "net/MessageConnection.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThThread.h"
+#include "diagnostics/MemoryFullInfo.h"
 #include "exec/interfaces/IJQManager.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/NConn.h"
@@ -127,6 +128,7 @@ void MessageConnection::WriteDone(MgErr err)
     if (!err)
         return HasSent(*written);
     m_cantSend = true;
+    MMShowMemFullInfo(kMemFullGeneral);  // if that is why
     if (err == kMemErr || err == kNetTimeoutErr)
         End(err);
 }

@@ -6,6 +6,7 @@
 #include "context/ContextHelpers.h"
 #include "context/JQContext.h"
 #include "diagnostics/LoadTracer.h"
+#include "units/testset/TestSetCleanup.h"
 #include <fstream>
 
 class BuiltApplicationTest : public RunningEngine {
@@ -47,5 +48,7 @@ TEST_F(BuiltApplicationTest, WaitsForADebuggerIfAskedTo)
     Gexon* const unit = Find("/c/endless.kq");
     ASSERT_TRUE(unit) << Lines();
     EXPECT_FALSE(IsActive(unit));
+    PurgeTestSet_DEPRECATED(GetMyComputerJQContext());  // as happens when any other unit is closed
+    ASSERT_EQ(Find("/c/endless.kq"), unit);
     RemoveUnit(unit);
 }

@@ -48,13 +48,6 @@ TEST(Exports, AreInTheEngine)
                    "JQSetDefaultPrinter", "JQImageToGIF", "VNTGenerateRandomData", "_ZTI12vntException", "_ZTV12vntException"});
 }
 
-TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
-{
-    ExpectExports({"StrLen", "PStrCpy", "CPStrIndex", "LStrCmp", "SetLStrHandleText", "SPrintf", "PPrintf", "HPrintf", "LStrPrintf", "LStrAppendPrintf",
-                   "NumToText", "TextToNum", "DecStrToNum", "ConvertNum", "QSort", "BinSearch", "RandomGen", "InstallQuitNotification",
-                   "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
-}
-
 TEST(Exports, WorkOnDataOfAnyType)
 {
     ExpectExports({"CopyString", "CopyDataTDRPtr", "DataSizeTDR", "JqVariantFlattenExp", "JqVariantUnFlattenExp", "JqVariantGetContentsAsText",
@@ -118,6 +111,13 @@ TEST(Exports, OpenVariables)
                              "IOEngine_SetFault", "IOEngine_ClearForcing", "IOEngine_RefreshAutoPublished"})
         names.insert("fq_variable_dynamic_" + std::string(name));
     ExpectExports(names);
+}
+
+TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
+{
+    ExpectExports({"StrLen", "PStrCpy", "CPStrIndex", "LStrCmp", "SetLStrHandleText", "SPrintf", "PPrintf", "HPrintf", "LStrPrintf", "LStrAppendPrintf",
+                   "NumToText", "TextToNum", "DecStrToNum", "ConvertNum", "QSort", "BinSearch", "RandomGen", "InstallQuitNotification",
+                   "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
 }
 
 TEST(Exports, WriteNumbersAtAnyAddress)

@@ -7,14 +7,17 @@
 #include "app/events/Window.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
 #include <algorithm>
+#include <mutex>
 #include <vector>
 
 int32_t gShutDownSilently;
+static constinit std::mutex gQuitNotificationLock;
 static std::vector<uint32_t> gQuitNotificationList;
 static uint32_t gQuitAbortedOcc;
 static std::vector<QuitCheck> gQuitChecks;
@@ -81,11 +84,17 @@ static void QuitNow()
     gShutDownSilently = 0;
 }
 
+static std::vector<uint32_t> QuitNotifications()
+{
+    const std::lock_guard lock(gQuitNotificationLock);
+    return gQuitNotificationList;
+}
+
 void DoQuitExit()
 {
     int32_t wasExiting = SetAppExiting(1);
-    if (!gQuitNotificationList.empty())
-        std::ranges::for_each(std::vector(gQuitNotificationList), Occur);
+    if (const std::vector<uint32_t> notified = QuitNotifications(); !notified.empty())
+        std::ranges::for_each(notified, Occur);
     else if (gJQInternals.callNestingLevel > 0)
         QuitOnceTheNestedCallHasEnded();
     else
@@ -93,17 +102,19 @@ void DoQuitExit()
     SetAppExiting(wasExiting);
 }
 
+// Outside code calls this, on any thread.
 MgErr InstallQuitNotification(uint32_t occurrence, bool install, uint32_t* aborted)
 {
+    const std::lock_guard lock(gQuitNotificationLock);
     if (!gQuitAbortedOcc)
         gQuitAbortedOcc = AllocOccur();
     if (aborted)
         *aborted = gQuitAbortedOcc;
     if (!install)
         return std::erase(gQuitNotificationList, occurrence) ? kNoErr : kFailureErr;
-    if (std::ranges::find(gQuitNotificationList, occurrence) == gQuitNotificationList.end())
-        gQuitNotificationList.push_back(occurrence);
-    return kNoErr;
+    if (std::ranges::find(gQuitNotificationList, occurrence) != gQuitNotificationList.end())
+        return kNoErr;
+    return CodeOf([=] { gQuitNotificationList.push_back(occurrence); });
 }
 
 void RegisterQuitCheck(QuitCheck check) { gQuitChecks.push_back(check); }
