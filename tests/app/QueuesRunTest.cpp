@@ -1,6 +1,9 @@
 // Queues between the clumps of compiled units, in the whole engine.
 #include "app/RunningEngine.h"
+#include "app/texts/ResourceService.h"
 #include "objects/IsARefnum.h"
+#include "services/probes/AfterProbes.h"
+#include "services/probes/ToProbeString.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -14,11 +17,11 @@ enum ExchangeTerminal : int32_t { kCount, kEnd, kQueue, kTotal, kTimeouts, kRele
 class QueuesRunTest : public RunningEngine {
 protected:
     // What a probe shows of it.
-    static std::string TextOf(uint32_t refnum)
+    static std::string TextOf(uint32_t refnum, const Gexon* unit)
     {
         LStrHandle handle = nullptr;
         std::string text;
-        EXPECT_EQ(TDRQueueRefnum(GetiL(), nullptr).CopyDataConvert(GetStringTD(), &refnum, &handle, kConvertForProbe), kNoErr);
+        EXPECT_EQ(ConvertForProbe(TDRQueueRefnum(GetiL(), nullptr), &refnum, unit, GetStringTD(), &handle), kNoErr);
         EXPECT_EQ(ConvertLStrToStdString(handle, &text, true), kNoErr);
         return text;
     }
@@ -43,6 +46,8 @@ TEST_F(QueuesRunTest, LoopsHandEachOtherElementsAndWait)
 
 TEST_F(QueuesRunTest, AStoppedProgramWaitsNoLongerAndLeavesNoQueue)
 {
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
     Gexon* const unit = Load("exchange.kq");
     Set<uint8_t>(unit, kEnd, 0);
     Set(unit, kCount, 10);
@@ -54,7 +59,8 @@ TEST_F(QueuesRunTest, AStoppedProgramWaitsNoLongerAndLeavesNoQueue)
         EXPECT_TRUE(IsQueue(queue));
         char number[20];
         std::snprintf(number, sizeof number, " - 0x%x", unsigned(queue));
-        EXPECT_TRUE(TextOf(queue).ends_with(number)) << TextOf(queue);
+        EXPECT_EQ(TextOf(queue, unit), std::string("(no name)") + number);
+        EXPECT_EQ(MakeProbeString(TDRQueueRefnum(GetiL(), nullptr), &queue, unit), std::string("(no name) (0 elements)") + number);
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_FALSE(IsQueue(Get<uint32_t>(unit, kQueue)));

@@ -98,7 +98,7 @@ public:
     MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, int32_t flags) override
     {
         constexpr int32_t kForProbe = 4;
-        if (flags & kForProbe) {
+        if (flags & kForProbe && !destinationTD.IsUDClassInst()) {
             const ClassOfType cls(type, kFindClass);
             return cls ? CopyToClassProbe(ValueAt(source), destinationTD, destination) : cls.Error();
         }

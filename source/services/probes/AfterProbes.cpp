@@ -1,18 +1,22 @@
 #include "services/probes/AfterProbes.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "services/probes/ProbeSupport.h"
 #include "types/core/DSTM.h"
+#include "types/core/TDHooks.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDSubArray.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
 #include "types/kinds/texts/TDString.h"
 #include "units/Gexon.h"
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <utility>
 
 // A view shows data that may be gone when somebody asks.
 static TDR TypeOfData(const TDR& type)
@@ -56,6 +60,17 @@ TDR GetProbeDataType(const TDR& type, const void* value)
 MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown)
 {
     return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0);
+}
+
+MgErr ConvertForProbe(const TDR& type, const void* value, const Gexon* probed, const TDR& shownType, void* shown)
+{
+    const TDR actual = GetProbeDataType(type, value);
+    if (actual == shownType)
+        return actual.CopyData(value, shown, nullptr, 0);
+    const JQContext* const outer = std::exchange(gCopyDataConvertSourceContextForProbe, probed ? probed->GetContext() : nullptr);
+    const MgErr err = CodeOf([&] { return actual.CopyDataConvert(shownType, value, shown, kConvertForProbe); });
+    gCopyDataConvertSourceContextForProbe = outer;
+    return err;
 }
 
 static void* KeptDatum(DSHeader* header, int32_t signal)

@@ -21,3 +21,6 @@ const void* GetProbedValue(DataSpace* dataSpace, int32_t signal, bool kept, TDR*
 TDR GetProbeDataType(const TDR& type, const void* value);
 // Into a datum of any type that the value can be converted to.
 [[nodiscard]] MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown);
+// What a probe shows of it, whose type says how: a queue also as its name, a value of a class also as a cluster. The probed unit's
+// application knows them.
+[[nodiscard]] MgErr ConvertForProbe(const TDR& type, const void* value, const Gexon* probed, const TDR& shownType, void* shown);

@@ -43,7 +43,7 @@ public:
             m_shown.Init(m_shownType);
             if (!m_shown.GetData())
                 return kMemErr;
-            if (const MgErr err = CopyProbeValue(GetProbeDataType(m_type, m_value.GetData()), m_value.GetData(), m_shownType, m_shown.GetData()))
+            if (const MgErr err = ConvertForProbe(m_type, m_value.GetData(), m_header->unit, m_shownType, m_shown.GetData()))
                 return err;
         }
         return Put(m_isAsItIs ? m_value.GetData() : m_shown.GetData(), printed.Slot());

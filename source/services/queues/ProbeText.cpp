@@ -7,7 +7,7 @@
 #include "types/core/TDHooks.h"
 #include <cstdio>
 
-enum ProbeTextNumber : int32_t { kNoName = 13000, kNoRefnum, kInvalidRefnum, kRefnumOfOthers };
+enum ProbeTextNumber : int32_t { kNoName = 13000, kNoRefnum, kInvalidRefnum, kRefnumOfOthers, kElementCount, kWaiterCount };
 
 static std::string TextOf(ProbeTextNumber number)
 {
@@ -16,37 +16,51 @@ static std::string TextOf(ProbeTextNumber number)
     return {reinterpret_cast<const char*>(text + 1), text[0]};
 }
 
-static MgErr NameOf(const TDR& type, const JQContext* context, uint32_t refnum, std::string* name)
+// How full a queue is, or how many wait for a notifier.
+static std::string CountText(const TDR& type, const MechStatus& status)
+{
+    constexpr std::string_view kNumber = "%d";
+    std::string text = TextOf(type.IsQueueRef() ? kElementCount : kWaiterCount);
+    if (const size_t at = text.find(kNumber); at != std::string::npos)
+        text.replace(at, kNumber.size(), std::to_string(type.IsQueueRef() ? status.count : status.pendingRemove));
+    return text;
+}
+
+static MgErr StatusOf(const TDR& type, const JQContext* context, uint32_t refnum, std::string* name, MechStatus* status)
 {
     MechFactory* const factory = type.IsQueueRef() ? static_cast<MechFactory*>(g_QMF) : type.IsNotifierRef() ? g_NMF : nullptr;
     LStrHandle text = nullptr;
     const MgErr err = WithFactory(factory, refnum, [&](MechFactory& units) {
-        return units.GetStatusOfMech(const_cast<JQContext*>(context), refnum, &text, nullptr, GNullTD(), nullptr);
+        return units.GetStatusOfMech(const_cast<JQContext*>(context), refnum, &text, status, GNullTD(), nullptr);
     });
     return err ? err : ConvertLStrToStdString(text, name, true);
 }
 
-static std::string Describe(const TDR& type, const JQContext* context, uint32_t refnum)
+static std::string Describe(const TDR& type, const JQContext* context, uint32_t refnum, bool withCount)
 {
     if (!refnum)
         return TextOf(kNoRefnum);
-    std::string text;
-    switch (NameOf(type, context, refnum, &text)) {
-    case kNoErr: break;
+    std::string text, count;
+    MechStatus status;
+    switch (StatusOf(type, context, refnum, &text, &status)) {
+    case kNoErr:
+        if (withCount)
+            count = CountText(type, status);
+        break;
     case kQueueContextErr:
     case kNotifierContextErr: text = TextOf(kRefnumOfOthers); break;
     default: text = TextOf(kInvalidRefnum);
     }
     char number[16];
     std::snprintf(number, sizeof number, " - 0x%x", unsigned(refnum));
-    return (text.empty() ? TextOf(kNoName) : text) + number;
+    return (text.empty() ? TextOf(kNoName) : text) + count + number;
 }
 
 MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, const void* refnum, void* string)
 {
     if (!refnum || !string)
         return kArgErr;
-    return CodeOf([&] { return ConvertStdStringToLStr(Describe(type, context, *static_cast<const uint32_t*>(refnum)), static_cast<LStrHandle*>(string)); });
+    return CodeOf([&] { return ConvertStdStringToLStr(Describe(type, context, *static_cast<const uint32_t*>(refnum), false), static_cast<LStrHandle*>(string)); });
 }
 
 namespace {
@@ -59,7 +73,7 @@ public:
     }
 
 private:
-    void PopulateCachedStringCore(std::string* text) const override { *text = Describe(Type(), m_context, m_refnum); }
+    void PopulateCachedStringCore(std::string* text) const override { *text = Describe(Type(), m_context, m_refnum, true); }
 
     const uint32_t m_refnum;
     const JQContext* const m_context;

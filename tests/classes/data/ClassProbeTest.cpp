@@ -43,6 +43,12 @@ TEST_F(ClassProbeTest, IsAClusterWithTheName)
     EXPECT_EQ(type.CopyDataConvert(name, &m_value, &text, kForProbe), kNoErr);
     EXPECT_EQ(StdStringFromLStr(text), "Pump.jqclass");
     DSDisposeHandle(text);
+    TDW labelled = type.CloneOrCheckOut();
+    ASSERT_EQ(labelled.SetName("pump"), kNoErr);
+    UDClassInstPtr copy;
+    EXPECT_EQ(type.CopyDataConvert(labelled.CheckIn(), &m_value, &copy, kForProbe), kNoErr);  // a probe may show it as it is
+    EXPECT_EQ(copy.GetClass(), m_class);
+    copy.Deflate(false);
     (void)m_lines.Take();
     EXPECT_EQ(CopyToClassProbe(m_value, TDRCluster("probe"), &text), kFailureErr);
     EXPECT_EQ(m_lines.Take().size(), 1u);
