@@ -118,7 +118,7 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
         return err ? err : kNotFoundErr;
     if (IsToRun(*unit, flags))
         RunOpened(*unit, flags, load);
-    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kForceRun))
+    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kNoCleanupProc))
         (*unit)->SetPurgeability(false);  // it waits for somebody who runs it
     return err;
 }

@@ -1,5 +1,6 @@
 // The application that the engine starts by its settings, in the test's process.
 #include "app/RunningEngine.h"
+#include "app/interfaces/JQMainImports.h"
 #include "app/start/EndOfLaunch.h"
 #include "config/ConfigManager.h"
 #include "context/ContextConfig.h"
@@ -30,7 +31,7 @@ TEST_F(BuiltApplicationTest, IsThereUntilItsUnitsHaveGone)
 TEST_F(BuiltApplicationTest, TellsHowLongItsUnitsTookToLoad)
 {
     Place("sum.kq");
-    EndOfLaunch();
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
     gLoadTracer.Stop();  // which writes what is left
     std::ifstream file(std::filesystem::path(RootFolder()) / "c/tmp/LoadTrace.txt");
     const std::string trace(std::istreambuf_iterator<char>(file), {});
@@ -44,7 +45,7 @@ TEST_F(BuiltApplicationTest, WaitsForADebuggerIfAskedTo)
     ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
     ContextConfig& config = GetMyComputerJQContext()->Config();
     config.debugServerEnabled = config.debugServerWaitOnLaunch = 1;
-    EndOfLaunch();
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
     Gexon* const unit = Find("/c/endless.kq");
     ASSERT_TRUE(unit) << Lines();
     EXPECT_FALSE(IsActive(unit));
