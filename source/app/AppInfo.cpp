@@ -9,7 +9,7 @@
 
 AppInfo* AppInst()
 {
-    static AppInfo info;
+    static constinit AppInfo info{};  // signals ask for it, too
     return &info;
 }
 

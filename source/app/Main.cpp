@@ -1,4 +1,6 @@
 // engine [FOLDER]: runs the engine. The folder holds the target's file system; the default is made on first use.
+#include "app/events/BGAppTask.h"
+#include "app/events/MainLoop.h"
 #include "app/start/StartUp.h"
 #include "platform/FileSystem.h"
 #include <atomic>
@@ -34,6 +36,8 @@ int main(int argc, char** argv)
         return 1;
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
+    (void)MainLoop_Default::Inst();  // a signal can't wait until they are made
+    (void)GetBGAppTask();
     std::signal(SIGINT, Interrupted);
     std::signal(SIGTERM, Interrupted);
     if (EmbeddedAppRun("fq-rt") == 0)

@@ -28,6 +28,19 @@ TEST(Launch, ShowsEveryMessageAndEndsWithoutAFault)
     EXPECT_EQ(engine.End(), 0);
 }
 
+// The emulator tells when the engine listens to signals.
+TEST(Launch, CanBeEndedFromItsFirstMoment)
+{
+    TempRoot root;
+    setenv("QEMU_STRACE", "1", true);
+    Program engine(ENGINE_PROGRAM, root.HostPath().c_str());
+    unsetenv("QEMU_STRACE");
+    ASSERT_TRUE(engine.WaitFor("rt_sigaction(SIGTERM"));
+    kill(engine.Id(), SIGTERM);
+    (void)engine.WaitFor("\1");  // or it would wait for somebody who reads
+    EXPECT_EQ(engine.End(), 0);
+}
+
 TEST(Launch, NeedsAFolder)
 {
     TempRoot root;

@@ -11,6 +11,7 @@
 #include "app/events/Window.h"
 #include "core/DebugStream.h"
 #include "diagnostics/DebugTools.h"
+#include <utility>
 
 int32_t gJQReady = -1;
 int32_t gAppInitialized;
@@ -94,7 +95,9 @@ MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> support
     StartSequence core(std::move(coreSteps)), support(std::move(supportSteps)), app(std::move(appSteps));
     gAppSequence = &app;
     gAppInitializeErr = kNoErr;
-    MainLoop_Default::Inst()->CancelStop();  // one that came after an earlier engine's end
+    static bool hasRun;
+    if (std::exchange(hasRun, true))
+        MainLoop_Default::Inst()->CancelStop();  // one that came after the earlier engine's end; the first engine may be stopped before it starts
     MgErr err = core.Start();
     if (!err) {
         err = RunApp(support);

@@ -29,7 +29,7 @@ ResumePoint Main(struct QElement* element)
     tries = 0;
     RT_ROUTINE(1, 11)(*Get_resource(), &refnum, TYPE);
     device = refnum;
+    RT_ROUTINE(7, 14)(device, Get_limit(), &count, &state, TYPE);  // opens it
     Print("Reads");
-    RT_ROUTINE(7, 14)(device, Get_limit(), &count, &state, TYPE);
     return Read;
 }
