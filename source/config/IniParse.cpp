@@ -133,6 +133,16 @@ bool HasContinuedValues(const IniSection& section)
     return std::ranges::any_of(section.keys, [](const IniEntry& key) { return IniContinuationNumber(key.name) == 1; });
 }
 
+// Each piece of a long value has quotes of its own, which are no part of the text even where others stay.
+void TakeQuotesOffPiece(IniEntry* piece)
+{
+    const std::string_view value = piece->value;
+    if (piece->quote || value.size() < 2 || !value.starts_with('"') || !value.ends_with('"'))
+        return;
+    piece->quote = '"';
+    piece->value = value.substr(1, value.size() - 2);
+}
+
 IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
 {
     IniList<IniEntry> joined;
@@ -140,6 +150,7 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
     for (IniEntry& key : keys) {
         int32_t number = IniContinuationNumber(key.name);
         if (run && number >= 0 && number != 1) {
+            TakeQuotesOffPiece(&key);
             run->value.Append(std::move(key.value));
             run->comments.Append(std::move(key.comments));
             continue;
@@ -152,6 +163,8 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
             else
                 name = whole;
         }
+        if (number == 1)
+            TakeQuotesOffPiece(&key);
         IniEntry& entry = joined.FindOrAdd(name);
         entry.value = std::move(key.value);
         entry.quote = key.quote;

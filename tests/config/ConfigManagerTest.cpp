@@ -37,6 +37,18 @@ TEST_F(ConfigManagerTest, ReadsWhatPeopleWrote)
     EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "Config token bad has no good value of type 'I32 '."}));
 }
 
+// Tools that keep lines short put quotes around each piece of a long text.
+TEST_F(ConfigManagerTest, ReadsTextsThatWereSplit)
+{
+    PutPrefs("[jqrt]\nname Line0001=\"rig 3 \"\nname Line0002=\"in hall \"\nname Line0003=\"B\"\nnext=1\n");
+    std::string text;
+    EXPECT_EQ(CfgGetDefault(kCfgStdString, "name", &text), kNoErr);
+    EXPECT_EQ(text, "rig 3 in hall B");
+    const int32_t value = 2;
+    EXPECT_EQ(CfgWrite(kCfgI32, "next", &value), kNoErr);
+    EXPECT_EQ(GetPrefs(), "[jqrt]\r\nname=\"rig 3 in hall B\"\r\nnext=2\r\n");
+}
+
 // Whatever was written reads the same from the manager that wrote it and from one that loads the file.
 TEST_F(ConfigManagerTest, KeepsEveryTextAcrossAReload)
 {

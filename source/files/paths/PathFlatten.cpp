@@ -3,6 +3,8 @@
 #include "files/paths/PathErrors.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/PathItem.h"
+#include "hyx/Exception.h"
+#include "hyx/Utf8.h"
 #include "text/streams/Endianizer.h"
 #include "text/streams/InputBuf.h"
 #include "text/streams/OutputBuf.h"
@@ -102,6 +104,19 @@ static PathRef ReadShortNames(InputBuf* input, const Endianizer* endianizer, int
     return path;
 }
 
+// Long names are UTF-8. One that isn't, or that the system's text has no characters for, stays as it is.
+static std::string SystemTextOf(const uint8_t* name, uint32_t size)
+{
+    const std::string text(name, name + size);
+    try {
+        const auto wide = fq::hyx::ConvertUtf8ToWide(text.data(), size);
+        const std::string converted = WideToNarrowString({wide.get(), fq::hyx::Utf8Length(text.data(), size)});
+        return converted.empty() ? text : converted;
+    } catch (const fq::hyx::exception::InvalidSequence&) {
+        return text;
+    }
+}
+
 static PathRef ReadLongNames(InputBuf* input, const Endianizer* endianizer, int32_t length)
 {
     PathRef::PathType kind;
@@ -114,7 +129,7 @@ static PathRef ReadLongNames(InputBuf* input, const Endianizer* endianizer, int3
         if (size < 0)
             ThrowPathError(kCorruptErr, "PathRef unflatten constructor, name element length negative");
         const uint8_t* name = Take(input, uint32_t(size), "PathRef unflatten constructor, name element data read");
-        path.Append(std::string(name, name + size));
+        path.Append(SystemTextOf(name, uint32_t(size)));
         length -= 2 + size;
     }
     if (length < 0)

@@ -51,6 +51,8 @@ TEST(PathFlatten, ReadsLongNames)
 {
     const struct { std::string bytes; const char* read; } cases[] = {
         {"PTH1\0\0\0\xBrel \0\1a\0\2bc"s, "a/bc"},
+        {"PTH1\0\0\0\x8""abs \0\2\xC3\xBC"s, "/\xFC"},
+        {"PTH1\0\0\0\x9""abs \0\3\xE6\x97\xA5"s, "/\xE6\x97\xA5"},
         {"PTH1\0\0\0\7abs \0\1\xC3"s, "/\xC3"},
         {"PTH1\0\0\0\6abs \0\0"s, "/.."},
         {"PTH1\0\0\0\4!pth"s, "(none)"},
