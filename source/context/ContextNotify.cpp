@@ -48,10 +48,17 @@ static bool SomethingRuns(const JQContext* context)
     return false;
 }
 
+// The engine uses these until it stops, whatever clients have asked for.
+static bool IsEnginesOwn(const JQContext* context)
+{
+    return context == gMyComputerJQContext || context == gNoKQsInThisContext || context == gEditorJQContext ||
+           context == gAutoLaunchKQsJQContext;
+}
+
 void JQContext::CloseIfIdle(int32_t notification)
 {
     constexpr uint32_t kClosesByItself = kCloseWhenNothingRuns | kCloseWhenLastUnitLeaves | kMarkWhenClosing;
-    if (m_autoClosePosted || (m_stateFlags & kContextMarked) || !(m_flags & kClosesByItself))
+    if (m_autoClosePosted || (m_stateFlags & kContextMarked) || !(m_flags & kClosesByItself) || IsEnginesOwn(this))
         return;
     const bool lastUnitLeft = NoKQsLoaded() && notification == kContextKQRemoved && (m_flags & kCloseWhenLastUnitLeaves);
     if (!lastUnitLeft && (!(m_flags & kCloseWhenNothingRuns) || SomethingRuns(this)))

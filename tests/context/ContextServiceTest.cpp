@@ -2,6 +2,7 @@
 #include "ContextTesting.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextLists.h"
+#include "context/ContextNotify.h"
 #include "context/ContextService.h"
 #include "context/ContextSupport.h"
 
@@ -130,6 +131,20 @@ TEST_F(ContextServiceTest, StopsInSpiteOfWhatIsStillHeld)
     EXPECT_FALSE(JQContext::IsValidContext(busy));
     EXPECT_FALSE(JQContext::IsValidContext(forgotten));
     EXPECT_EQ(std::string(ContextInterface::GetName(forgotten)), "Forgotten") << "its holder may still look at it";
+}
+
+// Clients may wish that of any context. These hold nothing most of the time, and the engine needs them until it stops.
+TEST_F(ContextServiceTest, ItsOwnContextsNeverCloseByThemselves)
+{
+    Provided<IGexon, TestUnits> units;
+    EXPECT_EQ(m_service.Init(), kNoErr);
+    for (JQContext* context : {gMyComputerJQContext, gNoKQsInThisContext, gEditorJQContext, gAutoLaunchKQsJQContext}) {
+        context->SetFlag(kCloseWhenLastUnitLeaves, true);
+        CntxtNotifyObservers(context, kContextKQRemoved);
+    }
+    EXPECT_EQ(m_main.RunPosted(), 0);
+    EXPECT_EQ(ContextNames().size(), 4u);
+    EXPECT_EQ(m_service.Uninit(), kNoErr);
 }
 
 TEST_F(ContextServiceTest, TheUnitsOfABuiltAppAreRemembered)

@@ -17,7 +17,8 @@ static MgErr DoProperty(JQTargetRef* ref, bool isLocal, const JQObjParamRec& ent
     const bool reads = entry.flags & kParamIsRead;
     const JQTargetProperty property = FindJQTargetProperty(NumberOf(entry));
     if (!reads || !property.read) {
-        DBG_REPORT(kDWarn, "DoJQTargetProperty : Unhandled property " << DbgFmtHex(property.number));
+        const char* const what = reads && property.notRead == kNoService ? "Deprecated" : "Unhandled";
+        DBG_REPORT(kDWarn, "DoJQTargetProperty : " << what << " property " << DbgFmtHex(property.number));
         return reads ? property.notRead : property.notWritten;
     }
     if (!isLocal && BringsOtherType(entry, property.type()))

@@ -455,7 +455,7 @@ void FlexReader::AttachAttributes(JqVariant* owner)
         JqVariant value;
         const JqVariant* const slot = &value;
         ReadVariantValue(attribute.value, m_options, m_level + 1, &value);
-        OrThrow(owner->SetAttribute(attribute.name, value.IsEmpty() ? nullptr : &slot, GetJqVariantTD()));
+        OrThrow(owner->SetAttribute(attribute.name, &slot, GetJqVariantTD()));
     }
 }
 

@@ -123,6 +123,23 @@ TEST_F(FlexVariant, KeepsVariantsAndTheirAttributesInside)
     delete read.full;
 }
 
+TEST_F(FlexVariant, KeepsAttributesWithoutValue)
+{
+    JqVariant variant, *inner = nullptr;
+    ASSERT_EQ(JqVariantPStrSetJqVariantAttr(&inner, reinterpret_cast<ConstPStr>("\4none"), nullptr), kNoErr);
+    const std::unique_ptr<JqVariant> owned(inner);
+    const int32_t value = 77;
+    ASSERT_EQ(inner->SetContents(&value, GetiL(), kKeepAttributes), kNoErr);
+    ASSERT_EQ(variant.SetContents(&inner, GetJqVariantTD()), kNoErr);
+
+    const auto back = Travel(variant);
+    ASSERT_TRUE(back);
+    JqVariant* read = nullptr;
+    ASSERT_EQ(back->GetContents(&read, GetJqVariantTD()), kNoErr);
+    EXPECT_EQ(JqVariantCompare(read, inner), 0);
+    delete read;
+}
+
 TEST_F(FlexVariant, KeepsArraysOfVariantsAndPaths)
 {
     const TDR type = TDRArray(1, GetJqVariantTD());
