@@ -97,6 +97,9 @@ static MgErr GetMirror(const JqVariant*, JqVariant** output)
     return gDPrintfMirror ? SetText(output, StdStringFromLStr(gDPrintfMirror->GetText())) : MgErr(kMemErr);
 }
 
+// Of engines for developers.
+static MgErr TestAliases(const JqVariant*, JqVariant**) { return kNotSupportedErr; }
+
 static MgErr Help(const JqVariant* parameters, JqVariant** output);
 
 namespace {
@@ -111,6 +114,7 @@ struct Command {
 static constexpr char kListHelp[] = "Prints out the list of commands\\nParams: connect to constant\\nOutput: Variant containing string with the help information\\n";
 
 static const Command kCommands[] = {
+    {"Test Aliases", TestAliases, "Tests machine aliases only in debug buildParams:\\nOutput: Result of the Test: Zero Success\\n"},
     {"?", Help, kListHelp, true},
     {"Help", Help, kListHelp, true},
     {"DoHeapCheckAction", CheckHeap, "Performs a MemCheckHeap()\\nParams: connect to constant\\nOutput: Ignore\\n"},

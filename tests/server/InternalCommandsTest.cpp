@@ -45,7 +45,7 @@ protected:
 TEST_F(InternalCommandsTest, HelpKnowsTheCommands)
 {
     const std::string list = TextOf("HELP");
-    EXPECT_TRUE(list.starts_with("Command List:\\n?\\nHelp\\nDoHeapCheckAction\\n")) << list;
+    EXPECT_TRUE(list.starts_with("Command List:\\nTest Aliases\\n?\\nHelp\\nDoHeapCheckAction\\n")) << list;
     EXPECT_EQ(TextOf("?"), list);
     for (const auto& [name, text] : {std::pair{"dump mem counters", "reads the internal"}, std::pair{"what", "Command Not Found\\nCommand List:"}}) {
         JqVariant parameters;

@@ -8,8 +8,6 @@
 #include <string>
 #include <vector>
 
-// The code's text, or that of an unspecified error; empty for 0. text has 256 bytes.
-void GetErrorString(MgErr code, PStr text);
 // False: the code has no text. Each output may be null, but not both; *handle is overwritten, and is the caller's.
 bool GetErrorText(MgErr code, PStr text, LStrHandle* handle);
 
@@ -28,6 +26,8 @@ struct HostErrorText {
 
 extern "C" {
 
+// The code's text, or that of an unspecified error; empty for 0. text has 256 bytes.
+void GetErrorString(MgErr code, PStr text);
 int32_t GGetOneErrorCode(int32_t code, LStrHandle* text);  // 1: found; a handle there is disposed of first
 int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text);
 int32_t GValidateErrorCodes(int32_t first);  // the first code from there on that should have a text but has none; 0: none
