@@ -65,7 +65,7 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedAtAnyTimeAndRunsAgain)
     Set(unit, kRounds, 1000);
     for (int32_t stop = 0; stop < 30; stop++) {
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([=] { return Get(unit, kCounted) >= stop % 10; });
+        RunUntil([=] { return Get(unit, kCounted) >= stop % 10 || !IsActive(unit); });
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_EQ(Get(unit, kFault), 0);
