@@ -36,6 +36,7 @@
 #include "app/start/Watching.h"
 #include "app/texts/ErrorFolders.h"
 #include "app/texts/ResourceService.h"
+#include "config/CPUInformation.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
@@ -171,6 +172,7 @@ std::vector<StartStep> CoreSteps()
         ServiceStep(PathManager_Service::Instance()),
         ServiceStep(FileManagerService()),
         {"imports", HandOver},
+        {"processor information", [] { return CodeOf(InitCPUInformation); }, UninitCPUInformation},
         {"memory-full information", MemFullInfoInit, MemFullInfoUninit},
         {"event queue", StartEventQueue, [] { WDisposeEventQueue(); }},
     });
