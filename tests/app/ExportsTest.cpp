@@ -42,7 +42,7 @@ TEST(Exports, AreInTheEngine)
 {
     ExpectExports({"GetALong", "SaveRunTimeDialogKQs", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
                    "GetErrorString", "GetLangStr",
-                   "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify",
+                   "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify", "DbgPrintf", "DbgPrintfv",
                    "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
                    "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
                    "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",

@@ -23,6 +23,9 @@ MgErr CINGetWizardData(...) { return kNotSupportedErr; }
 MgErr CINSetWizardData(...) { return kNotSupportedErr; }
 MgErr CfgGetPathList(...) { return kNotSupportedErr; }
 
+int32_t DbgPrintf(...) { return 0; }
+int32_t DbgPrintfv(...) { return 0; }
+
 MgErr RTMGetCurKQsMenu(const void*, uint32_t* menu)
 {
     if (menu)

@@ -31,6 +31,10 @@ MgErr CINGetWizardData(...);
 MgErr CINSetWizardData(...);
 MgErr CfgGetPathList(...);
 
+// Debug output of external code, which only a desktop shows: 0.
+int32_t DbgPrintf(...);
+int32_t DbgPrintfv(...);
+
 // Programs have no menus here.
 MgErr RTMGetCurKQsMenu(const void* unit, uint32_t* menu);  // 0: none
 MgErr RTMGetMenuItemString(...);

@@ -10,7 +10,7 @@
 
 static std::string BooleanText(int32_t entry, const char* otherwise)
 {
-    constexpr int32_t kBooleanTexts = 13100;
+    constexpr int32_t kBooleanTexts = 14536;
     std::string text;
     (void)RGetIndStringToStdString(GetAppState()->m_resourceFile, &text, kBooleanTexts, entry);
     return text.empty() ? otherwise : text;

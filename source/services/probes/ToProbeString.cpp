@@ -1,8 +1,10 @@
 #include "services/probes/ToProbeString.h"
 #include "core/JQExcept.h"
+#include "core/MGAppInterface.h"
 #include "core/memory/MemoryManager.h"
 #include "data/print/TDPrint.h"
 #include "exec/dataspace/DataSpace.h"
+#include "files/resources/ResourceManager.h"
 #include "services/probes/SmartProbes.h"
 #include "text/strings/LString.h"
 #include "types/core/DSTM.h"
@@ -31,12 +33,19 @@ std::string MakeProbeString(const TDR& type, const void* data, const Gexon* prob
     return Print(type, data, probed, &text) ? "Error Creating String" : text;
 }
 
+static std::string TextForOtherUnits()
+{
+    constexpr int32_t kOnlyInProbes = 100;
+    std::string text;
+    return gMGApp && !RGetStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &text, kOnlyInProbes) ? text : std::string();
+}
+
 MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, const void* data, int32_t print, LStrHandle* text)
 {
     constexpr MgErr kNoProbeErr = 1035;
-    constexpr char kOnlyForProbes[] = "Only custom probes can print the data that they show.";
     if (!IsSmartProbe(unit)) {
-        const MgErr err = SetLStrHandleText(text, kOnlyForProbes, sizeof kOnlyForProbes - 1);
+        const std::string answer = TextForOtherUnits();
+        const MgErr err = SetLStrHandleText(text, answer.data(), int32_t(answer.size()));
         return err ? err : kNoProbeErr;
     }
     if (!print)

@@ -5,11 +5,14 @@
 #include "app/texts/ErrorFolders.h"
 #include "app/folders/StandardFolders.h"
 #include "config/CfgTokens.h"
+#include "core/memory/AutoDeletor.h"
 #include "diagnostics/errors/ErrorTexts.h"
 #include "diagnostics/errors/Language.h"
 #include "files/resources/ResourceManager.h"
+#include "services/probes/ToProbeString.h"
 #include "support/DebugLines.h"
 #include "support/TempRoot.h"
+#include "text/strings/StringUtils.h"
 #include <cstdlib>
 #include <fstream>
 #include <random>
@@ -61,6 +64,16 @@ TEST_F(Texts, ComeFromTheResourceFileThatTheBuildMakes)
         EXPECT_LT(line.severity, kDWarnInternal) << line.text;
 }
 
+TEST_F(Texts, AnswerCodeThatPrintsWithoutBeingAProbe)
+{
+    constexpr MgErr kNoProbeErr = 1035;
+    Install(kSystem);
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    AutoDSHandle<LStrHandle> text;
+    EXPECT_EQ(GetToProbeString(nullptr, nullptr, 0, nullptr, 1, text.Slot()), kNoProbeErr);
+    EXPECT_EQ(StdStringFromLStr(text), "This function works in probes only.");
+}
+
 TEST_F(Texts, AreBuiltInWithoutTheFile)
 {
     ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
@@ -109,6 +122,9 @@ TEST_F(Texts, OfErrorsComeWithTheEngine)
     uint8_t text[256];
     GetErrorString(kMemErr, text);
     EXPECT_EQ(std::string(text + 1, text + 1 + text[0]), "There is not enough memory.");
+    // One of each component whose library or peer may be missing.
+    for (const MgErr code : {60, 1143, 1511, 1556, -823, -2209, -2519, -68004})
+        EXPECT_TRUE(GetErrorText(code, text, nullptr)) << code;
     int32_t families = 0;
     EXPECT_EQ(GGetNumErrorFamilies(&families), 1);
     PathArrayHandle folders = nullptr;
