@@ -41,8 +41,8 @@ static void ExpectExports(std::set<std::string> missing)
 TEST(Exports, AreInTheEngine)
 {
     ExpectExports({"GetALong", "SaveRunTimeDialogKQs", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
-                   "GetErrorString", "GetLangStr",
-                   "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify", "DbgPrintf", "DbgPrintfv",
+                   "GetErrorString", "GetLangStr", "TDStandardize", "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie",
+                   "SCHasConfigDialog", "SCDbgNotify", "DbgPrintf", "DbgPrintfv",
                    "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
                    "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
                    "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",
@@ -64,6 +64,13 @@ TEST(Exports, HaveTheCallsOfInstruments)
     ExpectExports({"ParseAddressString", "ParseMiscString", "MakeAddress", "SetGPIBTimeout", "TradGPIBWrite", "TradGPIBRead", "TradGPIBClr", "TradGPIBTrg",
                    "TradGPIBWait", "TradGPIBStatus", "TradGPIBSPoll", "TradGPIBMisc", "TradGPIBInit", "GPIB4882", "GPIB4882WaitSRQ",
                    "OculRegisterNewSesn", "OculReturnIDs", "OculUnRegisterSesn"});
+}
+
+TEST(Exports, FindFoldersAndFilesInContainers)
+{
+    ExpectExports({"FGetSpecialDir", "FLibDir", "FKQLibDir", "FUserLibDir", "FInstrLibDir", "FMenusDir", "FHelpDir", "FProjectDir", "FTopKQDir",
+                   "FDefaultDataLocDir", "FInstantiationCacheDir", "PathIsPseudoPath", "PseudoPathToPath", "PathToPseudoOrRelPath",
+                   "DoPseudoPathsMatch", "FileInContainer", "FExistsUseContainer"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)

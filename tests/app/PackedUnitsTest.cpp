@@ -5,6 +5,7 @@
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/containers/Zip.h"
 #include "loading/OpenInstrument.h"
+#include "server/cinterface/Calls.h"
 #include "support/ClassFiles.h"
 #include "support/ZipImage.h"
 #include <algorithm>
@@ -152,6 +153,26 @@ TEST_F(PackedUnits, AreNotCalledFromOutsideIfTheyArePrivate)
     ASSERT_TRUE(unit);
     EXPECT_TRUE(unit->IsBad());
     RemoveUnit(unit);
+}
+
+TEST_F(PackedUnits, AreFoundByOutsideCode)
+{
+    constexpr QuadChar kLibrary = MakeQuadChar("LIBP"), kArchive = MakeQuadChar("JQAR");
+    struct Case {
+        const char* path;
+        QuadChar wanted;
+        int32_t exists;
+        QuadChar kind;
+    };
+    for (const Case& c : {Case{"/c/Motors.jqlibp/torque.kq", 0, 1, kLibrary}, Case{"/c/Motors.jqlibp/torque.kq", kLibrary, 1, kLibrary},
+                          Case{"/c/Motors.jqlibp/torque.kq", kArchive, 0, kArchive}, Case{"/c/Motors.jqlibp/none.kq", 0, 0, 0},
+                          Case{"/c/Motors.jqlibp", kArchive, 1, kArchive}, Case{"/c", 0, 2, 0}}) {
+        const PathRef path(c.path, PathRef::kStringUnix);
+        QuadChar kind = c.wanted;
+        EXPECT_EQ(FExistsUseContainer(&path, &kind, nullptr), c.exists) << path.Name();
+        EXPECT_EQ(kind, c.kind) << path.Name();
+    }
+    EXPECT_EQ(FExistsUseContainer(nullptr, nullptr, nullptr), 0);
 }
 
 }  // namespace

@@ -166,3 +166,29 @@ IPaths* GetPathsInterface()
     static constinit PathsImpl paths;
     return &paths;
 }
+
+// -- For outside code
+
+template <class Ask> static int32_t AnswerOf(Ask ask)
+{
+    int32_t answer = 0;  // also to what can't be found out
+    (void)CodeOf([&] { answer = ask(*GetPathsInterface()); });
+    return answer;
+}
+
+int32_t PathIsPseudoPath(ConstPath path, int32_t strict)
+{
+    return AnswerOf([=](IPaths& paths) { return paths.PathIsPseudoPath(path, strict); });
+}
+int32_t PseudoPathToPath(Path path, const DirChain* chain)
+{
+    return AnswerOf([=](IPaths& paths) { return paths.PseudoPathToPath(path, chain); });
+}
+int32_t PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, const DirChain* chain)
+{
+    return path ? AnswerOf([=](IPaths& paths) { return paths.PathToPseudoOrRelPath(path, base, mask, chain); }) : 0;
+}
+int32_t DoPseudoPathsMatch(ConstPath a, ConstPath b, JQContext* context)
+{
+    return AnswerOf([=](IPaths& paths) { return paths.DoPseudoPathsMatch(a, b, context); });
+}

@@ -87,7 +87,9 @@ void ReadTmpDir()
 
 template <class Make> MgErr Write(Path out, Make make)
 {
-    return out ? CodeOf([&] { *out = make(); }) : kArgErr;
+    if (!out || !gFolders)
+        return out ? kNotFoundErr : kArgErr;
+    return CodeOf([&] { *out = make(); });
 }
 
 PathRef LibraryBase(const DirChain* chain)
@@ -180,8 +182,8 @@ MgErr FInstantiationCacheDir(Path out, const DirChain*)
 
 MgErr FGetSpecialDir(int32_t kind, Path out)
 {
-    if (!out)
-        return kArgErr;
+    if (!out || !gFolders)
+        return out ? kNotFoundErr : kArgErr;
     switch (kind) {
     case 0: return FMenusDir(out, nullptr);
     case 1: return FKQLibDir(out, nullptr);

@@ -9,8 +9,10 @@ MgErr InitStandardFolders();  // provides IPaths, too
 void DisposeStandardFolders();
 
 // Each writes a folder's path, which nobody has to have made. The chain of a target, which may be null, has libraries of its
-// own. kArgErr: no output.
+// own. kArgErr: no output. kNotFoundErr: the folders are not known yet, or no more.
 using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
+extern "C" {
+
 [[nodiscard]] MgErr FLibDir(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FKQLibDir(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FUserLibDir(Path out, const DirChain* chain);
@@ -26,6 +28,8 @@ using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
 [[nodiscard]] MgErr FGetSpecialDir(int32_t kind, Path out);
+
+}
 
 // Where units are looked for, in order; see IPaths.
 const std::vector<PathRef>& KQSearchPaths();

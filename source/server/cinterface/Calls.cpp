@@ -128,6 +128,23 @@ MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type)
 {
     return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : MgErr(kArgErr);
 }
+MgErr FileInContainer(const PathRef* path, QuadChar* type) { return FileInContainerWrapper(path, type); }
+
+int32_t FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* context)
+{
+    int32_t found = kNothingThere;
+    const MgErr err = !path ? kArgErr : AskMain([&](PStr) {
+        const FilePlace place = FindPlace(*path, context);
+        const QuadChar wanted = kind ? *kind : 0, holds = place.container ? place.container->kind : 0;
+        if (holds && wanted && holds != wanted)
+            return kNoErr;
+        if (holds && kind)
+            *kind = holds;
+        found = place.exists;
+        return kNoErr;
+    });
+    return err ? int32_t(kNothingThere) : found;
+}
 
 // -- Execution systems
 

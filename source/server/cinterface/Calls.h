@@ -4,6 +4,8 @@
 #include "files/paths/PathRef.h"
 #include "text/strings/LString.h"
 
+class JQContext;
+
 enum JQCallFlags : uint32_t {
     kCallFlagA = 0x01,         // these four are for the unit's code
     kCallFlagB = 0x02,         // only with the first
@@ -39,6 +41,10 @@ MgErr GetAllThreadsForExecSystem(const EContext* context, JQThreadArray*** threa
 
 MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, QuadChar* type);
 MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type);
+MgErr FileInContainer(const PathRef* path, QuadChar* type);  // the same
+// 0 none, 1 file, 2 folder, on the disk or in a container. The kind, which may be null, says in which kind to look, 0 in any, and
+// becomes that where it was found; for the disk it stays.
+int32_t FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* context);
 void GetErrorStringC(MgErr code, char* text);  // 256 bytes
 MgErr OccurrenceSet(const uint32_t* occurrence);
 

@@ -6,6 +6,7 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/core/descriptors/StaticTD.h"
 #include "types/flat/FlatReader.h"
+#include "types/flat/FlatStandardize.h"
 #include "types/flat/FlatWriter.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -97,6 +98,11 @@ int32_t CompareTDForCopy(int16_t** a, int16_t** b) { return Compare(ThroughSingl
 int16_t* NthTDPtr(int16_t* type, int32_t index)
 {
     return reinterpret_cast<int16_t*>(const_cast<uint8_t*>(NthTD(FlatTD(type), index)));
+}
+
+MgErr TDStandardize(int16_t* type, int32_t toStandard)
+{
+    return type ? TDStandardize(reinterpret_cast<uint8_t*>(type), FlatTD(type).Size(), toStandard) : kArgErr;
 }
 
 int16_t* GetTypeFromJqVariant(const JqVariant* variant)
