@@ -33,6 +33,14 @@ TEST(Exports, AreInTheEngine)
                    "JQSetDefaultPrinter", "JQImageToGIF", "VNTGenerateRandomData", "_ZTI12vntException", "_ZTV12vntException"});
 }
 
+TEST(Exports, AnswerForTargets)
+{
+    ExpectExports({"JQContextGetName", "JQContextGetTargetLibChain", "JQContextGetBoundFileAndPath", "TargetAppGetConfigSettings",
+                   "TargetAppSetConfigSettings", "TargetURL", "TargetClassName", "LocateFileByTargetDirChain", "LocateTargetFile",
+                   "TargetGetPPSymbol", "TargetModelName", "TargetIfdefinedPPSymbol", "TargetProject", "TargetItemFromAppRef", "IsBuildContext",
+                   "GetComputingDeviceConfig"});
+}
+
 TEST(Exports, HaveTheCallsOfInstruments)
 {
     ExpectExports({"VisaFindRsrc", "VisaClose", "VisaRead", "VisaWrite", "VisaAssertTrigger", "VisaReadSTB", "VisaClear", "VisaAccess", "VisaSetBuf",
