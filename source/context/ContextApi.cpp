@@ -152,6 +152,17 @@ MgErr IsRunningBuiltAppKQs(uint32_t appRef, int32_t* out)
     return kNoErr;
 }
 
+// Outside libraries look these up by their names; nobody else calls them.
+extern "C" {
+[[gnu::used]] MgErr TargetGetPPSymbol(...);
+[[gnu::used]] MgErr TargetModelName(...);
+[[gnu::used]] MgErr TargetIfdefinedPPSymbol(...);
+[[gnu::used]] int32_t TargetProject(...);
+[[gnu::used]] int32_t TargetItemFromAppRef(...);
+[[gnu::used]] int32_t IsBuildContext(...);
+[[gnu::used]] MgErr GetComputingDeviceConfig(...);
+}
+
 // -- Units
 
 static JQContext* OwnerOf(const Gexon* unit) { return Component<IGexon>::Get().GetContext(unit); }

@@ -55,6 +55,14 @@ TEST(Exports, WorkOnDataOfAnyType)
                    "TypeStringToJqVariant", "BldDllConvertJQDataToFQCOMTDR", "BldDllConvertFQCOMToJQDataTDR"});
 }
 
+TEST(Exports, AnswerForTargets)
+{
+    ExpectExports({"JQContextGetName", "JQContextGetTargetLibChain", "JQContextGetBoundFileAndPath", "TargetAppGetConfigSettings",
+                   "TargetAppSetConfigSettings", "TargetURL", "TargetClassName", "LocateFileByTargetDirChain", "LocateTargetFile",
+                   "TargetGetPPSymbol", "TargetModelName", "TargetIfdefinedPPSymbol", "TargetProject", "TargetItemFromAppRef", "IsBuildContext",
+                   "GetComputingDeviceConfig"});
+}
+
 TEST(Exports, HaveTheCallsOfInstruments)
 {
     ExpectExports({"VisaFindRsrc", "VisaClose", "VisaRead", "VisaWrite", "VisaAssertTrigger", "VisaReadSTB", "VisaClear", "VisaAccess", "VisaSetBuf",
