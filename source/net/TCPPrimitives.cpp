@@ -168,7 +168,7 @@ static void HasRead(NCEvt* event, uint32_t)
 
 MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, int32_t mode)
 {
-    if (size <= 0) {
+    if (size <= 0 || uint32_t(mode) > kReadSome) {  // the modes beyond are for the engine itself
         DSDisposeHandle(std::exchange(*record->text, nullptr));
         return Finish(&record->wait, size ? MgErr(kArgErr) : kNoErr);
     }

@@ -42,7 +42,7 @@ TEST(Exports, AreInTheEngine)
 {
     ExpectExports({"GetALong", "SaveRunTimeDialogKQs", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
                    "GetErrorString", "GetLangStr", "TDStandardize", "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie",
-                   "SCHasConfigDialog", "SCDbgNotify", "DbgPrintf", "DbgPrintfv",
+                   "SCHasConfigDialog", "SCDbgNotify", "DbgPrintf", "DbgPrintfv", "BtSetModeCover", "BtGetModeCover", "BtRfCommServiceQueryCover",
                    "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
                    "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
                    "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",

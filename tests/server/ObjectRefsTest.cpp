@@ -1,4 +1,5 @@
 #include "context/ContextTesting.h"
+#include "exec/dataspace/DataSpace.h"
 #include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
@@ -107,6 +108,31 @@ TEST_F(ObjectRefs, ImplicitOnesBelongToTheUnit)
     EXPECT_EQ(JQObjRefRelease(first), kNoErr);
     JQObjRef* ref = nullptr;
     EXPECT_EQ(ResolveJQObjRef(first, &ref), kNoErr) << "it stays";
+}
+
+TEST_F(ObjectRefs, LeadToTheDataOfTheirUnit)
+{
+    const uint32_t ref = Make(5);
+    EXPECT_EQ(GetDSFromRef(ref, false), nullptr) << "it has none yet";
+    DSHeader header{};
+    DataSpace data{};
+    data.m_header = &header;
+    m_unit->m_execution.dataBlock = &data;
+    EXPECT_EQ(GetDSFromRef(ref, false), &header);
+    EXPECT_EQ(GetDSFromRef(0, false), nullptr);
+    m_unit->m_execution.dataBlock = nullptr;
+}
+
+TEST_F(ObjectRefs, ClientsMaySayThatAMethodHasNoResult)
+{
+    constexpr int32_t kUnitClass = 2, kAbort = 1004;
+    uint32_t place = 0;
+    JQObjParamRec result;
+    result.data = &place;
+    result.type = GetVoidTD();
+    EXPECT_FALSE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result));
+    result.type = GetuL();
+    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result)) << "a value that nobody declares";
 }
 
 TEST_F(ObjectRefs, WhoShowsThePanelAnswers)

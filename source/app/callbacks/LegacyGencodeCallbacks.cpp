@@ -262,7 +262,7 @@ static const RTRoutine kRoutines[] = {
     /* 157 */ ROUTINE(KillJQObjAsyncRef),
     /* 158 */ ROUTINE(PostKQRefRelease),
     /* 159 */ ROUTINE(SetArraySzAndInflateNewEltDSTM),
-    /* 160 */ ROUTINE(GetDSFromKQRef),
+    /* 160 */ ROUTINE(GetDSFromRef),
     /* 161 */ ROUTINE(SignalFPActivity),
     /* 162 */ ROUTINE(ErrorOutOccurred),
     /* 163 */ ROUTINE(EventNodeRTInit),

@@ -1,5 +1,6 @@
 #include "app/interfaces/SmallExports.h"
 #include "core/ByteOrder.h"
+#include "net/NetErrors.h"
 #include <chrono>
 
 int32_t GetALong(const void* from) { return int32_t(ReadBE32(from)); }
@@ -22,6 +23,10 @@ MgErr CINGetObjType(...) { return kNotSupportedErr; }
 MgErr CINGetWizardData(...) { return kNotSupportedErr; }
 MgErr CINSetWizardData(...) { return kNotSupportedErr; }
 MgErr CfgGetPathList(...) { return kNotSupportedErr; }
+
+MgErr BtSetModeCover(...) { return kProtocolErr; }
+MgErr BtGetModeCover(...) { return kProtocolErr; }
+MgErr BtRfCommServiceQueryCover(...) { return kProtocolErr; }
 
 int32_t DbgPrintf(...) { return 0; }
 int32_t DbgPrintfv(...) { return 0; }

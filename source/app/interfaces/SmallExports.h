@@ -31,6 +31,11 @@ MgErr CINGetWizardData(...);
 MgErr CINSetWizardData(...);
 MgErr CfgGetPathList(...);
 
+// There is no such radio here: kProtocolErr.
+MgErr BtSetModeCover(...);
+MgErr BtGetModeCover(...);
+MgErr BtRfCommServiceQueryCover(...);
+
 // Debug output of external code, which only a desktop shows: 0.
 int32_t DbgPrintf(...);
 int32_t DbgPrintfv(...);

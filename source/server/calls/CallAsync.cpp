@@ -17,6 +17,11 @@ static MgErr Start(uint32_t ref, const KQCallParams& params, ProxyCallerAsyncRef
     DSHeader* header = nullptr;
     if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, false))
         return err;
+    for (const KQCallParam& param : params)
+        if (int32_t terminal = 0; const MgErr err = MatchKQCallParam(param, TDRFunction(unit->GetCPTM()), &terminal)) {
+            DBG_REPORT(kDWarn, "Call Instrument: Param " << param.name.c_str() << " not found");
+            return err;
+        }
     if (const MgErr err = CallRecord(header, unit->GetCPTM()).Fill(params))
         return err;
     auto* const async = static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef);

@@ -93,8 +93,11 @@ MethodFacts FindMethod(int32_t classId, uint32_t number)
 
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters)
 {
+    const auto isOther = [](const JQObjParamRec& entry, const TDR& declared) {
+        return declared ? BringsOtherType(entry, declared) : entry.data && !entry.type.IsVoid();  // where there is no result, clients may say so
+    };
     for (int32_t i = 0; i < count; i++)
-        if (const TDR& declared = method.TypeOf(i); parameters[i].data && (!declared || BringsOtherType(parameters[i], declared)))
+        if (isOther(parameters[i], method.TypeOf(i)))
             return true;
     return false;
 }

@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "exec/cleanup/RefCleanup.h"
+#include "exec/dataspace/DataSpace.h"
 #include "objects/IsARefnum.h"
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
@@ -119,6 +120,18 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int3
 }
 
 // -- Questions
+
+// Refnums of units and of objects can be equal: only the caller knows which it has.
+DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef)
+{
+    if (isKQRef)
+        return GetDSFromKQRef(ref);
+    JQObjRef* object = nullptr;
+    if (ResolveJQObjRef(ref, &object) || !object->App()->IsThisApp() || !object->GetOwnerKQ())
+        return nullptr;
+    const DataSpace* const dataSpace = object->GetOwnerKQ()->m_execution.dataBlock;
+    return dataSpace ? dataSpace->Header() : nullptr;
+}
 
 bool CompareJQObjRefs(uint32_t a, uint32_t b)
 {

@@ -63,6 +63,8 @@ void JQObjRefJarUninit();
 MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
 
 MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // 1055
+// Of the unit that the reference is to, or that owns the object. Null: none, or elsewhere. Compiled code calls it.
+DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
 int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
+#include "remotecall/ServerLog.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
 #include <algorithm>
@@ -43,6 +44,8 @@ MgErr ProxyCallerAsyncRef::Start()
     Gexon* const unit = m_dataSpace->Header()->unit;
     unit->SetExecState((unit->m_execution.GetKQExecState() & kKQInUse) | kKQActive, false);
     m_stage = kNNRunning;
+    TSrvrLog(kLogServer, "Starting KQ call", "kqRef=0x%08lx; ds=0x%lx: \"%s\"", static_cast<unsigned long>(m_kqRef),
+             reinterpret_cast<unsigned long>(m_dataSpace), unit->m_identity.GetDelimitedName().c_str());
     AddAsyncRef(this);  // the end may come at once
     GoDS(m_dataSpace, unit->m_priority, kEnqueues);
     return kNoErr;
