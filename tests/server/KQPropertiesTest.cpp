@@ -73,7 +73,8 @@ TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
     function.SetConPanePattern(11);
     m_unit->SetCPTM(function.CheckIn());
     EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kNoErr);
-    EXPECT_EQ(pane.Digits().substr(0, 8), "12C10003");
+    EXPECT_EQ(pane.Digits().substr(0, 16), "12C10003" "000000F0");
+    const std::string digits = pane.Digits();
     const uint32_t signature = Read<uint32_t>(kPaneSignature);
     EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature);
     TDWFunction spaced("");
@@ -86,6 +87,16 @@ TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
     function.SetConPanePattern(12);
     m_unit->SetCPTM(function.CheckIn());
     EXPECT_NE(Read<uint32_t>(kPaneSignature), signature);
+
+    TDWInt32 speed("speed");
+    speed.SetTypedef(TDRTypedef(QualifiedName("Speed.ctl"), 0));
+    TDWFunction withTypedef("");
+    withTypedef << speed;
+    ASSERT_EQ(withTypedef.AppendTerminalFlags(kTerminalOutput), kNoErr);
+    withTypedef.SetConPanePattern(11);
+    m_unit->SetCPTM(withTypedef.CheckIn());
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kNoErr);
+    EXPECT_EQ(pane.Digits(), digits) << "where a type comes from is not told";
 }
 
 TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)

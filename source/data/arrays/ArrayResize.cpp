@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/OwnedArray.h"
+#include "data/interfaces/ArrayObjects.h"
 #include "text/numbers/NumericSupport.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -261,13 +262,12 @@ MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown**
 {
     if (!array || !*array)
         return kArgErr;
-    OwnedArray target(*array);
-    if (const MgErr err = ErrorOf(target))
-        return err;
-    if (!sizesOf)
-        return ArrayResizeTDR(element, dimensions, target.GetSlot(), nullptr);
-    OwnedArray source(sizesOf);
-    const MgErr err = ErrorOf(source);
+    OwnedArray target(*array), source(sizesOf);
+    MgErr err = ErrorOf(target);
+    if (!err && sizesOf)
+        err = ErrorOf(source);
+    if (!err)
+        err = SetArrayElementType(*array, dimensions, element);
     return err ? err : ArrayResizeTDR(element, dimensions, target.GetSlot(), *source.GetSlot());
 }
 

@@ -88,6 +88,8 @@ MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result)
         err = GetArrayElementAddress(*slot, &index, &element);
     if (err)
         return err == kNoSuchElementErr ? MgErr(kNoErr) : err;
+    if (index && HasUndescribedElements(*slot))
+        return kFailureErr;  // only the first one's place is known
     MoveBlock(element, result, std::min(BytesFrom(element, *slot), kResultSize));
     return kNoErr;
 }
@@ -224,6 +226,9 @@ MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf)
     MgErr err = (*slot)->GetNumDimensions(&dimensions);
     if (!err)
         err = GetArrayInterfaceDims(sizesOf, dimensions, sizes);
+    // The program writes the new elements itself: they need room, and nobody has told how much.
+    if (!err && !sizesOf->IsEmpty() && HasUndescribedElements(*slot))
+        err = kFailureErr;
     return err ? err : (*slot)->Resize(sizes);
 }
 

@@ -353,7 +353,7 @@ private:
         if (!m_resizable)
             return kFailureErr;
         const auto* const newSizes = reinterpret_cast<const int32_t*>(sizes);
-        if (!MayHaveSizes(newSizes) || HasUnknownElements(m_storage, *Slot()))
+        if (!MayHaveSizes(newSizes))
             return kFailureErr;
         int32_t overflow;
         const int32_t count = NArrayElts(Storage().NumDims(), newSizes, &overflow);
@@ -361,6 +361,8 @@ private:
             return kMemErr;
         if (!count)
             return Clear(), kNoErr;
+        if (HasUnknownElements(m_storage, *Slot()))
+            return kFailureErr;
         return CodeOf([&] { return change(newSizes); });
     }
 
@@ -478,6 +480,30 @@ MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSize, uint32_t headerSize
         *storage = sized;
         return kNoErr;
     });
+}
+
+MgErr SetArrayElementType(IUnknown* array, int32_t dimensions, const TDR& element)
+{
+    TDR* const storage = FindArrayStorage(array);
+    if (!storage || !HasUndescribedElements(array) || TDRArrayBase(*storage).GetNumDims() != uint32_t(dimensions))
+        return kNoErr;
+    OwnedArray owned(array);
+    const UHandle block = *owned.GetSlot();
+    return CodeOf([&]() -> MgErr {
+        const TDRArray described(dimensions, element);
+        if (!HasRoomForElements(described, block))
+            return kArgErr;
+        // Strings that were copied in before anybody knew of them belong to others, too: the object must not release them.
+        if (!block || !ArrayBlock(*described.Imp()).holdHandles)
+            *storage = described;
+        return kNoErr;
+    });
+}
+
+bool HasUndescribedElements(IUnknown* array)
+{
+    const TDR* const storage = FindArrayStorage(array);
+    return storage && TDRArrayBase(*storage).GetEltTD().IsVoid();
 }
 
 uint32_t GetArrayElementSize(IJQArray* array)

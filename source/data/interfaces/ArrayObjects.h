@@ -20,6 +20,9 @@ TDR* FindArrayStorage(IUnknown* array);
 // operation tells it; 0 tells nothing. Arrays with an element type, and objects from outside, take no notice. kArgErr: the
 // array has others.
 [[nodiscard]] MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSize, uint32_t headerSize);
+// The same for an operation that knows the type of the elements.
+[[nodiscard]] MgErr SetArrayElementType(IUnknown* array, int32_t dimensions, const TDR& element);
+bool HasUndescribedElements(IUnknown* array);   // nobody has told even their size
 uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an object from outside
 // Stores a copy of an array whose elements are like the object's. kArgErr: its block has no room for as many of those.
 [[nodiscard]] MgErr CopyIntoArrayObject(UHandle source, IJQArray* array);

@@ -1,4 +1,5 @@
 // The connector pane of a unit as clients see it.
+#include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
@@ -59,16 +60,20 @@ void PutConPaneData(const TDR& pane, void* data)
     ConPaneData& out = *static_cast<ConPaneData*>(data);
     out.pattern = uint16_t(kFirstPattern + (function.GetConPanePattern() >> 3));
     out.orientation = function.GetConPanePattern() & 3;
-    out.flags = function.GetFunctionFlags();
+    out.flags = function.GetFunctionFlags() | kTCFunction;
     const TDR element = TDRArrayBase(TDRCluster(GetConPaneDataTD()).GetEltTD(3)).GetEltTD();
     OrThrow(Set1DArraySizeFromTDR(element, reinterpret_cast<UHandle*>(&out.terminals), count));
-    if (!count)
-        throw JQExcept(kFailureErr, "the connector pane has no terminals", _fileName_, __LINE__);
+    if (!count) {
+        DBG_REPORT(kDWarn, "GetConPaneDataFromCPTM: Zero or Negative Param Type Descriptor.");
+        throw JQExcept(kFailureErr, nullptr, _fileName_, __LINE__);
+    }
     for (uint32_t i = 0; i < count; i++) {
         ConPaneTerminal& terminal = (*out.terminals)->terminals[i];
         const TDR type = function.GetEltTD(i);
+        TDR plain;
+        RemoveTypeDefs(type, &plain, false, false);
         terminal.flags = function.GetTerminalFlags(i);
-        ValueCell(&terminal.type).PutWords(FlatWords(type));
+        ValueCell(&terminal.type).PutWords(FlatWords(plain));
         ValueCell(&terminal.name).PutText(type.GetName());
     }
 }

@@ -110,6 +110,59 @@ TEST_F(ArrayCallbacksTest, ElementSizesThatTheBlockDoesNotHaveAreRefused)
     EXPECT_EQ(array, nullptr);
 }
 
+// Else the program would write its elements behind the block.
+TEST_F(ArrayCallbacksTest, UndescribedElementsGetNoPlaces)
+{
+    TestDatum numbers(TDRArray(1, GetiL()), "00000003" "00000001" "00000002" "00000003"), none(TDRArray(1, GetiL()));
+    TestObject<IJQArray> sizes(TDRArray(1, GetiL()), numbers.Data()), noSizes(TDRArray(1, GetiL()), none.Data());
+    IJQArray *empty = nullptr, *copy = nullptr;
+    ASSERT_EQ(CopyArrayHandleToInterface(0, nullptr, &empty), kNoErr);
+    EXPECT_EQ(FlatArrayInterfaceResize(&empty, sizes), kFailureErr);
+    EXPECT_TRUE(empty->IsEmpty());
+
+    ASSERT_EQ(CopyArrayHandleToInterface(0, numbers.Handle(), &copy), kNoErr);
+    uint64_t element = 5;
+    EXPECT_EQ(IndexArrayInterface(&copy, 2, &element), kFailureErr);
+    EXPECT_EQ(element, 0u);
+    EXPECT_EQ(IndexArrayInterface(&copy, 3, &element), kNoErr) << "there is none";
+    EXPECT_EQ(FlatArrayInterfaceResize(&copy, noSizes), kNoErr) << "no elements need no room";
+    EXPECT_TRUE(copy->IsEmpty());
+    empty->Release();
+    copy->Release();
+}
+
+TEST_F(ArrayCallbacksTest, AResizeByTypeTellsWhatTheElementsAre)
+{
+    SomeMap map{GetfD(), GetStringTD()};
+    TestDatum numbers(TDRArray(1, GetiL()), "00000002" "00000001" "00000002");
+    TestObject<IJQArray> sizes(TDRArray(1, GetiL()), numbers.Data());
+    IJQArray *doubles = nullptr, *texts = nullptr, *words = nullptr;
+    const auto resize = [&](int32_t index, IUnknown* array) {
+        return ArrayInterfaceResizeDSTM(&map, index, 1, &array, static_cast<IJQArray*>(sizes));
+    };
+    ASSERT_EQ(CopyArrayHandleToInterface(0, nullptr, &doubles), kNoErr);
+    ASSERT_EQ(resize(0, doubles), kNoErr);
+    uint8_t* first;
+    ASSERT_EQ(GetArrayInterfaceDataPtr(doubles, &first), kNoErr);
+    reinterpret_cast<double*>(first)[1] = 2.5;
+    UHandle stored = nullptr;
+    ASSERT_EQ(CopyArrayInterfaceToHandle(0, doubles, &stored), kNoErr);
+    EXPECT_EQ(FlatData(TDRArray(1, GetfD()), &stored, 1), Compact("00000002" "0000000000000000" "4004000000000000"));
+    DSDisposeHandle(stored);
+
+    LeakCheck leaks;
+    ASSERT_EQ(CopyArrayHandleToInterface(0, nullptr, &texts), kNoErr);
+    ASSERT_EQ(resize(1, texts), kNoErr);
+    ASSERT_EQ(GetArrayInterfaceDataPtr(texts, &first), kNoErr);
+    EXPECT_EQ(SetLStrHandleText(reinterpret_cast<LStrHandle*>(first), std::string(100000, 'x').data(), 100000), kNoErr);
+    texts->Release();
+
+    ASSERT_EQ(CopyArrayHandleToInterface(0, numbers.Handle(), &words), kNoErr);
+    EXPECT_EQ(resize(0, words), kArgErr) << "too small for doubles";
+    words->Release();
+    doubles->Release();
+}
+
 TEST_F(ArrayCallbacksTest, SizesComeFromAnotherArray)
 {
     const TDR type = TDRArray(2, GetiW());
