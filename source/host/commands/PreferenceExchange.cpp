@@ -21,7 +21,7 @@
 #include <cstring>
 
 static constexpr uint32_t kWord = sizeof(uint32_t);
-static constexpr int32_t kServerOn = 206, kServerPort = 207, kWebServerOn = 229, kWebServerToken = 208;
+static constexpr int32_t kServerOn = 206, kServerPort = 207, kWebServerOn = 229;
 
 // -- To the host
 
@@ -101,8 +101,8 @@ static void TakeWebConfiguration(std::span<const uint8_t> text, bool wasSwitched
     if (const MgErr err = UseWebConfiguration(text, wasSwitched)) {
         DBG_REPORT(kDWarn, "The web server doesn't get its configuration: err=" << err);
         SetSetting(kWebServerToken, false);
-        (void)SaveSetting(kWebServerToken);
     }
+    (void)SaveSetting(kWebServerToken);
 }
 
 // -- From the host

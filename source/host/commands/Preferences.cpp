@@ -172,7 +172,8 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
     case Preference::kNumber: {
         const SettingId id = *SettingId::ByNumber(preference.token);
         SetSetting(id, std::get<int32_t>(value));
-        (void)SaveSetting(id);  // it holds for this run, whether or not it can be saved
+        if (preference.token != kWebServerToken)
+            (void)SaveSetting(id);  // it holds for this run, whether or not it can be saved
         break;
     }
     case Preference::kPath: ChangePath(preference, std::get<PathRef>(value)); break;

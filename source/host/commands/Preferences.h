@@ -20,7 +20,9 @@ const Preference* IndexToPref(int32_t index);  // null, reported: there is none 
 
 // Of this context, or of the whole application. Nothing: it has no value.
 std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQContext* context, PreferenceOf which);
-// Whether it was another one. The next start finds it, too; a default leaves no trace in the preference file.
+// The web server's switch is kept with its configuration only: else one that nobody has configured would run after the next start.
+constexpr int32_t kWebServerToken = 208;
+// Whether it was another one. The next start finds it, too, except for that switch; a default leaves no trace in the preference file.
 bool ChangePreference(const Preference& preference, JQContext* context, const PreferenceValue& value);
 
 // -- On the wire, big-endian: a size, and the value in as many bytes.

@@ -136,6 +136,18 @@ TEST_F(Preferences, BringTheWebServersConfiguration)
     EXPECT_EQ(Ask().at(229), Word(0));
 }
 
+TEST_F(Preferences, KeepTheWebServersSwitchWithItsConfigurationOnly)
+{
+    constexpr int32_t kSwitch = 208;
+    m_web.m_file = PathRef("/c/web.conf", PathRef::kStringUnix);
+    Tell(Section({{229, Word(1)}}));
+    EXPECT_EQ(Stored(kSwitch), "none");
+    Tell(Section({}, "", "Listen 80"));
+    EXPECT_EQ(Stored(kSwitch), "True");
+    Tell(Section({{229, Word(0)}}, "", "Listen 80"));
+    EXPECT_EQ(Stored(kSwitch), "none");
+}
+
 TEST_F(Preferences, KeepWhatTheHostNames)
 {
     Tell(Word(2) + Word(2) + Counted(Counted("one") + Counted("1") + Counted("two") + Counted("")) + Word(3) + Word(1) + Counted(Counted("three") + Counted("3")), 2);
