@@ -85,7 +85,7 @@ bool NetworkEngine::init(const URL* url, const char* className, JQStatus& status
 {
     if (url && !status.failed())
         DBG_REPORT(kDWarnInternal, "No one should be calling init with a non-NULL URL");
-    return NetworkContainer::init(createURL(std::string("fq.var.net:"), status).get(), className, status);
+    return NetworkContainer::init(m_machine.get(), className, status);
 }
 
 const std::string& NetworkEngine::name(JQStatus&) const

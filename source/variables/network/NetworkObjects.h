@@ -39,15 +39,18 @@ public:
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;  // filters nothing
 };
 
-// This machine's.
 class NetworkEngine final : public EngineOf<NetworkContainer> {
 public:
+    explicit NetworkEngine(const URL& url) : m_machine(url.withoutPath()) {}  // of the machine that the address names
     bool init(const URL* url, const char* className, JQStatus& status) override;  // without an address: it has its own
     // A new object of exactly that class. Null: it is none of ours.
     SmartPtr<IObject> open(const URL& url, const std::string& className, JQStatus& status) const;
 
     const std::string& name(JQStatus& status) const override;
     void remoteEngines(std::vector<SmartPtr<IEngine>>*, JQStatus&) const override {}
+
+private:
+    const std::unique_ptr<URL> m_machine;
 };
 
 }  // namespace fq::variable::dynamic

@@ -157,7 +157,7 @@ static SmartPtr<dynamic::NetworkEngine> MakeEngine(const URL& url, JQStatus& sta
 {
     if (status.failed() || url.hasPort())
         return nullptr;
-    SmartPtr<dynamic::NetworkEngine> engine(new dynamic::NetworkEngine);
+    SmartPtr<dynamic::NetworkEngine> engine(new dynamic::NetworkEngine(url));
     return engine->init(nullptr, dynamic::networkVariableEngineClassName, status) ? engine : nullptr;
 }
 

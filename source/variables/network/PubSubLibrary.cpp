@@ -6,7 +6,7 @@
 namespace fq::variable {
 
 static constexpr ModuleEntryName kNames[] = {  // ORDER PubSubEntries
-    {"fq_tagger_jq_ListChildren"},
+    {"fq_tagger_jq_ListChildren", kOptionalEntry},
     {"fq_tagger_jq_fpb_Initialize"},
     {"fq_tagger_jq_fpb_Finalize"},
     {"fq_tagger_jq_fpb_Connect"},
@@ -50,7 +50,7 @@ std::vector<PubSubChild> ListPubSubChildren(const std::string& address, JQStatus
     if (status.failed())
         return {};
     const PubSubEntries* const module = GetPubSubLibrary();
-    if (!module) {
+    if (!module || !module->listChildren) {
         status.raise(kNoPubSubLibraryErr);
         return {};
     }

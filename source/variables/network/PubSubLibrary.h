@@ -33,7 +33,7 @@ struct PubSubErrors {
 };
 
 struct PubSubEntries {  // ORDER PubSubEntries
-    int32_t (*listChildren)(const char* address, PubSubItems** items, ErrorIOClust* error);
+    int32_t (*listChildren)(const char* address, PubSubItems** items, ErrorIOClust* error);  // may be null
     void (*unused[5])();
     // *connection is good for all other routines from now on, even while it is still connecting. *errorStatus becomes 1 with an
     // error; a code without it is a warning.

@@ -35,6 +35,8 @@ static void GiveTexts(const std::vector<std::string>& texts, void* value, JQStat
 
 namespace {
 
+constexpr int32_t kMaxLevels = 200;  // the search calls itself for each, and a peer may claim any number
+
 class DescendantSearch {
 public:
     // All but the class may be left out.
@@ -60,7 +62,7 @@ public:
     }
 
 private:
-    void CollectDescendants(const IContainer& container);
+    void CollectDescendants(const IContainer& container, int32_t level = 0);
     bool IsOfClass(const std::string& className)
     {
         if (className != m_lastClass) {  // most are of the same
@@ -106,8 +108,10 @@ bool DescendantSearch::HasRights(const IObject& child)
     return fits(m_filter.rights->read, IObject::kReadAccess) && fits(m_filter.rights->write, IObject::kWriteAccess);
 }
 
-void DescendantSearch::CollectDescendants(const IContainer& container)
+void DescendantSearch::CollectDescendants(const IContainer& container, int32_t level)
 {
+    if (level == kMaxLevels)
+        return m_status.raise(kCorruptErr);
     std::vector<SmartPtr<IObject>> children;
     container.children(&children, m_filter.className, m_status);
     for (const SmartPtr<IObject>& child : children) {
@@ -119,7 +123,7 @@ void DescendantSearch::CollectDescendants(const IContainer& container)
         SmartPtr<IObject> made;
         const IContainer* const below = m_status.failed() ? nullptr : child->containerBelow(&made, m_status);
         if (below)
-            CollectDescendants(*below);
+            CollectDescendants(*below, level + 1);
     }
 }
 

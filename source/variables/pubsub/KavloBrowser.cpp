@@ -31,7 +31,8 @@ struct BrowserEntries {
 
 static constexpr ModuleEntryName kNames[] = {{"_NewKavloBrowser@12", kOptionalEntry}, {"NewKavloBrowser", kOptionalEntry}};
 static constinit ModuleEntries<BrowserEntries> gBrowserLibrary(
-    "kavlort", kNames, [](const BrowserEntries& entries) -> MgErr { return entries.decorated || entries.plain ? kNoErr : kResourceNotFoundErr; });
+    "kavlort.out", kNames, [](const BrowserEntries& entries) -> MgErr { return entries.decorated || entries.plain ? kNoErr : kResourceNotFoundErr; },
+    [](const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); });
 
 static constinit std::atomic<KavloBrowser*> gIdleBrowser = nullptr;
 static constinit std::atomic<uint32_t> gLastBrowse = 0;  // to another place, or anew to the same

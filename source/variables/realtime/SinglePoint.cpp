@@ -13,7 +13,7 @@ struct SinglePointEntries {
 // Under the name that other targets have for it, too.
 static MgErr OpenEitherName(const char* name, ExtLib_t** library)
 {
-    return OpenModuleOfResDir("rtvarsup.dll", library) ? OpenModuleOfResDir(name, library) : kNoErr;
+    return LoadExternalLib("rtvarsup.dll", library) ? LoadExternalLib(name, library) : MgErr(kNoErr);
 }
 
 static constexpr ModuleEntryName kNames[] = {  // in the order of SinglePointEntries

@@ -132,7 +132,8 @@ static MgErr SizesOf(const IElement& element, bool hasBytes, std::vector<int32_t
     }
     int32_t overflow = 0;
     const uint32_t count = uint32_t(NArrayElts(int32_t(sizes->size()), sizes->data(), &overflow));
-    return overflow || (hasBytes && count > element.size()) ? kMemErr : kNoErr;
+    const bool isNegative = std::ranges::any_of(*sizes, [](int32_t size) { return size < 0; });  // beside a 0 it is no overflow
+    return overflow || isNegative || (hasBytes && count > element.size()) ? kMemErr : kNoErr;
 }
 
 MgErr P2PFlexDataConverter::ReadSizes(IInputIterator& elements, std::vector<int32_t>* sizes) const

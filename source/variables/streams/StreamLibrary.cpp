@@ -33,7 +33,13 @@ static constexpr ModuleEntryName kNames[] = {  // ORDER StreamEntries
     {"fq_nwstreams_setFlushStream"},
     {"fq_nwstreams_getConnectionInfo"},
 };
-static constinit ModuleEntries<StreamEntries> gStreamLibrary("fq_nwstreams", kNames, StartModule);
+
+// Sites have the file with and without an extension.
+static MgErr OpenEitherName(const char* name, ExtLib_t** library)
+{
+    return LoadExternalLibFromResDir(name, library) ? OpenModuleOfResDir(name, library) : MgErr(kNoErr);
+}
+static constinit ModuleEntries<StreamEntries> gStreamLibrary("fq_nwstreams", kNames, StartModule, OpenEitherName);
 
 const StreamEntries* GetStreamLibrary(MgErr* err)
 {

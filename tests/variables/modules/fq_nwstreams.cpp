@@ -218,6 +218,13 @@ void StreamsSpoil(uint8_t byte)  // a peer that sends nonsense
             std::memset(element.bytes(), byte, element.size());
 }
 
+void StreamsSpoilFirstSize(uint8_t byte)  // that of the arrays in flex data, behind their length
+{
+    for (auto& [refnum, endPoint] : gEndPoints)
+        for (Element& element : endPoint.elements)
+            std::memset(element.bytes() + 4, byte, 4);
+}
+
 void fq_nwstreams_initStreamManager(int32_t*, IDataConverterFactory* factory)
 {
     gFactory = factory;

@@ -1,6 +1,7 @@
 // Programs open variables of the network by their addresses.
 #include "types/core/variants/JqVariant.h"
 #include "variables/network/WithNetwork.h"
+#include <fstream>
 
 using namespace fq::variable;
 using namespace fq::variable::dynamic;
@@ -73,15 +74,16 @@ TEST_F(NetworkObjects, AreFoundWhereTheyLie)
 
 TEST_F(NetworkObjects, HaveEngines)
 {
-    uint32_t engine = 0;
-    const Text address("fq.var.net:");
-    ASSERT_EQ(fq_variable_dynamic_VariableEngine_TagOpen(nullptr, nullptr, address, &engine, nullptr), kNoErr);
     const Text name("NetworkVariableEngine");
     const LStrHandle className = name;
-    EXPECT_EQ(fq_variable_dynamic_VariableEngine_IsKindOf(engine, &className), 1);
-    Text root;
-    EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, 10, root.Slot()), kNoErr);
-    EXPECT_EQ(root.Get(), "fq.var.net://localhost");
+    for (const auto& [address, expected] : {std::pair("fq.var.net:", "fq.var.net://localhost"), {"fq.var.net://plant", "fq.var.net://plant"}}) {
+        uint32_t engine = 0;
+        ASSERT_EQ(fq_variable_dynamic_VariableEngine_TagOpen(nullptr, nullptr, Text(address), &engine, nullptr), kNoErr);
+        EXPECT_EQ(fq_variable_dynamic_VariableEngine_IsKindOf(engine, &className), 1);
+        Text root;
+        EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, 10, root.Slot()), kNoErr);
+        EXPECT_EQ(root.Get(), expected);
+    }
 }
 
 TEST_F(NetworkObjects, SayWhatFails)
@@ -108,6 +110,32 @@ TEST_F(NetworkObjects, SayWhatFails)
     EXPECT_EQ(isError, kNoErr);
     int32_t refnum = 5;
     EXPECT_EQ(Read(text, &refnum, kRefnum), -1001);
+}
+
+// A name in the installed module becomes another of the same length.
+void RenameEntry(const std::string& name)
+{
+    const std::string path = RootFolder() + "/c/fq-rt/system/fqtagjq.out";
+    std::ifstream in(path, std::ios::binary);
+    std::string bytes(std::istreambuf_iterator<char>(in), {});
+    const size_t at = bytes.find(name + '\0');
+    ASSERT_NE(at, bytes.npos);
+    bytes[at] = '_';
+    std::ofstream(path, std::ios::binary) << bytes;
+}
+
+TEST_F(WithoutModules, PassValuesOnWithoutAListing)
+{
+    InstallModule("fqtagjq.out");
+    RenameEntry("fq_tagger_jq_ListChildren");
+    uint32_t flow = 0;
+    ASSERT_EQ(fq_variable_dynamic_NetworkVariable_TagOpen(nullptr, Text("NetworkVariable"), Text(kFlow), &flow, nullptr), kNoErr);
+    double value = 1.5;
+    EXPECT_EQ(Write(flow, &value), kNoErr);
+    value = 0;
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+    EXPECT_EQ(value, 1.5);
+    EXPECT_EQ(GetTexts(Open("fq.var.net:/plant"), 3, kNoPubSubLibraryErr), "");
 }
 
 TEST_F(WithoutModules, AnswerForNetworkVariables)

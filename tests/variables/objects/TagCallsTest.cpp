@@ -172,6 +172,19 @@ TEST_F(TagCalls, FindDescendants)
     EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &none, &any), kArgErr);  // no container
 }
 
+// As a peer may claim it.
+TEST_F(TagCalls, EndASearchInFoldersWithoutEnd)
+{
+    SmartPtr<TestFolder> folder(new TestFolder(*createURL(std::string("fq.var.file:/p"), status)));
+    folder->items = {SmartPtr<IObject>(folder.get())};
+    const uint32_t refnum = gRefnumMap.Add(SmartPtr<IObject>(folder.get()));
+    LStrArrayHandle found = nullptr;
+    const LStrHandle any = nullptr;
+    EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &any), kCorruptErr);
+    DSDisposeHandle(found);
+    folder->items.clear();
+}
+
 // -- Addresses
 
 TEST_F(TagCalls, SplitAndJoinAddresses)

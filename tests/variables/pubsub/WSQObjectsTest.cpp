@@ -1,5 +1,6 @@
 // Programs open what a machine publishes.
 #include "core/signals/Occurrence.h"
+#include "platform/Modules.h"
 #include "services/errors/ErrorClusters.h"
 #include "types/core/variants/JqVariant.h"
 #include "variables/pubsub/WithServer.h"
@@ -36,6 +37,11 @@ TEST_F(WSQObjects, HaveAClassForWhatTheyAre)
 // From an engine down to a leaf, folder by folder.
 TEST_F(WSQObjects, AreWalkedFolderByFolder)
 {
+    for (const char* const name : {"..", ".", ""})  // what has no address is left out
+        Add("\\\\rig\\plant", name, 5, kLeaf, kReadable);
+    for (const char* const name : {"", "a\\b"})
+        Add("\\\\", name, 1);
+    Add("\\\\", "mill", 1);
     uint32_t engine = 0;
     const Text address("fq.var.wsq://rig"), leaf("WSQVariableEngine");
     ASSERT_EQ(fq_variable_dynamic_VariableEngine_TagOpen(nullptr, leaf, address, &engine, nullptr), kNoErr);
@@ -45,8 +51,9 @@ TEST_F(WSQObjects, AreWalkedFolderByFolder)
     LStrArrayHandle others = nullptr;
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, 7, &others), kNoErr);
     ASSERT_TRUE(others);
-    EXPECT_EQ((*others)->count, 1);  // neither this machine nor the printer
+    ASSERT_EQ((*others)->count, 2);  // neither this machine nor the printer
     EXPECT_EQ(StdStringFromLStr((*others)->elements[0]), "fq.var.wsq://rig");
+    EXPECT_EQ(StdStringFromLStr((*others)->elements[1]), "fq.var.wsq://mill");
     EXPECT_EQ(LStrArrayResize(&others, 0), kNoErr);
     DSDisposeHandle(others);
 
@@ -256,6 +263,15 @@ TEST_F(WSQObjects, SayHowTheirPeerIs)
     DSDisposeHandle(errors);
     EXPECT_EQ(Read(flow, &value), -1001);
     EXPECT_EQ(isError, 1);
+}
+
+TEST_F(WithoutModules, BrowseWithOneBesideTheApplication)
+{
+    AddLibraryFolder("/c/app");
+    InstallModule("kavlort.out", "/c/app");
+    MgErr err = 0;
+    EXPECT_EQ(Open(kFlow, "Variable", &err), 0u);
+    EXPECT_EQ(err, kBrowseFailedErr);  // it knows no such item
 }
 
 TEST_F(WithoutModules, AnswerForPublishedItems)

@@ -1,6 +1,7 @@
 #include "variables/realtime/RTGlobal.h"
 #include "core/Guarded.h"
 #include "data/waveforms/MeasureClasses.h"
+#include "platform/Modules.h"
 #include "services/fifos/FifoLibrary.h"
 #include "services/fifos/RTFifos.h"
 #include "support/FailingMemory.h"
@@ -218,6 +219,17 @@ TEST_F(Cell, AnswersEachAccessOfANodeThatGotNoMemory)
         });
         EXPECT_EQ(Cells(), 0);
     }
+}
+
+TEST_F(CellWithoutModule, HasTheOneBesideTheApplication)
+{
+    AddLibraryFolder("/c/app");
+    InstallModule("rtvarsup.out", "/c/app");
+    ASSERT_EQ(LinkCell(GetfD()), kNoErr);
+    NodeData* const writer = Reserved(kWrites);
+    const double value = 1.5;
+    EXPECT_EQ(Write(writer, &value), kNoErr);
+    Release(writer);
 }
 
 TEST_F(CellWithoutModule, AnswersThatWithEachAccess)

@@ -85,6 +85,17 @@ struct WithModule : NetworkStreams {
     }
 };
 
+TEST_F(NetworkStreams, FindTheModuleWithoutAnExtension)
+{
+    EXPECT_EQ(InitExtCode(), kNoErr);
+    InstallModule("fq_nwstreams.out");
+    const std::string folder = RootFolder() + "/c/fq-rt/system/";
+    std::filesystem::rename(folder + "fq_nwstreams.out", folder + "fq_nwstreams");
+    MgErr err = 0;
+    EXPECT_TRUE(GetStreamLibrary(&err));
+    EXPECT_EQ(err, kNoErr);
+}
+
 TEST_F(NetworkStreams, AnswerWithoutTheModule)
 {
     EXPECT_EQ(InitExtCode(), kNoErr);
@@ -255,6 +266,17 @@ TEST_F(WithModule, HaveOccurrencesOfTheirOwn)
 }
 
 // -- What a hostile peer sends
+
+TEST_F(WithModule, TakeNoNegativeSizes)
+{
+    const TDR table = TDRArray(2, GetuW()), several = TDRArray(3, GetuW());
+    Connect(table, several, kFlexFormat);
+    TestDatum sent(table, "00000000 00000000"), got(several, "00000001 00000001 00000001 0005");
+    EXPECT_EQ(Write(sent.Data()), kNoErr);
+    Call("StreamsSpoilFirstSize", uint8_t(0xFF));
+    EXPECT_EQ(ReadSeveral(-1, got.Data()), kMemErr);  // beside a size of 0 there are no values
+    EXPECT_EQ(got.Digits(), Compact("00000001 00000001 00000001 0005"));
+}
 
 TEST_F(WithModule, TakeNoNonsense)
 {
