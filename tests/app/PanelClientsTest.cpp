@@ -332,19 +332,22 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
 {
     std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
     const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
+    std::string image = UnitImage("sent.kq", unit);
+    image[offsetof(KQImageRecord, asksForUpdates) + 1] = 1;  // its panel is open there
     SetSetting(208, true);
     std::atomic<bool> isSent = false, canLeave = false;
     EngineThread thread([&] {
         TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
         host.Tell(kOpDownloadManifest, manifest);
         (void)host.HearUntil(kOpRequestLinkObjImage);
-        host.Tell(kOpDownLoadImage, UnitImage("sent.kq", unit), 77);
+        host.Tell(kOpDownLoadImage, image, 77);
         EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoErr);
         isSent = true;
         while (!canLeave)
             ThSleep(1);
     });
     RunUntil([&] { return isSent.load(); });
+    EXPECT_TRUE(FindKQByName("sent.kq")->m_execution.DataBlock()->Header()->needsDebugCheck) << "calls would show nothing";
     PanelClient& client = Connect();
     client.Say(kFPClientKQRequest, "\7sent.kq");
     const PanelClient::Message panel = client.HearOfUnits();

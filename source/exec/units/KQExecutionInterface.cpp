@@ -115,8 +115,10 @@ void KQExecutionInterface::SetDSRunningFlagPrivate(uint8_t running)
 void KQExecutionInterface::SetSuspendOnCallPrivate(bool on)
 {
     SetFlag(kKQSuspendOnCall, on);
-    if (dataBlock)
-        Header()->suspendOnCall = on;
+    if (!dataBlock)
+        return;
+    Header()->suspendOnCall = on;
+    DSRecalcNeedsDebugCheck(Header());
 }
 
 // -- Reservation by callers

@@ -20,6 +20,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/KQDataSpace.h"
 #include "units/clones/KQClones.h"
 #include "units/testset/TestSet.h"
 #include <memory>
@@ -70,6 +71,12 @@ static void SetState(HostCommand& command)
     command.Acknowledge(kOpSetInstrStateAck);
 }
 
+static void SuspendCalls(DSHeader* header, uint8_t on)
+{
+    header->suspendOnCall = on;
+    DSRecalcNeedsDebugCheck(header);
+}
+
 static void SetFlags(HostCommand& command)
 {
     const bool on = command.Header().args[0];
@@ -78,7 +85,9 @@ static void SetFlags(HostCommand& command)
         KQPersistFlags1& flags = command.Unit()->m_persistFlags1;
         flags = on ? flags | mask : flags & ~mask;
         if (mask & kKQSuspendOnCall)
-            command.Space()->Header()->suspendOnCall = on;
+            SuspendCalls(command.Space()->Header(), on);
+        if (mask & (kKQProperty522 | kKQProperty523))
+            UpdatePanelFlags(command.Unit());
     }
     command.Acknowledge(kOpSetOrClearKQFlagsEJQ);
 }
@@ -86,7 +95,7 @@ static void SetFlags(HostCommand& command)
 static void SetSuspend(HostCommand& command)
 {
     if (command.Space())
-        command.Space()->Header()->suspendOnCall = reinterpret_cast<const uint8_t*>(&command.Header())[49];
+        SuspendCalls(command.Space()->Header(), reinterpret_cast<const uint8_t*>(&command.Header())[49]);
     command.Acknowledge(kOpSetkqSuspendFlagAck);
 }
 

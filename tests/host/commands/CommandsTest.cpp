@@ -43,6 +43,7 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
     EXPECT_EQ(Ask(kOpSetOrClearKQFlags, "", {1, kSuspend}).header.opCode, kOpSetOrClearKQFlagsEJQ);
     EXPECT_TRUE(m_unit->m_execution.IsSuspendOnCall());
     EXPECT_TRUE(Header()->suspendOnCall);
+    EXPECT_TRUE(Header()->needsDebugCheck) << "calls don't look at it otherwise";
     Ask(kOpSetOrClearKQFlags, "", {0, kSuspend});
     EXPECT_FALSE(Header()->suspendOnCall);
     EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
