@@ -121,7 +121,10 @@ void RDProtocolGlobals::ListenCallbackCover(NCEvt* event, uint32_t listener)
         return;
     if (!event->err)
         found->NewRDServerConnection(event->peer.newConn, event->peer.addr);
-    const MgErr err = event->err ? event->err : found->WaitOnListen();
+    // The first error may be that of a client who left before he was let in: the listener goes on.
+    MgErr err = found->WaitOnListen();
+    if (err)
+        err = found->WaitOnListen();
     if (!err)
         return;
     DBG_REPORT(kDPrintf, "RDProtocol listener has closed with err " << err);
