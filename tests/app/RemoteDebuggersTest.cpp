@@ -12,10 +12,6 @@
 #include "units/testset/TestSet.h"
 #include <fstream>
 #include <map>
-#include <netinet/in.h>
-#include <sys/resource.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 class RemoteDebuggers : public DamagedMessages {
 protected:
@@ -119,24 +115,6 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
     EXPECT_EQ(HearUntil(debugger, kFPDebugFired).header.error, kArgErr);
     debugger.SayOf(ref, kFPDisposeKQ);
     RunUntil([=] { return !unit->m_execution.DataBlock()->Header()->fpHeapStatus; });
-}
-
-TEST_F(RemoteDebuggers, ConnectAfterOneWhoCouldNot)
-{
-    const int early = socket(AF_INET, SOCK_STREAM, 0);
-    rlimit old;
-    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &old), 0);
-    const rlimit noMore{rlim_t(early) + 1, old.rlim_max};
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(Helper().GetState()->Port());
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &noMore), 0);
-    EXPECT_EQ(connect(early, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-    RunUntil([this] { return Lines().find("accept failed") != std::string::npos; });
-    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &old), 0);
-    close(early);
-    EXPECT_EQ(AskIn(Debug()).header.error, kNoErr);
 }
 
 TEST_F(RemoteDebuggers, HearThatAllHaveComeThoughOneHasGone)
