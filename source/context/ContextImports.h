@@ -15,8 +15,6 @@
 
 class IKQStuff {
 public:
-    constexpr virtual ~IKQStuff() = default;
-
     // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
     virtual MgErr CleanUpTestSet(int32_t, int32_t, JQContext*) { return kNoErr; }
     virtual void PurgeTestSet(JQContext*) {}  // disposes only of those that say they may go
@@ -25,15 +23,11 @@ public:
 
 class IVarStorage {
 public:
-    constexpr virtual ~IVarStorage() = default;
-
     virtual void UninitVarStorage(JQContext*) {}
 };
 
 class IServer {
 public:
-    constexpr virtual ~IServer() = default;
-
     // Announces (1) or withdraws (0) a service name at the host's service locator.
     virtual MgErr UpdatePortWithServiceLocator(int32_t announce, uint16_t port, LStrHandle name) { return kNoErr; }
 };
@@ -41,8 +35,6 @@ public:
 // Lists of hosts or units that clients may use, made of texts such as "+*" or "-*.example.org".
 class IKQServerSecurity {
 public:
-    constexpr virtual ~IKQServerSecurity() = default;
-
     // Replaces the list; a null text frees it.
     virtual void BuildAccessList(UHandle* list, CPStrHandle text) {}    // of hosts
     virtual void BuildKQAccessList(UHandle* list, CPStrHandle text) {}  // of units

@@ -12,8 +12,6 @@ struct CloseOptions {
 
 class ILinker {
 public:
-    constexpr virtual ~ILinker() = default;
-
     virtual int32_t GetKFilterForLinker() { return 1; }
     virtual MgErr CloseAllLinkObjs(JQContext*, const CloseOptions&) { return kNoErr; }  // null: of all contexts
     virtual void NotifyLinkRefsContextBeingDestroyed(JQContext*) {}

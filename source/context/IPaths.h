@@ -19,8 +19,6 @@ constexpr QuadChar kInArchive = MakeQuadChar("JQAR"), kInZip = MakeQuadChar("JQZ
 
 class IPaths {
 public:
-    constexpr virtual ~IPaths() = default;
-
     // Strict: only markers that the engine knows; otherwise whatever begins with '<'.
     virtual bool PathIsPseudoPath(ConstPath, bool strict) { return false; }
     virtual bool DoPseudoPathsMatch(ConstPath, ConstPath, JQContext*) { return false; }

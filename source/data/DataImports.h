@@ -20,8 +20,6 @@ struct UDClassInstance {
 
 class IUDClassData {
 public:
-    constexpr virtual ~IUDClassData() = default;
-
     virtual UDClassInstance GetInstance(const void* datum) { return {}; }
     // Whether the datum still is the default value of its type's class.
     virtual bool IsDefaultDefaultForTDRUDClassInst(const TDR& type, const void* datum) { return !*static_cast<void* const*>(datum); }
@@ -36,7 +34,6 @@ public:
 
 class ITypeStrings {
 public:
-    constexpr virtual ~ITypeStrings() = default;
     // The type as an array of 16-bit integers, as diagrams have it.
     virtual MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) { return kNotSupportedErr; }
     virtual MgErr GetTypeDescFromDiagram(UHandle words, TDR* type, const JQContext* context) { return kNotSupportedErr; }
@@ -44,7 +41,6 @@ public:
 
 class IRunningCode {
 public:
-    constexpr virtual ~IRunningCode() = default;
     // The context of the unit whose clump the calling thread runs; null: it runs none.
     virtual const JQContext* GetContextOfRunningClump() { return nullptr; }
 };

@@ -7,8 +7,6 @@
 // What the search needs of the VISA library. Negative results are errors, as in all of its functions.
 class ITagResources {
 public:
-    constexpr virtual ~ITagResources() = default;
-
     virtual int32_t OpenTagSession(uint32_t* manager) { return -1; }  // of the resource manager; opened once, and kept
     virtual int32_t GetAttribute(uint32_t session, uint32_t attribute, void* value) { return -1; }
     virtual int32_t SetAttribute(uint32_t session, uint32_t attribute, uint32_t value) { return -1; }

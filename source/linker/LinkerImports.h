@@ -18,7 +18,6 @@ class IProgressProc {
 public:
     // What somebody who watches wants. Looking for a file, kEndSearch and kBrowse end only that.
     enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
-    constexpr virtual ~IProgressProc() = default;
     virtual int32_t InstallLoadProgressProc(int32_t delay) { return 0; }
     virtual void UninstallLoadProgressProc(int32_t) {}
     virtual int32_t LoadProgress(const std::string& name, ConstPath file, QuadChar fileType) { return kGoOn; }
@@ -28,7 +27,6 @@ public:
 // Projects: they may refuse that everything is closed, and close each object in their own way.
 class IProject {
 public:
-    constexpr virtual ~IProject() = default;
     virtual MgErr MayCloseAll(const CloseOptions&) { return kNoErr; }
     virtual void CloseLinkObj(LinkObj*, const CloseOptions&) {}
 };
@@ -36,7 +34,6 @@ public:
 // Script nodes run in servers of their own.
 class IScriptServers {
 public:
-    constexpr virtual ~IScriptServers() = default;
     // Makes the link object of that server, unless there is one.
     virtual MgErr LoadScriptDLLObj(const LinkIdentity&, LoadState*) { return kNotFoundErr; }
 };
@@ -44,7 +41,6 @@ public:
 // Clones carry the names of their original and of who calls them.
 class IJQClone {
 public:
-    constexpr virtual ~IJQClone() = default;
     // The clone for one place that calls the unit: callerClone is the number of the calling clone, else 0; the place's own
     // number tells it from others. Null: none could be made.
     virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, DSLinkObj*, bool preallocated)
@@ -63,7 +59,6 @@ public:
 // Libraries.
 class IJQLibrary {
 public:
-    constexpr virtual ~IJQLibrary() = default;
     enum Scope : int32_t { kPublic = 0, kCommunity = 3, kNoAccess = 4 };
     virtual int32_t GetScopeOfAccessControlledItem(JQLibrary*, LinkObj* item) { return kPublic; }
     virtual bool NeedsFriendedToReachCommunityScope(JQLibrary*, LinkObj* accessor) { return false; }

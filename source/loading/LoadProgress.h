@@ -18,7 +18,6 @@ extern int32_t gTemplate;
 
 class IClassLinker {
 public:
-    constexpr virtual ~IClassLinker() = default;
     virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended
     // A unit of the library has come. A class that lacked its private data until now is made.
     [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, LoadState*) { return kNoErr; }

@@ -9,8 +9,6 @@ struct RefObject;
 
 class IObjMgrImports {
 public:
-    constexpr virtual ~IObjMgrImports() = default;
-
     virtual void UnInitUDObjMgr() {}  // user-defined classes let go of their manager
     virtual void CloseVisaSessions(RefObject* refnum) {}  // that were left open when the refnum ends
     // The cleanup of the program that the calling thread runs. 1: done

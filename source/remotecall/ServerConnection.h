@@ -57,7 +57,6 @@ private:
 // Whether a context serves a client who has said that about himself. The component that knows the users provides it.
 class IServerUserAccess {
 public:
-    constexpr virtual ~IServerUserAccess() = default;
     virtual bool MayConnect(const JQContext*, const std::string& credentials) { return true; }
 };
 

@@ -5,7 +5,6 @@
 
 class IKQRefOpenHook {
 public:
-    constexpr virtual ~IKQRefOpenHook() = default;
     // kDoneLaterErr: the answer comes through *async. Null: the caller can't wait.
     virtual MgErr Opened(Gexon*, AppRefCore*, uint32_t kqRef, GetKQAsyncRef** async) { return kNoErr; }
 };

@@ -14,8 +14,6 @@ class PropAsyncRefBase;
 // Calls of units, properties and methods from elsewhere. Main loop.
 class IRemoteCallServer {
 public:
-    constexpr virtual ~IRemoteCallServer() = default;
-
     virtual uint32_t ListeningPort(const JQContext*) { return 0; }  // 0: it doesn't listen
     // At the port of the context's settings. kNotSupportedErr: there is no server to start.
     virtual MgErr SetServerStatus(JQContext*, bool on) { return on ? MgErr(kNotSupportedErr) : kNoErr; }
@@ -32,8 +30,6 @@ public:
 // A library from outside.
 class IWebServerModule {
 public:
-    constexpr virtual ~IWebServerModule() = default;
-
     virtual bool IsOn() { return false; }
     // Later, when kNoErr: then the answer goes to the reference, which may be null.
     virtual MgErr SetStatus(bool on, PropAsyncRefBase*) { return kNotSupportedErr; }
@@ -69,8 +65,6 @@ protected:
 // Front panels that are shown elsewhere, and the remote debugger.
 class IPanelServer {
 public:
-    constexpr virtual ~IPanelServer() = default;
-
     // Of panels shown elsewhere (servers), or here. The array is of the type GetFPConnStatusTD, and empty before.
     virtual MgErr ConnectionStatus(bool servers, UHandle* records) { return kNoErr; }
     // Those who show one unit. *active: which of them controls it; -1: none.

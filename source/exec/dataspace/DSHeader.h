@@ -111,7 +111,7 @@ struct DSHeader {
     uint8_t resetWithoutElement;
     uint8_t resume;
     uint8_t windowOpen;
-    uint8_t suppressNotice;
+    uint8_t stopNotice;
     uint8_t runningNotified;         /* the panel was told that the data space is busy */
     uint8_t hasListA;
     uint8_t hasListC;
@@ -119,7 +119,6 @@ struct DSHeader {
     uint8_t priority;
     uint8_t lookupPriority;          /* level on the run queue, and what its system is looked up by */
     int8_t prefEClass;               /* -1: that of the caller */
-    uint8_t stopNotice;
     uint32_t systemIndex;            /* of its execution system */
     const int32_t* systemsOfPriority;
 

@@ -8,8 +8,6 @@ class TDR;
 
 class IDataObjects {
 public:
-    constexpr virtual ~IDataObjects() = default;
-
     // Where an array object keeps its handle.
     virtual MgErr GetUHandleFromJQArrayHack(IJQArray*, UHandle** handle) { return kFailureErr; }
     // What a user-defined refnum refers to, for another refnum of the type.

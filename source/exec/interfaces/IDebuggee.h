@@ -35,8 +35,6 @@ enum NodeDebugFlags : uint8_t {
 
 class IDebuggee {
 public:
-    constexpr virtual ~IDebuggee() = default;
-
     // The debugger's requests. Nodes count from 1; -1 stands for all of them. Numbers that name no node do nothing.
     virtual void ChangeNodeDebugSettings(DSHeader*, int32_t node, uint8_t flags, bool on) {}
     virtual void ChangeTempBreakPoint(DSHeader*, int32_t node, bool on) {}

@@ -19,8 +19,6 @@ class TMTypeList;
 
 class IExecKQ {
 public:
-    constexpr virtual ~IExecKQ() = default;
-
     // Names and place.
     virtual void FileName(const Gexon*, PStr name) { name[0] = 0; }
     virtual void DelimitedName(const Gexon*, PStr name) { name[0] = 0; }    // the whole qualified name

@@ -7,8 +7,6 @@ class LinkObjWatcher;
 
 class IJQManager {
 public:
-    constexpr virtual ~IJQManager() = default;
-
     virtual void TriggerBGAppTasks() {}          // the main loop comes back soon, for background work
     virtual int32_t WEventAvail() { return 0; }  // the number of events that wait
     // Takes out the events that the filter answers with other than 0; their number. An event is handed over as words.

@@ -6,8 +6,6 @@
 
 class IKQReservation {
 public:
-    constexpr virtual ~IKQReservation() = default;
-
     virtual void ReserveUnreserveDS(DataSpace*, bool reserve) {}
     virtual void ReserveUnreserveSubKQsOfKQ(Gexon*, bool reserve) {}
     virtual void ReserveUnreserveDSNewPooledClone(DataSpace*, bool reserve) {}

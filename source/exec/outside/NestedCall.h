@@ -6,7 +6,6 @@
 
 class INestedCalls {
 public:
-    constexpr virtual ~INestedCalls() = default;
     virtual void Enter() {}
     virtual void Leave() {}
 };

@@ -13,8 +13,6 @@ constexpr MgErr kBadAppRefErr = 1025, kBadKQRefErr = 1026;
 
 class IAppServerExec {
 public:
-    constexpr virtual ~IAppServerExec() = default;
-
     virtual int32_t AppServerActive() { return 0; }
     virtual void AppServerShutDown(JQContext*) {}
     virtual void UninitCIntToKQServer() {}

@@ -5,8 +5,6 @@
 
 class IContextProfiler {
 public:
-    constexpr virtual ~IContextProfiler() = default;
-
     virtual void SetProfilerState(bool on, JQContext*) {}
     virtual MgErr CollectProfileData(JQContext*) { return kNotSupportedErr; }
     virtual uint32_t ProfileDataSize(JQContext*) { return 0; }  // of what was collected

@@ -22,8 +22,6 @@ protected:
 
 class IEditor {
 public:
-    constexpr virtual ~IEditor() = default;
-
     // Edits in progress and what they look like.
     virtual int32_t FinishTransaction(Gexon*) { return 0; }
     virtual int32_t EmptyText(Gexon*, int32_t heap) { return 0; }

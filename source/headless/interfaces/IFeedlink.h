@@ -5,8 +5,6 @@
 
 class IFeedlink {
 public:
-    constexpr virtual ~IFeedlink() = default;
-
     // By the display flags of a panel element.
     virtual bool HasFeedlinkPublishInterest(uint8_t displayFlags) { return false; }
     virtual bool HasWSQWriteInterest(uint8_t displayFlags) { return false; }

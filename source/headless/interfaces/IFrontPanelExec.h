@@ -8,8 +8,6 @@ struct UpdateQueue;
 
 class IFrontPanelExec {
 public:
-    constexpr virtual ~IFrontPanelExec() = default;
-
     virtual int32_t GetUserActionGlobal() { return 0; }  // not 0 while a person operates a panel
     virtual void SetUserActionGlobal(int32_t) {}
     virtual void SignalFPActivity(DSHeader*) {}

@@ -7,8 +7,6 @@ struct GexonData;
 
 class IGeneratedCodeProfiler {
 public:
-    constexpr virtual ~IGeneratedCodeProfiler() = default;
-
     virtual GexonData* CreateGexonData() { return nullptr; }  // null: no memory, or nobody profiles
     virtual void DestroyGexonData(GexonData*) {}
 };

@@ -8,8 +8,6 @@ class IKQExecutionState;
 
 class IGexon {
 public:
-    constexpr virtual ~IGexon() = default;
-
     virtual JQContext* GetContext(const Gexon*) { return nullptr; }
     virtual IKQExecutionState* GetExecutionInterface(Gexon*) { return nullptr; }
     virtual uint32_t GetKQExecState(const Gexon*) { return 0; }  // a KQExecState

@@ -24,8 +24,6 @@ static_assert(sizeof(ADEntry) == 32);
 
 class IJQArchive {
 public:
-    constexpr virtual ~IJQArchive() = default;
-
     // The version that a unit's file was saved by. 15: it is none.
     [[nodiscard]] virtual MgErr GetKQVersion(int32_t refnum, uint32_t* version);
     // One unit of an archive as a resource file; it lies at the destination, or in memory when that is null.
@@ -39,8 +37,6 @@ public:
 // Keeps container files open while a load runs.
 class IArcCaching {
 public:
-    constexpr virtual ~IArcCaching() = default;
-
     virtual bool IsArcCaching() { return true; }
     virtual void StartArcCaching() {}
     virtual void StopArcCaching() {}

@@ -27,8 +27,6 @@ struct PostedCall {
 
 class IJQMain {
 public:
-    constexpr virtual ~IJQMain() = default;
-
     // From any thread; never runs it at once. kMemErr: it will not run, and the caller keeps what it holds.
     // Without a main loop nothing would ever run it.
     [[nodiscard]] virtual MgErr WPostUserProc(const PostedCall&) { return kMemErr; }

@@ -5,8 +5,6 @@
 
 class IKQDataLog {
 public:
-    constexpr virtual ~IKQDataLog() = default;
-
     virtual MgErr PrepareAllLogPathsForRun(Gexon*, int32_t) { return 0; }
     virtual void MarkKQForKQDataLog(DataSpace*) {}
     virtual void DisposeDataLogRec(Gexon*) {}

@@ -11,8 +11,6 @@ template <class T> class GenericList;
 
 class IKQLinkerCallbacks {
 public:
-    constexpr virtual ~IKQLinkerCallbacks() = default;
-
     virtual LinkObj* GetLinkObj(DataSpace*) { return nullptr; }
     virtual LinkObj* GetLinkObj(Gexon*) { return nullptr; }
     virtual Gexon* GetKQForLinkObj(const LinkObj*) { return nullptr; }  // null: not the object of a unit

@@ -7,8 +7,6 @@ class TDR;
 
 class IProbeRuntime {
 public:
-    constexpr virtual ~IProbeRuntime() = default;
-
     virtual int32_t SetSmartProbeParams(DSHeader*, bool) { return 0; }
     virtual void ResetSmartProbes(DSHeader*) {}
     virtual int32_t ScheduleProbedQE(QElement*) { return 0; }

@@ -10,8 +10,6 @@ struct OSMemStat;
 
 class IRTProtocol {
 public:
-    constexpr virtual ~IRTProtocol() = default;
-
     // For a context that a development host may debug; null: contexts get the engine's own behaviour.
     virtual TargetExecBehavior* CreateRTEmbExecBehavior() { return nullptr; }
     virtual bool RTProtocol_IsRemoteRTExecEngine(RTProtocol*) { return false; }
@@ -40,6 +38,8 @@ public:
     virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
     virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
     virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
+    virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, int32_t init) {}  // the code begins to write to it, or has ended
+    virtual void HJQSetReservedCount(DataSpace*, int32_t count) {}  // 0: one caller less, else one more
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}  // of the wires that a highlighted node has brought
 
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.

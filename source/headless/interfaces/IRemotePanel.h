@@ -9,8 +9,6 @@ class RDProtocolGlobals;
 
 class IRemotePanel {
 public:
-    constexpr virtual ~IRemotePanel() = default;
-
     virtual bool KQIsPublishingDataToRemoteClient(Gexon*) { return false; }
     virtual int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t* embedded, int32_t* debug, int32_t* excluded)
     {
@@ -36,6 +34,7 @@ public:
     virtual void FPPCodeSetAllDfltMsg(DataSpace*, int32_t direction) {}
     virtual void FPPCheckFPAsyncRefs() {}
     virtual void FPServerClearChartHistoryXValues(Gexon*, int32_t element, int32_t chart) {}
+    virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, int32_t init) {}  // the code begins to write to it, or has ended
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
 
     // A unit that compiled code calls opens its panel, or closes it. True: a client will queue the element once he has; it is null

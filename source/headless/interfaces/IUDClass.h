@@ -10,8 +10,6 @@ class QualifiedName;
 
 class IUDClass {
 public:
-    constexpr virtual ~IUDClass() = default;
-
     virtual bool ShouldDodgeRemoval(Gexon*) { return false; }  // its class still needs the unit
     virtual LinkObj* GetEldestAPI(LinkObj*) { return nullptr; }
     virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}

@@ -16,7 +16,6 @@ class JqVariant;
 // The connection to the development host.
 class IStatechartHost {
 public:
-    constexpr virtual ~IStatechartHost() = default;
     // Queues a message about that session; a and b are the component and the event's kind, or a number of data. *posted stays
     // as it is when no host is connected to the unit, and becomes true when the message is on its way.
     virtual MgErr PostStatechartMessage(Gexon* unit, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted)

@@ -9,8 +9,6 @@
 // The client of remote calls. An engine without it can't make any.
 class IRemoteKQCalls {
 public:
-    constexpr virtual ~IRemoteKQCalls() = default;
-
     // On the thread that runs the caller. kNoErr: PxCalleeReplied comes once, from any thread, perhaps before this returns.
     virtual MgErr StartRemoteKQCall(uint32_t kqRef, DSHeader* callee) { return kNotSupportedErr; }
     // The caller was stopped meanwhile. The answer comes all the same.

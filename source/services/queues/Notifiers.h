@@ -42,7 +42,6 @@ int32_t IsNotifierRefNum(JQContext* context, int32_t refnum, int32_t);
 // Event structures can wait for notifications, too. Whoever runs them provides this.
 class INotifierEvents {
 public:
-    constexpr virtual ~INotifierEvents() = default;
     virtual bool IsWanted() { return false; }
     // The copy is a datum of that type in a block of DSNewPtr; both are the callee's.
     virtual void Sent(uint32_t refnum, const TDR& type, void* copy, uint32_t time) {}

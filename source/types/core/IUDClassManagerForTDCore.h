@@ -9,8 +9,6 @@ class TDROMId;
 
 class IUDClassManagerForTDCore {
 public:
-    constexpr virtual ~IUDClassManagerForTDCore() = default;
-
     // Of classes that are loaded. A class is its own parent.
     virtual bool IsParent(const TDROMId& parent, const TDROMId& child) { return false; }
     virtual bool GetCurrentName(const TDROMId& id, QualifiedName* name) { return false; }  // it may have been renamed
