@@ -62,7 +62,7 @@ constexpr int kStops = 200;
 // The main loop sleeps until it hears of the clump.
 struct MainLoop : IJQManager {
     MainLoop() { Component<IJQManager>::Provide(this); }
-    ~MainLoop() override { Component<IJQManager>::Provide(nullptr); }
+    ~MainLoop() { Component<IJQManager>::Provide(nullptr); }
     void TriggerBGAppTasks() override { wakes.release(); }
     std::counting_semaphore<> wakes{0};
 };
