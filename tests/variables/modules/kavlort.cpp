@@ -27,7 +27,7 @@ std::mutex gLock;
 std::condition_variable gChanged;
 std::map<std::u16string, std::vector<Item>> gFolders;
 std::map<std::u16string, int32_t> gListed;
-std::u16string gHeld, gBroken;
+std::u16string gHeld, gBroken, gEndless;
 std::atomic<int32_t> gBrowsers = 0;
 
 std::u16string Wide(const char* text) { return std::u16string(text, text + std::strlen(text)); }
@@ -61,6 +61,8 @@ public:
         const std::vector<Item>& items = gFolders[m_location];
         if (m_next && gBroken == m_location)
             throw std::runtime_error("the line is broken");
+        if (m_next == items.size() && gEndless == m_location)
+            m_next = 0;
         if (m_next == items.size())
             return -1;
         const Item& next = items[m_next++];
@@ -109,6 +111,11 @@ void BrowserBreak(const char* folder)  // behind the first item
 {
     const std::lock_guard hold(gLock);
     gBroken = Wide(folder);
+}
+void BrowserRepeat(const char* folder)  // its items, for ever
+{
+    const std::lock_guard hold(gLock);
+    gEndless = Wide(folder);
 }
 void BrowserCount(int32_t* browsers) { *browsers = gBrowsers; }
 

@@ -180,9 +180,31 @@ TEST_F(TagCalls, EndASearchInFoldersWithoutEnd)
     const uint32_t refnum = gRefnumMap.Add(SmartPtr<IObject>(folder.get()));
     LStrArrayHandle found = nullptr;
     const LStrHandle any = nullptr;
-    EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &any), kCorruptErr);
+    EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &any), kBrowseFailedErr);
     DSDisposeHandle(found);
     folder->items.clear();
+}
+
+// Each folder twice in the one above it: few of them make a walk without end.
+TEST_F(TagCalls, EndASearchInTooManyFolders)
+{
+    const SmallMachines small;
+    const auto address = createURL(std::string("fq.var.file:/p"), status);
+    SmartPtr<IObject> top(new TestVariable(*address, fileVariableClassName));
+    for (int level = 0; level < 100; level++) {
+        const SmartPtr<TestFolder> folder(new TestFolder(*address));
+        folder->items = {top, top};
+        top = SmartPtr<IObject>(folder.get());
+    }
+    uint32_t refnum = gRefnumMap.Add(top);
+    LStrArrayHandle found = nullptr;
+    const Text any("VariableObject");
+    const LStrHandle className = any;
+    EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &className), kBrowseFailedErr);
+    ASSERT_TRUE(found);
+    EXPECT_THAT((*found)->count, SmallMachines::Most());
+    EXPECT_EQ(StdStringFromLStr((*found)->elements[(*found)->count - 1]), "fq.var.file://localhost/p") << "what was found before counts";
+    EXPECT_EQ(LStrArrayResize(&found, 0), kNoErr);
 }
 
 // -- Addresses
