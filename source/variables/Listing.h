@@ -1,6 +1,6 @@
 // What other machines list: variables, the folders they lie in, and machines.
 #pragma once
-#include "variables/JQStatus.h"
+#include "variables/addresses/URL.h"
 #include <cstddef>
 
 namespace fq::variable {
@@ -25,5 +25,17 @@ public:
 private:
     size_t m_size = 0;
 };
+
+// The address of one item, which make(status of its own) makes. Null: no address can name it, so it is left out. Only that
+// memory is short counts as a failure.
+template <class Make> std::unique_ptr<URL> ListedAddress(JQStatus& status, Make make)
+{
+    std::unique_ptr<URL> address;
+    JQStatus ofAddress;
+    ofAddress.guard([&] { address = make(ofAddress); });
+    if (ofAddress.code() == kMemErr)
+        status.raise(kMemErr);
+    return address;
+}
 
 }  // namespace fq::variable

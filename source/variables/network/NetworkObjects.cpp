@@ -78,8 +78,8 @@ void NetworkContainer::children(std::vector<SmartPtr<IObject>>* objects, const s
         listed.Add(own.size() + child.name.size(), 0, status);
         if (status.failed())
             return;
-        JQStatus ofAddress;  // an item whose name can't be in one is left out
-        const std::unique_ptr<URL> address = Address().child(hyx::WString(child.name.data(), child.name.size()), false, ofAddress);
+        const hyx::WString name(child.name.data(), child.name.size());
+        const std::unique_ptr<URL> address = ListedAddress(status, [&](JQStatus& ofAddress) { return Address().child(name, false, ofAddress); });
         if (const SmartPtr<IObject> object = NewChild(child.kind, address.get(), status))
             objects->push_back(object);
     }

@@ -105,12 +105,11 @@ bool DescendantSearch::HasType(const IObject& child)
 
 bool DescendantSearch::HasRights(const IObject& child)
 {
-    if (!m_filter.rights)
+    if (!m_filter.rights || (!m_filter.rights->read && !m_filter.rights->write))
         return true;
     const uint32_t allowed = child.getAllowedAccess(m_status);
-    const bool isKnown = !m_status.failed();
-    const auto fits = [=](uint8_t wanted, uint32_t right) { return wanted == 0 || (isKnown && wanted == (allowed & right ? 1 : 2)); };
-    return fits(m_filter.rights->read, IObject::kReadAccess) && fits(m_filter.rights->write, IObject::kWriteAccess);
+    const auto fits = [=](uint8_t wanted, uint32_t right) { return wanted == 0 || wanted == (allowed & right ? 1 : 2); };
+    return !m_status.failed() && fits(m_filter.rights->read, IObject::kReadAccess) && fits(m_filter.rights->write, IObject::kWriteAccess);
 }
 
 void DescendantSearch::CollectDescendants(const IContainer& container, int32_t level)
