@@ -110,6 +110,16 @@ AutoKavloBrowser::~AutoKavloBrowser()
         Release(m_browser);
 }
 
+// Of any length, and nobody here looks at them: they would stay as long as the item.
+static void DropTexts(KavloBrowseItem* item)
+{
+    constexpr uint32_t kTexts = KavloBrowseItem::kText24 | KavloBrowseItem::kText56;
+    KavloBrowseItem texts = *item;
+    texts.fields &= kTexts;
+    FreeBrowseItem(&texts);
+    item->fields &= ~kTexts;
+}
+
 bool AutoKavloBrowser::Next(uint32_t fields, KavloBrowseItem* item, JQStatus& status)
 {
     constexpr int32_t kThrew = INT32_MIN;
@@ -118,6 +128,7 @@ bool AutoKavloBrowser::Next(uint32_t fields, KavloBrowseItem* item, JQStatus& st
         status.raise(kBrowseFailedErr);
     if (result < 0)
         return false;
+    DropTexts(item);
     const size_t nameLength = item->fields & KavloBrowseItem::kName && item->name ? std::char_traits<char16_t>::length(item->name) : 0;
     m_listed.Add(m_locationLength + nameLength, item->fields & KavloBrowseItem::kTypeData ? item->typeDataSize : 0, status);
     return !status.failed();
