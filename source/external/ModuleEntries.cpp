@@ -10,6 +10,8 @@ MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library)
     });
 }
 
+MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); }
+
 static MgErr FindEntries(const ModuleEntryName* names, size_t count, void** entries, ExtLib_t* library)
 {
     for (size_t i = 0; i < count; i++) {

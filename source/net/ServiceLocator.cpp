@@ -49,6 +49,7 @@ public:
     // An earlier run of the engine may have ended without a word to the locator. What it left must go before a name is
     // registered, or the new one would go with it. Nobody waits here: this can be the thread that answers.
     void AfterCleanUp(std::function<void()> next);  // std::bad_alloc
+    MgErr WaitForCleanUp();                         // std::bad_alloc
     void Remember(std::string_view name, bool isExplicit);  // std::bad_alloc
     MgErr Forget(std::string_view name);
 
@@ -117,7 +118,7 @@ void ManageSLRegisteredJQServices::Begin()
 void ManageSLRegisteredJQServices::Stop()
 {
     if (m_cleanUp != CleanUp::kNotBegun) {
-        (void)Wait([&](LocatorDone done) { AfterCleanUp([done] { Complete(done, kNoErr); }); });
+        (void)WaitForCleanUp();
         UnregisterAllServices();
     }
     m_cleanUp = CleanUp::kNotBegun;
@@ -139,6 +140,11 @@ void ManageSLRegisteredJQServices::AfterCleanUp(std::function<void()> next)
         next();
     if (isFirst)
         Begin();
+}
+
+MgErr ManageSLRegisteredJQServices::WaitForCleanUp()
+{
+    return Wait([&](LocatorDone done) { AfterCleanUp([done] { Complete(done, kNoErr); }); });
 }
 
 void ManageSLRegisteredJQServices::CleanedUp()
@@ -289,7 +295,7 @@ MgErr ServLocRememberRegisteredServiceName(const char* name)
         return kArgErr;
     return CodeOf([&] {
         gManageSLRegisteredJQServices.Remember(name, true);
-        gManageSLRegisteredJQServices.AfterCleanUp([] {});
+        return gManageSLRegisteredJQServices.WaitForCleanUp();  // it would take away what the caller registers next
     });
 }
 

@@ -34,7 +34,7 @@ MgErr SvcLocUtil_RemoveServiceTreeBlocking(std::string_view name, uint32_t timeo
 uint32_t SvcLocUtil_GetServiceLocatorTimeout();  // "serviceLocatorTimeout", in milliseconds
 const std::string& SvcLocUtil_GetJQTreeName();   // above the names of this engine's services
 
-// For outside code that registers services by itself, and wants them removed with the engine's. kArgErr: no name. kMemErr.
+// For outside code that registers services by itself, afterwards, and wants them removed with the engine's. kArgErr: no name. kMemErr.
 // kFailureErr: it was not remembered.
 extern "C" MgErr ServLocRememberRegisteredServiceName(const char* name);
 extern "C" MgErr ServLocForgetRegisteredServiceName(const char* name);

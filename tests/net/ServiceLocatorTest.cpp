@@ -218,6 +218,12 @@ TEST_F(EagerLocatorTest, IsAskedWhenTheMainLoopComesToIt)
     m_main.Run();  // it has nothing left to do
     EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr);
     EXPECT_EQ(locator.Requests(2).size(), 2u);
+
+    EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
+    EXPECT_EQ(ServLocRememberRegisteredServiceName("three"), kNoErr);  // outside code registers it now
+    EXPECT_TRUE(locator.Requests(1)[0].starts_with("GET deletetree?"));
+    EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr);
+    EXPECT_EQ(locator.Requests(2).size(), 2u);
 }
 
 }  // namespace

@@ -268,7 +268,11 @@ MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown**
         err = ErrorOf(source);
     if (!err)
         err = SetArrayElementType(*array, dimensions, element);
-    return err ? err : ArrayResizeTDR(element, dimensions, target.GetSlot(), *source.GetSlot());
+    if (err)
+        return err;
+    if (HasUndescribedElements(*array))  // its strings belong to others, too
+        return FlatArrayResize(element.DataSize(), element.AlignDatum(4 * dimensions), dimensions, target.GetSlot(), *source.GetSlot());
+    return ArrayResizeTDR(element, dimensions, target.GetSlot(), *source.GetSlot());
 }
 
 MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)

@@ -229,14 +229,12 @@ private:
 
 // -- Loading
 
-MgErr OpenByName(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); }
-
 template <class Driver, class Entries> MgErr Load(const std::string& library, const ModuleEntryName* names, IVIDriverPtr* driver)
 {
     Entries entries;
     void* found[sizeof(Entries) / sizeof(void*)];
     ExtLib_t* module = nullptr;
-    if (const MgErr err = BindModule(library.c_str(), OpenByName, names, std::size(found), found, &module))
+    if (const MgErr err = BindModule(library.c_str(), OpenModuleAnywhere, names, std::size(found), found, &module))
         return err;
     std::memcpy(static_cast<void*>(&entries), found, sizeof entries);
     const MgErr err = CodeOf([&] { *driver = std::make_shared<Driver>(module, entries); });

@@ -131,17 +131,19 @@ UsedFile::~UsedFile()
 
 MgErr NewFileRefNum(ConstPath path, File file, uint32_t* refnum, int32_t access, const RecordFormat& records)
 {
+    *refnum = 0;
     FileRefNumInfo* const info = FileRecords::Make(path, file, access, records, 0);
-    *refnum = info ? gFileRefNumJar.NewCookie(info) : 0;
-    if (!*refnum) {
-        if (info) {
-            info->file = nullptr;  // stays the caller's
-            (void)FileRecords::Leave(info);
-        }
+    if (!info)
+        return kMemErr;
+    const uint32_t made = gFileRefNumJar.NewCookie(info);
+    if (!made) {
+        info->file = nullptr;  // stays the caller's
+        (void)FileRecords::Leave(info);
         return kMemErr;
     }
-    FileRecords::StandFor(info, *refnum);
+    FileRecords::StandFor(info, made);
     AtomicIncrement(&gNumFilesOpen);
+    *refnum = made;  // last: who sees it there may use it
     return kNoErr;
 }
 

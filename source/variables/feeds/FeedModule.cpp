@@ -32,7 +32,7 @@ static constexpr ModuleEntryName kNames[] = {
     {"FQFLCYRFlexGetSize", kOptionalEntry},
     {"FQFLCYRFlexCreate", kOptionalEntry},
 };
-constinit ModuleEntries<FeedModule> gFeedModule("fqfl.out", kNames, Start, [](const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); });
+constinit ModuleEntries<FeedModule> gFeedModule("fqfl.out", kNames, Start, OpenModuleAnywhere);
 
 bool IsNewFeedModule(const FeedModule& module)
 {

@@ -1,5 +1,6 @@
 #include "variables/io/IOObjects.h"
 #include "types/core/descriptors/StaticTD.h"
+#include "variables/Listing.h"
 #include "variables/io/ScanEngineLibraries.h"
 #include "variables/objects/VariableClasses.h"
 
@@ -136,16 +137,6 @@ void IOVariableContainer::Write(const void* data, uint8_t mode, JQStatus& status
     status.ask([&](int32_t* isError) { return m_runtime.writeContainer(getDataTDR(status), data, mode, isError); });
 }
 
-// Null: the text is no address of a channel.
-static std::unique_ptr<URL> FromTransport(const std::string& text)
-{
-    JQStatus status;
-    std::unique_ptr<URL> url;
-    status.guard([&] { url = createURLFromKavloText(text, status, IO_URL::scheme); });
-    return url;
-}
-
-// A child with an address that can't be read hides none of the others.
 void IOVariableContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string&, JQStatus& status) const
 {
     if (status.failed() || !objects)
@@ -155,7 +146,8 @@ void IOVariableContainer::children(std::vector<SmartPtr<IObject>>* objects, cons
     std::vector<IOVRuntimeImplementation::Child> found;
     status.merge(IOVRuntimeImplementation::getChildren(ioURL().kavloURLWStr(false), &found), true);
     for (const IOVRuntimeImplementation::Child& child : found) {
-        const std::unique_ptr<URL> url = FromTransport(child.address);
+        const std::unique_ptr<URL> url =
+            ListedAddress(status, [&](JQStatus& ofAddress) { return createURLFromKavloText(child.address, ofAddress, IO_URL::scheme); });
         if (const SmartPtr<IObject> object = url ? OpenIOObject(static_cast<const IO_URL&>(*url), child.className, status) : nullptr)
             objects->push_back(object);
     }

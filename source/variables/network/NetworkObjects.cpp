@@ -1,6 +1,7 @@
 #include "variables/network/NetworkObjects.h"
 #include "core/DebugStream.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "variables/Listing.h"
 #include "variables/network/PubSubLibrary.h"
 
 namespace fq::variable::dynamic {
@@ -71,9 +72,14 @@ void NetworkContainer::children(std::vector<SmartPtr<IObject>>* objects, const s
 {
     if (status.failed())
         return;
-    for (const PubSubChild& child : ListPubSubChildren(Address().kavloURLStr(false), status)) {
-        JQStatus ofAddress;  // an item whose name can't be in one is left out
-        const std::unique_ptr<URL> address = Address().child(hyx::WString(child.name.data(), child.name.size()), false, ofAddress);
+    ListedItems listed;
+    const std::string own = Address().kavloURLStr(false);
+    for (const PubSubChild& child : ListPubSubChildren(own, status)) {
+        listed.Add(own.size() + child.name.size(), 0, status);
+        if (status.failed())
+            return;
+        const hyx::WString name(child.name.data(), child.name.size());
+        const std::unique_ptr<URL> address = ListedAddress(status, [&](JQStatus& ofAddress) { return Address().child(name, false, ofAddress); });
         if (const SmartPtr<IObject> object = NewChild(child.kind, address.get(), status))
             objects->push_back(object);
     }

@@ -9,6 +9,7 @@
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/refnums/TDRCRefnum.h"
+#include "variables/Listing.h"
 #include "variables/addresses/URL.h"
 #include "variables/objects/CallbackStatus.h"
 #include "variables/objects/PropertyTables.h"
@@ -23,12 +24,14 @@ static const std::string& AddressOf(const URL* url)
     return url ? url->explicitURLStr() : kNone;
 }
 
+// Also after a failure: what was found before it counts.
 static void GiveTexts(const std::vector<std::string>& texts, void* value, JQStatus& status)
 {
     auto* const array = static_cast<LStrArrayHandle*>(value);
-    status.merge(LStrArrayResize(array, int32_t(texts.size())), true);
-    for (size_t i = 0; !status.failed() && i < texts.size(); i++)
-        status.merge(ConvertStdStringToLStr(texts[i], &(**array)->elements[i]), true);
+    MgErr err = LStrArrayResize(array, int32_t(texts.size()));
+    for (size_t i = 0; !err && i < texts.size(); i++)
+        err = ConvertStdStringToLStr(texts[i], &(**array)->elements[i]);
+    status.merge(err, true);
 }
 
 // -- Descendants
@@ -57,7 +60,7 @@ public:
             return {};
         }
         m_rootLength = AddressOf(container->url(m_status)).size();
-        CollectDescendants(*container);
+        m_status.guard([&] { CollectDescendants(*container); });
         return std::move(m_found);
     }
 
@@ -81,15 +84,16 @@ private:
     std::string m_lastClass;
     bool m_lastIsWanted = false;
     size_t m_rootLength = 0;
+    ListedItems m_listed;
     std::vector<std::string> m_found;
 };
 
-// What was never written has no type yet.
+// What was never written has no type yet. After a failure nobody is asked.
 bool DescendantSearch::HasType(const IObject& child)
 {
     if (!m_filter.type)
         return true;
-    if (!child.asVariable(m_status))
+    if (m_status.failed() || !child.asVariable(m_status))
         return false;
     JQStatus attempt;
     const TDR type = child.getActualTDR(attempt);
@@ -101,19 +105,22 @@ bool DescendantSearch::HasType(const IObject& child)
 
 bool DescendantSearch::HasRights(const IObject& child)
 {
-    if (!m_filter.rights)
+    if (!m_filter.rights || (!m_filter.rights->read && !m_filter.rights->write))
         return true;
     const uint32_t allowed = child.getAllowedAccess(m_status);
     const auto fits = [=](uint8_t wanted, uint32_t right) { return wanted == 0 || wanted == (allowed & right ? 1 : 2); };
-    return fits(m_filter.rights->read, IObject::kReadAccess) && fits(m_filter.rights->write, IObject::kWriteAccess);
+    return !m_status.failed() && fits(m_filter.rights->read, IObject::kReadAccess) && fits(m_filter.rights->write, IObject::kWriteAccess);
 }
 
 void DescendantSearch::CollectDescendants(const IContainer& container, int32_t level)
 {
     if (level == kMaxLevels)
-        return m_status.raise(kCorruptErr);
+        return m_status.raise(kBrowseFailedErr);
     std::vector<SmartPtr<IObject>> children;
     container.children(&children, m_filter.className, m_status);
+    for (const SmartPtr<IObject>& child : children)
+        if (const URL* const url = child->url(m_status))
+            m_listed.Add(url->text().size(), 0, m_status);
     for (const SmartPtr<IObject>& child : children) {
         if (IsOfClass(child->omClassName(m_status))) {
             const std::string& address = AddressOf(child->url(m_status));
@@ -139,10 +146,7 @@ MgErr fq_variable_dynamic_FindDescendants(uint32_t refnum, LStrArrayHandle* addr
         const DescendantSearch::Filter filter{.className = name.empty() ? variableClassName : name};
         if (!root->asContainer(status))
             return status.raise(kArgErr);
-        const std::vector<std::string> found = DescendantSearch(filter, status).FindDescendantsOfClass(*root);
-        JQStatus written;  // what was found before a failure counts
-        GiveTexts(found, addresses, written);
-        status.merge(written.code(), written.failed());
+        GiveTexts(DescendantSearch(filter, status).FindDescendantsOfClass(*root), addresses, status);
     });
 }
 
@@ -229,8 +233,7 @@ void GetRemoteEngines(IEngine& engine, void* value, JQStatus& status)
 void GetAllVariableDescendents(IObject& object, void* value, JQStatus& status)
 {
     const DescendantSearch::Filter filter{.className = variableClassName};
-    const std::vector<std::string> found = DescendantSearch(filter, status).FindDescendantsOfClass(object);
-    GiveTexts(found, value, status);
+    GiveTexts(DescendantSearch(filter, status).FindDescendantsOfClass(object), value, status);
 }
 
 }  // namespace fq::variable::dynamic::getters

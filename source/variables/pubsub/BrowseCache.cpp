@@ -76,7 +76,7 @@ static void DropOldFolders()
     });
 }
 
-// Its age counts from when the machine has answered, which may last longer than it is kept.
+// Its age counts from when the machine has listed all, which may last longer than it is kept.
 static Listing Browse(const WSQ_URL& address)
 {
     Listing listing;
@@ -84,11 +84,11 @@ static Listing Browse(const WSQ_URL& address)
     const MgErr thrown = CodeOf([&] {
         const auto folder = std::make_shared<Folder>();
         AutoKavloBrowser browser(address.kavloURL(true), status);
-        listing.fillTime = MilliSecs();
         browser.VisitItems(AutoKavloBrowser::kAllFields, status, [&](OwnedBrowseItem& item) {
             if (IsShownKind(item.kind))
-                folder->try_emplace(hyx::WString(item.name), std::move(item), listing.fillTime);
+                folder->try_emplace(hyx::WString(item.name), std::move(item), MilliSecs());
         });
+        listing.fillTime = MilliSecs();
         listing.folder = folder;
     });
     listing.code = thrown ? int32_t(thrown) : status.code();

@@ -32,7 +32,7 @@ struct BrowserEntries {
 static constexpr ModuleEntryName kNames[] = {{"_NewKavloBrowser@12", kOptionalEntry}, {"NewKavloBrowser", kOptionalEntry}};
 static constinit ModuleEntries<BrowserEntries> gBrowserLibrary(
     "kavlort.out", kNames, [](const BrowserEntries& entries) -> MgErr { return entries.decorated || entries.plain ? kNoErr : kResourceNotFoundErr; },
-    [](const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); });
+    OpenModuleAnywhere);
 
 static constinit std::atomic<KavloBrowser*> gIdleBrowser = nullptr;
 static constinit std::atomic<uint32_t> gLastBrowse = 0;  // to another place, or anew to the same
@@ -92,6 +92,7 @@ AutoKavloBrowser::AutoKavloBrowser(const hyx::KavloURL& location, JQStatus& stat
     if (status.failed())
         return;
     const hyx::WString place = location.toWString();
+    m_locationLength = place.size();
     m_browser = gIdleBrowser.exchange(nullptr);
     if (!m_browser)
         status.merge(NewBrowser(&m_browser), true);
@@ -109,13 +110,28 @@ AutoKavloBrowser::~AutoKavloBrowser()
         Release(m_browser);
 }
 
+// Of any length, and nobody here looks at them: they would stay as long as the item.
+static void DropTexts(KavloBrowseItem* item)
+{
+    constexpr uint32_t kTexts = KavloBrowseItem::kText24 | KavloBrowseItem::kText56;
+    KavloBrowseItem texts = *item;
+    texts.fields &= kTexts;
+    FreeBrowseItem(&texts);
+    item->fields &= ~kTexts;
+}
+
 bool AutoKavloBrowser::Next(uint32_t fields, KavloBrowseItem* item, JQStatus& status)
 {
     constexpr int32_t kThrew = INT32_MIN;
     const int32_t result = CallModule([&] { return m_browser->nextItem(fields, item); }, kThrew);
     if (result == kThrew)
         status.raise(kBrowseFailedErr);
-    return result >= 0;
+    if (result < 0)
+        return false;
+    DropTexts(item);
+    const size_t nameLength = item->fields & KavloBrowseItem::kName && item->name ? std::char_traits<char16_t>::length(item->name) : 0;
+    m_listed.Add(m_locationLength + nameLength, item->fields & KavloBrowseItem::kTypeData ? item->typeDataSize : 0, status);
+    return !status.failed();
 }
 
 }  // namespace fq::variable

@@ -1,12 +1,10 @@
 // Browsers of the network transport. An outside module makes them; without it there is none.
 #pragma once
 #include "hyx/KavloURL.h"
-#include "variables/JQStatus.h"
+#include "variables/Listing.h"
 #include <utility>
 
 namespace fq::variable {
-
-constexpr int32_t kBrowseFailedErr = int32_t(0x8ABC700A);  // no such item, or it can't be browsed
 
 // An item as the browser fills it. Its texts and data belong to whoever has the item.
 struct KavloBrowseItem {
@@ -65,7 +63,7 @@ public:
     AutoKavloBrowser(const AutoKavloBrowser&) = delete;
     AutoKavloBrowser& operator=(const AutoKavloBrowser&) = delete;
 
-    // visit(item) for all below that place, until the status fails.
+    // visit(item) for all below that place, until the status fails: at the latest when it has listed too much.
     template <class Visit> void VisitItems(uint32_t fields, JQStatus& status, Visit visit)
     {
         while (!status.failed()) {
@@ -81,6 +79,8 @@ private:
     bool Next(uint32_t fields, KavloBrowseItem* item, JQStatus& status);
 
     KavloBrowser* m_browser = nullptr;
+    size_t m_locationLength = 0;
+    ListedItems m_listed;
 };
 
 void UnloadBrowserLibrary();  // nobody may be browsing

@@ -44,8 +44,7 @@ void WSQContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::
         if (!IsShownKind(item.kind))
             return;
         const bool isVariable = item.flags & KavloBrowseItem::kLeaf || (!prefersContainers && item.access & kAllAccessMask);
-        JQStatus ofAddress;  // an item whose name can't be in one is left out
-        const std::unique_ptr<URL> address = Address().child(item.name, true, ofAddress);
+        const std::unique_ptr<URL> address = ListedAddress(status, [&](JQStatus& ofAddress) { return Address().child(item.name, true, ofAddress); });
         if (const SmartPtr<IObject> child = isVariable ? NewObject<WSQVariable>(address.get(), status) : NewObject<WSQContainer>(address.get(), status))
             objects->push_back(child);
     });
@@ -82,12 +81,10 @@ void WSQEngine::remoteEngines(std::vector<SmartPtr<IEngine>>* engines, JQStatus&
     browser.VisitItems(AutoKavloBrowser::kOfHosts, status, [&](const KavloBrowseItem& item) {
         if (item.kind != KavloBrowseItem::kHost)
             return;
-        JQStatus ofAddress;  // so is a machine
-        std::unique_ptr<URL> address;
-        ofAddress.guard([&] {
+        const std::unique_ptr<URL> address = ListedAddress(status, [&](JQStatus& ofAddress) {
             hyx::KavloURL host = root;
             host.appendSegment({item.name, u'\\'});
-            address = createURLFromKavlo(host, ofAddress, WSQ_URL::scheme);
+            return createURLFromKavlo(host, ofAddress, WSQ_URL::scheme);
         });
         const SmartPtr<WSQEngine> engine(new WSQEngine);
         if (address && !address->isLocalHost() && engine->init(address.get(), status))

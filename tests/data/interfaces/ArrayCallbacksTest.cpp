@@ -163,6 +163,23 @@ TEST_F(ArrayCallbacksTest, AResizeByTypeTellsWhatTheElementsAre)
     doubles->Release();
 }
 
+// Where nobody had told what the elements are, the copy has the very same strings.
+TEST_F(ArrayCallbacksTest, AResizeLeavesTheStringsOfOthersAlone)
+{
+    SomeMap map{GetStringTD()};
+    TestDatum texts(TDRArray(1, GetStringTD()), kTexts), number(TDRArray(1, GetiL()), "00000001" "00000007");
+    TestObject<IJQArray> sizes(TDRArray(1, GetiL()), number.Data());
+    IJQArray* copy = nullptr;
+    ASSERT_EQ(CopyArrayHandleToInterface(0, texts.Handle(), &copy), kNoErr);
+    IUnknown* array = copy;
+    EXPECT_EQ(ArrayInterfaceResizeDSTM(&map, 0, 1, &array, static_cast<IJQArray*>(sizes)), kNoErr);
+    uint32_t size = 0;
+    EXPECT_EQ(GetArrayInterfaceDimSize(copy, 1, &size), kNoErr);
+    EXPECT_EQ(size, 1u);
+    EXPECT_EQ(texts.Digits(), kTexts);
+    copy->Release();
+}
+
 TEST_F(ArrayCallbacksTest, SizesComeFromAnotherArray)
 {
     const TDR type = TDRArray(2, GetiW());

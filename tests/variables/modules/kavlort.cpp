@@ -27,7 +27,7 @@ std::mutex gLock;
 std::condition_variable gChanged;
 std::map<std::u16string, std::vector<Item>> gFolders;
 std::map<std::u16string, int32_t> gListed;
-std::u16string gHeld, gBroken;
+std::u16string gHeld, gHeldInside, gBroken, gEndless;
 std::atomic<int32_t> gBrowsers = 0;
 
 std::u16string Wide(const char* text) { return std::u16string(text, text + std::strlen(text)); }
@@ -57,10 +57,13 @@ public:
     int32_t getLocation(char16_t** location) override { return *location = hyx::osdep::AllocCountedString(m_location.c_str()), 0; }
     int32_t nextItem(uint32_t fields, KavloBrowseItem* item) override
     {
-        const std::lock_guard hold(gLock);
+        std::unique_lock hold(gLock);
+        gChanged.wait(hold, [&] { return !m_next || gHeldInside != m_location; });
         const std::vector<Item>& items = gFolders[m_location];
         if (m_next && gBroken == m_location)
             throw std::runtime_error("the line is broken");
+        if (m_next == items.size() && gEndless == m_location)
+            m_next = 0;
         if (m_next == items.size())
             return -1;
         const Item& next = items[m_next++];
@@ -105,10 +108,21 @@ void BrowserHold(const char* folder)  // who browses there waits until another i
     gHeld = Wide(folder);
     gChanged.notify_all();
 }
+void BrowserHoldInside(const char* folder)  // the same behind the first item
+{
+    const std::lock_guard hold(gLock);
+    gHeldInside = Wide(folder);
+    gChanged.notify_all();
+}
 void BrowserBreak(const char* folder)  // behind the first item
 {
     const std::lock_guard hold(gLock);
     gBroken = Wide(folder);
+}
+void BrowserRepeat(const char* folder)  // its items, for ever
+{
+    const std::lock_guard hold(gLock);
+    gEndless = Wide(folder);
 }
 void BrowserCount(int32_t* browsers) { *browsers = gBrowsers; }
 

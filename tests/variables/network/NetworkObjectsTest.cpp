@@ -72,6 +72,14 @@ TEST_F(NetworkObjects, AreFoundWhereTheyLie)
     EXPECT_EQ(GetTexts(plant, 3, -5), "");
 }
 
+TEST_F(NetworkObjects, AreListedOnlySoLong)
+{
+    for (int i = 0; i < 30; i++)
+        Tell("TaggerPut", ("\\\\.\\plant\\level" + std::to_string(i)).c_str(), 1.5);
+    const SmallMachines small;
+    EXPECT_THAT(CountOf(GetTexts(Open("fq.var.net:/plant"), 3, kBrowseFailedErr)), SmallMachines::Most());
+}
+
 TEST_F(NetworkObjects, HaveEngines)
 {
     const Text name("NetworkVariableEngine");

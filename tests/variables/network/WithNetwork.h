@@ -6,6 +6,7 @@
 #include "variables/objects/TagOpen.h"
 #include "variables/objects/VariableCallbacks.h"
 #include "variables/objects/WithFileVariables.h"
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -60,6 +61,7 @@ protected:
         DSDisposeHandle(texts);
         return all;
     }
+    static size_t CountOf(const std::string& texts) { return size_t(std::ranges::count(texts, ' ')); }
     template <class Condition> static bool ComesTrue(Condition condition)
     {
         for (int i = 0; i < 3000 && !condition(); i++)

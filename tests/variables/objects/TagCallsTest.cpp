@@ -172,6 +172,41 @@ TEST_F(TagCalls, FindDescendants)
     EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &none, &any), kArgErr);  // no container
 }
 
+TEST_F(TagCalls, FindDescendantsWithRightsAndTypes)
+{
+    const auto url = [&](const char* text) { return createURL(std::string(text), status); };
+    const SmartPtr<TestFolder> root(new TestFolder(*url("fq.var.file:/p"))), inner(new TestFolder(*url("fq.var.file:/p/y")));
+    const SmartPtr<TestVariable> source(new TestVariable(*url("fq.var.file:/p/x1"), fileVariableClassName)),
+        sink(new TestVariable(*url("fq.var.file:/p/y/x2"), fileVariableClassName));
+    source->allowed = IObject::kReadAccess;
+    sink->allowed = IObject::kWriteAccess;
+    root->items = {SmartPtr<IObject>(source.get()), SmartPtr<IObject>(inner.get())};
+    inner->items = {SmartPtr<IObject>(sink.get())};
+    uint32_t refnum = gRefnumMap.Add(SmartPtr<IObject>(root.get()));
+    const auto count = [&](int32_t type, const char* pattern, VariableAccessOptions rights, MgErr err = kNoErr) {
+        UHandle found = nullptr;
+        EXPECT_EQ(SharedVariableDynamicSearchCallback(&refnum, nullptr, dataSpace.typeMap, type, Text(pattern), kRefnum, &rights, &found), err);
+        const int32_t elements = found ? *reinterpret_cast<int32_t*>(*found) : 0;
+        DSDisposeHandle(found);
+        return elements;
+    };
+    EXPECT_EQ(count(0, "", {0, 0}), 2);
+    EXPECT_EQ(count(0, "", {1, 2}), 1);
+    EXPECT_EQ(count(0, "", {2, 2}), 0);
+    EXPECT_EQ(count(0, "", {3, 0}), 0);
+    EXPECT_EQ(count(0, "^/x", {0, 0}), 1) << "of the address from the folder on";
+    EXPECT_EQ(count(kInteger, "", {0, 0}), 2);
+    EXPECT_EQ(count(kDouble, "", {0, 0}), 0);
+
+    const SmallMachines small;  // so that nobody is asked for their rights
+    inner->items.assign(30, SmartPtr<IObject>(sink.get()));
+    EXPECT_EQ(count(0, "", {0, 0}, kBrowseFailedErr), 31);
+    EXPECT_EQ(count(0, "", {2, 0}, kBrowseFailedErr), 0);
+    EXPECT_EQ(count(kInteger, "", {0, 0}, kBrowseFailedErr), 1);
+    refnum = 0;
+    EXPECT_EQ(count(0, "", {0, 0}, 1055), 0);
+}
+
 // As a peer may claim it.
 TEST_F(TagCalls, EndASearchInFoldersWithoutEnd)
 {
@@ -180,9 +215,31 @@ TEST_F(TagCalls, EndASearchInFoldersWithoutEnd)
     const uint32_t refnum = gRefnumMap.Add(SmartPtr<IObject>(folder.get()));
     LStrArrayHandle found = nullptr;
     const LStrHandle any = nullptr;
-    EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &any), kCorruptErr);
+    EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &any), kBrowseFailedErr);
     DSDisposeHandle(found);
     folder->items.clear();
+}
+
+// Each folder twice in the one above it: few of them make a walk without end.
+TEST_F(TagCalls, EndASearchInTooManyFolders)
+{
+    const SmallMachines small;
+    const auto address = createURL(std::string("fq.var.file:/p"), status);
+    SmartPtr<IObject> top(new TestVariable(*address, fileVariableClassName));
+    for (int level = 0; level < 100; level++) {
+        const SmartPtr<TestFolder> folder(new TestFolder(*address));
+        folder->items = {top, top};
+        top = SmartPtr<IObject>(folder.get());
+    }
+    uint32_t refnum = gRefnumMap.Add(top);
+    LStrArrayHandle found = nullptr;
+    const Text any("VariableObject");
+    const LStrHandle className = any;
+    EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &className), kBrowseFailedErr);
+    ASSERT_TRUE(found);
+    EXPECT_THAT((*found)->count, SmallMachines::Most());
+    EXPECT_EQ(StdStringFromLStr((*found)->elements[(*found)->count - 1]), "fq.var.file://localhost/p") << "what was found before counts";
+    EXPECT_EQ(LStrArrayResize(&found, 0), kNoErr);
 }
 
 // -- Addresses

@@ -6,6 +6,7 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDArray.h"
+#include "variables/Listing.h"
 #include "variables/VariableComponent.h"
 #include "variables/objects/FilePack.h"
 #include "variables/objects/OpenRefnums.h"
@@ -49,6 +50,14 @@ protected:
 
 private:
     DSTM m_typeMap;
+};
+
+// As long as it lives, no machine can list more than some twenty items.
+struct SmallMachines {
+    SmallMachines() { gMostListed = 12'000; }
+    ~SmallMachines() { gMostListed = before; }
+    static auto Most() { return testing::AllOf(testing::Ge(15), testing::Le(25)); }
+    const size_t before = gMostListed;
 };
 
 // A text for calls, as the engine has them.

@@ -60,14 +60,19 @@ TEST_F(BrowseCache, RemembersAFolderForTwoSeconds)
 TEST_F(BrowseCache, RemembersASlowFolderAsLong)
 {
     const HeldClock clock;
-    Ask("BrowserHold", "\\\\rig\\plant");
-    auto first = AskFor("fq.var.wsq://rig/plant/flow");
-    EXPECT_TRUE(ComesTrue([] { return Listed("\\\\rig\\plant") == 1; }));
-    AdvanceClock(3000);
-    Ask("BrowserHold", "");
-    EXPECT_TRUE(first.get());
-    EXPECT_TRUE(AskFor("fq.var.wsq://rig/plant/level").get());
-    EXPECT_EQ(Listed("\\\\rig\\plant"), 1);
+    int32_t listed = 0;
+    for (const char* const hold : {"BrowserHold", "BrowserHoldInside"}) {
+        Ask(hold, "\\\\rig\\plant");
+        auto first = AskFor("fq.var.wsq://rig/plant/flow");
+        listed++;
+        EXPECT_TRUE(ComesTrue([&] { return Listed("\\\\rig\\plant") == listed; }));
+        AdvanceClock(3000);
+        Ask(hold, "");
+        EXPECT_TRUE(first.get());
+        EXPECT_TRUE(AskFor("fq.var.wsq://rig/plant/level").get());
+        EXPECT_EQ(Listed("\\\\rig\\plant"), listed) << hold;
+        AdvanceClock(3000);
+    }
 }
 
 TEST_F(BrowseCache, ForgetsAListingThatBrokeOff)

@@ -78,6 +78,34 @@ TEST_F(WSQObjects, AreWalkedFolderByFolder)
     delete type;
 }
 
+// A broken or hostile peer may go on for ever.
+TEST_F(WSQObjects, AreListedOnlySoLong)
+{
+    const SmallMachines small;
+    Add("\\\\rig\\plant", "cellar", 4);
+    Add("\\\\rig\\plant\\cellar", "hidden", 6);
+    const uint32_t plant = Open("fq.var.wsq://rig/plant"), pumps = Open("fq.var.wsq://rig/plant/pumps"), cellar = Open("fq.var.wsq://rig/plant/cellar");
+    Ask("BrowserRepeat", "\\\\rig\\plant\\pumps");
+    const size_t listed = CountOf(GetTexts(pumps, 3, kBrowseFailedErr));
+    EXPECT_THAT(listed, SmallMachines::Most());
+    EXPECT_EQ(CountOf(GetTexts(pumps, 13, kBrowseFailedErr)), listed);
+    EXPECT_EQ(CountOf(GetTexts(plant, 13, kBrowseFailedErr)), listed + 2) << "also what lies beside it";
+    uint32_t flags;
+    EXPECT_FALSE(GetAttributes("fq.var.wsq://rig/plant/pumps/speed", &flags));
+    EXPECT_EQ(status.code(), kBrowseFailedErr);
+
+    Ask("BrowserRepeat", "\\\\rig\\plant\\cellar");
+    EXPECT_EQ(GetTexts(cellar, 3, kBrowseFailedErr), "");
+
+    uint32_t engine = 0;
+    ASSERT_EQ(fq_variable_dynamic_VariableEngine_TagOpen(nullptr, Text("WSQVariableEngine"), Text("fq.var.wsq://rig"), &engine, nullptr), kNoErr);
+    Ask("BrowserRepeat", "\\\\");
+    LStrArrayHandle others = nullptr;
+    EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, 7, &others), kBrowseFailedErr);
+    EXPECT_TRUE(others);
+    EXPECT_EQ(LStrArrayResize(&others, 0), kNoErr);
+}
+
 TEST_F(WSQObjects, OpenWhenTheirConnectionStands)
 {
     Tell("TaggerPut", kKavloFlow, 1.5);
