@@ -17,7 +17,7 @@ std::string Text(ConstPStr text) { return text ? std::string(text + 1, text + 1 
 
 struct Host : IEditor {
     Host() { Component<IEditor>::Provide(this); }
-    ~Host() override { Component<IEditor>::Provide(nullptr); }
+    ~Host() { Component<IEditor>::Provide(nullptr); }
     int32_t OneButtonAlert(int32_t, ConstPStr text, ConstPStr button, int32_t, int32_t, ConstPStr) override
     {
         shown += Text(text) + "/" + Text(button) + ";";

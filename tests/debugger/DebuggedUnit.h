@@ -17,7 +17,7 @@ public:
         clump = &header->clumps[0];
         InitSingleNodeExecRecord();
     }
-    ~DebuggedUnit() override
+    ~DebuggedUnit()
     {
         UninitKQDebuggerSupport();
         header->unit = m_unit.Unit();

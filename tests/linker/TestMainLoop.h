@@ -7,7 +7,7 @@
 class MainLoop : public IJQMain {
 public:
     MainLoop() { Component<IJQMain>::Provide(this); }
-    ~MainLoop() override { Component<IJQMain>::Provide(nullptr); }
+    ~MainLoop() { Component<IJQMain>::Provide(nullptr); }
     MgErr WPostUserProc(const PostedCall& call) override
     {
         if (!err)

@@ -20,7 +20,7 @@ private:
 class Watcher final : public IProgressProc {
 public:
     Watcher() { Component<IProgressProc>::Provide(this); }
-    ~Watcher() override { Component<IProgressProc>::Provide(nullptr); }
+    ~Watcher() { Component<IProgressProc>::Provide(nullptr); }
     int32_t LoadProgress(const std::string& name, ConstPath, QuadChar) override { return seen += name + " ", load; }
     int32_t SearchProgress(ConstPath folder, QuadChar) override { return seen += folder->ToString(PathRef::kStringUnix) + " ", search; }
     int32_t load = kGoOn, search = kGoOn;

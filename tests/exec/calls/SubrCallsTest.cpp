@@ -27,7 +27,7 @@ protected:
 // What waits for the main thread.
 struct MainThread : IJQMain {
     MainThread() { Component<IJQMain>::Provide(this); }
-    ~MainThread() override { Component<IJQMain>::Provide(nullptr); }
+    ~MainThread() { Component<IJQMain>::Provide(nullptr); }
     MgErr WPostUserProc(const PostedCall& call) override
     {
         posted = call;

@@ -19,7 +19,7 @@ struct Shown : IRemotePanel, IEditor {
         Component<IRemotePanel>::Provide(this);
         Component<IEditor>::Provide(this);
     }
-    ~Shown() override
+    ~Shown()
     {
         Component<IRemotePanel>::Provide(nullptr);
         Component<IEditor>::Provide(nullptr);

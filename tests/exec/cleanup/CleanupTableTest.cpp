@@ -10,13 +10,13 @@ namespace {
 
 struct Units : IExecKQ {
     Units() { Component<IExecKQ>::Provide(this); }
-    ~Units() override { Component<IExecKQ>::Provide(nullptr); }
+    ~Units() { Component<IExecKQ>::Provide(nullptr); }
     int32_t SetPurgeability(Gexon* unit, bool purgeable) override { return holds[unit] += purgeable ? -1 : 1; }
     std::map<Gexon*, int32_t> holds;
 };
 struct Manager : IJQManager {
     Manager() { Component<IJQManager>::Provide(this); }
-    ~Manager() override { Component<IJQManager>::Provide(nullptr); }
+    ~Manager() { Component<IJQManager>::Provide(nullptr); }
     void PostCloseOrPurge(LinkObjWatcher*) override { purges++; }
     int purges = 0;
 };

@@ -21,7 +21,7 @@ struct Classes : IJQObjectManagerForTDCore {
 
 struct Server : IAppServerExec {
     Server() { Component<IAppServerExec>::Provide(this); }
-    ~Server() override { Component<IAppServerExec>::Provide(nullptr); }
+    ~Server() { Component<IAppServerExec>::Provide(nullptr); }
     MgErr KQRefRelease(uint32_t ref) override { return released.push_back(ref), kNoErr; }
     MgErr ProjRefRelease(uint32_t ref) override { return released.push_back(ref + 1000), kNoErr; }
     std::vector<uint32_t> released;

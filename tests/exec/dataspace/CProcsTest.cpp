@@ -15,7 +15,7 @@ namespace {
 
 struct EventLog : IJQMain {
     EventLog() { Component<IJQMain>::Provide(this); }
-    ~EventLog() override { Component<IJQMain>::Provide(nullptr); }
+    ~EventLog() { Component<IJQMain>::Provide(nullptr); }
     MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t, PostLevel) override
     {
         codes.push_back(code);

@@ -39,7 +39,7 @@ struct Debugger : IDebugger {
 
 struct PostedCalls : IJQMain {
     PostedCalls() { Component<IJQMain>::Provide(this); }
-    ~PostedCalls() override { Component<IJQMain>::Provide(nullptr); }
+    ~PostedCalls() { Component<IJQMain>::Provide(nullptr); }
     MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t, PostLevel) override
     {
         posted.push_back({uint32_t(code), args[3], args[4]});

@@ -51,7 +51,7 @@ private:
 // References to one unit; 1 is the caller's own.
 struct Server : IAppServerExec {
     explicit Server(TestKQ& target) : m_target(target) { Component<IAppServerExec>::Provide(this); }
-    ~Server() override { Component<IAppServerExec>::Provide(nullptr); }
+    ~Server() { Component<IAppServerExec>::Provide(nullptr); }
 
     bool IsLocalKQRef(uint32_t ref) override { return ref == 1; }
     Gexon* TargetKQ(uint32_t ref) override { return ref == 1 ? m_target.Unit() : nullptr; }
@@ -84,7 +84,7 @@ private:
 // The test is the main thread, and does what others post.
 struct MainThread : IJQMain {
     MainThread() { Component<IJQMain>::Provide(this); }
-    ~MainThread() override { Component<IJQMain>::Provide(nullptr); }
+    ~MainThread() { Component<IJQMain>::Provide(nullptr); }
     MgErr WPostUserProc(const PostedCall& call) override
     {
         const std::lock_guard guard(m_lock);

@@ -54,7 +54,7 @@ TEST(DCOCopy, TellsWhenAnArrayObjectCannotBeRead)
 {
     struct Objects : IDataObjects {
         Objects() { Component<IDataObjects>::Provide(this); }
-        ~Objects() override { Component<IDataObjects>::Provide(nullptr); }
+        ~Objects() { Component<IDataObjects>::Provide(nullptr); }
         MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override
         {
             *handle = reinterpret_cast<UHandle*>(array);

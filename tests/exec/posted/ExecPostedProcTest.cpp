@@ -14,7 +14,7 @@ namespace {
 // A main loop that keeps what is posted until Run.
 struct MainLoop : IJQMain {
     MainLoop() { Component<IJQMain>::Provide(this); }
-    ~MainLoop() override { Component<IJQMain>::Provide(nullptr); }
+    ~MainLoop() { Component<IJQMain>::Provide(nullptr); }
     MgErr WPostUserProc(const PostedCall& call) override
     {
         if (err == kNoErr)

@@ -16,7 +16,7 @@ namespace {
 
 struct Events : IJQMain {
     Events() { Component<IJQMain>::Provide(this); }
-    ~Events() override { Component<IJQMain>::Provide(nullptr); }
+    ~Events() { Component<IJQMain>::Provide(nullptr); }
     MgErr PostUserEvent(int32_t code, const uint32_t (&)[8], int32_t, PostLevel) override
     {
         if (!err)
@@ -29,7 +29,7 @@ struct Events : IJQMain {
 
 struct ErrorLog : IEditor {
     ErrorLog() { Component<IEditor>::Provide(this); }
-    ~ErrorLog() override { Component<IEditor>::Provide(nullptr); }
+    ~ErrorLog() { Component<IEditor>::Provide(nullptr); }
     void KQErrorNotify(Gexon*, DataSpace*, Gexon*, int32_t, MgErr err, IKQErrorNotifyModifyString*) override { errors.push_back(err); }
     std::vector<MgErr> errors;
 };

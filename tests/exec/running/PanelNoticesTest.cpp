@@ -15,7 +15,7 @@ struct Panels : IRemotePanel, IRTProtocol {
         Component<IRemotePanel>::Provide(this);
         Component<IRTProtocol>::Provide(this);
     }
-    ~Panels() override
+    ~Panels()
     {
         Component<IRemotePanel>::Provide(nullptr);
         Component<IRTProtocol>::Provide(nullptr);

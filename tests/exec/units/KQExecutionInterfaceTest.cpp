@@ -11,7 +11,7 @@ namespace {
 
 struct Panel : IRemotePanel {
     Panel() { Component<IRemotePanel>::Provide(this); }
-    ~Panel() override { Component<IRemotePanel>::Provide(nullptr); }
+    ~Panel() { Component<IRemotePanel>::Provide(nullptr); }
     void SetRemoteKQState(DataSpace*) override { changes++; }
     int changes = 0;
 };

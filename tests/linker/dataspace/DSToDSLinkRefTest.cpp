@@ -8,7 +8,7 @@ namespace {
 // Makes no clones, but tells what was asked for.
 struct NoClones : IJQClone {
     NoClones() { Component<IJQClone>::Provide(this); }
-    ~NoClones() override { Component<IJQClone>::Provide(nullptr); }
+    ~NoClones() { Component<IJQClone>::Provide(nullptr); }
     Gexon* NewCloneKQ(Gexon*, const LinkIdentity& caller, int32_t, int32_t place, DSLinkObj*, bool preallocated) override
     {
         asked.push_back(caller.GetDelimitedName() + (place < 0 ? "" : "?") + (preallocated ? " in advance" : ""));

@@ -59,7 +59,7 @@ TEST_F(OutsideCallTest, TheCodeFindsTheFunctionAndItsHelpers)
 namespace {
 struct LooksInC final : IPaths {
     LooksInC() { Component<IPaths>::Provide(this); }
-    ~LooksInC() override { Component<IPaths>::Provide(nullptr); }
+    ~LooksInC() { Component<IPaths>::Provide(nullptr); }
     std::vector<PathRef> KQSearchPaths() override { return {UnixPath("/c")}; }
 };
 }  // namespace

@@ -56,7 +56,7 @@ namespace {
 class Progress : public IProgressProc {
 public:
     Progress() { Component<IProgressProc>::Provide(this); }
-    ~Progress() override { Component<IProgressProc>::Provide(nullptr); }
+    ~Progress() { Component<IProgressProc>::Provide(nullptr); }
     int32_t InstallLoadProgressProc(int32_t delay) override
     {
         delays.push_back(delay);

@@ -15,7 +15,7 @@ public:
 class OneValueLibrary final : public IJQLibrary {
 public:
     OneValueLibrary() { Component<IJQLibrary>::Provide(this); }
-    ~OneValueLibrary() override { Component<IJQLibrary>::Provide(nullptr); }
+    ~OneValueLibrary() { Component<IJQLibrary>::Provide(nullptr); }
     void Set(uint8_t flag) { EXPECT_EQ(value.SetContents(&flag, GetBoolTD()), kNoErr); }
 
     LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load) override

@@ -13,7 +13,7 @@ public:
         Component<IKQLinkerCallbacks>::Provide(this);
         Component<IJQClone>::Provide(this);
     }
-    ~TestUnits() override
+    ~TestUnits()
     {
         Component<IKQLinkerCallbacks>::Provide(nullptr);
         Component<IJQClone>::Provide(nullptr);

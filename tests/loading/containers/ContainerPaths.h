@@ -6,7 +6,7 @@
 
 struct ContainerPaths final : IPaths {
     ContainerPaths() { Component<IPaths>::Provide(this); }
-    ~ContainerPaths() override { Component<IPaths>::Provide(nullptr); }
+    ~ContainerPaths() { Component<IPaths>::Provide(nullptr); }
     std::vector<PathRef> KQSearchPaths() override { return searched; }
     QuadChar FindContainerKind(ConstPath path) override { return ::FindContainerKind(*path); }
     MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }

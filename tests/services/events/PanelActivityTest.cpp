@@ -11,7 +11,7 @@ struct Panels : IEditor, IFrontPanelExec {
         Component<IEditor>::Provide(this);
         Component<IFrontPanelExec>::Provide(this);
     }
-    ~Panels() override
+    ~Panels()
     {
         Component<IEditor>::Provide(nullptr);
         Component<IFrontPanelExec>::Provide(nullptr);
