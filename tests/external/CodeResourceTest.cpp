@@ -44,6 +44,14 @@ TEST(PrepExternalCode, LinksAnObject)
     ReleaseExternalCode(nullptr);
 }
 
+TEST(PrepExternalCode, TakesMuchData)
+{
+    EXT_CODE_HEADER* header;
+    ASSERT_EQ(Prepare(ReadObject("large.o"), &header), kNoErr);
+    EXPECT_EQ(reinterpret_cast<int (*)(int)>(header->entry)(7), 7);
+    ReleaseExternalCode(header);
+}
+
 TEST(PrepExternalCode, RefusesWhatCannotBeLinked)
 {
     const std::vector<char> node = ReadObject("node.o"), far = ReadObject("far.o");
