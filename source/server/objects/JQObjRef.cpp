@@ -168,17 +168,16 @@ int32_t IsJQObjRefNum(JQContext*, int32_t number, int32_t classId)
 
 // -- Release. The refnum goes first: nobody finds what is being deleted.
 
-// False: its refnum has ended already.
-static bool LeaveRefnumAndList(const JQObjRef& ref)
+static MgErr EndRefnum(const JQObjRef& ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
     const uint32_t number = ref.SelfRef();
-    if (gJQObjRefJar.DisposeCookie(number))
-        return false;
+    if (const MgErr err = gJQObjRefJar.DisposeCookie(number))
+        return err;
     Gexon* const unit = ref.GetOwnerKQ();
     if (unit && (!unit->m_clientRefs.toObjects || !unit->m_clientRefs.toObjects->Remove(number)))
         DBG_REPORT(kDPrintf, "ObroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
-    return true;
+    return kNoErr;
 }
 
 MgErr ObroReleaseCore(JQObjRef* ref)
@@ -187,8 +186,8 @@ MgErr ObroReleaseCore(JQObjRef* ref)
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
         return kArgErr;
     }
-    if (!LeaveRefnumAndList(*ref))
-        return kArgErr;
+    if (const MgErr err = EndRefnum(*ref))
+        return err;
     if (ref->App()->IsThisApp())
         Component<IPanelServer>::Get().ObjectRefEnds(*ref);
     delete ref;
