@@ -40,7 +40,7 @@ int main(int argc, char** argv)
     (void)GetBGAppTask();
     std::signal(SIGINT, Interrupted);
     std::signal(SIGTERM, Interrupted);
-    if (EmbeddedAppRun("fq-rt") == 0)
+    if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0)  // programs, libraries and targets are looked for beside it
         return 0;
     StartFailure failure = GetStartFailure();
     std::fprintf(stderr, "The engine did not start: %s failed with error %d\n", failure.step ? failure.step : "it", int(failure.err));

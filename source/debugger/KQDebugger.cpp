@@ -40,7 +40,7 @@ static void ShowWires(DSHeader* header, const PendingNode& node)
 
 void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, bool stops, int32_t breaks)
 {
-    const DebugTransaction transaction(Transactions(), kExecDebugEventRTxID);
+    const AutoTransaction transaction(Transactions(), kExecDebugEventRTxID);
     if (DSHeader* const header = node->nodeFlags & kNodeHilite ? ExecUnits().GetDSHeader(m_unit) : nullptr)
         ShowWires(header, *node);
     if (CodeOf([&] {

@@ -19,7 +19,7 @@ void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on)
 
 void KQStepping::KQUpdateSStepMask(bool on)
 {
-    const DebugTransaction transaction(Transactions(), kKQUpdateSStepMaskRTxID);
+    const AutoTransaction transaction(Transactions(), kKQUpdateSStepMaskRTxID);
     ChangeDebugState(kDebugStepping, on);
     ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeStep, on);
     if (on)
@@ -28,21 +28,21 @@ void KQStepping::KQUpdateSStepMask(bool on)
 
 void KQStepping::SetKQPaused()
 {
-    const DebugTransaction transaction(Transactions(), kSetKQPausedRTxID);
+    const AutoTransaction transaction(Transactions(), kSetKQPausedRTxID);
     ChangeDebugState(kDebugPaused, true);
     KQUpdateSStepMask(true);
 }
 
 void KQStepping::SetKQUnPaused()
 {
-    const DebugTransaction transaction(Transactions(), kSetKQUnPausedRTxID);
+    const AutoTransaction transaction(Transactions(), kSetKQUnPausedRTxID);
     ChangeDebugState(kDebugPaused, false);
     KQUpdateSStepMask(false);
 }
 
 void KQStepping::SetKQOn()
 {
-    const DebugTransaction transaction(Transactions(), kSetKQOnRTxID);
+    const AutoTransaction transaction(Transactions(), kSetKQOnRTxID);
     const bool wasStepping = IsSingleStepping();
     SetKQUnPaused();
     if (!wasStepping)

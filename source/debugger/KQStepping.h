@@ -3,25 +3,6 @@
 #pragma once
 #include "debugger/ISetDebuggerState.h"
 
-class DebugTransaction {
-public:
-    DebugTransaction(fq::jq::remoteobject::TxBuilder& builder, fq::jq::remoteobject::RTxID id)
-        : m_builder(builder), m_isOpen(builder.BeginTransaction(false, id, false) == kNoErr)
-    {
-    }
-    ~DebugTransaction()
-    {
-        if (m_isOpen)
-            (void)m_builder.EndTransaction();  // mirrors that are gone don't matter here
-    }
-    DebugTransaction(const DebugTransaction&) = delete;
-    DebugTransaction& operator=(const DebugTransaction&) = delete;
-
-private:
-    fq::jq::remoteobject::TxBuilder& m_builder;
-    const bool m_isOpen;
-};
-
 class KQStepping : public IDebugger {
 public:
     explicit KQStepping(Gexon* unit) : m_unit(unit) {}

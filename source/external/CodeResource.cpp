@@ -65,7 +65,7 @@ void ReleaseExternalCode(EXT_CODE_HEADER* header)
     void *data = header->data, *text = header->text;  // the header goes with the code
     char* file = header->temporaryFile;
     if (text) {
-        CodeMemoryDispose(data);
+        DSDisposePtr(data);
         CodeMemoryDispose(text);
     } else {
         Unload(static_cast<MODULE_ID>(data));

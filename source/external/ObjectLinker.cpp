@@ -2,6 +2,7 @@
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
 #include "external/ExtCodeRules.h"
 #include "platform/Modules.h"
 #include "platform/Processor.h"
@@ -35,10 +36,12 @@ void Require(bool isSo, const char* problem)
 // Memory that takes one kind of section: first its size is added up, then it is allocated.
 class Area {
 public:
-    Area() = default;
+    // Where branches reach there is little room: data lie elsewhere.
+    enum Kind : bool { kData, kCode };
+    explicit Area(Kind kind) : m_kind(kind) {}
     Area(const Area&) = delete;
     Area& operator=(const Area&) = delete;
-    ~Area() { CodeMemoryDispose(m_block); }
+    ~Area() { m_kind == kCode ? CodeMemoryDispose(m_block) : void(DSDisposePtr(m_block)); }
 
     // The offset of the new part.
     uint32_t Add(uint32_t size, uint32_t alignment)
@@ -48,12 +51,14 @@ public:
         m_alignment = std::max(m_alignment, alignment);
         uint64_t offset = (m_size + alignment - 1) & ~uint64_t(alignment - 1);
         m_size = offset + size;
-        Require(m_size + m_alignment <= INT32_MAX, "it is too large");
+        constexpr uint32_t kMost = 128 << 20;  // a controller has hardly more: the object is broken
+        Require(m_size + m_alignment <= kMost, "it is too large");
         return uint32_t(offset);
     }
     void Allocate(const char* name)
     {
-        m_block = CodeMemoryNew(uint32_t(m_size) + m_alignment + sizeof(EXT_CODE_HEADER));  // one at the end may be shorter
+        const uint32_t size = uint32_t(m_size) + m_alignment + sizeof(EXT_CODE_HEADER);  // one at the end may be shorter
+        m_block = m_kind == kCode ? CodeMemoryNew(size) : DSNewPClr(size);
         if (!m_block)
             throw std::bad_alloc();
         m_base = (reinterpret_cast<uintptr_t>(m_block) + m_alignment - 1) & -m_alignment;
@@ -66,6 +71,7 @@ public:
     void* Detach() { return std::exchange(m_block, nullptr); }
 
 private:
+    const Kind m_kind;
     uint64_t m_size = 0;
     uint32_t m_alignment = 1;
     uint32_t m_base = 0;
@@ -126,7 +132,7 @@ private:
     std::vector<Section> m_sections;
     std::vector<Symbol> m_symbols;
     Section m_names{};
-    Area m_text, m_data;
+    Area m_text{Area::kCode}, m_data{Area::kData};
     uint32_t m_nextStub = 0, m_stubsLeft = 0;
     std::map<uint32_t, uint32_t> m_stubs;  // by their target
     bool m_hasFailed = false;
@@ -168,7 +174,9 @@ const char* ObjectLinker::NameOf(const Symbol& symbol) const
 
 void ObjectLinker::Place()
 {
-    auto areaOf = [this](const Section& section) -> Area& { return section.sh_flags & SHF_WRITE ? m_data : m_text; };
+    auto areaOf = [this](const Section& section) -> Area& {
+        return (section.sh_flags & (SHF_WRITE | SHF_EXECINSTR)) == SHF_WRITE ? m_data : m_text;
+    };
     for (Section& section : m_sections)
         if (section.sh_flags & SHF_ALLOC)
             section.address = areaOf(section).Add(section.sh_size, section.sh_addralign);
@@ -322,7 +330,9 @@ EXT_CODE_HEADER* ObjectLinker::FindHeader()
     uint32_t address = AddressOf("JQSBHead");
     Require((m_data.Holds(address) || m_text.Holds(address)) && address % alignof(EXT_CODE_HEADER) == 0, "it has no JQSBHead");
     auto header = reinterpret_cast<EXT_CODE_HEADER*>(address);
-    header->entry = reinterpret_cast<void*>(AddressOf(EntrySymbol(header->version)));
+    const uint32_t entry = AddressOf(EntrySymbol(header->version));
+    TRACE_LINK(": JQSBHead " << DbgFmtHex(address) << ", " << EntrySymbol(header->version) << " " << DbgFmtHex(entry));
+    header->entry = reinterpret_cast<void*>(entry);
     Require(header->entry, "missing JQSBMain or dispatch table");
     return header;
 }
@@ -338,7 +348,6 @@ EXT_CODE_HEADER* ObjectLinker::Link()
             Relocate(section);
     Require(!m_hasFailed, "a symbol or place cannot be reached");
     EXT_CODE_HEADER* header = FindHeader();
-    m_data.Flush();
     m_text.Flush();
     header->reserved6 = header->reserved9 = 0;
     header->temporaryFile = nullptr;

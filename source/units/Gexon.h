@@ -111,7 +111,7 @@ struct ClientRefRecord {
     uint32_t own = 0;       // 0: none yet
     uint32_t served = 0;    // through which the server works on it; 0: it doesn't
     bool keepIt = false;    // one of the holds
-    std::unique_ptr<GenericList<uint32_t>> toObjects;  // to controls and others in it. Main thread
+    std::unique_ptr<GenericList<uint32_t>> toObjects;  // to controls and others in it. Under gKQRefMutex, too
 };
 
 class Gexon {

@@ -15,6 +15,7 @@ TEST(Launch, WelcomesServesAndEnds)
         ASSERT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
         ASSERT_EQ(engine.End(left % 2 ? SIGINT : SIGTERM), 0) << engine.Seen();
     }
+    EXPECT_NE(GetPrefs().find("RTTarget.ApplicationPath=/c/fq-rt/startup.rtexe"), std::string::npos) << "hosts put it there: " << GetPrefs();
 }
 
 TEST(Launch, ShowsEveryMessageAndEndsWithoutAFault)

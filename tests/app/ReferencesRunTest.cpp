@@ -10,13 +10,17 @@
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "server/methods/OpenKQFromBuffer.h"
+#include "server/objects/JQObjRef.h"
+#include "server/posted/PostedRefs.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "support/Texts.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include <algorithm>
 #include <atomic>
+#include <barrier>
 #include <cstring>
 #include <fstream>
 #include <thread>
@@ -185,6 +189,39 @@ TEST_F(ReferencesRun, StaticCallsOpenTheirUnitsFromAnyThread)
     called->SetPurgeability(true);
     RemoveUnit(called);
     RemoveUnit(caller);
+}
+
+TEST_F(ReferencesRun, ProgramsNameTheirUnitAndItsControlsOnAnyThread)
+{
+    constexpr int32_t kThreads = 4, kControls = 30;
+    Gexon* const unit = Load("sum.kq");
+    std::atomic<int32_t> running = kThreads;
+    std::barrier start(kThreads);
+    uint32_t own[kThreads] = {}, controls[kThreads][kControls] = {};
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < kThreads; i++)
+        threads.emplace_back([&, i] {
+            start.arrive_and_wait();
+            EXPECT_EQ(JQObjGetThisKQRef(unit, &own[i]), kNoErr);
+            start.arrive_and_wait();
+            for (int32_t control = 0; control < kControls; control++) {
+                EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, 1 + control, 0, -1, 0, &controls[i][control]), kNoErr);
+                EXPECT_EQ(JQObjRefRelease(controls[i][control]), kNoErr) << "it stays the unit's";
+                EXPECT_TRUE(GetDSFromRef(controls[i][control], false));
+            }
+            running--;
+        });
+    RunUntil([&] { return running == 0; });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(gKQRefJar.Size(), 1);
+    EXPECT_EQ(gJQObjRefJar.Size(), kControls);
+    for (int32_t i = 0; i < kThreads; i++) {
+        EXPECT_EQ(own[i], own[0]);
+        EXPECT_TRUE(std::ranges::equal(controls[i], controls[0]));
+    }
+    RemoveUnit(unit);
+    EXPECT_EQ(gKQRefJar.Size() + gJQObjRefJar.Size(), 0);
 }
 
 struct Ended {

@@ -44,6 +44,14 @@ TEST(PrepExternalCode, LinksAnObject)
     ReleaseExternalCode(nullptr);
 }
 
+TEST(PrepExternalCode, TakesMuchData)
+{
+    EXT_CODE_HEADER* header;
+    ASSERT_EQ(Prepare(ReadObject("large.o"), &header), kNoErr);
+    EXPECT_EQ(reinterpret_cast<int (*)(int)>(header->entry)(7), 7);
+    ReleaseExternalCode(header);
+}
+
 TEST(PrepExternalCode, RefusesWhatCannotBeLinked)
 {
     const std::vector<char> node = ReadObject("node.o"), far = ReadObject("far.o");
@@ -127,6 +135,7 @@ TEST(PrepExternalCode, SurvivesBrokenObjects)
     const int rounds = soak ? atoi(soak) * 1000 : 1000;
     std::mt19937 random(1);
     DebugLines lines;
+    gAllocRefuseProc = [](size_t size) { return size > 1 << 17; };  // as much as they want would only take time
     for (const char* name : {"node.o", "driver.o"}) {
         const std::vector<char> object = ReadObject(name);
         for (int round = 0; round < rounds; round++) {
@@ -140,6 +149,7 @@ TEST(PrepExternalCode, SurvivesBrokenObjects)
             lines.Take();
         }
     }
+    gAllocRefuseProc = nullptr;
 }
 
 }  // namespace

@@ -47,10 +47,9 @@ private:
 class FakePanels : public IPanelServer {
 public:
     std::vector<IPanelObserver*> ObserversOf(const Gexon*) override { return observers; }
-    void ObjectRefMade(const JQObjRef&) override { live++; }
-    void ObjectRefEnds(const JQObjRef&) override { live--; }
+    void ObjectRefEnds(const JQObjRef& ref) override { ended.push_back(ref.SelfRef()); }
     std::vector<IPanelObserver*> observers;
-    int32_t live = 0;
+    std::vector<uint32_t> ended;
 };
 
 class ObjectRefs : public ContextTest {
@@ -64,7 +63,7 @@ protected:
     ~ObjectRefs() override
     {
         EXPECT_EQ(CleanUpKQObjReferences(m_unit.get()), kNoErr);
-        EXPECT_EQ(m_panels.live + gJQObjRefJar.Size(), 0);
+        EXPECT_EQ(gJQObjRefJar.Size(), 0);
         m_unit.reset();
         CloseJQContextObj(&m_context), m_main.RunPosted();
         JQObjRefJarUninit(), gKQRefJar.Dispose(), gAppRefJar.Dispose();
@@ -93,6 +92,7 @@ TEST_F(ObjectRefs, StandForOneObjectAndEndOnce)
     EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(a), kControl));
     EXPECT_FALSE(IsJQObjRefNum(nullptr, int32_t(a), 2));
     EXPECT_EQ(JQObjRefRelease(a), kNoErr);
+    EXPECT_EQ(m_panels.ended, std::vector{a});
     EXPECT_EQ(JQObjRefRelease(a), kBadObjRefErr);
     EXPECT_EQ(JQObjRefRelease(0), kBadObjRefErr);
 }

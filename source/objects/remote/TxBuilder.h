@@ -51,16 +51,21 @@ private:
     int32_t m_committing = 0;
 };
 
-// Ends the builder's transaction with the scope.
+// One transaction of all that is begun and ended until the end of the scope.
 class AutoTransaction {
 public:
-    explicit AutoTransaction(TxBuilder* builder) : m_builder(builder) {}
-    virtual ~AutoTransaction() { m_builder->EndTransaction(); }
+    AutoTransaction(TxBuilder& builder, RTxID id) : m_builder(builder), m_isOpen(builder.BeginTransaction(false, id, false) == kNoErr) {}
+    ~AutoTransaction()
+    {
+        if (m_isOpen)
+            (void)m_builder.EndTransaction();
+    }
     AutoTransaction(const AutoTransaction&) = delete;
     AutoTransaction& operator=(const AutoTransaction&) = delete;
 
 private:
-    TxBuilder* m_builder;
+    TxBuilder& m_builder;
+    const bool m_isOpen;
 };
 
 }  // namespace fq::jq::remoteobject

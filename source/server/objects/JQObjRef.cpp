@@ -1,8 +1,10 @@
 #include "server/objects/JQObjRef.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IJQMain.h"
 #include "objects/IsARefnum.h"
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
@@ -42,6 +44,7 @@ static auto PlaceOf(const JQObjRef& ref)
 // Those that are gone leave the list.
 static std::vector<JQObjRef*> RefsIn(Gexon* unit)
 {
+    const ThMutexHolder holder(gKQRefMutex);
     std::vector<JQObjRef*> refs;
     GenericList<uint32_t>* const list = unit->m_clientRefs.toObjects.get();
     for (int32_t i = 0; list && i < list->Count();) {
@@ -71,6 +74,7 @@ static MgErr Enter(Gexon* unit, const JQObjRef& ref)
 
 MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
 {
+    const ThMutexHolder holder(gKQRefMutex);
     *out = nullptr;
     if (!ref || !(ref->m_selfRef = gJQObjRefJar.NewCookie(ref.get())))
         return kMemErr;
@@ -95,10 +99,7 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, uint32_t flags, uint32
     ref->m_key = key;
     ref->SetObjIndex(index);
     ref->SetObjSubKind(subKind);
-    if (const MgErr err = EnterJQObjRef(std::move(ref), out))
-        return err;
-    Component<IPanelServer>::Get().ObjectRefMade(**out);
-    return kNoErr;
+    return EnterJQObjRef(std::move(ref), out);
 }
 
 MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* out)
@@ -106,6 +107,7 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int3
     constexpr uint32_t kImplicit = kObroAuthenticated | kObroOwnedByKQ;
     if (!out)
         return kNoErr;
+    const ThMutexHolder holder(gKQRefMutex);  // until it is made: another clump may ask for the same one
     const std::vector<JQObjRef*> refs = RefsIn(unit);
     for (size_t i = refs.size(); i-- > 0;)
         if (const JQObjRef& ref = *refs[i]; ref.GetUID() == uid && (!key || ref.Key() == key) && ref.GetObjIndex() == index &&
@@ -126,6 +128,7 @@ DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef)
 {
     if (isKQRef)
         return GetDSFromKQRef(ref);
+    const ThMutexHolder holder(gKQRefMutex);
     JQObjRef* object = nullptr;
     if (ResolveJQObjRef(ref, &object) || !object->App()->IsThisApp() || !object->GetOwnerKQ())
         return nullptr;
@@ -135,6 +138,7 @@ DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef)
 
 bool CompareJQObjRefs(uint32_t a, uint32_t b)
 {
+    const ThMutexHolder holder(gKQRefMutex);
     JQObjRef *first = nullptr, *second = nullptr;
     if (a == b)
         return true;
@@ -164,18 +168,26 @@ int32_t IsJQObjRefNum(JQContext*, int32_t number, int32_t classId)
 
 // -- Release. The refnum goes first: nobody finds what is being deleted.
 
+static MgErr EndRefnum(const JQObjRef& ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    const uint32_t number = ref.SelfRef();
+    if (const MgErr err = gJQObjRefJar.DisposeCookie(number))
+        return err;
+    Gexon* const unit = ref.GetOwnerKQ();
+    if (unit && (!unit->m_clientRefs.toObjects || !unit->m_clientRefs.toObjects->Remove(number)))
+        DBG_REPORT(kDPrintf, "ObroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
+    return kNoErr;
+}
+
 MgErr ObroReleaseCore(JQObjRef* ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
         return kArgErr;
     }
-    Gexon* const unit = ref->GetOwnerKQ();
-    const uint32_t number = ref->SelfRef();
-    if (const MgErr err = gJQObjRefJar.DisposeCookie(number))
+    if (const MgErr err = EndRefnum(*ref))
         return err;
-    if (unit && (!unit->m_clientRefs.toObjects || !unit->m_clientRefs.toObjects->Remove(number)))
-        DBG_REPORT(kDPrintf, "ObroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
     if (ref->App()->IsThisApp())
         Component<IPanelServer>::Get().ObjectRefEnds(*ref);
     delete ref;
@@ -185,8 +197,17 @@ MgErr ObroReleaseCore(JQObjRef* ref)
 MgErr ThisApp::ReleaseObjRef(JQObjRef* ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
 MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
 
+static MgErr PostRelease(uint32_t number)
+{
+    const PostedProc release = [](void* posted, void*, void*, void*) { (void)JQObjRefRelease(uint32_t(reinterpret_cast<uintptr_t>(posted))); };
+    return Component<IJQMain>::Get().WPostUserProc({.proc = release, .args = {reinterpret_cast<void*>(uintptr_t(number))}, .level = PostLevel::kAny});
+}
+
+// Programs release theirs on their own threads.
 MgErr JQObjRefRelease(uint32_t number)
 {
+    if (!ThIsStartUpThread())
+        return gJQObjRefJar.IsACookie(number) ? PostRelease(number) : MgErr(kBadObjRefErr);
     JQObjRef* ref = nullptr;
     const MgErr err = ResolveJQObjRef(number, &ref);
     return err ? err : ref->App()->ReleaseObjRef(ref);
@@ -199,6 +220,7 @@ MgErr CleanUpKQObjReferences(Gexon* unit)
     if (!unit)
         return kArgErr;
     DestroyObjRefsIn(unit, nullptr);
+    const ThMutexHolder holder(gKQRefMutex);
     unit->m_clientRefs.toObjects.reset();
     return kNoErr;
 }

@@ -1,5 +1,8 @@
 // References to what lies in a unit: controls, indicators, decorations, panes. They belong to the unit, which lists them, and end
-// with it at the latest. Main thread, but for the questions about a refnum.
+// with it at the latest.
+//
+// Programs make and release theirs, and ask about refnums, on their own threads; the rest is for the main thread. gKQRefMutex guards
+// the units' lists. A record ends on the main thread only, and after its refnum, which ends under the lock.
 #pragma once
 #include "server/AppRefCore.h"
 #include <memory>

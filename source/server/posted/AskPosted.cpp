@@ -11,6 +11,7 @@
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
+#include "server/opening/OnMainThread.h"
 #include "server/posted/Answers.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
@@ -34,7 +35,20 @@ MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText)
     return *ref ? kNoErr : KQRefGetByPtr(unit, ref, IsTemplate(unit) ? kOwn | kKQRefAnyTemplate : kOwn, errorText, unit);
 }
 
-MgErr JQObjGetThisKQRef(Gexon* unit, uint32_t* ref) { return GetKQRefForUnit(unit, ref, nullptr); }
+// Programs ask on their own threads.
+MgErr JQObjGetThisKQRef(Gexon* unit, uint32_t* ref)
+{
+    *ref = unit->m_clientRefs.own;
+    if (*ref)
+        return kNoErr;
+    const OpenedRef opened = OpenOnMainThread([=] {
+        OpenedRef own;
+        own.err = GetKQRefForUnit(unit, &own.ref, nullptr);
+        return own;
+    });
+    *ref = opened.ref;
+    return opened.err;
+}
 
 MgErr JQObjGetThisAppRef(const Gexon* unit, uint32_t* ref)
 {

@@ -65,8 +65,9 @@ TEST_F(RemoteObjTest, NestedBeginsCommitOnce)
     TxBuilder builder(&server, nullptr, server.ServerRef(), kDomain);
     ASSERT_EQ(builder.BeginTransaction(Add(1), false, kGenericTxID, false), kNoErr);
     {
+        const AutoTransaction inner(builder, kGenericTxID);
         ASSERT_EQ(builder.BeginTransaction(Add(2), false, kGenericTxID, false), kNoErr);
-        const AutoTransaction inner(&builder);
+        builder.EndTransaction();
     }
     EXPECT_TRUE(mirror.added.empty());
     builder.EndTransaction();
@@ -84,7 +85,6 @@ TEST_F(RemoteObjTest, WithoutMemoryAChangeIsLostAndNothingElse)
         mirror.added.shrink_to_fit();
         if (CodeOf([&] { return builder.BeginTransaction(Add(1), false, kGenericTxID, false); }))
             return false;
-        const AutoTransaction end(&builder);
         builder.EndTransaction();
         return mirror.added.size() > before;
     });

@@ -1,0 +1,13 @@
+/* A code-interface node with more data than there is room for code. */
+typedef struct {
+    int words[3], version, rest[10];
+} Header;
+Header JQSBHead = {{0, 0, 0x43494E20}, 3, {0}}; /* "CIN " */
+
+static int samples[5 << 20];
+
+int JQSBMain(int value)
+{
+    samples[(5 << 20) - 1] = value;
+    return samples[0] + samples[(5 << 20) - 1];
+}
