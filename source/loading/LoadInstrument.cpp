@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -35,18 +36,6 @@
 #include <utility>
 
 namespace {
-
-// Sets a value for the time of a load.
-template <class T> class Temporarily {
-public:
-    Temporarily(T* place, T value) : m_place(place), m_saved(std::exchange(*place, value)) {}
-    ~Temporarily() { *m_place = m_saved; }
-    Temporarily(const Temporarily&) = delete;
-
-private:
-    T* m_place;
-    T m_saved;
-};
 
 class InLoadList {
 public:
@@ -442,7 +431,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     const Temporarily unitList(&load->currentUnitList, &units);
     const Temporarily path(&load->currentPath, identity.GetPath());
     const Temporarily currentSource(&load->currentSource, *source);
-    const Temporarily types(&load->typeListOverride, static_cast<TMTypeList*>(nullptr));
+    const Temporarily types(&load->typeListOverride, nullptr);
     const LoadStateFlags asked = load->flags;
     load->flags.Clear(LoadStateFlags::kLoadUDClassPrivData);
     LogLoad(identity);
