@@ -397,15 +397,9 @@ static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load
             load->typeListOverride = contents->ExportedTypes();
         return LoadError::kSuccess;
     }
-    MgErr err = kNoErr;
-    LinkObj* const library = LoadLibraryForRef(&err, packed, load);
-    if (!library)
-        return LoadFailure(err ? err : kNotFoundErr, kLoadNoPackedLibrary);
-    *unit = FindKQByIdentity(identity);
-    if (*unit)
-        return LoadError::kSuccess;
-    (void)library->Purge(0, 1);  // nobody else may have wanted it, and its file may be replaced by a better one
-    return LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
+    if (const MgErr err = LoadPackedLibraryFor([&] { return *unit = FindKQByIdentity(identity); }, packed, load))
+        return LoadFailure(err, kLoadNoPackedLibrary);
+    return *unit ? LoadError::kSuccess : LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
 }
 
 static void LogLoad(const LinkIdentity& identity)
