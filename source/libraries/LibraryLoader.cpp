@@ -221,13 +221,9 @@ bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     const LinkIdentity packed = LinkIdentity::LinkIdentityFromPath(&file, identity.GetContext());
     if (FindLoaded(packed))
         return false;
-    if (LinkObj* const library = LoadLibraryForRef(err, packed, load); library && !*err) {
-        *found = FindLoaded(identity);
-        if (!*found) {
-            *err = kNotFoundErr;
-            (void)library->Purge(0, 1);  // nobody else may have wanted it
-        }
-    }
+    *err = LoadPackedLibraryFor([&] { return *found = FindLoaded(identity); }, packed, load);
+    if (!*err && !*found)
+        *err = kNotFoundErr;
     return true;
 }
 
@@ -296,4 +292,15 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
     if (thrown)
         *err = thrown;
     return thrown ? nullptr : library;
+}
+
+MgErr LoadPackedLibraryFor(const std::function<bool()>& isThere, const LinkIdentity& packed, LoadState* load)
+{
+    MgErr err = kNoErr;
+    LinkObj* const library = LoadLibraryForRef(&err, packed, load);
+    if (err || !library)
+        return err ? err : kNotFoundErr;
+    if (!isThere())
+        (void)library->Purge(0, 1);  // nobody else may have wanted it, and its file may be replaced by a better one
+    return kNoErr;
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include "libraries/project/ProjectInterfaces.h"
 #include "linker/graph/LinkIdentity.h"
+#include <functional>
 
 class FileLocator;
 class JQLibrary;
@@ -24,6 +25,9 @@ struct LibraryLoadOptions {
 // Null: *err says why. kNotFoundErr: there is none, or it belongs to another library than the identity says. kCorruptErr:
 // it is damaged, or failed before in this load. kCancelledErr. kSignatureErr and the codes above: it is refused.
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
+
+// Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
+[[nodiscard]] MgErr LoadPackedLibraryFor(const std::function<bool()>& isThere, const LinkIdentity& packed, LoadState* load);
 
 // Makes the libraries of classes. Null: kCorruptErr for all of them.
 using NewClassLibraryProc = JQLibrary* (*)(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);

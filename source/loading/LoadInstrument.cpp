@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -35,18 +36,6 @@
 #include <utility>
 
 namespace {
-
-// Sets a value for the time of a load.
-template <class T> class Temporarily {
-public:
-    Temporarily(T* place, T value) : m_place(place), m_saved(std::exchange(*place, value)) {}
-    ~Temporarily() { *m_place = m_saved; }
-    Temporarily(const Temporarily&) = delete;
-
-private:
-    T* m_place;
-    T m_saved;
-};
 
 class InLoadList {
 public:
@@ -408,15 +397,9 @@ static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load
             load->typeListOverride = contents->ExportedTypes();
         return LoadError::kSuccess;
     }
-    MgErr err = kNoErr;
-    LinkObj* const library = LoadLibraryForRef(&err, packed, load);
-    if (!library)
-        return LoadFailure(err ? err : kNotFoundErr, kLoadNoPackedLibrary);
-    *unit = FindKQByIdentity(identity);
-    if (*unit)
-        return LoadError::kSuccess;
-    (void)library->Purge(0, 1);  // nobody else may have wanted it, and its file may be replaced by a better one
-    return LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
+    if (const MgErr err = LoadPackedLibraryFor([&] { return *unit = FindKQByIdentity(identity); }, packed, load))
+        return LoadFailure(err, kLoadNoPackedLibrary);
+    return *unit ? LoadError::kSuccess : LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
 }
 
 static void LogLoad(const LinkIdentity& identity)
@@ -442,7 +425,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     const Temporarily unitList(&load->currentUnitList, &units);
     const Temporarily path(&load->currentPath, identity.GetPath());
     const Temporarily currentSource(&load->currentSource, *source);
-    const Temporarily types(&load->typeListOverride, static_cast<TMTypeList*>(nullptr));
+    const Temporarily types(&load->typeListOverride, nullptr);
     const LoadStateFlags asked = load->flags;
     load->flags.Clear(LoadStateFlags::kLoadUDClassPrivData);
     LogLoad(identity);

@@ -4,6 +4,7 @@
 #include "context/FileTypes.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/memory/AutoDeletor.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "files/paths/PathFunctions.h"
@@ -79,19 +80,6 @@ static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
     }
 }
 
-namespace {
-class TemplateModeScope {
-public:
-    explicit TemplateModeScope(int32_t mode) : m_saved(std::exchange(gTemplate, mode)) {}
-    ~TemplateModeScope() { gTemplate = m_saved; }
-    TemplateModeScope(const TemplateModeScope&) = delete;
-    TemplateModeScope& operator=(const TemplateModeScope&) = delete;
-
-private:
-    const int32_t m_saved;
-};
-}  // namespace
-
 static LinkIdentity IdentityOf(ConstPath path, JQContext* context)
 {
     if (FIsAbsPath(path))
@@ -103,7 +91,7 @@ static LinkIdentity IdentityOf(ConstPath path, JQContext* context)
 
 static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, LoadState* load)
 {
-    std::optional<TemplateModeScope> templateMode;
+    std::optional<Temporarily<int32_t>> templateMode;
     if (!identity.HasEmptyPath()) {
         QuadChar type = 0;
         if (const MgErr err = GetKQFileType(identity, kAnyKQFileType, &type)) {
@@ -111,7 +99,7 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
             return err;
         }
         if (type == MakeQuadChar("sKQN") && gTemplate != kInstantiatingTemplate)
-            templateMode.emplace(kOpeningTemplate);
+            templateMode.emplace(&gTemplate, kOpeningTemplate);
     }
     MgErr err = kNoErr;
     if (!GetInstHandle(identity, unit, flags, nullptr, &err))
@@ -152,7 +140,7 @@ MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unitOut, LoadSt
 
 static MgErr OpenEntry(JQContext* context, const PathRef& file, const std::string& name, bool isTemplate, LoadStateFlags flags)
 {
-    const TemplateModeScope templateMode(isTemplate ? int32_t(kInstantiatingTemplate) : gTemplate);
+    const Temporarily templateMode(&gTemplate, isTemplate ? int32_t(kInstantiatingTemplate) : gTemplate);
     Gexon* unit = nullptr;
     const MgErr err = CodeOf([&]() -> MgErr {
         PathRef path = file;
@@ -216,7 +204,7 @@ static uint64_t PrintFlag(int16_t options) { return options & kPrintIt ? uint64_
 
 static MgErr OpenKQFile(const PathRef& file, JQContext* context, int16_t options)
 {
-    const TemplateModeScope templateMode(options & kInstantiateIt ? kInstantiatingTemplate : kOpeningTemplate);
+    const Temporarily templateMode(&gTemplate, options & kInstantiateIt ? kInstantiatingTemplate : kOpeningTemplate);
     return OpenInstrument(context, &file, nullptr, LoadStateFlags::kOpenFP | LoadStateFlags::kIsATopLevelLoad | PrintFlag(options));
 }
 

@@ -1,5 +1,6 @@
 // What happens to a connection when its socket is ready or its time is up, and the callbacks that follow.
 #include "core/Guarded.h"
+#include "core/Temporarily.h"
 #include "core/times/Clock.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
@@ -110,9 +111,8 @@ void NCProcessCallbacks(bool onlyMonitorThread)
 {
     RunningCallback running;
     for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running)).empty(); HasRun(&running)) {
-        const bool isNested = std::exchange(tRunsCallback, true);
+        const Temporarily runsCallback(&tRunsCallback, true);
         due.front().callback(&due.front().event, due.front().conn);
-        tRunsCallback = isNested;
     }
 }
 

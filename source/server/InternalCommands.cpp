@@ -1,6 +1,7 @@
 #include "server/InternalCommands.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "diagnostics/DebugTools.h"
 #include "net/NetErrors.h"
@@ -12,7 +13,6 @@
 #include "types/kinds/texts/TDString.h"
 #include <algorithm>
 #include <strings.h>
-#include <utility>
 
 // Clients compare these texts: "\\n" is a backslash and an n.
 
@@ -43,9 +43,8 @@ static MgErr DumpCounters(const JqVariant*, JqVariant** output)
 // With the debug keys down, so that what an action says is shown.
 template <void (*action)()> static MgErr WithDebugKeys(const JqVariant*, JqVariant**)
 {
-    const int32_t before = std::exchange(gDebugKeys, 1);
+    const Temporarily pressed(&gDebugKeys, 1);
     action();
-    gDebugKeys = before;
     return kNoErr;
 }
 

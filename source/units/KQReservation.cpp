@@ -1,5 +1,6 @@
 #include "units/KQReservation.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
 #include "core/threads/ThEvent.h"
 #include "context/ContextNotify.h"
 #include "exec/dataspace/DataSpace.h"
@@ -292,11 +293,10 @@ void KQReservation::VisitPool(DSHeader* header)
     Gexon* const unit = header->unit;
     if (!header->clonePool || !unit->m_clones || unit->IsClone())
         return;
-    const bool outer = std::exchange(m_onlyClones, true);
+    const Temporarily onlyClones(&m_onlyClones, true);
     for (Gexon* clone : std::vector(unit->m_clones->begin(), unit->m_clones->end()))
         if (DataSpace* const pooled = clone->m_execution.dataBlock; pooled && pooled->Header()->clonePool == header->clonePool)
             VisitDataSpace(pooled);
-    m_onlyClones = outer;
 }
 
 // -- Classes and type definitions

@@ -1,6 +1,7 @@
 #include "classes/data/ClassPrintNode.h"
 #include "classes/data/ClassLevels.h"
 #include "classes/objects/OMUDClassMgr.h"
+#include "core/Temporarily.h"
 #include "types/core/TDHooks.h"
 #include <utility>
 
@@ -101,9 +102,8 @@ public:
         const ClassLevel level{cls};
         if (cls->IsPrivateDataHidden() || !level.HasData() || !m_value)
             return;
-        const JQContext* const outer = std::exchange(gCopyDataConvertSourceContextForProbe, cls->GetIdentity().GetContext());
+        const Temporarily context(&gCopyDataConvertSourceContextForProbe, cls->GetIdentity().GetContext());
         levels.push_back(m_printer->CreateNode(level.Type(), level.In(m_value.GetData())));
-        gCopyDataConvertSourceContextForProbe = outer;
     }
     std::vector<std::unique_ptr<TDP::Node>> levels;
 

@@ -1,10 +1,10 @@
 #include "classes/data/ClassProbe.h"
 #include "classes/data/ClassLevels.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/TDHooks.h"
 #include "types/core/descriptors/TDCompare.h"
-#include <utility>
 
 namespace {
 
@@ -45,9 +45,8 @@ public:
             !PathRef::StringsEqual(StdStringFromPStr(element.GetName()), cls->GetIdentity().GetDelimitedName(), kIgnoreCase))
             return;
         constexpr int32_t kForProbe = 4;
-        const JQContext* const outer = std::exchange(gCopyDataConvertSourceContextForProbe, cls->GetIdentity().GetContext());
+        const Temporarily context(&gCopyDataConvertSourceContextForProbe, cls->GetIdentity().GetContext());
         m_error = level.Type().CopyDataConvert(element, level.In(m_value.GetData()), m_probe.GetEltDataPtr(m_position, m_destination), kForProbe);
-        gCopyDataConvertSourceContextForProbe = outer;
         m_position++;
     }
     MgErr Error() const { return m_error; }

@@ -8,6 +8,7 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LoadState.h"
@@ -184,15 +185,12 @@ MgErr ClassCreation::UDClassPatchAll(LoadState* load)
     static bool isPatching = false;
     if (UDClassAtomicLoader::InProgress())
         return kNoErr;
-    const bool wasPatching = std::exchange(isPatching, true);
-    MgErr err = kNoErr;
-    {
-        const RegisterLoadInProgress registration(load);
-        ClassDependencies::UpdateAllDataDefinitionDependencies();
-        err = CodeOf([&] { return PatchCollected(load, !wasPatching); });
-        for (UDClassLibrary* const library : UDClassLibrary::All())
-            library->UpdateClassHoldingInflationCounts();
-    }
-    isPatching = wasPatching;
+    const bool isOuter = !isPatching;
+    const Temporarily patching(&isPatching, true);
+    const RegisterLoadInProgress registration(load);
+    ClassDependencies::UpdateAllDataDefinitionDependencies();
+    const MgErr err = CodeOf([&] { return PatchCollected(load, isOuter); });
+    for (UDClassLibrary* const library : UDClassLibrary::All())
+        library->UpdateClassHoldingInflationCounts();
     return err;
 }

@@ -1,6 +1,7 @@
 #include "data/space/CompareData.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "core/times/Clock.h"
 #include "data/DataImports.h"
 #include "data/arrays/OwnedArray.h"
 #include "files/paths/PathFunctions.h"
@@ -176,7 +177,7 @@ int32_t Comparison::Compare(const TDR& type, const void* a, const void* b) const
     case kTCJqVariant:
         return JqVariantCompareWithOptions(As<JqVariant*>(a), As<JqVariant*>(b), crossContext, flat);
     case kTCMeasureData:
-        return Compare(TDRMeasureData(type).GetMDTElement(), a, b);
+        return type.IsTimestamp() ? Order(As<ATime128>(a), As<ATime128>(b)) : Compare(TDRMeasureData(type).GetMDTElement(), a, b);
     case kTCBlock:
     case kTCTypeBlock:
     case kTCAlignedBlock:

@@ -31,11 +31,6 @@ MDTClass* GetMDTClass(int16_t flavor)
     return nullptr;
 }
 
-bool IsAnalogWaveformFlavor(int16_t flavor)
-{
-    return (flavor >= kOldFloat64Waveform && flavor <= kFloat32Waveform && flavor != 4) || (flavor >= kFloatExtWaveform && flavor <= kUInt64Waveform);
-}
-
 int16_t WaveformFlavorFromTypeCode(int32_t typeCode)
 {
     static constexpr int16_t kFlavors[] = {0, kInt8Waveform, kInt16Waveform, kInt32Waveform, kInt64Waveform, kUInt8Waveform, kUInt16Waveform,
@@ -61,11 +56,14 @@ const TDR& MDTClass::GetTDRArray() const
     return StaticTD(holders[m_flavor], [this] { return TDRArray(1, GetTDR()); });
 }
 
+// What is to be kept has had a value, or it is all zero: waveforms in an array that has grown are.
 MgErr MDTClass::InflateDefMeasureData(void* datum, int32_t keep)
 {
     const TDRCluster cluster = GetMDTCluster();
+    const auto* const bytes = static_cast<const uint8_t*>(datum);
+    const bool isNew = !keep || std::all_of(bytes, bytes + cluster.DataSize(), [](uint8_t byte) { return byte == 0; });
     const MgErr err = cluster.InflateDefData(datum, keep, true);
-    if (!err && IsAnalogWaveformFlavor(m_flavor))
+    if (!err && isNew && IsAnalogWaveformFlavor(m_flavor))
         *static_cast<double*>(cluster.GetEltDataPtr(kInterval, datum)) = 1.0;
     return err;
 }
@@ -99,6 +97,8 @@ static MgErr ConvertOldWaveform(const TDRCluster& from, const void* source, cons
     return kNoErr;
 }
 
+static bool HasStartTime(const MDTClass& kind) { return IsAnalogWaveformFlavor(kind.Flavor()) || kind.Flavor() == kDigitalWaveform; }
+
 static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClass& to, void* destination, int32_t flags)
 {
     constexpr int32_t kConvert = 1, kConvertInner = 2;
@@ -108,14 +108,20 @@ static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClas
         const JQDataPtr table = toDigital ? Field(destinationTD, kSamples, destination) : JQDataPtr(to.GetTDR(), destination);
         return table.CopyConvertFrom(fromDigital ? Field(sourceTD, kSamples, source) : JQDataPtr(from.GetTDR(), const_cast<void*>(source)), 0);
     }
-    if (from.Flavor() != to.Flavor() && (from.Flavor() == kOldFloat64Waveform || to.Flavor() == kOldFloat64Waveform) &&
-        sourceTD.GetNumElts() > kSamples + 1 && destinationTD.GetNumElts() > kSamples + 1)
+    if ((from.Flavor() == kOldFloat64Waveform) != (to.Flavor() == kOldFloat64Waveform) && HasStartTime(from) && HasStartTime(to))
         return ConvertOldWaveform(sourceTD, source, destinationTD, destination);
     if (flags & kConvert)
         flags = (flags & ~kConvert) | kConvertInner;
     if (!flags && from.Flavor() == to.Flavor())
         return sourceTD.CopyData(source, destination, nullptr, 0);
     return sourceTD.CopyDataConvert(destinationTD, source, destination, flags);
+}
+
+// In place of what the datum holds.
+static MgErr StoreDefault(void* datum, int16_t flavor)
+{
+    gMDTClasses[flavor].GetTDR().DeflateDatum(datum, true);
+    return gMDTClasses[flavor].InflateDefMeasureData(datum, false);
 }
 
 MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags)
@@ -132,10 +138,7 @@ MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sour
     MDTClass* const from = source ? GetMDTClass(sourceFlavor) : to;
     if (!from || !to)
         return kFailureErr;
-    if (source)
-        return CopyFromMDT(*from, source, *to, destination, flags);
-    to->GetTDR().DeflateDatum(destination, true);
-    return to->InflateDefMeasureData(destination, false);
+    return source ? CopyFromMDT(*from, source, *to, destination, flags) : StoreDefault(destination, destinationFlavor);
 }
 
 // Dynamic data: the handle of an array of waveforms
@@ -181,12 +184,13 @@ static MgErr NumberToDynamic(const void* source, int16_t flavor, void* destinati
     const double value = JQDataPtr(TDR(MakeDefault(code)), const_cast<void*>(source)).GetDatumAsDouble();
     if (const MgErr err = MakeOneSignal(destination))
         return err;
-    const TDRCluster cluster = Signal().GetMDTCluster();
     uint8_t* const signal = FirstSignal(destination);
+    if (const MgErr err = StoreDefault(signal, kFloat64Waveform))  // the attributes of another one mustn't stay
+        return err;
+    const TDRCluster cluster = Signal().GetMDTCluster();
     ATime128 now;
     GetCurrentATime128(&now);
     Field(cluster, kStartTime, signal).SetDatumFromTimestamp(now);
-    Field(cluster, kInterval, signal).SetDatumFromDouble(1.0);
     auto* const samples = static_cast<UHandle*>(Field(cluster, kSamples, signal).GetData());
     const MgErr err = Set1DArraySizeFromTDR(GetfD(), samples, 1);
     if (!err)
@@ -194,13 +198,10 @@ static MgErr NumberToDynamic(const void* source, int16_t flavor, void* destinati
     return err;
 }
 
-static MgErr DynamicToWaveform(const void* source, const TDR& type, void* destination)
+static MgErr DynamicToWaveform(const void* source, void* destination, int16_t flavor)
 {
     const uint8_t* const signal = FirstSignal(source);
-    if (signal)
-        return Signal().GetTDR().CopyDataConvert(type, signal, destination, 0);
-    type.DeflateDatum(destination, true);
-    return type.InflateDefData(destination, false, true);
+    return signal ? Signal().GetTDR().CopyDataConvert(gMDTClasses[flavor].GetTDR(), signal, destination, 0) : StoreDefault(destination, flavor);
 }
 
 static bool IsNumberFlavor(int16_t flavor) { return IsBasicNumericCode(-flavor) || flavor == -kTCBoolean; }
@@ -220,7 +221,7 @@ MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sour
         return err ? err : gMDTClasses[sourceFlavor].GetTDR().CopyDataConvert(Signal().GetTDR(), source, FirstSignal(destination), 0);
     }
     if (sourceFlavor == kExpressDynamic && IsAnalogWaveformFlavor(destinationFlavor))
-        return DynamicToWaveform(source, gMDTClasses[destinationFlavor].GetTDR(), destination);
+        return DynamicToWaveform(source, destination, destinationFlavor);
     if (IsNumberFlavor(sourceFlavor) && destinationFlavor == kTimestamp) {
         const double seconds = JQDataPtr(PlainTD(sourceFlavor), const_cast<void*>(source)).GetDatumAsDouble();
         JQDataPtr(gMDTClasses[kTimestamp].GetTDR(), destination).SetDatumFromDouble(seconds);

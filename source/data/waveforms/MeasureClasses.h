@@ -22,7 +22,6 @@ private:
 };
 
 MDTClass* GetMDTClass(int16_t flavor);  // null, reported, for a number that is no flavor
-bool IsAnalogWaveformFlavor(int16_t flavor);
 int16_t WaveformFlavorFromTypeCode(int32_t typeCode);  // of waveforms with such samples; 0: none
 
 // A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.

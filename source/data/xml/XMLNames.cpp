@@ -64,7 +64,7 @@ bool XMLElementFits(std::string_view name, const TDR& type)
     }
     switch (code) {
     case kTCString: case kTCPict: case kTCTag: return name == "String" || name == "DAQChannel";
-    case kTCMeasureData: return name == kXMLOldWaveformTag || name == XMLElementName(type);
+    case kTCMeasureData: return (name == kXMLOldWaveformTag && type.IsAnalogWaveform()) || name == XMLElementName(type);
     }
     return name != kXMLDefaultTag && name == XMLElementName(type);
 }

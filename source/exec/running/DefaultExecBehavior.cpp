@@ -1,6 +1,7 @@
 #include "exec/running/DefaultExecBehavior.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/CallChain.h"
 #include "exec/calls/ResetList.h"
@@ -256,11 +257,10 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
 static void WaitForReset(DataSpace* dataSpace)
 {
     static bool isWaiting;  // the main thread only; its message loop may reset others meanwhile, which end before this one
-    const bool isNested = std::exchange(isWaiting, true);
-    if (isNested)
+    if (isWaiting)
         DBG_REPORT(kDPrintf, "Doing a recursive WaitReset for " << DebugName(dataSpace->Header()->unit) << " (ds=" << DbgFmtPtr(dataSpace) << ")");
+    const Temporarily waiting(&isWaiting, true);
     WaitForResets();
-    isWaiting = isNested;
 }
 
 void DefaultExecBehavior::Reset(DataSpace* dataSpace, int32_t wait)

@@ -1,10 +1,10 @@
 // Finds who carries out a command of the development host.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "host/commands/HostCommand.h"
 #include "host/messages/PrintMessage.h"
 #include <algorithm>
-#include <utility>
 
 static const HostCommandKind* FindKind(int32_t opCode)
 {
@@ -31,13 +31,12 @@ int32_t RTEmbConnection::CommandAction(MgErr)
     NoteProtocolActivity();
     if (!Protocol())
         return 1;
-    const bool wasInCommand = std::exchange(gInCommandAction, true);
+    const Temporarily inCommand(&gInCommandAction, true);
     PrintMessage(true, this);
     if (lastReceived && lastReceived >= Header().sequence)
         DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: message received out of sequence (opCode = " << Header().opCode << ")");
     lastReceived = Header().sequence;
     HostCommand command(this);
     Run(command);
-    gInCommandAction = wasInCommand;
     return command.readsOn;
 }

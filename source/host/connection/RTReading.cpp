@@ -1,9 +1,9 @@
 // Commands are carried out one after the other.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "host/connection/RTProtocol.h"
-#include <utility>
 
 std::span<uint8_t> RTConnection::HeaderPlace()
 {
@@ -19,13 +19,12 @@ void RTConnection::RefuseBody()
 // The next one is read when all is done that this one has posted: of "reset, run" the second would come first.
 bool RTConnection::HandleMessage(UHandle body)
 {
-    const auto outer = std::exchange(m_tail, body ? std::span<const uint8_t>(*body, DSGetHandleSize(body)) : std::span<const uint8_t>());
     int32_t readsOn = 0;
     const MgErr err = CodeOf([&] {
+        const Temporarily tail(&m_tail, body ? std::span<const uint8_t>(*body, DSGetHandleSize(body)) : std::span<const uint8_t>());
         readsOn = m_established ? CommandAction(kNoErr) : EstablishAction(kNoErr);
         return kNoErr;
     });
-    m_tail = outer;
     if (err)
         End(err);
     else if (readsOn)

@@ -103,6 +103,27 @@ bool DSToDSLinkRef::NeedsClone(Gexon* callee, DataSpace* caller, int32_t offset,
     return !sharesClones || UnitOf(caller)->Kind() == kPxCallerKQ;
 }
 
+namespace {
+// A unit that calls itself would need clones without end.
+class BeingCloned {
+public:
+    explicit BeingCloned(const Gexon* unit) : m_place(s_units.insert(unit)) {}
+    ~BeingCloned()
+    {
+        if (IsFirst())
+            s_units.erase(m_place.first);
+    }
+    BeingCloned(const BeingCloned&) = delete;
+    BeingCloned& operator=(const BeingCloned&) = delete;
+    bool IsFirst() const { return m_place.second; }
+
+private:
+    using Units = std::set<const Gexon*>;
+    static inline thread_local Units s_units;
+    const std::pair<Units::iterator, bool> m_place;
+};
+}  // namespace
+
 // Null: the place uses the callee's own data space, also when no clone could be made.
 DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* refee, int32_t offset)
 {
@@ -113,8 +134,8 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
     bool preallocated;
     if (!canBeCloned || !NeedsClone(callee, caller, offset, &preallocated))
         return nullptr;
-    static thread_local std::set<const Gexon*> beingCloned;  // one that calls itself would need clones without end
-    if (!beingCloned.insert(callee).second) {
+    const BeingCloned cloning(callee);
+    if (!cloning.IsFirst()) {
         DBG_REPORT(kDWarn, "Clones of \"" << callee << "\" call it again");
         return nullptr;
     }
@@ -122,7 +143,6 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
         place->number = DrawPlaceNumber();
     Gexon* const clone = Component<IJQClone>::Get().NewCloneKQ(callee, callingUnit->GetOriginal()->m_identity, callingUnit->m_clone.number,
                                                                place->number, refee, preallocated);
-    beingCloned.erase(callee);
     if (!clone)
         return nullptr;
     clone->m_clone.caller = callingUnit;

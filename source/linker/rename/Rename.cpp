@@ -1,3 +1,4 @@
+#include "core/Temporarily.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
@@ -5,21 +6,6 @@
 
 bool LinkObj::m_gUpdateNameInProgress = false;
 bool LinkObj::m_gUpdateNamePreflightInProgress = false;
-
-namespace {
-// Set until the end of the scope, then as it was before.
-class FlagScope {
-public:
-    explicit FlagScope(bool& flag) : m_flag(flag), m_before(std::exchange(flag, true)) {}
-    ~FlagScope() { m_flag = m_before; }
-    FlagScope(const FlagScope&) = delete;
-    FlagScope& operator=(const FlagScope&) = delete;
-
-private:
-    bool& m_flag;
-    bool m_before;
-};
-}
 
 static void CheckAction(LinkObj::ReferAction topLevel, LinkObj::ReferAction action, const LinkIdentity& newIdentity)
 {
@@ -53,7 +39,7 @@ MgErr LinkObj::UpdateName(const LinkIdentity& newIdentity, ReferAction action)
     UpdateNamePreamblePart2(nested, newIdentity);
 
     AutoCloseOperation closeScope;
-    FlagScope inProgress(m_gUpdateNameInProgress);
+    const Temporarily inProgress(&m_gUpdateNameInProgress, true);
     ScopedLoadState load(Identity(), LoadStateFlags::kNoDialog | LoadStateFlags::kForceIdle | LoadStateFlags::kForceNoFP |
                                          LoadStateFlags::kNoWarnings | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kLoadFrontPanel,
                          !nested, 1, gLoadState);
@@ -73,7 +59,7 @@ MgErr LinkObj::UpdateName(const LinkIdentity& newIdentity, ReferAction action)
 
 bool LinkObj::UpdateNamePreflight(LoadState* load)
 {
-    FlagScope inProgress(m_gUpdateNamePreflightInProgress);
+    const Temporarily inProgress(&m_gUpdateNamePreflightInProgress, true);
     return UpdateNamePreflightOne(load);
 }
 

@@ -1,6 +1,7 @@
 #include "panels/connection/FPConnection.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "core/times/Clock.h"
 #include "net/PacketBlocks.h"
@@ -137,10 +138,12 @@ bool FPConnection::HandleMessage(UHandle body)
     const uint32_t sequence = m_header.sequence;
     const int32_t opCode = m_header.opCode;
     LogNetTraffic({opCode, m_header.serverRef, sizeof(FPHeader) + m_header.length, false});
-    const auto outer = std::exchange(m_data, body ? std::span<const uint8_t>(*body, DSGetHandleSize(body)) : std::span<const uint8_t>());
-    if (const MgErr err = CodeOf([&] { CommandAction(); }))
+    const MgErr err = CodeOf([&] {
+        const Temporarily data(&m_data, body ? std::span<const uint8_t>(*body, DSGetHandleSize(body)) : std::span<const uint8_t>());
+        CommandAction();
+    });
+    if (err)
         DBG_REPORT(kDWarn, "FPServerConnection::CommandAction: opCode " << opCode << " ends with error " << err);
-    m_data = outer;
     if (!IsOpen())
         return false;
     Acknowledge(sequence);

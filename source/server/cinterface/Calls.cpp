@@ -1,5 +1,6 @@
 #include "server/cinterface/Calls.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThMutex.h"
@@ -19,6 +20,7 @@
 #include "server/cinterface/RemoteUnits.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
+#include <optional>
 
 // -- Calls of units
 
@@ -35,33 +37,12 @@ static uint32_t RecordFlagsFor(uint32_t flags)
     return word;
 }
 
-namespace {
-// A call from the root loop may load units, which are no part of a load that is under way around it.
-class OwnLoads {
-public:
-    explicit OwnLoads(bool isNested) : m_isHere(!isNested && ThIsStartUpThread() && Component<IJQMain>::Get().WIsAtRootLevel())
-    {
-        if (m_isHere)
-            m_outer = std::exchange(gLoadState, nullptr);
-    }
-    ~OwnLoads()
-    {
-        if (m_isHere)
-            gLoadState = m_outer;
-    }
-    OwnLoads(const OwnLoads&) = delete;
-    OwnLoads& operator=(const OwnLoads&) = delete;
-
-private:
-    const bool m_isHere;
-    LoadState* m_outer = nullptr;
-};
-}  // namespace
-
 static MgErr CallLocalKQ(uint32_t kqRef, uint32_t flags, EContext* context)
 {
     const bool isNested = flags & kCallIsNested;
-    const OwnLoads loads(isNested);
+    std::optional<Temporarily<LoadState*>> ownLoads;
+    if (!isNested && ThIsStartUpThread() && Component<IJQMain>::Get().WIsAtRootLevel())
+        ownLoads.emplace(&gLoadState, nullptr);  // units that it loads are no part of a load that is under way around it
     const MgErr err = CallFilledKQRef(kqRef, RecordFlagsFor(flags), context, {.messages = !(flags & kCallIgnoresPause), .nested = isNested});
     DataSpace* const called = flags & kCallRunsCleanups ? TargetDS(kqRef) : nullptr;
     if (called)

@@ -1,6 +1,7 @@
 // What files of units say, without loading them.
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/VersionText.h"
 #include "headless/Unattended.h"
 #include "libraries/project/ProjectDocument.h"
@@ -14,21 +15,6 @@
 #include "types/core/variants/TagDataTable.h"
 #include "types/core/variants/DataVersion.h"
 
-namespace {
-
-class NobodyThere {
-public:
-    NobodyThere() { gUnattended = 1; }
-    ~NobodyThere() { gUnattended = m_before; }
-    NobodyThere(const NobodyThere&) = delete;
-    NobodyThere& operator=(const NobodyThere&) = delete;
-
-private:
-    const int32_t m_before = gUnattended;
-};
-
-}  // namespace
-
 constexpr QuadChar kKQFile = MakeQuadChar("KQ* ");
 
 // -- What kind of file it is
@@ -39,7 +25,7 @@ template <QuadChar kType> static MgErr IsFileOfType(const AppMethodCall& call)
         return kArgErr;
     const PathRef path = call.PathValue(1);
     LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, &call.context);
-    const NobodyThere nobody;
+    const Temporarily unattended(&gUnattended, 1);
     call.GiveFlag(2, path.IsValid() && !LookForResFile(&identity, kType, LoadStateFlags()));
     return kNoErr;
 }
@@ -48,7 +34,7 @@ template <int32_t kNumber, int32_t kText> static MgErr Version(const AppMethodCa
 {
     if (!call.Has(1) || !call.Has(kNumber))
         return kArgErr;
-    const NobodyThere nobody;
+    const Temporarily unattended(&gUnattended, 1);
     uint32_t version = 0;
     std::string text;
     OrThrow(GetKQVersionOfFile(call.PathValue(1), &version, &text));
@@ -79,7 +65,7 @@ static MgErr VersionOfProject(const AppMethodCall& call)
 
 static KQDescription DescriptionOf(const AppMethodCall& call)
 {
-    const NobodyThere nobody;
+    const Temporarily unattended(&gUnattended, 1);
     KQDescription description;
     OrThrow(GetKQDescriptionFromFile(call.PathValue(1), &description));
     return description;
@@ -131,7 +117,7 @@ template <bool kOldForm> static MgErr PaneSignature(const AppMethodCall& call)
     const int32_t out = call.Has(2) ? 2 : 0;
     if (!call.Has(out))
         return kNoErr;
-    const NobodyThere nobody;
+    const Temporarily unattended(&gUnattended, 1);
     RefuseNewer(call);
     TDR pane;
     OrThrow(GetConnectorPaneTypeOfFile(&pane, gEditorJQContext, call.PathValue(1), kKQFile));
@@ -141,7 +127,7 @@ template <bool kOldForm> static MgErr PaneSignature(const AppMethodCall& call)
 static MgErr Interface(const AppMethodCall& call)
 {
     const int32_t out = call.Has(2) ? 2 : 0;
-    const NobodyThere nobody;
+    const Temporarily unattended(&gUnattended, 1);
     TDR pane;
     if (!call.Has(1) || GetConnectorPaneTypeOfFile(&pane, gEditorJQContext, call.PathValue(1), kKQFile) || !pane)
         return kArgErr;

@@ -1,6 +1,7 @@
 #include "context/ContextConfig.h"
 #include "context/ContextImports.h"
 #include "context/JQContext.h"
+#include "core/Temporarily.h"
 #include "headless/Unattended.h"
 #include "loading/containers/Containers.h"
 #include "loading/KQFileFacts.h"
@@ -42,25 +43,11 @@ static LoadStateFlags FlagsForLoad(uint32_t options)
     return flags;
 }
 
-namespace {
-// How the load is to treat alerts and templates.
-class LoadModes {
-public:
-    LoadModes(const LinkIdentity& identity, uint32_t options) : m_unattended(gUnattended), m_template(gTemplate)
-    {
-        if (!(options & kKQRefWithDialogs))
-            gUnattended = 1;
-        if (!(options & kKQRefAnyTemplate) && (options & kKQRefInstantiates || (identity.GetPath() && IsKQTemplateFileName(*identity.GetPath()))))
-            gTemplate = kInstantiatingTemplate;
-    }
-    ~LoadModes() { gUnattended = m_unattended, gTemplate = m_template; }
-    LoadModes(const LoadModes&) = delete;
-    LoadModes& operator=(const LoadModes&) = delete;
-
-private:
-    const int32_t m_unattended, m_template;
-};
-}  // namespace
+static bool MakesUnitOfTemplate(const LinkIdentity& identity, uint32_t options)
+{
+    const bool isTemplate = identity.GetPath() && IsKQTemplateFileName(*identity.GetPath());
+    return !(options & kKQRefAnyTemplate) && (options & kKQRefInstantiates || isTemplate);
+}
 
 static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
 {
@@ -79,7 +66,8 @@ static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
         return WhyNotLocated(identity, err);
     if (!IsExported(locator.GetIdentity(), options))
         return kNotExportedErr;
-    const LoadModes modes(locator.GetIdentity(), options);
+    const Temporarily unattended(&gUnattended, options & kKQRefWithDialogs ? gUnattended : 1);
+    const Temporarily templateMode(&gTemplate, MakesUnitOfTemplate(locator.GetIdentity(), options) ? int32_t(kInstantiatingTemplate) : gTemplate);
     LoadInstrumentSource* source = locator.GetKQSource();
     MgErr err = kNoErr;
     (void)GetInstHandle(locator.GetIdentity(), unit, flags, nullptr, &err, &source);

@@ -1,6 +1,7 @@
 #include "services/probes/AfterProbes.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/DataSpace.h"
@@ -16,7 +17,6 @@
 #include <algorithm>
 #include <memory>
 #include <new>
-#include <utility>
 
 // A view shows data that may be gone when somebody asks.
 static TDR TypeOfData(const TDR& type)
@@ -67,10 +67,8 @@ MgErr ConvertForProbe(const TDR& type, const void* value, const Gexon* probed, c
     const TDR actual = GetProbeDataType(type, value);
     if (actual == shownType)
         return actual.CopyData(value, shown, nullptr, 0);
-    const JQContext* const outer = std::exchange(gCopyDataConvertSourceContextForProbe, probed ? probed->GetContext() : nullptr);
-    const MgErr err = CodeOf([&] { return actual.CopyDataConvert(shownType, value, shown, kConvertForProbe); });
-    gCopyDataConvertSourceContextForProbe = outer;
-    return err;
+    const Temporarily context(&gCopyDataConvertSourceContextForProbe, probed ? probed->GetContext() : nullptr);
+    return CodeOf([&] { return actual.CopyDataConvert(shownType, value, shown, kConvertForProbe); });
 }
 
 static void* KeptDatum(DSHeader* header, int32_t signal)

@@ -1,6 +1,7 @@
 #include "services/probes/ToProbeString.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
+#include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "data/print/TDPrint.h"
 #include "exec/dataspace/DataSpace.h"
@@ -10,7 +11,6 @@
 #include "types/core/DSTM.h"
 #include "types/core/TDHooks.h"
 #include "units/Gexon.h"
-#include <utility>
 
 static constexpr uint32_t kLongestText = 4096;
 static constexpr MgErr kNoPrinterErr = 42;
@@ -21,10 +21,8 @@ static MgErr Print(const TDR& type, const void* data, const Gexon* probed, std::
     const TDP::TDPrint* const printer = TDP::TDPrint::GetSingletonInstance();
     if (!printer)
         return kNoPrinterErr;
-    const JQContext* const outer = std::exchange(gCopyDataConvertSourceContextForProbe, probed ? probed->GetContext() : nullptr);
-    const MgErr err = CodeOf([&] { return printer->ConvertToString(type, data, text, kLongestText); });
-    gCopyDataConvertSourceContextForProbe = outer;
-    return err;
+    const Temporarily context(&gCopyDataConvertSourceContextForProbe, probed ? probed->GetContext() : nullptr);
+    return CodeOf([&] { return printer->ConvertToString(type, data, text, kLongestText); });
 }
 
 std::string MakeProbeString(const TDR& type, const void* data, const Gexon* probed)

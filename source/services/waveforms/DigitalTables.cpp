@@ -22,10 +22,12 @@ public:
         m_count = data.samples;
         m_signals = data.signals;
         m_states = data.states;
-        if (!table.transitions || !*table.transitions || (*table.transitions)->count <= 0)
+        const uint32_t listSize = table.transitions && *table.transitions ? DSGetHandleSize(table.transitions) : 0;
+        const int32_t listed = listSize > sizeof(int32_t) ? std::min((*table.transitions)->count, int32_t(listSize / sizeof(int32_t) - 1)) : 0;
+        if (listed <= 0)
             return;
         m_transitions = (*table.transitions)->samples;
-        m_count = std::min(m_count, (*table.transitions)->count);
+        m_count = std::min(m_count, listed);
     }
 
     int32_t Count() const { return m_count; }
@@ -65,8 +67,8 @@ static bool AreEqual(const Samples& x, const Samples& y)
         if (xEnds && yEnds)
             return true;
         const int32_t nextX = xEnds ? INT32_MAX : x.Index(i + 1), nextY = yEnds ? INT32_MAX : y.Index(j + 1);
-        i += nextX <= nextY;
-        j += nextY <= nextX;
+        i += !xEnds && nextX <= nextY;
+        j += !yEnds && nextY <= nextX;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "types/flat/FlatMutation.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
 #include "types/flat/FlatIdentity.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
@@ -229,7 +230,7 @@ void Mutation::ConvertMeasureData(Record& record)
 {
     const int32_t flavor = GetMDTFlavor(record.old);
     const bool isDigitalWaveform = flavor == kDigitalWaveform;
-    const bool isWaveform = IsMDTWaveformFlavor(flavor) || isDigitalWaveform;
+    const bool isWaveform = IsAnalogWaveformFlavor(flavor) || isDigitalWaveform;
     const FlatTD first = SkipTypedefs(record.old.Part(6)).Part(6);
     const bool isOldTable = flavor == kDigitalTable && !m_inDigitalWaveform && first.HasFlag(kFlatLabel);
     if (!HasOldMeasureData(m_version) || !(isWaveform || isOldTable)) {
@@ -237,9 +238,8 @@ void Mutation::ConvertMeasureData(Record& record)
         return ConvertParts(record, !record.fields.AtLabel());
     }
     Replace16(record, flavor == kOldFloat64Waveform ? kFloat64Waveform : flavor);
-    const bool wasInside = std::exchange(m_inDigitalWaveform, isDigitalWaveform);
+    const Temporarily inside(&m_inDigitalWaveform, isDigitalWaveform);
     ConvertMeasureCluster(record.fields.Part(), flavor);
-    m_inDigitalWaveform = wasInside;
 }
 
 void Mutation::ConvertMeasureCluster(const FlatTD& old, int32_t flavor)

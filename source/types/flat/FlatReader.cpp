@@ -51,12 +51,6 @@ TDImpPtr Refuse(const char* what, int32_t number)
     return nullptr;
 }
 
-TDImpPtr NewMeasureData(int32_t flavor)
-{
-    const bool isKnown = IsMDTWaveformOr7Or8(flavor) || flavor == kTimestamp || flavor == kExpressDynamic;
-    return isKnown ? NewMeasureDataTD(flavor) : Refuse("MDT flavor", flavor);
-}
-
 TDImpPtr NewExtData(int32_t kind)
 {
     switch (kind) {
@@ -138,7 +132,7 @@ TDImpPtr NewTD(const FlatTD& element, const JQContext* context)
     case kTCJqVariant:
         return new TDJQVariantImp;
     case kTCMeasureData:
-        return NewMeasureData(int16_t(element.U16(4)));
+        return NewMeasureDataTD(int16_t(element.U16(4)));
     case kTCRefnum:
         return NewRefnum(element, context);
     case kTCExtData:

@@ -96,5 +96,3 @@ FlatTD WithoutLabel(const FlatTD& record, uint32_t version = gJQAPIVersion);
 
 // Of measurement data; 0 for others.
 int32_t GetMDTFlavor(const FlatTD& record);
-constexpr bool IsMDTWaveformFlavor(int32_t flavor) { return (1 <= flavor && flavor <= 5 && flavor != 4) || (10 <= flavor && flavor <= 20); }
-constexpr bool IsMDTWaveformOr7Or8(int32_t flavor) { return IsMDTWaveformFlavor(flavor) || flavor == 7 || flavor == 8; }

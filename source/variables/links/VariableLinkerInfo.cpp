@@ -1,5 +1,6 @@
 #include "variables/links/VariableLinkerInfo.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "data/space/CompareData.h"
 #include "linker/items/ItemLinkRef.h"
@@ -75,10 +76,9 @@ MgErr VariableLinkerInfo::UnFlatten(JQDataReader* reader)
 {
     // Versions before that one have types by themselves here, whatever the rest of the file does.
     JQDataOptions* const options = reader->GetDataOptions();
-    const bool suppressed = std::exchange(options->suppressIndices, options->VersionShouldMutateFrom8604005());
+    const Temporarily suppressed(&options->suppressIndices, options->VersionShouldMutateFrom8604005());
     *this = {};
     const MgErr err = CodeOf([&] { return Read(reader); });
-    options->suppressIndices = suppressed;
     if (err) {
         *this = {};
         variableType = configType = GetVoidTD();

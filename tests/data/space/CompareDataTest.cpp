@@ -8,6 +8,7 @@
 #include "types/kinds/containers/TDExtData.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/containers/TDSubArray.h"
+#include "types/kinds/measurement/MeasureServices.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
@@ -19,6 +20,7 @@ static int32_t Sign(int32_t order) { return (order > 0) - (order < 0); }
 TEST(CompareDataTDR, OrdersDataOfEveryKind)
 {
     const AlignedTypes types;
+    const MeasureServices services;
     const TDR numbers = TDRArray(1, GetiL()), matrix = TDRArray(2, GetuB());
     const TDR mixed = TDRCluster(TDWCluster(nullptr) << GetBoolTD() << GetStringTD() << GetfD());
     const struct {
@@ -37,6 +39,8 @@ TEST(CompareDataTDR, OrdersDataOfEveryKind)
         {"elements", matrix, "00000001" "00000002" "0109", "00000001" "00000002" "0201", -1},
         {"last field", mixed, "01" "0000000141" "3FF0000000000000", "01" "0000000141" "4000000000000000", -1},
         {"first field", mixed, "01" "0000000141" "3FF0000000000000", "00" "0000000142" "4000000000000000", 1},
+        {"times", GetAbsTimeTD(), "000000007FFFFFFF" "0000000000000000", "0000000080000000" "0000000000000000", -1},
+        {"times before 1904", GetAbsTimeTD(), "FFFFFFFFFFFFFFFF" "0000000000000000", "0000000000000001" "0000000000000000", -1},
         {"texts in arrays", TDRArray(1, GetStringTD()), "00000001" "0000000141", "00000001" "0000000142", -1},
     };
     for (const auto& c : cases)

@@ -2,12 +2,14 @@
 #include "core/memory/AutoDeletor.h"
 #include "data/SomeMap.h"
 #include "data/space/TempDatum.h"
+#include "data/waveforms/MeasureClasses.h"
 #include "support/DebugLines.h"
 #include "support/Texts.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/DeclaredSize.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/measurement/TDAnalogWaveform.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
 
@@ -45,6 +47,26 @@ TEST_F(DataSpaceOpsTest, FillsCopiesAndReleasesARecord)
     EXPECT_EQ(m_record.text, text);
     EXPECT_EQ(InflateDefDataDSTM(&m_map, 0, &m_record), kNoErr);
     EXPECT_EQ(Digits(&m_record), kDefault);
+}
+
+// Outside code gets data with all their handles, and otherwise as they are.
+TEST_F(DataSpaceOpsTest, WaveformsKeepTheirInterval)
+{
+    SetMDTManagerForTDCore(GetMDTManager());
+    const TDR waveformTD = TDRFloat64Waveform(nullptr);
+    SomeMap map{waveformTD};
+    {
+        TestDatum waveform(waveformTD);
+        double* const interval = static_cast<double*>(waveform.Data()) + 2;
+        *interval = 0.001;
+        EXPECT_EQ(InflateDefDataForCINDSTM(&map, 0, waveform.Data()), kNoErr);
+        EXPECT_EQ(*interval, 0.001);
+        waveformTD.DeflateDatum(waveform.Data(), true);
+        *interval = 0;
+        EXPECT_EQ(InflateDefDataForCINDSTM(&map, 0, waveform.Data()), kNoErr);  // like a new element of an array
+        EXPECT_EQ(*interval, 1.0);
+    }
+    SetMDTManagerForTDCore(nullptr);
 }
 
 TEST_F(DataSpaceOpsTest, AnswersWithoutAType)

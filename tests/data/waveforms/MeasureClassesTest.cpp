@@ -8,6 +8,7 @@
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/texts/TDString.h"
 
 #define NO_TIME "0000000000000000" "0000000000000000"
 #define ONE "3FF0000000000000"
@@ -60,6 +61,9 @@ TEST_F(MeasureClassesTest, GivesEveryFlavorItsDefaultValue)
             *interval = 2.0;
             EXPECT_FALSE(IsDefaultDefaultValue(Type(flavor), datum.Data()));
             EXPECT_EQ(CopyConvertMeasureData(nullptr, datum.Data(), 0, flavor, 0), kNoErr);
+            EXPECT_EQ(*interval, 1.0);
+            *interval = 2.0;
+            EXPECT_EQ(Type(flavor).ResetToDefaultData(datum.Data()), kNoErr);
             EXPECT_EQ(*interval, 1.0);
         }
     }
@@ -129,6 +133,9 @@ TEST_F(MeasureClassesTest, ConvertsNumbers)
     EXPECT_EQ(CopyConvertDynamicData(&three, none.Data(), -kTCInt16, kExpressDynamic, 0), kNoErr);
     EXPECT_EQ(CopyConvertDynamicData(none.Data(), &number, kExpressDynamic, -kTCFloat64, 0), kNoErr);
     EXPECT_EQ(number, 3.0);
+    TestDatum former(Type(kExpressDynamic), "00000001" NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES);
+    EXPECT_EQ(CopyConvertDynamicData(&three, former.Data(), -kTCInt16, kExpressDynamic, 0), kNoErr);
+    EXPECT_TRUE(former.Digits().ends_with(Compact(ONE "00000001" "4008000000000000" NO_ERROR NO_ATTRIBUTES)));
 
     TestDatum time(Type(kTimestamp));
     number = 2.25;
@@ -137,6 +144,40 @@ TEST_F(MeasureClassesTest, ConvertsNumbers)
     number = 0;
     EXPECT_EQ(CopyConvertDynamicData(time.Data(), &number, kTimestamp, -kTCFloat64, 0), kNoErr);
     EXPECT_EQ(number, 2.25);
+}
+
+// The flags of the destination's type tell more than its code.
+TEST_F(MeasureClassesTest, DynamicDataBecomeWhatTheDestinationIs)
+{
+    const TDR& dynamicTD = Type(kExpressDynamic);
+    constexpr char kSignals[] = "00000001" NO_TIME ONE "00000001" "401C000000000000" NO_ERROR NO_ATTRIBUTES;  // 7
+    const TDR enumTD(TDWUInt16(TDWEnum() << "a" << "b" << "c", nullptr));
+    const struct {
+        const char* name;
+        TDR type;
+        const char* result;  // null: refused
+    } cases[] = {
+        {"signals", TDRArray(1, Type(kFloat64Waveform)), kSignals},
+        {"old signals", TDRArray(1, Type(kOldFloat64Waveform)),
+         "00000001" "0000000000000000" ONE "00000001" "401C000000000000" NO_ERROR "0000000000000000" "0000000000000000" NO_ATTRIBUTES},
+        {"numbers", TDRArray(1, GetiL()), nullptr},
+        {"rows", TDRArray(2, GetfD()), nullptr},
+        {"text", GetStringTD(), nullptr},
+        {"item", enumTD, "0002"},
+        {"number", GetiL(), "00000007"},
+        {"truth", GetBoolTD(), "01"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        DebugLines reports;
+        TestDatum dynamic(dynamicTD, kSignals), to(c.type);
+        const std::string before = to.Digits();
+        EXPECT_EQ(dynamicTD.CopyDataConvert(c.type, dynamic.Data(), to.Data(), 0) == kNoErr, bool(c.result));
+        EXPECT_EQ(to.Digits(), c.result ? Compact(c.result) : before);
+    }
+    TestDatum signals(TDRArray(1, Type(kFloat64Waveform)), kSignals), dynamic(dynamicTD);
+    EXPECT_EQ(TDRArray(1, Type(kFloat64Waveform)).CopyDataConvert(dynamicTD, signals.Data(), dynamic.Data(), 0), kNoErr);
+    EXPECT_EQ(dynamic.Digits(), Compact(kSignals));
 }
 
 TEST_F(MeasureClassesTest, RefusesWhatHasNoWay)
@@ -148,6 +189,9 @@ TEST_F(MeasureClassesTest, RefusesWhatHasNoWay)
     EXPECT_EQ(reports.Take(), (std::vector<DebugLine>{{2, "Not a flavor in CopyConvertMeasureData call without pSrc"},
                                                       {2, "Not a flavor in CopyConvertMeasureData call"}}));
     EXPECT_EQ(CopyConvertMeasureData(dynamic.Data(), time.Data(), kExpressDynamic, kTimestamp, 0), kFailureErr);
+    TestDatum old(Type(kOldFloat64Waveform), "4000000000000000" ONE "00000000" NO_ERROR "0000000000000000" "0000000000000000" NO_ATTRIBUTES);
+    EXPECT_NE(CopyConvertMeasureData(old.Data(), time.Data(), kOldFloat64Waveform, kTimestamp, 0), kNoErr);
+    EXPECT_EQ(time.Digits(), NO_TIME);
 }
 
 // Only the flavor in front of it tells a waveform from the cluster that it consists of.

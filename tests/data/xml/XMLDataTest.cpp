@@ -354,6 +354,7 @@ TEST_F(XMLDataTest, BringsOldWaveformsUpToDate)
                              "<JqVariant>" NAMED("") "</JqVariant></Cluster></WDT>";
     EXPECT_EQ(Read(text, type, datum.Data()), kNoErr);
     EXPECT_EQ(datum.Digits(), expected.Digits());
+    EXPECT_EQ(Read(text, GetAbsTimeTD(), datum.Data()), kXMLMismatchErr);
 }
 
 TEST_F(XMLDataTest, ReadsFieldsOfClassesByTheirLabels)

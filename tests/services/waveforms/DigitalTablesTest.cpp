@@ -62,6 +62,10 @@ TEST(DigitalTables, DamagedOnesAreEmpty)
     Table table("01");
     (*table.table.data)->samples = 1000000;
     EXPECT_TRUE(table == Table(""));
+    Table shortList("011", {0});
+    (*shortList.table.transitions)->count = 3;
+    EXPECT_TRUE(shortList == Table("0"));
+    EXPECT_TRUE(Table("0", {INT32_MAX}) == Table("00", {INT32_MAX, INT32_MAX}));  // the first one ends
     DebugLines lines;
     EXPECT_EQ(CmpDigitalTableData(84, &table.table, 10, &table.table), 1);
     EXPECT_EQ(lines.Take().size(), 1u);

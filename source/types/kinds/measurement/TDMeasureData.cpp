@@ -9,6 +9,7 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/kinds/measurement/MeasureDataServices.h"
 #include "types/kinds/numbers/PlainWord.h"
+#include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 #include "types/kinds/refnums/TDHeldType.h"
@@ -231,6 +232,13 @@ MgErr TDMeasureDataImp::InflateDefData(void* datum, int32_t keep, int32_t clear)
     });
 }
 
+// Not field by field: the default interval of a waveform isn't that of a plain number.
+MgErr TDMeasureDataImp::ResetToDefaultData(void* datum) const
+{
+    m_element.DeflateDatum(datum, true);
+    return InflateDefData(datum, false, true);
+}
+
 MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
 {
     return AskManager([&](IMDTManagerForTDCore& manager) {
@@ -248,22 +256,38 @@ static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples,
     return elts.td->CopyDataConvert(&destinationTD, elts.At(samples, count - 1), destination, flags);
 }
 
+static TDImpPtr SignalsOf(const TDMeasureDataImp& dynamicTD) { return TDRCluster(dynamicTD.GetMDTElement()).GetEltTD(0).GetTDImpPtr(); }
+
+// The services know types by their codes alone: they give a plain value, which becomes what the destination makes of it.
+static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, const TDImp& destinationTD, void* destination, int32_t flags)
+{
+    if (destinationTD.IsArrayFloat64Wfms())
+        return SignalsOf(td)->CopyDataConvert(&destinationTD, source, destination, flags);
+    if (!destinationTD.IsBool() && !destinationTD.IsBasicNumeric())
+        return RefuseConversion(&td, &destinationTD);
+    const TDR& plainTD = destinationTD.IsBool() ? GetBoolTD() : GetfD();
+    double value = 0;
+    const MgErr err = AskManager([&](IMDTManagerForTDCore& manager) {
+        return manager.CopyConvertDynamicData(source, &value, kExpressDynamic, int16_t(-plainTD.GetTypeCode()), flags);
+    });
+    return err ? err : plainTD.GetTDImpPtr()->CopyDataConvert(&destinationTD, &value, destination, flags);
+}
+
 MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
 {
-    const int32_t code = destinationTD->GetTypeCode();
-    if (destinationTD->IsMDT() || IsExpressDynamic())
+    if (destinationTD->IsMDT())
         return AskManager([&](IMDTManagerForTDCore& manager) {
-            if (destinationTD->IsMDT())
-                return manager.CopyConvertMeasureData(source, destination, m_flavor, FlavorOf(*destinationTD), flags);
-            return manager.CopyConvertDynamicData(source, destination, m_flavor, int16_t(-code), flags);
+            return manager.CopyConvertMeasureData(source, destination, m_flavor, FlavorOf(*destinationTD), flags);
         });
+    if (IsExpressDynamic())
+        return ConvertDynamic(*this, source, *destinationTD, destination, flags);
     const TDImpPtr samplesTD = GetWaveformWave();
     if (!samplesTD)
         return RefuseConversion(this, destinationTD);
     const auto* const samples = static_cast<const UHandle*>(TDRCluster(m_element).GetEltDataPtr(kSamples, source));
     if (!*samples)
         return destinationTD->ResetToDefaultData(destination);
-    if (IsAnalogWaveform() && IsBasicNumericCode(uint8_t(code)))
+    if (IsAnalogWaveform() && destinationTD->IsBasicNumeric())
         return ConvertLastSample(static_cast<const TDArrayBaseImp&>(*samplesTD), *samples, *destinationTD, destination, flags);
     return samplesTD->CopyDataConvert(destinationTD, samples, destination, flags);
 }
@@ -391,6 +415,10 @@ TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kExpressDynamic, E
 int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,
                                                          MgErr& err) const
 {
+    if (sourceTD->IsArrayFloat64Wfms()) {
+        err = sourceTD->CopyDataConvert(SignalsOf(*this).Get(), source, destination, flags);
+        return 1;
+    }
     if (!IsSingleValue(sourceTD))
         return 0;
     err = AskManager([&](IMDTManagerForTDCore& manager) {

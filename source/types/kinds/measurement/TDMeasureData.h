@@ -29,6 +29,11 @@ enum MeasureDataFlavor : int16_t {
     kUInt64Waveform = 20,
 };
 
+constexpr bool IsAnalogWaveformFlavor(int32_t flavor)
+{
+    return (kOldFloat64Waveform <= flavor && flavor <= kFloat32Waveform && flavor != 4) || (kFloatExtWaveform <= flavor && flavor <= kUInt64Waveform);
+}
+
 class TDMeasureDataImp : public TDImp {
 public:
     int16_t GetFlavor() const { return m_flavor; }
@@ -56,7 +61,7 @@ public:
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
-    MgErr ResetToDefaultData(void* datum) const override { return m_element.ResetToDefaultData(datum); }
+    MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(void* start, void* end, int32_t flags) const override { return m_element.DeflateData(start, end, flags); }
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override { return m_element.FlatDataSize(writer, datum); }

@@ -262,7 +262,7 @@ TEST(TDMeasureData, AsksTheServicesForOtherConversions)
             {GetBoolTD(), dynamic, {-0x21, 9}},
             {GetiL(), dynamic, {-3, 9}},
             {dynamic, GetfD(), {9, -0x0A}},
-            {dynamic, GetLong1DTD(), {9, -0x40}},
+            {dynamic, GetLong1DTD(), {}},
             {table, TDRDigitalWaveform(nullptr), {7, 8}},
             {GetAbsTimeTD(), GetfD(), {}},
             {table, GetLong1DTD(), {}},
