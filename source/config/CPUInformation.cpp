@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include <iterator>
 #include <memory>
+#include <mutex>
 
 const char* GetCPUArchName(JQAppCPUTarget arch)
 {
@@ -19,35 +20,45 @@ namespace {
 
 class DefCPUInfo : public CPUInformation {
 public:
-    DefCPUInfo()
-    {
-        SetCPUInfoErrorReportCallback(CPUInfoErrorReport);
-        m_machine.reset(::GetMachineDescription());
-    }
-
     JQAppCPUTarget Arch() const override { return kCPUPowerPC; }
     const std::string& ArchStr() const override { return m_archName; }
-    uint32_t NumLogicalCPUs() const override { return m_machine ? m_machine->NumLogicalProcessors() : 1; }
+    uint32_t NumLogicalCPUs() const override { return Number(&MachineDescription::NumLogicalProcessors); }
     uint32_t NumPhysicalCPUs() const override
     {
         const CpuDescription* cpu = GetCPUDescription(kEveryCpu);
         return cpu ? NumCPUPackages() * cpu->coresPerPackage : 1;
     }
-    uint32_t NumCPUPackages() const override { return m_machine ? m_machine->NumPackages() : 1; }
-    uint32_t ActiveProcessorsMask() const override { return m_machine ? m_machine->ActiveProcessorsMask() : 1; }
+    uint32_t NumCPUPackages() const override { return Number(&MachineDescription::NumPackages); }
+    uint32_t ActiveProcessorsMask() const override { return Number(&MachineDescription::ActiveProcessorsMask); }
     const CpuDescription* GetCPUDescription(uint32_t cpu) const override
     {
-        return m_machine ? m_machine->Describe(cpu) : nullptr;
+        const MachineDescription* const machine = GetMachineDescription();
+        return machine ? machine->Describe(cpu) : nullptr;
     }
-    const MachineDescription* GetMachineDescription() const override { return m_machine.get(); }
+    // Asked for when somebody wants to know: few programs do, and it takes dozens of files.
+    const MachineDescription* GetMachineDescription() const override
+    {
+        std::call_once(m_isAsked, [this] {
+            SetCPUInfoErrorReportCallback(CPUInfoErrorReport);
+            m_machine.reset(::GetMachineDescription());
+        });
+        return m_machine.get();
+    }
     void ToDebugStream(DebugStream& stream) const override
     {
         stream << "CPUArch: " << m_archName.c_str() << ", NumLogicalCPUs: " << NumLogicalCPUs();
     }
 
 private:
+    uint32_t Number(uint32_t (MachineDescription::*number)() const) const
+    {
+        const MachineDescription* const machine = GetMachineDescription();
+        return machine ? (machine->*number)() : 1;
+    }
+
     const std::string m_archName = GetCPUArchName(kCPUPowerPC);
-    std::unique_ptr<MachineDescription> m_machine;  // null: there is one of everything
+    mutable std::once_flag m_isAsked;
+    mutable std::unique_ptr<MachineDescription> m_machine;  // null: there is one of everything
 };
 
 std::unique_ptr<CPUInformation> gCPUInfo;

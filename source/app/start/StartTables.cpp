@@ -234,6 +234,7 @@ static MgErr PostEndOfLaunch()
 std::vector<StartStep> SupportSteps()
 {
     return StartTable({
+        {"end of launch", PostEndOfLaunch},  // the main loop comes to it before what the steps leave to it
         ServiceStep(ConfigManagerService()),
         ServiceStep(ConfigCoreTypesService()),
         ServiceStep(ThThreadService()),
@@ -253,7 +254,6 @@ std::vector<StartStep> SupportSteps()
         ServiceStep(AppMessageManagerService(), kGoOn),
         ServiceStep(DeviceManagerService(), kGoOn),
         {"window manager", WMgrInit, StopWindows},
-        {"end of launch", PostEndOfLaunch},
     });
 }
 

@@ -21,6 +21,8 @@ public:
     virtual void ReadBytes(void* to, uint32_t units) = 0;  // null: passes over them
     virtual uint32_t ReadNumLevels() = 0;
     virtual void ReadLibName(PStr name) = 0;  // 256 bytes
+    // False: other bytes are next, or none, and it stays before them. Also when it can't tell.
+    virtual bool SkipIfNext(std::string_view bytes) { return false; }
     [[nodiscard]] virtual MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) = 0;
     virtual MgErr ReadLibVersion(LibVersion& version) = 0;
     virtual int32_t ReadData(const TDR& type, void* to) = 0;  // null: passes over them. The units that they took
@@ -40,6 +42,7 @@ public:
     void ReadBytes(void* to, uint32_t units) override;
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
+    bool SkipIfNext(std::string_view bytes) override;
     MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
     int32_t ReadData(const TDR& type, void* to) override;

@@ -127,6 +127,22 @@ static MgErr CopyStoredRecord(const LStr& record, JQDataWriter* writer)
     return CopyStoredLevels(&reader, writer, levels);
 }
 
+// Without a value nothing follows it but the size 0 of each level.
+MgErr OMUDClass::ComputeFlatHead()
+{
+    if (m_version == kZeroVersion)  // then it may mean a default value
+        return kNoErr;
+    LStrOutputBuf buffer(256);
+    JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
+    if (const MgErr err = ClassFlattener(&writer, nullptr).Value(this, nullptr))
+        return err;
+    const AutoDSHandle<LStrHandle> bytes(buffer.GetLStrHandle(true));
+    if (!bytes)
+        return kMemErr;
+    m_flatHead.assign(reinterpret_cast<const char*>((*bytes)->str), LHStrLen(bytes) - NumAncestors(this) * sizeof(int32_t));
+    return kNoErr;
+}
+
 // -- For types
 
 static FoundClass ClassOf(const TDR& type, const UDClassInstPtr* value)

@@ -5,6 +5,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
+#include <cstring>
 
 // -- Binary
 
@@ -21,6 +22,15 @@ uint32_t UDClassReader_Bin::GetVersion() const { return m_reader.GetVersion(); }
 MgErr UDClassReader_Bin::GetError() { return m_reader.GetError(); }
 void UDClassReader_Bin::SetError(MgErr error) { m_reader.SetError(error); }
 JQContext* UDClassReader_Bin::GetContext() const { return const_cast<JQContext*>(m_reader.GetContext()); }
+
+bool UDClassReader_Bin::SkipIfNext(std::string_view bytes)
+{
+    InputBuf& buffer = *m_reader.GetBuffer();
+    if (m_reader.GetError() || !buffer.Has(bytes.size()) || memcmp(buffer.Next(), bytes.data(), bytes.size()))
+        return false;
+    buffer.Take(bytes.size());
+    return true;
+}
 
 MgErr UDClassReader_Bin::ReadLibVersion(LibVersion& version)
 {

@@ -78,6 +78,24 @@ public:
     {
         FormerValue former(value, m_expected);
         UDClassInstPtr* const target = m_dropsValues ? nullptr : value;
+        RecordRest rest;
+        const std::string_view head = target && m_class ? m_class->FlatHead() : std::string_view();
+        const bool isAsNow = !head.empty() && m_reader->SkipIfNext(head);
+        const MgErr err = isAsNow ? ReadAsNow(target, &former, &rest) : ReadRecord(target, &former, &rest);
+        return err || !rest ? err : rest.Skip(m_reader);
+    }
+
+private:
+    // Of the class that is known already, and written as that is now.
+    MgErr ReadAsNow(UDClassInstPtr* value, FormerValue* former, RecordRest* rest)
+    {
+        LevelScan scan;
+        scan.matched = rest->blocks = NumAncestors(m_class);
+        return ReadLevels(value, former, scan, rest);
+    }
+
+    MgErr ReadRecord(UDClassInstPtr* target, FormerValue* former, RecordRest* rest)
+    {
         const uint32_t levels = m_reader->ReadNumLevels();
         if (!levels)  // also after an error
             return m_reader->GetError() ? m_reader->GetError() : CheckIsUltimateBase(target);
@@ -87,12 +105,10 @@ public:
             return err;
         if (!name[0])
             return kCorruptErr;
-        RecordRest rest{levels, levels};
-        const MgErr err = target ? ReadInto(target, &former, levels, name, &rest) : kNoErr;
-        return err || !rest ? err : rest.Skip(m_reader);
+        *rest = {levels, levels};
+        return target ? ReadInto(target, former, levels, name, rest) : kNoErr;
     }
 
-private:
     MgErr CheckIsUltimateBase(const UDClassInstPtr* target)
     {
         return target && !IsUltimateBase(m_expected) ? m_problems.NotOfExpectedClass(m_expected->GetIdentity(), g_kUltBaseClassLinkNameC) : kNoErr;
@@ -102,10 +118,10 @@ private:
     {
         if (const MgErr err = FindClass(name))
             return err;
-        if (!former->CanBecome(m_class))
+        if (m_class->IsPlaceholder()) {
             former->Release();  // before another one takes as much memory
-        if (m_class->IsPlaceholder())
             return Keep(value, levels, name, rest);
+        }
         if (m_class != m_expected && m_class->CheckIsSameOrDescendant(m_expected))
             return m_problems.NotOfExpectedClass(m_expected->GetIdentity(), m_class->GetIdentity().GetDelimitedName());
         LevelScan scan;
@@ -163,10 +179,12 @@ private:
 
     MgErr ReadLevels(UDClassInstPtr* value, FormerValue* former, LevelScan& scan, RecordRest* rest)
     {
-        if (former->CanBecome(m_class) && scan.plan.empty())  // else some levels count on their default values
+        if (former->CanBecome(m_class) && scan.plan.empty()) {  // else some levels count on their default values
             former->GiveBack();
-        else
+        } else {
+            former->Release();
             value->PointToDefaultDefault(m_class);
+        }
         const MgErr err = ApplyReadInstructions(value, scan.plan, scan.matched, &rest->blocks, m_class, m_reader, m_loadedOnly);
         if (!err)
             return SharesDefault(*value) ? value->SeparateFromDefaultDefault() : MgErr(kNoErr);

@@ -17,6 +17,8 @@ const UDClassInstPtr& ValueAt(const void* datum) { return *static_cast<const UDC
 class ClassOfType {
 public:
     ClassOfType(const TDUDClassInstDAZuImp* id, ClassLookup lookup) : m_err(AddOrGetClass(id, nullptr, m_class.Slot(), lookup)) {}
+    // For a datum, which may be null and mostly has a value of that very class.
+    ClassOfType(const TDUDClassInstDAZuImp* id, ClassLookup lookup, const UDClassInstPtr* datum) : m_err(Find(id, lookup, datum)) {}
     ClassOfType(const TDROMId& id, ClassLookup lookup) : ClassOfType(TDRUDClassInstDAZu(id).Imp(), lookup) {}
     ClassOfType(const TDR& type, ClassLookup lookup) : ClassOfType(ClassIdOf(type), lookup) {}
 
@@ -26,6 +28,16 @@ public:
     MgErr Error() const { return m_err; }
 
 private:
+    MgErr Find(const TDUDClassInstDAZuImp* id, ClassLookup lookup, const UDClassInstPtr* datum)
+    {
+        OMUDClass* const cls = datum ? datum->GetClass() : nullptr;
+        if (!cls || !cls->IsFoundBy(id))
+            return AddOrGetClass(id, nullptr, m_class.Slot(), lookup);
+        cls->AddRef();
+        *m_class.Slot() = cls;
+        return kNoErr;
+    }
+
     FoundClass m_class;
     const MgErr m_err;
 };
@@ -66,7 +78,7 @@ public:
     MgErr ReadData(const TDR& type, JQDataReader* reader, void* datum) override
     {
         const TDUDClassInstDAZuImp* const id = ClassIdOf(type);
-        const ClassOfType cls(id, kFindOrMakePlaceholder);
+        const ClassOfType cls(id, kFindOrMakePlaceholder, ValueAt(datum));
         UDClassReader_Bin source(reader);
         return OMUDClass::Unflatten(cls.Get(), id ? id->GetFlags() : 0, ValueAt(datum), 1, &source);
     }

@@ -90,6 +90,7 @@ MgErr OMUDClass::Rename(const LinkIdentity& identity)
     return CodeOf([&] {
         m_formerIdentities.push_back(m_identity);
         m_identity = identity;
+        SetFoundById(false);  // another class may get the former name
     });
 }
 

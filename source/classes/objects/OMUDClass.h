@@ -35,6 +35,7 @@ public:
     [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, Gexon* control);  // the control may be null
     [[nodiscard]] MgErr ComputeInstanceSize();
     [[nodiscard]] MgErr SetParentClass(OMUDClass* parent);  // who has it among its children then
+    [[nodiscard]] MgErr ComputeFlatHead();                  // then
 
     // -- What it is
     const LinkIdentity& GetIdentity() const { return m_identity; }
@@ -75,6 +76,9 @@ public:
     bool IsAncestryOpaque() const { return true; }
     bool IsClassNameVisibleInProbe() const;
     bool Equals(const TDROMId& id) const override;
+    // Whether a look-up by that id gives this class. Who has a value of the class needn't look then.
+    bool IsFoundBy(const TDUDClassInstDAZuImp* id) const { return IsFoundById() && id == GetId().GetDAZuImpPtr().Get(); }
+    void SetFoundById(bool found) { m_isFoundById.store(found, std::memory_order_relaxed); }  // under the lock of the classes
 
     // -- Its relatives
     OMUDClass* GetParentClass() const { return m_parent; }  // null: it is above all
@@ -148,10 +152,13 @@ public:
     // -- Stored values (classes/data)
     [[nodiscard]] static MgErr Flatten(JQDataWriter* writer, const TDR& type, const UDClassInstPtr* value, uint32_t* size);
     static uint32_t FlattenXML(XMLDataWriter* writer, ConstPStr label, const UDClassInstPtr* value);
+    // What stands before the data of its values as they are written now, unless a look-up by that name would give another class.
+    std::string_view FlatHead() const { return IsFoundById() ? m_flatHead : std::string_view(); }
     [[nodiscard]] static MgErr Unflatten(OMUDClass* expected, uint16_t flags, UDClassInstPtr* values, int32_t count, UDClassReader* reader);
 
 private:
     ~OMUDClass() override;
+    bool IsFoundById() const { return m_isFoundById.load(std::memory_order_relaxed); }
 
     MgErr SetupControlKQ();
     MgErr ReadOneLvlType(TDR* type);
@@ -168,6 +175,7 @@ private:
     int32_t m_definedType = 0;
     UDClassInstPtr m_defaultDefault;
     int32_t m_instanceSize = 0;
+    std::string m_flatHead;
     UDClassLibrary* m_library = nullptr;
     LinkIdentity m_identity;
     std::deque<LinkIdentity> m_formerIdentities;  // other threads may still read the last one
@@ -176,7 +184,7 @@ private:
     std::atomic<int32_t> m_inflationCount = 0, m_heldByClasses = 0;
     std::atomic<bool> m_hasLibrary = m_library, m_isUnloading = false;
     bool m_isPlaceholder = true;
-    std::atomic<bool> m_removeWhenUnused = false;
+    std::atomic<bool> m_removeWhenUnused = false, m_isFoundById = false;
     OMUDClass* m_replacement = nullptr;
     OMUDClass* m_parent = nullptr;  // the list of parents keeps it
     std::vector<OMUDClass*> m_children;  // under the lock of the classes

@@ -262,6 +262,8 @@ MgErr OMUDClassMgr::AddClass(OMClass* cls)
     });
     if (err)
         (void)RemoveClass(cls);
+    else
+        own->SetFoundById(own->FormerIdentities().empty());
     return err;
 }
 
@@ -269,6 +271,7 @@ MgErr OMUDClassMgr::RemoveClass(OMClass* cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     s_changes++;
+    static_cast<OMUDClass*>(cls)->SetFoundById(false);
     std::erase_if(m_byName, [cls](const auto& entry) { return entry.second == cls; });
     return OMClassMgr::RemoveClass(cls);
 }
@@ -330,6 +333,8 @@ template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* pare
         err = cls->SetParentClass(parent);
     if (!err && !cls->IsPlaceholder()) {
         err = cls->ComputeInstanceSize();
+        if (!err)
+            err = cls->ComputeFlatHead();
         if (!err)
             err = cls->FillMemberKQLists();
     }

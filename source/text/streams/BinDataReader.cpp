@@ -9,16 +9,9 @@ static constexpr int32_t kUncheckedCount = 0x200000;
 
 static uint32_t Padding(uint32_t position, uint32_t align) { return (align - position % align) % align; }
 
-void BinDataReader::SetError(MgErr error)
+MgErr BinDataReader::GetErrorOfBuffer()
 {
-    if (!m_error)
-        m_error = error;
-}
-
-MgErr BinDataReader::GetError()
-{
-    if (!m_error && !m_buffer->Has(1))  // after an error it has nothing
-        m_buffer->GetDataPointer(0, m_error);
+    m_buffer->GetDataPointer(0, m_error);
     return m_error;
 }
 

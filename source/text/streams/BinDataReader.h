@@ -15,8 +15,8 @@ public:
     BinDataReader(InputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) {}
 
     virtual void Align(uint32_t n);  // to the next multiple of n bytes from the buffer's start
-    virtual InputBuf* GetBuffer() { return m_buffer; }
-    virtual MgErr GetError();
+    virtual InputBuf* GetBuffer() final { return m_buffer; }
+    virtual MgErr GetError() final { return m_error || m_buffer->Has(1) ? m_error : GetErrorOfBuffer(); }
     virtual int8_t ReadI8() final { return ReadNumber<int8_t>(); }
     virtual uint8_t ReadU8() final { return ReadNumber<uint8_t>(); }
     virtual int16_t ReadI16() final { return ReadNumber<int16_t>(); }
@@ -42,10 +42,15 @@ public:
     virtual ~BinDataReader() = default;
 
     const Endianizer* GetEndianizer() const { return m_endianizer; }
-    void SetError(MgErr error);  // kept unless there is one already
+    void SetError(MgErr error)  // kept unless there is one already
+    {
+        if (!m_error)
+            m_error = error;
+    }
 
 private:
     const uint8_t* Take(uint32_t n) { return m_error ? nullptr : m_buffer->GetDataPointer(n, m_error); }
+    MgErr GetErrorOfBuffer();
     int32_t ReadCount();
 
     template <class T> T ReadNumber()

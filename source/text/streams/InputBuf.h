@@ -15,6 +15,7 @@ public:
 
     // The short way for single values, which are read by the million. Otherwise GetDataPointer decides.
     bool Has(uint32_t n) const { return n <= m_left; }
+    const uint8_t* Next() const { return m_next; }
     const uint8_t* Take(uint32_t n)
     {
         const uint8_t* data = m_next;

@@ -6,6 +6,7 @@
 #include "data/xml/XMLDataWriter.h"
 #include "hyx/BinaryText.h"
 #include "hyx/jq/LStrText.h"
+#include "linker/rename/RenameUnit.h"
 #include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"
 
@@ -175,6 +176,25 @@ TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
             EXPECT_EQ(Speeds(value), std::vector<int32_t>(3)) << c.name;
             value.Deflate(false);
         }
+}
+
+// The datum may have a value of the class that was called so before.
+TEST_F(ClassDataTest, IsOfTheClassThatHasTheNameNow)
+{
+    ClassFile("Own.jqclass", Speed()).Write();
+    UDClassLibrary* const renamed = LoadClass("Own.jqclass");
+    ASSERT_TRUE(renamed);
+    const LibraryHold keepsIt(renamed);
+    const TDR type = renamed->GetClass()->GetInstanceType();
+    UDClassInstPtr value = Value(renamed->GetClass(), {7});
+    ASSERT_EQ(renamed->UpdateName(Ident("New.jqclass", "/c/New.jqclass"), LinkObj::kRefsFollowFlagged), kNoErr);
+    ChangeKQName(renamed->GetPrivDataCtlUnit(), Ident("New.jqclass:Own.ctl"), 0, 0);
+    const UDClassLibrary* const other = LoadClass("Own.jqclass");
+    ASSERT_TRUE(other);
+    EXPECT_EQ(Read(Record("Own.jqclass", {kOne}, {I32(5)}), type, &value), kNoErr);
+    EXPECT_EQ(value.GetClass(), other->GetClass());
+    EXPECT_EQ(Speeds(value), std::vector<int32_t>{5});
+    value.Deflate(false);
 }
 
 // Until its class is there, a value stays as it was stored.

@@ -213,14 +213,14 @@ int32_t TDImp::WriteData(JQDataWriter* writer, const void* data, int32_t count) 
 
 void TDImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
-    const int32_t step = data ? DataSizeCore(nullptr) : 0;
+    const int32_t step = data && count > 1 ? DataSizeCore(nullptr) : 0;
     for (auto* datum = static_cast<uint8_t*>(data); count > 0 && !reader->GetError(); --count, datum += step)
         ReadDatum(reader, datum);
 }
 
 void TDImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
 {
-    const int32_t step = data ? DataSizeCore(nullptr) : 0;
+    const int32_t step = data && count > 1 ? DataSizeCore(nullptr) : 0;
     for (const auto* datum = static_cast<const uint8_t*>(data); count > 0 && !writer->GetError(); --count, datum += step)
         WriteDatum(writer, datum);
 }

@@ -76,8 +76,5 @@ JQDataReaderNesting::JQDataReaderNesting(JQDataReader* reader, int32_t levels) :
 int32_t JQDataReader::ReadData(const TDR& type, void* datum, int32_t count)
 {
     const JQDataReaderNesting nesting(this);
-    MgErr err = GetError();
-    const int32_t size = type.ReadData(this, datum, count, &err);
-    SetError(err);
-    return size;
+    return type && !GetError() ? type.GetTDImpPtr()->ReadData(this, datum, count) : 0;
 }

@@ -278,7 +278,8 @@ void TDClusterImp::WriteRun(JQDataWriter* writer, const void* data, int32_t coun
         return TDMultiContainerImp::WriteRun(writer, data, count);
     if (m_plainSize)
         return WritePlain(writer, datum, count);
-    for (; count > 0 && !m_runs.empty() && !writer->GetError(); --count, datum += DataSizeCore(nullptr))
+    const int32_t step = count > 1 ? DataSizeCore(nullptr) : 0;
+    for (; count > 0 && !m_runs.empty() && !writer->GetError(); --count, datum += step)
         for (const Run& run : m_runs)
             if (run.kind)
                 run.kind->WriteRun(writer, datum + run.offset, 1);
@@ -294,7 +295,8 @@ void TDClusterImp::ReadRun(JQDataReader* reader, void* data, int32_t count) cons
     if (m_plainSize)
         return ReadPlain(reader, datum, count);
     const JQDataReaderNesting nesting(reader, HasTrait(kHoldsVariants));
-    for (; count > 0 && !m_runs.empty() && !reader->GetError(); --count, datum += DataSizeCore(nullptr))
+    const int32_t step = count > 1 ? DataSizeCore(nullptr) : 0;
+    for (; count > 0 && !m_runs.empty() && !reader->GetError(); --count, datum += step)
         for (const Run& run : m_runs)
             if (run.kind)
                 run.kind->ReadRun(reader, datum + run.offset, 1);
