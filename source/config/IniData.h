@@ -34,6 +34,7 @@ public:
         else
             AppendCopy(part);
     }
+    void DropLast() { m_text.remove_suffix(1); }  // there is one
 
 private:
     void AppendCopy(std::string_view part);

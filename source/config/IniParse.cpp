@@ -133,14 +133,21 @@ bool HasContinuedValues(const IniSection& section)
     return std::ranges::any_of(section.keys, [](const IniEntry& key) { return IniContinuationNumber(key.name) == 1; });
 }
 
-// Each piece of a long value has quotes of its own, which are no part of the text even where others stay.
-void TakeQuotesOffPiece(IniEntry* piece)
+// Quotes that stay on values stand around each piece of a long one. The whole keeps one pair, as any other value.
+bool HasQuotes(const IniEntry& piece)
 {
-    const std::string_view value = piece->value;
-    if (piece->quote || value.size() < 2 || !value.starts_with('"') || !value.ends_with('"'))
-        return;
-    piece->quote = '"';
-    piece->value = value.substr(1, value.size() - 2);
+    const std::string_view value = piece.value;
+    return !piece.quote && value.size() >= 2 && value.starts_with('"') && value.ends_with('"');
+}
+
+void AppendPiece(IniEntry& whole, IniEntry piece)
+{
+    if (HasQuotes(whole) && HasQuotes(piece)) {
+        whole.value.DropLast();
+        piece.value = std::string_view(piece.value).substr(1);
+    }
+    whole.value.Append(std::move(piece.value));
+    whole.comments.Append(std::move(piece.comments));
 }
 
 IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
@@ -150,9 +157,7 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
     for (IniEntry& key : keys) {
         int32_t number = IniContinuationNumber(key.name);
         if (run && number >= 0 && number != 1) {
-            TakeQuotesOffPiece(&key);
-            run->value.Append(std::move(key.value));
-            run->comments.Append(std::move(key.comments));
+            AppendPiece(*run, std::move(key));
             continue;
         }
         std::string_view name = key.name;
@@ -163,8 +168,6 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
             else
                 name = whole;
         }
-        if (number == 1)
-            TakeQuotesOffPiece(&key);
         IniEntry& entry = joined.FindOrAdd(name);
         entry.value = std::move(key.value);
         entry.quote = key.quote;

@@ -40,13 +40,16 @@ TEST_F(ConfigManagerTest, ReadsWhatPeopleWrote)
 // Tools that keep lines short put quotes around each piece of a long text.
 TEST_F(ConfigManagerTest, ReadsTextsThatWereSplit)
 {
-    PutPrefs("[jqrt]\nname Line0001=\"rig 3 \"\nname Line0002=\"in hall \"\nname Line0003=\"B\"\nnext=1\n");
+    PutPrefs("[jqrt]\nname Line0001=\"rig 3 \"\nname Line0002=\"in hall \"\nname Line0003=\"B\"\nnext=1\n"
+             "tools Line0001=\"\"/c/my tools/a\" \"\ntools Line0002=\"\"/c/b\"\"\n");
     std::string text;
     EXPECT_EQ(CfgGetDefault(kCfgStdString, "name", &text), kNoErr);
     EXPECT_EQ(text, "rig 3 in hall B");
+    EXPECT_EQ(CfgGetDefault(kCfgStdString, "tools", &text), kNoErr);
+    EXPECT_EQ(text, "\"/c/my tools/a\" \"/c/b\"") << "with quotes of its own";
     const int32_t value = 2;
     EXPECT_EQ(CfgWrite(kCfgI32, "next", &value), kNoErr);
-    EXPECT_EQ(GetPrefs(), "[jqrt]\r\nname=\"rig 3 in hall B\"\r\nnext=2\r\n");
+    EXPECT_EQ(GetPrefs(), "[jqrt]\r\nname=\"rig 3 in hall B\"\r\nnext=2\r\ntools=\"\"/c/my tools/a\" \"/c/b\"\"\r\n");
 }
 
 // Whatever was written reads the same from the manager that wrote it and from one that loads the file.
