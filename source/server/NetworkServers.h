@@ -77,7 +77,6 @@ public:
     virtual MgErr EndPanelOf(Gexon*, const std::string& host, uint16_t port) { return kNotSupportedErr; }
     virtual void ClosePanelOfController(Gexon*) {}  // of the client who operates it, if there is one
     virtual std::vector<IPanelObserver*> ObserversOf(const Gexon*) { return {}; }
-    virtual void ObjectRefMade(const JQObjRef&) {}
     virtual void ObjectRefEnds(const JQObjRef&) {}
 
     virtual bool IsDebuggerOn(const JQContext*) { return false; }

@@ -11,6 +11,8 @@
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
 #include "units/KQKinds.h"
+#include <atomic>
+#include <thread>
 
 namespace {
 
@@ -47,10 +49,9 @@ private:
 class FakePanels : public IPanelServer {
 public:
     std::vector<IPanelObserver*> ObserversOf(const Gexon*) override { return observers; }
-    void ObjectRefMade(const JQObjRef&) override { live++; }
-    void ObjectRefEnds(const JQObjRef&) override { live--; }
+    void ObjectRefEnds(const JQObjRef&) override { ended++; }
     std::vector<IPanelObserver*> observers;
-    int32_t live = 0;
+    int32_t ended = 0;
 };
 
 class ObjectRefs : public ContextTest {
@@ -63,8 +64,10 @@ protected:
     }
     ~ObjectRefs() override
     {
+        const int32_t live = gJQObjRefJar.Size(), endedBefore = m_panels.ended;
         EXPECT_EQ(CleanUpKQObjReferences(m_unit.get()), kNoErr);
-        EXPECT_EQ(m_panels.live + gJQObjRefJar.Size(), 0);
+        EXPECT_EQ(m_panels.ended - endedBefore, live);
+        EXPECT_EQ(gJQObjRefJar.Size(), 0);
         m_unit.reset();
         CloseJQContextObj(&m_context), m_main.RunPosted();
         JQObjRefJarUninit(), gKQRefJar.Dispose(), gAppRefJar.Dispose();
@@ -121,6 +124,33 @@ TEST_F(ObjectRefs, LeadToTheDataOfTheirUnit)
     EXPECT_EQ(GetDSFromRef(ref, false), &header);
     EXPECT_EQ(GetDSFromRef(0, false), nullptr);
     m_unit->m_execution.dataBlock = nullptr;
+}
+
+// Clumps of one unit run side by side, while the main loop ends what others have released.
+TEST_F(ObjectRefs, ProgramsUseThemOnTheirOwnThreads)
+{
+    constexpr int32_t kThreads = 4, kControls = 200;
+    std::vector<std::vector<uint32_t>> refs(kThreads, std::vector<uint32_t>(kControls));
+    std::atomic<uint32_t> passing = Make(kControls + 1);
+    std::vector<std::thread> programs;
+    for (std::vector<uint32_t>& own : refs)
+        programs.emplace_back([&] {
+            for (int32_t i = 0; i < kControls; i++) {
+                EXPECT_EQ(JQObjUIDGetImplicitControlRef(m_unit.get(), i + 1, 0, -1, 0, &own[i]), kNoErr);
+                EXPECT_FALSE(CompareJQObjRefs(passing, own[i]));
+                EXPECT_EQ(GetDSFromRef(passing, false), nullptr);
+                EXPECT_EQ(JQObjRefRelease(own[i]), kNoErr);
+            }
+        });
+    for (int32_t i = 0; i < kControls; i++)
+        EXPECT_EQ(JQObjRefRelease(passing.exchange(Make(kControls + 1))), kNoErr);
+    for (std::thread& program : programs)
+        program.join();
+    for (const std::vector<uint32_t>& own : refs)
+        EXPECT_EQ(own, refs[0]) << "a control has one reference of its own";
+    std::thread([&] { EXPECT_EQ(JQObjRefRelease(passing), kNoErr); }).join();
+    m_main.RunPosted();
+    EXPECT_EQ(gJQObjRefJar.Size(), kControls);
 }
 
 TEST_F(ObjectRefs, ClientsMaySayThatAMethodHasNoResult)

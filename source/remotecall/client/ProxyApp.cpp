@@ -185,15 +185,7 @@ static MgErr ReleaseRef(const ProxyApp& app, CRefPair ClientConnection::*pairs, 
     return status ? status : err;
 }
 
-// Programs release theirs on their own threads.
-MgErr ProxyApp::ReleaseObjRef(JQObjRef* ref)
-{
-    if (ThIsStartUpThread())
-        return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, false, ObroReleaseCore);
-    const PostedProc release = [](void* number, void*, void*, void*) { (void)JQObjRefRelease(uint32_t(reinterpret_cast<uintptr_t>(number))); };
-    return Component<IJQMain>::Get().WPostUserProc(
-        {.proc = release, .args = {reinterpret_cast<void*>(uintptr_t(ref->SelfRef()))}, .level = PostLevel::kAny});
-}
+MgErr ProxyApp::ReleaseObjRef(JQObjRef* ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, false, ObroReleaseCore); }
 MgErr ProxyApp::DestroyObjRef(JQObjRef* ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, true, ObroReleaseCore); }
 MgErr ProxyApp::ReleaseProjRef(ProjRef* ref) { return ReleaseRef(*this, &ClientConnection::projRefs, ref, false, [](ProjRef*) { return kNoErr; }); }
 MgErr ProxyApp::DestroyProjRef(ProjRef* ref) { return ReleaseRef(*this, &ClientConnection::projRefs, ref, true, [](ProjRef*) { return kNoErr; }); }

@@ -1,8 +1,10 @@
 #include "server/objects/JQObjRef.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IJQMain.h"
 #include "objects/IsARefnum.h"
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
@@ -14,9 +16,13 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "units/Gexon.h"
+#include <mutex>
 #include <tuple>
 
 constinit CookieJar<JQObjRef*> gJQObjRefJar;
+// Guards the units' lists. Programs make and compare references on their own threads: who has found one under it may ask it something,
+// since it ends only after its refnum.
+static constinit std::recursive_mutex gObjRefsLock;
 
 MgErr JQObjRefJarInit()
 {
@@ -42,6 +48,7 @@ static auto PlaceOf(const JQObjRef& ref)
 // Those that are gone leave the list.
 static std::vector<JQObjRef*> RefsIn(Gexon* unit)
 {
+    const std::lock_guard lock(gObjRefsLock);
     std::vector<JQObjRef*> refs;
     GenericList<uint32_t>* const list = unit->m_clientRefs.toObjects.get();
     for (int32_t i = 0; list && i < list->Count();) {
@@ -72,6 +79,7 @@ static MgErr Enter(Gexon* unit, const JQObjRef& ref)
 MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
 {
     *out = nullptr;
+    const std::lock_guard lock(gObjRefsLock);
     if (!ref || !(ref->m_selfRef = gJQObjRefJar.NewCookie(ref.get())))
         return kMemErr;
     if (const MgErr err = ref->GetOwnerKQ() ? Enter(ref->GetOwnerKQ(), *ref) : kNoErr) {  // outside the list it would outlive the unit
@@ -95,10 +103,7 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, uint32_t flags, uint32
     ref->m_key = key;
     ref->SetObjIndex(index);
     ref->SetObjSubKind(subKind);
-    if (const MgErr err = EnterJQObjRef(std::move(ref), out))
-        return err;
-    Component<IPanelServer>::Get().ObjectRefMade(**out);
-    return kNoErr;
+    return EnterJQObjRef(std::move(ref), out);
 }
 
 MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* out)
@@ -106,6 +111,7 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int3
     constexpr uint32_t kImplicit = kObroAuthenticated | kObroOwnedByKQ;
     if (!out)
         return kNoErr;
+    const std::lock_guard lock(gObjRefsLock);
     const std::vector<JQObjRef*> refs = RefsIn(unit);
     for (size_t i = refs.size(); i-- > 0;)
         if (const JQObjRef& ref = *refs[i]; ref.GetUID() == uid && (!key || ref.Key() == key) && ref.GetObjIndex() == index &&
@@ -126,6 +132,7 @@ DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef)
 {
     if (isKQRef)
         return GetDSFromKQRef(ref);
+    const std::lock_guard lock(gObjRefsLock);
     JQObjRef* object = nullptr;
     if (ResolveJQObjRef(ref, &object) || !object->App()->IsThisApp() || !object->GetOwnerKQ())
         return nullptr;
@@ -135,9 +142,10 @@ DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef)
 
 bool CompareJQObjRefs(uint32_t a, uint32_t b)
 {
-    JQObjRef *first = nullptr, *second = nullptr;
     if (a == b)
         return true;
+    const std::lock_guard lock(gObjRefsLock);
+    JQObjRef *first = nullptr, *second = nullptr;
     if (ResolveJQObjRef(a, &first) || ResolveJQObjRef(b, &second) || !first->App()->IsThisApp() || !second->App()->IsThisApp())
         return false;
     return first->GetOwnerKQ() == second->GetOwnerKQ() && first->GetUID() == second->GetUID() &&
@@ -172,10 +180,13 @@ MgErr ObroReleaseCore(JQObjRef* ref)
     }
     Gexon* const unit = ref->GetOwnerKQ();
     const uint32_t number = ref->SelfRef();
-    if (const MgErr err = gJQObjRefJar.DisposeCookie(number))
-        return err;
-    if (unit && (!unit->m_clientRefs.toObjects || !unit->m_clientRefs.toObjects->Remove(number)))
-        DBG_REPORT(kDPrintf, "ObroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
+    {
+        const std::lock_guard lock(gObjRefsLock);
+        if (const MgErr err = gJQObjRefJar.DisposeCookie(number))
+            return err;
+        if (unit && (!unit->m_clientRefs.toObjects || !unit->m_clientRefs.toObjects->Remove(number)))
+            DBG_REPORT(kDPrintf, "ObroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
+    }
     if (ref->App()->IsThisApp())
         Component<IPanelServer>::Get().ObjectRefEnds(*ref);
     delete ref;
@@ -185,8 +196,26 @@ MgErr ObroReleaseCore(JQObjRef* ref)
 MgErr ThisApp::ReleaseObjRef(JQObjRef* ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
 MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
 
+// Programs release theirs on their own threads.
+static MgErr ReleaseOnMainThread(uint32_t number)
+{
+    {
+        const std::lock_guard lock(gObjRefsLock);
+        JQObjRef* ref = nullptr;
+        if (const MgErr err = ResolveJQObjRef(number, &ref))
+            return err;
+        if (ref->App()->IsThisApp() && ref->GetObroFlags() & kObroOwnedByKQ)
+            return kNoErr;
+    }
+    const PostedProc release = [](void* same, void*, void*, void*) { (void)JQObjRefRelease(uint32_t(reinterpret_cast<uintptr_t>(same))); };
+    return Component<IJQMain>::Get().WPostUserProc(
+        {.proc = release, .args = {reinterpret_cast<void*>(uintptr_t(number))}, .level = PostLevel::kAny});
+}
+
 MgErr JQObjRefRelease(uint32_t number)
 {
+    if (!ThIsStartUpThread())
+        return ReleaseOnMainThread(number);
     JQObjRef* ref = nullptr;
     const MgErr err = ResolveJQObjRef(number, &ref);
     return err ? err : ref->App()->ReleaseObjRef(ref);
@@ -199,6 +228,7 @@ MgErr CleanUpKQObjReferences(Gexon* unit)
     if (!unit)
         return kArgErr;
     DestroyObjRefsIn(unit, nullptr);
+    const std::lock_guard lock(gObjRefsLock);
     unit->m_clientRefs.toObjects.reset();
     return kNoErr;
 }
