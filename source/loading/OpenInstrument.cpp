@@ -79,6 +79,12 @@ static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
     }
 }
 
+static void HoldUntilSomebodyRuns(Gexon* unit)
+{
+    unit->SetPurgeability(false);
+    RTSetCleanupProcForKey(unit, CleanupRemovePurgeability, unit, kCleanupOnIdle);
+}
+
 namespace {
 class TemplateModeScope {
 public:
@@ -118,8 +124,8 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
         return err ? err : kNotFoundErr;
     if (IsToRun(*unit, flags))
         RunOpened(*unit, flags, load);
-    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kNoCleanupProc))
-        (*unit)->SetPurgeability(false);  // it waits for somebody who runs it
+    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kNoCleanupProc | LoadStateFlags::kIdleClose))
+        HoldUntilSomebodyRuns(*unit);
     return err;
 }
 
