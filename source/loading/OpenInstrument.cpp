@@ -80,6 +80,12 @@ static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
     }
 }
 
+static void HoldUntilSomebodyRuns(Gexon* unit)
+{
+    unit->SetPurgeability(false);
+    RTSetCleanupProcForKey(unit, CleanupRemovePurgeability, unit, kCleanupOnIdle);
+}
+
 static LinkIdentity IdentityOf(ConstPath path, JQContext* context)
 {
     if (FIsAbsPath(path))
@@ -106,8 +112,8 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
         return err ? err : kNotFoundErr;
     if (IsToRun(*unit, flags))
         RunOpened(*unit, flags, load);
-    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kNoCleanupProc))
-        (*unit)->SetPurgeability(false);  // it waits for somebody who runs it
+    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kNoCleanupProc | LoadStateFlags::kIdleClose))
+        HoldUntilSomebodyRuns(*unit);
     return err;
 }
 

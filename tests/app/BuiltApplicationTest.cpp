@@ -53,3 +53,19 @@ TEST_F(BuiltApplicationTest, WaitsForADebuggerIfAskedTo)
     ASSERT_EQ(Find("/c/endless.kq"), unit);
     RemoveUnit(unit);
 }
+
+TEST_F(BuiltApplicationTest, WaitsForADebuggerAlsoIfItIsToGoAfterItsRun)
+{
+    Place("sum.kq");
+    constexpr int32_t kGoes = 1;
+    ASSERT_EQ(CfgWrite(kCfgBool, "RTTarget.PurgeStartupAppWhenDone", &kGoes), kNoErr);
+    ContextConfig& config = GetMyComputerJQContext()->Config();
+    config.debugServerEnabled = config.debugServerWaitOnLaunch = 1;
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(true), kNoErr) << Lines();
+    PurgeTestSet_DEPRECATED(GetMyComputerJQContext());
+    Gexon* const unit = Find("/c/sum.kq");
+    ASSERT_TRUE(unit) << Lines();
+    EXPECT_FALSE(IsActive(unit));
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([] { return !Find("/c/sum.kq"); });
+}

@@ -3,6 +3,7 @@
 #include "app/RunningEngine.h"
 #include "core/threads/ThEvent.h"
 #include "exec/interfaces/IDebuggee.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
 #include "headless/interfaces/IDebugger.h"
 #include "host/TestHost.h"
 #include "host/connection/Channels.h"
@@ -158,6 +159,27 @@ TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
     EXPECT_FALSE(again.state.HasMarks(0xFF) || again.state.Flags() || again.HeldAt());
     RunToEnd(m_watched);
     ExpectEnd(54);
+}
+
+TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
+{
+    DevelopmentHost& host = Connect();
+    host.Attach("doubles.kq");
+    DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+    header->suspendOnCall = 1;
+    DSRecalcNeedsDebugCheck(header);
+    constexpr int32_t kOfShownInputs = 0;  // a try begins anew with what the panel shows
+    for (const auto& [goesOn, result] : {std::pair(kResumePrivate, 42), {kRetryPrivate, kOfShownInputs}, {kResumePrivate, 54}}) {
+        Start(m_watched);
+        RunUntil([this] { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; });
+        const std::string method = Written([&](BinDataWriter& writer) {
+            for (const uint32_t word : {m_doubles->m_execution.ServerRef(), uint32_t(goesOn), uint32_t(kServerOnly)})
+                writer.WriteU32(word);
+        });
+        host.Tell(kOpRAsyncMethod, method);
+        ExpectEnd(result);
+        EXPECT_EQ(m_doubles->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+    }
 }
 
 // A person was to let the call go on, or would have been asked next.

@@ -302,6 +302,13 @@ bool KQExecutionInterface::EndSuspension()
     return std::exchange(Header()->resume, 0);
 }
 
+// Who lets it go on from here has set the state before. A host only says what is to be done.
+static void LeaveSuspendedState(KQExecutionInterface* unit, KQExecState next)
+{
+    if (unit->GetKQExecState() == kKQSuspended)
+        unit->SetKQExecState(next, true);
+}
+
 void KQExecutionInterface::Requeue(QElement* element, const char* reportWithout)
 {
     if (!element) {
@@ -320,13 +327,16 @@ void KQExecutionInterface::ResumePrivate()
 {
     if (!EndSuspension())
         return;
+    LeaveSuspendedState(this, kKQResuming);
     ShrinkFPDCOData(dataBlock);
     Requeue(CodeResumeMsg(dataBlock), "CodeResumeMsg returned NULL");
 }
 void KQExecutionInterface::RetryPrivate()
 {
-    if (EndSuspension())
-        Requeue(CodeRetryMsg(dataBlock), "CodeRetryMsg returned NULL");
+    if (!EndSuspension())
+        return;
+    LeaveSuspendedState(this, kKQRetrying);
+    Requeue(CodeRetryMsg(dataBlock), "CodeRetryMsg returned NULL");
 }
 
 void KQExecutionInterface::CallCleanupProcs() { Change(kCallCleanupProcsPrivate, &ISetKQRunState::CallCleanupProcsPrivate); }

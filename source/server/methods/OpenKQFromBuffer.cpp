@@ -5,6 +5,7 @@
 #include "files/paths/PathFunctions.h"
 #include "loading/LoadInstrument.h"
 #include "loading/LoadSources.h"
+#include "server/opening/Opening.h"
 #include "units/NewUnits.h"
 
 PathRef FolderForUnits()
@@ -53,6 +54,7 @@ MgErr OpenKQFromBuffer(JQContext* context, LStrHandle buffer, ConstPath path, in
         return kArgErr;
     return CodeOf([&] {
         const PathRef place = PathOrNewOne(path, context);
-        return Load(LinkIdentity::LinkIdentityFromPath(&place, context), buffer, LoadStateFlagsFromMask(options), unit);
+        const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&place, context);
+        return FindKQByIdentity(identity) ? MgErr(kNameTakenErr) : Load(identity, buffer, LoadStateFlagsFromMask(options), unit);
     });
 }

@@ -17,7 +17,7 @@
 #include "units/Gexon.h"
 #include "units/NewUnits.h"
 
-constexpr MgErr kNothingLoadedErr = 7, kNotAUnitErr = 1059, kNameTakenErr = 1445, kContextRefusesErr = 1532;
+constexpr MgErr kNothingLoadedErr = 7, kNotAUnitErr = 1059, kContextRefusesErr = 1532;
 
 static bool IsExported(const LinkIdentity& identity, uint32_t options)
 {

@@ -144,6 +144,9 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         ASSERT_EQ(AppInvokeMeth(app, kOpenByName, 5, sending, m_text), kNoErr) << m_text;
         ASSERT_EQ(JQGetKQProperty(sent, kName, unitsName.Slot(), m_text), kNoErr) << m_text;
         EXPECT_EQ(StdStringFromLStr(unitsName), "sent.kq");
+        uint32_t again = 0;
+        void* const sendingAgain[] = {nullptr, &again, &bytes, &sentPlace, nullptr};
+        EXPECT_EQ(AppInvokeMeth(app, kOpenByName, 5, sendingAgain, m_text), 1445) << "another unit has that name";
         EXPECT_EQ(CloseKQRef(&sent), kNoErr);
 
         JqVariant* nothing = nullptr;
