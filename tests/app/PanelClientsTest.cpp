@@ -322,7 +322,8 @@ TEST_F(PanelClientsOfTheEngine, LoseThePanelThatTheyOperateToAProgram)
     uint32_t kqRef = 0;
     ASSERT_EQ(KQRefGetByPtr(unit, &kqRef, 0, nullptr, nullptr), kNoErr);
     EXPECT_EQ(KQSetAttribute(ResolveKQRef(kqRef), FindKQProperty(kPanelOfController), nullptr), kNoErr);
-    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
+    EXPECT_EQ(HearUntil(client, kFPPanelClosed).header.serverRef, ref);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
     EXPECT_EQ(KQRefRelease(kqRef), kNoErr);
     unit->SetPurgeability(true);
 }
