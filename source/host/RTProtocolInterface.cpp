@@ -2,7 +2,6 @@
 #include "config/ConfigManager.h"
 #include "context/JQTarget.h"
 #include "core/JQExcept.h"
-#include "core/memory/MemoryManager.h"
 #include "data/DataImports.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/DSHeader.h"
@@ -45,16 +44,6 @@ bool RTProtocolInterface::IsRemoteExecution(DSHeader* dataSpace)
     return context && context->IsRemoteExecution();
 }
 
-MgErr RTProtocolInterface::RJQGetMemoryStats(OSMemStat* stats)
-{
-    if (!stats)
-        return kArgErr;
-    MemStatsRec zone = {};
-    (void)DSMemStats(&zone);
-    *stats = {uint64_t(zone.freeTotal) + zone.allocTotal, zone.freeTotal, zone.freeLargest, zone.freeCount};
-    return kNoErr;
-}
-
 // -- Notices; an engine without a host goes on all the same
 
 void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
@@ -62,6 +51,16 @@ void RTProtocolInterface::RJQKQStateInfo(DataSpace* dataSpace) { (void)::RJQKQSt
 void RTProtocolInterface::RJQCloseInstrument(LinkObj* object) { (void)::RJQCloseInstrument(object); }
 void RTProtocolInterface::EJQUpdateFPObserverExistence(Gexon* unit) { (void)UpdateFPObserverExistence(unit); }
 void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
+
+bool RTProtocolInterface::SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
+{
+    return ::SendClearChartHistory(dataSpace, element, chart);
+}
+
+void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init)
+{
+    (void)::HJQInitDisposeProtectedStripChartRec(header, chart, init);
+}
 
 int32_t RTProtocolInterface::EJQLog(int32_t level, int32_t code, const char* text) { return ::EJQLog(level, code, text); }
 

@@ -3,11 +3,6 @@
 #include "core/ServiceRegistry.h"
 #include "headless/interfaces/IRTProtocol.h"
 
-struct OSMemStat {
-    uint64_t total;  // free and allocated, in bytes
-    uint64_t free, largestFree, freeBlocks;
-};
-
 class RTProtocolInterface : public IRTProtocol {
 public:
     TargetExecBehavior* CreateRTEmbExecBehavior() override;
@@ -15,7 +10,6 @@ public:
     bool IsRemoteExecution(DSHeader* dataSpace) override;
     bool IsFPProtoServer(JQContext* context) override;
     bool RecentProtocolActivity() override;
-    MgErr RJQGetMemoryStats(OSMemStat* stats) override;
     bool HasDownloadSession(JQContext* context) override;
     bool DownLoadableLinkObj_ShouldDownload(const LinkIdentity& identity) override;
     bool GetDownloadedSignature(const LinkIdentity& identity, uint8_t signature[16]) override;
@@ -27,6 +21,8 @@ public:
     void RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) override;
     void EJQUpdateFPObserverExistence(Gexon* unit) override;
     void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart) override;
+    bool SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart) override;
+    void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init) override;
     void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override;
     bool SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* element) override;
     bool SendExecCloseFP(DataSpace* dataSpace, QElement* element) override;

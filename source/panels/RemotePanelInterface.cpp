@@ -52,6 +52,11 @@ class RemotePanelInterface final : public IRemotePanel {
         ::FPServerClearChartHistoryXValues(unit, element, chart);
     }
 
+    void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init) override
+    {
+        ::FPPInitDisposeProtectedStripChartRec(header, chart, init);
+    }
+
     void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override { SendProbeValues(*header, first, count); }
     bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags) override { return ::OpenSubPanel(unit, waiting, flags); }
     bool CloseSubPanel(Gexon* unit, QElement* waiting) override { return ::CloseSubPanel(unit, waiting); }

@@ -15,10 +15,11 @@ constexpr const char* kOtherSettings[] = {
     "accurateTimer", "AliasFilePath", "AllowDeepRecursion", "AutoLaunchApps", "AutoLaunchKQs", "CheckHighWaterMarks", "CoalesceRTTransaction",
     "createLogFile", "DAbortDialog", "debugging", "debugkeys", "DebugPathRef", "DPrintfLogging", "DPrintfToFile", "dumpLoadLog", "DWarnLogging",
     "DWarnLogPath", "EventLogging.BufferSize", "EventLogging.EnableThreadTracing", "EventLogging.RealtimeFlags", "EventLogging.SubsysFlags",
-    "FailureReportAddress", "HardWaitTimeCritical", "HardWaitVeryHigh", "JQRTStartUpFolder", "libdir", "maxKQSizeForMemoryUncompress", "maxLogNum",
-    "MaxDPrintfsLogged", "MaxDWarnsLogged", "memoryChecking", "NoTypeBanner", "promoteDWarnInternals", "RTDownloadErrorList", "RTDownloadErrors",
-    "RTTarget.KQPath", "RTTarget.StartupKQs", "RTUseMutexOptimizations", "RT_FPProtocol.Family", "RT_FPProtocol.Port", "ServiceLocator.LazyInit",
-    "serviceLocatorTimeout", "skipSCCFolders", "statusLogPath", "TDSanityChecking", "UsePublicCacheForInstCache", "writeToStatusLogFile",
+    "FailureReportAddress", "FPClientAllowed", "HardWaitTimeCritical", "HardWaitVeryHigh", "JQRTStartUpFolder", "libdir",
+    "maxKQSizeForMemoryUncompress", "maxLogNum", "MaxDPrintfsLogged", "MaxDWarnsLogged", "memoryChecking", "NoTypeBanner", "promoteDWarnInternals",
+    "RTDownloadErrorList", "RTDownloadErrors", "RTTarget.KQPath", "RTTarget.StartupKQs", "RTUseMutexOptimizations", "RT_FPProtocol.Family",
+    "RT_FPProtocol.Port", "ServiceLocator.LazyInit", "serviceLocatorTimeout", "skipSCCFolders", "statusLogPath", "TDSanityChecking",
+    "UsePublicCacheForInstCache", "writeToStatusLogFile",
 };
 
 std::string EverySetting(const std::string& value)

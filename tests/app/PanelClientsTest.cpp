@@ -1,5 +1,6 @@
 // Clients who show panels come through a module of the web server, which the engine starts.
 #include "PanelClients.h"
+#include "PanelHost.h"
 #include "config/Settings.h"
 #include "context/IPaths.h"
 #include "core/threads/ThEvent.h"
@@ -322,7 +323,8 @@ TEST_F(PanelClientsOfTheEngine, LoseThePanelThatTheyOperateToAProgram)
     uint32_t kqRef = 0;
     ASSERT_EQ(KQRefGetByPtr(unit, &kqRef, 0, nullptr, nullptr), kNoErr);
     EXPECT_EQ(KQSetAttribute(ResolveKQRef(kqRef), FindKQProperty(kPanelOfController), nullptr), kNoErr);
-    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
+    EXPECT_EQ(HearUntil(client, kFPPanelClosed).header.serverRef, ref);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
     EXPECT_EQ(KQRefRelease(kqRef), kNoErr);
     unit->SetPurgeability(true);
 }
@@ -495,6 +497,22 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
     EXPECT_EQ(ended.err, kConnClosedErr);
     unit->SetPurgeability(true);
 }
+
+// A line of the settings, and how many are asked.
+class ObjectsOnAHostsPanel : public RunningEngine, public testing::WithParamInterface<std::pair<std::string, int>> {
+protected:
+    ObjectsOnAHostsPanel() : RunningEngine("RT_FPProtocol.Port=0\n" + GetParam().first) {}
+};
+
+TEST_P(ObjectsOnAHostsPanel, AreForProgramsUnlessTheSettingsForbidIt)
+{
+    Gexon* const unit = Load("doubles.kq");
+    const PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    EXPECT_EQ(Component<IPanelServer>::Get().ObserversOf(unit).size(), size_t(GetParam().second));
+}
+
+INSTANTIATE_TEST_SUITE_P(Settings, ObjectsOnAHostsPanel,
+                         testing::Values(std::pair("", 1), std::pair("FPClientAllowed=True", 1), std::pair("FPClientAllowed=False", 0)));
 
 // He knows units by his own numbers.
 TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)

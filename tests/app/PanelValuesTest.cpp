@@ -1,8 +1,8 @@
 // Development hosts and panel clients see what running programs write to their panels.
+#include "app/PanelClients.h"
 #include "app/PanelHost.h"
-#include "app/RunningEngine.h"
-#include "app/WebServerFiles.h"
-#include "../panels/connection/PanelClient.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/mirror/RemoteKQObj.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "server/NetworkServers.h"
@@ -11,15 +11,13 @@
 
 namespace {
 
-class PanelValues : public RunningEngine {
+class PanelValues : public PanelClientsOfTheEngine {
 protected:
-    PanelValues() : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n") {}
+    using PanelClientsOfTheEngine::PanelClientsOfTheEngine;
 
     void SetUp() override
     {
-        InstallWebServer();
-        RunningEngine::SetUp();
-        RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
+        PanelClientsOfTheEngine::SetUp();
         m_unit = Load("counts.kq");
     }
     void TearDown() override
@@ -28,7 +26,7 @@ protected:
         m_client.reset();
         RunUntil([] { return AllFPConnections().empty(); });
         Stop();
-        RunningEngine::TearDown();
+        PanelClientsOfTheEngine::TearDown();
     }
     void Start() { ASSERT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr); }
     // Behind the client who had opened it, it goes as soon as it has ended.
@@ -49,14 +47,16 @@ protected:
         m_host = std::make_unique<PanelHost>(m_unit, [](const std::function<bool()>& done) { RunUntil(done); });
         return *m_host;
     }
-    void ShowToClient()
+    // The engine's number of the unit.
+    uint32_t ShowToClient()
     {
         m_client = std::make_unique<PanelClient>(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), [](const std::function<bool()>& done) { RunUntil(done); });
         EXPECT_EQ(m_client->AskIn(), kNoErr);
         m_client->Say(kFPClientKQRequest, "\011counts.kq");
         const FPHeader panel = m_client->HearOfUnits().header;
-        ASSERT_EQ(panel.opCode, kFPKQDownload) << panel.error;
+        EXPECT_EQ(panel.opCode, kFPKQDownload) << panel.error;
         m_client->SayOf(panel.serverRef, kFPClientDownloadKQAck);
+        return panel.serverRef;
     }
     Shown AwaitAtClient(uint32_t element)
     {
@@ -154,4 +154,62 @@ TEST_F(PanelValues, GoOnBehindAChartThatWasEmptied)
         shown = AwaitAtClient(kCount);
     EXPECT_GE(shown.points.front(), seen);
     ExpectCount(shown.points.back(), shown.points.back() + 10, [this] { return AwaitAtClient(kCount); });
+}
+
+TEST_F(PanelValues, BeginAnewAtAHostWhenAClientEmptiesTheirChart)
+{
+    Start();
+    Connect().OpenPanel();
+    const uint32_t seen = ExpectCount(0, 20), ref = ShowToClient();
+    m_client->SayOf(ref, kFPRequestControl);
+    (void)HearUntil(*m_client, kFPControlGranted);
+    m_client->SayOf(ref, kFPPanelEvent, "", {kCount, 0});
+    const RTCommandHeader emptied = m_host->Await(kOpClearChartHistory).header;
+    EXPECT_EQ(Words(emptied.args, emptied.args + 2), (Words{kCount, 0}));
+    Shown shown = m_host->AwaitValue(kCount);
+    while (shown.points.empty())
+        shown = m_host->AwaitValue(kCount);
+    EXPECT_GT(shown.points.front(), seen);
+    ExpectCount(shown.points.back(), shown.points.back() + 10);
+    (void)HearUntil(*m_client, kFPChartReset);
+}
+
+// The unit's code does so when its data space begins, and when that ends.
+TEST_F(PanelValues, FollowWordThatTheirChartIsReady)
+{
+    Connect();
+    (void)ShowToClient();
+    RunUntil([this] { return m_unit->m_remoteViewers > 0; });
+    CodeDisposeMsg(m_unit->m_execution.DataBlock());
+    ASSERT_EQ(CodeSetExecSystemMsg(m_unit->m_execution.DataBlock()), kNoErr);
+    for (const uint32_t isReady : {0, 1}) {
+        const RTCommandHeader atHost = m_host->Await(kOpInitDisposeProtectedStripChartRec).header;
+        EXPECT_EQ(Words(atHost.args, atHost.args + 3), (Words{kCount, 0, isReady}));
+        const FPHeader atClient = HearUntil(*m_client, kFPStripChartRec).header;
+        EXPECT_EQ(Words(atClient.args.begin(), atClient.args.begin() + 3), (Words{kCount, 0, isReady}));
+    }
+    RemoveUnit(m_unit);
+    EXPECT_EQ(m_host->Await(kOpInitDisposeProtectedStripChartRec).header.args[2], 0u);
+}
+
+class PanelValuesAsMessages : public PanelValues {
+protected:
+    PanelValuesAsMessages() : PanelValues("RemoteKQObjReady=False\n") {}
+
+    void AwaitState(bool runs)
+    {
+        constexpr size_t kExecState = 1;
+        while (bool(WordsOf(m_host->Await(kOpKQStateInfo).tail).at(kExecState) & kKQActive) != runs) {}
+    }
+};
+
+TEST_F(PanelValuesAsMessages, ComeWithTheStateOfTheirUnit)
+{
+    if (RemoteKQObjReady(m_unit))
+        GTEST_SKIP() << "a test before this one has had the setting read";
+    Connect().OpenPanel();
+    AwaitState(false);
+    Start();
+    AwaitState(true);
+    ExpectCount(0, 10);
 }

@@ -3,6 +3,8 @@
 #include "core/JQExcept.h"
 #include "exec/charts/ChartHistory.h"
 #include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "headless/interfaces/IRemotePanel.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDMeasureData.h"
@@ -12,9 +14,12 @@ MgErr InitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int32_
     StripChart* const chart = ChartAt(header, offset);
     if (!chart)
         return kArgErr;
-    if (init)
-        return ThMutexCreate(&chart->lock, "stripChart");
-    ThMutexDestroy(std::exchange(chart->lock, nullptr));
+    if (!init)
+        ThMutexDestroy(std::exchange(chart->lock, nullptr));
+    else if (const MgErr err = ThMutexCreate(&chart->lock, "stripChart"))
+        return err;
+    Component<IRTProtocol>::Get().HJQInitDisposeProtectedStripChartRec(header, offset, init);
+    Component<IRemotePanel>::Get().FPPInitDisposeProtectedStripChartRec(header, offset, init);
     return kNoErr;
 }
 

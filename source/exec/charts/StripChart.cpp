@@ -1,4 +1,5 @@
 #include "exec/charts/StripChart.h"
+#include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 
 static DSInit* InitBlockOf(DSHeader* header) { return header && header->initialized ? DSInitBlock(header) : nullptr; }
@@ -36,4 +37,15 @@ StripChart* ChartAt(DSHeader* header, int32_t offset)
 {
     const bool fits = offset % 4 == 0 && DSOffsetInBounds(header->owner, offset, sizeof(StripChart));
     return fits ? DSDatum<StripChart>(header, offset) : nullptr;
+}
+
+std::optional<ChartName> NameOfChart(DSHeader* header, int32_t offset)
+{
+    ChartGroups groups(header);
+    while (ChartGroup* const group = groups.Next())
+        for (int32_t i = 0; i < group->count; i++)
+            if (group->Entries()[i].offset == offset)
+                return ChartName{group->element, i};
+    DBG_REPORT(kDPrintf, "HJQInitDisposeProtectedStripChartRec: bad hbo " << DbgFmtHex(uint32_t(offset)));
+    return std::nullopt;
 }

@@ -4,6 +4,7 @@
 #include "core/Types.h"
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/DSHeader.h"
+#include <optional>
 
 // One ring. Its handle starts with the size of each dimension, the first being the ring's capacity.
 struct ChartHistory {
@@ -50,3 +51,10 @@ private:
 
 ChartGroup* FindChartGroup(DSHeader* header, int32_t element);  // null: the element has none
 StripChart* ChartAt(DSHeader* header, int32_t offset);         // null: it doesn't lie in the data space
+
+// What a chart is called outside of the engine.
+struct ChartName {
+    int32_t element;
+    int32_t chart;                   // of that element's
+};
+std::optional<ChartName> NameOfChart(DSHeader* header, int32_t offset);  // none, reported: no element has a chart there

@@ -6,7 +6,6 @@
 class LoadInstrumentSource;
 class RTProtocol;
 class TargetExecBehavior;
-struct OSMemStat;
 
 class IRTProtocol {
 public:
@@ -19,7 +18,6 @@ public:
     virtual void RJQCloseInstrument(LinkObj*) {}
     virtual void RJQKQStateInfo(DataSpace*) {}
     virtual void EJQUpdateFPObserverExistence(Gexon*) {}
-    virtual MgErr RJQGetMemoryStats(OSMemStat*) { return 1; }
     virtual LoadInstrumentSource* GetRTDownloadKQRf() { return nullptr; }  // of the unit being downloaded; null: there is none
 
     virtual bool HasDownloadSession(JQContext*) { return false; }
@@ -38,8 +36,8 @@ public:
     virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
     virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
     virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
+    virtual bool SendClearChartHistory(DataSpace*, int32_t element, int32_t chart) { return false; }  // true: it is emptied when the host is told
     virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, int32_t init) {}  // the code begins to write to it, or has ended
-    virtual void HJQSetReservedCount(DataSpace*, int32_t count) {}  // 0: one caller less, else one more
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}  // of the wires that a highlighted node has brought
 
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.

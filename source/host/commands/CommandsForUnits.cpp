@@ -15,6 +15,7 @@
 #include "linker/units/KQLinkObj.h"
 #include "panels/units/ProbeValue.h"
 #include "panels/units/UnitState.h"
+#include "panels/updates/ExtraDCOInfo.h"
 #include "panels/viewers/PanelControl.h"
 #include "text/streams/InputBuf.h"
 #include "text/strings/StringUtils.h"
@@ -113,7 +114,7 @@ static void SetAllDefaults(HostCommand& command)
 
 static void ClearChart(HostCommand& command)
 {
-    (void)ClearChartHistory(command.Space(), int32_t(command.Header().args[0]), int32_t(command.Header().args[1]));
+    ClearChartHistory(command.Space(), int32_t(command.Header().args[0]), int32_t(command.Header().args[1]));
 }
 
 static void TakePanelControl(HostCommand& command)

@@ -7,7 +7,6 @@ struct ChanInfo {
     uint32_t connectionCookie;
     uint32_t hostChannel;      // the host's; 0 until it has said
     DownLoadableLinkObj* linkObj;  // may be gone: ask IsDownloadedLinkObj
-    int16_t reservedCount;     // by the host; never below 0
 };
 
 DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace);  // of the unit that runs in it; null: none

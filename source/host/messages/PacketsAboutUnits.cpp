@@ -68,13 +68,6 @@ static void BuildSetState(PacketBuilder& packet)
     reinterpret_cast<uint8_t*>(&packet.Header())[56] = uint8_t(state.flags[kHostFlagRunning]);
 }
 
-static void BuildReservedCount(PacketBuilder& packet)
-{
-    if (!packet.DataSpaceIfAny())
-        return packet.Drop();
-    WriteBE16(reinterpret_cast<uint8_t*>(&packet.Header()) + 52, packet.Message().args[0] ? 1 : -1);
-}
-
 static void BuildHasReferences(PacketBuilder& packet)
 {
     Gexon* const unit = packet.UnitIfAny();
@@ -118,7 +111,7 @@ std::span<const PacketKind> PacketsAboutUnits()
 {
     static constexpr PacketKind kKinds[] = {
         {kOpDownLoadAck, BuildMemoryStats}, {kOpReportOSMemStatAckEJQ, BuildMemoryStats}, {kOpKQStateInfo, BuildState},
-        {kOpAttachAck, BuildAttached}, {kOpSetKQState, BuildSetState}, {kOpIncDecReservedCount, BuildReservedCount},
+        {kOpAttachAck, BuildAttached}, {kOpSetKQState, BuildSetState},
         {kOpKQHasReferencesAck, BuildHasReferences}, {kOpJQLibClosed, BuildObjectClosed}, {kOpInstrumentClosed, BuildObjectClosed},
         {kOpCloseInstrumentFailed, BuildCloseFailed}, {kOpRJQRetHiliteFlags, BuildHiliteFlags}, {kOpJQHierInfo, BuildHierarchy},
     };

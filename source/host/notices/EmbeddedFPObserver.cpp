@@ -4,6 +4,7 @@
 #include "host/connection/Channels.h"
 #include "host/notices/Notifications.h"
 #include "linker/units/DownLoadableLinkObj.h"
+#include "panels/connection/FPProtocolGlobals.h"
 #include "units/Gexon.h"
 #include <new>
 
@@ -12,6 +13,8 @@ bool RJQEmbeddedFPObserver::IsPublishingDataToRemoteObserver() const
     const DataSpace* const dataSpace = m_unit->m_execution.dataBlock;
     return dataSpace && dataSpace->Header()->fpHeapStatus;
 }
+
+IPanelObserver* RJQEmbeddedFPObserver::AsksForObjects() { return gFP.asksHosts && Peer() ? this : nullptr; }
 
 Connection* RJQEmbeddedFPObserver::Peer() const
 {

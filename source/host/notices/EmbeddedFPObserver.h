@@ -9,7 +9,7 @@ public:
 
     bool IsPublishingDataToRemoteObserver() const override;
     void SetFPObserverStatus(int32_t status) override;
-    IPanelObserver* AsksForObjects() override { return Peer() ? this : nullptr; }
+    IPanelObserver* AsksForObjects() override;
     bool TakesMethod(uint32_t) const override { return IsPublishingDataToRemoteObserver(); }
 
 private:

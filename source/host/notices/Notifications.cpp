@@ -18,7 +18,6 @@
 #include "linker/units/KQLinkObj.h"
 #include "net/NetErrors.h"
 #include "panels/units/UnitImages.h"
-#include "panels/updates/ExtraDCOInfo.h"
 #include "panels/viewers/FPObserver.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
@@ -78,15 +77,6 @@ Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 }  // namespace
 
 // -- Units
-
-MgErr HJQSetReservedCount(DataSpace* dataSpace, int32_t count)
-{
-    if (!dataSpace)
-        return kArgErr;
-    if (RemoteKQObjReady(UnitOf(dataSpace)))
-        return kNoErr;
-    return UnitMessage(dataSpace, kOpIncDecReservedCount, kHost).With({uint32_t(count)}).SendNow();
-}
 
 MgErr RJQKQStateInfo(DataSpace* dataSpace)
 {
@@ -190,31 +180,23 @@ MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag)
                      : MgErr(kArgErr);
 }
 
-MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t key, int32_t flag)
+// The main loop sends it: the code may be in the midst of its unit's loading or removal, which the end of a connection would disturb.
+MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int32_t init)
 {
     if (!header)
         return kArgErr;
     UnitMessage message(header->owner, kOpInitDisposeProtectedStripChartRec, kHost);
     if (!message.HasHost())
         return kNoErr;
-    ChartGroups groups(header);
-    while (ChartGroup* const group = groups.Next())
-        for (int32_t i = 0; i < group->count; i++)
-            if (group->Entries()[i].offset == key)
-                return message.With({uint32_t(int32_t(group->element)), uint32_t(i), uint32_t(flag)}).SendNow();
-    DBG_REPORT(kDPrintf, "HJQInitDisposeProtectedStripChartRec: bad hbo " << DbgFmtHex(uint32_t(key)));
-    return kArgErr;
+    const std::optional<ChartName> name = NameOfChart(header, offset);
+    return name ? message.With({uint32_t(name->element), uint32_t(name->chart), uint32_t(init)}).Send() : MgErr(kArgErr);
 }
 
 // The chart is emptied when the message is built: what was queued before it belongs to the old points.
-MgErr ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
+bool SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
 {
-    if (!dataSpace)
-        return kArgErr;
     UnitMessage message(dataSpace, kOpClearChartHistory, kOpenWindow);
-    if (message.HasHost())
-        return message.With({uint32_t(element), uint32_t(chart)}).Send();
-    return ClearChartHistoryOfDCO(dataSpace, element, chart);
+    return message.HasHost() && !message.With({uint32_t(element), uint32_t(chart)}).Send();
 }
 
 // -- Opening and closing panels for the code

@@ -7,7 +7,6 @@
 struct QElement;
 
 // -- Units
-MgErr HJQSetReservedCount(DataSpace* dataSpace, int32_t count);  // 0: one less, else one more
 MgErr RJQKQStateInfo(DataSpace* dataSpace);
 MgErr RJQSendAppState(DataSpace* dataSpace);  // of the unit and all below it. Main thread
 // The object is about to go: forgets what is kept of it for hosts and remote panels. Main thread
@@ -20,10 +19,9 @@ MgErr UpdateFPObserverExistence(Gexon* unit);  // who controls the unit's panel 
 MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element);
 MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe);
 MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag);
-// The key is the offset of the chart. kArgErr, reported: there is none of that key.
-MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t key, int32_t flag);
-// Empties a chart here, on the host and on remote panels.
-MgErr ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);
+// The code has made the record of the chart at that offset ready, or is done with it. kArgErr, reported: there is no chart.
+MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int32_t init);
+bool SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // false: no host shows the chart
 
 // With wait the element stays out of its run queue until the host has opened or closed the panel, which is that of the
 // element's unit. When no host does it, it goes on at once. 64: the context has no protocol.

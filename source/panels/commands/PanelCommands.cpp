@@ -92,7 +92,7 @@ static void SetAllDefaults(ClientCommand& command)
 
 static void ClearChart(ClientCommand& command)
 {
-    (void)ClearChartHistoryOfDCO(command.Space(), int32_t(command.header.args[0]), int32_t(command.header.args[1]));
+    ClearChartHistory(command.Space(), int32_t(command.header.args[0]), int32_t(command.header.args[1]));
 }
 
 std::span<const ClientCommandKind> CommandsForPanels()

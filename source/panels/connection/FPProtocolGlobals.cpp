@@ -43,6 +43,9 @@ void FPProtocolGlobals::Init()
         inactivityLimit = uint32_t(value);
     if (!CfgGetDefault(kCfgBool, CfgToken(447), &value))
         checksInactivity = value;
+    value = true;
+    (void)CfgGetDefault(kCfgBool, "FPClientAllowed", &value);
+    asksHosts = value;
     InitFPClientCodePtrs();
 }
 

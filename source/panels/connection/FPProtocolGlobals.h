@@ -27,6 +27,7 @@ public:
     void Init() override;
 
     uint32_t controlTime = 300;  // seconds
+    bool asksHosts = true;       // for what programs want of objects on panels; else only panel clients are asked
     bool checksInactivity = true;
     uint32_t pingInterval = 20000, inactivityLimit = 120000;  // milliseconds
 };

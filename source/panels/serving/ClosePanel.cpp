@@ -45,8 +45,11 @@ MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client)
 void CloseRemotePanelOfController(Gexon* unit)
 {
     const RemoteFPObserver* const observer = KQIsControlledByRemoteClient(unit);
-    const FPServerConnection* const controller = observer ? observer->GetConnection() : nullptr;
-    for (const FPServerConnectionPtr& connection : AllFPConnections())
-        if (connection.get() == controller)
-            CloseFor(*connection, unit);
+    const FPServerConnectionPtr connection = observer ? HeldFPConnection(observer->AsViewer().connection) : nullptr;
+    if (!connection)
+        return;
+    const uint32_t ref = observer->GetKQRefS();
+    (void)connection->SendPacket(FPMsgInfo(kFPPanelClosed, ref));
+    if (!connection->Debugs())  // who goes on with the unit
+        (void)connection->CloseKQForConnection(ref, true);
 }

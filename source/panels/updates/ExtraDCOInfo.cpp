@@ -3,6 +3,7 @@
 #include "exec/charts/ChartHistory.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IRTProtocol.h"
 #include "panels/units/DSPackage.h"
 #include "panels/viewers/PanelNews.h"
 #include "units/Gexon.h"
@@ -51,4 +52,10 @@ MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t inde
     if (ExecUnits().KQHasRemoteClients(header->unit))
         ChartHistoryChanged(header->unit, element, index);
     return kNoErr;
+}
+
+void ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
+{
+    if (!Component<IRTProtocol>::Get().SendClearChartHistory(dataSpace, element, chart))
+        (void)ClearChartHistoryOfDCO(dataSpace, element, chart);  // who asked gets no answer
 }

@@ -20,5 +20,7 @@ private:
     std::map<const DataSpace*, ChartPrevXValue> m_charts;
 };
 
-// Empties one chart of an element, here and wherever it is shown. kArgErr: there is none.
+// Empties one chart of an element, here and wherever it is shown.
+void ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);
+// The same, when a development host that shows it is just being told. kArgErr: there is none.
 MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t chart);

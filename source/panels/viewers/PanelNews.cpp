@@ -1,7 +1,9 @@
 #include "panels/viewers/PanelNews.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "exec/charts/StripChart.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/mirror/RemoteKQObj.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "panels/serving/FPServerConnection.h"
 #include "panels/viewers/RemoteFPObserver.h"
@@ -57,11 +59,22 @@ void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_
         DBG_REPORT(kDWarn, "a chart can't be restarted at panel clients: " << err);
 }
 
+void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, bool init)
+{
+    const Gexon* const unit = header->unit;
+    if (!unit || !unit->m_remoteViewers)
+        return;
+    if (const std::optional<ChartName> name = NameOfChart(header, offset))
+        Tell(unit, kFPStripChartRec, {uint32_t(name->element), uint32_t(name->chart), init}, All);
+}
+
 void SetRemoteKQState(DataSpace* dataSpace)
 {
     Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
-    if (!unit || !unit->m_remoteViewers)
+    if (!unit)
         return;
-    Tell(unit, kFPKQState, {}, All);
-    Component<IRTProtocol>::Get().RJQKQStateInfo(dataSpace);
+    if (unit->m_remoteViewers)
+        Tell(unit, kFPKQState, {}, All);
+    if (!RemoteKQObjReady(unit))  // else the host follows the unit's changes
+        Component<IRTProtocol>::Get().RJQKQStateInfo(dataSpace);
 }

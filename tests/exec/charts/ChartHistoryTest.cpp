@@ -3,6 +3,8 @@
 #include "core/times/Clock.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IRemotePanel.h"
+#include "support/ChartedKQ.h"
+#include "support/DebugLines.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
@@ -269,4 +271,15 @@ TEST(ChartUpdates, CopyWaveforms)
     for (const Ring* ring : {&history, &update})
         for (int32_t i = 0; i < 2; i++)
             type.DeflateDatum(*ring->buffer + 8 + i * size, 0);
+}
+
+TEST(NameOfChart, IsThatOfARecordWhichAnElementHas)
+{
+    Charted unit;
+    DebugLines reports;
+    const std::optional<ChartName> name = NameOfChart(unit.Header(), unit.ChartOffset());
+    ASSERT_TRUE(name);
+    EXPECT_EQ(std::pair(name->element, name->chart), std::pair(0, 0));
+    EXPECT_FALSE(NameOfChart(unit.Header(), unit.ChartOffset() + 4));
+    EXPECT_EQ(reports.Take().size(), 1u);
 }

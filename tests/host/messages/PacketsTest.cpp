@@ -84,8 +84,6 @@ TEST_F(Packets, AreNotSentForNothing)
     ConnectAndAttach();
     Make(kNoOp);
     ExpectNothingSent();
-    Make(kOpIncDecReservedCount, false);
-    ExpectNothingSent();
     Make(kOpDownLoadRequest);
     ExpectNothingSent();
     Make(kOpKQStateInfo, false);
