@@ -30,7 +30,6 @@ class RemotePanelInterface final : public IRemotePanel {
                 *answer = is;
         return isShown;
     }
-    bool RemoteKQObjReady(Gexon* unit) override { return ::RemoteKQObjReady(unit); }
     void SetRemoteKQState(DataSpace* dataSpace) override { ::SetRemoteKQState(dataSpace); }
     void FPDisconnectClientsOfKQ(Gexon* unit) override { CloseRemotePanelsOfKQ(unit); }
 

@@ -18,7 +18,6 @@ public:
         return 0;
     }
     virtual FPServerConnection* RemoteController(Gexon*) { return nullptr; }
-    virtual bool RemoteKQObjReady(Gexon*) { return false; }
     virtual void SetRemoteKQState(DataSpace*) {}
     virtual void FPDisconnectClientsOfKQ(Gexon*) {}
 

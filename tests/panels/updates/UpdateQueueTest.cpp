@@ -57,7 +57,6 @@ struct Loop : TestMain {
 };
 
 struct Viewers : IRemotePanel {
-    bool RemoteKQObjReady(Gexon*) override { return false; }
     void FPPUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }
     int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t*, int32_t*, int32_t*) override { return *panels = areThere; }
     bool areThere = true;
