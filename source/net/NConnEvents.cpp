@@ -69,8 +69,15 @@ void EndOperation(Operation& place, uint32_t what, MgErr err)
     gNCCallbacksPending.splice(gNCCallbacksPending.end(), place);
 }
 
-// A callback that some thread runs just now.
-struct RunningCallback {
+// The next callback that is due, while a thread runs it; also one that throws has run.
+class RunningCallback {
+public:
+    explicit RunningCallback(bool onlyMonitorThread);
+    ~RunningCallback();
+    RunningCallback(const RunningCallback&) = delete;
+    RunningCallback& operator=(const RunningCallback&) = delete;
+
+    Operation due;  // empty: there is none
     uint32_t conn = 0;
     RunningCallback* next = nullptr;
 };
@@ -78,41 +85,47 @@ static constinit RunningCallback* gRunning = nullptr;  // under gNCRights
 static constinit std::atomic<uint32_t> gCallbacksEnded = 0;
 static constinit thread_local bool tRunsCallback = false;
 
-static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running)
+RunningCallback::RunningCallback(bool onlyMonitorThread)
 {
-    Operation due;
     ThMutexHolder lock(gNCRights);
-    for (auto one = gNCCallbacksPending.begin(); one != gNCCallbacksPending.end(); ++one) {
-        if (onlyMonitorThread && !one->monitorThread)
-            continue;
-        // Those of the main loop may wait for others: nobody must wait for them.
-        running->conn = one->monitorThread ? one->conn : 0;
-        running->next = std::exchange(gRunning, running);
-        due.splice(due.end(), gNCCallbacksPending, one);
-        break;
-    }
-    return due;
+    const auto one = std::ranges::find_if(gNCCallbacksPending, [&](const auto& pending) { return pending.monitorThread || !onlyMonitorThread; });
+    if (one == gNCCallbacksPending.end())
+        return;
+    // Those of the main loop may wait for others: nobody must wait for them.
+    conn = one->monitorThread ? one->conn : 0;
+    next = std::exchange(gRunning, this);
+    due.splice(due.end(), gNCCallbacksPending, one);
 }
 
-static void HasRun(const RunningCallback* running)
+RunningCallback::~RunningCallback()
 {
+    if (due.empty())
+        return;
     {
         ThMutexHolder lock(gNCRights);
         RunningCallback** place = &gRunning;
-        while (*place != running)
+        while (*place != this)
             place = &(*place)->next;
-        *place = running->next;
+        *place = next;
     }
     ++gCallbacksEnded;
     gCallbacksEnded.notify_all();
 }
 
+static bool RunCallback(bool onlyMonitorThread)
+{
+    RunningCallback running(onlyMonitorThread);
+    if (running.due.empty())
+        return false;
+    const Temporarily runsCallback(&tRunsCallback, true);
+    NCParamBlock& operation = running.due.front();
+    operation.callback(&operation.event, operation.conn);
+    return true;
+}
+
 void NCProcessCallbacks(bool onlyMonitorThread)
 {
-    RunningCallback running;
-    for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running)).empty(); HasRun(&running)) {
-        const Temporarily runsCallback(&tRunsCallback, true);
-        due.front().callback(&due.front().event, due.front().conn);
+    while (RunCallback(onlyMonitorThread)) {
     }
 }
 
