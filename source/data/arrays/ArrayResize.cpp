@@ -57,6 +57,8 @@ static MgErr NewBlock(UHandle* array, uint32_t size)
     return *array ? kNoErr : kMemErr;
 }
 
+static uint32_t CountIn(UHandle array, int32_t dimensions) { return array ? NArrayElts(dimensions, SizesIn(array), nullptr) : 0; }
+
 // From so many elements to so many others; the sizes in the block are the caller's.
 static MgErr ResizeFlat(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t oldCount, uint32_t count, bool keep)
 {
@@ -109,7 +111,7 @@ static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimens
     const uint32_t count = NArrayElts(dimensions, sizes, &overflow);
     if (overflow)
         return kMemErr;
-    const uint32_t oldCount = *array ? NArrayElts(dimensions, SizesIn(*array), nullptr) : 0;
+    const uint32_t oldCount = CountIn(*array, dimensions);
     const MgErr err = ResizeFlat(eltSize, headerSize, array, oldCount, count, KeepsSizes(dimensions, sizes));
     if (!err && *array)
         MoveBlock(sizes, **array, 4 * dimensions);
@@ -201,7 +203,7 @@ static MgErr InflateElts(const TDR& element, uint8_t* first, uint32_t count)
 
 MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count)
 {
-    const uint32_t oldCount = *array ? NArrayElts(dimensions, SizesIn(*array), nullptr) : 0;
+    const uint32_t oldCount = CountIn(*array, dimensions);
     const uint32_t oldSize = *array ? DSGetHandleSize(*array) : 0;
     if (const MgErr err = SetArraySizeFromTDR(element, dimensions, array, count, false))
         return err;
@@ -260,7 +262,7 @@ static MgErr ErrorOf(const OwnedArray& array)
 
 MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)
 {
-    if (!array || !*array)
+    if (!array || !*array || !IsDimensionCount(dimensions))
         return kArgErr;
     OwnedArray target(*array), source(sizesOf);
     MgErr err = ErrorOf(target);
@@ -270,9 +272,11 @@ MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown**
         err = SetArrayElementType(*array, dimensions, element);
     if (err)
         return err;
-    if (HasUndescribedElements(*array))  // its strings belong to others, too
-        return FlatArrayResize(element.DataSize(), element.AlignDatum(4 * dimensions), dimensions, target.GetSlot(), *source.GetSlot());
-    return ArrayResizeTDR(element, dimensions, target.GetSlot(), *source.GetSlot());
+    UHandle* const slot = target.GetSlot();
+    const UHandle sizes = *source.GetSlot();
+    if (HasUndescribedElements(*array) && CountIn(*slot, dimensions) > CountIn(sizes, dimensions))  // the strings that go belong to others, too
+        return FlatArrayResize(element.DataSize(), element.AlignDatum(4 * dimensions), dimensions, slot, sizes);
+    return ArrayResizeTDR(element, dimensions, slot, sizes);
 }
 
 MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)
