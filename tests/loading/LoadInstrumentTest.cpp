@@ -376,8 +376,9 @@ TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
         LoadInstrumentSource* source = nullptr;
         EXPECT_EQ(OpenKQSourceForIdentity(c.identity, &source), c.result) << c.identity.GetDelimitedName();
         EXPECT_EQ(source != nullptr, c.result != LoadState::kLocaterCleared);
-        if (source)
+        if (source) {
             EXPECT_EQ(source->Close(nullptr), kNoErr);
+        }
     }
     JQGuidType whole{}, part{};
     EXPECT_EQ(GetKQSignaturesFromFile(PathRef("/c/owner.kq", PathRef::kStringUnix), &whole, nullptr, false), kNoErr);
