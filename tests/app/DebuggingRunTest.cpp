@@ -182,6 +182,21 @@ TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
     }
 }
 
+TEST_F(DebuggingRunTest, StopsProgramsWhoseCallsAreSuspended)
+{
+    Connect().Attach("doubles.kq");
+    DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+    header->suspendOnCall = 1;
+    DSRecalcNeedsDebugCheck(header);
+    for (int round = 0; round < 2; round++) {
+        Start(m_watched);
+        RunUntil([this] { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; });
+        EXPECT_EQ(ContextResetKQ(m_watched->m_execution.DataBlock(), 1), kNoErr);
+        ExpectEnd(0);
+        EXPECT_EQ(m_doubles->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+    }
+}
+
 // A person was to let the call go on, or would have been asked next.
 TEST_F(DebuggingRunTest, ResumesSuspendedCallsOfHostsThatHaveGone)
 {
