@@ -1,5 +1,5 @@
 // References to what lies in a unit: controls, indicators, decorations, panes. They belong to the unit, which lists them, and end
-// with it at the latest. They end on the main thread. Others may make those that programs name without a reference, and ask about a
+// with it at the latest, on the main thread. Other threads may make those that programs name without a reference, and ask about a
 // refnum.
 #pragma once
 #include "server/AppRefCore.h"
