@@ -62,6 +62,13 @@ protected:
         return *m_host;
     }
     static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    void SuspendCallsOfDoubles()
+    {
+        DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+        header->suspendOnCall = 1;
+        DSRecalcNeedsDebugCheck(header);
+    }
+    bool IsDoublesSuspended() const { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; }
     void ExpectEnd(int32_t result)
     {
         RunUntil([this] { return !IsActive(m_watched); });
@@ -165,13 +172,11 @@ TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
 {
     DevelopmentHost& host = Connect();
     host.Attach("doubles.kq");
-    DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
-    header->suspendOnCall = 1;
-    DSRecalcNeedsDebugCheck(header);
+    SuspendCallsOfDoubles();
     constexpr int32_t kOfShownInputs = 0;  // a try begins anew with what the panel shows
     for (const auto& [goesOn, result] : {std::pair(kResumePrivate, 42), {kRetryPrivate, kOfShownInputs}, {kResumePrivate, 54}}) {
         Start(m_watched);
-        RunUntil([this] { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; });
+        RunUntil([this] { return IsDoublesSuspended(); });
         const std::string method = Written([&](BinDataWriter& writer) {
             for (const uint32_t word : {m_doubles->m_execution.ServerRef(), uint32_t(goesOn), uint32_t(kServerOnly)})
                 writer.WriteU32(word);
@@ -182,18 +187,29 @@ TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
     }
 }
 
+TEST_F(DebuggingRunTest, StopsProgramsWhoseCallsAreSuspended)
+{
+    Connect().Attach("doubles.kq");
+    SuspendCallsOfDoubles();
+    for (int round = 0; round < 2; round++) {
+        Start(m_watched);
+        RunUntil([this] { return IsDoublesSuspended(); });
+        EXPECT_EQ(ContextResetKQ(m_watched->m_execution.DataBlock(), 1), kNoErr);
+        ExpectEnd(0);
+        EXPECT_EQ(m_doubles->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+    }
+}
+
 // A person was to let the call go on, or would have been asked next.
 TEST_F(DebuggingRunTest, ResumesSuspendedCallsOfHostsThatHaveGone)
 {
     constexpr uint32_t kBeforeSuspension = 13;
-    DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
-    const auto isSuspended = [this] { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; };
+    const DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
     for (const auto& [justBegins, result] : {std::pair(false, 42), {true, 48}}) {
         Connect().Attach("doubles.kq");
-        header->suspendOnCall = 1;
-        DSRecalcNeedsDebugCheck(header);
+        SuspendCallsOfDoubles();
         Start(m_watched);
-        RunUntil([&] { return isSuspended() || (justBegins && header->entry.callee.stage == kBeforeSuspension); });
+        RunUntil([&] { return IsDoublesSuspended() || (justBegins && header->entry.callee.stage == kBeforeSuspension); });
         if (justBegins)
             (void)m_doubles->GetDebugger()->RemoveObserver(GetMyComputerJQContext()->GetRTProtocol()->RemoteChannel());
         m_host.reset();

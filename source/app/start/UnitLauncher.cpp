@@ -122,8 +122,8 @@ static MgErr OpenApplication(LoadStateFlags flags)
 // The application then waits for a debugger on another machine, which runs it.
 static bool WaitsForDebugger()
 {
-    const ContextConfig& config = gMyComputerJQContext->Config();
-    return config.debugServerEnabled && config.debugServerWaitOnLaunch;
+    JQContext* const context = GetMyComputerJQContext();  // null: the engine is stopping already
+    return context && context->Config().debugServerEnabled && context->Config().debugServerWaitOnLaunch;
 }
 
 // -- The launcher

@@ -168,7 +168,8 @@ void KQExecutionInterface::KQIsReservedClear()
     if (reservedCount)
         IncDecReservedCount(-1);
     if (!reservedCount) {
-        if (!(GetKQExecState() & kKQActive))
+        const bool runsByItself = GetKQExecState() & kKQActive && GetKQExecState() != kKQSuspended;  // whose number has that bit, too
+        if (!runsByItself)
             SetKQIdle();
         SetKQExecState(GetKQExecState() & ~(kKQReserved | kKQRunning), false);
     }
