@@ -94,23 +94,29 @@ static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running)
     return due;
 }
 
-static void HasRun(const RunningCallback* running)
-{
+// Also when the callback throws, nobody waits for it any longer.
+struct CallbackEnd {
+    const RunningCallback* running;
+
+    ~CallbackEnd()
     {
-        ThMutexHolder lock(gNCRights);
-        RunningCallback** place = &gRunning;
-        while (*place != running)
-            place = &(*place)->next;
-        *place = running->next;
+        {
+            ThMutexHolder lock(gNCRights);
+            RunningCallback** place = &gRunning;
+            while (*place != running)
+                place = &(*place)->next;
+            *place = running->next;
+        }
+        ++gCallbacksEnded;
+        gCallbacksEnded.notify_all();
     }
-    ++gCallbacksEnded;
-    gCallbacksEnded.notify_all();
-}
+};
 
 void NCProcessCallbacks(bool onlyMonitorThread)
 {
     RunningCallback running;
-    for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running)).empty(); HasRun(&running)) {
+    for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running)).empty();) {
+        const CallbackEnd end{&running};
         const Temporarily runsCallback(&tRunsCallback, true);
         due.front().callback(&due.front().event, due.front().conn);
     }
