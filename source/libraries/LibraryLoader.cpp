@@ -221,7 +221,7 @@ bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     const LinkIdentity packed = LinkIdentity::LinkIdentityFromPath(&file, identity.GetContext());
     if (FindLoaded(packed))
         return false;
-    *err = LoadPackedLibraryFor([&] { return *found = FindLoaded(identity); }, packed, load);
+    *err = LoadPackedLibraryFor(packed, load, [&] { return *found = FindLoaded(identity); });
     if (!*err && !*found)
         *err = kNotFoundErr;
     return true;
@@ -294,7 +294,7 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
     return thrown ? nullptr : library;
 }
 
-MgErr LoadPackedLibraryFor(const std::function<bool()>& isThere, const LinkIdentity& packed, LoadState* load)
+MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere)
 {
     MgErr err = kNoErr;
     LinkObj* const library = LoadLibraryForRef(&err, packed, load);

@@ -27,7 +27,7 @@ struct LibraryLoadOptions {
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
 
 // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
-[[nodiscard]] MgErr LoadPackedLibraryFor(const std::function<bool()>& isThere, const LinkIdentity& packed, LoadState* load);
+[[nodiscard]] MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere);
 
 // Makes the libraries of classes. Null: kCorruptErr for all of them.
 using NewClassLibraryProc = JQLibrary* (*)(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);

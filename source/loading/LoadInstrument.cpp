@@ -397,7 +397,7 @@ static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load
             load->typeListOverride = contents->ExportedTypes();
         return LoadError::kSuccess;
     }
-    if (const MgErr err = LoadPackedLibraryFor([&] { return *unit = FindKQByIdentity(identity); }, packed, load))
+    if (const MgErr err = LoadPackedLibraryFor(packed, load, [&] { return *unit = FindKQByIdentity(identity); }))
         return LoadFailure(err, kLoadNoPackedLibrary);
     return *unit ? LoadError::kSuccess : LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
 }

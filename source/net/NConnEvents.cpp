@@ -69,15 +69,8 @@ void EndOperation(Operation& place, uint32_t what, MgErr err)
     gNCCallbacksPending.splice(gNCCallbacksPending.end(), place);
 }
 
-// The next callback that is due, while a thread runs it; also one that throws has run.
-class RunningCallback {
-public:
-    explicit RunningCallback(bool onlyMonitorThread);
-    ~RunningCallback();
-    RunningCallback(const RunningCallback&) = delete;
-    RunningCallback& operator=(const RunningCallback&) = delete;
-
-    Operation due;  // empty: there is none
+// A callback that some thread runs just now.
+struct RunningCallback {
     uint32_t conn = 0;
     RunningCallback* next = nullptr;
 };
@@ -85,47 +78,47 @@ static constinit RunningCallback* gRunning = nullptr;  // under gNCRights
 static constinit std::atomic<uint32_t> gCallbacksEnded = 0;
 static constinit thread_local bool tRunsCallback = false;
 
-RunningCallback::RunningCallback(bool onlyMonitorThread)
+static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running)
 {
+    Operation due;
     ThMutexHolder lock(gNCRights);
-    const auto one = std::ranges::find_if(gNCCallbacksPending, [&](const auto& pending) { return pending.monitorThread || !onlyMonitorThread; });
-    if (one == gNCCallbacksPending.end())
-        return;
-    // Those of the main loop may wait for others: nobody must wait for them.
-    conn = one->monitorThread ? one->conn : 0;
-    next = std::exchange(gRunning, this);
-    due.splice(due.end(), gNCCallbacksPending, one);
-}
-
-RunningCallback::~RunningCallback()
-{
-    if (due.empty())
-        return;
-    {
-        ThMutexHolder lock(gNCRights);
-        RunningCallback** place = &gRunning;
-        while (*place != this)
-            place = &(*place)->next;
-        *place = next;
+    for (auto one = gNCCallbacksPending.begin(); one != gNCCallbacksPending.end(); ++one) {
+        if (onlyMonitorThread && !one->monitorThread)
+            continue;
+        // Those of the main loop may wait for others: nobody must wait for them.
+        running->conn = one->monitorThread ? one->conn : 0;
+        running->next = std::exchange(gRunning, running);
+        due.splice(due.end(), gNCCallbacksPending, one);
+        break;
     }
-    ++gCallbacksEnded;
-    gCallbacksEnded.notify_all();
+    return due;
 }
 
-static bool RunCallback(bool onlyMonitorThread)
-{
-    RunningCallback running(onlyMonitorThread);
-    if (running.due.empty())
-        return false;
-    const Temporarily runsCallback(&tRunsCallback, true);
-    NCParamBlock& operation = running.due.front();
-    operation.callback(&operation.event, operation.conn);
-    return true;
-}
+// Also when the callback throws, nobody waits for it any longer.
+struct CallbackEnd {
+    const RunningCallback* running;
+
+    ~CallbackEnd()
+    {
+        {
+            ThMutexHolder lock(gNCRights);
+            RunningCallback** place = &gRunning;
+            while (*place != running)
+                place = &(*place)->next;
+            *place = running->next;
+        }
+        ++gCallbacksEnded;
+        gCallbacksEnded.notify_all();
+    }
+};
 
 void NCProcessCallbacks(bool onlyMonitorThread)
 {
-    while (RunCallback(onlyMonitorThread)) {
+    RunningCallback running;
+    for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running)).empty();) {
+        const CallbackEnd end{&running};
+        const Temporarily runsCallback(&tRunsCallback, true);
+        due.front().callback(&due.front().event, due.front().conn);
     }
 }
 

@@ -1,5 +1,4 @@
 #include "exec/charts/ChartWriters.h"
-#include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/charts/ChartHistory.h"
 #include "headless/interfaces/IEditor.h"
@@ -59,22 +58,12 @@ MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, 
     });
 }
 
-// Dynamic data are an array of waveforms in a cluster.
-static TDR WfmFromDynamicType(const TDR& type)
-{
-    const TDR waveforms = TDRMeasureData(type).GetMDTElement().GetEltTD(0);
-    if (waveforms.IsArrayBase())
-        return TDRArrayBase(waveforms).GetEltTD();
-    DBG_REPORT(kDWarn, "WfmFromDynamicType: td is not array");
-    return TDR();
-}
-
 MgErr Write2DStripChartHistoryData(DSHeader* header, const UHandle* lines, int32_t, int32_t offset, const DSTM* typeMap, int32_t tmi,
                                    int32_t isOneLine, Gexon* unit, int32_t element, int32_t index)
 {
     TDR type = typeMap ? typeMap->GetTME(tmi).GetTD() : TDR();
     if (type.IsExpressDynamic())
-        type = WfmFromDynamicType(type);
+        type = TDRArrayBase(SignalsTD(type)).GetEltTD();
     return WriteLocked(header, offset, [&](StripChart& chart) {
         return SpectroAccum(chart.eltSize, chart.dataOffset, {lines, isOneLine != 0, type ? &type : nullptr}, &chart.update,
                             {nullptr, 0, unit, element, index});

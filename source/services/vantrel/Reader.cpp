@@ -87,7 +87,7 @@ static void Read(int32_t file, const std::vector<int32_t>& channels, const TDR& 
     else if (type.IsAnyWaveform())
         ReadVantrelWaveform(file, channels.front(), type, output, range, &targets, isEnd);
     else if (type.IsExpressDynamic() || type.IsArrayOnly())
-        ReadArray(file, channels, TDRArray(type.IsArrayOnly() ? type : WaveformsTD(type)), output, range, &targets, isEnd);
+        ReadArray(file, channels, TDRArray(type.IsArrayOnly() ? type : SignalsTD(type)), output, range, &targets, isEnd);
     targets.Read(file, range);
 }
 

@@ -30,6 +30,4 @@ struct DigitalFields : MeasureFields {
     JQDataPtr States() const { return Field(1); }       // a row for each sample, a column for each line
 };
 
-// The array of waveforms in dynamic data, which begin with its handle.
-inline TDR WaveformsTD(const TDR& dynamicData) { return TDRMeasureData(dynamicData).GetMDTElement().GetEltTD(0); }
 inline UHandle ArrayIn(const JQDataPtr& datum) { return *static_cast<const UHandle*>(datum.GetData()); }

@@ -46,7 +46,7 @@ void Writing::Write(const TDR& type, const void* data)
     else if (type.IsAnyWaveform())
         WriteWaveform(type, data);
     else if (type.IsExpressDynamic())
-        Write(WaveformsTD(type), data);
+        Write(SignalsTD(type), data);
     else if (type.IsArrayOnly() || type.IsSubArrayOnly())
         WriteArray(TDRArrayBase(type), data);
     else

@@ -256,13 +256,11 @@ static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples,
     return elts.td->CopyDataConvert(&destinationTD, elts.At(samples, count - 1), destination, flags);
 }
 
-static TDImpPtr SignalsOf(const TDMeasureDataImp& dynamicTD) { return TDRCluster(dynamicTD.GetMDTElement()).GetEltTD(0).GetTDImpPtr(); }
-
 // The services know types by their codes alone: they give a plain value, which becomes what the destination makes of it.
 static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, const TDImp& destinationTD, void* destination, int32_t flags)
 {
     if (destinationTD.IsArrayFloat64Wfms())
-        return SignalsOf(td)->CopyDataConvert(&destinationTD, source, destination, flags);
+        return SignalsTD(TDR(&td)).CopyDataConvert(TDR(&destinationTD), source, destination, flags);
     if (!destinationTD.IsBool() && !destinationTD.IsBasicNumeric())
         return RefuseConversion(&td, &destinationTD);
     const TDR& plainTD = destinationTD.IsBool() ? GetBoolTD() : GetfD();
@@ -410,13 +408,15 @@ static const TDR& ExpressDynamicLayout()
     return StaticTD(typeContainer, [] { return TDRCluster(TDWCluster(nullptr) << TDRArray(1, TDRFloat64Waveform(nullptr))); });
 }
 
+TDR SignalsTD(const TDR& dynamicTD) { return TDRMeasureData(dynamicTD).GetMDTElement().GetEltTD(0); }
+
 TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kExpressDynamic, ExpressDynamicLayout()) {}
 
 int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,
                                                          MgErr& err) const
 {
     if (sourceTD->IsArrayFloat64Wfms()) {
-        err = sourceTD->CopyDataConvert(SignalsOf(*this).Get(), source, destination, flags);
+        err = sourceTD->CopyDataConvert(SignalsTD(TDR(this)).GetTDImpPtr().Get(), source, destination, flags);
         return 1;
     }
     if (!IsSingleValue(sourceTD))

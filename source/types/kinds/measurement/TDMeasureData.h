@@ -183,6 +183,7 @@ TD_MEASURE_DATA(ExpressDynamic)
 #undef TD_MEASURE_DATA
 
 const TDR& GetAbsTimeTD();  // the timestamp
+TDR SignalsTD(const TDR& dynamicTD);  // the array of waveforms that dynamic data consist of
 
 TDImpPtr NewMeasureDataTD(int16_t flavor);  // writable; null, reported, for a number that is no flavor
 
