@@ -121,6 +121,8 @@ void TurnBad(benchmark::State& state)
     }
     if (graph.objects[0]->broken != graph.objects.back()->IsBad())
         state.SkipWithError("the news has not arrived");
+    graph.objects[0]->broken = false;  // leaving one by one above a bad object takes seconds
+    (void)graph.objects[0]->TestIfSelfChangedGoodBadState();
 }
 BENCHMARK(TurnBad)->Name("one object turns bad under 10,000/ours");
 

@@ -47,8 +47,24 @@ bool LinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) con
 
 void LinkObj::LinkMyRef(LinkRef* ref) { OrThrow(m_refs.Insert(ref, kListEnd)); }
 void LinkObj::UnlinkMyRef(LinkRef* ref) { m_refs.Remove(ref); }
-void LinkObj::LinkRefdBy(LinkRef* ref) { OrThrow(m_refdBy.Insert(ref, kListEnd)); }
-void LinkObj::UnlinkRefdBy(LinkRef* ref) { m_refdBy.Remove(ref); }
+
+void LinkObj::LinkRefdBy(LinkRef* ref)
+{
+    OrThrow(m_refers.Insert(ref->GetRefer(), kListEnd));
+    if (const MgErr err = m_refdBy.Insert(ref, kListEnd)) {
+        m_refers.Delete(m_refers.Count() - 1);
+        OrThrow(err);
+    }
+}
+
+void LinkObj::UnlinkRefdBy(LinkRef* ref)
+{
+    const int32_t i = m_refdBy.Find(ref);
+    if (i < 0)
+        return;
+    m_refdBy.Delete(i);
+    m_refers.Delete(i);
+}
 
 int32_t LinkObj::CheckLinkErrs()
 {

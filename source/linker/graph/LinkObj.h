@@ -278,6 +278,7 @@ private:
     static LinkObj* s_firstFlagged;
     LinkRefList m_refs;
     LinkRefList m_refdBy;
+    GenericList<LinkObj*> m_refers;  // of the references in m_refdBy: news looks at all refers, but at few references
     LinkObjErrorReport m_errorReport{this};
     LinkWatcher<LinkObj>* m_watchers = nullptr;
 

@@ -83,12 +83,13 @@ MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
 
 MgErr LinkObj::TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state)
 {
-    const LinkRefList& refs = GetRefdBy();
-    for (int32_t i = 0; i < refs.Count(); i++) {
-        const LinkRef* const ref = refs.begin()[i];
-        LinkObj* const refer = ref->GetRefer();
-        if (refer->m_goodBadPass == gGoodBadPassCount || ref->HasFlags(kRefExcluded) || !ref->DoesBadRefeeCauseBadRefer())
+    for (int32_t i = 0; i < m_refers.Count(); i++) {
+        LinkObj* const refer = m_refers.begin()[i];
+        if (refer->m_goodBadPass == gGoodBadPassCount)
             continue;  // most have heard of it already
+        const LinkRef* const ref = m_refdBy.begin()[i];
+        if (ref->HasFlags(kRefExcluded) || !ref->DoesBadRefeeCauseBadRefer())
+            continue;
         if (LinkObj* const real = refer->GetRealLinkObjForErrReport())
             if (MgErr err = real->HandleSubObjStateChange(subObj, state))
                 return err;
