@@ -11,6 +11,7 @@
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
 #include "units/KQKinds.h"
+#include <thread>
 
 namespace {
 
@@ -108,6 +109,25 @@ TEST_F(ObjectRefs, ImplicitOnesBelongToTheUnit)
     EXPECT_EQ(JQObjRefRelease(first), kNoErr);
     JQObjRef* ref = nullptr;
     EXPECT_EQ(ResolveJQObjRef(first, &ref), kNoErr) << "it stays";
+}
+
+// The main thread ends them later.
+TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
+{
+    const uint32_t ref = Make(5), same = Make(5);
+    uint32_t implicit = 0;
+    EXPECT_EQ(JQObjUIDGetImplicitControlRef(m_unit.get(), 5, 0, -1, 0, &implicit), kNoErr);
+    std::thread([=] {
+        EXPECT_EQ(JQObjRefRelease(ref), kNoErr);
+        EXPECT_EQ(JQObjRefRelease(ref), kBadObjRefErr);
+        EXPECT_FALSE(IsJQObjRefNum(nullptr, int32_t(ref), kControl));
+        EXPECT_FALSE(CompareJQObjRefs(ref, same));
+        EXPECT_EQ(JQObjRefRelease(implicit), kNoErr);
+        EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(implicit), kControl)) << "it stays the unit's";
+    }).join();
+    EXPECT_EQ(JQObjRefRelease(ref), kBadObjRefErr);
+    EXPECT_EQ(m_main.RunPosted(), 1);
+    EXPECT_EQ(m_panels.ended, std::vector{ref});
 }
 
 TEST_F(ObjectRefs, LeadToTheDataOfTheirUnit)

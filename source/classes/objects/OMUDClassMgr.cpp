@@ -202,7 +202,7 @@ static MgErr MakePlaceholderLike(const QualifiedName& name, const JQContext* con
     const FoundClass held(elsewhere);
     const ConstPath path = elsewhere ? elsewhere->GetIdentity().GetPath() : nullptr;
     const MgErr err = CodeOf([&] { return AddPlaceholderClass(LinkIdentity::LinkIdentityOrEmptyPath(name, const_cast<JQContext*>(context), path), nullptr, made); });
-    if (!err)
+    if (!err && (*made)->IsPlaceholder())
         (*made)->SetRemoveWhenUnused();  // peers may send any number of names
     return err;
 }
@@ -287,19 +287,20 @@ MgErr OMUDClassMgr::RenameClass(OMUDClass* cls, const LinkIdentity& identity)
     return err ? err : TakePlaceOfPlaceholder(cls);
 }
 
-OMUDClass* OMUDClassMgr::PlaceholderFor(const LinkIdentity& identity) const
+OMUDClass* OMUDClassMgr::RegisteredAs(const LinkIdentity& identity, Wanted wanted) const
 {
     for (auto [each, end] = m_byName.equal_range(identity.GetBucket()); each != end; ++each)
-        if (each->second->IsPlaceholder() && Fits(*each->second, identity.GetName(), identity.GetContext()))
+        if ((wanted == kAnyClass || each->second->IsPlaceholder()) && Fits(*each->second, identity.GetName(), identity.GetContext()))
             return each->second;
     return nullptr;
 }
 
-// Another thread may have made a placeholder for the same class meanwhile. Of two the first stays.
+// Another thread may have made a placeholder for the same class meanwhile, or loaded the class. Then a new placeholder isn't needed,
+// and beside the class nobody would ever replace it.
 MgErr OMUDClassMgr::Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
-    OMUDClass* const known = cls->IsPlaceholder() ? PlaceholderFor(cls->GetIdentity()) : nullptr;
+    OMUDClass* const known = cls->IsPlaceholder() ? RegisteredAs(cls->GetIdentity(), kAnyClass) : nullptr;
     const MgErr err = known ? MgErr(kNoErr) : AddClass(cls);
     if (!err)
         Give(known ? known : cls, entered->Slot());
@@ -312,7 +313,7 @@ MgErr OMUDClassMgr::TakePlaceOfPlaceholder(OMUDClass* cls)
     OMUDClass* placeholder = nullptr;
     {
         const ThMutexHolder lock(GetOMClassesMutex());
-        placeholder = PlaceholderFor(cls->GetIdentity());
+        placeholder = RegisteredAs(cls->GetIdentity(), kPlaceholder);
         if (const MgErr err = placeholder ? m_zombies.Append(placeholder) : kNoErr; err || !placeholder)
             return err;
         placeholder->SetReplacement(cls);

@@ -79,7 +79,8 @@ private:
     OMUDClass* Search(const QualifiedName& name, const JQContext* context) const;
     OMUDClass* SearchRegistered(const QualifiedName& name, const JQContext* context) const;
     template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, Setup setup);
-    OMUDClass* PlaceholderFor(const LinkIdentity& identity) const;
+    enum Wanted : bool { kAnyClass, kPlaceholder };
+    OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
     MgErr MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
@@ -111,6 +112,7 @@ MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found);  // 
 [[nodiscard]] MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, int32_t lookup);
 [[nodiscard]] MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, int32_t lookup);
 [[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
+// Gives the class itself if somebody has loaded it meanwhile.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);
 [[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them

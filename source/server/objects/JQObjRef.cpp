@@ -34,6 +34,12 @@ MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out)
     return ref && !gJQObjRefJar.GetCookieInfo(ref, out) ? kNoErr : kBadObjRefErr;
 }
 
+MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out)
+{
+    const MgErr err = ResolveJQObjRef(ref, out);
+    return !err && (*out)->GetObroFlags() & kObroMarked ? kBadObjRefErr : err;
+}
+
 // -- The unit's list, in the order of what the references stand for
 
 static auto PlaceOf(const JQObjRef& ref)
@@ -130,7 +136,7 @@ DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef)
         return GetDSFromKQRef(ref);
     const ThMutexHolder holder(gKQRefMutex);
     JQObjRef* object = nullptr;
-    if (ResolveJQObjRef(ref, &object) || !object->App()->IsThisApp() || !object->GetOwnerKQ())
+    if (ResolveUnmarkedJQObjRef(ref, &object) || !object->App()->IsThisApp() || !object->GetOwnerKQ())
         return nullptr;
     const DataSpace* const dataSpace = object->GetOwnerKQ()->m_execution.dataBlock;
     return dataSpace ? dataSpace->Header() : nullptr;
@@ -142,7 +148,7 @@ bool CompareJQObjRefs(uint32_t a, uint32_t b)
     JQObjRef *first = nullptr, *second = nullptr;
     if (a == b)
         return true;
-    if (ResolveJQObjRef(a, &first) || ResolveJQObjRef(b, &second) || !first->App()->IsThisApp() || !second->App()->IsThisApp())
+    if (ResolveUnmarkedJQObjRef(a, &first) || ResolveUnmarkedJQObjRef(b, &second) || !first->App()->IsThisApp() || !second->App()->IsThisApp())
         return false;
     return first->GetOwnerKQ() == second->GetOwnerKQ() && first->GetUID() == second->GetUID() &&
            first->GetObjSubKind() == second->GetObjSubKind() && first->GetObjIndex() == second->GetObjIndex();
@@ -163,7 +169,9 @@ int32_t IsJQObjRefNum(JQContext*, int32_t number, int32_t classId)
         DBG_REPORT(kDWarn, "bad kJQObjRefNumKind " << classId);
         return 0;
     }
-    return gJQObjRefJar.IsACookie(ref);
+    const ThMutexHolder holder(gKQRefMutex);
+    JQObjRef* object = nullptr;
+    return !ResolveUnmarkedJQObjRef(ref, &object);
 }
 
 // -- Release. The refnum goes first: nobody finds what is being deleted.
@@ -197,19 +205,33 @@ MgErr ObroReleaseCore(JQObjRef* ref)
 MgErr ThisApp::ReleaseObjRef(JQObjRef* ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
 MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
 
-static MgErr PostRelease(uint32_t number)
+static void EndReleased(void* number, void*, void*, void*)
 {
-    const PostedProc release = [](void* posted, void*, void*, void*) { (void)JQObjRefRelease(uint32_t(reinterpret_cast<uintptr_t>(posted))); };
-    return Component<IJQMain>::Get().WPostUserProc({.proc = release, .args = {reinterpret_cast<void*>(uintptr_t(number))}, .level = PostLevel::kAny});
+    JQObjRef* ref = nullptr;
+    if (!ResolveJQObjRef(uint32_t(reinterpret_cast<uintptr_t>(number)), &ref))
+        (void)ref->App()->ReleaseObjRef(ref);
 }
 
-// Programs release theirs on their own threads.
+// It is of no use any more at once, and the main thread ends it. Without memory to say so there, it goes with its unit.
+static MgErr ReleaseForProgram(uint32_t number)
+{
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        JQObjRef* ref = nullptr;
+        const MgErr err = ResolveUnmarkedJQObjRef(number, &ref);
+        if (err || ref->GetObroFlags() & kObroOwnedByKQ)
+            return err;
+        ref->SetObroFlags(ref->GetObroFlags() | kObroMarked);
+    }
+    return Component<IJQMain>::Get().WPostUserProc({.proc = EndReleased, .args = {reinterpret_cast<void*>(uintptr_t(number))}, .level = PostLevel::kAny});
+}
+
 MgErr JQObjRefRelease(uint32_t number)
 {
     if (!ThIsStartUpThread())
-        return gJQObjRefJar.IsACookie(number) ? PostRelease(number) : MgErr(kBadObjRefErr);
+        return ReleaseForProgram(number);
     JQObjRef* ref = nullptr;
-    const MgErr err = ResolveJQObjRef(number, &ref);
+    const MgErr err = ResolveUnmarkedJQObjRef(number, &ref);
     return err ? err : ref->App()->ReleaseObjRef(ref);
 }
 

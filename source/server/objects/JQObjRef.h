@@ -5,6 +5,7 @@
 // the units' lists. A record ends on the main thread only, and after its refnum, which ends under the lock.
 #pragma once
 #include "server/AppRefCore.h"
+#include <atomic>
 #include <memory>
 
 class JQObjRef {
@@ -34,7 +35,7 @@ private:
 
     AppRefCore* const m_app;
     uint32_t m_selfRef = 0;
-    uint32_t m_flags = 0;
+    std::atomic<uint32_t> m_flags = 0;  // programs mark what they release
     uint32_t m_kqRefFlags = 0;
     uint32_t m_key = 0;
     Gexon* const m_owner;
@@ -66,6 +67,7 @@ void JQObjRefJarUninit();
 MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
 
 MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // 1055
+MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // 1055 also once somebody has released it
 // Of the unit that the reference is to, or that owns the object. Null: none, or elsewhere. Compiled code calls it.
 DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object

@@ -95,12 +95,6 @@ MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec
 
 // -- By refnum
 
-static MgErr ResolveUnmarked(uint32_t number, JQObjRef** ref)
-{
-    const MgErr err = ResolveJQObjRef(number, ref);
-    return !err && (*ref)->GetObroFlags() & kObroMarked ? kBadObjRefErr : err;
-}
-
 MgErr JQObjRefAttrVector(uint32_t number, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
                          const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
                          KQRefAttrPB* block)
@@ -109,7 +103,7 @@ MgErr JQObjRefAttrVector(uint32_t number, JQContext* callerContext, int32_t clas
     *error = kNoErr;
     *failingIndex = 0;
     JQObjRef* ref = nullptr;
-    MgErr err = ResolveUnmarked(number, &ref);
+    MgErr err = ResolveUnmarkedJQObjRef(number, &ref);
     if (!err)
         err = frame.Ask(ref->App(), [&] {
             return ref->App()->ObjAttrVector(ref, callerContext, classId, count, vector, options, error, failingIndex, errorText, async, block);
@@ -122,7 +116,7 @@ MgErr JQObjRefDoMethod(uint32_t number, JQContext* callerContext, int32_t classI
 {
     const CallFrame frame(errorText, async);
     JQObjRef* ref = nullptr;
-    MgErr err = ResolveUnmarked(number, &ref);
+    MgErr err = ResolveUnmarkedJQObjRef(number, &ref);
     if (!err)
         err = frame.Ask(ref->App(), [&] { return ref->App()->ObjDoMethod(ref, callerContext, classId, call, options, errorText, async, block); });
     return DefaultsAfterError(err, call.parameters, 0, uint32_t(call.count));

@@ -250,6 +250,18 @@ TEST_F(ClassObjectsTest, MakesOnePlaceholderForAllThreads)
         }
 }
 
+// A thread that hasn't found the class makes a placeholder while the main thread loads it.
+TEST_F(ClassObjectsTest, NeedsNoPlaceholderBesideIt)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    OMUDClass* const cls = Load("A.jqclass");
+    ASSERT_TRUE(cls);
+    OMUDClass* made = nullptr;
+    ASSERT_EQ(AddPlaceholderClass(cls->GetIdentity(), nullptr, &made), kNoErr);
+    const AutoRelease<OMUDClass> held(made);
+    EXPECT_EQ(made, cls);
+}
+
 // The parent's control goes with its library, while values of the child live on.
 TEST_F(ClassObjectsTest, CopiesValuesOfOrphans)
 {
