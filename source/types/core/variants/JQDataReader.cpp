@@ -2,7 +2,6 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "types/core/saved/TDDataReader.h"
-#include "types/core/variants/DataDepth.h"
 #include "types/core/TDHooks.h"
 #include "types/core/saved/TMTypeList.h"
 
@@ -80,4 +79,11 @@ int32_t JQDataReader::ReadData(const TDR& type, void* datum, int32_t count)
     const int32_t size = type.ReadData(this, datum, count, &err);
     SetError(err);
     return size;
+}
+
+bool JQDataReader::TakeRoom(double bytes)
+{
+    if (!m_room)
+        m_room = &m_ownRoom.emplace(GetBuffer()->GetSize());
+    return m_room->Take(bytes);
 }
