@@ -121,6 +121,8 @@ struct ParamVector::Reading {
         if (!takesClients && !Fits(client, ours))
             OrThrow(kFailureErr);
         const TDR& type = takesClients ? client : ours;
+        if (!reader.TakeRoomFor(type))
+            OrThrow(kFailureErr);
         void* const data = OrThrow(DSNewPClr(std::max(type.DataSize(), 1)));
         entry->type = type;
         entry->data = data;

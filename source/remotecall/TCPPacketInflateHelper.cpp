@@ -14,7 +14,8 @@
 #include <algorithm>
 #include <vector>
 
-TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, UHandle body, int32_t size) : m_context(context), m_body(body)
+TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, UHandle body, int32_t size)
+    : m_context(context), m_body(body), m_room(body ? DSGetHandleSize(body) : 0)
 {
     if (body)
         m_size = int32_t(size < 0 ? DSGetHandleSize(body) : std::min(uint32_t(size), DSGetHandleSize(body)));
@@ -174,7 +175,7 @@ MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, void* datum, uint32
     constexpr int32_t kAsInFiles = 2;
     MgErr err;
     const uint32_t read = UnflattenDataFromBuffer(*m_body + m_offset + extra, there, type, datum, context, &err, DataVersionFor(peerVersion),
-                                                  GetNonSwappingEndianizer(), kAsInFiles);
+                                                  GetNonSwappingEndianizer(), kAsInFiles, &m_room);
     const bool isWhole = read == uint32_t(size) || read + 1 == uint32_t(size);  // one byte may fill up an odd number
     if (!err && isWhole) {
         if (advance)

@@ -1,6 +1,7 @@
 // Reads the body of a message, and never beyond its end: what isn't there is 0 or null, and reported.
 #pragma once
 #include "core/Types.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/descriptors/TDR.h"
 #include <string_view>
 
@@ -42,6 +43,8 @@ public:
     // the datum holds nothing.
     [[nodiscard]] MgErr UnFlattenData(const TDR& type, void* datum, uint32_t peerVersion, int32_t extra, int32_t size, const JQContext* context,
                                       bool advance = true);
+    // For a datum of a type that came with the message. False: more than such a message may ask for.
+    [[nodiscard]] bool TakeRoomFor(const TDR& type) { return m_room.Take(RoomOfDefaultValue(*type.GetTDImpPtr())); }
 
 private:
     // Where they lie; null, reported under that name: they are not all there.
@@ -52,5 +55,6 @@ private:
     UHandle m_body;
     int32_t m_offset = 0;
     int32_t m_size = 0;
+    RoomForData m_room;
     bool m_failed = false;
 };

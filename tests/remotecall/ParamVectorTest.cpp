@@ -4,7 +4,9 @@
 #include "support/SettingsServices.h"
 #include "support/TestApp.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/TestDatum.h"
 
 namespace {
@@ -114,6 +116,21 @@ TEST_F(ParamVectors, EnumsMayHaveOtherItems)
         EXPECT_EQ(reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr).DataSize(), 2) << "no more than there is";
         EXPECT_EQ(reader.ReadWord(), 1);
         reader.Skip(uint32_t(reader.Left()));
+    }
+}
+
+TEST_F(ParamVectors, TypesOfTheClientCannotAskForMuchMemory)
+{
+    const TDR large = TDRRepeatedBlock(TDWRepeatedBlock(0x2000000, GetiB(), nullptr));
+    for (const uint32_t count : {1u, 4u}) {
+        ParamVector vector;
+        EXPECT_EQ(Read(&vector, ParamVector::kParameters, [&](TCPServerParamPacket& packet) {
+            packet.PutLong(count);
+            for (uint32_t i = 0; i < count; i++) {
+                packet.PutLong(kParamIsRead);
+                PutValue(packet, i, large, nullptr, gJQEditorVersion);
+            }
+        }, GetVoidTD()), count == 1 ? kNoErr : kFailureErr);
     }
 }
 

@@ -186,10 +186,8 @@ private:
             value->PointToDefaultDefault(m_class);
         }
         const MgErr err = ApplyReadInstructions(value, scan.plan, scan.matched, &rest->blocks, m_class, m_reader, m_loadedOnly);
-        if (!err)
-            return SharesDefault(*value) ? value->SeparateFromDefaultDefault() : MgErr(kNoErr);
-        if (err == kCancelledErr)
-            return kNoErr;
+        if (!err || err == kCancelledErr)
+            return kNoErr;  // without data of its own it shares the class's: a short record needs no more memory than that
         value->PointToDefaultDefault(m_class);
         (void)value->SeparateFromDefaultDefault();
         return err;

@@ -3,40 +3,23 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "core/JQExcept.h"
 #include "types/core/descriptors/TDTraverse.h"
-
-constexpr TDTraverseValue kStop = 1;
-
-bool TDRMayHoldClassData(const TDR& type) { return !(type.IsRefnum() && !type.IsUDClassInst()) && !type.IsFunction(); }
-
-static TDTraverseValue OnUnlessClosed(const TDR& type) { return TDRMayHoldClassData(type) ? kTDTraverseOn : kTDTraverseSkip; }
-
-static TDTraverseValue NoteContent(const TDR& type, void* content)
-{
-    int32_t& found = *static_cast<int32_t*>(content);
-    if (type.IsUDClassInst())
-        return found = kHoldsClasses, kStop;
-    if (!type.IsJqVariant())
-        return OnUnlessClosed(type);
-    found = kMayHoldClasses;
-    return kTDTraverseOn;
-}
+#include "types/core/variants/DataContent.h"
 
 int32_t TDRMayContainUDClassData(const TDR& type, MgErr* err)
 {
-    int32_t content = kHoldsNoClasses;
-    const MgErr thrown = CodeOf([&] {
-        if (TDRMayHoldClassData(type))
-            (void)type.Traverse(NoteContent, &content, TDRShouldRecurse_Always);
-    });
     if (err)
-        *err = thrown;
-    return content;
+        *err = kNoErr;
+    if (!type)
+        return kHoldsNoClasses;
+    const TDImp& td = *type.GetTDImpPtr();
+    return HoldsClasses(td) ? kHoldsClasses : HoldsVariants(td) ? kMayHoldClasses : kHoldsNoClasses;
 }
 
 static TDTraverseValue NoteUnresolved(const TDR& type, void* error)
 {
+    constexpr TDTraverseValue kStop = 1;
     if (!type.IsUDClassInst())
-        return OnUnlessClosed(type);
+        return HoldsClasses(*type.GetTDImpPtr()) ? kTDTraverseOn : kTDTraverseSkip;
     OMUDClass* cls = nullptr;
     MgErr& err = *static_cast<MgErr*>(error);
     if (AddOrGetClass(type, nullptr, &cls, kFindLoadedClass))

@@ -176,11 +176,4 @@ IUDClassData* GetClassData()
     return &data;
 }
 
-bool UDClassNeedsInflateForArrayElts(const TDR& element)
-{
-    MgErr err = kNoErr;
-    const int32_t content = TDRMayContainUDClassData(element, &err);
-    if (err)
-        DBG_REPORT(kDWarn, "Error " << err << " in NeedsInflateForArrayElts");
-    return content == kHoldsClasses;
-}
+bool UDClassNeedsInflateForArrayElts(const TDR& element) { return TDRMayContainUDClassData(element, nullptr) == kHoldsClasses; }

@@ -63,6 +63,8 @@ int32_t Comparison::CompareRun(const TDR& element, const void* a, const void* b,
 
 int32_t Comparison::CompareFields(const TDRCluster& type, const void* a, const void* b) const
 {
+    if (!type.DataSize())
+        return 0;
     for (uint32_t i = 0; i < type.GetNumElts(); i++)
         if (const int32_t order = Compare(type.GetEltTD(i), type.GetEltDataPtr(i, a), type.GetEltDataPtr(i, b)))
             return order;

@@ -100,6 +100,9 @@ void XMLDataWriter::Array(const StridedData& array)
     const int32_t count = array.CountFrom(0);
     for (int32_t i = 0; i < array.numDims; i++)
         RawChild("Dimsize", std::to_string(count ? array.dims[i].size : 0));
+    constexpr int32_t kMostWithoutData = 0x20000;  // a few bytes can stand for a billion of them
+    if (count > kMostWithoutData && !array.HasElementData())
+        OrThrow(kArgErr);
     const TDR element(array.element);
     if (!count)
         return WriteData(element, nullptr);  // which shows what the elements would be

@@ -9,6 +9,8 @@
 #include "linker/rename/RenameUnit.h"
 #include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDBlock.h"
 
 namespace {
 
@@ -142,6 +144,26 @@ TEST_F(ClassDataTest, IsReadInStep)
             EXPECT_EQ(Speeds(value), c.speeds) << c.name;
             value.Deflate(false);
         }
+}
+
+// With a copy of the default value for each they would need 4 GB.
+TEST_F(ClassDataTest, ManyLargeDefaultValuesShareOne)
+{
+    constexpr int32_t kCount = 4000;
+    ClassFile("Large.jqclass", TDR(TDRCluster(TDWCluster("data") << TDRBlock(TDWBlock(0x100000, "block"))))).Write();
+    OMUDClass* const cls = LoadClass("Large.jqclass")->GetClass();
+    const TDR type = TDRArray(1, cls->GetInstanceType());
+    for (const std::string& each : {Record("Large.jqclass", {kZeroVersion}, {}), Record("Large.jqclass", {kOne}, {""})}) {
+        std::string bytes = I32(kCount);
+        for (int32_t i = 0; i < kCount; i++)
+            bytes += each;
+        TestDatum array(type);
+        MemInputBuf buffer(bytes.data(), bytes.size());
+        JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
+        (void)reader.ReadData(type, array.Data(), 1);
+        EXPECT_EQ(reader.GetError(), kNoErr);
+        EXPECT_EQ(buffer.GetBytesRead(), bytes.size());
+    }
 }
 
 TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)

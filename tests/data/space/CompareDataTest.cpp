@@ -1,6 +1,7 @@
 #include "data/space/CompareData.h"
 #include "data/DataImports.h"
 #include "support/DebugLines.h"
+#include "types/kinds/ManyParts.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
@@ -11,6 +12,7 @@
 #include "types/kinds/measurement/MeasureServices.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDString.h"
@@ -76,6 +78,17 @@ TEST(CompareDataTDR, ComparesTheElementsOfViews)
     spread[4] = 3;
     EXPECT_EQ(CompareDataTDR(view, &a, &b, 0, 1), 0);
     EXPECT_EQ(CompareDataTDR(view, &a, &none, 0, 1), 3);
+}
+
+TEST(CompareDataTDR, PartsWithoutDataTakeNoTime)
+{
+    const AlignedTypes types;
+    const TDR type = TDRArray(1, TDRCluster(TDWCluster(nullptr) << GetStringTD() << ManyOf(GetVoidTD())));
+    std::string digits = "00002710";
+    for (int32_t i = 0; i < 10000; i++)
+        digits += "00000000";
+    TestDatum a(type, digits.c_str()), b(type, digits.c_str());
+    EXPECT_EQ(CompareDataTDR(type, a.Data(), b.Data(), 0, 0), 0);
 }
 
 TEST(CompareDataTDR, ReportsWhatHasNoOrder)

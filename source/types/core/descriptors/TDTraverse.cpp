@@ -1,4 +1,5 @@
 #include "types/core/descriptors/TDTraverse.h"
+#include "types/kinds/containers/TDCluster.h"
 
 TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
 {
@@ -77,8 +78,9 @@ TDTraverseValue TDSetContextRecursive(TDImp* td, void* context, TDImpPtr*)
 
 TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr*)
 {
-    if (!td->HoldsContext())
-        return kTDTraverseOn;
+    const bool holdsContext = td->IsClust() ? static_cast<const TDClusterImp*>(td)->HasTrait(TDClusterImp::kHoldsContext) : td->HoldsContext();
+    if (!holdsContext)
+        return td->IsClust() ? kTDTraverseSkip : kTDTraverseOn;
     *static_cast<bool*>(holds) = true;
     return 1;
 }
@@ -117,6 +119,7 @@ TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, void* found)
 const JQContext* TDRGetContextIfAvailable(const TDR& td)
 {
     const JQContext* context = nullptr;
-    td.Traverse(TDRGetContextIfAvailableHelper, &context, TDRShouldRecurse_Always);
+    if (td.HoldsContext())
+        td.Traverse(TDRGetContextIfAvailableHelper, &context, TDRShouldRecurse_Always);
     return context;
 }

@@ -1,24 +1,12 @@
 #include "types/core/variants/DataDepth.h"
+#include "types/core/variants/DataContent.h"
 #include "types/core/variants/JqVariant.h"
-#include "types/core/descriptors/TDTraverse.h"
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/texts/TDStringBase.h"
 
 static const TDImp& LayoutOf(const TDImp& measureData) { return *static_cast<const TDMeasureDataImp&>(measureData).GetMDTElement().GetTDImpPtr(); }
-
-bool HoldsVariants(const TDImp& type)
-{
-    if (type.IsJqVariant())
-        return true;
-    if (type.IsMDT())
-        return HoldsVariants(LayoutOf(type));
-    bool holds = false;
-    if (type.DataShape(kShapeHoldsHandles) && type.IsContainer())
-        ForEachElement(&type, [&](const TDImp* element) { return !(holds = HoldsVariants(*element)); });
-    return holds;
-}
 
 static int32_t LevelsInElements(const TDImp& element, const uint8_t* data, int32_t count)
 {
@@ -31,9 +19,9 @@ static int32_t LevelsInElements(const TDImp& element, const uint8_t* data, int32
 
 static int32_t LevelsInArray(const TDArrayImp& type, UHandle array)
 {
-    const ArrayBlock elts(type);
-    if (!array || !HoldsVariants(*elts.td))
+    if (!array)
         return 0;
+    const ArrayBlock elts(type);
     return LevelsInElements(*elts.td, elts.At(array, 0), NArrayElts(int32_t(type.NumDims()), reinterpret_cast<int32_t*>(*array), nullptr));
 }
 
@@ -52,7 +40,7 @@ int32_t LevelsOfVariants(const TDImp& type, const void* datum)
         const JqVariant* const variant = *static_cast<const JqVariant* const*>(datum);
         return variant ? variant->GetLevels() : 1;
     }
-    if (!type.DataShape(kShapeHoldsHandles))
+    if (!HoldsVariants(type))
         return 0;
     if (type.IsClust())
         return LevelsInCluster(static_cast<const TDClusterImp&>(type), bytes);
@@ -62,31 +50,37 @@ int32_t LevelsOfVariants(const TDImp& type, const void* datum)
         const int32_t levels = LevelsOfVariants(LayoutOf(type), datum);
         return levels ? levels + 1 : 0;
     }
-    if (type.IsRepeatedBlock() && HoldsVariants(type)) {
+    if (type.IsRepeatedBlock()) {
         const auto& row = static_cast<const TDRepeatedBlockImp&>(type);
-        return LevelsInElements(*row.GetEltTDImpPtr(), bytes, row.DataSizeCore(nullptr) ? int32_t(row.GetRepeatCount()) : 0);
+        return LevelsInElements(*row.GetEltTDImpPtr(), bytes, int32_t(row.GetRepeatCount()));
     }
     return 0;
 }
 
-double RoomOfDefaultValue(const TDImp& type)
+static double RoomOfHandle(double bytes)
 {
-    if (type.IsStringBase()) {
-        const int32_t declared = static_cast<const TDStringBaseImp&>(type).GetSize();
-        return type.IsPath() || declared == kVariableSize ? 0 : DeclaredCapacity(declared);
-    }
-    if (type.IsArrayOnly() || type.IsArrayInterface()) {
-        const auto& array = static_cast<const TDArrayBaseImp&>(type);
-        const ArrayBlock elts(array);
-        return array.GetCapacity().count * (elts.size + RoomOfDefaultValue(*elts.td));
-    }
-    if (type.IsSizedBlock())
-        return type.DataSizeCore(nullptr);
-    double room = 0;
+    constexpr double kOwnRoom = 24;  // of the handle, and around its block
+    return kOwnRoom + bytes;
+}
+
+static double RoomOfArray(const TDArrayBaseImp& type)
+{
+    if (type.IsNullByDefault())
+        return 0;
+    const int32_t count = type.GetCapacity().count;
+    return RoomOfHandle(4 * type.NumDims() + (count ? count * RoomOfDefaultValue(*ArrayBlock(type).td) : 0));
+}
+
+double RoomHeldByDefault(const TDImp& type)
+{
     if (type.IsClust())
-        ForEachElement(&type, [&](const TDImp* element) { return room += RoomOfDefaultValue(*element), true; });
-    else if (type.IsRepeatedBlock() && static_cast<const TDRepeatedBlockImp&>(type).GetEltTDImpPtr())
-        room = static_cast<const TDRepeatedBlockImp&>(type).GetRepeatCount() *
-               RoomOfDefaultValue(*static_cast<const TDRepeatedBlockImp&>(type).GetEltTDImpPtr());
-    return room;
+        return static_cast<const TDClusterImp&>(type).RoomHeldByFields();
+    if (type.IsStringBase()) {
+        const int32_t declared = type.IsPath() ? kVariableSize : static_cast<const TDStringBaseImp&>(type).GetSize();
+        return declared == kVariableSize || !DeclaredCapacity(declared) ? 0 : RoomOfHandle(DeclaredCapacity(declared));
+    }
+    if (type.IsArrayOnly() || type.IsArrayInterface())
+        return RoomOfArray(static_cast<const TDArrayBaseImp&>(type));
+    const auto* const row = type.IsRepeatedBlock() ? static_cast<const TDRepeatedBlockImp*>(&type) : nullptr;
+    return row && row->DataSizeCore(nullptr) ? row->GetRepeatCount() * RoomHeldByDefault(*row->GetEltTDImpPtr()) : 0;
 }

@@ -1,6 +1,7 @@
 // What data ask of the machine before they are there: levels of the stack, and memory for default values.
 #pragma once
 #include "types/core/descriptors/TDImp.h"
+#include <algorithm>
 
 // Everything that copies, compares, releases, writes or reads data goes down one level for each variant, and for each array
 // and cluster around variants. So many the smallest stack carries, also where a level costs most: as XML.
@@ -12,11 +13,24 @@ constexpr int32_t kMaxLevelsInVariant = kMaxDataLevels - 2;
 // relies on it, and a few bytes can describe one without end.
 constexpr int32_t kMaxTypeLevels = 100;
 
-bool HoldsVariants(const TDImp& type);
 int32_t LevelsOfVariants(const TDImp& type, const void* datum);  // 0 without any; an empty variant is one
 
-// The bytes of a datum with its default value that no input has to give: bounded and fixed texts and arrays have their room from
-// the start, and so have blocks.
-double RoomOfDefaultValue(const TDImp& type);
-// So much is given to data whose input does not show that they need it.
-constexpr double kUncheckedRoom = 0x4000000;
+// The bytes that a datum holds with its default value: bounded and fixed texts and arrays have their room from the start.
+double RoomHeldByDefault(const TDImp& type);
+inline double RoomOfDefaultValue(const TDImp& type) { return type.DataSizeCore(nullptr) + RoomHeldByDefault(type); }
+
+// Memory that is made for data before they are read. All data of one input share it.
+class RoomForData {
+public:
+    static constexpr double kUnchecked = 0x4000000;  // so much is given to data whose input does not show that they need it
+
+    explicit RoomForData(uint32_t inputSize) : m_limit(std::max(kUnchecked, kLargestGrowth * inputSize)) {}
+    [[nodiscard]] bool Take(double bytes) { return (m_taken += bytes) <= m_limit; }
+
+private:
+    // Data lie in at most so many times the bytes of the input: single bytes, each at the largest alignment, or in a text of its own.
+    static constexpr double kLargestGrowth = 16;
+
+    const double m_limit;
+    double m_taken = 0;
+};

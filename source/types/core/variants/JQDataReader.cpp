@@ -2,7 +2,6 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "types/core/saved/TDDataReader.h"
-#include "types/core/variants/DataDepth.h"
 #include "types/core/TDHooks.h"
 #include "types/core/saved/TMTypeList.h"
 
@@ -77,4 +76,11 @@ int32_t JQDataReader::ReadData(const TDR& type, void* datum, int32_t count)
 {
     const JQDataReaderNesting nesting(this);
     return type && !GetError() ? type.GetTDImpPtr()->ReadData(this, datum, count) : 0;
+}
+
+bool JQDataReader::TakeRoom(double bytes)
+{
+    if (!m_room)
+        m_room = &m_ownRoom.emplace(GetBuffer()->GetSize());
+    return m_room->Take(bytes);
 }

@@ -1,6 +1,7 @@
 // Reads typed data and descriptors from a stream of flattened data.
 #pragma once
 #include "text/streams/BinDataReader.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/descriptors/TDR.h"
 #include <optional>
@@ -27,6 +28,9 @@ public:
     TDR ReadTD();                     // checked in; null after an error, too
     // Reads count data of the type and returns the bytes that they took. Without a datum they are passed over.
     int32_t ReadData(const TDR& type, void* datum, int32_t count);
+    // For whoever makes room for data before they are read. False: too much for this input.
+    [[nodiscard]] bool TakeRoom(double bytes);
+    void ShareRoom(RoomForData* room) { m_room = room; }  // with others who read the same input; it has to outlive the reader
 
 protected:
     explicit JQDataReader(JQDataReader* outer);  // reads on where the other one stands
@@ -38,6 +42,8 @@ private:
 
     int32_t m_options;
     int32_t m_nesting = 0;
+    RoomForData* m_room = nullptr;
+    std::optional<RoomForData> m_ownRoom;
     std::optional<JQDataOptions> m_ownOptions;
     JQDataOptions* m_dataOptions;
 };

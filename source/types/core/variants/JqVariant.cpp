@@ -20,7 +20,7 @@ static bool IsView(const TDR& type) { return type.IsSubStringOnly() || type.IsSu
 static TDR StoredType(const TDR& type, const JQContext* context)
 {
     const TDR stored = type.IsSubStringOnly() ? TDR(TDRString(TDRSubString(type))) : type.IsSubArrayOnly() ? TDR(TDRArray(TDRSubArray(type))) : type;
-    if (!context)
+    if (!context || !stored.HoldsContext())
         return stored.GetTDImpPtr() ? TDR(stored.GetTDImpPtr()->CheckIn()) : stored;
     TDW own = stored.CloneOrCheckOut();
     own.SetContextRecursive(context);
@@ -29,8 +29,8 @@ static TDR StoredType(const TDR& type, const JQContext* context)
 
 static bool StaysInItsContext(const TDR& type, const JQContext* context)
 {
-    const JQContext* own = TDRGetContextIfAvailable(type);
-    return !context || !own || own == context;
+    const JQContext* const own = context ? TDRGetContextIfAvailable(type) : nullptr;
+    return !own || own == context;
 }
 
 static void SwapData(const TDR& type, void* a, void* b)

@@ -106,8 +106,7 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
     if (hasValue && (reader->GetOptions() & kRefuseUnresolvedClasses) && gTDRContainsUnresolvedForDiagUDClassProc)
         if (const MgErr err = gTDRContainsUnresolvedForDiagUDClassProc(type))
             return err;
-    const double room = type ? RoomOfDefaultValue(*type.GetTDImpPtr()) : 0;
-    if (room > kUncheckedRoom && room > reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead())
+    if (type && !reader->TakeRoom(RoomOfDefaultValue(*type.GetTDImpPtr())))
         return kCorruptErr;
     if (const MgErr err = MakeDefault(type ? type : GetVoidTD()))
         return err;

@@ -2,10 +2,11 @@
 #include "core/memory/MemoryManager.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include <algorithm>
 
 ArrayBlock::ArrayBlock(const TDImp* element, int32_t dimensions)
     : td(element ? element : GetVoidTD().GetTDImpPtr().Get()), offset(td->AlignDatumCore(4 * dimensions, nullptr)),
-      size(td->DataSizeCore(nullptr)), holdHandles(td->DataShape(kShapeHoldsHandles))
+      size(td->DataSizeCore(nullptr)), holdHandles(size && td->DataShape(kShapeHoldsHandles))
 {
 }
 
@@ -17,13 +18,13 @@ bool ArrayBlock::HasRoomFor(UHandle array, uint32_t count) const
     return blockSize >= offset && (size == 0 || (blockSize - offset) / size == count);
 }
 
-MgErr ArrayBlock::Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool keepHeader) const
+MgErr ArrayBlock::Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool keepHeader, NewElements made) const
 {
     if (!Fits(count))
         return kMemErr;
     if (count == oldCount && (*array || !keepHeader))
         return kNoErr;
-    return *array && count < oldCount ? Cut(*array, oldCount, count, keepHeader) : Add(array, oldCount, count);
+    return *array && count < oldCount ? Cut(*array, oldCount, count, keepHeader) : Add(array, oldCount, count, made);
 }
 
 MgErr ArrayBlock::Cut(UHandle array, uint32_t oldCount, uint32_t count, bool keepHeader) const
@@ -35,7 +36,7 @@ MgErr ArrayBlock::Cut(UHandle array, uint32_t oldCount, uint32_t count, bool kee
     return DSSetHandleSize(array, BlockSize(count));
 }
 
-MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count) const
+MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElements made) const
 {
     if (*array) {
         if (const MgErr err = DSSetHandleSize(*array, BlockSize(count)))
@@ -44,12 +45,23 @@ MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count) const
     } else if (!(*array = DSNewHClr(BlockSize(count)))) {
         return kMemErr;
     }
-    if (!EltNeedsInflate(TDR(td)))
+    if (made == kToBeRead || !size || !EltNeedsInflate(TDR(td)))
         return kNoErr;
-    MgErr err = kNoErr;
-    for (uint32_t i = oldCount; i < count && !err; i++)
-        err = td->InflateDefData(At(*array, i), false, true);
+    const MgErr err = InflateElements(*td, At(*array, oldCount), count - oldCount, false);
     if (err)
         (void)Cut(*array, count, oldCount, true);  // the first error counts
     return err;
+}
+
+// There may be millions of elements. Zeros are all that most kinds need, which the first one shows.
+MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, int32_t keep)
+{
+    const int32_t size = element.DataSizeCore(nullptr);
+    for (uint32_t i = 0; i < count; i++) {
+        if (const MgErr err = element.InflateDefData(first + i * size, keep, true))
+            return err;
+        if (i == 0 && !keep && std::all_of(first, first + size, [](uint8_t byte) { return !byte; }))
+            break;
+    }
+    return kNoErr;
 }

@@ -13,16 +13,20 @@ struct ArrayBlock {
     // Whether the block has room for just so many elements, as bounded and fixed arrays have.
     bool HasRoomFor(UHandle array, uint32_t count) const;
 
-    // Elements that are cut off are released, new ones get their default value. The sizes in the block are the caller's; an
-    // empty array stays null unless keepHeader asks for a place for them.
-    [[nodiscard]] MgErr Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool keepHeader) const;
+    // Elements that are cut off are released, new ones get their default value, or stay zero for whoever reads them next. The
+    // sizes in the block are the caller's; an empty array stays null unless keepHeader asks for a place for them.
+    enum NewElements { kDefault, kToBeRead };
+    [[nodiscard]] MgErr Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool keepHeader, NewElements made = kDefault) const;
 
     const TDImp* td;     // never null
     uint32_t offset;     // of the first one
     uint32_t size;
-    bool holdHandles;
+    bool holdHandles;    // there may be a billion elements without data: those hold nothing
 
 private:
     MgErr Cut(UHandle array, uint32_t oldCount, uint32_t count, bool keepHeader) const;
-    MgErr Add(UHandle* array, uint32_t oldCount, uint32_t count) const;
+    MgErr Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElements made) const;
 };
+
+// The default value of so many elements, one after the other. Without keep their memory is zero.
+[[nodiscard]] MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, int32_t keep);

@@ -1,10 +1,8 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "types/core/variants/DataContent.h"
 #include "types/core/variants/JQDataWriter.h"
-#include "types/core/descriptors/TDTraverse.h"
-#include "types/kinds/containers/ArrayBlock.h"
-#include "types/kinds/texts/TDStringBase.h"
 #include <algorithm>
 #include <bit>
 
@@ -89,17 +87,12 @@ static bool (*gNeedsInflateForArrayEltsProc)(const TDR& element);
 
 void SetNeedsInflateForArrayEltsProc(bool (*proc)(const TDR& element)) { gNeedsInflateForArrayEltsProc = proc; }
 
-static TDTraverseValue TDContainsBoundedOrFixed(const TDR& td, void*)
-{
-    if (td.IsStringBase() && !td.IsPath())
-        return TDRStringBase(td).GetSize() != kVariableSize;
-    return td.IsArrayBase() && TDRArrayBase(td).Imp()->GetCapacity().kind != ArrayCapacity::kVariable;
-}
-
+// Of an array as element only its own size counts: it is null otherwise.
 bool TDContainsBoundedOrFixedData(const TDR& td)
 {
-    const bool intoElements = td.IsClust() || td.IsRepeatedBlock();
-    return td.Traverse(TDContainsBoundedOrFixed, nullptr, intoElements ? TDRShouldRecurse_Always : TDRShouldRecurse_Never);
+    if (td.IsArrayBase())
+        return TDRArrayBase(td).Imp()->GetCapacity().kind != ArrayCapacity::kVariable;
+    return td && HoldsBoundedData(*td.GetTDImpPtr());
 }
 
 bool EltNeedsInflate(const TDR& element)
@@ -109,7 +102,8 @@ bool EltNeedsInflate(const TDR& element)
 
 // Resizing
 
-static MgErr SetArraySize(const char* caller, const TDImp* element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader)
+static MgErr SetArraySize(const char* caller, const TDImp* element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader,
+                          ArrayBlock::NewElements made = ArrayBlock::kDefault)
 {
     if (!element)
         return kArgErr;
@@ -119,12 +113,13 @@ static MgErr SetArraySize(const char* caller, const TDImp* element, int32_t dime
         DBG_REPORT(kDWarn, caller << ": array too large? nstrt=" << oldCount);
         return kArgErr;
     }
-    return ArrayBlock(element, dimensions).Resize(array, oldCount, count, keepHeader);
+    return ArrayBlock(element, dimensions).Resize(array, oldCount, count, keepHeader, made);
 }
 
-MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader)
+MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader,
+                            ArrayBlock::NewElements made)
 {
-    return SetArraySize("SetArraySizeFromTDPtr", td->GetEltTDImpPtr().Get(), dimensions, array, count, keepHeader);
+    return SetArraySize("SetArraySizeFromTDPtr", td->GetEltTDImpPtr().Get(), dimensions, array, count, keepHeader, made);
 }
 
 MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader)
@@ -146,7 +141,7 @@ MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count)
 
 MgErr TDRVectorResize(const TDR& element, UHandle* array, int32_t** count) { return Set1DArraySizeFromTDR(element, array, count ? **count : 0); }
 
-MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes)
+MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes, ArrayBlock::NewElements made)
 {
     int32_t overflow;
     const int32_t count = NArrayElts(dimensions, sizes, &overflow);
@@ -154,7 +149,7 @@ MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array
         return kMemErr;
     // An empty array with sizes needs a place for them.
     const bool keepHeader = dimensions > 1 && std::any_of(sizes, sizes + dimensions, std::identity());
-    const MgErr err = SetArraySizeFromTDPtr(td, dimensions, array, count, keepHeader);
+    const MgErr err = SetArraySizeFromTDPtr(td, dimensions, array, count, keepHeader, made);
     if (!err && *array)
         MoveBlock(sizes, **array, 4 * dimensions);
     return err;

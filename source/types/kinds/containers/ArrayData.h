@@ -4,6 +4,7 @@
 // than 30 bits; overflow may be null.
 #pragma once
 #include "types/core/descriptors/TDUtilities.h"
+#include "types/kinds/containers/ArrayBlock.h"
 #include "types/kinds/containers/TDArray.h"
 
 int32_t AbsBitLength(int32_t value);  // significant bits of the magnitude
@@ -25,13 +26,15 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 // Change the number of elements: those cut off are released, new ones get their default value. They do not store the
 // sizes of the dimensions. An empty array stays null, unless keepHeader asks for the sizes to have a place.
 // kArgErr: no element type, or broken data; kMemErr: also too many elements.
-[[nodiscard]] MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader);
+[[nodiscard]] MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader,
+                                          ArrayBlock::NewElements made = ArrayBlock::kDefault);
 [[nodiscard]] MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader);
 // These store the sizes as well.
 [[nodiscard]] MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count);
 [[nodiscard]] MgErr TDRVectorResize(const TDR& element, UHandle* array, int32_t** count);  // null: 0
 [[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, UHandle sizesOf);  // null: empty
-[[nodiscard]] MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes);
+[[nodiscard]] MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes,
+                                  ArrayBlock::NewElements made = ArrayBlock::kDefault);
 
 // Whether a new element needs more than zeroed bytes for its default value.
 bool EltNeedsInflate(const TDR& element);

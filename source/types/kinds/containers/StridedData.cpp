@@ -136,14 +136,20 @@ int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td)
 
 // Default values
 
-static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension)
+// Of the elements of one dimension from the first on. There may be millions of them: those without handles need no look at each.
+static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension, int32_t first)
 {
     if (dimension == to.numDims)
         return to.element->ResetToDefaultData(data);
     const StridedDimension& all = to.dims[dimension];
+    if (first < all.size && dimension >= to.DenseFrom() && !to.element->DataShape(kShapeHoldsHandles)) {
+        const uint32_t bytes = (all.size - first) * all.stride;
+        ClearMem(data + first * all.stride, bytes);
+        return InflateElements(*to.element, data + first * all.stride, bytes / to.element->DataSizeCore(nullptr), false);
+    }
     MgErr err = kNoErr;
-    for (int32_t i = 0; i < all.size && !err; i++)
-        err = ResetElts(to, data + i * all.stride, dimension + 1);
+    for (int32_t i = first; i < all.size && !err; i++)
+        err = ResetElts(to, data + i * all.stride, dimension + 1, 0);
     return err;
 }
 
@@ -157,11 +163,9 @@ static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedD
     }
     MgErr err = kNoErr;
     const int32_t size = data ? to.dims[dimension].size : 0;
-    for (int32_t i = 0; i < std::max(size, sizes[dimension]) && !err; i++) {
-        uint8_t* const at = i < size ? data + i * to.dims[dimension].stride : nullptr;
-        err = i < sizes[dimension] ? ReadElts(reader, sizes, to, at, dimension + 1) : ResetElts(to, at, dimension + 1);
-    }
-    return err;
+    for (int32_t i = 0; i < sizes[dimension] && !err; i++)
+        err = ReadElts(reader, sizes, to, i < size ? data + i * to.dims[dimension].stride : nullptr, dimension + 1);
+    return err || !data ? err : ResetElts(to, data, dimension, sizes[dimension]);
 }
 
 // A side without elements may all the same have dimensions that would take for ever.
@@ -194,11 +198,9 @@ public:
             return m_from.element->CopyDataConvert(m_to.element, from, to, m_flags);
         const StridedDimension &source = m_from.dims[dimension], &all = m_to.dims[dimension];
         MgErr err = kNoErr;
-        for (int32_t i = 0; i < all.size && !err; i++) {
-            uint8_t* const at = to + i * all.stride;
-            err = i < source.size ? Copy(from + i * source.stride, at, dimension + 1) : ResetElts(m_to, at, dimension + 1);
-        }
-        return err;
+        for (int32_t i = 0; i < std::min(source.size, all.size) && !err; i++)
+            err = Copy(from + i * source.stride, to + i * all.stride, dimension + 1);
+        return err ? err : ResetElts(m_to, to, dimension, source.size);
     }
 
 private:

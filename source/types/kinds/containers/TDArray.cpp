@@ -24,11 +24,6 @@ void TDArrayImp::StoreDefaultSizes(UHandle array) const
     std::ranges::transform(GetDims(), Sizes(array), [](int32_t declared) { return IsFixedSize(declared) ? DeclaredCapacity(declared) : 0; });
 }
 
-static bool HasOwnSizes(const std::vector<int32_t>& dims)
-{
-    return std::ranges::any_of(dims, [](int32_t declared) { return declared != kVariableSize && DeclaredCapacity(declared); });
-}
-
 MgErr TDArrayImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
 {
     if (!keep)
@@ -37,7 +32,7 @@ MgErr TDArrayImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind == ArrayCapacity::kTooLarge || !elts.Fits(capacity.count))
         return kMemErr;
-    if (!keep && !capacity.count && !HasOwnSizes(GetDims()))
+    if (!keep && IsNullByDefault())
         return kNoErr;
     UHandle& array = Slot(datum);
     if (!keep || !array) {
@@ -46,11 +41,9 @@ MgErr TDArrayImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
             return kMemErr;
         StoreDefaultSizes(array);
     }
-    const int32_t count = !elts.holdHandles ? 0 : keep ? NArrayElts(NumDims(), Sizes(array), nullptr) : capacity.count;
-    MgErr err = kNoErr;
-    for (int32_t i = 0; i < count && !err; i++)
-        err = elts.td->InflateDefData(elts.At(array, i), keep, true);
-    return err;
+    if (!elts.holdHandles)
+        return kNoErr;
+    return InflateElements(*elts.td, elts.At(array, 0), keep ? NArrayElts(NumDims(), Sizes(array), nullptr) : capacity.count, keep);
 }
 
 MgErr TDArrayImp::ResetToDefaultData(void* datum) const
@@ -202,16 +195,13 @@ void TDArrayImp::ReadDatum(JQDataReader* reader, void* datum) const
     reader->SetError(CodeOf([&] { return ReadArray(reader, static_cast<UHandle*>(datum)); }));
 }
 
-// Whether the rest of the input can hold so many elements. Without this a few bytes could ask for a gigabyte.
+// Whether the rest of the input can hold so many elements. Looking costs time, so few are believed.
 static bool InputCanHold(JQDataReader* reader, const TDImp* element, const int32_t* sizes, int32_t dimensions, int32_t count)
 {
     constexpr int32_t kSmallEnough = 0x20000;
-    const uint64_t left = reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead();
-    const double room = count * RoomOfDefaultValue(*element);
-    if (room > kUncheckedRoom && room > left)
-        return false;
     if (count <= kSmallEnough || element->DataSizeCore(nullptr) == 0)
         return true;
+    const uint64_t left = reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead();
     if (PacksBooleans(reader, element))
         return left >= 2ull * NPackedBoolWords(dimensions, sizes, nullptr);
     PreflightOutputBuf buffer;
@@ -280,12 +270,21 @@ MgErr TDArrayImp::TakeSizes(const int32_t* sizes, UHandle* array) const
     return GetCapacity().kind == ArrayCapacity::kVariable ? SetArraySizes(this, NumDims(), array, sizes) : TakeSizesIntoRoom(sizes, array);
 }
 
+// For elements that are read next: so none has to have its default value first, which can be large.
+MgErr TDArrayImp::MakeRoomToRead(JQDataReader* reader, UHandle* array, const int32_t* sizes, int32_t count) const
+{
+    if (count && !reader->TakeRoom(count * RoomOfDefaultValue(*ArrayBlock(*this).td)))
+        return kFlattenedDataErr;
+    return SetArraySizes(this, NumDims(), array, sizes, ArrayBlock::kToBeRead) ? MgErr(kCorruptErr) : kNoErr;
+}
+
 // Without a slot the elements are passed over.
 MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const
 {
     const bool isVariable = (reader->GetOptions() & kReadAnySize) || GetCapacity().kind == ArrayCapacity::kVariable;
-    if (slot && isVariable && SetArraySizes(this, NumDims(), slot, sizes))
-        return kCorruptErr;
+    if (slot && isVariable)
+        if (const MgErr err = MakeRoomToRead(reader, slot, sizes, count))
+            return err;
     if (slot && !isVariable) {
         if (const MgErr err = TakeSizesIntoRoom(sizes, slot))
             return err;
@@ -295,6 +294,8 @@ MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_
     const ArrayBlock elts(*this);
     if (count && elts.size)
         reader->ReadData(TDR(elts.td), slot && *slot ? elts.At(*slot, 0) : nullptr, count);
+    if (reader->GetError() && slot && isVariable && EltNeedsInflate(TDR(elts.td)))
+        DeflateData(slot, slot + 1, true);  // some elements may have no value at all
     return reader->GetError();
 }
 
@@ -329,7 +330,7 @@ MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UH
         return kMemErr;
     if (const MgErr err = destinationTD.TakeSizes(from ? Sizes(from) : kNoSizes, to))
         return err;
-    const int32_t count = from && *to ? NArrayElts(NumDims(), Sizes(*to), nullptr) : 0;
+    const int32_t count = source.size && from && *to ? NArrayElts(NumDims(), Sizes(*to), nullptr) : 0;
     if (!source.holdHandles && !(flags & kCopyToBooleanU16)) {
         if (count)
             MoveBlock(source.At(from, 0), destination.At(*to, 0), count * source.size);

@@ -36,6 +36,7 @@ public:
 private:
     void StoreDefaultSizes(UHandle array) const;
     MgErr ReadArray(JQDataReader* reader, UHandle* slot) const;
+    MgErr MakeRoomToRead(JQDataReader* reader, UHandle* array, const int32_t* sizes, int32_t count) const;
     MgErr ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const;
     MgErr TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const;
     MgErr CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const;

@@ -23,6 +23,12 @@ ArrayCapacity TDArrayBaseImp::GetCapacity() const
     return {count && std::ranges::all_of(m_dims, IsFixedSize) ? ArrayCapacity::kFixed : ArrayCapacity::kBounded, count};
 }
 
+bool TDArrayBaseImp::IsNullByDefault() const
+{
+    const auto declaresSize = [](int32_t declared) { return declared != kVariableSize && DeclaredCapacity(declared); };
+    return !GetCapacity().count && std::ranges::none_of(m_dims, declaresSize);
+}
+
 MgErr TDArrayBaseImp::SetDimSize(uint32_t dimension, int32_t size)
 {
     if (dimension >= NumDims())
@@ -217,8 +223,9 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp* other, int32_t flags, uint32_t resul
 
     constexpr uint32_t kStillMatches = kDiffSlight | kDiffSizes | kDiffConvert;
     const TDImp* const element = GetEltTDImpPtr().Get();
+    // Elements inside need no look at theirs: what that could find doesn't match. It would double the work with each level.
     if (((result | resultSoFar) & kDiffType) && element && !(flags & kCmpNoElementMatch) &&
-        !(CmpTDImp(element, other, flags) & ~kStillMatches))
+        !(CmpTDImp(element, other, flags | kCmpNoElementMatch) & ~kStillMatches))
         result |= kDiffElementMatch;
     return result;
 }

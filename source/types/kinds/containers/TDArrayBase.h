@@ -57,6 +57,7 @@ public:
     [[nodiscard]] MgErr SetNumDims(uint32_t count);                    // new ones are variable
     MgErr ClearDims();
     ArrayCapacity GetCapacity() const;
+    bool IsNullByDefault() const;  // else the default value has room for sizes and elements
     TDImpPtr CopyAs(TDArrayBaseImp* other) const;  // fills a new array of another kind with all that this one says
 
 private:

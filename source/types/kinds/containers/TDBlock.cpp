@@ -7,6 +7,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/TDHooks.h"
+#include "types/kinds/containers/ArrayBlock.h"
 #include "types/kinds/numbers/PlainWord.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include <algorithm>
@@ -263,15 +264,19 @@ template <class Measure> int32_t TDRepeatedBlockImp::SumOfElts(Measure measure) 
     return sum;
 }
 
-MgErr TDRepeatedBlockImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDRepeatedBlockImp::InflateDefData(void* datum, int32_t keep, int32_t) const
 {
+    if (!DataSizeCore(nullptr))
+        return kNoErr;
     if (!keep)
         ClearDatumIfRequested(datum, this, true);
-    return ForEachElt([&](const TDImp& element, int32_t offset) { return element.InflateDefData(At(datum, offset), keep, clear); });
+    return InflateElements(*GetEltTDImpPtr(), static_cast<uint8_t*>(datum), m_count, keep);
 }
 
 MgErr TDRepeatedBlockImp::ResetToDefaultData(void* datum) const
 {
+    if (!DataShape(kShapeHoldsHandles))
+        return InflateDefData(datum, false, true);
     return ForEachElt([&](const TDImp& element, int32_t offset) { return element.ResetToDefaultData(At(datum, offset)); });
 }
 
@@ -280,7 +285,7 @@ static void* EndOfElt(const TDImp& element, void* datum, void* end) { return std
 
 MgErr TDRepeatedBlockImp::DeflateData(void* start, void* end, int32_t flags) const
 {
-    if (!start || start >= end)
+    if (!start || start >= end || !DataShape(kShapeHoldsHandles))
         return 0;
     return SumOfElts([&](const TDImp& element, int32_t offset) {
         return element.DeflateData(At(start, offset), EndOfElt(element, At(start, offset), end), flags);
@@ -289,6 +294,8 @@ MgErr TDRepeatedBlockImp::DeflateData(void* start, void* end, int32_t flags) con
 
 MgErr TDRepeatedBlockImp::ShrinkData(void* start, void* end, int32_t flags) const
 {
+    if (!DataShape(kShapeHoldsHandles))
+        return 0;
     return SumOfElts([&](const TDImp& element, int32_t offset) {
         return element.ShrinkData(At(start, offset), EndOfElt(element, At(start, offset), end), flags);
     });
@@ -313,8 +320,8 @@ int32_t TDRepeatedBlockImp::DataShape(ShapeType shape) const
 
 int32_t TDRepeatedBlockImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
 {
-    if (!datum)
-        return m_count * uint32_t(TDR(GetEltTDImpPtr()).FlatDataSize(writer, nullptr));
+    if (!datum || (DataSizeCore(nullptr) && IsFlatDataFixedSize()))
+        return int32_t(std::min<int64_t>(int64_t(m_count) * TDR(GetEltTDImpPtr()).FlatDataSize(writer, nullptr), INT32_MAX));
     return SumOfElts([&](const TDImp& element, int32_t offset) { return element.FlatDataSize(writer, At(datum, offset)); });
 }
 

@@ -3,6 +3,7 @@
 #include "core/memory/MemoryManager.h"
 #include "text/numbers/NumericSupport.h"
 #include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/variants/DataContent.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -73,18 +74,30 @@ int32_t TDClusterImp::GetEltOffset(uint32_t index, ITargetPlatformAlignment* tar
     return index < places.size() - 1 ? places[index] : 0;
 }
 
+// Functions and the like have no data, but refuse to be asked for some: one of them is enough for that.
+void TDClusterImp::ListFieldsWithData()
+{
+    bool refuses = false;
+    for (uint32_t i = 0; i < GetNumElts(); i++) {
+        const TDImp& field = *GetElts()[i];
+        const bool hasData = field.DataSizeCore(nullptr);
+        const bool isAsked = field.IsClust() ? !static_cast<const TDClusterImp&>(field).m_fieldsWithData.empty()
+                                             : field.IsFunction() || field.IsPolyKQ() || field.IsExtData();
+        if (hasData || (isAsked && !std::exchange(refuses, true)))
+            m_fieldsWithData.push_back({&field, m_offsets[i]});
+    }
+}
+
 // A cluster inside gives its own, unless they are many: repeated at each level they could fill the memory.
 void TDClusterImp::AddRuns(const TDImp& field, int32_t offset)
 {
-    constexpr size_t kMany = 256;
+    constexpr size_t kMany = 16;
     const std::vector<Run>* const inner = field.IsClust() ? &static_cast<const TDClusterImp&>(field).m_runs : nullptr;
     if (inner && inner->size() <= kMany) {
         for (const Run& run : *inner)
             m_runs.push_back({run.kind, run.offset + offset, run.size});
         return;
     }
-    if (field.IsVoid())
-        return;
     const int32_t size = inner ? 0 : field.PlainSize();
     const bool extendsLast = size && !m_runs.empty() && !m_runs.back().kind && m_runs.back().offset + m_runs.back().size == offset;
     if (extendsLast)
@@ -105,14 +118,23 @@ void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
         instance = nullptr;  // too large
         return;
     }
-    for (uint32_t i = 0; i < GetNumElts(); i++)
-        cluster.AddRuns(*cluster.GetElts()[i], cluster.m_offsets[i]);
+    cluster.ListFieldsWithData();
+    for (const Field& field : cluster.m_fieldsWithData) {
+        cluster.AddRuns(*field.td, field.offset);
+        cluster.m_roomHeld += RoomHeldByDefault(*field.td);
+    }
     if (std::ranges::all_of(cluster.m_runs, [](const Run& run) { return !run.kind; }))
         for (const Run& run : cluster.m_runs)
             cluster.m_plainSize += run.size;
-    for (const Trait trait : {kIsHandle, kHoldsHandles, kNumericFields, kSemiGenericFields, kChartHistory, kOperationData, kHoldsVariants})
-        if (cluster.FindTrait(trait))
-            cluster.m_traits |= trait;
+}
+
+double TDClusterImp::RoomHeldByFields() const
+{
+    double room = m_roomHeld;
+    if (!IsCheckedIn())
+        for (const TDImpPtr& field : GetElts())
+            room += RoomHeldByDefault(*field);
+    return room;
 }
 
 // Calls visit(field, offset) until it gives an error, which is the result.
@@ -126,25 +148,36 @@ template <class Visit> MgErr TDClusterImp::ForEachField(Visit visit) const
     return err;
 }
 
+// The same without the fields that have no data, which only a checked-in cluster knows.
+template <class Visit> MgErr TDClusterImp::ForEachDatum(Visit visit) const
+{
+    if (!IsCheckedIn())
+        return ForEachField(visit);
+    MgErr err = kNoErr;
+    for (auto field = m_fieldsWithData.begin(); field != m_fieldsWithData.end() && !err; ++field)
+        err = visit(*field->td, field->offset);
+    return err;
+}
+
 // Default data and clean-up
 
 MgErr TDClusterImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
-    return ForEachField([&](const TDImp& field, int32_t offset) { return field.InflateDefData(FieldAt(datum, offset), keep, clear); });
+    return ForEachDatum([&](const TDImp& field, int32_t offset) { return field.InflateDefData(FieldAt(datum, offset), keep, clear); });
 }
 
 MgErr TDClusterImp::ResetToDefaultData(void* datum) const
 {
-    return ForEachField([&](const TDImp& field, int32_t offset) { return field.ResetToDefaultData(FieldAt(datum, offset)); });
+    return ForEachDatum([&](const TDImp& field, int32_t offset) { return field.ResetToDefaultData(FieldAt(datum, offset)); });
 }
 
 // The sum of what drop(field, start, end) gives.
 template <class Drop> int32_t TDClusterImp::ReleaseFields(void* start, void* end, Drop drop) const
 {
     int32_t released = 0;
-    ForEachField([&](const TDImp& field, int32_t offset) {
+    ForEachDatum([&](const TDImp& field, int32_t offset) {
         void* const from = FieldAt(start, offset);
         released += drop(field, from, std::min(end, FieldAt(from, field.DataSizeCore(nullptr))));
         return kNoErr;
@@ -168,7 +201,7 @@ int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) co
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;
-    return ForEachField([&](const TDImp& field, int32_t offset) {
+    return ForEachDatum([&](const TDImp& field, int32_t offset) {
         const int32_t problem = field.VerifyData(FieldAt(datum, offset), context);
         return problem ? ReportProblem(problem, datum, offset) : 0;
     });
@@ -180,22 +213,19 @@ int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, const void* datum) cons
 {
     if (m_plainSize && writer->GetVersion() > kLastBooleanU16Version)
         return m_plainSize;
-    int32_t size = 0;
-    ForEachField([&](const TDImp& field, int32_t offset) {
+    int64_t size = 0;
+    ForEachDatum([&](const TDImp& field, int32_t offset) {
         size += field.FlatDataSize(writer, FieldAt(datum, offset));
         return kNoErr;
     });
-    return size;
+    return int32_t(std::min<int64_t>(size, INT32_MAX));  // of a type it may be more than there can be data
 }
 
-bool TDClusterImp::IsFlatDataFixedSize() const
-{
-    return std::ranges::all_of(GetElts(), [](const TDImpPtr& field) { return field->IsFlatDataFixedSize(); });
-}
+bool TDClusterImp::IsFlatDataFixedSize() const { return HasTrait(kFixedFlatSize); }
 
 void TDClusterImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    ForEachField([&](const TDImp& field, int32_t offset) {
+    ForEachDatum([&](const TDImp& field, int32_t offset) {
         field.WriteRun(writer, FieldAt(datum, offset), 1);
         return writer->GetError();
     });
@@ -204,7 +234,7 @@ void TDClusterImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 void TDClusterImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
     const JQDataReaderNesting nesting(reader, HasTrait(kHoldsVariants));
-    ForEachField([&](const TDImp& field, int32_t offset) {
+    ForEachDatum([&](const TDImp& field, int32_t offset) {
         field.ReadRun(reader, FieldAt(datum, offset), 1);
         return reader->GetError();
     });
@@ -315,7 +345,7 @@ MgErr TDClusterImp::CopyData(const void* source, void* destination, int32_t flag
         return kNoErr;
     }
     if (!IsCheckedIn())
-        return ForEachField([&](const TDImp& field, int32_t offset) {
+        return ForEachDatum([&](const TDImp& field, int32_t offset) {
             return field.CopyData(FieldAt(source, offset), FieldAt(destination, offset), flags, context);
         });
     MgErr err = kNoErr;
@@ -372,6 +402,8 @@ MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* so
     const Offsets& offsets = cluster.NativeOffsets(own);
     if (offsets.size() <= GetNumElts())
         return kMemErr;
+    if (!offsets.back() && !DataSizeCore(nullptr))
+        return kNoErr;  // of fields without data there may be very many
     return ForEachField([&, i = 0](const TDImp& field, int32_t offset) mutable -> MgErr {
         const TDImp* const to = cluster.GetElts()[i].Get();
         void* const toField = FieldAt(destination, offsets[i++]);
@@ -398,8 +430,11 @@ uint32_t TDClusterImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
     return result;
 }
 
+// Classes, which belong to a context, come and go.
 int32_t TDClusterImp::DefinedType(int32_t fallback) const
 {
+    if (IsCheckedIn() && !HasTrait(kHoldsContext))
+        return HasTrait(kDefinedFields);
     return GetNumElts() && std::ranges::all_of(GetElts(), [&](const TDImpPtr& field) { return field->DefinedType(fallback); });
 }
 
@@ -463,18 +498,26 @@ bool TDClusterImp::FindTrait(Trait trait) const
     switch (trait) {
     case kIsHandle: return any([](const TDImp& field) { return field.DataShape(kShapeIsHandle); });
     case kHoldsHandles: return any([](const TDImp& field) { return field.DataShape(kShapeHoldsHandles); });
-    case kHoldsVariants: return any([](const TDImp& field) {  // clusters know it: those that share parts have no end
-        const TDImp* held = &field;
-        while (held->IsArrayBase() && static_cast<const TDArrayBaseImp*>(held)->GetEltTDImpPtr())
-            held = static_cast<const TDArrayBaseImp*>(held)->GetEltTDImpPtr().Get();
-        return held->IsClust() ? static_cast<const TDClusterImp*>(held)->HasTrait(kHoldsVariants) : HoldsVariants(*held);
-    });
+    case kHoldsVariants: return any(HoldsVariants);
+    case kHoldsClasses: return any(HoldsClasses);
+    case kHoldsBoundedData: return any(HoldsBoundedData);
+    case kHoldsContext: return any([](const TDImp& field) { return TDR(&field).HoldsContext(); });
+    case kDefinedFields: return GetNumElts() && !any([](const TDImp& field) { return !field.DefinedType(0); });
+    case kFixedFlatSize: return !any([](const TDImp& field) { return !field.IsFlatDataFixedSize(); });
     case kNumericFields: return !any([](const TDImp& field) { return !field.IsNumeric(); });
     case kSemiGenericFields: return any([](const TDImp& field) { return field.IsGeneric() || field.IsSemiGeneric(); });
     case kChartHistory: return IsChartHistory(GetElts());
     case kOperationData: return IsOperationData(GetElts());
     }
     return false;
+}
+
+bool TDClusterImp::LookForTrait(Trait trait) const
+{
+    const bool found = FindTrait(trait);
+    if (IsCheckedIn())
+        m_traits.fetch_or(trait | (found ? uint32_t(trait) << kAnswerShift : 0), std::memory_order_relaxed);
+    return found;
 }
 
 int32_t TDClusterImp::DataShape(ShapeType shape) const { return HasTrait(shape == kShapeIsHandle ? kIsHandle : kHoldsHandles); }

@@ -4,11 +4,35 @@
 #pragma once
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDContainer.h"
+#include <atomic>
 
 class TDArrayImp;
 
 class TDClusterImp : public TDMultiContainerImp {
 public:
+    // What only a look at all fields can tell. Clusters that share parts may have hundreds of thousands of them, described in
+    // a few hundred bytes: a checked-in one looks once.
+    enum Trait : uint16_t {
+        kIsHandle = 0x1,
+        kHoldsHandles = 0x2,
+        kNumericFields = 0x4,
+        kSemiGenericFields = 0x8,
+        kChartHistory = 0x10,
+        kOperationData = 0x20,
+        kHoldsVariants = 0x40,
+        kHoldsClasses = 0x80,
+        kHoldsBoundedData = 0x100,
+        kHoldsContext = 0x200,  // also in the types of what fields only refer to
+        kDefinedFields = 0x400,
+        kFixedFlatSize = 0x800,
+    };
+    bool HasTrait(Trait trait) const
+    {
+        const uint32_t known = m_traits.load(std::memory_order_relaxed);
+        return known & trait ? known >> kAnswerShift & trait : LookForTrait(trait);
+    }
+    double RoomHeldByFields() const;  // see RoomHeldByDefault
+
     explicit TDClusterImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
         : TDMultiContainerImp(name, typedefAttr)
     {
@@ -55,14 +79,11 @@ public:
 
 private:
     using Offsets = std::vector<int32_t>;  // of the fields, and last the size of the whole
-    enum Trait : uint8_t {
-        kIsHandle = 0x1,
-        kHoldsHandles = 0x2,
-        kNumericFields = 0x4,
-        kSemiGenericFields = 0x8,
-        kChartHistory = 0x10,
-        kOperationData = 0x20,
-        kHoldsVariants = 0x40,
+    static constexpr int32_t kAnswerShift = 16;
+
+    struct Field {
+        const TDImp* td;
+        int32_t offset;
     };
 
     // A piece of a datum that flattened data hold just so, or a field whose kind has to be asked.
@@ -71,6 +92,7 @@ private:
         int32_t offset, size;
     };
 
+    void ListFieldsWithData();
     void AddRuns(const TDImp& field, int32_t offset);
     template <class Stream> bool HasRunsFor(Stream* stream) const;
     void ReadPlain(JQDataReader* reader, uint8_t* data, int32_t count) const;
@@ -78,9 +100,10 @@ private:
     Offsets PlaceFields(ITargetPlatformAlignment* target) const;
     const Offsets& NativeOffsets(Offsets& own) const { return IsCheckedIn() ? m_offsets : own = PlaceFields(nullptr); }
     bool FindTrait(Trait trait) const;
-    bool HasTrait(Trait trait) const { return IsCheckedIn() ? m_traits & trait : FindTrait(trait); }
+    bool LookForTrait(Trait trait) const;
 
     template <class Visit> MgErr ForEachField(Visit visit) const;
+    template <class Visit> MgErr ForEachDatum(Visit visit) const;
     template <class Drop> int32_t ReleaseFields(void* start, void* end, Drop drop) const;
     MgErr CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const;
     MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, int32_t flags) const;
@@ -88,10 +111,12 @@ private:
 
     // Only a checked-in cluster keeps these. A writable one also changes through its elements.
     Offsets m_offsets;
+    std::vector<Field> m_fieldsWithData;
     std::vector<Run> m_runs;
     int32_t m_plainSize = 0;  // of the flattened datum, when no kind has to be asked
     int32_t m_alignment = 1;
-    uint8_t m_traits = 0;
+    double m_roomHeld = 0;
+    mutable std::atomic<uint32_t> m_traits{0};  // which are known, and above them the answers. All threads find the same
 };
 
 // In the flags of CopyDataConvert: fields that are arrays stay as they are.

@@ -305,12 +305,47 @@ TEST(JqVariant, AShortRecordCannotAskForMuchMemory)
     TDWArrayInterface numbers(1, GetiL());
     ASSERT_EQ(numbers.SetDimSize(0, FixedSize(0x0FFFFFF0)), kNoErr);
     for (const TDR& type : {TDR(TDRBlock(TDWBlock(0x3FFFFFF0, nullptr))), numbers.CheckIn()})
-        EXPECT_GT(RoomOfDefaultValue(*type.GetTDImpPtr()), kUncheckedRoom);
+        EXPECT_GT(RoomOfDefaultValue(*type.GetTDImpPtr()), RoomForData::kUnchecked);
     for (const char* size : {"BFFFFFF0", "3FFFFFF0"}) {  // exactly, and at most so many characters
         Slot read;
         const std::string digits = std::string("10008000" "00000001" "00080030") + size + "0001" "0000" "00000000" "00000000";
         EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1), kCorruptErr) << size;
     }
+}
+
+// A record of a value of that type, without attributes.
+static std::string RecordOf(const TDR& type, const std::string& dataDigits)
+{
+    HandleOutputBuf buffer(0);
+    JQDataWriter writer(&buffer, kThisVersion, GetNonSwappingEndianizer());
+    writer.WriteU32(kThisVersion);
+    writer.WriteTD(type);
+    return DigitsOf(*buffer.GetHandle(false), buffer.GetBytesWritten()) + dataDigits + "00000000";
+}
+
+TEST(JqVariant, ManyShortValuesCannotAskForMuchMemoryEither)
+{
+    const StartedTypes types;
+    const TDR megabyte = TDRRepeatedBlock(TDWRepeatedBlock(0x100000, GetiB(), nullptr)), text = TDRString(nullptr, 0x100000);
+    std::string texts;
+    for (int32_t i = 0; i < 40; i++)
+        texts += "00000000";
+    const struct {
+        const char* name;
+        TDR type;
+        std::string digits;
+    } cases[] = {
+        {"numbers", TDRRepeatedBlock(TDWRepeatedBlock(0x3FFFFFF0, GetiB(), nullptr)), ""},
+        {"few large elements", TDRArray(1, megabyte), "000003E8"},
+        {"arrays in turn", TDRArray(1, TDRArray(1, text)), "00000002" "00000028" + texts + "00000028" + texts},
+    };
+    for (const auto& c : cases) {
+        Slot read;
+        EXPECT_NE(ReadFlatData(GetJqVariantTD(), RecordOf(c.type, c.digits).c_str(), &read.v, 1), kNoErr) << c.name;
+        EXPECT_EQ(read.v, nullptr) << c.name;
+    }
+    Slot one;
+    EXPECT_EQ(ReadFlatData(GetJqVariantTD(), RecordOf(TDRArray(1, text), "00000028" + texts).c_str(), &one.v, 1), kNoErr);
 }
 
 TEST(JqVariant, OldRecordsAreWrittenOnceForEachLevel)

@@ -94,6 +94,22 @@ TEST(TDArray, ComparesSizesAndElements)
         EXPECT_EQ(c.a.CmpTD(c.b, c.flags), c.result) << &c - cases;
 }
 
+// To compare each level with each other one would take for ever.
+TEST(TDArray, ComparesArraysOfAnyDepth)
+{
+    const auto nested = [](TDR td, int32_t levels) {
+        while (levels--)
+            td = TDRArray(1, td);
+        return td;
+    };
+    for (const int32_t flags : {0, int32_t(kCmpConvertible | kCmpStandIns)}) {
+        const uint32_t difference = nested(GetiL(), 3).CmpTD(nested(GetStringTD(), 2), flags);
+        EXPECT_TRUE(difference & kDiffType);
+        EXPECT_EQ(nested(GetiL(), 90).CmpTD(nested(GetStringTD(), 50), flags), difference);
+    }
+    EXPECT_TRUE(nested(GetiL(), 3).CmpTD(nested(GetiL(), 2), 0) & kDiffElementMatch);
+}
+
 TEST(ArrayData, CountsElements)
 {
     struct {
@@ -354,6 +370,22 @@ TEST(TDArray, DamagedSizesCostNothing)
         EXPECT_TRUE(!datum.Handle() || c.err == kCorruptErr);
         EXPECT_EQ(c.td.VerifyData(datum.Data(), nullptr), 0);
     }
+}
+
+// Aligned, they need nearly twice as much memory as input.
+TEST(TDArray, LargeArraysNeedMoreRoomThanTheirInput)
+{
+    constexpr uint32_t kCount = 4500000;
+    const AlignedTypes types;
+    const TDR type = TDRArray(1, TDRCluster(TDWCluster(nullptr) << GetiB() << GetfD()));
+    std::string flat(4 + 9 * kCount, '\0');
+    flat.replace(0, 4, BytesOf("0044AA20"));
+    TestDatum datum(type);
+    MemInputBuf buffer(flat.data(), flat.size());
+    JQDataReader reader(&buffer, kThisVersion, nullptr, GetNonSwappingEndianizer(), 0);
+    reader.ReadData(type, datum.Data(), 1);
+    EXPECT_EQ(reader.GetError(), kNoErr);
+    EXPECT_EQ(datum.Sizes()[0], int32_t(kCount));
 }
 
 TEST(TDArray, NothingTakesNoBytes)

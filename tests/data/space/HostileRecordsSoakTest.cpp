@@ -1,0 +1,141 @@
+// Random records of variants that ask for much: types that share their parts again and again, sizes that nothing stands
+// behind. FQ_SOAK holds another number of them; then the slowest are shown, too.
+#include "core/memory/MemoryManager.h"
+#include "data/space/CompareData.h"
+#include "support/DebugLines.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include "types/core/variants/TDJQVariant.h"
+#include "types/kinds/TestDatum.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/texts/TDString.h"
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <random>
+
+namespace {
+class HostileRecords {
+public:
+    explicit HostileRecords(uint32_t seed) : m_random(seed) {}
+
+    std::string Next()
+    {
+        HandleOutputBuf buffer(0);
+        JQDataWriter writer(&buffer, kThisVersion, GetNonSwappingEndianizer());
+        writer.WriteU32(kThisVersion);
+        writer.WriteTD(Type());
+        for (int32_t left = int32_t(Below(2000)); left > 0; --left)
+            writer.WriteU32(Below(8) ? Below(4) : Size());
+        const UHandle flat = buffer.GetHandle(false);
+        return {reinterpret_cast<const char*>(*flat), buffer.GetBytesWritten()};
+    }
+
+private:
+    uint32_t Below(uint32_t limit) { return m_random() % limit; }
+    int32_t Size() { return int32_t(m_random() >> 1 >> Below(31)); }
+    int32_t DeclaredSize() { return Below(4) ? kVariableSize : Below(2) ? Size() : FixedSize(Size()); }
+
+    TDR Leaf()
+    {
+        switch (Below(8)) {
+        case 0: return GetuB();
+        case 1: return GetfD();
+        case 2: return GetBoolTD();
+        case 3: return GetVoidTD();
+        case 4: return GetJqVariantTD();
+        case 5: return TDRBlock(TDWBlock(Below(2) ? 0 : Size(), nullptr));
+        default: return TDRString(nullptr, DeclaredSize());
+        }
+    }
+
+    TDR Around(const std::vector<TDR>& types)
+    {
+        const auto any = [&] { return types[types.size() - 1 - Below(std::min<uint32_t>(types.size(), 4))]; };
+        switch (Below(6)) {
+        case 0: return TDRRepeatedBlock(TDWRepeatedBlock(Below(2) ? Below(3) : Size(), any(), nullptr));
+        case 1: case 2: {
+            TDWArray array(1 + Below(2), any());
+            for (uint32_t i = 0; i < array.GetNumDims(); i++)
+                EXPECT_EQ(array.SetDimSize(i, DeclaredSize()), kNoErr);
+            return array.CheckIn();
+        }
+        default: {
+            TDWCluster cluster(nullptr);
+            for (int32_t left = int32_t(Below(24)); left > 0; --left)
+                cluster << any();
+            return cluster.CheckIn();
+        }
+        }
+    }
+
+    TDR Type()
+    {
+        std::vector<TDR> types = {Leaf()};
+        for (int32_t left = int32_t(Below(9)); left > 0; --left) {
+            types.push_back(Leaf());
+            if (const TDR made = Around(types))  // null: too large
+                types.push_back(made);
+        }
+        return types.back();
+    }
+
+    std::mt19937 m_random;
+};
+}  // namespace
+
+static uint32_t MemoryInUse()
+{
+    uint32_t bytes = 0;
+    DSMemStats2(nullptr, nullptr, nullptr, &bytes, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    return bytes;
+}
+
+// Whether it can be read. Then everything else can be done with it, too.
+static bool Use(const std::string& record)
+{
+    JqVariant *read = nullptr, *copy = nullptr;
+    const uint32_t before = MemoryInUse();
+    const bool isRead = !ReadFlatData(GetJqVariantTD(), DigitsOf(record.data(), record.size()).c_str(), &read, 1);
+    EXPECT_LT(MemoryInUse() - before, RoomForData::kUnchecked * 1.25 + 20 * record.size());
+    if (isRead) {
+        EXPECT_EQ(JqVariantCopy(read, &copy), kNoErr);
+        EXPECT_EQ(JqVariantCompare(read, copy), 0);
+        EXPECT_EQ(GetJqVariantTD().VerifyData(&read, nullptr) & ~0x1080, 0);  // bounded arrays count as wrong there
+        PreflightOutputBuf counter;
+        JQDataWriter writer(&counter, kThisVersion, GetNonSwappingEndianizer());
+        WriteJqVariant(&writer, copy);
+        EXPECT_EQ(writer.GetError(), kNoErr);
+    }
+    JqVariantDestroy(read);
+    JqVariantDestroy(copy);
+    return isRead;
+}
+
+TEST(HostileRecordsSoak, AskForLittleTimeAndMemory)
+{
+    const AlignedTypes types;
+    SetCompareDataTDRProc(CompareDataTDR);
+    const char* soak = std::getenv("FQ_SOAK");
+#ifdef __SANITIZE_ADDRESS__
+    if (!soak)
+        GTEST_SKIP() << "the sanitizer fails under the emulator when many large blocks come and go";
+#endif
+    int32_t sound = 0;
+    for (int32_t round = 0, rounds = soak ? std::atoi(soak) : 300; round < rounds && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        DebugLines lines;
+        const std::string record = HostileRecords(uint32_t(round)).Next();
+        const std::clock_t start = std::clock();
+        sound += Use(record);
+        const double seconds = double(std::clock() - start) / CLOCKS_PER_SEC;
+        if (soak && seconds > 0.5)
+            std::fprintf(stderr, "record %d of %u bytes: %.1f s\n", int(round), unsigned(record.size()), seconds);
+    }
+    EXPECT_GT(sound, 0);
+    SetCompareDataTDRProc(nullptr);
+}
