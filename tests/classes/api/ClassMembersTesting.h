@@ -30,10 +30,11 @@ protected:
     {
         const LinkIdentity identity = Ident(name, "/c/" + Ident(name).FileName());
         Gexon* const unit = CreateKQOfKind(kStandardKQ, identity, nullptr);
-        unit->SetCPTM(MethodPane(terminal, isDispatched ? kTerminalDynamicDispatch : 0));
+        unit->SetCPTM(MethodPane(terminal, isDispatched ? uint32_t(kTerminalDynamicDispatch) : 0));
         EXPECT_TRUE(CreateKQLinkObj(&m_err, nullptr, unit, kKQLinkObjType, identity, false)) << m_err;
-        if (const size_t colon = name.rfind(':'); colon != std::string::npos)
+        if (const size_t colon = name.rfind(':'); colon != std::string::npos) {
             EXPECT_EQ(LinkRef::CompleteCreation(new KQToLibRef(Ident(name.substr(0, colon)), ObjectOf(unit)), nullptr, 0), kNoErr);
+        }
         return unit;
     }
     static KQLinkObj* ObjectOf(Gexon* unit) { return static_cast<KQLinkObj*>(unit->m_linkObj); }

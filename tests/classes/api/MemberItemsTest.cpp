@@ -16,12 +16,14 @@ TDR AccessorPane(bool reads, bool isDispatched)
     for (uint32_t i = 0; i < 12; i++) {
         const bool isValue = i == (reads ? 2u : 10u);
         const TDR& type = i == 0 || i == 8 ? error : i == 3 || i == 11 ? object : isValue ? GetiL() : GetVoidTD();
-        const uint32_t dispatch = isDispatched && (i == 3 || i == 11) ? kTerminalDynamicDispatch : 0;
+        const uint32_t dispatch = isDispatched && (i == 3 || i == 11) ? uint32_t(kTerminalDynamicDispatch) : 0;
         EXPECT_EQ(pane.AppendEltTD(type), kNoErr);
-        EXPECT_EQ(pane.AppendTerminalFlags((i < 4 ? kTerminalOutput : 0) | (i == 11 ? kTerminalRequired : 0) | dispatch), kNoErr);
+        const uint32_t output = i < 4 ? uint32_t(kTerminalOutput) : 0, required = i == 11 ? uint32_t(kTerminalRequired) : 0;
+        EXPECT_EQ(pane.AppendTerminalFlags(output | required | dispatch), kNoErr);
     }
-    if (!isDispatched)
+    if (!isDispatched) {
         EXPECT_EQ(pane.AddThrall(3, 11), kNoErr);
+    }
     return pane.CheckIn();
 }
 

@@ -29,8 +29,9 @@ protected:
     void Rename(TestObj* object)
     {
         const LinkIdentity identity = AnyIdentity();
-        if (!LinkObjFindByName(identity, kTestObj))
+        if (!LinkObjFindByName(identity, kTestObj)) {
             EXPECT_EQ(object->UpdateName(identity, LinkObj::kRefsFollow), kNoErr);
+        }
     }
     void ChangeOne()
     {
@@ -84,8 +85,9 @@ TEST_F(RandomGraph, TellsAllBadNewsAndEndsEmpty)
     }
     while (TestObj::Count() > 0)
         for (const LinkObjWatcher& watcher : WatchLinkObjs(kTestObj))
-            if (watcher.Get())
+            if (watcher.Get()) {
                 EXPECT_EQ(watcher.Get()->RemoveRecurse(), kNoErr);
+            }
     for (int32_t i = 0; i < kLinkBuckets; i++)
         EXPECT_EQ(gBuckets[i].objects.Count() + gBuckets[i].refs.Count(), 0);
 }
