@@ -9,6 +9,8 @@
 #include "linker/rename/RenameUnit.h"
 #include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/TDJQVariant.h"
+#include "types/kinds/ManyParts.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 
@@ -168,6 +170,23 @@ TEST_F(ClassDataTest, ManyLargeDefaultValuesCannotAskForMuchMemory)
             (void)reader.ReadData(type, array.Data(), 1);
             EXPECT_EQ(reader.GetError(), count == 20 ? 0 : 1403);
         }
+}
+
+// A few hundred bytes describe so many values that their default data need 260 GB.
+TEST_F(ClassDataTest, InVariantsHaveNoDefaultDataBeforeTheyAreRead)
+{
+    ClassFile("Large.jqclass", TDR(TDRCluster(TDWCluster("data") << TDRBlock(TDWBlock(0x100000, "block"))))).Write();
+    OMUDClass* const cls = LoadClass("Large.jqclass")->GetClass();
+    const std::string bytes = FlatBytes([&](JQDataWriter& writer) {
+        writer.WriteU32(gJQAPIVersion);
+        writer.WriteTD(ManyOf(cls->GetInstanceType()));
+    });
+    MemInputBuf buffer(bytes.data(), bytes.size());
+    JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
+    JqVariant* read = nullptr;
+    (void)reader.ReadData(GetJqVariantTD(), &read, 1);
+    EXPECT_EQ(reader.GetError(), kCorruptErr);  // the data are missing; not: no memory
+    EXPECT_EQ(read, nullptr);
 }
 
 TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
