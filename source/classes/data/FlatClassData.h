@@ -26,6 +26,7 @@ public:
     [[nodiscard]] virtual MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) = 0;
     virtual MgErr ReadLibVersion(LibVersion& version) = 0;
     virtual int32_t ReadData(const TDR& type, void* to) = 0;  // null: passes over them. The units that they took
+    virtual bool TakeRoom(double bytes) { return true; }  // see JQDataReader
     virtual uint32_t GetOptions() const = 0;
     virtual uint32_t GetVersion() const = 0;  // of the data
     virtual MgErr GetError() = 0;
@@ -46,6 +47,7 @@ public:
     MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
     int32_t ReadData(const TDR& type, void* to) override;
+    bool TakeRoom(double bytes) override;
     uint32_t GetOptions() const override;
     uint32_t GetVersion() const override;
     MgErr GetError() override;

@@ -27,8 +27,8 @@ public:
                 return err;
         ReadAction action = ReadAction::kReadAsStored;
         MgErr err = isMatched ? kNoErr : Choose(cls, &action);
-        if (!err && action != ReadAction::kKeepDefault)
-            err = ReadBlock(cls, action);
+        if (!err)
+            err = action == ReadAction::kKeepDefault ? RestoreDefault(cls) : ReadBlock(cls, action);
         if (!err || err == kCancelledErr)
             return err;
         (void)ResetToDefaultAndReport();
@@ -130,11 +130,15 @@ private:
         return m_reader->GetError() ? m_reader->GetError() : ResetToDefaultAndReport();
     }
 
-    // The value may have had other data there.
+    // The value may have had other data there. The input has none, but the value needs memory for them.
     MgErr RestoreDefault(const OMUDClass* cls)
     {
         const ClassLevel level{cls};
-        if (m_value.IsDefaultDefault() || !level.HasData())
+        if (!level.HasData())
+            return kNoErr;
+        if (!m_reader->TakeRoom(cls->InstanceSize() - cls->GetParentClass()->InstanceSize()))
+            return kCorruptErr;
+        if (m_value.IsDefaultDefault())
             return kNoErr;
         return level.Type().CopyData(level.In(m_value.GetClass()->GetDefaultData()), level.In(m_value.GetData()), cls->GetIdentity().GetContext(), 0);
     }

@@ -74,7 +74,16 @@ public:
             m_class = expected;
     }
 
+    // Compiled code writes into values as it finds them: whatever came of reading, none goes on sharing its class's default data.
     MgErr Read(UDClassInstPtr* value)
+    {
+        const MgErr err = ReadOver(value);
+        const MgErr ownErr = value && !m_dropsValues && SharesDefault(*value) ? value->SeparateFromDefaultDefault() : MgErr(kNoErr);
+        return err ? err : ownErr;
+    }
+
+private:
+    MgErr ReadOver(UDClassInstPtr* value)
     {
         FormerValue former(value, m_expected);
         UDClassInstPtr* const target = m_dropsValues ? nullptr : value;
@@ -85,7 +94,6 @@ public:
         return err || !rest ? err : rest.Skip(m_reader);
     }
 
-private:
     // Of the class that is known already, and written as that is now.
     MgErr ReadAsNow(UDClassInstPtr* value, FormerValue* former, RecordRest* rest)
     {
@@ -134,7 +142,7 @@ private:
         rest->blocks = 0;
         if (m_class != m_expected)
             value->PointToDefaultDefault(m_class);
-        return kNoErr;
+        return m_reader->TakeRoom(m_class->InstanceSize()) ? MgErr(kNoErr) : kCorruptErr;
     }
 
     // Values are mostly of the class that is expected, or of that of the one before.
@@ -187,9 +195,8 @@ private:
         }
         const MgErr err = ApplyReadInstructions(value, scan.plan, scan.matched, &rest->blocks, m_class, m_reader, m_loadedOnly);
         if (!err || err == kCancelledErr)
-            return kNoErr;  // without data of its own it shares the class's: a short record needs no more memory than that
+            return kNoErr;
         value->PointToDefaultDefault(m_class);
-        (void)value->SeparateFromDefaultDefault();
         return err;
     }
 

@@ -9,6 +9,8 @@
 #include "linker/rename/RenameUnit.h"
 #include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/TDJQVariant.h"
+#include "types/kinds/ManyParts.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 
@@ -142,28 +144,49 @@ TEST_F(ClassDataTest, IsReadInStep)
             ASSERT_TRUE(value) << c.name;
             EXPECT_EQ(value.GetClass()->GetIdentity().GetDelimitedName(), c.cls) << c.name;
             EXPECT_EQ(Speeds(value), c.speeds) << c.name;
+            EXPECT_FALSE(value.IsDefaultDefault()) << c.name;  // whose data compiled code would change
             value.Deflate(false);
         }
 }
 
-// With a copy of the default value for each they would need 4 GB.
-TEST_F(ClassDataTest, ManyLargeDefaultValuesShareOne)
+// A record needs no data for them, or for one level only. All together they would need 4 GB.
+TEST_F(ClassDataTest, ManyLargeDefaultValuesCannotAskForMuchMemory)
 {
-    constexpr int32_t kCount = 4000;
+    ClassFile("Large.jqclass", TDR(TDRCluster(TDWCluster("data") << TDRBlock(TDWBlock(0x100000, "block"))))).Write();
+    ClassFile child("Child.jqclass", Speed());
+    child.parent = "Large.jqclass";
+    child.Write();
+    OMUDClass* const cls = LoadClass("Child.jqclass")->GetClass();
+    const TDR type = TDRArray(1, cls->GetInstanceType());
+    for (const std::string& each : {Record("Child.jqclass", {kZeroVersion}, {}), Record("Child.jqclass", {kOne, kOne}, {"", ""}),
+                                    Record("Child.jqclass", {kOne, kOne}, {"", I32(5)})})
+        for (const int32_t count : {20, 4000}) {
+            std::string bytes = I32(count);
+            for (int32_t i = 0; i < count; i++)
+                bytes += each;
+            TestDatum array(type);
+            MemInputBuf buffer(bytes.data(), bytes.size());
+            JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
+            (void)reader.ReadData(type, array.Data(), 1);
+            EXPECT_EQ(reader.GetError(), count == 20 ? 0 : 1403);
+        }
+}
+
+// A few hundred bytes describe so many values that their default data need 260 GB.
+TEST_F(ClassDataTest, InVariantsHaveNoDefaultDataBeforeTheyAreRead)
+{
     ClassFile("Large.jqclass", TDR(TDRCluster(TDWCluster("data") << TDRBlock(TDWBlock(0x100000, "block"))))).Write();
     OMUDClass* const cls = LoadClass("Large.jqclass")->GetClass();
-    const TDR type = TDRArray(1, cls->GetInstanceType());
-    for (const std::string& each : {Record("Large.jqclass", {kZeroVersion}, {}), Record("Large.jqclass", {kOne}, {""})}) {
-        std::string bytes = I32(kCount);
-        for (int32_t i = 0; i < kCount; i++)
-            bytes += each;
-        TestDatum array(type);
-        MemInputBuf buffer(bytes.data(), bytes.size());
-        JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
-        (void)reader.ReadData(type, array.Data(), 1);
-        EXPECT_EQ(reader.GetError(), kNoErr);
-        EXPECT_EQ(buffer.GetBytesRead(), bytes.size());
-    }
+    const std::string bytes = FlatBytes([&](JQDataWriter& writer) {
+        writer.WriteU32(gJQAPIVersion);
+        writer.WriteTD(ManyOf(cls->GetInstanceType()));
+    });
+    MemInputBuf buffer(bytes.data(), bytes.size());
+    JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
+    JqVariant* read = nullptr;
+    (void)reader.ReadData(GetJqVariantTD(), &read, 1);
+    EXPECT_EQ(reader.GetError(), kCorruptErr);  // the data are missing; not: no memory
+    EXPECT_EQ(read, nullptr);
 }
 
 TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
@@ -196,6 +219,7 @@ TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
             ASSERT_TRUE(value) << c.name;
             EXPECT_EQ(value.GetClass(), m_c) << c.name;
             EXPECT_EQ(Speeds(value), std::vector<int32_t>(3)) << c.name;
+            EXPECT_FALSE(value.IsDefaultDefault()) << c.name;
             value.Deflate(false);
         }
 }

@@ -1,4 +1,5 @@
 #include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -108,8 +109,10 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
             return err;
     if (type && !reader->TakeRoom(RoomOfDefaultValue(*type.GetTDImpPtr())))
         return kCorruptErr;
-    if (const MgErr err = MakeDefault(type ? type : GetVoidTD()))
-        return err;
+    // Without a default value, which would only be read over: a type can hold very many values of classes, each with large data.
+    if (hasValue && !(m_data = DSNewPClr(uint32_t(type.DataSize()))))
+        return kMemErr;
+    m_type = type ? type : GetVoidTD();
     if (m_data) {
         reader->ReadData(type, m_data, 1);
         m_valueLevels = LevelsOfVariants(*type.GetTDImpPtr(), m_data);
