@@ -98,6 +98,8 @@ void WriteStrided(JQDataWriter* writer, const StridedData& from)
     return WriteElts(writer, from, from.data, 0, from.DenseFrom());
 }
 
+bool HasOneFlatSize(const TDImp& element) { return !element.DataShape(kShapeHoldsHandles) && element.IsFlatDataFixedSize(); }
+
 int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from)
 {
     const int32_t header = 4 * from.numDims;
@@ -108,7 +110,7 @@ int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from)
         const int32_t rowLength = from.dims[from.numDims - 1].size;
         return header + 2 * (count / rowLength) * ((rowLength + 15) / 16);
     }
-    if (from.element->IsFlatDataFixedSize())
+    if (HasOneFlatSize(*from.element))
         return header + count * from.element->FlatDataSize(writer, nullptr);
     return header + FlatDataSizeOfStridedBlock(writer, from.element, from.data, from.numDims, from.dims);
 }

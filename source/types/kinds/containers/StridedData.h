@@ -25,6 +25,8 @@ void WriteStrided(JQDataWriter* writer, const StridedData& from);
 // Elements of an array with these sizes. What has no place is passed over, what is missing gets its default value.
 [[nodiscard]] MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to);
 int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from);
+// Whether elements take as many bytes whatever their data are. A released text takes fewer than the exact length of its type.
+bool HasOneFlatSize(const TDImp& element);
 int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td);  // without data; -1: unknown
 // Old versions pack booleans, 16 to a word; each row starts a new one.
 template <class Stream> bool PacksBooleans(Stream* stream, const TDImp* element)

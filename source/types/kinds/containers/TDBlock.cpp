@@ -7,7 +7,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/TDHooks.h"
-#include "types/kinds/containers/ArrayBlock.h"
+#include "types/kinds/containers/StridedData.h"
 #include "types/kinds/numbers/PlainWord.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include <algorithm>
@@ -320,7 +320,7 @@ int32_t TDRepeatedBlockImp::DataShape(ShapeType shape) const
 
 int32_t TDRepeatedBlockImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
 {
-    if (!datum || (DataSizeCore(nullptr) && IsFlatDataFixedSize()))
+    if (!datum || (DataSizeCore(nullptr) && HasOneFlatSize(*GetEltTDImpPtr())))
         return int32_t(std::min<int64_t>(int64_t(m_count) * TDR(GetEltTDImpPtr()).FlatDataSize(writer, nullptr), INT32_MAX));
     return SumOfElts([&](const TDImp& element, int32_t offset) { return element.FlatDataSize(writer, At(datum, offset)); });
 }

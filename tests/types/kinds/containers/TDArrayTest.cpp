@@ -4,8 +4,10 @@
 #include "support/FailingMemory.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/saved/TDFlatten.h"
+#include "types/core/variants/TDJQVariant.h"
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -23,6 +25,7 @@ static TDRArray ArrayOf(const std::vector<int32_t>& sizes, const TDR& element)
 }
 
 static constexpr int32_t kAny = kVariableSize;
+static constexpr const JqVariant* kNoVariant = nullptr;
 
 TEST(TDArray, IsSavedWithItsDeclaredSizes)
 {
@@ -201,6 +204,21 @@ TEST(TDArray, ReleasesWhatItHolds)
     EXPECT_EQ(datum.Handle(), nullptr);
 }
 
+// They are written as empty ones, also where the type demands a length.
+TEST(TDArray, ReleasedTextsAreMeasuredAsTheyAreWritten)
+{
+    const AlignedTypes types;
+    const TDR exact = TDRString(nullptr, FixedSize(3)), row = TDRRepeatedBlock(TDWRepeatedBlock(2, exact, nullptr));
+    for (const TDR& td : {TDR(ArrayOf({FixedSize(2)}, exact)), TDR(ArrayOf({FixedSize(1)}, row)), row}) {
+        TestDatum datum(td);
+        const size_t whole = datum.Digits().size();
+        EXPECT_EQ(FlatSizeTDR(td, datum.Data(), kThisVersion), int32_t(whole / 2));
+        td.DeflateDatum(datum.Data(), td.IsRepeatedBlock());
+        EXPECT_LT(datum.Digits().size(), whole);
+        EXPECT_EQ(FlatSizeTDR(td, datum.Data(), kThisVersion), int32_t(datum.Digits().size() / 2));
+    }
+}
+
 TEST(ArrayData, ResizingKeepsAndReleasesElements)
 {
     const AlignedTypes types;
@@ -369,6 +387,38 @@ TEST(TDArray, DamagedSizesCostNothing)
         EXPECT_EQ(ReadFlatData(c.td, c.flat, datum.Data(), 1), c.err) << c.flat;
         EXPECT_TRUE(!datum.Handle() || c.err == kCorruptErr);
         EXPECT_EQ(c.td.VerifyData(datum.Data(), nullptr), 0);
+    }
+}
+
+// Elements are read into nothing: wherever the data end, none may be left without the room that its type promises.
+TEST(TDArray, DataThatEndEarlyLeaveWholeElementsOrNone)
+{
+    const AlignedTypes types;
+    const TDR text = TDRString(nullptr, 4), exact = TDRString(nullptr, FixedSize(2));
+    const TDR cluster = TDRCluster(TDWCluster(nullptr) << GetuB() << text << ArrayOf({FixedSize(2)}, exact) << ArrayOf({2}, text) << GetJqVariantTD());
+    const std::string element = "07 00000002 6162" "00000002 00000002 6364 00000002 6566" "00000001 00000001 67" + FlatData(GetJqVariantTD(), &kNoVariant, 1);
+    const struct {
+        TDR td;
+        std::string flat;
+    } cases[] = {
+        {TDRArray(1, cluster), "00000002" + element + element},
+        {TDRArray(1, TDRArray(1, cluster)), "00000002 00000001" + element + "00000001" + element},
+        {ArrayOf({FixedSize(2)}, TDRArray(1, cluster)), "00000002 00000001" + element + "00000001" + element},
+        {TDRArray(1, TDRRepeatedBlock(TDWRepeatedBlock(2, cluster, nullptr))), "00000001" + element + element},
+    };
+    for (const auto& c : cases) {
+        const std::string whole = Compact(c.flat.c_str());
+        for (size_t length = 0; length <= whole.size(); length += 2) {
+            SCOPED_TRACE(length);
+            TestDatum datum(c.td), copy(c.td);
+            EXPECT_EQ(ReadFlatData(c.td, whole.substr(0, length).c_str(), datum.Data(), 1) == kNoErr, length == whole.size());
+            const std::string left = datum.Digits();
+            EXPECT_EQ(FlatSizeTDR(c.td, datum.Data(), kThisVersion), int32_t(left.size() / 2));
+            EXPECT_EQ(c.td.CopyData(datum.Data(), copy.Data(), nullptr, 0), kNoErr);
+            EXPECT_EQ(copy.Digits(), left);
+            EXPECT_EQ(ReadFlatData(c.td, whole.c_str(), datum.Data(), 1), kNoErr);
+            EXPECT_EQ(datum.Digits(), whole);
+        }
     }
 }
 
