@@ -31,7 +31,7 @@ protected:
         Gexon* const unit = Load("hark.kq");
         Set(unit, kEvent, event);
         EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([=] { return Get(unit, kReads) > 0; });
+        RunUntil([=, this] { return Get(unit, kReads) > 0 && (event || m_standIn->Reads() > 0); });
         return unit;
     }
 

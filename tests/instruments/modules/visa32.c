@@ -25,6 +25,7 @@
 VISA_CALLS(DECLARE)
 
 int StandInOpen(void);               /* open sessions, lists and events */
+int StandInReads(void);              /* reads that haven't ended */
 const char* StandInLog(void);        /* the calls since it was last asked, with their arguments, a line each */
 void StandInRoot(const char* folder);  /* where the target's files lie */
 
@@ -233,6 +234,16 @@ struct Read {
     int32_t status;
 };
 static struct Read* reads;
+
+int StandInReads(void)
+{
+    int count = 0;
+    pthread_mutex_lock(&lock);
+    for (const struct Read* read = reads; read; read = read->next)
+        count += !read->isOver;
+    pthread_mutex_unlock(&lock);
+    return count;
+}
 
 static int TakeAnswer(struct Read* read)
 {
