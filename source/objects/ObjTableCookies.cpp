@@ -33,20 +33,21 @@ static uint32_t* RowAt(uint32_t index)
 
 static void Store(uint32_t& slot, uint32_t value) { std::atomic_ref(slot).store(value, std::memory_order_release); }
 
-uint32_t ObjTableNewCookie(const ObjTableObject* object)
+// Once the slot holds the object, others may mark it, and find the slot again by its number.
+static void TakeSlot(ObjTableObject* object)
 {
     for (uint32_t i = 0; i < Height(); i++) {
         uint32_t* const row = RowAt(i);
         if (!row)
-            return 0;
+            return;
         const uint32_t slot = (row[0] - AddressOf(row)) / sizeof(uint32_t);
         if (!slot)
             continue;
         Store(row[0], row[slot]);
-        Store(row[slot], AddressOf(object));
-        return i << gObjTableWidthLog2 | slot;
+        object->number = i << gObjTableWidthLog2 | slot;
+        ObjTableNoteNumber(object);
+        return Store(row[slot], AddressOf(object));
     }
-    return 0;
 }
 
 static void FreeCookie(const ObjTableObject* object)
@@ -66,12 +67,9 @@ static void FreeCookie(const ObjTableObject* object)
 
 void ObjTableRegister(ObjTableObject* object, bool add)
 {
-    if (!add) {
+    if (!add)
         FreeCookie(object);
-        object->number = 0;
-        return;
-    }
-    object->number = ObjTableNewCookie(object);
-    if (object->number)
-        ObjTableNoteNumber(object);
+    object->number = 0;
+    if (add)
+        TakeSlot(object);
 }

@@ -112,7 +112,7 @@ TEST_F(RefObjectTest, MarkedObjectsStay)
                 ObjTableUnmark(refnum);
             }
     });
-    for (int32_t i = 0; i < 300; i++) {
+    for (int32_t i = 0; i < 3000; i++) {
         RefObject* const object = Open("", Type("Kind", "A"));
         const ThMutexHolder hold(gRefObjMutex);
         ASSERT_EQ(AllocRefObjSessions(object, 3), kNoErr);

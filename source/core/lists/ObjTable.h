@@ -25,7 +25,7 @@ struct ObjTableObject {
     uint32_t number = 0;  // 0: not in the table
 };
 
-// For the object manager, once the object lies in the slot of its number.
+// For the object manager, when it gives the object a slot.
 void ObjTableNoteNumber(const ObjTableObject* object);
 
 // 1: marked by this call, and the object stays until ObjTableUnmark. 0: somebody else holds the mark, the object is
