@@ -104,10 +104,10 @@ static MgErr InflateElts(const ArrayBlock& block, UHandle array, uint32_t from, 
 {
     if (!block.holdHandles && !EltNeedsInflate(TDR(block.td)))
         return kNoErr;
-    for (uint32_t i = from; i < to; i++)
-        if (const MgErr err = block.td->InflateDefData(block.At(array, i), false, true))
-            return ReleaseElts(block, array, from, i + 1), err;
-    return kNoErr;
+    const MgErr err = InflateElements(*block.td, block.At(array, from), to - from, false);
+    if (err)
+        ReleaseElts(block, array, from, to);
+    return err;
 }
 
 // take(first element) gives the array its first elements, which are zeros; the others have their default value.

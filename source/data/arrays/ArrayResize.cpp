@@ -190,17 +190,6 @@ MgErr NumericArrayResize(int32_t typeCode, int32_t dimensions, UHandle* array, u
 
 // Elements of any type
 
-static MgErr InflateElts(const TDR& element, uint8_t* first, uint32_t count)
-{
-    const int32_t size = element.DataSize();
-    for (uint32_t i = 0; i < count; i++)
-        if (const MgErr err = element.InflateDefData(first + i * size, false, true)) {
-            element.DeflateData(first, first + (i + 1) * size, true);
-            return err;
-        }
-    return kNoErr;
-}
-
 MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count)
 {
     const uint32_t oldCount = CountIn(*array, dimensions);
@@ -209,10 +198,13 @@ MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHan
         return err;
     if (count <= oldCount || !*array || EltNeedsInflate(element))
         return kNoErr;
-    uint8_t* first = **array + element.AlignDatum(4 * dimensions) + oldCount * element.DataSize();
-    const MgErr err = InflateElts(element, first, count - oldCount);
-    if (err)
+    const uint32_t size = element.DataSize();
+    uint8_t* const first = **array + element.AlignDatum(4 * dimensions) + oldCount * size;
+    const MgErr err = InflateElements(*element.GetTDImpPtr(), first, count - oldCount, false);
+    if (err) {
+        element.DeflateData(first, first + (count - oldCount) * size, true);
         (void)DSSetHandleSizeOrDispose(array, oldSize);  // the first error counts
+    }
     return err;
 }
 

@@ -117,13 +117,6 @@ static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClas
     return sourceTD.CopyDataConvert(destinationTD, source, destination, flags);
 }
 
-// In place of what the datum holds.
-static MgErr StoreDefault(void* datum, int16_t flavor)
-{
-    gMDTClasses[flavor].GetTDR().DeflateDatum(datum, true);
-    return gMDTClasses[flavor].InflateDefMeasureData(datum, false);
-}
-
 MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags)
 {
     if (sourceFlavor < 0 || destinationFlavor < 0)
@@ -138,7 +131,7 @@ MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sour
     MDTClass* const from = source ? GetMDTClass(sourceFlavor) : to;
     if (!from || !to)
         return kFailureErr;
-    return source ? CopyFromMDT(*from, source, *to, destination, flags) : StoreDefault(destination, destinationFlavor);
+    return source ? CopyFromMDT(*from, source, *to, destination, flags) : to->GetTDR().ResetToDefaultData(destination);
 }
 
 // Dynamic data: the handle of an array of waveforms
@@ -185,7 +178,7 @@ static MgErr NumberToDynamic(const void* source, int16_t flavor, void* destinati
     if (const MgErr err = MakeOneSignal(destination))
         return err;
     uint8_t* const signal = FirstSignal(destination);
-    if (const MgErr err = StoreDefault(signal, kFloat64Waveform))  // the attributes of another one mustn't stay
+    if (const MgErr err = Signal().GetTDR().ResetToDefaultData(signal))  // the attributes of another one mustn't stay
         return err;
     const TDRCluster cluster = Signal().GetMDTCluster();
     ATime128 now;
@@ -198,10 +191,10 @@ static MgErr NumberToDynamic(const void* source, int16_t flavor, void* destinati
     return err;
 }
 
-static MgErr DynamicToWaveform(const void* source, void* destination, int16_t flavor)
+static MgErr DynamicToWaveform(const void* source, const TDR& type, void* destination)
 {
     const uint8_t* const signal = FirstSignal(source);
-    return signal ? Signal().GetTDR().CopyDataConvert(gMDTClasses[flavor].GetTDR(), signal, destination, 0) : StoreDefault(destination, flavor);
+    return signal ? Signal().GetTDR().CopyDataConvert(type, signal, destination, 0) : type.ResetToDefaultData(destination);
 }
 
 static bool IsNumberFlavor(int16_t flavor) { return IsBasicNumericCode(-flavor) || flavor == -kTCBoolean; }
@@ -221,7 +214,7 @@ MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sour
         return err ? err : gMDTClasses[sourceFlavor].GetTDR().CopyDataConvert(Signal().GetTDR(), source, FirstSignal(destination), 0);
     }
     if (sourceFlavor == kExpressDynamic && IsAnalogWaveformFlavor(destinationFlavor))
-        return DynamicToWaveform(source, destination, destinationFlavor);
+        return DynamicToWaveform(source, gMDTClasses[destinationFlavor].GetTDR(), destination);
     if (IsNumberFlavor(sourceFlavor) && destinationFlavor == kTimestamp) {
         const double seconds = JQDataPtr(PlainTD(sourceFlavor), const_cast<void*>(source)).GetDatumAsDouble();
         JQDataPtr(gMDTClasses[kTimestamp].GetTDR(), destination).SetDatumFromDouble(seconds);
