@@ -1,13 +1,13 @@
 // Refnums of what programs have opened: small numbers, of which one that was freed is the next to be used, so an old one may
 // come to name another object. An object works without any lock held, however long it takes: one slow host stops nobody else.
 #pragma once
+#include "core/threads/Lock.h"
 #include "variables/Counted.h"
 #include "variables/JQStatus.h"
 #include <array>
 #include <atomic>
 #include <bit>
 #include <memory>
-#include <mutex>
 
 namespace fq::variable::dynamic {
 
@@ -213,7 +213,7 @@ private:
         object->release();
     }
 
-    std::mutex m_lock;  // which are free. Nothing but memory is taken under it
+    Lock<"OpenRefnums"> m_lock;  // which are free. Nothing but memory is taken under it
     uint32_t m_firstFree = 0, m_blockCount = 0;
     std::array<std::atomic<Slot*>, 24> m_blocks{};
 };
