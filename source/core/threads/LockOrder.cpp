@@ -10,6 +10,7 @@
 constexpr int kClasses = 256;
 
 constinit bool gWatchesLockOrder = false;
+static constinit bool gWatchesMutexes = false;
 static constinit WordLock gNamesLock;
 static constinit char gNames[kClasses][32] = {};
 static constinit std::atomic<bool> gWasTakenUnder[kClasses][kClasses] = {};  // [inner][outer]
@@ -19,11 +20,11 @@ static constinit thread_local struct {
     int32_t count;
 } gHeld = {};
 
-void WatchLockOrder() { gWatchesLockOrder = true; }
+void WatchLockOrder() { gWatchesMutexes = true; }
 
 uint8_t LockOrderClass(const char* name)
 {
-    if (!gWatchesLockOrder || !name || !*name)
+    if (!gWatchesMutexes || !name || !*name)
         return 0;
     char key[sizeof gNames[0]];
     snprintf(key, sizeof key, "%s", name);
