@@ -179,10 +179,10 @@ void ShowLine(const char* text)
 
 void DbgInfo::EchoToConsole(DbgInfoMessage& message) const
 {
-    if (!gDebugging)
+    if (!gDebugging || (!IsFailure() && !gDbgInfoSettings.dprintfConsole))
         return;
     char line[256];
-    if (IsFailure())
+    if (IsFailure() && gDbgInfoSettings.dprintfConsole)
         PToCStr(message.Description(), line);
     else
         snprintf(line, sizeof line, "%s", message.Text());
@@ -296,6 +296,7 @@ void ReadDbgSwitches(DbgInfoSettings* settings)
         {&settings->dwarnDialogMultiple, 0, {"DWarnDialogMultiple", "DWarnDialogMultiples"}},
         {&settings->dwarnLogging, 1, {"DWarnLogging"}},
         {&settings->dprintfLogging, 0, {"DPrintfLogging"}},
+        {&settings->dprintfConsole, 1, {"DPrintfConsole"}},
     };
     for (const auto& s : switches) {
         int32_t value = s.builtIn;
