@@ -4,6 +4,8 @@
 #include "app/texts/ResourceService.h"
 #include "context/ContextApi.h"
 #include "core/signals/Occurrence.h"
+#include "net/JQSocket.h"
+#include "platform/Clock.h"
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyObjects.h"
@@ -685,9 +687,13 @@ TEST_F(RemoteApps, AreToldWhatIsGivenBackWhileTheyAreSilent)
     RunUntil([&] { return connection.IsUnresponsive(); });
     connection.ReleaseServerRef(connection.kqRefs, kHere);
     ASSERT_EQ(peer.SetNonBlocking(), 0);
-    TSMessageHeader heard{};
-    RunUntil([&] { return peer.Recv(&heard, sizeof heard) == int32_t(sizeof heard) && heard.msg == kTSReleaseRef; });
-    EXPECT_EQ(heard.uniqueID, kThere);
+    const TSMessageHeader release{kNoErr, kTSReleaseRef, kThere, 0};
+    std::string heard;
+    RunUntil([&] {
+        char bytes[256];
+        heard.append(bytes, size_t(std::max(peer.Recv(bytes, sizeof bytes), 0)));
+        return heard.ends_with(std::string_view(reinterpret_cast<const char*>(&release), sizeof release));
+    });
     EXPECT_EQ(JQAppRefRelease(app.ref), kNoErr);
 }
 
