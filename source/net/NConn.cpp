@@ -226,11 +226,13 @@ MgErr NCSetOption(uint32_t cookie, uint32_t option, const int32_t* value)
 {
     ThMutexHolder lock(gNCRights);
     const NConnInfo* conn = FindConn(cookie);
-    if (!conn || option != kNCNoDelay)
+    if (!conn || option > kNCPeerTimeout)
         return kArgErr;
     if (!conn->read.empty() || !conn->write.empty() || conn->kind == kListener)
         return kConnBusyErr;
-    return SocketSetOption(conn->sock->GetFd(), SocketOption::kNoDelay, *value != 0) ? SockToMgErr(conn->sock->GetSockError()) : kNoErr;
+    const int32_t fd = conn->sock->GetFd();
+    const int32_t result = option == kNCNoDelay ? SocketSetOption(fd, SocketOption::kNoDelay, *value != 0) : SocketWatchPeer(fd, *value);
+    return result ? SockToMgErr(conn->sock->GetSockError()) : kNoErr;
 }
 
 MgErr NCGetRawNetObject(uint32_t cookie, int32_t* fd)

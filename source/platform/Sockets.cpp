@@ -86,6 +86,22 @@ int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value)
     return setsockopt(fd, one.level, one.name, &value, sizeof value);
 }
 
+int32_t SocketWatchPeer(int32_t fd, int32_t ms)
+{
+    struct Setting {
+        int level, name, value;
+    };
+    const int interval = std::max(ms / 6000, 1);  // seconds
+    const Setting settings[] = {
+        {IPPROTO_TCP, TCP_KEEPIDLE, interval}, {IPPROTO_TCP, TCP_KEEPINTVL, interval}, {IPPROTO_TCP, TCP_KEEPCNT, 5},
+        {IPPROTO_TCP, TCP_USER_TIMEOUT, ms},   {SOL_SOCKET, SO_KEEPALIVE, 1},
+    };
+    int32_t result = 0;
+    for (const Setting& each : settings)
+        result |= setsockopt(fd, each.level, each.name, &each.value, sizeof each.value);
+    return result;
+}
+
 int32_t SocketJoinGroup(int32_t fd, uint32_t group, uint32_t interfaceIP)
 {
     const ip_mreq request{{group}, {interfaceIP}};

@@ -24,6 +24,9 @@ int32_t SocketReceive(int32_t fd, void* data, int32_t size, SocketAddress* from 
 int32_t SocketSend(int32_t fd, const void* data, int32_t size, const SocketAddress* to = nullptr);
 int32_t SocketSetNonBlocking(int32_t fd);
 int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);
+// The system asks a silent peer for signs of life. One who gives none for so long, or takes nothing of what waits for him, is gone: the
+// connection fails.
+int32_t SocketWatchPeer(int32_t fd, int32_t ms);
 int32_t SocketJoinGroup(int32_t fd, uint32_t group, uint32_t interfaceIP);
 int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP);  // of multicasts
 int32_t SocketGetAddress(int32_t fd, SocketAddress* own);
