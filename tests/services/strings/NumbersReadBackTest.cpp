@@ -42,7 +42,7 @@ struct Number {
 };
 
 class NumbersReadBack : public testing::Test {
-protected:
+public:
     NumbersReadBack()
     {
         for (const TDR& type : {GetiB(), GetiW(), GetiL(), GetiQ()})
@@ -140,7 +140,7 @@ protected:
         LText written;
         EXPECT_EQ(ArrayToTable(array, &types, int32_t(index), length, format, &written.h, 0, nullptr), kNoErr);
         *text = written.Str();
-        EXPECT_EQ(TableToArray(int32_t(text->size()), text->data(), length, format, &types, int32_t(index), &array, 0, nullptr, false), kNoErr);
+        EXPECT_EQ(TableToArray((*written.h)->cnt, (*written.h)->str, length, format, &types, int32_t(index), &array, 0, nullptr, false), kNoErr);
         std::memcpy(read.bytes.data(), SecondOf(&array, arrayType), size);
         JQDataPtr(arrayType, &array).Deflate();
         return read;
@@ -155,7 +155,8 @@ protected:
 TEST_F(NumbersReadBack, AsTextTableAndXML)
 {
     using Way = Number (NumbersReadBack::*)(const NumberType&, const Number&, std::string*);
-    static constexpr Way kWays[] = {&NumbersReadBack::ThroughPrimitives, &NumbersReadBack::ThroughFormat, &NumbersReadBack::ThroughXML, &NumbersReadBack::ThroughTable};
+    static constexpr Way kWays[] = {&NumbersReadBack::ThroughPrimitives, &NumbersReadBack::ThroughFormat, &NumbersReadBack::ThroughXML,
+                                    &NumbersReadBack::ThroughTable};
     const char* const soak = getenv("FQ_SOAK");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? atoi(soak) : 0);
     for (int32_t round = 0; round < 300 || std::chrono::steady_clock::now() < end; round++)
