@@ -166,6 +166,8 @@ MgErr CloseConn(uint32_t cookie)
     conn->isClosing = true;
     if (conn->sock && conn->sock->IsValid()) {
         StopNotify(NetLoopEvent, cookie);
+        if (conn->kind == kListener)  // the monitor may still wait for it, which keeps it open
+            (void)SocketStopListening(conn->sock->GetFd());
         conn->sock->CloseSock();
     }
     for (const NCNewClient& client : conn->clients)

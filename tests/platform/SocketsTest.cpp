@@ -70,6 +70,11 @@ TEST(Sockets, ConnectionsStayApart)
     EXPECT_EQ(Receive(servers[0]), "first");
     EXPECT_EQ(Receive(servers[1]), "second");
 
+    for (int i = 0; i < 2; i++) {
+        const Socket late(SocketOpen(false));
+        EXPECT_EQ(SocketStopListening(listeners[i].fd), 0);
+        EXPECT_EQ(SocketConnect(late.fd, addresses[i]), -1);
+    }
     const Socket refused(SocketOpen(false)), unbound(SocketOpen(false));
     EXPECT_EQ(SocketConnect(refused.fd, Bind(unbound)), -1);
     EXPECT_EQ(SocketError(), ECONNREFUSED);

@@ -91,8 +91,9 @@ TEST(Tokenizer, TakesTimeInProportion)
         StringList delimiters({","}), operators({c.pattern});
         EXPECT_EQ(Tokens(text, delimiters, operators, false, nullptr), "<" + text + ">") << c.pattern;
         const std::string end = c.pattern[2] == 's' ? "(" : ";";
-        if (std::string_view(c.pattern).ends_with(end) && c.part == "1" && c.pattern[2] != '%')
+        if (std::string_view(c.pattern).ends_with(end) && c.part == "1" && c.pattern[2] != '%') {
             EXPECT_EQ(Tokens("x" + text + end, delimiters, operators, false, nullptr), "<x><" + text + end + ":0>") << c.pattern;
+        }
     }
 }
 
