@@ -10,6 +10,7 @@
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "exec/calls/ResetList.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
@@ -186,12 +187,22 @@ MgErr StartUnitLauncher()
     return kNoErr;
 }
 
+// What was told to end does so first, and then what was given back meanwhile is released.
+static void LetStoppedUnitsEnd()
+{
+    if (!IsResetInProgress())
+        return;
+    WaitForAllResets();
+    MainLoop_Default::Inst()->BeginUnitWait();
+    RunIdleStep(false);
+    (void)MainLoop_Default::Inst()->EndUnitWait();
+}
+
 void StopUnitLauncher()
 {
     UnregisterKQFileTypes();
-    MainLoop_Default::Inst()->SetClosingUnits(true);
+    LetStoppedUnitsEnd();
     (void)CleanUpTestSet(0, 0, nullptr, true);  // what refuses stays until its context ends
-    MainLoop_Default::Inst()->SetClosingUnits(false);
     gJQMainImports.isLoading = nullptr;
     gJQMainImports.launcher = nullptr;
 }

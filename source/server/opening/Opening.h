@@ -20,6 +20,11 @@ bool IsFreeToClose(const Gexon* unit);
 void KqroReleaseCore(KQRef* ref);
 void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt);
 
+// A reference that is given back during its call goes when that has ended. The first leaves that to the main loop; the second does it
+// now, for a unit that goes. Neither does anything to other references.
+void GoOnWithRelease(uint32_t ref);
+void FinishRelease(uint32_t ref);
+
 // The state in which a reference leaves its unit when it ends. kNotReservedErr: calls are under way.
 [[nodiscard]] MgErr KqroUnreserveRef(KQRef* ref);
 

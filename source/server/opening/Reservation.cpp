@@ -89,6 +89,10 @@ MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
 {
     if (ref->reservation == uint32_t(state))
         return kNoErr;
+    const uint32_t number = ref->selfRef;
+    EndPxCall(number);
+    if (!gKQRefJar.IsACookie(number))
+        return kBadKQRefErr;
     if (const MgErr err = KqroUnreserveRef(ref))
         return err;
     switch (state) {

@@ -9,6 +9,7 @@
 #include "core/threads/ThMutex.h"
 #include "exec/systems/QElement.h"
 #include <cstddef>
+#include <mutex>
 
 struct RelaunchData {
     int32_t state;                // kWaiting or kRelaunched
@@ -35,7 +36,19 @@ using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 // These always answer 0: a wait with a record that got no memory says so.
 int32_t InitRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, TimeOutRoutine timedOut, void* destination,
                          uint32_t word0, uint32_t word1);
-int32_t UninitRelaunchData(RelaunchData* record);  // no list has it any more
+int32_t UninitRelaunchData(RelaunchData* record);
+
+// A program may go without taking its record off the lists of all the notifiers it waited for. Who finds one on a list looks by its
+// occurrence whether it is still there, and meanwhile it doesn't end. The record's own lock comes after this.
+class LiveRecord {
+public:
+    explicit LiveRecord(uint32_t occurrence);
+    explicit operator bool() const { return m_isThere; }
+
+private:
+    const std::lock_guard<std::mutex> m_holder;
+    const bool m_isThere;
+};
 
 // For the next wait. Hold no lock: it lets the time-out of the last one finish.
 void ResetRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys);
