@@ -3,7 +3,7 @@
 #include "headless/interfaces/IJQMain.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
-#include "server/proxy/PxCallers.h"
+#include "server/opening/Opening.h"
 #include "server/RefnumArray.h"
 #include "units/Gexon.h"
 
@@ -96,7 +96,7 @@ int32_t DisposeKQRefList(Gexon* unit)
     const std::vector<uint32_t> refs = RefsOfKQ(unit);
     for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
         KQRef* record = nullptr;
-        EndPxCall(*ref);
+        EndRunOf(*ref);
         if (gKQRefJar.GetCookieInfo(*ref, &record))
             continue;
         (void)(record->kqroFlags & kStays ? KQRefDestroyMessage(*ref) : KQRefRelease(*ref));

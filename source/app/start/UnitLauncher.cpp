@@ -11,6 +11,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/calls/ResetList.h"
+#include "exec/interfaces/IJQManager.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
@@ -193,16 +194,16 @@ static void LetStoppedUnitsEnd()
     if (!IsResetInProgress())
         return;
     WaitForAllResets();
-    MainLoop_Default::Inst()->BeginUnitWait();
+    const UnitWait loopGoesOn;
     RunIdleStep(false);
-    (void)MainLoop_Default::Inst()->EndUnitWait();
 }
 
 void StopUnitLauncher()
 {
     UnregisterKQFileTypes();
+    Component<IAppServerExec>::Get().AppServerShutDown(nullptr);
     LetStoppedUnitsEnd();
-    (void)CleanUpTestSet(0, 0, nullptr, true);  // what refuses stays until its context ends
+    (void)CleanUpTestSet(0, 0, nullptr, false);  // what refuses stays until its context ends
     gJQMainImports.isLoading = nullptr;
     gJQMainImports.launcher = nullptr;
 }

@@ -310,14 +310,12 @@ class ResetWait {
 public:
     template <class IsWanted> explicit ResetWait(IsWanted isWanted)
     {
-        Component<IJQManager>::Get().BeginUnitWait();
         gHResetDataSpaces.BeginWait(m_bit, isWanted);
     }
     ~ResetWait()
     {
         gHResetDataSpaces.EndWait(m_bit);
         s_depth--;
-        Component<IJQManager>::Get().EndUnitWait();
     }
     ResetWait(const ResetWait&) = delete;
     ResetWait& operator=(const ResetWait&) = delete;
@@ -336,6 +334,7 @@ public:
 
 private:
     static constexpr int32_t kMostBits = 32;  // deeper ones share the last
+    const UnitWait m_loopsGoOn;
     static inline int32_t s_depth = 0;
     const uint32_t m_bit = 1u << std::min(s_depth++, kMostBits - 1);
 };

@@ -21,3 +21,12 @@ public:
     // Who asks for the main loop's outermost level gets an error until that wait is over: the caller may wait for him.
     virtual void RefuseRootLoopWork() {}
 };
+
+// Such a wait, as long as the scope lasts. On the start-up thread.
+class UnitWait {
+public:
+    UnitWait() { Component<IJQManager>::Get().BeginUnitWait(); }
+    ~UnitWait() { Component<IJQManager>::Get().EndUnitWait(); }
+    UnitWait(const UnitWait&) = delete;
+    UnitWait& operator=(const UnitWait&) = delete;
+};

@@ -20,8 +20,12 @@ bool IsFreeToClose(const Gexon* unit);
 void KqroReleaseCore(KQRef* ref);
 void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt);
 
-// A reference that is given back during its call goes when that has ended. The first leaves that to the main loop; the second does it
-// now, for a unit that goes. Neither does anything to other references.
+// What a reference runs in a data space that goes with it: a call through its proxy caller, or a clone. The first tells it to end;
+// false: there is nothing. The second also waits, for who takes the unit apart; afterwards the reference may have gone.
+bool StopRunOf(const KQRef* ref);
+void EndRunOf(uint32_t ref);
+// One that is given back meanwhile goes when that has ended. Who ends it calls the first, which leaves the rest to the main loop; the
+// second does it now. Neither does anything to other references.
 void GoOnWithRelease(uint32_t ref);
 void FinishRelease(uint32_t ref);
 

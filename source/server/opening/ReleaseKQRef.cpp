@@ -5,7 +5,6 @@
 #include "linker/close/CloseOperation.h"
 #include "server/KQRefCloseBatch.h"
 #include "server/opening/Opening.h"
-#include "server/proxy/PxCallers.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
@@ -96,7 +95,7 @@ static bool BeginRelease(KQRef* ref)
 static void ReleaseOnMainThread(void* argument, void*, void*, void*)
 {
     KQRef* const ref = ResolveKQRef(uint32_t(reinterpret_cast<uintptr_t>(argument)));
-    if (!ref || StopPxCall(ref))
+    if (!ref || StopRunOf(ref))
         return;
     Gexon* const unit = ref->targetKQ;
     const bool mayClose = unit && !(ref->kqroFlags & (kKqroIsThisMask | kKqroNeverClosesUnit));
@@ -113,23 +112,23 @@ static void PostRelease(void* number)
         DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
 }
 
-// With its proxy caller it hasn't got any further yet.
-static bool HasReleaseBegun(uint32_t ref)
+// It hasn't got any further than to wait.
+static bool IsToBeReleased(uint32_t ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
     KQRef* record = nullptr;
-    return !gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & kKqroReleasing && record->proxyCaller;
+    return !gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & kKqroReleasing && record->reservation == kKQRefReserved;
 }
 
 void GoOnWithRelease(uint32_t ref)
 {
-    if (HasReleaseBegun(ref))
+    if (IsToBeReleased(ref))
         PostRelease(reinterpret_cast<void*>(uintptr_t(ref)));
 }
 
 void FinishRelease(uint32_t ref)
 {
-    if (HasReleaseBegun(ref) && ref != gMustPostThisKQRefRelease)
+    if (IsToBeReleased(ref) && ref != gMustPostThisKQRefRelease)
         ReleaseOnMainThread(reinterpret_cast<void*>(uintptr_t(ref)), nullptr, nullptr, nullptr);
 }
 

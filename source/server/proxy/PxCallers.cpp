@@ -130,22 +130,7 @@ static bool IsCalling(const DataSpace* proxyCaller)
     return async && async->Stage() == ProxyCallerAsyncRef::kNNRunning;
 }
 
-bool StopPxCall(const KQRef* ref)
-{
-    if (!IsCalling(ref->proxyCaller))
-        return false;
-    AsyncRefOf(ref->proxyCaller)->UserCancel();
-    return true;
-}
-
-void EndPxCall(uint32_t ref)
-{
-    constexpr int32_t kAndWait = 1;
-    KQRef* record = nullptr;
-    if (!gKQRefJar.GetCookieInfo(ref, &record) && IsCalling(record->proxyCaller))
-        ContextResetDataSpace(record->proxyCaller, kAndWait);
-    FinishRelease(ref);
-}
+bool IsPxCalling(const KQRef* ref) { return IsCalling(ref->proxyCaller); }
 
 void DetachPxCaller(KQRef* ref)
 {

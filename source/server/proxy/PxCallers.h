@@ -9,10 +9,7 @@ struct KQRef;
 // Makes the proxy caller's data space the one in which the reference runs its unit. A failure changes nothing.
 [[nodiscard]] MgErr AttachPxCaller(KQRef* ref);
 void DetachPxCaller(KQRef* ref);         // no call of it is in progress
-// Tells the reference's call to end. False: none is in progress that would tell PxCallerDone.
-bool StopPxCall(const KQRef* ref);
-// The same, and waits for the end; for who takes the data space apart. Afterwards the reference may have gone.
-void EndPxCall(uint32_t ref);
+bool IsPxCalling(const KQRef* ref);       // PxCallerDone will be told of the end
 void DetachAllFrom(Gexon* proxyCaller);  // which goes: its references are no longer reserved
 
 void PxCallerDone(DataSpace* dataSpace, bool wasReset);  // a call that nobody waited for on his own thread
