@@ -33,6 +33,12 @@ protected:
         MainLoop_Default::Inst()->CancelStop();
     }
 
+    // For units that are called by path, also when the test is repeated.
+    static void Place(const char* name)
+    {
+        if (!std::filesystem::exists(RootFolder() + "/c/" + name))
+            OutsideCode::Place(name);
+    }
     Gexon* Run(const char* name)
     {
         Gexon* const unit = Load(name);
@@ -107,7 +113,7 @@ TEST_F(RunEnds, InsideANestedCall)
 TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
 {
     enum { kLibrary, kFunction, kNumber };
-    std::filesystem::copy_file(TEST_MODULES "/outsider.out", RootFolder() + "/c/outsider.out");
+    std::filesystem::copy_file(TEST_MODULES "/outsider.out", RootFolder() + "/c/outsider.out", std::filesystem::copy_options::overwrite_existing);
     Gexon* const unit = Load("outside.kq");
     const AutoDSHandle<LStrHandle> library(NewLStrFromStdString("/c/outsider.out")), function(NewLStrFromStdString("AskRootLoop"));
     Set(unit, kLibrary, library.Get());
@@ -219,8 +225,7 @@ protected:
     void Begin()
     {
         for (const char* const name : {"sum.kq", "endless.kq", "stalls.kq"})
-            if (!std::filesystem::exists(RootFolder() + "/c/" + name))
-                Place(name);
+            Place(name);
         for (const char* const name : {"counts.kq", "exchange.kq", "announce.kq", "shared.kq", "caller.kq"})
             m_programs.push_back(Load(name));
         TSAllowIncomingConnections();

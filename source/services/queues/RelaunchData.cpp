@@ -1,4 +1,5 @@
 #include "services/queues/RelaunchData.h"
+#include "services/queues/Queues.h"
 
 // Several, by the occurrence: programs that have nothing to do with each other rarely meet.
 static std::mutex& EndLockOf(uint32_t occurrence)
@@ -29,6 +30,8 @@ int32_t UninitRelaunchData(RelaunchData* record)
 {
     if (!record)
         return 0;
+    if (record->sequence == kLetIn)
+        (void)QueueTimeoutWrite(record);  // it hasn't come back for its room: that is for the next one
     if (record->handler) {
         (void)CancelOnOccur(record->handler);
         WaitForOccurCallback(record->handler);

@@ -24,12 +24,13 @@ struct RelaunchData {
     int32_t preview;              // it takes a copy
     int32_t mustSuspend;          // the last call let the clump wait
     ThMutex lock;
-    uint32_t sequence;            // of the notification handed over
+    uint32_t sequence;            // of the notification handed over; kLetIn: there is room for its element
     uint32_t nodeWords[2];        // compiled code's own
 };
 static_assert(sizeof(RelaunchData) == 60 && offsetof(RelaunchData, key) == 28 && offsetof(RelaunchData, lock) == 44);
 
 enum RelaunchState : int32_t { kWaiting, kRelaunched };
+constexpr uint32_t kLetIn = 0xFFFFFFFF;
 
 using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 

@@ -122,7 +122,11 @@ template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill, bool comesB
 
 int32_t SynchRec::WakeNext(uint32_t value)
 {
-    return WakeUntilConsumed([=](RelaunchData* waiting) { waiting->key = value; }, true);
+    const auto letIn = [=](RelaunchData* waiting) {
+        waiting->key = value;
+        waiting->sequence = kLetIn;
+    };
+    return WakeUntilConsumed(letIn, true);
 }
 
 int32_t SynchRec::WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)

@@ -137,6 +137,16 @@ TEST_F(QueueCallsTest, AWriterWhoIsStoppedOnceHeIsLetInLetsInTheNext)
     EXPECT_TRUE(m_writer.TakeOff() && m_writer2.TakeOff());
     EXPECT_EQ(Enqueue(queue, m_writer2, 3), kCompletedErr);
 
+    {
+        Node stopped(NewClump(), QueueTimeoutWrite);  // which ends its record before the reset's call comes
+        EXPECT_EQ(Enqueue(queue, stopped, 2), kNoErr);
+        EXPECT_EQ(Enqueue(queue, m_writer2, 3), kNoErr);
+        EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
+        EXPECT_TRUE(stopped.TakeOff());
+    }
+    EXPECT_TRUE(m_writer2.TakeOff());
+    EXPECT_EQ(Enqueue(queue, m_writer2, 3), kCompletedErr);
+
     EXPECT_EQ(Enqueue(queue, m_writer, 4), kNoErr);
     EXPECT_EQ(Enqueue(queue, m_writer2, 5), kNoErr);
     EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
