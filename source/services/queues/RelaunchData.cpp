@@ -1,5 +1,6 @@
 #include "services/queues/RelaunchData.h"
 #include "services/queues/Queues.h"
+#include <utility>
 
 // Several, by the occurrence: programs that have nothing to do with each other rarely meet.
 static std::mutex& EndLockOf(uint32_t occurrence)
@@ -30,7 +31,7 @@ int32_t UninitRelaunchData(RelaunchData* record)
 {
     if (!record)
         return 0;
-    if (record->sequence == kLetIn)
+    if (std::exchange(record->sequence, 0) == kLetIn)
         (void)QueueTimeoutWrite(record);  // it hasn't come back for its room: that is for the next one
     if (record->handler) {
         (void)CancelOnOccur(record->handler);
