@@ -92,6 +92,7 @@ TEST_F(RunEnds, WithTheEngineThatRunsACall)
 {
     Place("endless.kq");
     const uint32_t ref = Call("/c/endless.kq");
+    (void)m_lines.Take();
     MainLoop_Default::Inst()->Stop(0);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     OutsideCode::TearDown();
@@ -134,13 +135,13 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
 TEST_F(RunEnds, BesideOneThatDoesNotEnd)
 {
     Gexon *const deaf = Run("deaf.kq"), *const unit = Run("counts.kq");
-    RunUntil([=] { return Get(deaf, 1) > 0 && SpaceOf(unit)->Header()->running; });
+    RunUntil([=] { return Get(deaf, 0) > 0 && SpaceOf(unit)->Header()->running; });
     Stop(deaf, 0);
     EXPECT_TRUE(IsResetInProgress());
     Stop(unit, kAndWait);
     EXPECT_FALSE(IsActive(unit));
     EXPECT_TRUE(IsActive(deaf));
-    Set(deaf, 0, 1);
+    __atomic_store_n(&SpaceOf(deaf)->Header()->clumps[0].codeWords[1], 1, __ATOMIC_RELAXED);
     RunUntil([=] { return !IsActive(deaf); });
 }
 
