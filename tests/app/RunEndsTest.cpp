@@ -277,10 +277,13 @@ private:
     {
         if (m_clients.size() > 5)
             return;
+        const auto before = AllConnections();  // some of those who were cut off, too
         Client client;
         client.socket = std::make_unique<TestClient>(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(client.socket->Greet().header.err, kNoErr);
-        client.connection = std::static_pointer_cast<ServerConnection>(AllConnections().back());
+        for (const auto& connection : AllConnections())
+            if (!std::ranges::count(before, connection))
+                client.connection = std::static_pointer_cast<ServerConnection>(connection);
         m_clients.push_back(std::move(client));
     }
     void CutOff()
