@@ -3,11 +3,10 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/Surely.h"
+#include "core/threads/Lock.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
 #include <algorithm>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 #include <utility>
 
@@ -16,7 +15,7 @@ namespace fq::jq::remoteobject {
 namespace {
 // All remote objects there are. Protocols look for them on threads of their own.
 struct ObjectList {
-    std::mutex lock;
+    Lock<"remote objects"> lock;
     std::vector<RemoteObj*> objects;
 };
 }  // namespace
@@ -34,8 +33,8 @@ struct Delivery {
 
 // Who sends by which channel just now; and the lock of all objects' lists of channels, which are short and rarely used.
 struct Deliveries {
-    std::mutex lock;
-    std::condition_variable ended;
+    Lock<"RemoteObj deliveries"> lock;
+    Condition ended;
     Delivery* running = nullptr;
 
     template <class Test> Delivery* Find(Test test)

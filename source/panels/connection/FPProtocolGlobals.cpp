@@ -3,6 +3,7 @@
 #include "config/ConfigManager.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "net/AccessLists.h"
 #include "net/NConn.h"
@@ -10,7 +11,6 @@
 #include "panels/serving/FPServerConnection.h"
 #include <algorithm>
 #include <map>
-#include <mutex>
 
 constinit FPProtocolGlobals gFP;
 
@@ -55,7 +55,7 @@ void FPProtocolGlobals::Init()
 namespace {
 
 struct ConnTable {
-    std::mutex lock;
+    Lock<"panel connections"> lock;
     std::map<uint32_t, FPServerConnectionPtr> connections;
 };
 
