@@ -301,7 +301,7 @@ void LoadStartupLibraries()
     if (!folder)
         return;
     std::vector<std::string> names;
-    while (const char* name = target::readdir(folder))
+    for (const char* name; target::readdir(folder, &name) == 0 && name;)
         if (std::string_view(name).ends_with(kExtension))
             names.push_back(name);
     target::closedir(folder);

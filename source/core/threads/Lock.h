@@ -1,6 +1,6 @@
 // The engine's lock: one word long, and as cheap as a std::mutex where nobody else wants it. Whoever has one inherits the
 // priority of those who wait for it. Its name tells the watcher of lock orders which one it is (docs/locks.md).
-// std::lock_guard and std::unique_lock take it. What its owner may take again is a ThMutex.
+// std::lock_guard and std::unique_lock take it.
 #pragma once
 #include "core/threads/LockOrder.h"
 #include "platform/WordLocks.h"
@@ -42,6 +42,43 @@ private:
     }
 
     WordLock m_lock;
+};
+
+// Its owner may take it again, and then gives it back as often.
+template <LockName name> class RecursiveLock {
+public:
+    void lock()
+    {
+        if (!IsOwn()) {
+            m_lock.lock();
+            m_owner.store(gCurrentTaskId, std::memory_order_relaxed);
+        }
+        ++m_depth;
+    }
+    bool try_lock()
+    {
+        if (!IsOwn()) {
+            if (!m_lock.try_lock())
+                return false;
+            m_owner.store(gCurrentTaskId, std::memory_order_relaxed);
+        }
+        ++m_depth;
+        return true;
+    }
+    void unlock()
+    {
+        if (--m_depth)
+            return;
+        m_owner.store(0, std::memory_order_relaxed);
+        m_lock.unlock();
+    }
+
+private:
+    bool IsOwn() const { return gCurrentTaskId && m_owner.load(std::memory_order_relaxed) == gCurrentTaskId; }
+
+    Lock<name> m_lock;
+    std::atomic<uint32_t> m_owner = 0;  // its task id
+    uint32_t m_depth = 0;               // the owner's
 };
 
 // Lets threads that have a lock wait until others have changed what it guards.

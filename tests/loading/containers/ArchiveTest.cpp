@@ -173,8 +173,9 @@ TEST_F(Archive, GivesFilesByPath)
     EXPECT_EQ(type, MakeQuadChar("TEXT"));
     EXPECT_EQ(Get("/c/out.txt"), "second");
     uint8_t text[256];
+    Put("/c/out.txt", "mine");
     EXPECT_EQ(ArchiveMoveFile(inside, &out, text, kArchiveMove, &type), kNotSupportedErr);
-    EXPECT_EQ(Get("/c/out.txt"), "") << "what cannot move is not copied either";
+    EXPECT_EQ(Get("/c/out.txt"), "mine") << "nothing has moved";
     EXPECT_EQ(FRemoveUseArc(inside), kNotSupportedErr);
 
     UHandle contents = nullptr;
