@@ -5,7 +5,6 @@
 #include "core/threads/ThThread.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
-#include "support/LeakCheck.h"
 #include "core/times/Clock.h"
 #include <cstdlib>
 #include <deque>
@@ -168,12 +167,19 @@ private:
     std::atomic<uint32_t> m_callbacks{0};
 };
 
+uint32_t LiveHandles()
+{
+    MemStatsRec stats;
+    EXPECT_EQ(DSMemStats(&stats), kNoErr);
+    return stats.unlockedHandles + stats.lockedHandles;
+}
+
 // FQ_SOAK: seconds to run.
 TEST(CoreSoak, EightThreadsLeaveNothingBehind)
 {
     const char* seconds = getenv("FQ_SOAK");
     uint32_t end = MilliSecs() + (seconds ? atoi(seconds) * 1000 : 300);
-    uint32_t handles = HandlesInUse();
+    uint32_t handles = LiveHandles();
     ASSERT_EQ(OccurrenceManagerService()->Init(), kNoErr);
     Soak soak;
     {
@@ -186,7 +192,7 @@ TEST(CoreSoak, EightThreadsLeaveNothingBehind)
     OccurrenceManagerService()->Uninit();
     for (const DebugLine& line : lines.Take())
         EXPECT_EQ(line.text.find("leftover"), std::string::npos) << line.text;
-    EXPECT_EQ(HandlesInUse(), handles);
+    EXPECT_EQ(LiveHandles(), handles);
     EXPECT_GT(soak.Callbacks(), 0u);
 }
 
