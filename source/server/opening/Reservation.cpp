@@ -143,12 +143,18 @@ void EndCloneFor(KQRef* ref, const LinkIdentity& caller)
     UseOwnDataSpace(ref, disposes ? dataSpace : nullptr);
 }
 
+// That was started through the reference, in its own instance.
+static void StopRun(KQRef* ref)
+{
+    if (!(ref->kqroFlags & kKqroRunning))
+        return;
+    ContextResetDataSpace(KQRefEffectiveDS(ref, false), 1);
+    ClearStarted(ref);
+}
+
 static void ReleaseClone(KQRef* ref, Gexon* clone)
 {
-    if (ref->kqroFlags & kKqroRunning) {
-        ContextResetDataSpace(ref->targetDS, 1);
-        ClearStarted(ref);
-    }
+    StopRun(ref);
     clone->m_flags6 &= ~kKQRefMarkerA;
     Unreserve(ref->targetKQ, ref->targetDS);
     EndCloneFor(ref, CallerOf(ref));
@@ -160,7 +166,7 @@ static void GiveUpDataSpace(KQRef* ref)
     if (!ref->targetKQ || !unit)
         return;  // the unit went, and all its data spaces with it
     if (ref->proxyCaller)
-        DetachPxCaller(ref), ReserveUnreserveKQ(ref->targetKQ, false);
+        StopRun(ref), DetachPxCaller(ref), ReserveUnreserveKQ(ref->targetKQ, false);
     else if (unit->IsClone() && unit != ref->targetKQ)
         ReleaseClone(ref, unit);
     else
