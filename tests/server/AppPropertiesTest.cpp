@@ -1,5 +1,6 @@
 #include "context/ContextTesting.h"
 #include "headless/AppSwitches.h"
+#include "net/NetErrors.h"
 #include "server/AccessSettings.h"
 #include "server/NetworkServers.h"
 #include "server/properties/AppProperties.h"

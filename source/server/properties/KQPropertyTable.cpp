@@ -127,7 +127,7 @@ static void MoveInLibrary(KQRef&, Gexon& unit, ValueCell value)
     const std::string name = unit.m_identity.SimpleName();
     if (value.IsTrue() == unit.IsInLibrary())
         return;
-    if (value.IsTrue() != IsListedByItsLibrary(unit, name))
+    if (unit.m_persistFlags2 & kKQClassPrivateData || value.IsTrue() != IsListedByItsLibrary(unit, name))
         Fail(kNotInThisSystemErr);
     if (unit.m_execution.GetKQExecState() > kKQIdle)
         Fail(kInUseErr);
