@@ -6,6 +6,7 @@
 #include "context/ContextNotify.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/AccessLists.h"
 #include "net/NConn.h"
@@ -16,7 +17,6 @@
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <deque>
-#include <mutex>
 
 // -- One listener a context
 
@@ -156,7 +156,7 @@ private:
     void Begin(const Announcement& next);
     void GoOn();
 
-    std::mutex m_lock;
+    Lock<"announcements"> m_lock;
     bool m_isEnding = false;
     std::deque<Announcement> m_waiting;  // the first is under way
 };
