@@ -712,17 +712,58 @@ TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
     RemoveUnit(unit);
 }
 
-TEST_F(UnitsOfLibraries, MoveOutAndBackWhenAProgramSaysSo)
+// The control of the private data is a part of the class.
+TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
+{
+    const LinkIdentity identity(QualifiedName("Pump.jqclass"), GetMyComputerJQContext(), nullptr);
+    const auto controlOfClass = [&] {
+        auto* const library = static_cast<UDClassLibrary*>(LinkObjFindByName(identity, UDClassLibrary::kType));
+        return library ? library->GetPrivDataCtlUnit() : nullptr;
+    };
+    const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+    Gexon* const user = Load("meter.kq");
+    uint32_t method = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &method, nullptr, nullptr), kNoErr) << Lines();
+    for (const int32_t neighbour : {1150, 1151}) {
+        uint32_t ref = 0;
+        JQObjParamRec result;
+        result.data = &ref;
+        EXPECT_EQ(KQRefDoMethod(method, nullptr, neighbour, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(TargetKQ(ref), TargetKQ(method));
+        if (ref != method) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+    }
+    Gexon* const control = controlOfClass();
+    ASSERT_TRUE(control);
+    uint32_t ref = 0;
+    uint8_t isInLibrary = 0;
+    ASSERT_EQ(KQRefGetByPtr(control, &ref, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(561), &isInLibrary), kNotInThisSystemErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    for (int32_t i = 0; i < 10; i++)
+        RunIdleStep(true);
+    EXPECT_EQ(controlOfClass(), control);
+    RunToEnd(user);
+    EXPECT_EQ(Get<int32_t>(user, 0), 7) << Lines();
+    EXPECT_EQ(KQRefRelease(method), kNoErr);
+    RemoveUnit(user);
+}
+
+// Their library lists them, and no program can change that here: a unit that left would be of no use to anybody.
+TEST_F(UnitsOfLibraries, StayInThem)
 {
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
     Gexon* unit = nullptr;
     uint32_t ref = 0;
     ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
     ASSERT_EQ(KQRefGetByPtr(unit, &ref, 0, nullptr, nullptr), kNoErr);
-    for (uint8_t isInLibrary : {0, 1}) {
+    for (const auto& [isInLibrary, err] : {std::pair(uint8_t(0), MgErr(kNotInThisSystemErr)), {uint8_t(1), MgErr(kNoErr)}}) {
         constexpr uint32_t kInLibrary = 561;
-        EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(kInLibrary), &isInLibrary), kNoErr);
-        EXPECT_EQ(unit->m_identity.GetDelimitedName(), isInLibrary ? "Pump.jqclass:flow.kq" : "flow.kq");
+        uint8_t value = isInLibrary;
+        EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(kInLibrary), &value), err);
+        EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Pump.jqclass:flow.kq");
+        EXPECT_FALSE(unit->IsBad());
     }
     EXPECT_EQ(KQRefRelease(ref), kNoErr);  // and with it the unit
 }

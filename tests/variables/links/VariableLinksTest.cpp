@@ -3,6 +3,7 @@
 #include "linker/dataspace/UnitsWithData.h"
 #include "linker/items/LinkBlock.h"
 #include "text/IUnknown.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
@@ -40,11 +41,12 @@ protected:
     }
 
     // Types travel as places in a list: a number, a text, a Boolean, void.
-    enum TypePlace : int16_t { kNumber = 1, kText, kBoolean, kVoid };
+    enum TypePlace : int16_t { kNumber = 1, kText, kBoolean, kVoid, kNetworkConfig };
     static MgErr Read(LinkBlock& block, LinkObj* refer)
     {
         TMTypeList types;
-        for (const TDR& type : {GetiL(), GetStringTD(), GetBoolTD(), GetVoidTD()})
+        const TDR network = TDRCluster(TDWCluster("config") << GetStringTD() << GetiL() << GetiL());
+        for (const TDR& type : {GetiL(), GetStringTD(), GetBoolTD(), GetVoidTD(), network})
             EXPECT_EQ(types.AddTD(type.GetTDImpPtr()), kNoErr);
         JQDataOptions options(&types, nullptr, block.writer.GetVersion(), false, false);
         LoadState load(refer->Identity(), LoadStateFlags::kNoDialog);
@@ -135,6 +137,20 @@ TEST_F(VariableLinks, StopUnitsThatWereCompiledForOtherData)
     ASSERT_EQ(Variable("Rig:Tank.jqlib:Level")->UpdateName(Ident("Rig:Tank.jqlib:Depth"), LinkObj::kRefsFollow), kNoErr);
     EXPECT_FALSE(UnitOf(number)->m_linkObj->GetRefs().At(0)->PatchStatusBad());
     EXPECT_TRUE(UnitOf(text)->m_linkObj->GetRefs().At(0)->PatchStatusBad());
+}
+
+// Where the variable is served, and how much is buffered, changes nothing for compiled code.
+TEST_F(VariableLinks, LetUnitsNameOtherAddresses)
+{
+    constexpr char kOnNetwork[] = "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}";
+    for (const auto& [unit, address, buffer] : {std::tuple("First", "one.", 5u), {"Second", "two.", 5u}, {"Third", "one.", 500u}}) {
+        LinkBlock block;
+        block.Begin(KQToAbsoluteVariableLinkRef::kType).Name("Rig:Tank.jqlib:Level").Text("").Text("").Text(kItem).Text(kOnNetwork);
+        Type(Type(block, kNumber), kNetworkConfig).Text(address).Number(buffer).Number(0).Number(0).Number(0);
+        LinkObj* const object = UnitOf(UnitWithData(unit))->m_linkObj;
+        EXPECT_EQ(Read(block, object), kNoErr);
+        EXPECT_FALSE(object->GetRefs().At(0)->PatchStatusBad()) << unit;
+    }
 }
 
 TEST_F(VariableLinks, ServeNobodyWithoutAnInterfaceOrASoundConfiguration)
