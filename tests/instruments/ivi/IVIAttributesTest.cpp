@@ -95,6 +95,25 @@ TEST_F(IVITest, KeepsValuesOfEachType)
     EXPECT_EQ(number, -1);
 }
 
+TEST_F(IVITest, EachSessionHasValuesOfItsOwn)
+{
+    RefObject* const first = m_refnum;
+    EXPECT_EQ(SetAndGet<int32_t>(DRIVER("sim"), kTCInt32, 1), 1);
+    int64_t shown = 10;
+    EXPECT_EQ(Call(kIVISet, kEngine, kTCInt64, kTCInt64, &shown), 0);
+    m_refnum = Register("meter", 6);
+    EXPECT_EQ(SetAndGet<int32_t>(DRIVER("sim"), kTCInt32, 2), 2);
+    shown = 20;
+    EXPECT_EQ(Call(kIVISet, kEngine, kTCInt64, kTCInt64, &shown), 0);
+    m_refnum = first;
+    int32_t number = 0;
+    EXPECT_EQ(Call(kIVIGet, DRIVER("sim"), kAny, kTCInt32, &number), 0);
+    EXPECT_EQ(number, 1);
+    LText text;
+    EXPECT_EQ(Call(kIVIGet, kEngine, kTCString, kTCString, &text.h), 0);
+    EXPECT_EQ(text.Str(), "10");
+}
+
 TEST_F(IVITest, ErrorsSayWhatTheDriverSays)
 {
     int32_t number = 0;
