@@ -296,7 +296,6 @@ void ReadDbgSwitches(DbgInfoSettings* settings)
         {&settings->dwarnDialogMultiple, 0, {"DWarnDialogMultiple", "DWarnDialogMultiples"}},
         {&settings->dwarnLogging, 1, {"DWarnLogging"}},
         {&settings->dprintfLogging, 0, {"DPrintfLogging"}},
-        {&settings->dprintfConsole, 1, {"DPrintfConsole"}},
     };
     for (const auto& s : switches) {
         int32_t value = s.builtIn;
@@ -334,6 +333,7 @@ public:
         gDebugKeys = 1;
         (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
         (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
+        (void)CfgGetDefault(kCfgBool, "DPrintfConsole", &gDbgInfoSettings.dprintfConsole);
         std::string address;
         if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)
             SetFailureReportAddress(address.c_str());

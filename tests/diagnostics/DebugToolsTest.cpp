@@ -186,7 +186,6 @@ TEST(CallDbgInfo, ShowsOnlyFailuresBesideAProgramsLinesIfTheSettingsSaySo)
 {
     DebugTools tools("DPrintfConsole=False\n");
     gDebugging = 1;
-    ReadDbgSwitches(&gDbgInfoSettings);
     EXPECT_EQ(Console([] {
                   Report(kDPrintf, "trace");
                   (void)DBPrintf("%d", 1);
