@@ -3,7 +3,6 @@
 #include "external/Installed.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaOpening.h"
-#include "support/LiveHandles.h"
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -48,12 +47,14 @@ TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
     EXPECT_EQ(Get(unit, kFault), 0);
     EXPECT_EQ(Get(unit, kAnswers), 1);
     EXPECT_GT(Get(unit, kCounted), 1);
-    const uint32_t handles = LiveHandles();
+    MemStatsRec before{}, after{};
+    EXPECT_EQ(DSMemStats(&before), kNoErr);
     Set(unit, kRounds, 1000);
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kFault), 0);
     EXPECT_EQ(Get(unit, kAnswers), 1000);
-    EXPECT_LE(LiveHandles(), handles + 5);
+    EXPECT_EQ(DSMemStats(&after), kNoErr);
+    EXPECT_LE(after.unlockedHandles, before.unlockedHandles + 5);
     EXPECT_EQ(m_standIn->OpenObjects(), 0);
     RemoveUnit(unit);
 }

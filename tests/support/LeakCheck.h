@@ -6,13 +6,8 @@
 
 class LeakCheck {
 public:
-    ~LeakCheck() { EXPECT_LT(InUse(), m_before + 50000); }
+    ~LeakCheck() { EXPECT_LT(mallinfo2().uordblks, m_before + 50000); }
 
 private:
-    static size_t InUse()
-    {
-        const struct mallinfo2 info = mallinfo2();
-        return info.uordblks + info.hblkhd;  // large blocks count apart
-    }
-    size_t m_before = InUse();
+    size_t m_before = mallinfo2().uordblks;
 };

@@ -5,7 +5,6 @@
 #include "core/threads/ThThread.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
-#include "support/LiveHandles.h"
 #include "core/times/Clock.h"
 #include <cstdlib>
 #include <deque>
@@ -167,6 +166,13 @@ private:
     std::atomic<int32_t> m_liveObjects{0};
     std::atomic<uint32_t> m_callbacks{0};
 };
+
+uint32_t LiveHandles()
+{
+    MemStatsRec stats;
+    EXPECT_EQ(DSMemStats(&stats), kNoErr);
+    return stats.unlockedHandles + stats.lockedHandles;
+}
 
 // FQ_SOAK: seconds to run.
 TEST(CoreSoak, EightThreadsLeaveNothingBehind)

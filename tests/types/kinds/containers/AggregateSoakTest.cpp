@@ -1,7 +1,6 @@
 // Random types with random data, sound and damaged. FQ_SOAK holds another number of them.
 #include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
-#include "support/LiveHandles.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/measurement/MeasureServices.h"
@@ -123,6 +122,13 @@ private:
     std::mt19937 m_random{1};
 };
 }  // namespace
+
+static uint32_t LiveHandles()
+{
+    uint32_t count = 0;
+    DSMemStats2(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &count, nullptr, nullptr, nullptr, nullptr, nullptr);
+    return count;
+}
 
 static MgErr Read(const TDR& td, const std::string& flat, void* datum, uint32_t version = kThisVersion)
 {
