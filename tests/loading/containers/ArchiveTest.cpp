@@ -111,7 +111,15 @@ TEST_F(Archive, RefusesDirectoriesThatReachTooFar)
     EXPECT_EQ(directory.Read(m_archive), kCorruptErr);
     EXPECT_EQ(GetADEntryForName(m_archive, PText("one")), nullptr);
     directory.Header()->count = 1;
-    EXPECT_NE(GetADEntryForName(m_archive, PText("one")), nullptr);
+    ADEntry* const last = GetADEntryForName(m_archive, PText("one"));
+    ASSERT_NE(last, nullptr);
+    uint8_t& length = const_cast<uint8_t&>(last->Name()[0]);
+    for (const int32_t tooLong : {8, 255}) {
+        length = uint8_t(tooLong);
+        EXPECT_EQ(directory.Read(m_archive), kCorruptErr) << "its name goes on behind the end";
+    }
+    length = 3;
+    EXPECT_EQ(GetADEntryForName(m_archive, PText("one")), last);
 }
 
 // Menus of archives are never changed here, so nothing else may change either.

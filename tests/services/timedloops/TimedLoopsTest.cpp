@@ -7,6 +7,7 @@
 #include "support/DebugLines.h"
 #include "support/SettingsServices.h"
 #include "text/strings/StringUtils.h"
+#include <array>
 
 namespace {
 
@@ -104,6 +105,17 @@ TEST_F(TimedLoops, AreActivatedWithTheirSources)
     EXPECT_EQ(StdStringFromLStr(m_node.sourceName), "Synchronize to Scan Engine");
     ASSERT_EQ(CToLHStr("1", &m_node.secondary), kNoErr);
     EXPECT_EQ(TimedLoopActivateAlarm(&m_alarm, &m_node, 1, &dataSpace, 0), kBadTimingSourceErr);
+}
+
+TEST_F(TimedLoops, AreStoppedByTheirLibrary)
+{
+    EXPECT_EQ(TimedLoopAbortAlarm(1, 2, 3, 4, 5, 6), kTimedLoopsNotLoadedErr);
+    EXPECT_EQ(TimedLoopDeActivateAlarm(7, 8), kTimedLoopsNotLoadedErr);
+    TimedLoopLoadLibrary();
+    EXPECT_EQ(TimedLoopAbortAlarm(1, 2, 3, 4, 5, 6), 0);
+    EXPECT_EQ(TimedLoopDeActivateAlarm(7, 8), 0);
+    EXPECT_EQ((Of<std::array<int32_t, 6>>("gAbort")), (std::array{1, 2, 3, 4, 5, 6}));
+    EXPECT_EQ((Of<std::array<int32_t, 2>>("gDeactivation")), (std::array{7, 8}));
 }
 
 TEST_F(TimedLoops, CopyWhatATurnLeaves)
