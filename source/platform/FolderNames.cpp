@@ -1,4 +1,5 @@
 #include "platform/FolderNames.h"
+#include "platform/WordLocks.h"
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
@@ -25,7 +26,7 @@ struct KnownFolder {
 };
 
 constexpr size_t kMostFolders = 4;
-constinit std::mutex gLock;
+constinit WordLock gLock;
 std::vector<KnownFolder>& Folders()  // the one that was used last comes first
 {
     static std::vector<KnownFolder>& folders = *new std::vector<KnownFolder>;  // files are written until the process ends

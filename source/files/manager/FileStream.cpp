@@ -38,7 +38,7 @@ public:
     }
 
 private:
-    static constinit inline std::mutex s_lock;
+    static constinit inline Lock<"written streams"> s_lock;
     static constinit inline FileStream* s_first = nullptr;
 };
 static WrittenStreams gAtEnd;

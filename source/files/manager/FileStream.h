@@ -2,9 +2,45 @@
 // Several threads may use a stream. Whoever takes several steps holds its lock.
 #pragma once
 #include "core/MgErr.h"
+#include "core/threads/Lock.h"
+#include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <span>
+
+// Its owner may take it again: each call of the file manager takes it, also within a service that holds it for several.
+class FileStreamLock {
+public:
+    void lock()
+    {
+        if (!IsOwn())
+            m_lock.lock();
+        m_owner.store(&s_self, std::memory_order_relaxed);
+        m_depth++;
+    }
+    bool try_lock()
+    {
+        if (!IsOwn() && !m_lock.try_lock())
+            return false;
+        m_owner.store(&s_self, std::memory_order_relaxed);
+        m_depth++;
+        return true;
+    }
+    void unlock()
+    {
+        if (--m_depth)
+            return;
+        m_owner.store(nullptr, std::memory_order_relaxed);
+        m_lock.unlock();
+    }
+
+private:
+    bool IsOwn() const { return m_owner.load(std::memory_order_relaxed) == &s_self; }
+
+    static constinit inline thread_local char s_self = 0;  // its place stands for the thread
+    Lock<"file stream"> m_lock;
+    std::atomic<const char*> m_owner = nullptr;
+    int32_t m_depth = 0;
+};
 
 class FileStream {
 public:
@@ -37,7 +73,7 @@ public:
     [[nodiscard]] MgErr WriteAt(int64_t place, const void* from, uint32_t count);
 
     int32_t Descriptor() const { return m_descriptor; }
-    std::recursive_mutex& Lock() { return m_lock; }
+    FileStreamLock& Lock() { return m_lock; }
 
 private:
     friend class WrittenStreams;
@@ -57,9 +93,9 @@ private:
     int64_t m_place = 0;  // where the buffer begins in the file
     uint32_t m_next = 0;  // the position, from there
     uint32_t m_held = 0;
-    std::recursive_mutex m_lock;
+    FileStreamLock m_lock;
     FileStream *m_nextListed = nullptr, *m_formerListed = nullptr;
     uint8_t m_bytes[kRoom];
 };
 
-using FileHolder = std::lock_guard<std::recursive_mutex>;
+using FileHolder = std::lock_guard<FileStreamLock>;

@@ -50,7 +50,7 @@ public:
 
 private:
     struct LastWritten {
-        std::recursive_mutex lock;
+        Lock<"datalog"> lock;
         FileId id;
         DatalogHeader header;
     };
@@ -59,7 +59,8 @@ private:
 
     const UsedFile& m_used;
     LastWritten* const m_last;
-    FileHolder m_file, m_stream;
+    std::lock_guard<Lock<"datalog">> m_file;
+    FileHolder m_stream;
 };
 
 // The record at that distance from the start, the end or the current one becomes the current one. kEndOfFileErr: it would lie
