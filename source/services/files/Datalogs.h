@@ -49,9 +49,8 @@ public:
     void Forget() const { m_last->id = {}; }
 
 private:
-    using DatalogLock = RecursiveLock<"datalog">;
     struct LastWritten {
-        DatalogLock lock;
+        Lock<"datalog"> lock;
         FileId id;
         DatalogHeader header;
     };
@@ -60,8 +59,8 @@ private:
 
     const UsedFile& m_used;
     LastWritten* const m_last;
-    const std::lock_guard<DatalogLock> m_file;
-    const FileHolder m_stream;
+    std::lock_guard<Lock<"datalog">> m_file;
+    FileHolder m_stream;
 };
 
 // The record at that distance from the start, the end or the current one becomes the current one. kEndOfFileErr: it would lie
