@@ -149,8 +149,9 @@ MgErr OpenSocket(NConnInfo& conn)
     auto socket = std::make_unique<JQSocket>(SocketOpen(conn.kind == kDatagram));
     if (!socket->IsValid())
         return SockToMgErr(socket->GetSockError());
-    const bool isMulticast = conn.receivesMulticast || conn.sendsMulticast;
-    if ((gNCSettings.reuseAddress || isMulticast) && SocketSetOption(socket->GetFd(), SocketOption::kReuseAddress, 1))
+    // Connections of an earlier listener may last for minutes. Another one that still listens keeps its address all the same.
+    const bool sharesAddress = conn.kind == kListener || conn.receivesMulticast || conn.sendsMulticast;
+    if ((gNCSettings.reuseAddress || sharesAddress) && SocketSetOption(socket->GetFd(), SocketOption::kReuseAddress, 1))
         DBG_REPORT(kDPrintf, "SetSockOpt(SOL_SOCKET, SO_REUSEADDR) failed with " << socket->GetSockError());
     return TakeSocket(conn, std::move(socket));
 }
@@ -165,6 +166,8 @@ MgErr CloseConn(uint32_t cookie)
     conn->isClosing = true;
     if (conn->sock && conn->sock->IsValid()) {
         StopNotify(NetLoopEvent, cookie);
+        if (conn->kind == kListener)  // the monitor may still wait for it, which keeps it open
+            (void)SocketStopListening(conn->sock->GetFd());
         conn->sock->CloseSock();
     }
     for (const NCNewClient& client : conn->clients)

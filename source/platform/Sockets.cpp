@@ -27,6 +27,7 @@ static const sockaddr* Plain(const sockaddr_in& address) { return reinterpret_ca
 int32_t SocketOpen(bool datagram) { return socket(AF_INET, (datagram ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0); }
 int32_t SocketClose(int32_t fd) { return close(fd); }
 int32_t SocketListen(int32_t fd, int32_t backlog) { return listen(fd, backlog); }
+int32_t SocketStopListening(int32_t fd) { return shutdown(fd, SHUT_RDWR); }
 int32_t SocketError() { return errno; }
 
 int32_t SocketBind(int32_t fd, const SocketAddress& address)

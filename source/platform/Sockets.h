@@ -17,6 +17,7 @@ int32_t SocketOpen(bool datagram);
 int32_t SocketClose(int32_t fd);
 int32_t SocketBind(int32_t fd, const SocketAddress& address);
 int32_t SocketListen(int32_t fd, int32_t backlog);
+int32_t SocketStopListening(int32_t fd);  // at once, also while somebody waits for it
 int32_t SocketAccept(int32_t fd, SocketAddress* peer);  // the new descriptor
 int32_t SocketConnect(int32_t fd, const SocketAddress& address);
 int32_t SocketReceive(int32_t fd, void* data, int32_t size, SocketAddress* from = nullptr);  // 0: the peer has closed

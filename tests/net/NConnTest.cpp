@@ -231,6 +231,22 @@ TEST_F(ConnectionTest, ListenersGiveOneClientToOneWaiter)
 }
 
 // A descriptor for each would leave none for files.
+// As after the start of an engine that ended while a client was connected.
+TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
+{
+    const uint32_t listener = Listen(), client = Connect(), server = Accept(listener);
+    const NCAddr addr = Local(m_port);
+    uint32_t next = 0;
+    uint16_t port = 0;
+    EXPECT_NE(NCCreateListenerLow(&addr, &next, 0, &port), kNoErr);  // somebody listens there
+    NCClose(server);
+    NCClose(listener);
+    EXPECT_EQ(NCCreateListenerLow(&addr, &next, 0, &port), kNoErr);
+    EXPECT_EQ(port, m_port);
+    NCClose(client);
+    NCClose(next);
+}
+
 TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
 {
     constexpr size_t kClients = 8, kBacklog = 5;
