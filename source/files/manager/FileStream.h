@@ -2,12 +2,14 @@
 // Several threads may use a stream. Whoever takes several steps holds its lock.
 #pragma once
 #include "core/MgErr.h"
-#include "core/threads/Lock.h"
+#include "platform/WordLocks.h"
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <span>
 
-// Its owner may take it again: each call of the file manager takes it, also within a service that holds it for several.
+// Its owner may take it again: each call of the file manager takes it, also within a service that holds it for several. Nobody
+// watches its order: under it a program's data are taken apart, which may read resource files by streams of their own.
 class FileStreamLock {
 public:
     void lock()
@@ -37,7 +39,7 @@ private:
     bool IsOwn() const { return m_owner.load(std::memory_order_relaxed) == &s_self; }
 
     static constinit inline thread_local char s_self = 0;  // its place stands for the thread
-    Lock<"file stream"> m_lock;
+    WordLock m_lock;
     std::atomic<const char*> m_owner = nullptr;
     int32_t m_depth = 0;
 };
