@@ -2,11 +2,14 @@
 // Several threads may use a stream. Whoever takes several steps holds its lock.
 #pragma once
 #include "core/MgErr.h"
-#include "core/threads/Lock.h"
+#include "platform/WordLocks.h"
 #include <cstdint>
+#include <mutex>
 #include <span>
 
-using FileLock = RecursiveLock<"file stream">;
+// Its owner may take it again: each call of the file manager takes it, also within a service that holds it for several. Nobody
+// watches its order: under it a program's data are taken apart, which may read resource files by streams of their own.
+using FileStreamLock = RecursiveWordLock;
 
 class FileStream {
 public:
