@@ -4,7 +4,6 @@
 #include "platform/TextConversion.h"
 #include "platform/WordLocks.h"
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <dlfcn.h>
