@@ -11,7 +11,7 @@ FPDCOData::~FPDCOData()
     for (void* datum : {m_operate, m_default, m_old}) {
         if (!datum)
             continue;
-        m_type.DeflateDatum(datum, 0);
+        (void)m_type.DeflateDatum(datum, true);
         DSDisposePtr(datum);
     }
 }
