@@ -1,6 +1,7 @@
 #include "remotecall/ServerConnection.h"
 #include "../net/Locator.h"
 #include "ServerFixture.h"
+#include "platform/Clock.h"
 #include "server/ThisApp.h"
 #include "support/FailingMemory.h"
 
@@ -328,6 +329,18 @@ TEST_F(StrictServer, LetsInWhoTheAccessListAllows)
     TSPostACLChange(m_context);
     EXPECT_EQ(client.Receive().header.err, 1379);
     EXPECT_TRUE(client.IsClosed());
+}
+
+TEST_F(ServerConnections, EndWithClientsWhoNeverGreet)
+{
+    Connect();
+    RunLoopUntil([] { return TSConnectionCount() == 1; });
+    const auto stranger = Served();
+    EXPECT_TRUE(IsWatched(stranger->Socket()));
+    AdvanceClock(61'000);
+    ConnectAndGreet();  // whoever watches the sockets looks at the clock again
+    RunLoopUntil([&] { return !stranger->Socket(); });
+    EXPECT_EQ(TSConnectionCount(), 1);
 }
 
 }  // namespace
