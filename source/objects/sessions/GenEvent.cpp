@@ -134,7 +134,7 @@ MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, void* data)
             return kArgErr;
         AutoDSPtr<void*> datum(OrThrow(DSNewPClr(std::max(m_dataType.DataSize(), 1))));
         if (const MgErr err = CopyFields(m_libraryType, data ? *static_cast<void**>(data) : nullptr, m_dataType, datum)) {
-            (void)m_dataType.DeflateDatum(datum, true);
+            (void)m_dataType.DeflateDatum(datum, 0);
             return err;
         }
         events.CreateAndOccurEvent(MilliSecs(), id.GetKind(), eventCode, datum.Detach(), session, m_dataType, sender);

@@ -26,7 +26,7 @@ void DisposeDatum(const TDR& type, void* datum)
 {
     if (!datum)
         return;
-    (void)type.DeflateDatum(datum, true);  // how much it was doesn't matter
+    (void)type.DeflateDatum(datum, 0);  // how much it was doesn't matter
     DSDisposePtr(datum);
 }
 

@@ -11,7 +11,7 @@ FPDCOData::~FPDCOData()
     for (void* datum : {m_operate, m_default, m_old}) {
         if (!datum)
             continue;
-        (void)m_type.DeflateDatum(datum, true);
+        m_type.DeflateDatum(datum, 0);
         DSDisposePtr(datum);
     }
 }
