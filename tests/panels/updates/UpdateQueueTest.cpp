@@ -135,6 +135,7 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
 
 TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
 {
+    const HeldClock clock;
     UpdateQueue* const other = NewUpdateQueue(1);
     Write(1);
     m_loop.HandleEvents();
