@@ -144,7 +144,7 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     RemoveUnit(unit);
 }
 
-TEST_F(RunUnitTest, IsNotRunWithoutItsCode)
+TEST_F(RunUnitTest, NeitherAUnitWithoutItsCodeRunsNorItsCaller)
 {
     Place("sum.kq");
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
@@ -156,10 +156,11 @@ TEST_F(RunUnitTest, IsNotRunWithoutItsCode)
     DSDisposeHandle(code);
     EXPECT_EQ(RCloseFile(file), kNoErr);
     MgErr err = kNoErr;
-    Gexon* const unit = LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err);
-    ASSERT_TRUE(unit) << err;
-    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
-    RemoveUnit(unit);
+    EXPECT_FALSE(LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err));
+    EXPECT_NE(err, kNoErr);
+    Gexon* const caller = Load("sumtwice.kq");
+    EXPECT_EQ(ContextRunKQ(caller, 0, 0, 0), kKQBadErr);
+    RemoveUnit(caller);
 }
 
 TEST_F(RunUnitTest, FindsWhatItCallsInTheLibraries)
