@@ -179,10 +179,10 @@ void ShowLine(const char* text)
 
 void DbgInfo::EchoToConsole(DbgInfoMessage& message) const
 {
-    if (!gDebugging)
+    if (!gDebugging || (!IsFailure() && !gDbgInfoSettings.dprintfConsole))
         return;
     char line[256];
-    if (IsFailure())
+    if (IsFailure() && gDbgInfoSettings.dprintfConsole)
         PToCStr(message.Description(), line);
     else
         snprintf(line, sizeof line, "%s", message.Text());
@@ -333,6 +333,7 @@ public:
         gDebugKeys = 1;
         (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
         (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
+        (void)CfgGetDefault(kCfgBool, "DPrintfConsole", &gDbgInfoSettings.dprintfConsole);
         std::string address;
         if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)
             SetFailureReportAddress(address.c_str());

@@ -3,9 +3,9 @@
 #include <utility>
 
 // Several, by the occurrence: programs that have nothing to do with each other rarely meet.
-static std::mutex& EndLockOf(uint32_t occurrence)
+static RecordEndLock& EndLockOf(uint32_t occurrence)
 {
-    static constinit std::mutex locks[16];
+    static constinit RecordEndLock locks[16];
     return locks[occurrence % std::size(locks)];
 }
 

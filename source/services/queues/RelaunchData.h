@@ -6,10 +6,10 @@
 #pragma once
 #include "core/Int32Array.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
 #include "exec/systems/QElement.h"
 #include <cstddef>
-#include <mutex>
 
 struct RelaunchData {
     int32_t state;                // kWaiting or kRelaunched
@@ -41,13 +41,14 @@ int32_t UninitRelaunchData(RelaunchData* record);
 
 // A program may go without taking its record off the lists of all the notifiers it waited for. Who finds one on a list looks by its
 // occurrence whether it is still there, and meanwhile it doesn't end. The record's own lock comes after this.
+using RecordEndLock = Lock<"end of a wait's record">;
 class LiveRecord {
 public:
     explicit LiveRecord(uint32_t occurrence);
     explicit operator bool() const { return m_isThere; }
 
 private:
-    const std::lock_guard<std::mutex> m_holder;
+    const std::lock_guard<RecordEndLock> m_holder;
     const bool m_isThere;
 };
 
