@@ -110,6 +110,7 @@ void WaitForDataSpaceIdle(DSHeader* dataSpace)
 
 int32_t AnyEContextObserved()
 {
+    std::atomic_thread_fence(std::memory_order_seq_cst);  // behind whatever has turned the profiler off
     uint32_t profiling = 0;
     ForEachEContext([&](EContext* context) { profiling |= context->profiling; });
     return profiling & 1;

@@ -3,9 +3,9 @@
 #include <utility>
 
 // Several, by the occurrence: programs that have nothing to do with each other rarely meet.
-static RecordEndLock& EndLockOf(uint32_t occurrence)
+static EndLock& EndLockOf(uint32_t occurrence)
 {
-    static constinit RecordEndLock locks[16];
+    static constinit EndLock locks[16];
     return locks[occurrence % std::size(locks)];
 }
 

@@ -39,16 +39,17 @@ int32_t InitRelaunchData(RelaunchData* record, QElement* element, uint32_t key, 
                          uint32_t word0, uint32_t word1);
 int32_t UninitRelaunchData(RelaunchData* record);
 
+using EndLock = Lock<"end of a waiter's record">;
+
 // A program may go without taking its record off the lists of all the notifiers it waited for. Who finds one on a list looks by its
 // occurrence whether it is still there, and meanwhile it doesn't end. The record's own lock comes after this.
-using RecordEndLock = Lock<"end of a wait's record">;
 class LiveRecord {
 public:
     explicit LiveRecord(uint32_t occurrence);
     explicit operator bool() const { return m_isThere; }
 
 private:
-    const std::lock_guard<RecordEndLock> m_holder;
+    const std::lock_guard<EndLock> m_holder;
     const bool m_isThere;
 };
 
