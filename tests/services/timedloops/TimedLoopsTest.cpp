@@ -117,7 +117,7 @@ TEST_F(TimedLoops, HaveWhatTheyReservedAndNothingElse)
 {
     struct Loop {
         TimedLoopAlarmRecord alarm{};
-        std::string kind = "0";
+        std::string kind;
         bool isReserved = false;
         int32_t alarms = 0, sources = 0;
     };
@@ -131,7 +131,7 @@ TEST_F(TimedLoops, HaveWhatTheyReservedAndNothingElse)
     for (int32_t step = 0; (step < 3000 || time(nullptr) < end) && !HasFailure(); step++) {
         SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
         Loop& loop = loops[random() % loops.size()];
-        const bool reserves = !loop.isReserved && random() % 4, fails = random() % 5 == 0;
+        const bool reserves = loop.kind.empty() || (!loop.isReserved && random() % 4), fails = random() % 5 == 0;
         if (reserves)
             loop.kind = "013456789"[random() % 9];
         const char kind = loop.kind[0];
