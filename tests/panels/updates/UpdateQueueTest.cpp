@@ -12,6 +12,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "platform/Clock.h"
 #include "support/FailingMemory.h"
+#include "support/HeldClock.h"
 #include "support/ReadyElements.h"
 #include "support/Texts.h"
 #include <deque>
@@ -111,6 +112,7 @@ TEST_F(Updates, ShowABurstOfValuesAtOnce)
 
 TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
 {
+    const HeldClock clock;
     Write(1);
     m_loop.HandleEvents();
     Write(2);
@@ -132,6 +134,7 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
 
 TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
 {
+    const HeldClock clock;  // else the next one may come after the rest
     UpdateQueue* const other = NewUpdateQueue(1);
     Write(1);
     m_loop.HandleEvents();
