@@ -228,6 +228,14 @@ bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)
     return entry && entry->kind & kAccessControls;
 }
 
+bool HasHostNames(UHandle list)
+{
+    return std::ranges::any_of(EntriesOf<HostAccessEntry>(list), [](const HostAccessEntry& entry) {
+        const uint32_t kind = entry.kind & kAccessKindMask;
+        return kind == kHostName || kind == kHostDomain;
+    });
+}
+
 using AccessCheck = bool (*)(UHandle list, uint32_t ip, bool strict);
 
 static MgErr BuildListOfSetting(int32_t number, UHandle* list)
@@ -243,7 +251,9 @@ static bool SettingAllows(int32_t number, uint32_t ip, AccessCheck check)
     return !BuildListOfSetting(number, list.Slot()) && check(list, ip, true);
 }
 
-bool HostMayConnect(uint32_t ip) { return SettingAllows(233, ip, TcpAccessCheck); }
+constexpr int32_t kHostsSetting = 233;
+MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(kHostsSetting, list); }
+bool HostMayConnect(uint32_t ip) { return SettingAllows(kHostsSetting, ip, TcpAccessCheck); }
 bool PanelClientMayWatch(uint32_t ip) { return SettingAllows(209, ip, TcpAccessCheck); }
 bool PanelClientMayControl(uint32_t ip) { return SettingAllows(209, ip, TcpAccessHasCRight); }
 

@@ -2,7 +2,7 @@
 // without a list everybody is refused.
 //
 // Hosts: "+" allows, "-" refuses, "c+" allows and lets control; then "*", an address, "10.1.*", a name or "*.example.org". Names
-// are looked up when somebody asks, which can take seconds.
+// are looked up when somebody asks, which can take seconds: the main loop asks by AccessQuestions.h.
 // Units: perhaps a level, then "+" or "-", then "*", a unit's name or, with a slash in it, its path; names may have wildcards.
 #pragma once
 #include "core/threads/Lock.h"
@@ -54,6 +54,7 @@ extern HostNames gHostNames;
 const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict);
 bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict);  // this machine's own addresses count as one
 bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict);
+bool HasHostNames(UHandle list);
 
 inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name none; the server of panels sets it
 // Null: none fits. The name and the path's text; either may be null.
@@ -61,7 +62,8 @@ const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr
 
 // Whoever replaces the patterns of a setting holds it: those that ask below may be on any thread.
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
-bool HostMayConnect(uint32_t ip);         // by the setting for development hosts
+[[nodiscard]] MgErr BuildHostAccessList(UHandle* list);  // of the setting for development hosts
+bool HostMayConnect(uint32_t ip);         // by that setting
 bool PanelClientMayWatch(uint32_t ip);    // by that of the web server
 bool PanelClientMayControl(uint32_t ip);  // the same
 extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes

@@ -4,7 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "headless/interfaces/IJQMain.h"
-#include "net/AccessLists.h"
+#include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "objects/JQObjClasses.h"
 #include "remotecall/ServerLog.h"
@@ -251,12 +251,17 @@ void ServerConnection::HandleCredentials()
     (void)SendSimpleMessage(kTSSecCredentialsReturn, Header().uniqueID);
 }
 
-static bool IsListed(const JQContext& context, uint32_t ip) { return TcpAccessCheck(context.Config().tcp.list, ip, context.Config().tcpParanoid); }
-
 void ServerConnection::HandleACLChangeIfServer(JQContext* context)
 {
-    if (context == m_context && !(IsListed(*context, Peer().ip) && MayConnect()))
-        Refuse(kTSSecCredentialsReturn, NotAuthorized());
+    if (context != m_context)
+        return;
+    if (!MayConnect())
+        return Refuse(kTSSecCredentialsReturn, NotAuthorized());
+    AskAccessList(context->Config().tcp.list, Peer().ip, context->Config().tcpParanoid, [cookie = Cookie()](bool isAllowed) {
+        const auto connection = std::static_pointer_cast<ServerConnection>(FindConnection(cookie));
+        if (connection && !isAllowed)
+            connection->Refuse(kTSSecCredentialsReturn, connection->NotAuthorized());
+    });
 }
 
 void ServerConnection::CloseIfServer(const JQContext* context)

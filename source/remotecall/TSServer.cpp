@@ -9,6 +9,7 @@
 #include "core/threads/Lock.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/AccessLists.h"
+#include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "platform/Host.h"
@@ -36,38 +37,46 @@ static constinit bool gTSIncommingConnsAllowed = false;
 void TSAllowIncomingConnections() { gTSIncommingConnsAllowed = true; }
 bool TSAllowsIncomingConnections() { return gTSIncommingConnsAllowed; }
 
-static Listener* FindListener(const JQContext* context)
+template <class Key> static Listener* FindBy(Key Listener::*member, const Key& key)
 {
-    const auto found = std::ranges::find(gListeners, context, &Listener::context);
+    const auto found = std::ranges::find(gListeners, key, member);
     return found == gListeners.end() ? nullptr : &*found;
 }
+static Listener* FindListener(const JQContext* context) { return FindBy(&Listener::context, const_cast<JQContext*>(context)); }
 
 // -- Clients who connect
 
-static void Accept(JQContext* context, const NCAddr& peer, uint32_t socket)
+static MgErr Serve(JQContext* context, const std::string& name, const NCAddr& peer, uint32_t socket)
 {
+    const auto connection = NewConnection<ServerConnection>(context, name, peer, socket);
+    if (connection)
+        connection->Listen();
+    else
+        DBG_REPORT(kDPrintf, "TSNewServerConnHelper: Out of memory");
+    return connection ? kNoErr : kMemErr;
+}
+
+static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool isAllowed)
+{
+    const Listener* const found = FindBy(&Listener::listener, listener);
     const auto octet = [&](int32_t shift) { return int32_t(peer.ip >> shift & 0xFF); };
-    const ContextConfig& config = context->Config();
-    MgErr err = kForbiddenErr;
-    std::string name;
-    if (FindListener(context) && TcpAccessCheck(config.tcp.list, peer.ip, config.tcpParanoid)) {
-        uint8_t text[256];
-        name = NCIPToStr2(peer.ip, text, 1) ? "" : StdStringFromPStr(text);
-        const auto connection = NewConnection<ServerConnection>(context, name, peer, socket);
-        err = connection ? kNoErr : kMemErr;
-        if (connection)
-            connection->Listen();
-        else
-            DBG_REPORT(kDPrintf, "TSNewServerConnHelper: Out of memory");
-    } else {
-        CntxtNotifyObservers(context, kContextServerStopped);
-    }
+    uint8_t text[256];
+    const std::string name = NCIPToStr2(peer.ip, text, 1) ? "" : StdStringFromPStr(text);
+    const MgErr err = found && isAllowed ? Serve(found->context, name, peer, socket) : MgErr(kForbiddenErr);
     if (!err)
         return TSrvrLog(kLogServer, "New incoming connection", "CONNECTION ACCEPTED; client=\"%s\" (%ld.%ld.%ld.%ld)", name.c_str(), octet(24),
                         octet(16), octet(8), octet(0));
+    if (found && !isAllowed)
+        CntxtNotifyObservers(found->context, kContextServerStopped);
     TSrvrLog(kLogServer, "New incoming connection", "CONNECTION FAILED; err=%ld; client=\"%s\" (%ld.%ld.%ld.%ld)", err, name.c_str(), octet(24),
              octet(16), octet(8), octet(0));
     NCClose(socket);
+}
+
+static void Accept(uint32_t listener, const JQContext& context, const NCAddr& peer, uint32_t socket)
+{
+    AskAccessList(context.Config().tcp.list, peer.ip, context.Config().tcpParanoid,
+                  [=](bool isAllowed) { LetIn(listener, peer, socket, isAllowed); });
 }
 
 static void ListenCallback(NCEvt* event, uint32_t socket);
@@ -81,7 +90,7 @@ static MgErr WaitForClients(uint32_t listener, JQContext* context)
         const MgErr err = NCWaitOnListen(listener, -1, ListenCallback, 0, &socket, &peer);
         if (err)
             return err == kInProgressErr ? kNoErr : err;
-        Accept(context, peer, socket);
+        Accept(listener, *context, peer, socket);
     }
 }
 
@@ -94,12 +103,12 @@ static void CloseListener(uint32_t socket)
 // The first error may be that of a client who left before he was let in: the listener goes on.
 static void ListenCallback(NCEvt* event, uint32_t socket)
 {
-    const auto found = std::ranges::find(gListeners, socket, &Listener::listener);
-    if (found == gListeners.end())
+    const Listener* const found = FindBy(&Listener::listener, socket);
+    if (!found)
         return;
     JQContext* const context = found->context;
     if (!event->err)
-        Accept(context, event->peer.addr, event->peer.newConn);
+        Accept(socket, *context, event->peer.addr, event->peer.newConn);
     if (WaitForClients(socket, context))
         if (const MgErr err = WaitForClients(socket, context)) {
             DBG_REPORT(kDPrintf, "TCP KQ Server listener has closed with err " << err << ".");

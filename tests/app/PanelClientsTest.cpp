@@ -491,7 +491,15 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
 
     ended = {};
     Colour(unit, &red, &ended);
-    EXPECT_EQ(HearUntil(client, kFPAttrVector).header.args[1], 77u) << "he has said his number of it";
+    const PanelClient::Message next = HearUntil(client, kFPAttrVector);
+    EXPECT_EQ(next.header.args[1], 77u) << "he has said his number of it";
+    client.SayOf(ref, kFPAttrVectorReply, std::string(300000, '\0'), {0, 0}, next.header.sequence);  // as long as a picture
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_EQ(ended.err, kNoErr);
+
+    ended = {};
+    Colour(unit, &red, &ended);
+    (void)HearUntil(client, kFPAttrVector);
     m_clients.clear();
     RunUntil([&] { return ended.isOver; });
     EXPECT_EQ(ended.err, kConnClosedErr);

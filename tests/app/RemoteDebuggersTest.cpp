@@ -1,12 +1,14 @@
 // Development hosts that debug a built application by the listener's port.
 #include "PanelClients.h"
 #include "PanelHost.h"
+#include "../net/KnownNames.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
 #include "headless/interfaces/IDebugger.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
 #include "panels/connection/RDListener.h"
+#include "server/AccessSettings.h"
 #include "server/KQRef.h"
 #include "text/strings/LString.h"
 #include "units/testset/TestSet.h"
@@ -115,6 +117,16 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
     EXPECT_EQ(HearUntil(debugger, kFPDebugFired).header.error, kArgErr);
     debugger.SayOf(ref, kFPDisposeKQ);
     RunUntil([=] { return !unit->m_execution.DataBlock()->Header()->fpHeapStatus; });
+}
+
+TEST_F(RemoteDebuggers, AreLookedUpByOthersThanTheMainLoop)
+{
+    const KnownNames names;
+    ServerAccess& access = GetMyComputerJQContext()->Config().debug;
+    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, 0, &access.patterns, &access.list, nullptr), kNoErr);
+    EXPECT_EQ(AskIn(Debug()).header.error, kNoErr);
+    EXPECT_GT(names.ByOthers(), 0);
+    EXPECT_EQ(names.ByMainLoop(), 0);
 }
 
 TEST_F(RemoteDebuggers, HearThatAllHaveComeThoughOneHasGone)

@@ -1,4 +1,5 @@
 #include "remotecall/ServerConnection.h"
+#include "../net/KnownNames.h"
 #include "../net/Locator.h"
 #include "ServerFixture.h"
 #include "platform/Clock.h"
@@ -331,6 +332,23 @@ TEST_F(StrictServer, LetsInWhoTheAccessListAllows)
     TSPostACLChange(m_context);
     EXPECT_EQ(client.Receive().header.err, 1379);
     EXPECT_TRUE(client.IsClosed());
+}
+
+TEST_F(StrictServer, HasNamesLookedUpByOthersThanTheMainLoop)
+{
+    const KnownNames names;
+    ServerAccess& access = m_context->Config().tcp;
+    const auto allow = [&](const char* pattern) { return SetAppAccessList({pattern}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr); };
+    ASSERT_EQ(allow("+stranger.example"), kNoErr);
+    EXPECT_TRUE(Connect().IsClosed());
+    ASSERT_EQ(allow("+panel.example"), kNoErr);
+    Client& client = ConnectAndGreet();
+    ASSERT_EQ(allow("-panel.example"), kNoErr);
+    TSHandleACLChange(m_context);
+    EXPECT_EQ(client.Receive().header.err, 1379);
+    EXPECT_TRUE(client.IsClosed());
+    EXPECT_GE(names.ByOthers(), 3);
+    EXPECT_EQ(names.ByMainLoop(), 0);
 }
 
 TEST_F(ServerConnections, EndWithClientsWhoNeverGreet)

@@ -199,6 +199,8 @@ static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
         return;
     if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.empty() ? nullptr : data.data(), data.size()))
         DBG_REPORT(kDWarnInternal, "a panel's value was refused: " << err);
+    else
+        Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);  // mirrors hear it by this method
 }
 
 // -- The methods

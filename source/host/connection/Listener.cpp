@@ -6,7 +6,7 @@
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTEstablish.h"
 #include "host/connection/RTProtocol.h"
-#include "net/AccessLists.h"
+#include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "text/strings/PString.h"
@@ -83,6 +83,19 @@ static void WaitOn(uint32_t listener)
         DBG_REPORT(kDWarn, "ListenCallback: no other host can connect");
 }
 
+// Who connects can load and run code: nothing that he says is looked at before this.
+static void Admit(uint32_t listener, uint32_t socket, const NCAddr& peer)
+{
+    AskWhetherHostMayConnect(peer.ip, [=](bool isAllowed) {
+        if (!isAllowed)
+            RejectHostConnection(socket, kHostAddressRefused);
+        else if (RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener))
+            protocol->FinishListen(socket, peer);
+        else
+            NCClose(socket);
+    });
+}
+
 static void ListenCallback(NCEvt* event, uint32_t listener)
 {
     RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
@@ -91,7 +104,7 @@ static void ListenCallback(NCEvt* event, uint32_t listener)
     if (event->err)
         DBG_REPORT(kDPrintf, "ListenCallback: Error =" << event->err);
     else
-        protocol->FinishListen(event->peer.newConn, event->peer.addr);
+        Admit(listener, event->peer.newConn, event->peer.addr);
     WaitOn(listener);
 }
 
@@ -106,7 +119,7 @@ MgErr RTProtocol::WaitForHostConnection()
         if (err == kInProgressErr)
             return kNoErr;
         if (!err)
-            FinishListen(socket, peer);
+            Admit(m_listener, socket, peer);
     }
     return err;
 }
@@ -120,9 +133,6 @@ static void PingHost(RTProtocol* protocol)
 
 void RTProtocol::FinishListen(uint32_t socket, const NCAddr& peer)
 {
-    // Who connects can load and run code: nothing that he says is looked at before this.
-    if (!HostMayConnect(peer.ip))
-        return RejectHostConnection(socket, kHostAddressRefused);
     if (m_connection) {
         RejectHostConnection(socket, kOtherHostConnected);
         return PingHost(this);  // one that has gone without a word is found out so

@@ -1,6 +1,7 @@
 #include "panels/connection/AdoptedSocket.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IJQMain.h"
@@ -10,6 +11,7 @@
 #include "panels/serving/FPServerConnection.h"
 #include "text/strings/StringUtils.h"
 #include <cerrno>
+#include <deque>
 
 namespace {
 
@@ -92,12 +94,47 @@ struct Adopted {
     FPServerConnection::Rights rights;
 };
 
+// Those whom the main loop hasn't taken over yet. The module's end lets go of them, too.
+class Arrivals {
+public:
+    void Add(Adopted&& adopted)  // std::bad_alloc
+    {
+        const std::lock_guard hold(m_lock);
+        m_adopted.push_back(std::move(adopted));
+    }
+    Adopted TakeFirst()  // without a connection: there is none
+    {
+        const std::lock_guard hold(m_lock);
+        if (m_adopted.empty())
+            return {};
+        Adopted first = std::move(m_adopted.front());
+        m_adopted.pop_front();
+        return first;
+    }
+    void Clear()
+    {
+        while (TakeFirst().connection) {}
+    }
+
+private:
+    Lock<"adopted connections"> m_lock;
+    std::deque<Adopted> m_adopted;
+};
+
+Arrivals& TheArrivals()
+{
+    static Arrivals& arrivals = *new Arrivals;
+    return arrivals;
+}
+
 }  // namespace
 
-static void TakeOver(void* posted, void*, void*, void*)
+static void TakeOver(void*, void*, void*, void*)
 {
-    const std::unique_ptr<Adopted> adopted(static_cast<Adopted*>(posted));
-    if (const MgErr err = CodeOf([&] { return FPPTakeOverConnection(std::move(adopted->connection), adopted->rights); }))
+    Adopted adopted = TheArrivals().TakeFirst();
+    if (!adopted.connection)
+        return;
+    if (const MgErr err = CodeOf([&] { return FPPTakeOverConnection(std::move(adopted.connection), adopted.rights); }))
         DBG_REPORT(kDPrintf, "FPPAdoptConnection: a panel client is lost, err=" << err);
 }
 
@@ -109,18 +146,18 @@ int32_t FPPAdoptConnection(FPPAdoptedConn* connection)
     AdoptedConnPtr held(connection);
     return CodeOf([&] {
         const uint32_t ip = PeerOf(*connection).ip;
-        auto adopted = std::make_unique<Adopted>();
-        adopted->rights = {PanelClientMayWatch(ip), PanelClientMayControl(ip)};
-        adopted->connection = std::move(held);
-        const MgErr err = Post(TakeOver, adopted.get());
-        if (!err)
-            (void)adopted.release();
+        const FPServerConnection::Rights rights{PanelClientMayWatch(ip), PanelClientMayControl(ip)};
+        TheArrivals().Add({std::move(held), rights});
+        const MgErr err = Post(TakeOver, nullptr);
+        if (err)
+            (void)TheArrivals().TakeFirst();
         return err;
     });
 }
 
 static void EndAdoptedConns()
 {
+    TheArrivals().Clear();
     for (const FPServerConnectionPtr& connection : AllFPConnections())
         if (!connection->Debugs())
             EndWithGoodbye(*connection);

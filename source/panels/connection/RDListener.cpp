@@ -6,7 +6,7 @@
 #include "core/JQExcept.h"
 #include "core/VersionText.h"
 #include "files/manager/SystemDirs.h"
-#include "net/AccessLists.h"
+#include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "panels/serving/FPServerConnection.h"
@@ -134,11 +134,18 @@ void RDProtocolGlobals::ListenCallbackCover(NCEvt* event, uint32_t listener)
 // A debugger can load and run code: nothing that he says is looked at before this.
 void RDProtocolGlobals::NewRDServerConnection(uint32_t socket, const NCAddr& peer)
 {
-    if (!TcpAccessCheck(m_context->Config().debug.list, peer.ip, true)) {
-        DBG_REPORT(kDPrintf, "A remote debugger is refused by the context's list");
+    AskAccessList(m_context->Config().debug.list, peer.ip, true, [listener = m_listener, socket, peer](bool isAllowed) {
+        const auto found = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
+        if (isAllowed && found != All().end())
+            return found->LetIn(socket, peer);
+        if (!isAllowed)
+            DBG_REPORT(kDPrintf, "A remote debugger is refused by the context's list");
         NCClose(socket);
-        return;
-    }
+    });
+}
+
+void RDProtocolGlobals::LetIn(uint32_t socket, const NCAddr& peer)
+{
     const FPServerConnectionPtr connection = NewFPServerConnection(*this, peer, socket, true);
     if (!connection) {
         DBG_REPORT(kDPrintf, "NewRDServerConnection: Out of memory");

@@ -22,6 +22,7 @@ private:
     static void ListenCallbackCover(struct NCEvt* event, uint32_t listener);
     MgErr WaitOnListen();
     void NewRDServerConnection(uint32_t socket, const NCAddr& peer);
+    void LetIn(uint32_t socket, const NCAddr& peer);
 
     JQContext* m_context = nullptr;  // null: it is free
     uint32_t m_listener = 0;

@@ -75,10 +75,11 @@ void FPServerConnection::CommandAction()
         kind->run(command);
 }
 
+constexpr uint32_t kLongText = 64 << 20;
+
 // Only for values whose type says so can a client send much.
 static uint64_t LongestValuesOf(DataSpace* dataSpace)
 {
-    constexpr uint32_t kLongText = 64 << 20;
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     uint64_t size = 0;
     for (int32_t i = 0; header && i < header->fpElementCount; i++)
@@ -94,6 +95,8 @@ uint32_t FPServerConnection::LongestBody() const
         return kFromStranger;
     if (Debugs())
         return kUnit;
+    if (Header().opCode == kFPAttrVectorReply && RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this)
+        return kLongText;  // a program waits for the answer, whatever it has asked for
     uint64_t values = 0;
     if (Header().length > kShort)
         (void)units.Any([&](const ServedUnit& unit) {

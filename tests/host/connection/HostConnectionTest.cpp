@@ -1,5 +1,6 @@
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "host/HostFixture.h"
+#include "net/KnownNames.h"
 #include "support/EngineThread.h"
 #include "text/strings/StringUtils.h"
 
@@ -59,6 +60,18 @@ TEST_F(HostConnection, WaitsForTheNextHostWhenOneHasGone)
         RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
         EXPECT_FALSE(m_protocol->HasHost());
     }
+}
+
+struct HostsByName : HostTest {
+    HostsByName() : HostTest("RTTarget.TcpAccess=\"+panel.example\"\n") {}
+    const KnownNames names;
+};
+
+TEST_F(HostsByName, AreLookedUpByOthersThanTheMainLoop)
+{
+    ConnectAndEstablish();
+    EXPECT_GT(names.ByOthers(), 0);
+    EXPECT_EQ(names.ByMainLoop(), 0);
 }
 
 // More than the socket takes lies before the answers.

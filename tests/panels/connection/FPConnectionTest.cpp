@@ -140,6 +140,19 @@ TEST_F(PanelClients, GoWithTheWebServer)
     RunLoopUntil([&] { return isOver.load(); });
 }
 
+// The module is unloaded: its objects are nothing to look into any more.
+TEST_F(PanelClients, GoWithTheWebServerAlsoWhileTheyArrive)
+{
+    int32_t ends[2];
+    ASSERT_EQ(WakeUpChannelOpen(ends), 0);
+    EXPECT_EQ(FPPAdoptConnection(new AdoptedConn(ends[0])), kNoErr);
+    EXPECT_EQ(ReleaseAdoptedConns(), kNoErr);
+    EXPECT_EQ(AdoptedConn::s_live, 0);
+    RunLoop();
+    EXPECT_TRUE(AllFPConnections().empty());
+    SocketClose(ends[1]);
+}
+
 TEST_F(PanelClients, WhoSendRubbishHarmNobodyElse)
 {
     Client& bystander = ConnectAndAskIn();

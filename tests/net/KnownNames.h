@@ -1,0 +1,32 @@
+// This machine has a name, "panel.example", which takes the main loop's time or that of others: this counts whose.
+#pragma once
+#include "core/threads/ThThread.h"
+#include "net/AccessLists.h"
+#include <atomic>
+#include <utility>
+
+class KnownNames {
+public:
+    KnownNames() { s_byMainLoop = s_byOthers = 0; }
+    ~KnownNames() { gHostNames = m_real; }
+    KnownNames(const KnownNames&) = delete;
+    KnownNames& operator=(const KnownNames&) = delete;
+
+    int32_t ByMainLoop() const { return s_byMainLoop; }
+    int32_t ByOthers() const { return s_byOthers; }
+
+private:
+    static std::string NameOf(uint32_t)
+    {
+        (ThIsStartUpThread() ? s_byMainLoop : s_byOthers)++;
+        return "panel.example";
+    }
+    static std::vector<uint32_t> AddressesOf(const std::string& name)
+    {
+        (ThIsStartUpThread() ? s_byMainLoop : s_byOthers)++;
+        return name == "panel.example" ? std::vector<uint32_t>{0x7F000001} : std::vector<uint32_t>();
+    }
+
+    static inline std::atomic<int32_t> s_byMainLoop = 0, s_byOthers = 0;
+    const HostNames m_real = std::exchange(gHostNames, {NameOf, AddressesOf});
+};
