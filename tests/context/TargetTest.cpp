@@ -139,6 +139,18 @@ TEST_F(Target, TheFolderOfTargetsCanBeSet)
     UninitTargetDir();
 }
 
+// The engine starts with what it would have without settings.
+TEST_F(Target, TheFolderOfTargetsIsKnownWithoutReadableSettings)
+{
+    std::filesystem::remove(PrefFile());
+    std::filesystem::create_directory(PrefFile());
+    EXPECT_EQ(InitTargetDir(), kNoErr);
+    ASSERT_TRUE(gTargetsDir);
+    EXPECT_EQ(gTargetsDir->ToString(PathRef::kStringUnix), "/c/fq-rt/Targets");
+    UninitTargetDir();
+    std::filesystem::remove(PrefFile());
+}
+
 TEST_F(Target, ABindingIsClonedAsNew)
 {
     LocalHostBinding binding(GetConfigManager());

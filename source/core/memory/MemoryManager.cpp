@@ -77,14 +77,15 @@ static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* opera
     return kNoErr;
 }
 
+// Fresh memory is zero already: the C library knows that, and doesn't touch what may never be used.
+static void* NewClearBlock(size_t size) { return AllocIsRefused(size) ? nullptr : calloc(1, size); }
+
 static void* NewPointer(uint32_t size, bool clear)
 {
-    void* pointer = TrackedMalloc(std::max<uint32_t>(size, 1));
+    void* pointer = (clear ? NewClearBlock : TrackedMalloc)(std::max<uint32_t>(size, 1));
     Count(&MemCounters::newPointers);
     if (!pointer)
         gMemFullProc(size);
-    else if (clear)
-        memset(pointer, 0, size);
     if (gMemoryDebugger) {
         if (reinterpret_cast<uintptr_t>(pointer) % 4)
             DBG_REPORT(kDAbort, "Ptr block not ptr-aligned");

@@ -232,7 +232,7 @@ MgErr Transfer::Contents(const PathRef& source, const PathRef& target, PathList*
     if (err)
         return Fail(err, source);
     err = FNewDir(&target, info.permissions);
-    if (err && !(err == kExistsErr && m_overwrite))
+    if (err && !(err == kExistsErr && m_overwrite && target.IsDirectory()))
         return Fail(err, target);
     for (const FolderEntry& entry : entries) {
         PathRef from = source, to = target;

@@ -61,11 +61,11 @@ MgErr FPWriteText(uintptr_t file, int32_t isPath, const void* data, const DSTM* 
     FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
     if (to.Error())
         return to.Error();
-    const TDR type = TypeAt(map, typeIndex);
-    const TDRArrayBase array(type);
+    const TDR& type = TypeAt(map, typeIndex);
     const bool convert = flags & kConvertLineEnds;
     if (data && type.IsString())
         return to.Close(WriteString(&to, *type.GetTDImpPtr(), data, convert));
+    const TDRArrayBase array(type);
     if (data && array.GetNumDims() == 1 && array.GetEltTD().IsString())
         return to.Close(WriteLines(&to, StridedData(*array.Imp(), data), convert));
     DBG_REPORT(kDWarn, "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!");

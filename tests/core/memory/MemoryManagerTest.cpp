@@ -2,6 +2,7 @@
 #include "core/ServiceRegistry.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include <fstream>
 #include <gtest/gtest.h>
 #include <numeric>
 #include <thread>
@@ -295,6 +296,23 @@ TEST(Memory, EndsWithAReportOfWhatIsLeft)
     EXPECT_EQ(MemoryManagerService()->Init(), kNoErr);
     UHandle again = DSNewHandle(1);
     EXPECT_EQ(DSDisposeHandle(again), kNoErr);
+}
+
+// A damaged unit may ask for a gigabyte of data: clearing it by hand took a busy machine half a minute.
+TEST(MemoryManager, ClearMemoryCostsNothingUntilItIsUsed)
+{
+    constexpr uint32_t kSize = 256 << 20;
+    const auto pagesInUse = [] {
+        size_t all = 0, used = 0;
+        std::ifstream("/proc/self/statm") >> all >> used;
+        return used;
+    };
+    const size_t before = pagesInUse();
+    auto* const bytes = static_cast<uint8_t*>(DSNewPClr(kSize));
+    ASSERT_TRUE(bytes);
+    EXPECT_FALSE(bytes[0] || bytes[kSize / 2] || bytes[kSize - 1]);
+    EXPECT_LT(pagesInUse(), before + kSize / 4096 / 2);
+    EXPECT_EQ(DSDisposePtr(bytes), kNoErr);
 }
 
 }  // namespace

@@ -430,7 +430,9 @@ TEST_F(DatalogsTest, KeepTheRecordsOfParallelLoops)
             const int32_t number = 7;
             for (int i = 0; i < kEach; i++)
                 EXPECT_EQ(type == kInt32 ? FPWriteDatalog(refnum, &m_map, kInt32Log, kInt32, &number) : WriteString(refnum, TextOf(i)), kNoErr);
-            EXPECT_TRUE(isShared || !FPClose(refnum));
+            if (!isShared) {
+                EXPECT_EQ(FPClose(refnum), kNoErr);
+            }
         };
         std::vector<std::thread> threads;
         for (int i = 0; i < kThreads; i++)
@@ -440,6 +442,41 @@ TEST_F(DatalogsTest, KeepTheRecordsOfParallelLoops)
         EXPECT_EQ(Count(shared), kThreads * kEach);
         EXPECT_EQ(FPClose(shared), kNoErr);
     }
+}
+
+// At each of its steps, also where the index gets another level and where records are cut off.
+TEST_F(DatalogsTest, KeepTheirRecordsWhenTheEngineEnds)
+{
+    constexpr int kBefore = 127;
+    uint32_t refnum = NewLog(kString);
+    for (int i = 0; i < kBefore; i++)
+        ASSERT_EQ(WriteString(refnum, TextOf(i)), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const std::string before = Contents("log");
+    const auto task = [&] {
+        (void)OpenLog("log", kOpenFile, kString, &refnum);
+        for (int i = kBefore; i < 130; i++)
+            (void)WriteString(refnum, TextOf(i));
+        (void)FPSetNumRecords(refnum, &m_map, kStringLog, 128);
+        (void)WriteString(refnum, TextOf(128));
+        (void)FPClose(refnum);
+    };
+    const auto check = [&] {
+        ASSERT_EQ(OpenLog("log", kOpenFile, kString, &refnum), kNoErr);
+        const int found = Count(refnum);
+        EXPECT_GE(found, kBefore);
+        for (int i = found; i < found + 5; i++)
+            EXPECT_EQ(WriteString(refnum, TextOf(i)), kNoErr);
+        std::vector<std::string> texts;
+        ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+        ASSERT_EQ(ReadStrings(refnum, -1, &texts), kNoErr);
+        ASSERT_EQ(texts.size(), size_t(found + 5));
+        for (int i = 0; i < found + 5; i++)
+            EXPECT_EQ(texts[size_t(i)], TextOf(i));
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        Put("log", before);
+    };
+    ForEachEndOfProcess(task, check);
 }
 
 // Random operations on a datalog and on a list beside it, while one step fails.
@@ -452,7 +489,9 @@ TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
         uint32_t refnum = NewLog(kString);
         const auto records = [&] {  // it may be this that fails
             int32_t count = -1;
-            EXPECT_TRUE(!FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr) || !FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr));
+            if (FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr)) {
+                EXPECT_EQ(FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr), kNoErr);
+            }
             return uint32_t(count);
         };
         FileFaults::FailAfter(int32_t(seed), seed % 2 ? EIO : ENOSPC);
@@ -476,7 +515,9 @@ TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
                 model.resize(now);
             } else if (kind == 9) {
                 EXPECT_TRUE(!FPClose(refnum) || FileFaults::HasFailed());
-                ASSERT_TRUE(!OpenLog("log", kOpenFile, kString, &refnum) || !OpenLog("log", kOpenFile, kString, &refnum));
+                if (OpenLog("log", kOpenFile, kString, &refnum)) {
+                    ASSERT_EQ(OpenLog("log", kOpenFile, kString, &refnum), kNoErr);
+                }
             }
         }
         FileFaults::Stop();

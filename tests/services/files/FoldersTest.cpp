@@ -169,6 +169,16 @@ TEST_F(FoldersTest, FoldersAreCopiedAndMoved)
     EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
 }
 
+// Else an empty folder would be gone, and the call say that it lies there.
+TEST_F(FoldersTest, AFolderNeverReplacesAFile)
+{
+    EXPECT_EQ(Move("work/deep/deeper", "work/one", 1), kExistsErr);
+    EXPECT_EQ(m_place, "/c/work/one");
+    EXPECT_EQ(Copy("work/deep/deeper", "work/one", 1), kExistsErr);
+    EXPECT_EQ(List("work/deep"), Listed(kNoErr, "three /deeper /"));
+    EXPECT_EQ(Contents("work/one"), "1");
+}
+
 // What comes into the folder while it is moved file by file.
 TEST_F(FoldersTest, MovingDeletesOnlyWhatItMoved)
 {

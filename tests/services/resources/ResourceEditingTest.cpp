@@ -1,5 +1,6 @@
 #include "services/resources/ResourceEditing.h"
 #include "core/memory/MemoryManager.h"
+#include "support/FailingFiles.h"
 #include "support/SettingsServices.h"
 #include "text/strings/StringUtils.h"
 #include <gtest/gtest.h>
@@ -42,6 +43,25 @@ TEST(ResourceEditing, AListBecomesAFileAndAListAgain)
     EXPECT_EQ(REdLoadResFile(&missing, &read, kFMReadOnly), kNotFoundErr);
     EXPECT_EQ((*read)->count, 4);
     Dispose(read), Dispose(list);
+}
+
+// Else the next attempt would find half a file, and refuse to replace it.
+TEST(ResourceEditing, ASaveThatFailsLeavesNoFile)
+{
+    SettingsServices services;
+    const PathRef path("/c/half.rsc", PathRef::kStringUnix);
+    const auto list = reinterpret_cast<ResourceRecords**>(DSNewHClr(sizeof(int32_t) + sizeof(ResourceRecord)));
+    (*list)->count = 1;
+    (*list)->records[0] = {MakeQuadChar("PUMP"), 7, nullptr, nullptr};
+    ASSERT_EQ(CToLHStr("water", &(*list)->records[0].data), kNoErr);
+    ForEachFailingFileStep([&] {
+        const MgErr err = REdSaveResFile(&path, list, MakeQuadChar("TEST"));
+        FileFaults::Stop();
+        EXPECT_EQ(path.Exists(), !err) << err;
+        EXPECT_EQ(err ? kNoErr : FRemove(&path), kNoErr);
+        return err == kNoErr;
+    }, ENOSPC);
+    Dispose(list);
 }
 
 }  // namespace
