@@ -1,6 +1,8 @@
 #include "external/ModuleEntries.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include <cstring>
+#include <span>
 
 MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library)
 {
@@ -12,23 +14,24 @@ MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library)
 
 MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); }
 
-static MgErr FindEntries(const ModuleEntryName* names, size_t count, void** entries, ExtLib_t* library)
+static MgErr FindEntries(const ModuleEntry* rows, size_t count, void* entries, ExtLib_t* library)
 {
-    for (size_t i = 0; i < count; i++) {
-        entries[i] = FindExternalFunc(names[i].name, library);
-        if (!entries[i] && names[i].need == kNeededEntry) {
-            DBG_REPORT(kDPrintf, "Load Error: no " << names[i].name);
+    for (const ModuleEntry& row : std::span(rows, count)) {
+        void* const found = FindExternalFunc(row.name, library);
+        if (!found && row.need == kNeededEntry) {
+            DBG_REPORT(kDPrintf, "Load Error: no " << row.name);
             return kResourceNotFoundErr;
         }
+        std::memcpy(static_cast<char*>(entries) + row.member, &found, sizeof found);
     }
     return kNoErr;
 }
 
-MgErr BindModule(const char* name, ModuleOpener open, const ModuleEntryName* names, size_t count, void** entries, ExtLib_t** library)
+MgErr BindModule(const char* name, ModuleOpener open, const ModuleEntry* rows, size_t count, void* entries, ExtLib_t** library)
 {
     *library = nullptr;
     MgErr err = open(name, library);
-    if (!err && (err = FindEntries(names, count, entries, *library)))
+    if (!err && (err = FindEntries(rows, count, entries, *library)))
         UnloadExternalLib(std::exchange(*library, nullptr));
     return err;
 }

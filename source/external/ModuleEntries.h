@@ -1,20 +1,24 @@
 // An outside module that is loaded when it is first needed, and its routines as one table. Any thread may ask.
 //
 //   struct Entries { int32_t (*open)(const char*); void (*close)(int32_t); MgErr (*trace)(); };
-//   constexpr ModuleEntryName kNames[] = {{"fqOpen"}, {"fqClose"}, {"fqTrace", kOptionalEntry}};
-//   constinit ModuleEntries<Entries> gModule("fqmodule", kNames);
+//   constexpr ModuleEntry kEntries[] = {
+//       {offsetof(Entries, open), "fqOpen"}, {offsetof(Entries, close), "fqClose"}, {offsetof(Entries, trace), "fqTrace", kOptionalEntry}};
+//   constinit ModuleEntries<Entries> gModule("fqmodule", kEntries);
 #pragma once
 #include "core/threads/Lock.h"
 #include "external/ExtCode.h"
 #include <atomic>
+#include <cstddef>
+#include <cstdlib>
 #include <cstring>
 #include <type_traits>
 #include <utility>
 
 enum ModuleEntryNeed : uint8_t { kNeededEntry, kOptionalEntry };  // an optional one may be null in the table
 
-struct ModuleEntryName {
-    const char* name;
+struct ModuleEntry {
+    size_t member;     // of the table: its offset
+    const char* name;  // of the module's routine
     ModuleEntryNeed need = kNeededEntry;
 };
 
@@ -27,7 +31,7 @@ using ModuleOpener = MgErr (*)(const char* name, ExtLib_t** library);
 
 // Loads a module and looks the names up in that one only. kResourceNotFoundErr: it lacks one that is needed. After a
 // failure nothing stays loaded.
-[[nodiscard]] MgErr BindModule(const char* name, ModuleOpener open, const ModuleEntryName* names, size_t count, void** entries, ExtLib_t** library);
+[[nodiscard]] MgErr BindModule(const char* name, ModuleOpener open, const ModuleEntry* rows, size_t count, void* entries, ExtLib_t** library);
 
 template <class Entries> class ModuleEntries {
     static_assert(std::is_trivially_copyable_v<Entries> && sizeof(Entries) % sizeof(void*) == 0);
@@ -37,10 +41,14 @@ public:
     // What the module wants to be told before anybody else calls it. An error unloads it.
     using Start = MgErr (*)(const Entries&);
 
-    // The names in the order of the table.
-    constexpr ModuleEntries(const char* name, const ModuleEntryName (&names)[kCount], Start start = nullptr, ModuleOpener open = OpenModuleOfResDir)
-        : m_name(name), m_names(names), m_start(start), m_open(open)
+    // One row for each member.
+    constexpr ModuleEntries(const char* name, const ModuleEntry (&rows)[kCount], Start start = nullptr, ModuleOpener open = OpenModuleOfResDir)
+        : m_name(name), m_rows(rows), m_start(start), m_open(open)
     {
+        for (size_t i = 0; i < kCount; i++)
+            for (size_t j = 0; j < i; j++)
+                if (rows[i].member == rows[j].member)
+                    std::abort();  // so the compiler refuses a table with constinit
     }
 
     // Loads the module at the first call. Null: *err, which may be null, says why, and the next call tries again.
@@ -68,12 +76,10 @@ private:
         const std::lock_guard hold(m_loading);
         if ((*entries = m_published))
             return kNoErr;
-        void* found[kCount];
         ExtLib_t* library = nullptr;
-        MgErr err = BindModule(m_name, m_open, m_names, kCount, found, &library);
+        MgErr err = BindModule(m_name, m_open, m_rows, kCount, &m_entries, &library);
         if (err)
             return err;
-        std::memcpy(static_cast<void*>(&m_entries), found, sizeof m_entries);
         if (m_start && (err = m_start(m_entries))) {
             UnloadExternalLib(library);
             return err;
@@ -84,7 +90,7 @@ private:
     }
 
     const char* m_name;
-    const ModuleEntryName* m_names;
+    const ModuleEntry* m_rows;
     Start m_start;
     ModuleOpener m_open;
     Lock<"module loading"> m_loading;

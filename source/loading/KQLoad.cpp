@@ -5,6 +5,7 @@
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "linker/units/DownLoadableLinkObj.h"
+#include "linker/units/KQLinkObj.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrument.h"
 #include "loading/LoadProgress.h"
@@ -144,17 +145,15 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
 
 // -- For references
 
-constexpr QuadChar kUnitType = MakeQuadChar("BSKQ");  // of link objects: any kind of unit
-
 static bool IsKQRefType(QuadChar type)
 {
-    return type == kUnitType || type == MakeQuadChar("JQCC") || type == MakeQuadChar("JQIN") || type == MakeQuadChar("POLY");
+    return type == kAnyKQLinkObjType || type == kControlKQLinkObjType || type == kKQLinkObjType || type == MakeQuadChar("POLY");
 }
 
 static LinkObj* Download(MgErr* err, const LinkIdentity& identity)
 {
     LinkObj* const object = Component<IRTProtocol>::Get().DownLoadableLinkObj_Download(err, identity);
-    if (object && object->InheritsFrom(kUnitType))
+    if (object && object->InheritsFrom(kAnyKQLinkObjType))
         return object;
     if (object)
         DBG_REPORT(kDWarn, "Did not download the correct type of LinkObj");

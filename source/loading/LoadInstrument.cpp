@@ -236,7 +236,7 @@ LoadError UnitLoad::LinkUnit()
 {
     if (OnlyShows())
         return LoadError::kSuccess;
-    const QuadChar type = m_unit->Kind() == kControlKQ ? MakeQuadChar("JQCC") : MakeQuadChar("JQIN");
+    const QuadChar type = m_unit->Kind() == kControlKQ ? kControlKQLinkObjType : kKQLinkObjType;
     MgErr err = kNoErr;
     (void)CreateKQLinkObj(&err, m_load, m_unit, type, m_identity, false);
     return FailIf(err, kLoadBadLinks);

@@ -1,9 +1,10 @@
 #include "core/DebugStream.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/graph/LinkRef.h"
 #include "loading/LoadSteps.h"
 
-constexpr QuadChar kBaseRefs = kLinkBaseType, kExternalFunctionRefs = MakeQuadChar("DSEF");
+constexpr QuadChar kBaseRefs = kLinkBaseType, kExternalFunctionRefs = DSToExtFuncLinkRef::kType;
 
 // Bad references count only when all are there.
 namespace {

@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
+#include "linker/units/KQLinkObj.h"
 #include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
 #include <cstdio>
@@ -111,21 +112,19 @@ bool Gexon::IsEmbeddedInstance() const
     return IsEmbedded() && (HasInstanceOwner() || IsEmbeddedInstanceIdentity(m_identity));
 }
 
-static constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
-
 Gexon* FindKQByName(const QualifiedName& name, const JQContext* context)
 {
-    return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByName(name, context, kUnitLinkObj));
+    return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByName(name, context, kAnyKQLinkObjType));
 }
 
 Gexon* FindKQByIdentity(const LinkIdentity& identity)
 {
-    return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByName(identity, kUnitLinkObj));
+    return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByName(identity, kAnyKQLinkObjType));
 }
 
 Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity)
 {
-    Gexon* unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByNameEx(identity, kUnitLinkObj));
+    Gexon* unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByNameEx(identity, kAnyKQLinkObjType));
     return unit ? unit->GetOriginal() : nullptr;
 }
 
@@ -142,7 +141,7 @@ Gexon* FindKQFromServerKQID(int32_t id, JQContext* context)
 
 bool IsKQLinkObjPersist2Bit27(LinkObj* object)
 {
-    Gexon* unit = object && object->Is(kUnitLinkObj) ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
+    Gexon* unit = object && object->Is(kAnyKQLinkObjType) ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
     return unit && unit->HasPersist2Bit27();
 }
 

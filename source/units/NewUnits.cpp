@@ -152,9 +152,9 @@ LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* numb
 static QuadChar ExtensionOf(const Gexon* unit)
 {
     switch (unit->Kind()) {
-    case kControlKQ: return MakeQuadChar("JQCC");
+    case kControlKQ: return kControlKQLinkObjType;
     case kLadderKQ: return MakeQuadChar("JQLD");
-    default: return MakeQuadChar("JQIN");
+    default: return kKQLinkObjType;
     }
 }
 

@@ -24,7 +24,10 @@ struct TargetEntries {
     int32_t (*createDeploymentTarget)(const hyx::Vector<hyx::WString>& handlerFolders, const char16_t* configFile);
     void (*releaseDeploymentTarget)();
 };
-constexpr ModuleEntryName kNames[] = {{"CreateDeploymentTarget"}, {"ReleaseDeploymentTarget"}};
+constexpr ModuleEntry kEntries[] = {
+    {offsetof(TargetEntries, createDeploymentTarget), "CreateDeploymentTarget"},
+    {offsetof(TargetEntries, releaseDeploymentTarget), "ReleaseDeploymentTarget"},
+};
 
 hyx::WString TextOf(const PathRef& path) { return hyx::WString(path.ToString(PathRef::kStringCommandLine).c_str()); }
 
@@ -57,7 +60,7 @@ MgErr OpenTargetModule(const char* name, ExtLib_t** library)
     return LoadExternalLib(&file, library);
 }
 
-constinit ModuleEntries<TargetEntries> gTargetModule("fqdp_target_end.dll", kNames, nullptr, OpenTargetModule);
+constinit ModuleEntries<TargetEntries> gTargetModule("fqdp_target_end.dll", kEntries, nullptr, OpenTargetModule);
 bool gTargetRuns = false;
 
 void StartTarget(const char* configFileName)

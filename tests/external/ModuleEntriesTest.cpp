@@ -11,8 +11,9 @@ struct Numbers {
     int (*number)();
     int (*extra)();
 };
-constexpr ModuleEntryName kNeedsBoth[] = {{"TestNumber"}, {"OnlyInFirst"}};
-constexpr ModuleEntryName kNeedsOne[] = {{"TestNumber"}, {"OnlyInFirst", kOptionalEntry}};
+// In another order than the members.
+constexpr ModuleEntry kNeedsBoth[] = {{offsetof(Numbers, extra), "OnlyInFirst"}, {offsetof(Numbers, number), "TestNumber"}};
+constexpr ModuleEntry kNeedsOne[] = {{offsetof(Numbers, extra), "OnlyInFirst", kOptionalEntry}, {offsetof(Numbers, number), "TestNumber"}};
 
 bool IsLoaded(const char* file) { return moduleFindByName(file) != nullptr; }
 

@@ -19,7 +19,7 @@ MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value) { return valu
 
 MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t index, void* data)
 {
-    return FindAndReplaceDataForUDClass_Recurse(nullptr, nullptr, typeMap->GetTME(index).GetTD(), data, nullptr, false, nullptr);
+    return SeparateClassValues(typeMap->GetTME(index).GetTD(), data);
 }
 
 MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstPtr* target)

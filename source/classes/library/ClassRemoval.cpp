@@ -74,11 +74,8 @@ MgErr UDClassLibrary::RemoveCore(bool recurse)
 // In what the library's own class consists of: its control and its default value.
 int32_t UDClassLibrary::CountInClassData(OMUDClass* cls) const
 {
-    int32_t inDefault = 0, inControl = 0;
-    (void)FindAndReplaceDataForUDClass_Recurse(cls, cls, m_class->GetAllLvlTDR(), m_class->GetDefaultData(), nullptr, false, &inDefault);
-    if (m_privateDataUnit)
-        (void)FindAndReplaceDataInKQ(m_privateDataUnit, cls, false, &inControl);
-    return inDefault + inControl;
+    const int32_t inDefault = CountClassValues(cls, m_class->GetAllLvlTDR(), m_class->GetDefaultData());
+    return inDefault + (m_privateDataUnit ? CountClassValuesInKQ(m_privateDataUnit, cls) : 0);
 }
 
 // Classes that hold each other would keep each other for good.

@@ -23,12 +23,12 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
     MgErr first = ReplaceClassDataInContext(cls);
     const auto note = [&first](MgErr err) { first = first ? first : err; };
     for (TestSetIterator unit(context); unit; ++unit)
-        note(FindAndReplaceDataInKQ(*unit, cls, false, nullptr));
+        note(ReplaceClassValuesInKQ(*unit, cls));
     for (Gexon* const unit : gKQsNotInTestSet) {
         if (!unit)
             DBG_REPORT(kDWarnInternal, "NULL KQ on UDClass replacement list!");
         else if (unit->GetContext() == context)
-            note(FindAndReplaceDataInKQ(unit, cls, false, nullptr));
+            note(ReplaceClassValuesInKQ(unit, cls));
     }
     if (UDClassLibrary* const library = cls->GetLibrary())
         note(library->TellRefersIChanged());

@@ -17,15 +17,14 @@
 
 namespace {
 
-class Walk final : public IJqVariantVisitor {
+// What is done with each value is up to the walks below.
+class Walk : public IJqVariantVisitor {
 public:
-    Walk(OMUDClass* oldClass, OMUDClass* newClass, bool reset, int32_t* counter) : m_old(oldClass), m_new(newClass), m_reset(reset), m_counter(counter) {}
-
     // True: there was a value of a class, or may be one.
     bool Visit(const TDR& type, void* data)
     {
         if (type.IsUDClassInst()) {  // it may hold the next one, and so on
-            Note(CodeOf([&] { WithStackLeft([&] { VisitValue(type, static_cast<UDClassInstPtr*>(data)); }); }));
+            Note(CodeOf([&] { WithStackLeft([&] { Note(VisitValue(type, static_cast<UDClassInstPtr*>(data))); }); }));
             return true;
         }
         if (type.IsJqVariant()) {
@@ -45,7 +44,27 @@ public:
             Visit(type, data);
         return 1;
     }
+    MgErr VisitAll(const TDR& type, void* data)
+    {
+        if (!data) {
+            DBG_REPORT(kDWarn, "NULL dsp cannot be handled. How did dsp become NULL?");
+            return kArgErr;
+        }
+        Visit(type, data);
+        return m_first;
+    }
     MgErr FirstError() const { return m_first; }
+
+protected:
+    ~Walk() = default;
+    virtual MgErr VisitValue(const TDR& type, UDClassInstPtr* value) = 0;
+
+    // A value may hold others.
+    void VisitPrivateData(UDClassInstPtr* value)
+    {
+        if (*value && !value->IsDefaultDefault())
+            (void)Visit(value->GetClass()->GetAllLvlTDR(), value->GetData());
+    }
 
 private:
     void Note(MgErr err) { m_first = m_first ? m_first : err; }
@@ -71,25 +90,46 @@ private:
         return found;
     }
 
-    void Count(UDClassInstPtr* value)
+    MgErr m_first = kNoErr;
+};
+
+class SeparatingWalk final : public Walk {
+    MgErr VisitValue(const TDR&, UDClassInstPtr* value) override { return value->SeparateFromDefaultDefault(); }
+};
+
+class ResettingWalk final : public Walk {
+    MgErr VisitValue(const TDR& type, UDClassInstPtr* value) override { return type.ResetToDefaultData(value); }
+};
+
+class CountingWalk final : public Walk {
+public:
+    explicit CountingWalk(const OMUDClass* cls, bool countsAll = false) : m_class(cls), m_countsAll(countsAll) {}
+    int32_t Count() const { return m_count; }
+
+private:
+    MgErr VisitValue(const TDR&, UDClassInstPtr* value) override
     {
-        *m_counter += m_reset || value->GetClass() == m_old;
-        if (*value && !value->IsDefaultDefault())
-            (void)Visit(value->GetClass()->GetAllLvlTDR(), value->GetData());
+        m_count += m_countsAll || value->GetClass() == m_class;
+        VisitPrivateData(value);
+        return kNoErr;
     }
 
-    void VisitValue(const TDR& type, UDClassInstPtr* value)
+    const OMUDClass* const m_class;
+    const bool m_countsAll;
+    int32_t m_count = 0;
+};
+
+class ReplacingWalk final : public Walk {
+public:
+    ReplacingWalk(OMUDClass* oldClass, OMUDClass* newClass) : m_old(oldClass), m_new(newClass) {}
+
+private:
+    MgErr VisitValue(const TDR& type, UDClassInstPtr* value) override
     {
-        if (!m_old && !m_new)
-            Note(value->SeparateFromDefaultDefault());
-        else if (m_counter)
-            Count(value);
-        else if (m_reset)
-            Note(type.ResetToDefaultData(value));
-        else if (value->GetClass() == m_old && m_old)
-            Note(Replace(type, value));
-        else if (*value && !value->IsDefaultDefault())
-            (void)Visit(value->GetClass()->GetAllLvlTDR(), value->GetData());
+        if (value->GetClass() == m_old)
+            return Replace(type, value);
+        VisitPrivateData(value);
+        return kNoErr;
     }
 
     bool MayReplace(const OMUDClass& ofType) const
@@ -112,29 +152,29 @@ private:
     }
 
     OMUDClass *const m_old, *const m_new;
-    const bool m_reset;
-    int32_t* const m_counter;
-    MgErr m_first = kNoErr;
 };
 
 }  // namespace
 
-MgErr FindAndReplaceDataForUDClass_Recurse(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data, int32_t* changed, int32_t reset, int32_t* counter)
+MgErr SeparateClassValues(const TDR& type, void* data) { return SeparatingWalk().VisitAll(type, data); }
+MgErr ResetClassValues(const TDR& type, void* data) { return ResettingWalk().VisitAll(type, data); }
+MgErr ReplaceClassValues(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data)
 {
-    if (!data) {
-        DBG_REPORT(kDWarn, "NULL dsp cannot be handled. How did dsp become NULL?");
-        return kArgErr;
-    }
-    Walk walk(oldClass, newClass, reset, counter);
-    if (walk.Visit(type, data) && changed)
-        *changed = 1;
-    return walk.FirstError();
+    return ReplacingWalk(oldClass, newClass).VisitAll(type, data);
 }
+
+static int32_t Count(CountingWalk walk, const TDR& type, void* data)
+{
+    (void)walk.VisitAll(type, data);
+    return walk.Count();
+}
+int32_t CountClassValues(const OMUDClass* cls, const TDR& type, void* data) { return Count(CountingWalk(cls), type, data); }
+int32_t CountAllClassValues(const TDR& type, void* data) { return Count(CountingWalk(nullptr, true), type, data); }
 
 MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldClass)
 {
     auto* const cls = static_cast<OMUDClass*>(oldClass);
-    return FindAndReplaceDataForUDClass_Recurse(cls, cls->Successor(), type, data, nullptr, false, nullptr);
+    return ReplaceClassValues(cls, cls->Successor(), type, data);
 }
 
 static void VisitDataSpace(Walk* walk, const DSTM* typeMap, DataSpace* dataSpace)
@@ -160,18 +200,27 @@ static void VisitTags(Walk* walk, const TagDataTable* tags)
             walk->Visit(GetJqVariantTD(), &value);
 }
 
-MgErr FindAndReplaceDataInKQ(Gexon* unit, OMUDClass* oldClass, bool reset, int32_t* counter)
+static void VisitUnit(Walk* walk, Gexon* unit)
 {
-    Walk walk(oldClass, oldClass->Successor(), reset, counter);
-    if (counter)
-        *counter = 0;
     for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
         if (each->Header()->unit == unit)  // clones of the unit are units themselves
-            VisitDataSpace(&walk, unit->m_dstm, each);
+            VisitDataSpace(walk, unit->m_dstm, each);
     if (GetSetting("sourceOnlyEnabled"))
-        VisitDataSpace(&walk, unit->m_dstmSrc, unit->m_srcDataBlock);
-    VisitPanelData(&walk, unit->m_fpData);
-    if (!reset)
-        VisitTags(&walk, unit->m_tagData);
+        VisitDataSpace(walk, unit->m_dstmSrc, unit->m_srcDataBlock);
+    VisitPanelData(walk, unit->m_fpData);
+    VisitTags(walk, unit->m_tagData);
+}
+
+MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass)
+{
+    ReplacingWalk walk(oldClass, oldClass->Successor());
+    VisitUnit(&walk, unit);
     return walk.FirstError();
+}
+
+int32_t CountClassValuesInKQ(Gexon* unit, const OMUDClass* cls)
+{
+    CountingWalk walk(cls);
+    VisitUnit(&walk, unit);
+    return walk.Count();
 }

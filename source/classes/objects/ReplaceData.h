@@ -5,12 +5,15 @@
 class Gexon;
 class OMUDClass;
 
-// Without classes, each value gets a copy of its own. With both, values of the old class become values of the new one; with
-// reset, all values become their types' defaults. With a counter they are counted instead, and nothing changes. *changed,
-// unless null, becomes 1 when there was a value at all. Goes on after an error and gives the first one.
-MgErr FindAndReplaceDataForUDClass_Recurse(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data, int32_t* changed, int32_t reset,
-                                           int32_t* counter);
+// These go on after an error, and give the first one. kArgErr: no data.
+MgErr SeparateClassValues(const TDR& type, void* data);  // each gets a copy of its own
+MgErr ReplaceClassValues(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data);
+MgErr ResetClassValues(const TDR& type, void* data);  // to the defaults of their types
+int32_t CountClassValues(const OMUDClass* cls, const TDR& type, void* data);  // those of the class
+int32_t CountAllClassValues(const TDR& type, void* data);
+
 // The class that is replaced, by the one that took its place.
 MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldClass);
-// In all data of a unit.
-MgErr FindAndReplaceDataInKQ(Gexon* unit, OMUDClass* oldClass, bool reset, int32_t* counter);
+// The same in all data of a unit.
+MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass);
+int32_t CountClassValuesInKQ(Gexon* unit, const OMUDClass* cls);

@@ -115,7 +115,7 @@ MgErr LogMissingDependencies(const LinkIdentity& identity)
                 err = LogMissing(ref, kMissingRefeeErr);
     if (LinkObj* const data = LinkObjFindByName(identity, kDSLinkObjType))
         for (const LinkRef* ref : data->GetRefs()) {
-            const bool isFunction = ref->InheritsFrom(MakeQuadChar("DSEF"));
+            const bool isFunction = ref->InheritsFrom(DSToExtFuncLinkRef::kType);
             if (isFunction ? HasNoFunction(ref) : !ref->GetRefee())
                 err = LogMissing(ref, isFunction ? MissingFunctionCode(ref) : int32_t(kMissingRefeeErr));
         }

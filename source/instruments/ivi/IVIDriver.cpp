@@ -62,15 +62,24 @@ struct DriverEntries {
     int32_t (*errorMessage)(uint32_t session, int32_t code, char* text);
     int32_t (*getSpecificSession)(uint32_t session, uint32_t* specific);
 };
-constexpr ModuleEntryName kSuffixes[] = {
-    {"_SetAttributeViBoolean"}, {"_SetAttributeViString"}, {"_SetAttributeViReal64"}, {"_SetAttributeViInt32"},
-    {"_SetAttributeViInt64", kOptionalEntry},
-    {"_GetAttributeViBoolean"}, {"_GetAttributeViString"}, {"_GetAttributeViReal64"}, {"_GetAttributeViInt32"},
-    {"_GetAttributeViInt64", kOptionalEntry}, {"_ResetAttribute", kOptionalEntry},
-    {"_GetError", kOptionalEntry}, {"_GetErrorInfo", kOptionalEntry}, {"_error_message", kOptionalEntry},
-    {"_GetSpecificDriverCHandle", kOptionalEntry},
+constexpr ModuleEntry kEntries[] = {  // the names follow the prefix of the driver
+    {offsetof(DriverEntries, setBoolean), "_SetAttributeViBoolean"},
+    {offsetof(DriverEntries, setString), "_SetAttributeViString"},
+    {offsetof(DriverEntries, setReal64), "_SetAttributeViReal64"},
+    {offsetof(DriverEntries, setInt32), "_SetAttributeViInt32"},
+    {offsetof(DriverEntries, setInt64), "_SetAttributeViInt64", kOptionalEntry},
+    {offsetof(DriverEntries, getBoolean), "_GetAttributeViBoolean"},
+    {offsetof(DriverEntries, getString), "_GetAttributeViString"},
+    {offsetof(DriverEntries, getReal64), "_GetAttributeViReal64"},
+    {offsetof(DriverEntries, getInt32), "_GetAttributeViInt32"},
+    {offsetof(DriverEntries, getInt64), "_GetAttributeViInt64", kOptionalEntry},
+    {offsetof(DriverEntries, reset), "_ResetAttribute", kOptionalEntry},
+    {offsetof(DriverEntries, getError), "_GetError", kOptionalEntry},
+    {offsetof(DriverEntries, getErrorInfo), "_GetErrorInfo", kOptionalEntry},
+    {offsetof(DriverEntries, errorMessage), "_error_message", kOptionalEntry},
+    {offsetof(DriverEntries, getSpecificSession), "_GetSpecificDriverCHandle", kOptionalEntry},
 };
-static_assert(sizeof(DriverEntries) == std::size(kSuffixes) * sizeof(void*));
+static_assert(sizeof(DriverEntries) == std::size(kEntries) * sizeof(void*));
 
 template <class Value> Value Read(const void* value)
 {
@@ -229,14 +238,12 @@ private:
 
 // -- Loading
 
-template <class Driver, class Entries> MgErr Load(const std::string& library, const ModuleEntryName* names, IVIDriverPtr* driver)
+template <class Driver, class Entries> MgErr Load(const std::string& library, const ModuleEntry* rows, IVIDriverPtr* driver)
 {
     Entries entries;
-    void* found[sizeof(Entries) / sizeof(void*)];
     ExtLib_t* module = nullptr;
-    if (const MgErr err = BindModule(library.c_str(), OpenModuleAnywhere, names, std::size(found), found, &module))
+    if (const MgErr err = BindModule(library.c_str(), OpenModuleAnywhere, rows, sizeof entries / sizeof(void*), &entries, &module))
         return err;
-    std::memcpy(static_cast<void*>(&entries), found, sizeof entries);
     const MgErr err = CodeOf([&] { *driver = std::make_shared<Driver>(module, entries); });
     if (err)
         UnloadExternalLib(module);
@@ -246,20 +253,23 @@ template <class Driver, class Entries> MgErr Load(const std::string& library, co
 MgErr LoadEngine(const std::string& library, const char* get, const char* set, IVIDriverPtr* driver)
 {
     const auto need = [](const char* name) { return *name ? kNeededEntry : kOptionalEntry; };
-    const ModuleEntryName names[] = {{get, need(get)}, {set, need(set)}, {"Ivi_GetAttributeViString"}, {"Ivi_ClearErrorInfo"}};
-    return Load<EngineDriver, EngineEntries>(library, names, driver);
+    const ModuleEntry rows[] = {{offsetof(EngineEntries, get), get, need(get)},
+                                {offsetof(EngineEntries, set), set, need(set)},
+                                {offsetof(EngineEntries, getString), "Ivi_GetAttributeViString"},
+                                {offsetof(EngineEntries, clearErrorInfo), "Ivi_ClearErrorInfo"}};
+    return Load<EngineDriver, EngineEntries>(library, rows, driver);
 }
 
 MgErr LoadInstrument(const std::string& library, const std::string& prefix, IVIDriverPtr* driver)
 {
-    std::string texts[std::size(kSuffixes)];
-    ModuleEntryName names[std::size(kSuffixes)];
-    for (size_t i = 0; i < std::size(names); i++) {
-        texts[i] = prefix + kSuffixes[i].name;
-        names[i] = {texts[i].c_str(), kSuffixes[i].need};
+    std::string names[std::size(kEntries)];
+    ModuleEntry rows[std::size(kEntries)];
+    for (size_t i = 0; i < std::size(rows); i++) {
+        names[i] = prefix + kEntries[i].name;
+        rows[i] = {kEntries[i].member, names[i].c_str(), kEntries[i].need};
     }
     IVIDriverPtr loaded;
-    if (const MgErr err = Load<InstrumentDriver, DriverEntries>(library, names, &loaded))
+    if (const MgErr err = Load<InstrumentDriver, DriverEntries>(library, rows, &loaded))
         return err;
     if (!static_cast<const InstrumentDriver&>(*loaded).CanExplain())
         return kResourceNotFoundErr;

@@ -7,13 +7,12 @@
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
+#include "linker/units/KQLinkObj.h"
 #include "types/core/UnusedTypes.h"
 #include "units/Gexon.h"
 #include <algorithm>
 
 bool gOutOfOrderClose = false;
-
-constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
 
 static Gexon* UnitOf(const LinkObj* object) { return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object); }
 
@@ -185,7 +184,7 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
 {
     LeakProofScope leaks(true, 0);
     std::vector<LinkObj*> objects = queue.TakeAll();
-    const auto others = std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->InheritsFrom(kUnitLinkObj); });
+    const auto others = std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->InheritsFrom(kAnyKQLinkObjType); });
     std::vector<LinkObj*> units(objects.begin(), others);
     std::for_each(units.begin(), units.end(), PrepareUnit);
     std::for_each(others, objects.end(), [](LinkObj* object) { object->PrepareToLeaveMemory(); });
@@ -251,7 +250,7 @@ bool LinkObj::LeakProofer::Add(LinkObj* object)
     constexpr int16_t kNeverCollected = 3;
     if (!object || !m_running)
         return false;
-    if (const Gexon* unit = object->InheritsFrom(kUnitLinkObj) ? UnitOf(object) : nullptr)
+    if (const Gexon* unit = object->InheritsFrom(kAnyKQLinkObjType) ? UnitOf(object) : nullptr)
         if (unit->Kind() == kNeverCollected)
             return false;
     return CodeOf([&] { m_list.push_back(object); }) == kNoErr;

@@ -2,9 +2,9 @@
 #include "headless/interfaces/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
+#include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
 
-constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
 constexpr QuadChar kClassAPILinkObj = MakeQuadChar("UDPI");
 constexpr QuadChar kUnitToItemRef = MakeQuadChar("KQ2X");
 constexpr QuadChar kUnitToAPIRef = MakeQuadChar("KQPI");
@@ -102,7 +102,7 @@ static LinkObj* UnitBehind(LinkObj* refee)
 {
     constexpr char kNoImplementation = 7;  // begins the names of methods that have none
     IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
-    if (refee->InheritsFrom(kUnitLinkObj))
+    if (refee->InheritsFrom(kAnyKQLinkObjType))
         return refee;
     if (!refee->InheritsFrom(kClassAPILinkObj) || refee->Identity().FileName()[0] == kNoImplementation)
         return nullptr;

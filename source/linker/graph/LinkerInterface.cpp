@@ -4,18 +4,18 @@
 #include "linker/LinkerImports.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LoadState.h"
+#include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
 
 MgErr (*gCloseAllCancelProc)(JQContext*) = nullptr;
 
 constexpr QuadChar kOutsideLibrary = MakeQuadChar("XLib");
-constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
 
 // -- Closing everything
 
 static bool IsClone(const LinkObj* object)
 {
-    const Gexon* unit = object->InheritsFrom(kUnitLinkObj) ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
+    const Gexon* unit = object->InheritsFrom(kAnyKQLinkObjType) ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
     return unit && unit->IsClone();
 }
 

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/resources/ResourceManager.h"
+#include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQToKQLinkRef.h"
@@ -62,7 +63,7 @@ const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
     switch (ref->GetType()) {
     case kCallRef: case kProgramReturnRef: case kPolyRef: return &kMissingUnit;
     case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
-    case MakeQuadChar("DSEF"): return &kMissingFunction;
+    case DSToExtFuncLinkRef::kType: return &kMissingFunction;
     default: return nullptr;
     }
 }

@@ -6,6 +6,7 @@
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/LinkerImports.h"
 #include "linker/units/CallCycles.h"
+#include "linker/units/KQToKQLinkRef.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "units/KQDisposal.h"
 
@@ -86,7 +87,7 @@ static bool IsSubroutineNow(const Gexon* callee, const Gexon* caller)
 
 bool KQToKQBaseLinkRef::CheckInstInstMismatch() const
 {
-    const bool hasRunTypes = IsStandardFamily(Callee()->Kind()) && InheritsFrom(MakeQuadChar("KQPR"));
+    const bool hasRunTypes = IsStandardFamily(Callee()->Kind()) && InheritsFrom(kProgramReturnRef);
     const TDR current = hasRunTypes ? GetRefeeDescriptor() : TDR(Callee()->GetCPTM());
     return !DescriptorsEqual(current, m_type) || IsSubroutineNow(Callee(), Caller());
 }

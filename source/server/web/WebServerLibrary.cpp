@@ -33,8 +33,10 @@ static MgErr OpenLibrary(const char*, ExtLib_t** library)
     return err;
 }
 
-static constexpr ModuleEntryName kEntryNames[] = {{"GetIWebServer"}};
-static constinit ModuleEntries<Entries> gLibrary("web server", kEntryNames, nullptr, OpenLibrary);
+static constexpr ModuleEntry kEntries[] = {
+    {offsetof(Entries, getIWebServer), "GetIWebServer"},
+};
+static constinit ModuleEntries<Entries> gLibrary("web server", kEntries, nullptr, OpenLibrary);
 
 MgErr WebServerLibrary::Load()
 {

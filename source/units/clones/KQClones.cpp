@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/units/KQLinkObj.h"
 #include "linker/units/ParallelDS.h"
 #include "units/KQImports.h"
 #include "units/testset/TestSet.h"
@@ -56,7 +57,7 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
         OrThrow(original->m_clones->Insert(clone, kListEnd));
         clone->m_fpObservers = Component<IRemotePanel>::Get().NewLocalFPObserver(true);
         CloneData(original, clone);
-        OrThrow(Component<IKQLinkerCallbacks>::Get().CreateKQLinkObj(clone, clone->m_identity, MakeQuadChar("JQIN")));
+        OrThrow(Component<IKQLinkerCallbacks>::Get().CreateKQLinkObj(clone, clone->m_identity, kKQLinkObjType));
         AddKQToTestSet(clone);
     });
 }

@@ -21,18 +21,18 @@ static MgErr Start(const FeedModule& module)
     return FeedlinkHResultToMgErr(CallModule([&] { return module.setClassCreator(gClassCreator); }, kFailedResult));
 }
 
-static constexpr ModuleEntryName kNames[] = {
-    {"FQSetJQClassCreator"},
-    {"FQFLCreateInstance"},
-    {"FQFLTerminateApp"},
-    {"FQGetModuleInfo", kOptionalEntry},
-    {"FQFLCYRFlexSetAttribute", kOptionalEntry},
-    {"FQFLCYRFlexCopy", kOptionalEntry},
-    {"FQFLCYRFlexDelete", kOptionalEntry},
-    {"FQFLCYRFlexGetSize", kOptionalEntry},
-    {"FQFLCYRFlexCreate", kOptionalEntry},
+static constexpr ModuleEntry kEntries[] = {
+    {offsetof(FeedModule, setClassCreator), "FQSetJQClassCreator"},
+    {offsetof(FeedModule, createInstance), "FQFLCreateInstance"},
+    {offsetof(FeedModule, terminateApp), "FQFLTerminateApp"},
+    {offsetof(FeedModule, getModuleInfo), "FQGetModuleInfo", kOptionalEntry},
+    {offsetof(FeedModule, setAttribute), "FQFLCYRFlexSetAttribute", kOptionalEntry},
+    {offsetof(FeedModule, copy), "FQFLCYRFlexCopy", kOptionalEntry},
+    {offsetof(FeedModule, deleteValue), "FQFLCYRFlexDelete", kOptionalEntry},
+    {offsetof(FeedModule, getSize), "FQFLCYRFlexGetSize", kOptionalEntry},
+    {offsetof(FeedModule, create), "FQFLCYRFlexCreate", kOptionalEntry},
 };
-constinit ModuleEntries<FeedModule> gFeedModule("fqfl.out", kNames, Start, OpenModuleAnywhere);
+constinit ModuleEntries<FeedModule> gFeedModule("fqfl.out", kEntries, Start, OpenModuleAnywhere);
 
 bool IsNewFeedModule(const FeedModule& module)
 {

@@ -20,11 +20,15 @@ struct TransportModule {
     int32_t (*startup)();
     int32_t (*cleanup)();
 };
-constexpr ModuleEntryName kNames[] = {{"NewKavloSession"}, {"KavloSocketStartup"}, {"KavloSocketCleanup"}};
+constexpr ModuleEntry kEntries[] = {
+    {offsetof(TransportModule, newSession), "NewKavloSession"},
+    {offsetof(TransportModule, startup), "KavloSocketStartup"},
+    {offsetof(TransportModule, cleanup), "KavloSocketCleanup"},
+};
 
 MgErr OpenEither(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library) ? LoadExternalLib("libkvsock.out", library) : MgErr(kNoErr); }
 
-constinit ModuleEntries<TransportModule> gTransport("kavlort.out", kNames, nullptr, OpenEither);
+constinit ModuleEntries<TransportModule> gTransport("kavlort.out", kEntries, nullptr, OpenEither);
 constinit ThMutex gSessionMutex = nullptr;
 constinit IKavloSession* gSession = nullptr;
 constinit bool gIsStarted = false;

@@ -2,22 +2,22 @@
 
 namespace fq::variable {
 
-static constexpr ModuleEntryName kNames[] = {  // ORDER IORunTimeEntries
-    {"ICVGetVariableReference"},
-    {"ICVGetFxpVariableReference"},
-    {"ICVCloseVariableReference"},
-    {"ICVGetSessionSizeInElements"},
-    {"ICVReadVariable"},
-    {"ICVWriteVariable"},
-    {"ICVReadContainer"},
-    {"ICVWriteContainer"},
-    {"ICVCheckReadWriteAccess"},
-    {"ICVGetChildren"},
-    {"ICVGetDescendants"},
-    {"ICVResolveURLAndGetLeafClassName"},
-    {"ICVGetVarDatatype"},
+static constexpr ModuleEntry kEntries[] = {
+    {offsetof(IORunTimeEntries, getVariableReference), "ICVGetVariableReference"},
+    {offsetof(IORunTimeEntries, getFxpVariableReference), "ICVGetFxpVariableReference"},
+    {offsetof(IORunTimeEntries, closeVariableReference), "ICVCloseVariableReference"},
+    {offsetof(IORunTimeEntries, getSessionSizeInElements), "ICVGetSessionSizeInElements"},
+    {offsetof(IORunTimeEntries, readVariable), "ICVReadVariable"},
+    {offsetof(IORunTimeEntries, writeVariable), "ICVWriteVariable"},
+    {offsetof(IORunTimeEntries, readContainer), "ICVReadContainer"},
+    {offsetof(IORunTimeEntries, writeContainer), "ICVWriteContainer"},
+    {offsetof(IORunTimeEntries, checkReadWriteAccess), "ICVCheckReadWriteAccess"},
+    {offsetof(IORunTimeEntries, getChildren), "ICVGetChildren"},
+    {offsetof(IORunTimeEntries, getDescendants), "ICVGetDescendants"},
+    {offsetof(IORunTimeEntries, resolveURLAndGetLeafClassName), "ICVResolveURLAndGetLeafClassName"},
+    {offsetof(IORunTimeEntries, getVarDatatype), "ICVGetVarDatatype"},
 };
-static constinit ModuleEntries<IORunTimeEntries> gIORunTimeLibrary("fqjqicv_runtime", kNames);
+static constinit ModuleEntries<IORunTimeEntries> gIORunTimeLibrary("fqjqicv_runtime", kEntries);
 
 const IORunTimeEntries* GetIORunTimeLibrary() { return gIORunTimeLibrary.Get(); }
 void UnloadIORunTimeLibrary() { gIORunTimeLibrary.Unload(); }

@@ -10,7 +10,7 @@ class ATime128;
 
 namespace fq::variable {
 
-struct IORunTimeEntries {  // ORDER IORunTimeEntries
+struct IORunTimeEntries {
     int32_t (*getVariableReference)(const char* address, uint32_t isArray, uint16_t typeCode, uint32_t* reference);
     int32_t (*getFxpVariableReference)(const char* address, uint32_t isArray, uint32_t isSigned, uint16_t wordLength, int32_t integerWordLength,
                                        uint32_t* reference);

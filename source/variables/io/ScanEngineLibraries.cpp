@@ -2,34 +2,34 @@
 
 namespace fq::variable {
 
-static constexpr ModuleEntryName kControlNames[] = {  // ORDER ControlEngineEntries
-    {"fqJQCtrlEngineReserveProc"},
-    {"fqJQCtrlEngineUnreserveProc"},
-    {"fqJQCtrlGetControllerState"},
-    {"fqJQCtrlGetFaultCount"},
-    {"fqJQCtrlGetFaults"},
-    {"fqJQCtrlClearFault"},
-    {"fqJQCtrlClearAllFaults"},
-    {"fqJQCtrlAddFault"},
-    {"fqJQCtrlWaitOnIOScanComplete2"},
+static constexpr ModuleEntry kControlEntries[] = {
+    {offsetof(ControlEngineEntries, reserve), "fqJQCtrlEngineReserveProc"},
+    {offsetof(ControlEngineEntries, unreserve), "fqJQCtrlEngineUnreserveProc"},
+    {offsetof(ControlEngineEntries, getControllerState), "fqJQCtrlGetControllerState"},
+    {offsetof(ControlEngineEntries, getFaultCount), "fqJQCtrlGetFaultCount"},
+    {offsetof(ControlEngineEntries, getFaults), "fqJQCtrlGetFaults"},
+    {offsetof(ControlEngineEntries, clearFault), "fqJQCtrlClearFault"},
+    {offsetof(ControlEngineEntries, clearAllFaults), "fqJQCtrlClearAllFaults"},
+    {offsetof(ControlEngineEntries, addFault), "fqJQCtrlAddFault"},
+    {offsetof(ControlEngineEntries, waitOnIOScanComplete), "fqJQCtrlWaitOnIOScanComplete2"},
 };
-static constexpr ModuleEntryName kConfigNames[] = {  // ORDER ScanEngineConfigEntries
-    {"_GetIOScanPropertiesW"},
-    {"_SetIOScanModeW"},
-    {"_SetIOScanPeriodW"},
-    {"_GetConfiguredFaultCountW"},
-    {"_GetAllConfiguredFaultsW"},
-    {"_AddOneConfigurableFaultW"},
-    {"_ClearOneConfigurableFaultW"},
-    {"_UpdateAutoPublishedVariablesW"},
-    {"_ForceVariableW"},
-    {"_EnableForcingW"},
-    {"_ClearAllForcesW"},
-    {"_ClearFaultW"},
-    {"_ClearAllFaultsW"},
+static constexpr ModuleEntry kConfigEntries[] = {
+    {offsetof(ScanEngineConfigEntries, getIOScanProperties), "_GetIOScanPropertiesW"},
+    {offsetof(ScanEngineConfigEntries, setIOScanMode), "_SetIOScanModeW"},
+    {offsetof(ScanEngineConfigEntries, setIOScanPeriod), "_SetIOScanPeriodW"},
+    {offsetof(ScanEngineConfigEntries, getConfiguredFaultCount), "_GetConfiguredFaultCountW"},
+    {offsetof(ScanEngineConfigEntries, getAllConfiguredFaults), "_GetAllConfiguredFaultsW"},
+    {offsetof(ScanEngineConfigEntries, addOneConfigurableFault), "_AddOneConfigurableFaultW"},
+    {offsetof(ScanEngineConfigEntries, clearOneConfigurableFault), "_ClearOneConfigurableFaultW"},
+    {offsetof(ScanEngineConfigEntries, updateAutoPublishedVariables), "_UpdateAutoPublishedVariablesW"},
+    {offsetof(ScanEngineConfigEntries, forceVariable), "_ForceVariableW"},
+    {offsetof(ScanEngineConfigEntries, enableForcing), "_EnableForcingW"},
+    {offsetof(ScanEngineConfigEntries, clearAllForces), "_ClearAllForcesW"},
+    {offsetof(ScanEngineConfigEntries, clearFault), "_ClearFaultW"},
+    {offsetof(ScanEngineConfigEntries, clearAllFaults), "_ClearAllFaultsW"},
 };
-static constinit ModuleEntries<ControlEngineEntries> gControlEngine("fqjqce", kControlNames);
-static constinit ModuleEntries<ScanEngineConfigEntries> gScanEngineConfig("fqScanEngineConfigIntf", kConfigNames);
+static constinit ModuleEntries<ControlEngineEntries> gControlEngine("fqjqce", kControlEntries);
+static constinit ModuleEntries<ScanEngineConfigEntries> gScanEngineConfig("fqScanEngineConfigIntf", kConfigEntries);
 
 const ControlEngineEntries* GetControlEngine() { return gControlEngine.Get(); }
 const ScanEngineConfigEntries* GetScanEngineConfig() { return gScanEngineConfig.Get(); }

@@ -8,7 +8,7 @@ class JqVariant;
 namespace fq::variable {
 
 // The scan of this machine. Each call gets the address of the word that the first one has filled.
-struct ControlEngineEntries {  // ORDER ControlEngineEntries
+struct ControlEngineEntries {
     int32_t (*reserve)(uint32_t* reservation);
     int32_t (*unreserve)(uint32_t* reservation);
     int32_t (*getControllerState)(uint32_t* reservation, int32_t* state);
@@ -21,7 +21,7 @@ struct ControlEngineEntries {  // ORDER ControlEngineEntries
 };
 
 // The scan of any machine. The first argument of most is always null.
-struct ScanEngineConfigEntries {  // ORDER ScanEngineConfigEntries
+struct ScanEngineConfigEntries {
     int32_t (*getIOScanProperties)(void*, const char16_t* host, uint32_t* period, uint32_t*, uint32_t*, uint32_t*);
     int32_t (*setIOScanMode)(const char16_t* host, uint32_t isActive);
     int32_t (*setIOScanPeriod)(void*, const char16_t* host, uint32_t period);

@@ -5,29 +5,29 @@
 
 namespace fq::variable {
 
-static constexpr ModuleEntryName kNames[] = {  // ORDER PubSubEntries
-    {"fq_tagger_jq_ListChildren", kOptionalEntry},
-    {"fq_tagger_jq_fpb_Initialize"},
-    {"fq_tagger_jq_fpb_Finalize"},
-    {"fq_tagger_jq_fpb_Connect"},
-    {"fq_tagger_jq_fpb_Write"},
-    {"fq_tagger_jq_fpb_Disconnect"},
-    {"fq_tagger_jq_Connect3"},
-    {"fq_tagger_jq_Disconnect2"},
-    {"fq_tagger_jq_Read3"},
-    {"fq_tagger_jq_Write2"},
-    {"fq_tagger_jq_ChangeConnectionReadWriteMode"},
-    {"fq_tagger_jq_GetBufferStats"},
-    {"fq_tagger_jq_IsConnectionSuccessful"},
-    {"fq_tagger_jq_CurrentlyConnected"},
-    {"fq_tagger_jq_GetCurrentErrorStatus"},
-    {"fq_tagger_jq_ChangeConnectionTimestampMode"},
-    {"fq_tagger_jq_SerializedVarDataToJqVariant", kOptionalEntry},
-    {"netvar_subscribe3", kOptionalEntry},
-    {"netvar_unsubscribe", kOptionalEntry},
-    {"fq_tagger_jq_GetQuality"},
+static constexpr ModuleEntry kEntries[] = {
+    {offsetof(PubSubEntries, listChildren), "fq_tagger_jq_ListChildren", kOptionalEntry},
+    {offsetof(PubSubEntries, unused[0]), "fq_tagger_jq_fpb_Initialize"},
+    {offsetof(PubSubEntries, unused[1]), "fq_tagger_jq_fpb_Finalize"},
+    {offsetof(PubSubEntries, unused[2]), "fq_tagger_jq_fpb_Connect"},
+    {offsetof(PubSubEntries, unused[3]), "fq_tagger_jq_fpb_Write"},
+    {offsetof(PubSubEntries, unused[4]), "fq_tagger_jq_fpb_Disconnect"},
+    {offsetof(PubSubEntries, connect), "fq_tagger_jq_Connect3"},
+    {offsetof(PubSubEntries, disconnect), "fq_tagger_jq_Disconnect2"},
+    {offsetof(PubSubEntries, read), "fq_tagger_jq_Read3"},
+    {offsetof(PubSubEntries, write), "fq_tagger_jq_Write2"},
+    {offsetof(PubSubEntries, changeReadWriteMode), "fq_tagger_jq_ChangeConnectionReadWriteMode"},
+    {offsetof(PubSubEntries, getBufferStats), "fq_tagger_jq_GetBufferStats"},
+    {offsetof(PubSubEntries, isConnectionSuccessful), "fq_tagger_jq_IsConnectionSuccessful"},
+    {offsetof(PubSubEntries, currentlyConnected), "fq_tagger_jq_CurrentlyConnected"},
+    {offsetof(PubSubEntries, getCurrentErrorStatus), "fq_tagger_jq_GetCurrentErrorStatus"},
+    {offsetof(PubSubEntries, changeTimestampMode), "fq_tagger_jq_ChangeConnectionTimestampMode"},
+    {offsetof(PubSubEntries, serializedDataToVariant), "fq_tagger_jq_SerializedVarDataToJqVariant", kOptionalEntry},
+    {offsetof(PubSubEntries, subscribe), "netvar_subscribe3", kOptionalEntry},
+    {offsetof(PubSubEntries, unsubscribe), "netvar_unsubscribe", kOptionalEntry},
+    {offsetof(PubSubEntries, getQuality), "fq_tagger_jq_GetQuality"},
 };
-static constinit ModuleEntries<PubSubEntries> gPubSubLibrary("fqtagjq", kNames);
+static constinit ModuleEntries<PubSubEntries> gPubSubLibrary("fqtagjq", kEntries);
 
 const PubSubEntries* GetPubSubLibrary() { return gPubSubLibrary.Get(); }
 const PubSubEntries* GetPubSubLibraryIfLoaded() { return gPubSubLibrary.GetIfLoaded(); }

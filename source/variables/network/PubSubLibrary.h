@@ -32,7 +32,7 @@ struct PubSubErrors {
     Entry entries[1];
 };
 
-struct PubSubEntries {  // ORDER PubSubEntries
+struct PubSubEntries {
     int32_t (*listChildren)(const char* address, PubSubItems** items, ErrorIOClust* error);  // may be null
     void (*unused[5])();
     // *connection is good for all other routines from now on, even while it is still connecting. *errorStatus becomes 1 with an

@@ -29,9 +29,12 @@ struct BrowserEntries {
 
 }  // namespace
 
-static constexpr ModuleEntryName kNames[] = {{"_NewKavloBrowser@12", kOptionalEntry}, {"NewKavloBrowser", kOptionalEntry}};
+static constexpr ModuleEntry kEntries[] = {
+    {offsetof(BrowserEntries, decorated), "_NewKavloBrowser@12", kOptionalEntry},
+    {offsetof(BrowserEntries, plain), "NewKavloBrowser", kOptionalEntry},
+};
 static constinit ModuleEntries<BrowserEntries> gBrowserLibrary(
-    "kavlort.out", kNames, [](const BrowserEntries& entries) -> MgErr { return entries.decorated || entries.plain ? kNoErr : kResourceNotFoundErr; },
+    "kavlort.out", kEntries, [](const BrowserEntries& entries) -> MgErr { return entries.decorated || entries.plain ? kNoErr : kResourceNotFoundErr; },
     OpenModuleAnywhere);
 
 static constinit std::atomic<KavloBrowser*> gIdleBrowser = nullptr;

@@ -16,13 +16,13 @@ static MgErr OpenEitherName(const char* name, ExtLib_t** library)
     return LoadExternalLib("rtvarsup.dll", library) ? LoadExternalLib(name, library) : MgErr(kNoErr);
 }
 
-static constexpr ModuleEntryName kNames[] = {  // in the order of SinglePointEntries
-    {"JQNBSinglePointWrite", kOptionalEntry},
-    {"JQNBSinglePointRead", kOptionalEntry},
-    {"JQNBSinglePointCreate", kOptionalEntry},
-    {"JQNBSinglePointDelete", kOptionalEntry},
+static constexpr ModuleEntry kEntries[] = {
+    {offsetof(SinglePointEntries, write), "JQNBSinglePointWrite", kOptionalEntry},
+    {offsetof(SinglePointEntries, read), "JQNBSinglePointRead", kOptionalEntry},
+    {offsetof(SinglePointEntries, create), "JQNBSinglePointCreate", kOptionalEntry},
+    {offsetof(SinglePointEntries, remove), "JQNBSinglePointDelete", kOptionalEntry},
 };
-static constinit ModuleEntries<SinglePointEntries> gSinglePointLibrary("rtvarsup.out", kNames, nullptr, OpenEitherName);
+static constinit ModuleEntries<SinglePointEntries> gSinglePointLibrary("rtvarsup.out", kEntries, nullptr, OpenEitherName);
 
 void UnloadSinglePointLibrary() { gSinglePointLibrary.Unload(); }
 

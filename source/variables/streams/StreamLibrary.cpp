@@ -10,28 +10,28 @@ static MgErr StartModule(const StreamEntries& entries)
     return thrown ? thrown : status;
 }
 
-static constexpr ModuleEntryName kNames[] = {  // ORDER StreamEntries
-    {"fq_nwstreams_initStreamManager"},
-    {"fq_nwstreams_uninitStreamManager"},
-    {"fq_nwstreams_createRemoteWriterStream"},
-    {"fq_nwstreams_createRemoteReaderStream"},
-    {"fq_nwstreams_linkStream"},
-    {"fq_nwstreams_isStreamLinked"},
-    {"fq_nwstreams_linkTimedOutStream"},
-    {"fq_nwstreams_activateStream"},
-    {"fq_nwstreams_removeStream"},
-    {"fq_nwstreams_getStreamRefnum"},
-    {"fq_nwstreams_readStream"},
-    {"fq_nwstreams_writeStream"},
-    {"fq_nwstreams_multiReadStream"},
-    {"fq_nwstreams_multiWriteStream"},
-    {"fq_nwstreams_clearStream"},
-    {"fq_nwstreams_getBufferInfo"},
-    {"fq_nwstreams_getRemoteBufferInfo"},
-    {"fq_nwstreams_getAllowedAccess"},
-    {"fq_nwstreams_getDataType"},
-    {"fq_nwstreams_setFlushStream"},
-    {"fq_nwstreams_getConnectionInfo"},
+static constexpr ModuleEntry kEntries[] = {
+    {offsetof(StreamEntries, initStreamManager), "fq_nwstreams_initStreamManager"},
+    {offsetof(StreamEntries, uninitStreamManager), "fq_nwstreams_uninitStreamManager"},
+    {offsetof(StreamEntries, createRemoteWriterStream), "fq_nwstreams_createRemoteWriterStream"},
+    {offsetof(StreamEntries, createRemoteReaderStream), "fq_nwstreams_createRemoteReaderStream"},
+    {offsetof(StreamEntries, linkStream), "fq_nwstreams_linkStream"},
+    {offsetof(StreamEntries, isStreamLinked), "fq_nwstreams_isStreamLinked"},
+    {offsetof(StreamEntries, linkTimedOutStream), "fq_nwstreams_linkTimedOutStream"},
+    {offsetof(StreamEntries, activateStream), "fq_nwstreams_activateStream"},
+    {offsetof(StreamEntries, removeStream), "fq_nwstreams_removeStream"},
+    {offsetof(StreamEntries, getStreamRefnum), "fq_nwstreams_getStreamRefnum"},
+    {offsetof(StreamEntries, readStream), "fq_nwstreams_readStream"},
+    {offsetof(StreamEntries, writeStream), "fq_nwstreams_writeStream"},
+    {offsetof(StreamEntries, multiReadStream), "fq_nwstreams_multiReadStream"},
+    {offsetof(StreamEntries, multiWriteStream), "fq_nwstreams_multiWriteStream"},
+    {offsetof(StreamEntries, clearStream), "fq_nwstreams_clearStream"},
+    {offsetof(StreamEntries, getBufferInfo), "fq_nwstreams_getBufferInfo"},
+    {offsetof(StreamEntries, getRemoteBufferInfo), "fq_nwstreams_getRemoteBufferInfo"},
+    {offsetof(StreamEntries, getAllowedAccess), "fq_nwstreams_getAllowedAccess"},
+    {offsetof(StreamEntries, getDataType), "fq_nwstreams_getDataType"},
+    {offsetof(StreamEntries, setFlushStream), "fq_nwstreams_setFlushStream"},
+    {offsetof(StreamEntries, getConnectionInfo), "fq_nwstreams_getConnectionInfo"},
 };
 
 // Sites have the file with and without an extension.
@@ -39,7 +39,7 @@ static MgErr OpenEitherName(const char* name, ExtLib_t** library)
 {
     return LoadExternalLibFromResDir(name, library) ? OpenModuleOfResDir(name, library) : MgErr(kNoErr);
 }
-static constinit ModuleEntries<StreamEntries> gStreamLibrary("fq_nwstreams", kNames, StartModule, OpenEitherName);
+static constinit ModuleEntries<StreamEntries> gStreamLibrary("fq_nwstreams", kEntries, StartModule, OpenEitherName);
 
 const StreamEntries* GetStreamLibrary(MgErr* err)
 {

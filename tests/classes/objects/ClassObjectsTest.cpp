@@ -151,15 +151,17 @@ TEST_F(ClassObjectsTest, FindsValuesInsideOfOthers)
     *variant = new JqVariant;
     ASSERT_EQ((*variant)->SetContents(&cls->DefaultDefault(), object), kNoErr);
     ASSERT_EQ((*variant)->SetAttribute("extra", &cls->DefaultDefault(), object), kNoErr);
-    int32_t found = 0, changed = 0;
-    EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, cls, type, data, &changed, 0, &found), kNoErr);
-    EXPECT_EQ(found, 5);
-    EXPECT_EQ(changed, 1);
-    EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(nullptr, nullptr, type, data, nullptr, 0, nullptr), kNoErr);
+    EXPECT_EQ(CountClassValues(cls, type, data), 5);
+    EXPECT_EQ(CountClassValues(nullptr, type, data), 0);
+    EXPECT_EQ(CountAllClassValues(type, data), 5);
+    EXPECT_EQ(SeparateClassValues(type, data), kNoErr);
     EXPECT_FALSE(reinterpret_cast<UDClassInstPtr*>(data)->IsDefaultDefault());
     EXPECT_FALSE(elements[1].IsDefaultDefault());
     EXPECT_FALSE(static_cast<const UDClassInstPtr*>((*variant)->GetData())->IsDefaultDefault());
-    EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, cls, type, nullptr, nullptr, 0, nullptr), kArgErr);
+    *Numbers(elements[1]) = 9;
+    EXPECT_EQ(ResetClassValues(type, data), kNoErr);
+    EXPECT_EQ(*Numbers(elements[1]), 5);
+    EXPECT_EQ(ReplaceClassValues(cls, cls, type, nullptr), kArgErr);
 }
 
 // Also behind an element that happens to hold none.
@@ -176,9 +178,7 @@ TEST_F(ClassObjectsTest, FindsValuesBehindEmptyOnes)
     DataPtr values(second, TDRCluster(row).GetEltTD(0));
     ASSERT_EQ(values.SetNumElts(1), kNoErr);
     static_cast<UDClassInstPtr*>(values.Begin().GetData())->PointToDefaultDefault(cls);
-    int32_t found = 0;
-    EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, cls, type, datum.Data(), nullptr, 0, &found), kNoErr);
-    EXPECT_EQ(found, 1);
+    EXPECT_EQ(CountClassValues(cls, type, datum.Data()), 1);
 }
 
 // The data of a class may hold other classes, which come later, or even the class itself.
@@ -371,11 +371,10 @@ TEST_F(ClassObjectsTest, WalksThroughChainsToTheirEnd)
             EXPECT_FALSE(UDClassInstPtr::NotEqual(list, copy));
             EXPECT_TRUE(UDClassInstPtr::NotEqual(list, other));
             EXPECT_LT(CompareDataTDR(type, &list, &other, 0, 0), 0);
-            int32_t handles = 0, bytes = 0, found = 0;
+            int32_t handles = 0, bytes = 0;
             CompleteDataSize(&list, sizeof list, type, &handles, &bytes);
             EXPECT_GT(bytes, (inVariants ? 1 : length) * 8);
-            EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, nullptr, type, &list, nullptr, false, &found), kNoErr);
-            EXPECT_EQ(found, length);
+            EXPECT_EQ(CountClassValues(cls, type, &list), length);
 
             std::string flat;
             EXPECT_EQ(chains.Write(list, &flat), inVariants ? kNoErr : kArgErr);
