@@ -5,7 +5,7 @@
 
 using gencode::math::Complex;
 
-template <class Number, class Function> static void CallAll(benchmark::State& state, Function function)
+template <class Number> static void CallAll(benchmark::State& state, Number (*function)(Number))
 {
     static const Number kNumbers[] = {{0.3, -0.4}, {-2, 0.5}, {1.5707963267948966, 1e-9}, {12.5, 3}};
     uint32_t i = 0;
@@ -13,9 +13,9 @@ template <class Number, class Function> static void CallAll(benchmark::State& st
         benchmark::DoNotOptimize(function(kNumbers[i++ % 4]));
 }
 
-#define FUNCTION(name, ours, peer)                                                                                         \
-    BENCHMARK_CAPTURE(CallAll<Complex>, name/ours, [](Complex z) { return gencode::math::ours(z); })->Name(#name "/ours"); \
-    BENCHMARK_CAPTURE(CallAll<std::complex<double>>, name/peer, [](std::complex<double> z) { return peer; })->Name(#name "/peer")
+#define FUNCTION(name, ours, peer)                                                                                 \
+    BENCHMARK_CAPTURE(CallAll, name/ours, +[](Complex z) { return gencode::math::ours(z); })->Name(#name "/ours"); \
+    BENCHMARK_CAPTURE(CallAll, name/peer, +[](std::complex<double> z) { return peer; })->Name(#name "/peer")
 
 FUNCTION(tangent, Tan, std::tan(z));
 FUNCTION(cotangent, Cot, 1. / std::tan(z));
