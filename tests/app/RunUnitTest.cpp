@@ -712,6 +712,23 @@ TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
     RemoveUnit(unit);
 }
 
+// Whoever replaces the class's files gets the new one.
+TEST_F(UnitsOfLibraries, TakeTheirClassAlongWhenTheirLastReferenceGoes)
+{
+    Place("meter.kq");
+    const LinkIdentity identity(QualifiedName("Pump.jqclass"), GetMyComputerJQContext(), nullptr);
+    for (const char* const file : {"/c/meter.kq", "/c/flow.kq"}) {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+        EXPECT_TRUE(LinkObjFindByName(identity, UDClassLibrary::kType)) << file;
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        for (int32_t i = 0; i < 100 && LinkObjFindByName(identity, UDClassLibrary::kType); i++)
+            RunIdleStep(true);
+        EXPECT_FALSE(LinkObjFindByName(identity, UDClassLibrary::kType)) << file << Lines();
+    }
+}
+
 // The control of the private data is a part of the class.
 TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
 {
