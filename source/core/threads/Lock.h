@@ -44,43 +44,6 @@ private:
     WordLock m_lock;
 };
 
-// Its owner may take it again, and then gives it back as often.
-template <LockName name> class RecursiveLock {
-public:
-    void lock()
-    {
-        if (!IsOwn()) {
-            m_lock.lock();
-            m_owner.store(gCurrentTaskId, std::memory_order_relaxed);
-        }
-        ++m_depth;
-    }
-    bool try_lock()
-    {
-        if (!IsOwn()) {
-            if (!m_lock.try_lock())
-                return false;
-            m_owner.store(gCurrentTaskId, std::memory_order_relaxed);
-        }
-        ++m_depth;
-        return true;
-    }
-    void unlock()
-    {
-        if (--m_depth)
-            return;
-        m_owner.store(0, std::memory_order_relaxed);
-        m_lock.unlock();
-    }
-
-private:
-    bool IsOwn() const { return gCurrentTaskId && m_owner.load(std::memory_order_relaxed) == gCurrentTaskId; }
-
-    Lock<name> m_lock;
-    std::atomic<uint32_t> m_owner = 0;  // its task id
-    uint32_t m_depth = 0;               // the owner's
-};
-
 // Lets threads that have a lock wait until others have changed what it guards.
 class Condition {
 public:

@@ -1,4 +1,5 @@
 #include "files/manager/FileStream.h"
+#include "core/threads/Lock.h"
 #include "files/paths/UnixPath.h"
 #include "platform/FileBytes.h"
 #include <algorithm>

@@ -2,11 +2,14 @@
 // Several threads may use a stream. Whoever takes several steps holds its lock.
 #pragma once
 #include "core/MgErr.h"
-#include "core/threads/Lock.h"
+#include "platform/WordLocks.h"
 #include <cstdint>
+#include <mutex>
 #include <span>
 
-using FileLock = RecursiveLock<"file stream">;
+// Its owner may take it again: each call of the file manager takes it, also within a service that holds it for several. Nobody
+// watches its order: under it a program's data are taken apart, which may read resource files by streams of their own.
+using FileStreamLock = RecursiveWordLock;
 
 class FileStream {
 public:
@@ -39,7 +42,7 @@ public:
     [[nodiscard]] MgErr WriteAt(int64_t place, const void* from, uint32_t count);
 
     int32_t Descriptor() const { return m_descriptor; }
-    FileLock& Lock() { return m_lock; }
+    FileStreamLock& Lock() { return m_lock; }
 
 private:
     friend class WrittenStreams;
@@ -59,9 +62,9 @@ private:
     int64_t m_place = 0;  // where the buffer begins in the file
     uint32_t m_next = 0;  // the position, from there
     uint32_t m_held = 0;
-    FileLock m_lock;
+    FileStreamLock m_lock;
     FileStream *m_nextListed = nullptr, *m_formerListed = nullptr;
     uint8_t m_bytes[kRoom];
 };
 
-using FileHolder = std::lock_guard<FileLock>;
+using FileHolder = std::lock_guard<FileStreamLock>;

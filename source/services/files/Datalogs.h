@@ -4,6 +4,7 @@
 // kNoDatalogErr: no datalog, or one of another type. kNewerDatalogErr, kOlderDatalogErr: its version is not known.
 // kCorruptErr: a place that it names lies outside.
 #pragma once
+#include "core/threads/Lock.h"
 #include "exec/dataspace/DSHeader.h"
 #include "files/manager/FileStream.h"
 #include "services/files/FileRefnums.h"
