@@ -111,8 +111,9 @@ protected:
     // One property is written: it has the value, or stays, and so do all others.
     void WriteOne(uint32_t ref, int32_t classId, std::map<uint32_t, Seen>* model)
     {
-        // A web server, and the debugger, answer later or aren't there; a host's switch; whether the unit has left its library.
-        static const std::set<uint32_t> kNotHere{46, 151, 152, 561, 582};
+        // Which units can be opened at all; a web server, and the debugger, answer later or aren't there; a switch without effect; a
+        // host's; whether the unit has left its library.
+        static const std::set<uint32_t> kNotHere{26, 46, 47, 48, 49, 50, 51, 151, 152, 170, 561, 582};
         static const std::set<uint32_t> kAdjusted{40, 93, 148, 150};  // to what they can have
         static const std::map<uint32_t, std::set<uint32_t>> kTogether{{234, {175, 193, 194, 217, 230}}, {39, {40}}, {93, {32}}, {32, {93}}};
         const auto at = std::next(model->begin(), Draw(uint32_t(model->size())));

@@ -26,6 +26,7 @@
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
+#include <chrono>
 #include <deque>
 #include <fstream>
 #include <malloc.h>
@@ -777,11 +778,25 @@ protected:
     void SetUp() override
     {
         RunUnitTest::SetUp();
-        const int32_t speed = 42;
+        WritePump(42);
+        Place("flow.kq");
+    }
+    static void WritePump(int32_t speed)
+    {
         ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
         pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
         pump.Write();
-        Place("flow.kq");
+    }
+    static bool IsClassThere()
+    {
+        return LinkObjFindByName(LinkIdentity(QualifiedName("Pump.jqclass"), GetMyComputerJQContext(), nullptr), UDClassLibrary::kType);
+    }
+    static uint32_t OpenAt(const char* file)
+    {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << file;
+        return ref;
     }
 };
 
@@ -798,6 +813,53 @@ TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
     ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
     EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Pump.jqclass:flow.kq");
     RemoveUnit(unit);
+}
+
+// Whoever replaces the class's files gets the new one.
+TEST_F(UnitsOfLibraries, TakeTheirClassAlongWhenTheirLastReferenceGoes)
+{
+    Place("meter.kq");
+    for (const char* const file : {"/c/meter.kq", "/c/flow.kq"}) {
+        const uint32_t ref = OpenAt(file);
+        EXPECT_TRUE(IsClassThere()) << file << Lines();
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !IsClassThere(); });
+    }
+}
+
+// The class's file changes, and units that use it come and go, in random order: all have the class that the first of them brought.
+// FQ_SOAK holds how many seconds it goes on.
+TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
+{
+    static const char* const kFiles[] = {"/c/plant.kq", "/c/meter.kq", "/c/flow.kq"};
+    Place("meter.kq"), Place("plant.kq");
+    std::mt19937 random(RandomSeed());
+    const auto draw = [&](size_t below) { return std::uniform_int_distribution<size_t>(0, below - 1)(random); };
+    const char* const soak = getenv("FQ_SOAK");
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? atoi(soak) : 0);
+    int32_t onDisk = 42, inMemory = 0;
+    std::vector<std::pair<uint32_t, size_t>> refs;  // and which file it is
+    for (int32_t step = 0; (step < 60 || std::chrono::steady_clock::now() < end) && !HasFailure(); step++) {
+        const size_t what = draw(4);
+        if (what == 0) {
+            WritePump(onDisk = int32_t(draw(1000)));
+        } else if (what == 1 || refs.empty()) {
+            const size_t file = draw(std::size(kFiles));
+            inMemory = refs.empty() ? onDisk : inMemory;
+            refs.emplace_back(OpenAt(kFiles[file]), file);
+        } else if (what == 2) {
+            std::swap(refs[draw(refs.size())], refs.back());
+            EXPECT_EQ(KQRefRelease(refs.back().first), kNoErr);
+            refs.pop_back();
+            if (refs.empty())
+                RunUntil([] { return !IsClassThere(); });
+        } else if (const auto& [ref, file] = refs[draw(refs.size())]; file == 0) {
+            RunToEnd(TargetKQ(ref));
+            EXPECT_EQ(Get(TargetKQ(ref), kPlantFlow), 2 * inMemory) << "step " << step << " of seed " << RandomSeed() - 1 << Lines();
+        }
+    }
+    for (const auto& [ref, file] : refs)
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
 TEST_F(UnitsOfLibraries, AreNotTakenForThoseOfOtherLibraries)

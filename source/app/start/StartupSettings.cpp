@@ -5,7 +5,7 @@
 #include "config/IniFile.h"
 #include "config/Settings.h"
 #include "context/ContextImports.h"
-#include "context/JQContext.h"
+#include "context/TypedSettings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/manager/FileManager.h"
@@ -32,7 +32,7 @@ static void AddSetting(const std::string& key, const std::string& value)
 {
     std::string present;
     if (gMyComputerJQContext->CfgGetDefault(kCfgStdString, key.c_str(), &present) == kConfigNotSetErr)
-        if (const MgErr err = gMyComputerJQContext->CfgWrite(kCfgStdString, key.c_str(), &value, true))
+        if (const MgErr err = WriteSetting(*gMyComputerJQContext, key, value, true))
             DBG_REPORT(kDPrintf, "The application's setting " << key.c_str() << " cannot be used, error " << err);
 }
 

@@ -4,6 +4,7 @@
 #include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "context/JQTarget.h"
+#include "context/TypedSettings.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -150,7 +151,6 @@ private:
     void ReadPairs(uint32_t count, Data pairs);
     void TakeServiceName(Data name);
     int32_t ReadPreference(Data* entries);  // its index if it was changed, else 0
-    MgErr Store(QuadChar type, const std::string& name, const void* value) const { return m_context->CfgWrite(type, name.c_str(), value, 0); }
 
     JQContext* const m_context;
     Data m_data;
@@ -188,8 +188,8 @@ void SettingsReader::ReadPreferences(uint32_t count, Data entries)
     if (std::ranges::count(changed, kServerAccess) || std::ranges::count(changed, kServerIsStrict))
         TSHandleACLChange(m_context);
     TakeServiceName(ReadText());
-    const int32_t measures = ReadWord() != 0;
-    (void)Store(kCfgBool, CfgToken(240), &measures);  // it holds for this run in any case
+    const bool measures = ReadWord() != 0;
+    (void)WriteSetting(*m_context, CfgToken(240), measures);  // it holds for this run in any case
     SetRTTargetCPULoadMonitoringEnabledState(measures);
     if (const Data text = ReadText(); !text.empty())
         TakeWebConfiguration(text, std::ranges::count(changed, kWebServerOn));
@@ -200,7 +200,7 @@ void SettingsReader::TakeServiceName(Data name)
     if (name.empty())
         return;
     const LStrHandle text = NewLStrFromStdString({name.begin(), name.end()});
-    (void)Store(kCfgLStr, CfgToken(474), text);
+    (void)WriteSetting(*m_context, CfgToken(474), text);
     m_context->SetServiceName(text);
 }
 
@@ -210,7 +210,7 @@ void SettingsReader::ReadPairs(uint32_t count, Data pairs)
     for (; count; count--) {
         const Data key = TakeOne(&pairs), value = TakeOne(&pairs);
         const AutoDSHandle<LStrHandle> text(NewLStrFromStdString({value.begin(), value.end()}));
-        if (const MgErr err = Store(kCfgLStr, {key.begin(), key.end()}, text))
+        if (const MgErr err = WriteSetting(*m_context, {key.begin(), key.end()}, text.Get()))
             DBG_REPORT(kDWarn, "A setting of the host can't be kept: err=" << err);
     }
 }

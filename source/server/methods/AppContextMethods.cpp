@@ -4,6 +4,7 @@
 #include "context/ContextApi.h"
 #include "context/IPaths.h"
 #include "context/JQTarget.h"
+#include "context/TypedSettings.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/MGAppInterface.h"
@@ -181,7 +182,7 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     const std::string value = call.Text(2);
     const int32_t inMemoryOnly = call.Value<int32_t>(3);
     return kOfTarget ? TargetAppSetConfigSettings(call.app.GetSelfRef(), kCfgStdString, name.text, &value, inMemoryOnly)
-                     : call.context.CfgWrite(kCfgStdString, call.Text(1).c_str(), &value, inMemoryOnly);
+                     : WriteSetting(call.context, call.Text(1), value, inMemoryOnly);
 }
 
 template <int32_t kNumber> static void Exchange(const AppMethodCall& call, int32_t newValue, int32_t oldValue)

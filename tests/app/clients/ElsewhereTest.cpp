@@ -58,6 +58,18 @@ TEST_F(Elsewhere, UnitsAreCalledByAModule)
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
+TEST_F(Elsewhere, WhatCantBeReachedHasNoReference)
+{
+    ASSERT_EQ(TSSetServerStatus(GetMyComputerJQContext(), false), kNoErr);
+    const uint32_t apps = gAppRefJar.Size();
+    AsHost([&] {
+        uint32_t app = 1;
+        EXPECT_NE(OpenAppRef("127.0.0.1", m_port, 10000, &app, m_text), kNoErr);
+        EXPECT_EQ(app, 0u);
+    });
+    EXPECT_EQ(gAppRefJar.Size(), apps);
+}
+
 // A program beside the engine calls units here and elsewhere, while the threads of a built library call theirs.
 TEST_F(Elsewhere, ProgramsAndLibrariesWorkSideBySide)
 {
