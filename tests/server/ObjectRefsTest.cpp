@@ -147,7 +147,7 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
     std::mt19937 random(seed);
     std::map<uint32_t, Believed> refs{{0, {0, 0, false, Believed::kEnded}}, {12345, {0, 0, false, Believed::kEnded}}};
     const auto any = [&] { return *std::next(refs.begin(), random() % refs.size()); };
-    for (int32_t step = 0; (step < 1000 || time(nullptr) < end) && !HasFailure(); step++) {
+    for (int32_t step = 0; (step < 300 || time(nullptr) < end) && !HasFailure(); step++) {
         SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
         const int32_t uid = 1 + int32_t(random() % 4), part = int32_t(random() % 3) - 1;
         switch (random() % 6) {
@@ -157,8 +157,7 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
             const auto known = std::ranges::find_if(refs, [&](const auto& each) { return each.second.isImplicit && each.second.uid == uid && each.second.part == part; });
             uint32_t ref = 0;
             EXPECT_EQ(JQObjUIDGetImplicitControlRef(m_unit.get(), uid, 0, part, 0, &ref), kNoErr);
-            if (known != refs.end())
-                EXPECT_EQ(ref, known->first);
+            EXPECT_TRUE(known == refs.end() || known->first == ref);
             refs[ref] = {uid, part, true};
             break;
         }

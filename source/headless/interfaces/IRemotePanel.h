@@ -2,6 +2,7 @@
 #pragma once
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include <initializer_list>
 
 class FPObserver;
 class FPServerConnection;

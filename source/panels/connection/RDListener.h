@@ -9,6 +9,7 @@ public:
     static RDProtocolGlobals* New();  // null: no memory
     void UnInit();                    // its debuggers are gone, too
 
+    using ProtocolGlobals::Init;
     [[nodiscard]] MgErr Init(JQContext* context, bool listens);
     [[nodiscard]] MgErr TurnOn();
     void TurnOff();
