@@ -8,6 +8,7 @@
 #include "host/connection/RTProtocol.h"
 #include "units/Gexon.h"
 #include <cstring>
+#include <map>
 #include <span>
 #include <vector>
 
@@ -56,6 +57,11 @@ public:
         Change({kSetDSWindowStatusPrivate, 0, open});
     }
     void Run() { Change({fq::jq::remoteobject::kGoPrivate, 0}); }
+    void SetValue(uint32_t element, const std::string& flat)
+    {
+        const Words method = {m_ref, fq::jq::remoteobject::kUpdateDCOFromOpData, 0, element};
+        SendCommand(kOpRAsyncMethod, Bytes(method.data(), method.size() * 4) + Counted(flat));
+    }
     Message Await(int32_t opCode)
     {
         Message message = ReceiveMessage();
@@ -74,6 +80,22 @@ public:
         Words words;
         uint32_t charts;
     };
+    // The flat values that have come until now, by element: set by people, programs and clients, or written by the unit.
+    void Update(std::map<uint32_t, std::string>* shown)
+    {
+        constexpr size_t kWord = 4, kElement = 3 * kWord, kSet = 5 * kWord, kWritten = 8 * kWord + DisplayPacket::kHeaderSize;
+        SendCommand(kOpPing);
+        for (Message message = ReceiveMessage(); message.header.opCode != kOpPingAck; message = ReceiveMessage()) {
+            const Words words = WordsOf(message.tail);
+            if (message.header.opCode == kOpScheduleUpdateDCODisplay)
+                (*shown)[message.header.args[0]] = message.tail.substr(0, message.header.args[1]);
+            else if (message.header.opCode == kOpRAsyncMethod && words.at(0) == m_ref && words.at(1) == fq::jq::remoteobject::kUpdateDCOFromOpData)
+                (*shown)[words.at(kElement / kWord)] = message.tail.substr(kSet);
+            else if (message.header.opCode == kOpRAsyncMethod && words.at(0) == m_ref && words.at(1) == fq::jq::remoteobject::kUpdateDCOFromExecData)
+                (*shown)[words.at(kElement / kWord)] = message.tail.substr(kWritten);
+        }
+    }
+
     // The next value of an element comes as a method, or as a message while panel clients show the unit, too.
     Packet AwaitPacket(uint32_t element)
     {

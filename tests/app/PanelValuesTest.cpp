@@ -5,7 +5,13 @@
 #include "exec/mirror/RemoteKQObj.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/updates/ExtraDCOInfo.h"
+#include "server/KQRef.h"
 #include "server/NetworkServers.h"
+#include "server/properties/ValueCell.h"
+#include "server/ThisApp.h"
+#include "support/TimeLimit.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
 #include "units/testset/TestSet.h"
 #include <cstring>
 
@@ -172,6 +178,49 @@ TEST_F(PanelValues, BeginAnewAtAHostWhenAClientEmptiesTheirChart)
     EXPECT_GT(shown.points.front(), seen);
     ExpectCount(shown.points.back(), shown.points.back() + 10);
     (void)HearUntil(*m_client, kFPChartReset);
+}
+
+// A program sets a control by a reference to the unit.
+static void SetStep(int32_t step)
+{
+    JqVariant value, *place = &value;
+    LStrHandle name = nullptr;
+    uint32_t ref = 0;
+    JQObjParamRec parameters[3];
+    parameters[1].data = &name, parameters[2].data = &place;
+    ValueCell(&name).PutText(std::string_view("step"));
+    EXPECT_EQ(value.SetContents(&step, GetiL()), kNoErr);
+    EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("counts.kq"), TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefDoMethod(ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    DSDisposeHandle(name);
+}
+
+TEST_F(PanelValues, ReachEverybodyWhoeverSetsThem)
+{
+    const TimeLimit limit;
+    std::map<uint32_t, std::string> atHost;
+    const auto awaitAtHost = [&](uint32_t step) {
+        while (atHost[kStep] != Bytes(&step, 4))
+            m_host->Update(&atHost);
+    };
+    m_unit->SetPurgeability(false);
+    Connect().OpenPanel();
+    SetStep(2);
+    awaitAtHost(2);  // as a method
+
+    const uint32_t ref = ShowToClient();
+    m_client->SayOf(ref, kFPRequestControl);
+    (void)HearUntil(*m_client, kFPControlGranted);
+    SetStep(3);
+    awaitAtHost(3);  // as a message
+    while (AwaitAtClient(kStep).value != 3) {}  // though he operates the panel
+    const uint32_t four = 4, five = 5;
+    m_client->SayOf(ref, kFPSetControlValues, Bytes(&four, 4), {kStep, 4});
+    awaitAtHost(4);
+    m_host->SetValue(kStep, Bytes(&five, 4));
+    while (AwaitAtClient(kStep).value != 5) {}
+    m_unit->SetPurgeability(true);
 }
 
 // The unit's code does so when its data space begins, and when that ends.

@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/mirror/RemoteKQObj.h"
 #include "exec/mirror/ToldState.h"
 #include "exec/panel/DisplayPacket.h"
 #include "exec/panel/PanelData.h"
@@ -199,8 +200,8 @@ static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
         return;
     if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.empty() ? nullptr : data.data(), data.size()))
         DBG_REPORT(kDWarnInternal, "a panel's value was refused: " << err);
-    else
-        Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);  // mirrors hear it by this method
+    else if (!RemoteKQObjReady(header->unit))  // else all who show it are mirrors, which hear it by this method
+        Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);
 }
 
 // -- The methods

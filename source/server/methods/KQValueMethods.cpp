@@ -4,9 +4,11 @@
 #include "data/space/FlatBuffer.h"
 #include "data/space/TempDatum.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/mirror/RemoteKQObj.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
+#include "headless/interfaces/IRemotePanel.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
@@ -52,7 +54,9 @@ public:
         const int32_t index = m_element->dcoIdx;
         if (const OperateValue shown = OperateValueOf(m_header, index)) {
             OrThrow(m_type.CopyData(value, shown.datum, nullptr, 0));
-            DCOOperateValueChanged(m_header, index, true);
+            DCOOperateValueChanged(m_header, index, false);
+            if (!RemoteKQObjReady(m_header->unit))  // who operates the panel hasn't set it himself
+                Component<IRemotePanel>::Get().FPPUpdateFPDCO(m_header->owner, index);
         } else
             OrThrow(WriteDCOTransferData(m_header, index, value, kTransferPanel, nullptr, nullptr, 0));
     }
