@@ -72,7 +72,7 @@ MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM
     FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
     if (to.Error())
         return to.Error();
-    const TDR type = TypeAt(map, typeIndex);
+    const TDR& type = TypeAt(map, typeIndex);
     if (!type || !data)
         return kArgErr;
     const DataFormat format{flags & kWriteOldFormat ? kOldFlatDataVersion : kFlatDataVersion, nullptr, EndianizerFromSelector(int16_t(byteOrder))};
@@ -108,7 +108,7 @@ MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t*
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
     const bool isText = dataTypeIndex < 0;
-    const TDR type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);
+    const TDR& type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);
     if (from.Error()) {
         EmptyDatum(type, data);
         return from.Error();

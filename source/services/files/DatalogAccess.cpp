@@ -70,7 +70,7 @@ static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data
 MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t, int32_t dataTypeIndex, const void* data)
 {
     const UsedFile file(refnum);
-    const TDR type = TypeAt(map, dataTypeIndex);
+    const TDR& type = TypeAt(map, dataTypeIndex);
     if (!file || !type || !data)
         return kArgErr;
     return file->records.type ? AppendDatum(file, type, data) : MgErr(kNoDatalogErr);
@@ -110,7 +110,7 @@ MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map
                     int32_t, int32_t, const DSHeader* dataSpace)
 {
     const UsedFile file(refnum);
-    const TDR type = TypeAt(map, outTypeIndex);
+    const TDR& type = TypeAt(map, outTypeIndex);
     if (!file || !type || !data || (count && *count < -1))
         return kArgErr;
     const TDR& record = file->records.type;
