@@ -191,7 +191,7 @@ static MgErr NewDevice(ConstPStr name, int16_t unit, DevRef* opened)
     if (!device)
         return kMemErr;
     DevRef_t& record = **device.Get();
-    if (ThEventCreate(&record.left, 0, 0) || ThMutexCreate(&record.mutex, ""))
+    if (ThEventCreate(&record.left, 0, 0) || ThMutexCreate(&record.mutex, "device"))
         return kMemErr;
     PStrCpy(record.name, name);
     record.unit = unit;

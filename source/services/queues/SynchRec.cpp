@@ -43,7 +43,7 @@ static bool WaitsThrough(const RelaunchData* record, uint32_t refnum)
 
 SynchRec::SynchRec()
 {
-    if (const MgErr err = ThMutexCreate(&m_lock, nullptr))
+    if (const MgErr err = ThMutexCreate(&m_lock, "list of waiters"))
         throw JQExcept(err, "Failed ThMutexCreate in SynchRec", __FILE__, __LINE__);
 }
 
