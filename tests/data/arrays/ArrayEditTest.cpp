@@ -3,6 +3,7 @@
 #include "data/SomeMap.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/LeakCheck.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -206,6 +207,14 @@ TEST_F(ArrayEditTest, DeletesOneElementOrReleasesIt)
     EXPECT_EQ(remove(0, 1, nullptr), kNoErr);
     EXPECT_FALSE(texts.Handle());
     EXPECT_EQ(remove(0, 1, nullptr), kArgErr);
+}
+
+TEST_F(ArrayEditTest, DeletingSeveralReleasesThemAll)
+{
+    const LeakCheck leaks(0);
+    TestDatum texts(Array(kText, 1), "00000003" "0000000141" "0000000142" "0000000143");
+    EXPECT_EQ(DeleteFromArray(&texts.Handle(), kTexts, &texts.Handle(), 0x10001, 4, 4, 0, 0, 2, 0, nullptr, &m_map, kTexts), kNoErr);
+    EXPECT_EQ(texts.Digits(), Compact("00000001" "0000000143"));
 }
 
 TEST_F(ArrayEditTest, DeletingLeavesAFixedArrayItsBlock)
