@@ -5,6 +5,7 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/CProcs.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IDebugger.h"
@@ -502,6 +503,49 @@ TEST_F(RunUnitTest, SurvivesDamagedFiles)
     }
     m_lines.Take();
     EXPECT_GT(loaded, 0);
+}
+
+// Each bit of what is saved about the units and variables that a unit uses.
+TEST_F(RunUnitTest, SurvivesDamagedLinks)
+{
+    Place("sum.kq");
+    const PathRef path("/c/bad.kq", PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+    const auto write = [&](const std::string& bytes) { std::ofstream(RootFolder() + "/c/bad.kq", std::ios::binary) << bytes; };
+    int32_t loaded = 0, refused = 0;
+    for (const char* const name : {"/sumtwice.kq", "/levels.kq"}) {
+        std::ifstream file(UNIT_FILES + std::string(name), std::ios::binary);
+        const std::string whole((std::istreambuf_iterator<char>(file)), {});
+        write(whole);
+        LoadInstrumentSource* source = nullptr;
+        ASSERT_EQ(OpenKQFileSourceAtPath(&source, identity, true), kNoErr);
+        UHandle places = nullptr;
+        ASSERT_EQ(source->GetHandle(MakeQuadChar("LIds"), 0, &places), kNoErr);
+        const std::string links(*places, *places + DSGetHandleSize(places));
+        EXPECT_EQ(source->Close(nullptr), kNoErr);
+        const size_t begin = whole.find(links);
+        ASSERT_NE(begin, whole.npos);
+        for (size_t bit = 0; bit < 8 * links.size(); bit++) {
+            SCOPED_TRACE(name + std::to_string(bit));
+            std::string flipped = whole;
+            flipped[begin + bit / 8] ^= char(1 << bit % 8);
+            write(flipped);
+            Gexon* unit = nullptr;
+            MgErr err = kNoErr;
+            if (GetInstHandle(identity, &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err)) {
+                (void)NormalKQInitProc(unit->m_execution.dataBlock->Header());  // as for a run
+                loaded++;
+                RemoveUnit(unit);
+            } else {
+                EXPECT_NE(err, kNoErr);
+                refused++;
+            }
+            ASSERT_FALSE(FindKQByIdentity(identity));
+        }
+    }
+    m_lines.Take();
+    EXPECT_GT(loaded, 0);
+    EXPECT_GT(refused, 0);
 }
 
 TEST_F(RunUnitTest, OpenedUnitsRunAndLeaveAsTheyAreToldTo)
