@@ -1,6 +1,7 @@
 #include "variables/links/KQToVariableLinkRef.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "linker/close/AutoCloseOperation.h"
 #include "text/IUnknown.h"
 
 const fq::hyx::Guid KQToVariableLinkRefBase::kKQRelativePersistIDGuid(GuidOf("5CB8BAE8-306F-43BA-887E-AB6689A98468"));
@@ -17,8 +18,13 @@ MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
     if (info.persistentId == kKQRelativePersistIDGuid || m_refer->Identity().IsInPackedLibrary())
         info.persistentId = fq::hyx::Guid();
     MgErr err = kNoErr;
-    if (VariableRunTimeInfoLinkObj::Load(&err, variable, m_relative, info, TypedefSaveInfos(m_typedefs), load))
-        return err;
+    if (LinkObj* const object = VariableRunTimeInfoLinkObj::Load(&err, variable, m_relative, info, TypedefSaveInfos(m_typedefs), load)) {
+        if (object->GetRefdBy().Count())
+            return err;
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);  // it could be bound to nobody, who would end it
+        (void)object->RemoveRecurse();
+        return err ? err : MgErr(kMemErr);
+    }
     DBG_REPORT(kDPrintf, "VariableLinkRefImpl::LoadRefeeInternal: could not load VRTILO; err=" << DbgFmtHex(err));
     return kNotFoundErr;
 }

@@ -2,6 +2,7 @@
 #include "core/signals/Occurrence.h"
 #include "linker/dataspace/UnitsWithData.h"
 #include "linker/items/LinkBlock.h"
+#include "support/FailingMemory.h"
 #include "text/IUnknown.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
@@ -223,14 +224,42 @@ TEST_F(VariableLinks, WriteOnlyIntoPlainWords)
 {
     DSLinkObj* const data = UnitWithData("Unit");
     LinkBlock ofData, ofUnit;
-    OfData(ofData, "Rig:Tank.jqlib:Level", {kEnd - 4, kEnd, kFirst + 2, 16, -4});
+    OfData(ofData, "Rig:Tank.jqlib:Level", {kEnd - 4});
     OfUnit(ofUnit, "Rig:Tank.jqlib:Level");
-    const auto tag = data->GetDS()->Header()->tag;
     EXPECT_EQ(Read(ofData, data), kNoErr);
     EXPECT_EQ(Read(ofUnit, UnitOf(data)->m_linkObj), kNoErr);
     EXPECT_TRUE(RecordAt(data, kEnd - 4));
-    EXPECT_EQ(At<uint32_t>(data, kFirst), 0u);
-    EXPECT_EQ(data->GetDS()->Header()->tag, tag);
+    for (const int32_t place : {kEnd, kFirst + 2, 16, -4, kEnd - 4}) {
+        LinkBlock other;
+        OfData(other, "Rig:Tank.jqlib:Depth", {place});
+        EXPECT_EQ(Read(other, data), kCorruptErr) << place;
+    }
+}
+
+TEST_F(VariableLinks, GoWithTheirUnitWhateverMemoryLacked)
+{
+    LinkBlock ofData, ofUnit;
+    OfData(ofData, "Rig:Tank.jqlib:Level", {kFirst});
+    OfUnit(ofUnit, "Rig:Tank.jqlib:Level");
+    const AutoDSHandle<UHandle> dataBytes(ofData.Finish()), unitBytes(ofUnit.Finish());
+    TMTypeList types;
+    for (const TDR& type : {GetiL(), GetStringTD(), GetBoolTD(), GetVoidTD()})
+        ASSERT_EQ(types.AddTD(type.GetTDImpPtr()), kNoErr);
+    ForEachFailingAllocation([&] {
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        DSLinkObj* const data = UnitWithData("Unit");
+        LinkObj* const unit = UnitOf(data)->m_linkObj;
+        JQDataOptions options(&types, nullptr, kNewestFile, false, false);
+        LoadState load(unit->Identity(), LoadStateFlags::kNoDialog);
+        gAllocRefuseProc = refuse;
+        const MgErr err = data->UnFlattenRefs(&options, dataBytes, &load), unitErr = unit->UnFlattenRefs(&options, unitBytes, &load);
+        gAllocRefuseProc = nullptr;
+        EXPECT_EQ(unit->RemoveRecurse(), kNoErr);
+        EXPECT_TRUE(WatchLinkObjs(VariableRunTimeInfoLinkObj::kType).empty());
+        gAllocRefuseProc = refuse;
+        return !err && !unitErr;
+    });
+    m_lines.Take();
 }
 
 struct OldRecord {
