@@ -10,7 +10,7 @@ public:
     std::vector<DSRange> Find()
     {
         m_ranges.push_back({0, int32_t(sizeof(DSHeader) + sizeof(DSInit))});
-        for (const DSTableKind& kind : {kDebugTable, kDebugIndex, kStartNodes, kSignals, kClumps, kCharts, kCallOffsets, kNodeFlags, kListH, kProfilerResults})
+        for (const DSTableKind& kind : {kDebugTable, kDebugIndex, kStartNodes, kSignals, kClumps, kCharts, kNodeFlags, kListH, kProfilerResults})
             (void)Add(m_init->*kind.place, m_init->*kind.count, kind.recordSize);
         (void)Add(m_init->listsPlace, WordsOfLists(*m_init), 4);
         if (m_init->paramTable > 0)
@@ -61,8 +61,21 @@ int64_t WordsOfLists(const DSInit& init)
     return total;
 }
 
+static bool HasInitBlock(const DSHeader* header) { return header->typeMap && DSOffsetInBounds(header->owner, sizeof(DSHeader), sizeof(DSInit)); }
+
+DSRange RangeOfCalls(DSHeader* header)
+{
+    if (!HasInitBlock(header))
+        return {};
+    const DSInit& init = *DSInitBlock(header);
+    const bool hasCalls = init.callOffsetsPlace > 0 && uint32_t(init.callOffsetsPlace) < header->typeMap->GetSize() && init.callOffsetCount > 0 &&
+                          init.callOffsetCount <= INT32_MAX / kCallOffsets.recordSize;
+    const int32_t begin = hasCalls ? header->typeMap->GetDSOffset(uint32_t(init.callOffsetsPlace)) : 0;
+    const int32_t size = hasCalls ? init.callOffsetCount * kCallOffsets.recordSize : 0;
+    return DSOffsetInBounds(header->owner, begin, size) ? DSRange{begin, begin + size} : DSRange{};
+}
+
 std::vector<DSRange> RangesOfEngine(DSHeader* header)
 {
-    const bool hasBlock = header->typeMap && DSOffsetInBounds(header->owner, sizeof(DSHeader), sizeof(DSInit));
-    return hasBlock ? EngineRanges(header).Find() : std::vector<DSRange>{{0, int32_t(sizeof(DSHeader))}};
+    return HasInitBlock(header) ? EngineRanges(header).Find() : std::vector<DSRange>{{0, int32_t(sizeof(DSHeader))}};
 }

@@ -30,5 +30,7 @@ struct DSRange {
 };
 
 // Of a unit that was read from its file, also before its first preparation for running. Tables that don't fit into the data
-// space are left out: they keep the unit from running.
+// space are left out: they keep the unit from running. The table of calls is one of places, which the linker fills: it stands
+// apart, and is empty without calls.
 std::vector<DSRange> RangesOfEngine(DSHeader* header);
+DSRange RangeOfCalls(DSHeader* header);

@@ -82,12 +82,21 @@ static bool LieOverOthers(const OwnParts& own, QuadChar kind, const QualifiedNam
     });
 }
 
+// Compiled code has one record there for each call.
+static bool SuitsCalls(const OwnParts& own, QuadChar kind, const DSRange& calls)
+{
+    return std::ranges::all_of(own.All(), [&](const Part& part) {
+        return !part.Overlaps(calls) || (kind == DSToDSLinkRef::kType && (part.begin - calls.begin) % 8 == 0);
+    });
+}
+
 MgErr CheckPlaces(QuadChar kind, const QualifiedName& refee, const GenericList<int32_t>& offsets, LinkObj* refer)
 {
     DataSpace* const dataSpace = static_cast<DSLinkObj*>(refer)->GetDS();
     const PlacesOf places(dataSpace);
     const OwnParts own(places, kind, offsets);
     const bool areSound = std::ranges::all_of(own.All(), [&](const Part& part) { return places.IsSound(part); }) && !own.OverlapEachOther() &&
+                          SuitsCalls(own, kind, RangeOfCalls(dataSpace->Header())) &&
                           std::ranges::none_of(RangesOfEngine(dataSpace->Header()), [&](const DSRange& range) { return own.At(range); });
     return areSound && !LieOverOthers(own, kind, refee, places, refer) ? kNoErr : kCorruptErr;
 }

@@ -3,6 +3,7 @@
 #include "classes/objects/ClassTypeChecks.h"
 #include "classes/objects/ReplaceData.h"
 #include "data/space/DataStats.h"
+#include "data/xml/XMLDataWriter.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrumentSource.h"
 #include "support/EngineThread.h"
@@ -303,7 +304,6 @@ TEST_F(ClassObjectsTest, ReleasesChainsOfAnyLength)
     });
 }
 
-namespace {
 // Objects that each hold the rest of a list: as a value, or in a variant.
 class Chains {
 public:
@@ -318,10 +318,11 @@ public:
             EXPECT_EQ(longer.SeparateFromDefaultDefault(), kNoErr);
             *static_cast<int32_t*>(longer.GetData()) = i ? 7 : last;
             void* const rest = static_cast<uint8_t*>(longer.GetData()) + 4;
-            if (!m_inVariants)
+            if (i && !m_inVariants) {
                 std::swap(*static_cast<UDClassInstPtr*>(rest), list);
-            else if (i)
+            } else if (i) {
                 EXPECT_EQ(SetJqVariantSlotContents(static_cast<JqVariant**>(rest), &list, m_class->GetInstanceType()), kNoErr);
+            }
             (void)list.Deflate(false);
             list = longer;
         }
@@ -348,7 +349,6 @@ private:
     OMUDClass* const m_class;
     const bool m_inVariants;
 };
-}  // namespace
 
 // All that stays in memory takes lists of any length. What is written has a limit, which readers have, too.
 TEST_F(ClassObjectsTest, WalksThroughChainsToTheirEnd)
@@ -385,7 +385,9 @@ TEST_F(ClassObjectsTest, WalksThroughChainsToTheirEnd)
             UDClassInstPtr written = chains.Make(30), read;
             ASSERT_EQ(chains.Write(written, &flat), kNoErr);
             EXPECT_EQ(chains.Read(flat, &read), kNoErr);
-            EXPECT_FALSE(UDClassInstPtr::NotEqual(written, read));
+            std::string again;
+            EXPECT_EQ(chains.Write(read, &again), kNoErr);
+            EXPECT_EQ(again, flat) << inVariants;
             for (UDClassInstPtr* const each : {&list, &other, &copy, &written, &read})
                 (void)each->Deflate(false);
         });
