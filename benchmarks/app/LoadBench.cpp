@@ -24,7 +24,7 @@ BENCHMARK(Ours)->Name("load and drop a unit/ours")->Unit(benchmark::kMicrosecond
 static void Peer(benchmark::State& state)
 {
     for (auto _ : state) {
-        void* const module = dlopen(TEST_MODULES "/large.out", RTLD_NOW);
+        void* const module = dlopen((TEST_MODULES "/large.out").c_str(), RTLD_NOW);
         if (!module)
             return state.SkipWithError(dlerror());
         dlclose(module);

@@ -6,6 +6,7 @@
 #include "services/vantrel/FileRefs.h"
 #include "services/vantrel/Reader.h"
 #include "services/vantrel/WaveformWriter.h"
+#include "support/Places.h"
 #include "support/SettingsServices.h"
 #include "support/StartedTypes.h"
 #include "support/TempRoot.h"

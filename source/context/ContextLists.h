@@ -1,9 +1,8 @@
 // All contexts, nodes and systems. Looked at on any thread, under the lock, and never longer than for a look.
 #pragma once
 #include "core/DebugStream.h"
+#include "core/threads/Lock.h"
 #include <algorithm>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -12,14 +11,14 @@ class JQContext;
 class JQSystem;
 
 struct ContextLists {
-    std::mutex lock;
+    Lock<"ContextLists"> lock;
     std::vector<JQContext*> contexts;  // in the order of their creation, like the others
     std::vector<CompNode*> nodes;
     std::vector<JQSystem*> systems;
 
     // Who opens a context under which node.
     std::vector<std::pair<const CompNode*, std::thread::id>> opening;
-    std::condition_variable opened;
+    Condition opened;
 };
 ContextLists& TheContextLists();  // outlives everything that may ask at the end of the process
 

@@ -3,7 +3,7 @@
 #include "core/times/Clock.h"
 #include <cmath>
 
-// Seeds have 14 bits and are never 0: the generator would stay there.
+// The last 14 bits of a seed are never all 0: two of the generator's three parts would stay there.
 static constexpr uint32_t kSeedMask = 0x3FFF;
 static constexpr uint32_t kDefaultSeed = 1234;
 
@@ -12,7 +12,7 @@ static ThMutex gRandomMutex;
 
 static RandomGenState StateFromSeed(uint32_t seed)
 {
-    if (seed == 0)
+    if (!(seed & kSeedMask))
         seed = kDefaultSeed;
     uint32_t second = seed * 8191 & kSeedMask;
     return {seed, second, second * 8191 & kSeedMask};

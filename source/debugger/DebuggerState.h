@@ -2,6 +2,7 @@
 //
 // Marks stand here and in the unit's data space, where execution reads them: who changes them changes both.
 #pragma once
+#include "core/threads/Lock.h"
 #include "debugger/ISetDebuggerState.h"
 #include "exec/interfaces/IDebuggee.h"
 
@@ -72,7 +73,7 @@ private:
 
     Gexon* const m_unit;
     std::atomic<uint32_t> m_flags;
-    mutable std::mutex m_lock;              // of all that follows. Nothing but memory is taken under it
+    mutable Lock<"DebuggerState"> m_lock;   // of all that follows. Nothing but memory is taken under it
     Marks m_marks;                          // by node; the first is of none
     Nodes m_pending;
     std::vector<int32_t> m_expected;

@@ -1,6 +1,7 @@
 // A unit's debugger state as an object that others observe: what may change in it, and how they hear of it. Each change is a
 // method of DebugMethods.h, which is committed: it runs here, and goes to everybody who observes.
 #pragma once
+#include "core/threads/Lock.h"
 #include "debugger/PendingNode.h"
 #include "objects/remote/RemoteObj.h"
 
@@ -42,6 +43,6 @@ private:
 
     fq::jq::remoteobject::LocalChannel m_toItself{this};  // the first one: a change takes effect here before others hear of it
     fq::jq::remoteobject::TxBuilder m_builder;
-    std::mutex m_observerLock;
+    Lock<"debugger observer"> m_observerLock;
     std::atomic<bool> m_isObserved = false, m_wasObserved = false;
 };

@@ -1,6 +1,7 @@
 #include "debugger/NodeEvents.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "debugger/DebuggerEvent.h"
 #include "debugger/KQDebugger.h"
 #include "exec/dataspace/DataSpace.h"
@@ -55,7 +56,7 @@ public:
     }
 
 private:
-    std::mutex m_lock;
+    Lock<"NodeEvents"> m_lock;
     std::vector<HeldClump> m_clumps;
     bool m_isOpen = false;
 };

@@ -195,10 +195,10 @@ void ShowLine(const char* text)
 
 void DbgInfo::EchoToConsole(DbgInfoMessage& message) const
 {
-    if (!gDebugging)
+    if (!gDebugging || (!IsFailure() && !gDbgInfoSettings.dprintfConsole))
         return;
     char line[256];
-    if (IsFailure())
+    if (IsFailure() && gDbgInfoSettings.dprintfConsole)
         PToCStr(message.Description(), line);
     else
         snprintf(line, sizeof line, "%s", message.Text());
@@ -349,6 +349,7 @@ public:
         gDebugKeys = 1;
         (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
         (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
+        (void)CfgGetDefault(kCfgBool, "DPrintfConsole", &gDbgInfoSettings.dprintfConsole);
         std::string address;
         if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)
             SetFailureReportAddress(address.c_str());

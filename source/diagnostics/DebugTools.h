@@ -30,13 +30,14 @@ struct DbgInfoSettings {
     int32_t maxDPrintfsLogged = 10000;
     int32_t logInitialized = 0;
     int32_t promoteDWarnInternals = 0;  // internal warnings count as failures: 0 as gDebugKeys says, 1 yes, 2 no
+    int32_t dprintfConsole = 1;         // 0: the console shows only the text of failures, beside a program's own lines
 
     bool PromotesDWarnInternal() const;
 };
-static_assert(sizeof(void*) != 4 || sizeof(DbgInfoSettings) == 60);  // other folders know the first words by number
+static_assert(sizeof(void*) != 4 || sizeof(DbgInfoSettings) == 64);  // other folders know the first words by number
 extern DbgInfoSettings gDbgInfoSettings;
 
-extern int32_t gDebugging;           // every message and every DBPrintf is shown on the console
+extern int32_t gDebugging;           // messages and every DBPrintf are shown on the console
 extern int32_t gDebugKeys;
 extern int32_t gDPLineCount;         // lines shown there so far
 extern LStrOutput* gDPrintfMirror;   // collects what is shown there; null without the service

@@ -1,6 +1,6 @@
 #include "external/FPGAResources.h"
+#include "core/threads/Lock.h"
 #include "external/ExtCode.h"
-#include <mutex>
 
 using ResourceFunction = int32_t (*)(char* name);
 struct Library {
@@ -10,7 +10,7 @@ struct Library {
 // A library that isn't there may come later, so every call looks for it again.
 static Library GetLibrary()
 {
-    static std::mutex lock;
+    static Lock<"FPGAResources"> lock;
     static Library library;
     const std::lock_guard hold(lock);
     if (library.get)

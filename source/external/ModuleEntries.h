@@ -4,10 +4,10 @@
 //   constexpr ModuleEntryName kNames[] = {{"fqOpen"}, {"fqClose"}, {"fqTrace", kOptionalEntry}};
 //   constinit ModuleEntries<Entries> gModule("fqmodule", kNames);
 #pragma once
+#include "core/threads/Lock.h"
 #include "external/ExtCode.h"
 #include <atomic>
 #include <cstring>
-#include <mutex>
 #include <type_traits>
 #include <utility>
 
@@ -87,7 +87,7 @@ private:
     const ModuleEntryName* m_names;
     Start m_start;
     ModuleOpener m_open;
-    std::mutex m_loading;
+    Lock<"module loading"> m_loading;
     std::atomic<const Entries*> m_published = nullptr;
     Entries m_entries{};
     ExtLib_t* m_library = nullptr;

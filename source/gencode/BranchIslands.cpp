@@ -1,6 +1,6 @@
 #include "gencode/BranchIslands.h"
+#include "core/threads/Lock.h"
 #include "platform/Processor.h"
-#include <mutex>
 
 namespace {
 
@@ -12,7 +12,7 @@ struct Island {
 
 constexpr uint32_t kBuckets = 256;
 constinit Island* gIslands[kBuckets] = {};
-constinit std::mutex gIslandsLock;
+constinit Lock<"gIslandsLock"> gIslandsLock;
 
 Island* NewIsland(uint32_t routine, Island* next)
 {

@@ -8,12 +8,7 @@ namespace gencode::math {
 int32_t isinf(double x) { return x == gDInfinity || -x == gDInfinity; }
 int32_t isnan(double x) { return x != x; }
 
-// x * log(y) / (y - 1) cancels what forming y rounded away.
-double log1p(double x)
-{
-    const double y = x + 1;
-    return y == 1 ? x : std::fabs(x) > 0.75 ? std::log(y) : x * std::log(y) / (y - 1);
-}
+double log1p(double x) { return std::log1p(x); }
 
 double rint(double x)
 {
@@ -47,18 +42,31 @@ double Mantissa(double x, double* exponent)
     return 2 * half;
 }
 
-double Remainder(double x, double y) { return x - std::floor(x / y) * y; }
+double Logx(double base, double x)
+{
+    constexpr double kRounding = 1e-15;
+    const double power = std::log(x) / std::log(base), whole = std::rint(power);
+    const bool isClose = power != whole && std::fabs(power - whole) <= kRounding * std::fabs(whole);
+    return isClose && std::pow(base, whole) == x ? whole : power;
+}
+
+double Remainder(double x, double y, double quotient, double small)
+{
+    if (std::fabs(quotient) < small && quotient != 0 && quotient == std::floor(quotient))
+        return 0;
+    const double rest = std::fmod(x, y);
+    return rest == 0 ? 0 : (rest < 0) != (y < 0) ? rest + y : rest;
+}
 
 // -- Complex numbers
 
-static Complex operator+(Complex x, Complex y) { return {x.re + y.re, x.im + y.im}; }
-static Complex operator-(Complex x, Complex y) { return {x.re - y.re, x.im - y.im}; }
-static Complex Halved(Complex z) { return {z.re / 2, z.im / 2}; }
-static Complex TimesI(Complex z) { return {-z.im, z.re}; }
-static Complex TimesMinusI(Complex z) { return {z.im, -z.re}; }
-static constexpr Complex kOne{1, 0};
+static Complex Of(const std::complex<double>& z) { return {z.real(), z.imag()}; }
+static std::complex<double> ToLibrary(Complex z) { return {z.re, z.im}; }
 
-static double SquareOfMagnitude(Complex z) { return std::fma(z.re, z.re, z.im * z.im); }
+// Where several roundings would add up, quotients are computed in twice the precision.
+using Wide = std::complex<long double>;
+static Wide Widen(Complex z) { return {z.re, z.im}; }
+static Complex Of(const Wide& z) { return {double(z.real()), double(z.imag())}; }
 
 Complex Multiply(Complex x, Complex y)
 {
@@ -67,18 +75,13 @@ Complex Multiply(Complex x, Complex y)
     return {std::fma(x.re, y.re, -(x.im * y.im)), std::fma(x.re, y.im, x.im * y.re)};
 }
 
-Complex Divide(Complex x, Complex y)
-{
-    const double square = SquareOfMagnitude(y);
-    return {(x.re * y.re + x.im * y.im) / square, (x.im * y.re - x.re * y.im) / square};
-}
+Complex Divide(Complex x, Complex y) { return Of(ToLibrary(x) / ToLibrary(y)); }
 
 Complex ToPolar(Complex z)
 {
     if (z.re == 0 && z.im == 0)
         return z;
-    const double magnitude = z.re == 0 ? std::fabs(z.im) : z.im == 0 ? std::fabs(z.re) : std::sqrt(SquareOfMagnitude(z));
-    return {magnitude, std::atan2(z.im, z.re)};
+    return {std::hypot(z.re, z.im), std::atan2(z.im, z.re)};
 }
 
 Complex FromPolar(Complex z)
@@ -92,91 +95,56 @@ Complex FromPolar(Complex z)
     return z;
 }
 
-static Complex Sqrt(Complex z)
+// Scaled, so that the squares neither overflow nor vanish.
+template <class T> static std::complex<T> Inverse(T re, T im)
 {
-    const Complex polar = ToPolar(z);
-    return FromPolar({std::sqrt(polar.re), polar.im / 2});
+    if (im == 0)
+        return {1 / re, -im};
+    if (std::isinf(re) || std::isinf(im))
+        return {std::copysign(T(0), re), -std::copysign(T(0), im)};
+    const int power = -std::ilogb(std::max(std::fabs(re), std::fabs(im)));
+    const T a = std::scalbn(re, power), b = std::scalbn(im, power), square = a * a + b * b;
+    return {std::scalbn(a / square, power), std::scalbn(-b / square, power)};
 }
 
-static Complex Log(Complex z)
+Complex Recip(Complex z) { return Of(Inverse(z.re, z.im)); }
+Complex Sin(Complex z) { return Of(std::sin(ToLibrary(z))); }
+Complex Cos(Complex z) { return Of(std::cos(ToLibrary(z))); }
+Complex Tan(Complex z) { return Of(std::tan(Widen(z))); }
+Complex Cot(Complex z)
 {
-    const Complex polar = ToPolar(z);
-    return {Logn(polar.re), polar.im};
+    const Wide tangent = std::tan(Widen(z));
+    return Of(Inverse(tangent.real(), tangent.imag()));
+}
+Complex Sinh(Complex z) { return Of(std::sinh(ToLibrary(z))); }
+Complex Cosh(Complex z) { return Of(std::cosh(ToLibrary(z))); }
+Complex Tanh(Complex z) { return Of(std::tanh(Widen(z))); }
+
+// On the real axis the functions below jump where they have two values. The sign of a zero must not choose between them.
+static std::complex<double> BesideRealAxis(Complex z)
+{
+    const bool jumps = z.im == 0 && std::fabs(z.re) > 1;
+    return {z.re, jumps ? std::copysign(0., -z.re) : z.im};
 }
 
-// Far from zero the terms of the formulas below cancel each other, or overflow: the C library takes over there. Where a function
-// jumps it gives the value of the same side.
-static constexpr double kFar = 10, kOverflows = 300;
-static bool IsFar(Complex z) { return std::fabs(z.re) > kFar || std::fabs(z.im) > kFar; }
-static std::complex<double> BesideRealAxis(Complex z) { return {z.re, z.im == 0 ? std::copysign(0., -z.re) : z.im}; }
-static Complex Own(const std::complex<double>& z) { return {z.real(), z.imag()}; }
-
-Complex Recip(Complex z)
+Complex Asin(Complex z) { return Of(std::asin(BesideRealAxis(z))); }
+Complex Acos(Complex z) { return Of(std::acos(BesideRealAxis(z))); }
+Complex Atan(Complex z) { return Of(std::atan(std::complex(z.re == 0 ? 0 : z.re, z.im))); }
+Complex Asinh(Complex z)
 {
-    const double square = SquareOfMagnitude(z);
-    return {z.re / square, -z.im / square};
+    const Complex w = Asin({z.im, -z.re});
+    return {-w.im, w.re};
 }
+Complex Acosh(Complex z) { return Of(std::acosh(std::complex(z.re, z.im == 0 ? 0 : z.im))); }
+Complex Atanh(Complex z) { return Of(std::atanh(BesideRealAxis(z))); }
 
-Complex Sin(Complex z) { return {std::sin(z.re) * std::cosh(z.im), std::cos(z.re) * std::sinh(z.im)}; }
-Complex Cos(Complex z) { return {std::cos(z.re) * std::cosh(z.im), -std::sin(z.re) * std::sinh(z.im)}; }
-Complex Sinh(Complex z) { return {std::sinh(z.re) * std::cos(z.im), std::cosh(z.re) * std::sin(z.im)}; }
-Complex Cosh(Complex z) { return {std::cosh(z.re) * std::cos(z.im), std::sinh(z.re) * std::sin(z.im)}; }
-
-Complex Tan(Complex z)
+Complex Sinc(Complex z)
 {
-    if (std::fabs(z.im) > kOverflows)
-        return Own(std::tan(std::complex(z.re, z.im)));
-    const double below = std::cos(2 * z.re) + std::cosh(2 * z.im);
-    return {std::sin(2 * z.re) / below, std::sinh(2 * z.im) / below};
+    if (std::hypot(z.re, z.im) > 0x1p-16)
+        return Of(std::sin(Widen(z)) / Widen(z));
+    const Complex square = Multiply(z, z);  // close to 0 the imaginary part is too small for a quotient
+    return {1 - square.re / 6, 0 - square.im / 6 * (1 - square.re / 10)};
 }
-
-Complex Tanh(Complex z)
-{
-    if (std::fabs(z.re) > kOverflows)
-        return Own(std::tanh(std::complex(z.re, z.im)));
-    const double below = std::cosh(2 * z.re) + std::cos(2 * z.im);
-    return {std::sinh(2 * z.re) / below, std::sin(2 * z.im) / below};
-}
-
-Complex Cot(Complex z) { return Recip(Tan(z)); }
-
-static Complex OneMinusSquare(Complex z) { return kOne - Multiply(z, z); }
-
-Complex Asin(Complex z)
-{
-    return IsFar(z) ? Own(std::asin(BesideRealAxis(z))) : TimesMinusI(Log(TimesI(z) + Sqrt(OneMinusSquare(z))));
-}
-Complex Acos(Complex z)
-{
-    return IsFar(z) ? Own(std::acos(BesideRealAxis(z))) : TimesMinusI(Log(z + TimesI(Sqrt(OneMinusSquare(z)))));
-}
-
-Complex Atan(Complex z)
-{
-    const double re = z.re == 0 ? 0 : z.re;  // without the sign of a zero
-    if (IsFar(z))
-        return Own(std::atan(std::complex(re, z.im)));
-    const Complex a = Log({1 - z.im, re}), b = Log({1 + z.im, -z.re});
-    return {(a.im - b.im) / 2, (b.re - a.re) / 2};
-}
-
-Complex Asinh(Complex z) { return TimesI(Asin(TimesMinusI(z))); }
-
-// Of the two values the one with a real part that is not negative.
-Complex Acosh(Complex z)
-{
-    if (IsFar(z))
-        return Own(std::acosh(std::complex(z.re, z.im == 0 ? 0 : z.im)));
-    Complex w = Log(z + Sqrt(Multiply(z, z) - kOne));
-    if (w.re < 0)
-        w = {-w.re, -w.im};
-    if (w.im <= -M_PI || (w.re < 2e-16 && w.im < 0))
-        w.im = -w.im;
-    return w;
-}
-
-Complex Atanh(Complex z) { return IsFar(z) ? Own(std::atanh(BesideRealAxis(z))) : Halved(Log(kOne + z) - Log(kOne - z)); }
-Complex Sinc(Complex z) { return z.re == 0 && z.im == 0 ? kOne : Divide(Sin(z), z); }
 
 // -- 64-bit integers
 

@@ -4,6 +4,7 @@
 #pragma once
 #include "core/FloatingPointSupport.h"
 #include <cmath>
+#include <limits>
 #include <utility>
 
 namespace gencode::math {
@@ -31,7 +32,9 @@ Complex FromPolar(Complex z);  // an infinite magnitude stays finite in the dire
 
 double Logn(double x);
 double Mantissa(double x, double* exponent);  // from 1 up to 2
-double Remainder(double x, double y);         // with the sign of y
+double Logx(double base, double x);           // of a power it is the whole exponent
+// With the sign of y. Where the quotient, as it was rounded, is whole and small, nothing remains: 1 by 0.1 gives 0.
+double Remainder(double x, double y, double quotient, double small);
 
 // Formulas, each rounded by whoever stores it.
 inline double Abs(double x) { return std::fabs(x); }
@@ -39,10 +42,10 @@ inline double Round(double x) { return rint(x) + 0.0; }  // never -0
 inline double Neg(double x) { return -x; }
 inline double Sqrt(double x) { return std::sqrt(x); }
 inline double Log10(double x) { return std::log10(x); }
-inline double Log2(double x) { return std::log(x) / std::log(2.0); }
+inline double Log2(double x) { return std::log2(x); }
 inline double Lognp1(double x) { return log1p(x); }
 inline double Exp(double x) { return std::exp(x); }
-inline double Expm1(double x) { return std::exp(x) - 1; }
+inline double Expm1(double x) { return std::expm1(x); }
 inline double Pow10(double x) { return std::pow(10.0, x); }
 inline double Pow2(double x) { return std::pow(2.0, x); }
 inline double Recip(double x) { return 1 / x; }
@@ -63,20 +66,18 @@ inline double Atan(double x) { return std::atan(x); }
 inline double Sinh(double x) { return std::sinh(x); }
 inline double Cosh(double x) { return std::cosh(x); }
 inline double Tanh(double x) { return std::tanh(x); }
-inline double Asinh(double x) { return x < 0 ? -std::log(std::sqrt(x * x + 1) - x) : std::log(x + std::sqrt(x * x + 1)); }
-inline double Acosh(double x) { return std::log(x + std::sqrt(std::fma(x, x, -1.0))); }
-inline double Atanh(double x) { return 0.5 * std::log((1 + x) / (1 - x)); }
+inline double Asinh(double x) { return std::asinh(x); }
+inline double Acosh(double x) { return std::acosh(x); }
+inline double Atanh(double x) { return std::atanh(x); }
 inline double Sinc(double x) { return x == 0 ? 1 : std::sin(x) / x; }
 inline double Add(double x, double y) { return x + y; }
 inline double Sub(double x, double y) { return x - y; }
 inline double Mul(double x, double y) { return x * y; }
 inline double Div(double x, double y) { return x / y; }
-inline double Logx(double x, double y) { return std::log(y) / std::log(x); }  // the base comes first
 inline double Powx(double x, double y) { return std::pow(x, y); }
 inline double Atan2(double x, double y) { return std::atan2(y, x); }
-inline double iScale(double x, double y) { return x * std::pow(2.0, TruncateToInt32(y)); }
+inline double iScale(double x, double y) { return std::ldexp(x, TruncateToInt32(y)); }
 inline double Mod(double x, double y) { return std::fmod(x, y); }
-inline double Rem(double x, double y) { return Remainder(x, y); }
 
 template <double (*kFormula)(double), class T> void RTfOf(const T* x, T* result) { *result = T(kFormula(*x)); }
 template <double (*kFormula)(double, double), class T> void RTfOf2(const T* x, const T* y, T* result)
@@ -112,6 +113,12 @@ template <class T> void RTfGetMantExp(const T* x, T* mantissa, T* exponent)
     const double value = Mantissa(*x, &power);
     Store(mantissa, value);
     Store(exponent, power);
+}
+
+template <class T> void RTfRem(const T* x, const T* y, T* result)
+{
+    constexpr T kSmall = T(1ull << (std::numeric_limits<T>::digits - 13));  // its rounding hides less than a 8192th of y
+    Store(result, Remainder(*x, *y, T(*x / *y), kSmall));
 }
 
 template <class T> void RTfSinCos(const T* operand, T* sine, T* cosine)

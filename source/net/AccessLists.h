@@ -5,9 +5,9 @@
 // are looked up when somebody asks, which can take seconds.
 // Units: perhaps a level, then "+" or "-", then "*", a unit's name or, with a slash in it, its path; names may have wildcards.
 #pragma once
+#include "core/threads/Lock.h"
 #include "core/Types.h"
 #include "text/strings/CPStr.h"
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -60,7 +60,7 @@ inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name
 const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr path);
 
 // Whoever replaces the patterns of a setting holds it: those that ask below may be on any thread.
-inline constinit std::mutex gAccessPatternsLock;
+inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
 bool HostMayConnect(uint32_t ip);         // by the setting for development hosts
 bool PanelClientMayWatch(uint32_t ip);    // by that of the web server
 bool PanelClientMayControl(uint32_t ip);  // the same

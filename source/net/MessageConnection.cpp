@@ -1,16 +1,16 @@
 #include "net/MessageConnection.h"
 #include "core/DebugStream.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "diagnostics/MemoryFullInfo.h"
 #include "exec/interfaces/IJQManager.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/NConn.h"
 #include <algorithm>
-#include <mutex>
 
 // -- Calls of the main loop. Each connection has its place in their list from the start, so that a call needs no memory.
 
-static constinit std::mutex gCallsLock;
+static constinit Lock<"gCallsLock"> gCallsLock;
 static constinit MessageConnection *gFirstCall = nullptr, *gLastCall = nullptr;
 static constinit int32_t gCalls = 0;
 static constinit int32_t gPosts = 0;  // of ListenLater, on the main loop's thread

@@ -1,5 +1,6 @@
 #include "platform/CpuLoad.h"
 #include "platform/Host.h"
+#include "platform/WordLocks.h"
 #include <algorithm>
 #include <mutex>
 #include <time.h>
@@ -17,7 +18,7 @@ static double Seconds(clockid_t clock)
 
 static UsedTime Now() { return {Seconds(CLOCK_MONOTONIC), Seconds(CLOCK_PROCESS_CPUTIME_ID)}; }
 
-static constinit std::mutex gLock;
+static constinit WordLock gLock;
 static constinit bool gOn = false;
 static constinit UsedTime gLast = {};
 

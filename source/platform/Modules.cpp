@@ -2,7 +2,9 @@
 #include "platform/FileSystem.h"
 #include "platform/Kernel.h"
 #include "platform/TextConversion.h"
+#include "platform/WordLocks.h"
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <dlfcn.h>
@@ -38,7 +40,28 @@ static SymbolTable gSymbols;
 SymbolTable* const sysSymTbl = &gSymbols;
 
 // A module's own start-up code may load and look up others.
-static std::recursive_mutex gModulesLock;
+static constinit struct {
+    void lock()
+    {
+        if (m_owner != taskIdSelf()) {
+            m_lock.lock();
+            m_owner = taskIdSelf();
+        }
+        ++m_depth;
+    }
+    void unlock()
+    {
+        if (--m_depth)
+            return;
+        m_owner = 0;
+        m_lock.unlock();
+    }
+
+private:
+    WordLock m_lock;
+    std::atomic<int32_t> m_owner = 0;
+    int32_t m_depth = 0;
+} gModulesLock;
 
 static std::vector<Module*>& Modules()  // in the order of their loading, the engine first
 {

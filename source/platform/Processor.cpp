@@ -1,4 +1,5 @@
 #include "platform/Processor.h"
+#include "platform/WordLocks.h"
 #include <algorithm>
 #include <cstring>
 #include <mutex>
@@ -25,7 +26,7 @@ struct CodeBlock {
     bool used;
 };
 alignas(64 << 10) static uint8_t gArena[kArenaSize];
-static std::mutex gArenaLock;
+static constinit WordLock gArenaLock;
 static CodeBlock* gFirstFree;  // nothing before it is free, so that thousands of small units don't make each other slow
 
 static CodeBlock* Next(CodeBlock* block) { return reinterpret_cast<CodeBlock*>(reinterpret_cast<uint8_t*>(block) + block->size); }

@@ -1,5 +1,6 @@
 #include "platform/RtLog.h"
 #include "platform/Clock.h"
+#include "platform/WordLocks.h"
 #include <algorithm>
 #include <deque>
 #include <mutex>
@@ -12,7 +13,7 @@ struct Entry {
     std::string info, context;
 };
 struct Log {
-    std::mutex lock;
+    WordLock lock;
     std::deque<Entry> entries;
     uint32_t newest = 0;
 };

@@ -1,7 +1,9 @@
 #include "platform/Recorder.h"
+#include "platform/WordLocks.h"
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
+#include <sched.h>
 
 // The state says who may go on without the kernel lock. A binary semaphore is kSemEmpty or kSemFull, a mutex
 // is 0 or its owner's id. While the lowest bit is set, whoever gives has to wake a task, and needs the lock.
@@ -20,12 +22,16 @@ struct Semaphore {
     int32_t depth;  // of a mutex: how often its owner took it again
     Task* waiters;  // in the order of their arrival
     Semaphore* nextFree;
+    LockWord* word;  // not null: these are the waiters for a lock of one word, and its word is the state
+
+    std::atomic<uint32_t>& State() { return word ? *word : state; }
+    uint32_t State() const { return word ? *word : state; }
 };
 
 // Deleted semaphores keep their memory for new ones, so that a stale pointer finds kDeleted.
 static Semaphore* gFreeSemaphores;
 
-static Semaphore gTaskLock{kMutex, kSemQueuePriority | kSemInversionSafe, 0, 0, nullptr, nullptr};
+static Semaphore gTaskLock{kMutex, kSemQueuePriority | kSemInversionSafe, 0, 0, nullptr, nullptr, nullptr};
 
 static SEM_ID NewSemaphore(SemaphoreKind kind, int32_t options, uint32_t state)
 {
@@ -73,7 +79,7 @@ static Task* OwnerOf(const Semaphore* semaphore, uint32_t state)
 {
     return semaphore->kind == kMutex && state & kQueued ? FindTask(state & ~kQueued) : nullptr;
 }
-static Task* OwnerOf(const Semaphore* semaphore) { return OwnerOf(semaphore, semaphore->state); }
+static Task* OwnerOf(const Semaphore* semaphore) { return OwnerOf(semaphore, semaphore->State()); }
 
 // An owner is at least as urgent as whoever waits for it, and so is the one that it waits for itself.
 static void Inherit(Task* owner, const Semaphore* mutex, int32_t urgency)
@@ -143,7 +149,7 @@ void LeaveQueue(Task* task)
         link = &(*link)->nextWaiter;
     *link = task->nextWaiter;
     task->waitsFor = nullptr;
-    uint32_t state = semaphore->waiters ? semaphore->state.load() : semaphore->state.fetch_and(~kQueued);
+    uint32_t state = semaphore->waiters ? semaphore->State().load() : semaphore->State().fetch_and(~kQueued);
     StopInheriting(OwnerOf(semaphore, state));
 }
 
@@ -172,10 +178,10 @@ static void NoteOwner(Semaphore* mutex, Task* owner)
 
 static bool TakeIfFree(Semaphore* semaphore, Task* self)
 {
-    uint32_t state = semaphore->state;
+    uint32_t state = semaphore->State();
     while (IsFree(semaphore, state)) {
         uint32_t taken = semaphore->kind == kMutex ? self->id | (semaphore->waiters ? kQueued : 0) : 0;
-        if (!semaphore->state.compare_exchange_weak(state, taken))
+        if (!semaphore->State().compare_exchange_weak(state, taken))
             continue;
         if (semaphore->kind == kMutex) {
             NoteOwner(semaphore, self);
@@ -189,9 +195,9 @@ static bool TakeIfFree(Semaphore* semaphore, Task* self)
 // From then on whoever gives needs the kernel lock. False when it became free meanwhile.
 static bool AnnounceWaiter(Semaphore* semaphore)
 {
-    uint32_t state = semaphore->state;
+    uint32_t state = semaphore->State();
     while (!IsFree(semaphore, state))
-        if (semaphore->state.compare_exchange_weak(state, state | kQueued))
+        if (semaphore->State().compare_exchange_weak(state, state | kQueued))
             return true;
     return false;
 }
@@ -271,12 +277,12 @@ static Task* ReleaseMutex(Semaphore* mutex, Task* self)
 {
     Task* next = NextWaiter(mutex);
     if (next && next->mustGet) {
-        mutex->state = next->id | kQueued;
+        mutex->State() = next->id | kQueued;
         NoteOwner(mutex, next);
         EndWait(next, 0);
         InheritFromWaiters(next, mutex);
     } else {
-        mutex->state = 0;
+        mutex->State() = 0;
         if (next)
             EndWait(next, kTryAgain);
     }
@@ -353,5 +359,95 @@ void GiveUpTaskLock(Task* self)
         return;
     self->taskLocks = std::exchange(gTaskLock.depth, 0) + 1;
     if (Task* next = ReleaseMutex(&gTaskLock, self))
+        Rouse(next);
+}
+
+// The waiters for a lock of one word stand in a record that is its own as long as there are any. It is linked by nextFree.
+static Semaphore* gWordQueues;
+
+template <class Test> static Semaphore* FindWordQueue(Test test)
+{
+    Semaphore* queue = gWordQueues;
+    while (queue && !test(queue))
+        queue = queue->nextFree;
+    return queue;
+}
+
+static Semaphore* QueueOf(const LockWord& word)
+{
+    return FindWordQueue([&](const Semaphore* queue) { return queue->waiters && queue->word == &word; });
+}
+
+static Semaphore* NewQueueOf(LockWord& word)
+{
+    Semaphore* queue = FindWordQueue([](const Semaphore* queue) { return !queue->waiters; });
+    if (!queue) {
+        queue = static_cast<Semaphore*>(calloc(1, sizeof(Semaphore)));
+        if (!queue)
+            return nullptr;
+        queue->kind = kMutex;
+        queue->options = kSemQueuePriority | kSemInversionSafe;
+        queue->nextFree = std::exchange(gWordQueues, queue);
+    }
+    queue->word = &word;
+    return queue;
+}
+
+static bool TakeWordAtOnce(LockWord& word, const Task* self)
+{
+    for (int looks = kLooks; looks > 0; --looks) {
+        uint32_t state = word.load(std::memory_order_relaxed);
+        if (!state && word.compare_exchange_strong(state, uint32_t(self->id), std::memory_order_acquire))
+            return true;
+        if (state & kQueued)
+            return false;
+    }
+    return false;
+}
+
+// False: look again.
+static bool TakeWordOrWait(LockWord& word, Task* self, bool mustGet)
+{
+    KernelLock lock;
+    Semaphore* queue = QueueOf(word);
+    if (!queue && !(queue = NewQueueOf(word))) {
+        lock.unlock();
+        sched_yield();
+        return false;
+    }
+    if (TakeIfFree(queue, self))
+        return true;
+    if (!AnnounceWaiter(queue))
+        return false;
+    self->mustGet = mustGet;
+    ++self->deleteSafe;
+    JoinQueue(self, queue);
+    const int32_t outcome = Wait(lock, self, kNever);
+    --self->deleteSafe;
+    return outcome != kTryAgain;
+}
+
+void TakeWordSlowly(LockWord& word)
+{
+    const int error = errno;
+    Task* const self = CurrentTask();
+    if (!TakeWordAtOnce(word, self)) {
+        for (int losses = 0; !TakeWordOrWait(word, self, losses > kPatience);)
+            ++losses;
+        RegainTaskLock(self);
+    }
+    errno = error;
+}
+
+// The word isn't touched after the last one who waits for it has been let go: he may delete it.
+void GiveWordSlowly(LockWord& word)
+{
+    KernelLock lock;
+    Semaphore* const queue = QueueOf(word);
+    Task* const next = queue ? ReleaseMutex(queue, gCurrentTask) : nullptr;
+    if (!queue)
+        word = 0;
+    lock.unlock();
+    if (next)
         Rouse(next);
 }

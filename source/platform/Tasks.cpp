@@ -1,4 +1,5 @@
 #include "platform/Recorder.h"
+#include "platform/WordLocks.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -21,6 +22,7 @@ static constexpr int32_t kMaxTasks = 4096;
 static Task gTaskRecords[kMaxTasks];
 Task* gTasks;
 constinit thread_local Task* gCurrentTask = nullptr;
+constinit thread_local uint32_t gCurrentTaskId = 0;
 constinit std::mutex KernelLock::s_mutex;
 
 int32_t Fail(int32_t error)
@@ -82,10 +84,12 @@ static void BecomeCurrent(Task* task)
         pthread_key_create(&key, [](void* task) {
             FreeTask(static_cast<Task*>(task));
             gCurrentTask = nullptr;
+            gCurrentTaskId = 0;
         });
         return key;
     }();
     gCurrentTask = task;
+    gCurrentTaskId = uint32_t(task->id);
     pthread_setspecific(leaving, task);
     KernelLock lock;
     task->hostThread = gettid();

@@ -2,12 +2,12 @@
 #include "core/DebugStream.h"
 #include "core/lists/CookieJar.h"
 #include "core/SingletonDeletors.h"
+#include "core/threads/Lock.h"
 #include "remotecall/ConnInfo.h"
-#include <mutex>
 
 static constinit CookieJar<ConnInfo*> gConnections;
 // A connection is held from its look-up on: it can't end in between.
-static constinit std::mutex gConnectionsLock;
+static constinit Lock<"gConnectionsLock"> gConnectionsLock;
 
 MgErr InitConnections() { return gConnections.IsValid() ? MgErr(kNoErr) : gConnections.Create(); }
 

@@ -1,15 +1,15 @@
 #include "remotecall/ServerLog.h"
 #include "core/DebugStream.h"
+#include "core/threads/Lock.h"
 #include "files/manager/FileManager.h"
 #include "text/strings/StringFmtPrint.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
 #include <cstring>
-#include <mutex>
 #include <span>
 
 // Lines come from every thread.
-static constinit std::mutex gLogLock;
+static constinit Lock<"gLogLock"> gLogLock;
 static constinit File gLogFile = nullptr;
 static constinit std::atomic<bool> gLoggingOn = false;
 static constinit std::atomic<bool> gVerbose = false;

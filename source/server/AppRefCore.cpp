@@ -1,6 +1,7 @@
 #include "server/AppRefCore.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "headless/interfaces/IJQMain.h"
@@ -12,7 +13,7 @@
 
 constinit CookieJar<AppRefCore*> gAppRefJar;
 // Who has found an application under this lock may ask it something: it ends only after its refnums.
-static constinit std::mutex gRefnumsEndLock;
+static constinit Lock<"gRefnumsEndLock"> gRefnumsEndLock;
 
 static MgErr EndRefnum(uint32_t appRef)
 {

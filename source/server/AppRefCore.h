@@ -3,11 +3,11 @@
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/lists/GenericList.h"
+#include "core/threads/Lock.h"
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "server/ServerCalls.h"
 #include <cstdarg>
-#include <mutex>
 #include <string>
 
 class AsyncRef;
@@ -104,7 +104,7 @@ protected:
 private:
     JQContext* const m_context;
     AsyncRef* m_asyncRefs = nullptr;
-    mutable std::mutex m_appRefsLock;
+    mutable Lock<"AppRefCore"> m_appRefsLock;
     GenericList<uint32_t> m_appRefs;
 };
 

@@ -1,9 +1,9 @@
 #include "server/AsyncRef.h"
 #include "core/DebugStream.h"
+#include "core/threads/Lock.h"
 #include "core/times/Clock.h"
 #include "server/KQRef.h"
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 constinit CookieJar<AsyncRef*> AsyncRef::M_refJar;
@@ -87,7 +87,7 @@ void GetKQAsyncRef::DBPrint(const char* prefix) const
 
 // -- The lists. Units that go idle finish theirs on their own threads.
 
-static constinit std::mutex gAsyncRefsLock;
+static constinit Lock<"gAsyncRefsLock"> gAsyncRefsLock;
 
 static AsyncRef** FindLink(AsyncRef** link, const AsyncRef* ref)
 {

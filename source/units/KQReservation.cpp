@@ -1,6 +1,7 @@
 #include "units/KQReservation.h"
 #include "core/DebugStream.h"
 #include "core/Temporarily.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "context/ContextNotify.h"
 #include "exec/dataspace/DataSpace.h"
@@ -12,7 +13,6 @@
 #include "units/CallerCalleeIter.h"
 #include "units/KQImports.h"
 #include <memory>
-#include <mutex>
 #include <set>
 
 // -- What is remembered beside the units
@@ -31,7 +31,7 @@ struct KQReservation::Pass {
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
-static std::mutex gReservationRights;  // the counts of data spaces
+static Lock<"gReservationRights"> gReservationRights;  // the counts of data spaces
 
 // The units that a unit calls, and none of them goes away meanwhile: code that is being reserved may let the main loop run.
 class KQReservation::Callees {

@@ -7,6 +7,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "headless/interfaces/IEditor.h"
 #include "support/DebugLines.h"
+#include "support/Places.h"
 #include "support/PrefFile.h"
 #include "text/strings/LString.h"
 #include <filesystem>

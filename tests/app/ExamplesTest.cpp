@@ -50,6 +50,12 @@ TEST_F(Examples, LevelIsSharedByTwoUnits)
     StartAndSee({"1 of 10 litres", "10 of 10 litres"});
 }
 
+TEST_F(Examples, WordsGoThroughAQueue)
+{
+    Copy("words");
+    StartAndSee({"These", "words", "went", "through", "a", "queue"});
+}
+
 TEST_F(Examples, AMissingUnitIsNamed)
 {
     Copy("sums");

@@ -1,5 +1,6 @@
 // What external code calls by name has to be in the engine, whether or not the engine calls it, too.
 #include "app/interfaces/SmallExports.h"
+#include "support/Places.h"
 #include <algorithm>
 #include <elf.h>
 #include <fstream>

@@ -13,7 +13,7 @@ namespace {
 // Those that no table lists.
 constexpr const char* kOtherSettings[] = {
     "accurateTimer", "AliasFilePath", "AllowDeepRecursion", "AutoLaunchApps", "AutoLaunchKQs", "CheckHighWaterMarks", "CoalesceRTTransaction",
-    "createLogFile", "DAbortDialog", "debugging", "debugkeys", "DebugPathRef", "DPrintfLogging", "DPrintfToFile", "dumpLoadLog", "DWarnLogging",
+    "createLogFile", "DAbortDialog", "debugging", "debugkeys", "DebugPathRef", "DPrintfConsole", "DPrintfLogging", "DPrintfToFile", "dumpLoadLog", "DWarnLogging",
     "DWarnLogPath", "EventLogging.BufferSize", "EventLogging.EnableThreadTracing", "EventLogging.RealtimeFlags", "EventLogging.SubsysFlags",
     "FailureReportAddress", "FPClientAllowed", "HardWaitTimeCritical", "HardWaitVeryHigh", "JQRTStartUpFolder", "libdir",
     "maxKQSizeForMemoryUncompress", "maxLogNum", "MaxDPrintfsLogged", "MaxDWarnsLogged", "memoryChecking", "NoTypeBanner", "promoteDWarnInternals",

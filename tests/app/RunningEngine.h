@@ -8,6 +8,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
 #include "support/DebugLines.h"
+#include "support/Places.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
 #include <filesystem>

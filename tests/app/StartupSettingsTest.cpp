@@ -7,6 +7,7 @@
 #include "external/ExtCode.h"
 #include "headless/AppSwitches.h"
 #include "support/DebugLines.h"
+#include "support/Places.h"
 #include "support/PrefFile.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/TDCompare.h"

@@ -4,6 +4,7 @@
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveEdit.h"
 #include "platform/FileSystem.h"
+#include "support/Places.h"
 #include "support/Texts.h"
 #include <fstream>
 #include <gtest/gtest.h>

@@ -1,6 +1,7 @@
 // Puts what stands in for the web server where the engine looks for it.
 #pragma once
 #include "platform/FileSystem.h"
+#include "support/Places.h"
 #include <filesystem>
 
 inline std::filesystem::path ResourceFolder() { return std::filesystem::path(RootFolder()) / "c/fq-rt/system"; }

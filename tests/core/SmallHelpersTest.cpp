@@ -111,6 +111,16 @@ TEST(RandomGen, RepeatsTheSeriesOfAState)
     EXPECT_GT(most, 0.95);
 }
 
+TEST(RandomGen, NoPartStartsAtZero)
+{
+    constexpr int32_t kManySeeds = 400000;  // of 30,000
+    for (int32_t i = 0; i < kManySeeds; i++) {
+        RandomGenState state;
+        RandomGenInitState(&state);
+        ASSERT_TRUE(state.s1 && state.s2 && state.s3) << state.s1;
+    }
+}
+
 TEST(VersionText, WritesEachMode)
 {
     struct { uint32_t version; int32_t mode; const char* text; } cases[] = {

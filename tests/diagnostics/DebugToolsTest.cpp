@@ -181,6 +181,21 @@ std::string Mirror()
     return std::string((*text)->str, (*text)->str + (*text)->cnt);
 }
 
+// A program's own lines aren't lost among the engine's.
+TEST(CallDbgInfo, ShowsOnlyFailuresBesideAProgramsLinesIfTheSettingsSaySo)
+{
+    DebugTools tools("DPrintfConsole=False\n");
+    gDebugging = 1;
+    EXPECT_EQ(Console([] {
+                  Report(kDPrintf, "trace");
+                  (void)DBPrintf("%d", 1);
+                  Report(kDWarn, "bad");
+              }),
+              "1\nbad\n");
+    gDebugging = 0;
+    gDbgInfoSettings = {};
+}
+
 TEST(DBPrintf, WritesOnTheConsoleWhileDebuggingIsOn)
 {
     DebugTools tools;

@@ -123,7 +123,7 @@ TEST(ClumpCodeSupport, AtomicRoutinesReturnWhatWasThere)
 TEST(ClumpCodeSupport, ConvertsDoublesToUnsignedWords)
 {
     struct { double value; uint32_t expected; } cases[] = {
-        {-0.5, 0}, {-1e300, 0}, {0.0, 0}, {2.5, 2}, {3.5, 4}, {2147483647.0, 2147483647u}, {2147483648.0, 2147483648u},
+        {-0.5, 0}, {-1e300, 0}, {0.0, 0}, {2.5, 2}, {3.5, 4}, {2147483647.0, 2147483647u}, {2147483647.6, 2147483648u}, {2147483648.0, 2147483648u},
         {3000000000.0, 3000000000u}, {4294967295.0, 4294967295u}, {4294967296.0, 0xFFFFFFFF}, {INFINITY, 0xFFFFFFFF}, {NAN, 0xFFFFFFFF},
     };
     for (auto [value, expected] : cases)

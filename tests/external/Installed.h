@@ -1,6 +1,7 @@
 // Puts what the build made into the target's folders.
 #pragma once
 #include "platform/FileSystem.h"
+#include "support/Places.h"
 #include <filesystem>
 
 inline void InstallModule(const std::string& name, const std::string& folder = "/c/fq-rt/system")

@@ -1,5 +1,6 @@
 // The relocatable objects that the build made for the tests.
 #pragma once
+#include "support/Places.h"
 #include <fstream>
 #include <string>
 #include <vector>

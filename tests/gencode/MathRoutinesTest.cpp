@@ -1,6 +1,7 @@
 // Compiled code finds its mathematics by number, so the tests do, too.
 #include "gencode/MathRoutines.h"
 #include "gencode/GencodeCallbacksRegistry.h"
+#include "gencode/MathValues.h"
 #include <array>
 #include <complex>
 #include <gtest/gtest.h>
@@ -60,17 +61,23 @@ TEST(MathRoutines, PairsOfRealNumbers)
         double x, y, result;
     } cases[] = {
         {120, -7, 2, -1}, {123, -7, 2, 1}, {123, 1, 0.1, 0}, {195, 1, 2, 3}, {204, 1, 0, gDInfinity}, {207, 2, 8, 3}, {210, 2, -1, 0.5}, {213, 1, -1, -0.78539816339744831},
-        {216, 3, 2.9, 12}, {216, 3, gDNaN, 0},
+        {216, 3, 2.9, 12}, {216, 3, gDNaN, 0}, {216, 0, 1024, 0}, {216, 1e-200, 1024, 0x1p1023 * 2e-200}, {216, 1e300, -1100, 0x1p-1000 * 1e300 * 0x1p-100},
+        {123, 1e17, 3, 1}, {123, -1e17, 3, 2}, {123, 2e16, 3, 2}, {123, 1e300, 1e-10, 5.476641984772742e-11}, {123, 5, gDInfinity, 5},
+        {123, -5, gDInfinity, gDInfinity}, {123, 1.7, 0.1, 0}, {123, 0.35, 0.1, 0.05}, {123, 5, 0, gDNaN}, {123, 0, -3, 0},
+        {207, 10, 1000, 3}, {207, 0.1, 1e15, -15}, {207, 2, 3, 1.5849625007211563}, {207, 10, 0, -gDInfinity},
     };
     for (const auto& c : cases) {
         double result = 0;
         Routine<Binary>(kMath, c.number)(&c.x, &c.y, &result);
         ExpectSame(result, c.result, std::to_string(c.number));
     }
-    float third = 0;
+    float third = 0, rest = 1;
     const float one = 1, three = 3;
     Routine<void(const float*, const float*, float*)>(kMath, 203)(&one, &three, &third);
     EXPECT_EQ(third, 1.0f / 3.0f);
+    const float tenth = 0.1f;
+    Routine<void(const float*, const float*, float*)>(kMath, 122)(&one, &tenth, &rest);
+    EXPECT_EQ(rest, 0);
 }
 
 TEST(MathRoutines, SeveralResults)
@@ -103,6 +110,50 @@ TEST(MathRoutines, IntegersDivideDownwards)
         EXPECT_EQ(q, quotient);
         EXPECT_EQ(r, remainder);
     }
+}
+
+static bool IsClose(double result, double expected)
+{
+    constexpr double kUnits = 4;  // in the last place
+    const double unit = std::nextafter(std::fabs(expected), gDInfinity) - std::fabs(expected);
+    return result == expected || std::fabs(result - expected) <= kUnits * unit;
+}
+
+TEST(MathRoutines, AreRightOverTheWholeRange)
+{
+    for (const RealValue& c : kRealValues) {
+        double result = 0;
+        Routine<Unary>(kMath, c.number)(&c.x, &result);
+        EXPECT_PRED2(IsClose, result, c.result) << c.number << " of " << c.x;
+    }
+    for (const ComplexValue& c : kComplexValues) {
+        const std::array<double, 2> z = {c.re, c.im};
+        std::array<double, 2> result = {};
+        Routine<Unary>(kMath, c.number)(z.data(), result.data());
+        EXPECT_PRED2(IsClose, result[0], c.resultRe) << c.number << " of " << c.re << ", " << c.im;
+        EXPECT_PRED2(IsClose, result[1], c.resultIm) << c.number << " of " << c.re << ", " << c.im;
+    }
+}
+
+TEST(MathRoutines, KnowInfinitiesAndWhatIsNoNumber)
+{
+    static constexpr struct {
+        int16_t number;
+        double x, result;
+    } cases[] = {
+        {102, gDInfinity, gDInfinity}, {102, -gDInfinity, -gDInfinity}, {105, -1e10, gDNaN}, {105, 0.5, gDNaN}, {105, gDInfinity, gDInfinity},
+        {108, 1, gDInfinity}, {108, -1, -gDInfinity}, {108, 2, gDNaN}, {39, -gDInfinity, -1}, {33, -1, -gDInfinity}, {33, -2, gDNaN},
+        {27, 0, -gDInfinity}, {30, -1, gDNaN}, {48, 0, gDInfinity}, {81, 0, gDInfinity}, {90, gDInfinity, gDHalfPi}, {99, -gDInfinity, -1},
+    };
+    for (const auto& c : cases) {
+        double result = 5;
+        Routine<Unary>(kMath, c.number)(&c.x, &result);
+        ExpectSame(result, c.result, std::to_string(c.number) + " of " + std::to_string(c.x));
+    }
+    const std::array<double, 2> infinite = {3, -gDInfinity};
+    std::array<double, 2> result = {5, 5};
+    Routine<Unary>(kMath, 126)(infinite.data(), result.data());
+    EXPECT_EQ(result, (std::array<double, 2>{0, 0}));
 }
 
 // The standard library knows the same functions.
@@ -149,6 +200,8 @@ TEST(MathRoutines, ByValue)
 {
     EXPECT_EQ(Routine<double(double)>(kByValue, 60)(0), -gDInfinity);
     EXPECT_EQ(Routine<double(double, double)>(kByValue, 52)(2, 8), 3);
+    EXPECT_EQ(Routine<double(double)>(kByValue, 55)(8), 3);
+    EXPECT_EQ(Routine<double(double)>(kByValue, 58)(1000), 3);
     EXPECT_EQ(Routine<int32_t(double)>(kByValue, 42)(3e9), INT32_MAX);
     EXPECT_EQ(Routine<int32_t(double)>(kByValue, 42)(gDNaN), INT32_MIN);
     EXPECT_EQ(Routine<int32_t(double)>(kByValue, 42)(-2.5), -2);
@@ -162,4 +215,6 @@ TEST(MathRoutines, ByValue)
     EXPECT_LT(roundTrip(-3, 4), 1e-14);
     EXPECT_LT(roundTrip(-3, 0), 1e-14);
     EXPECT_EQ(roundTrip(0, 0), 0);
+    EXPECT_LT(roundTrip(3e200, -4e200), 1e187);
+    EXPECT_LT(roundTrip(3e-200, -4e-200), 1e-213);
 }

@@ -5,6 +5,7 @@
 #include "loading/containers/ContainerPaths.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/ResFileLocator.h"
+#include "support/Places.h"
 
 namespace {
 

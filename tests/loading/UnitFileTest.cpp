@@ -2,6 +2,7 @@
 #include "files/paths/PathFunctions.h"
 #include "loading/MemResFile.h"
 #include "loading/SmallestUnit.h"
+#include "support/Places.h"
 #include "support/TempRoot.h"
 #include "text/streams/ZUncompress.h"
 #include "types/kinds/TestDatum.h"

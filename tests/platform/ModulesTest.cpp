@@ -1,6 +1,7 @@
 #include "platform/Modules.h"
 #include "platform/FileSystem.h"
 #include "platform/Tasks.h"
+#include "support/Places.h"
 #include <filesystem>
 #include <gtest/gtest.h>
 

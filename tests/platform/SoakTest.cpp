@@ -3,17 +3,22 @@
 #include "platform/EventLog.h"
 #include "platform/Semaphores.h"
 #include "platform/TestTasks.h"
+#include "platform/WordLocks.h"
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <gtest/gtest.h>
+#include <mutex>
 #include <random>
+#include <thread>
 
 // Not on the test's stack: a deleted task may still be running when the test is over.
 static SEM_ID gMutex = semMCreate(kSemQueuePriority | kSemDeleteSafe | kSemInversionSafe);
 static SEM_ID gSignals[] = {semBCreate(kSemQueueFifo, kSemEmpty), semBCreate(kSemQueuePriority, kSemFull)};
 static std::atomic<bool> gStop;
 static std::atomic<int> gInside, gClashes, gRounds;
+static constinit WordLock gWordLocks[2];
+static int gInsideWords;  // under both
 
 static void UseMutex(uint32_t choice)
 {
@@ -28,6 +33,19 @@ static void UseMutex(uint32_t choice)
     semGive(gMutex);
 }
 
+// Nobody waits for anything else in there: a deleted task would end, and keep the lock.
+static void UseWordLocks(uint32_t choice)
+{
+    const std::lock_guard outer(gWordLocks[0]);
+    if (choice % 4 == 0)
+        std::this_thread::yield();
+    const std::lock_guard inner(gWordLocks[1]);
+    gClashes += ++gInsideWords != 1;
+    if (choice % 8 == 0)
+        std::this_thread::yield();
+    --gInsideWords;
+}
+
 static void Work(uint32_t seed)
 {
     for (std::minstd_rand random(seed); !gStop; ++gRounds) {
@@ -39,6 +57,7 @@ static void Work(uint32_t seed)
         case 2: semFlush(signal); break;
         case 3: taskDelay(0); break;
         case 4: taskPrioritySet(0, int32_t(choice >> 8 & 255)); break;
+        case 5: UseWordLocks(choice >> 8); break;
         default: UseMutex(choice >> 8);
         }
     }
@@ -79,6 +98,8 @@ TEST(Soak, TasksShareSemaphores)
     for (int32_t worker : workers)
         AwaitGone(worker);
     EXPECT_EQ(semTake(gMutex, kWaitForever), 0);
+    for (WordLock& lock : gWordLocks)
+        lock.lock();
     EXPECT_EQ(gClashes, 0);
     RecordProperty("rounds", gRounds);
 }

@@ -3,6 +3,7 @@
 #include "codeblock/CodeBlock.h"
 #include "gencode/PatchJQRTRefs.h"
 #include "platform/Processor.h"
+#include "support/Places.h"
 
 class LoadedCode {
 public:

@@ -1,5 +1,6 @@
 // Another program of the target, run under the emulator beside the test.
 #pragma once
+#include "support/Places.h"
 #include <csignal>
 #include <cstdio>
 #include <string>

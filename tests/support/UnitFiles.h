@@ -5,6 +5,7 @@
 #include "linker/graph/LoadState.h"
 #include "loading/LoadInstrument.h"
 #include "loading/LoadSources.h"
+#include "support/Places.h"
 #include "support/TempRoot.h"
 #include "units/Gexon.h"
 #include <filesystem>

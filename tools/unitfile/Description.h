@@ -2,7 +2,8 @@
 //
 //   input  step  I32 1       a terminal that callers and panels set, and its default
 //   output total I32
-//   keep   count I32         a value that stays from run to run
+//   keep   count I32         a value that stays from run to run. The code has it as a macro, so nothing else there is called count,
+//                            no field or parameter either; headers are included before the unit's own
 //   cluster Reading level DBL unit String    a type, by the names and types of its fields
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
 //   reentrant                each place that calls the unit has an instance of it for itself
@@ -27,7 +28,8 @@
 //   probe                    the unit is never run: its first output shows the value of a wire, the second one that as a text
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
-// Add_total. Each place has one call at a time, so clumps that run side by side need places of their own.
+// Add_total. Each place has one call at a time, so clumps that run side by side need places of their own. Texts and arrays go by
+// their address, as in "Call_Tell(&word, Next)", and are read until Next: they are kept values, no variables of the function.
 //
 // A shared variable is a number or a Boolean. Read_Level() gives its value, Write_Level(5) sets it, and Level_error has the code
 // of the last of the two, 0 for none. "return WaitFor(Watch_Flow(), 500, Next);" goes on when a variable on the network has a
@@ -46,8 +48,7 @@
 //   Reading                            after a line "cluster Reading level DBL unit String", of any types
 //   DBL[] Reading[,]                   arrays of one and two dimensions, of any type but arrays
 //
-// What takes more than 8 bytes, and sessions, can only be kept. UnitCode.h has the structs of these types. Kept values are macros
-// in the code: no field or parameter there may have the same name.
+// What takes more than 8 bytes, and sessions, can only be kept. UnitCode.h has the structs of these types.
 //
 // Callers from outside know the terminal "error_code" as "error code".
 //

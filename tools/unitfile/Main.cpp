@@ -7,6 +7,7 @@
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "unitfile/UnitFile.h"
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -33,12 +34,16 @@ static std::string ReadText(const char* file)
 
 static UnitDescription Describe(const fs::path& unit)
 {
-    return ReadDescription(ReadText(unit.c_str()), [&](const std::string& other) {
+    UnitDescription description = ReadDescription(ReadText(unit.c_str()), [&](const std::string& other) {
         const fs::path beside = unit.parent_path() / (other + ".unit");
         if (!fs::exists(beside))
             throw std::runtime_error("there is no unit \"" + other + "\" beside it");
         return ReadText(beside.c_str());
     });
+    const bool callsItself = std::ranges::find(description.calls, unit.stem().string(), &UnitCall::unit) != description.calls.end();
+    if (callsItself && description.instances == Instances::kOne)
+        throw std::runtime_error("a unit that calls itself needs a line \"reentrant\"");
+    return description;
 }
 
 static void WriteHeader(const char* unit, const char* header)

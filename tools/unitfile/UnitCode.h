@@ -1,12 +1,19 @@
 /* What the code of a unit can use, beside the names that its own header gives to its data. The engine runs a clump
-   from its start to its return; a clump that waits or computes for long gives way in between. */
+   from its start to its return; a clump that waits or computes for long gives way in between.
+
+   All else that the engine does for programs is a routine with a category and a number. The tables are in
+   source/app/callbacks, a category each: QueueNotifierGencodeCallbacks.cpp has "18 QueueEnqueue" of category 34, and
+   services/queues/Queues.h says what that takes. The code declares it with C types, and calls it by the same name:
+       int RT_ROUTINE(34, 18)(struct QElement*, unsigned queue, int place, void* datum, int milliseconds, struct QueueWait*);
+   unitfile/Queues.h has this one and all that queues need. */
 #pragma once
 #include "exec/CompiledCode.h"
 #include "exec/dataspace/DSHeader.h"
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
-struct LStr;
+/* A text, behind a handle: "(*word)->str" has (*word)->cnt characters, and no 0 behind them. Null is an empty one, too. */
+struct LStr { int cnt; char str[]; };
 struct PathRef;
 struct JqVariant;
 struct ClassValue;
@@ -58,8 +65,23 @@ int RT_ROUTINE(1, 39)(struct DSHeader*, int element, const void* value, int, int
 void RT_ROUTINE(1, 38)(struct DSHeader*);
 int RT_ROUTINE(1, 63)(const char* format, ...);
 
-/* Writes a line for the person who started the engine: Print("%d left", count); */
+/* Writes a line for the person who started the engine: Print("%d left of %H", count, word); %H is a text of the unit. */
 #define Print RT_ROUTINE(1, 63)
+
+/* SetText(&word, "fast"); gives a kept text new characters. */
+int RT_ROUTINE(1, 77)(unsigned itemSize, unsigned headerSize, void* array, unsigned count, int keepsEmpty);
+static inline struct LStr** SetText(struct LStr*** to, const char* text)
+{
+    int length = 0;
+    while (text[length])
+        length++;
+    if (RT_ROUTINE(1, 77)(1, sizeof(struct LStr), to, length, 1))
+        return *to;  /* there is no memory for it */
+    (**to)->cnt = length;
+    while (length--)
+        (**to)->str[length] = text[length];
+    return *to;
+}
 
 enum { kEvenUnwatched = 3 };
 int RT_ROUTINE(1, 27)(struct DSHeader*, int element, const void* value, int how, void*, void*, int);

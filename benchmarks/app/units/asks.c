@@ -1,7 +1,6 @@
 #include "asks.h"
 #include "../../../tests/app/units/Feeds.h"
 
-struct LStr { int length; char text[]; };
 void* RT_ROUTINE(17, 2)(unsigned size);
 #define BLOCK ((struct FeedBlock*)&feed)
 
@@ -30,9 +29,9 @@ ResumePoint Main(struct QElement* element)
     round = 0;
     if (!url)
         url = RT_ROUTINE(17, 2)(4 + sizeof address);
-    (*url)->length = sizeof address - 1;
-    for (int i = 0; i < (*url)->length; i++)
-        (*url)->text[i] = address[i];
+    (*url)->cnt = sizeof address - 1;
+    for (int i = 0; i < (*url)->cnt; i++)
+        (*url)->str[i] = address[i];
     BLOCK->data = &ball;
     BLOCK->types = gDataSpace->typeMap;
     BLOCK->type = TypeOf_ball;

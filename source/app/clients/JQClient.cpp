@@ -6,10 +6,10 @@
 #include "app/start/StartUp.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IJQMain.h"
 #include "server/cinterface/MainCall.h"
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
@@ -64,7 +64,7 @@ public:
 // -- All that are live. Nothing is called under the lock.
 
 struct Clients {
-    std::mutex lock;
+    Lock<"JQClient"> lock;
     bool isOpen = false;
     std::unordered_map<const CJQClient*, JQClientPtr> live;
     std::vector<std::weak_ptr<CJQClient>> removed;  // others may still use them

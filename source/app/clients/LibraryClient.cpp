@@ -4,6 +4,7 @@
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
@@ -12,7 +13,6 @@
 #include "files/resources/ResourceManager.h"
 #include "server/KQRef.h"
 #include <cstring>
-#include <mutex>
 #include <unordered_map>
 
 static std::vector<std::optional<std::string>> CopyOf(const EntryPointList* list)
@@ -101,7 +101,7 @@ struct Reservation {
 };
 
 struct Reservations {
-    std::mutex lock;
+    Lock<"LibraryClient"> lock;
     std::unordered_map<const DSHeader*, Reservation> all;
 };
 

@@ -10,14 +10,14 @@
 #include "core/JQExcept.h"
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
 #include <algorithm>
-#include <mutex>
 #include <vector>
 
 int32_t gShutDownSilently;
-static constinit std::mutex gQuitNotificationLock;
+static constinit Lock<"gQuitNotificationLock"> gQuitNotificationLock;
 static std::vector<uint32_t> gQuitNotificationList;
 static uint32_t gQuitAbortedOcc;
 static std::vector<QuitCheck> gQuitChecks;

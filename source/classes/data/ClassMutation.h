@@ -5,12 +5,12 @@
 // for data that it reads.
 #pragma once
 #include "classes/data/LevelDatum.h"
+#include "core/threads/Lock.h"
 #include "linker/saved/SaveInfo.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/kinds/containers/TDCluster.h"
 #include <compare>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -111,7 +111,7 @@ public:
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);  // in all records
 
 private:
-    mutable std::mutex m_mutex;
+    mutable Lock<"ClassMutation"> m_mutex;
     LinkIdentity m_identity = LinkIdentity::GetEmptyLinkIdentity();
     History m_history;
 };

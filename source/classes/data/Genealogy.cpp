@@ -4,6 +4,7 @@
 #include "classes/objects/OMUDClass.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
 #include "hyx/BinaryText.h"
@@ -102,7 +103,7 @@ static std::string EncodeGenealogy(const std::string& bytes)
 // -- Of a class
 
 // Any thread may read data, and with it take the genealogy or store a new one.
-static std::mutex gGenealogyMutex;
+static Lock<"gGenealogyMutex"> gGenealogyMutex;
 
 static std::string TakeGenealogy(const UDClassLibrary* library)
 {

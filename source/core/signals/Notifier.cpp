@@ -2,10 +2,10 @@
 #include "core/lists/CookieJar.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include <algorithm>
 #include <atomic>
 #include <memory>
-#include <mutex>
 
 using namespace fq::jq::services;
 
@@ -24,7 +24,7 @@ struct Notifier {
 
 static RefCountedCookieJar<Notifier*> gNotifierJar;
 static std::atomic<int32_t> gSubscriberCounts[kNotificationEventIDs];  // a broadcast that nobody wants ends at once
-static constinit std::mutex gStartLock;  // subscribers start the module from any thread
+static constinit Lock<"Notifier"> gStartLock;  // subscribers start the module from any thread
 
 MgErr InitNotifireModule()
 {

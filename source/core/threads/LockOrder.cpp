@@ -1,5 +1,6 @@
 #include "core/threads/LockOrder.h"
 #include "core/DebugStream.h"
+#include "platform/WordLocks.h"
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
@@ -8,8 +9,9 @@
 
 constexpr int kClasses = 256;
 
-static constinit bool gIsWatching = false;
-static constinit std::mutex gNamesLock;
+constinit bool gWatchesLockOrder = false;
+static constinit bool gWatchesMutexes = false;
+static constinit WordLock gNamesLock;
 static constinit char gNames[kClasses][32] = {};
 static constinit std::atomic<bool> gWasTakenUnder[kClasses][kClasses] = {};  // [inner][outer]
 
@@ -18,11 +20,11 @@ static constinit thread_local struct {
     int32_t count;
 } gHeld = {};
 
-void WatchLockOrder() { gIsWatching = true; }
+void WatchLockOrder() { gWatchesMutexes = true; }
 
 uint8_t LockOrderClass(const char* name)
 {
-    if (!gIsWatching || !name || !*name)
+    if (!gWatchesMutexes || !name || !*name)
         return 0;
     char key[sizeof gNames[0]];
     snprintf(key, sizeof key, "%s", name);
@@ -38,15 +40,20 @@ uint8_t LockOrderClass(const char* name)
 
 void NoteLockTaken(uint8_t lockClass)
 {
-    uint8_t* end = gHeld.classes + gHeld.count;
-    if (std::find(gHeld.classes, end, lockClass) == end)
-        for (uint8_t* outer = gHeld.classes; outer != end; outer++) {
+    uint8_t* const end = gHeld.classes + gHeld.count;
+    if (lockClass && std::find(gHeld.classes, end, lockClass) == end)
+        for (const uint8_t* outer = gHeld.classes; outer != end; outer++) {
             gWasTakenUnder[lockClass][*outer] = true;
             if (gWasTakenUnder[*outer][lockClass])
                 DBG_REPORT(kDAbort, "Lock \"" << gNames[lockClass] << "\" is taken while \"" << gNames[*outer]
                                               << "\" is held, and elsewhere the other way round");
         }
-    if (gHeld.count < int32_t(sizeof gHeld.classes))
+    NoteLockHeld(lockClass);
+}
+
+void NoteLockHeld(uint8_t lockClass)
+{
+    if (lockClass && gHeld.count < int32_t(sizeof gHeld.classes))
         gHeld.classes[gHeld.count++] = lockClass;
 }
 

@@ -3,9 +3,11 @@
 #pragma once
 #include "core/MgErr.h"
 
-void WatchLockOrder();  // all locks that are created from now on
+extern constinit bool gWatchesLockOrder;
+void WatchLockOrder();  // a ThMutex from its creation on
 
 // For the lock layer. 0: not watched.
 uint8_t LockOrderClass(const char* name);
 void NoteLockTaken(uint8_t lockClass);  // before waiting for it; reports a wrong order and stops the engine
+void NoteLockHeld(uint8_t lockClass);   // was taken without waiting, which is right in any order
 void NoteLockGiven(uint8_t lockClass);

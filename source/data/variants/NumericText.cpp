@@ -45,13 +45,21 @@ static std::string FixedPointToText(const FXP& value, int16_t kCode, char decima
     }
 }
 
+std::string TDToText(const TDRNumeric& td, const void* value, int16_t kCode, uint8_t decimalPoint)
+{
+    if (td.IsFixedPoint())
+        return FixedPointToText(TDRFixedPoint(td).Imp()->Value(value), kCode, char(decimalPoint));
+    char text[256];
+    return {text, size_t(TDToText(td, value, kCode, text, sizeof text, decimalPoint))};
+}
+
 int32_t TDToText(const TDRNumeric& td, const void* value, int16_t kCode, char* text, int32_t size, uint8_t decimalPoint)
 {
     if (!td.IsFixedPoint())
         return NumToTextEx(value, PlainTypeCode(td.GetTypeCode()), &kCode, text, size, decimalPoint);
     if (size <= 0)
         return 0;
-    const std::string digits = FixedPointToText(TDRFixedPoint(td).Imp()->Value(value), kCode, char(decimalPoint));
+    const std::string digits = TDToText(td, value, kCode, decimalPoint);
     const int32_t length = std::min(int32_t(digits.size()), size - 1);
     std::memcpy(text, digits.data(), length);
     text[length] = 0;

@@ -8,6 +8,7 @@
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumToText.h"
 #include "text/numbers/NumericSupport.h"
+#include "text/numbers/TextToNum.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/containers/StridedData.h"
@@ -19,6 +20,8 @@
 #include "types/kinds/refnums/TDDotNet.h"
 #include "types/kinds/refnums/TDRCRefnum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
+#include <algorithm>
+#include <array>
 #include <cinttypes>
 #include <cstdio>
 
@@ -32,31 +35,47 @@ static std::string NumberText(int32_t code, const void* value, int16_t format)
     return {text, size_t(NumToTextEx(value, code, &format, text, sizeof text, '.'))};
 }
 
+// How many digits stand behind the decimal point. The usual ones say nearly every number that somebody wrote down.
+constexpr int16_t kUsualDigits[] = {5, 14, 19}, kAllDigits[] = {9, 17, 19};
+
 // Small numbers have an exponent, so that their digits are not all zeros.
-static int16_t FormatOfReal(int32_t code, const void* value)
+static int16_t FormatOfReal(int32_t code, const void* value, const int16_t* digits)
 {
-    constexpr int16_t kDigits[] = {5, 14, 19};
     double number;
     ConvertNum(code, value, kTCFloat64, &number);
-    const int16_t digits = kDigits[code - kTCFloat32];
-    return number && -0.1 < number && number < 0.1 ? ScientificKCode(digits) : FixedKCode(digits);
+    const int16_t count = digits[code - kTCFloat32];
+    return number && -0.1 < number && number < 0.1 ? ScientificKCode(count) : FixedKCode(count);
 }
 
-static std::string ComplexText(int32_t code, const void* value)
+static std::string RealText(int32_t code, const void* value, const int16_t* digits)
 {
+    if (code < kTCComplex64)
+        return NumberText(code, value, FormatOfReal(code, value, digits));
     const int32_t partCode = code - (kTCComplex64 - kTCFloat32);
     const void* const imaginary = static_cast<const char*>(value) + NumSize(partCode);
-    const int16_t format = FormatOfReal(partCode, value), imaginaryFormat = FormatOfReal(partCode, imaginary);
+    const int16_t format = FormatOfReal(partCode, value, digits), imaginaryFormat = FormatOfReal(partCode, imaginary, digits);
     if (format == imaginaryFormat)
         return NumberText(code, value, format);
     return NumberText(partCode, value, format) + " +" + NumberText(partCode, imaginary, imaginaryFormat) + " i";
+}
+
+static bool ReadsAs(std::string_view text, int32_t code, const void* value)
+{
+    std::array<double, 2> read, written;
+    int16_t format = FixedKCode(0);
+    alignas(8) char data[16];
+    NarrowStringToNumCore(text.data(), int32_t(text.size()), code, data, &format, '.');
+    ConvertNum(code, data, kTCComplex128, read.data());
+    ConvertNum(code, value, kTCComplex128, written.data());
+    return std::ranges::equal(read, written, [](double x, double y) { return x == y || (x != x && y != y); });
 }
 
 static std::string NumberText(int32_t code, const void* value)
 {
     if (code < kTCFloat32)
         return NumberText(code, value, code >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
-    return code < kTCComplex64 ? NumberText(code, value, FormatOfReal(code, value)) : ComplexText(code, value);
+    std::string text = RealText(code, value, kUsualDigits);
+    return ReadsAs(text, code, value) ? text : RealText(code, value, kAllDigits);
 }
 
 static std::string HexText(const FXP& value)

@@ -2,6 +2,7 @@
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "debugger/EachDataSpace.h"
 #include "debugger/profiler/ProfileRecords.h"
 #include "debugger/profiler/ProfileSnapshot.h"
@@ -10,7 +11,6 @@
 #include "text/streams/BinDataWriter.h"
 #include <algorithm>
 #include <map>
-#include <mutex>
 #include <set>
 
 namespace {
@@ -34,7 +34,7 @@ public:
     }
 
 private:
-    std::mutex m_lock;
+    Lock<"KQProfiler"> m_lock;
     std::set<const JQContext*> m_contexts;
 };
 

@@ -1,7 +1,7 @@
 // Follows what execution threads run, for the profiler and for the trace tool. It is attached while one of them is on.
 #pragma once
+#include "core/threads/Lock.h"
 #include "exec/systems/ExecObserver.h"
-#include <mutex>
 
 enum TracingThing : uint8_t { kProfilerThing, kTracerThing };
 
@@ -41,7 +41,7 @@ public:
     void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t) override {}
 
 private:
-    std::mutex m_lock;  // of attaching
+    Lock<"TraceObserver"> m_lock;  // of attaching
     std::atomic<bool> m_isAttached[2] = {};
 };
 

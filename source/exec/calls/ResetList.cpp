@@ -1,6 +1,7 @@
 #include "exec/calls/ResetList.h"
 #include "core/DebugStream.h"
 #include "core/threads/Atomic.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
 #include "exec/calls/Turns.h"
@@ -14,7 +15,6 @@
 #include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include <algorithm>
-#include <mutex>
 #include <vector>
 
 namespace {
@@ -52,7 +52,7 @@ public:
 private:
     bool Has(DataSpace* dataSpace) const { return std::ranges::find(m_dataSpaces, dataSpace) != m_dataSpaces.end(); }
 
-    std::mutex m_lock;
+    Lock<"reset list"> m_lock;
     std::vector<DataSpace*> m_dataSpaces;
     Shared<int32_t> m_count = 0;
 };

@@ -1,16 +1,16 @@
 #include "exec/dataspace/InvariantCode.h"
+#include "core/threads/Lock.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecQ.h"
-#include <mutex>
 
 int32_t gRunKQInvariantCodeEnabled = 1;
 
 // Several threads may reserve units at the same time.
-static constinit std::mutex gLock;
+static constinit Lock<"invariant code"> gLock;
 static constinit std::vector<DataSpace*> gRunning;
 
 static void Note(DataSpace* dataSpace)

@@ -3,6 +3,7 @@
 //
 // Any thread may change the unit. Channels are added and removed by whoever owns them.
 #pragma once
+#include "core/threads/Lock.h"
 #include "exec/charts/ChartPrevXValue.h"
 #include "headless/interfaces/Forward.h"
 #include "objects/remote/RemoteObj.h"
@@ -35,9 +36,9 @@ private:
 
     fq::jq::remoteobject::LocalChannel m_toItself{this};
     fq::jq::remoteobject::TxBuilder m_builder;
-    std::mutex m_countLock;
+    Lock<"RemoteKQObj counts"> m_countLock;
     std::atomic<bool> m_hasMirrors = false;
-    std::mutex m_chartLock;
+    Lock<"RemoteKQObj charts"> m_chartLock;
     std::map<uint32_t, ChartPrevXValue> m_charts;  // by the channel's reference
 };
 

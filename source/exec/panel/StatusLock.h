@@ -1,15 +1,14 @@
 // Holds a panel element's status record and transfer value until the end of the scope. What runs meanwhile only copies.
 #pragma once
+#include "core/threads/Lock.h"
 #include "exec/dataspace/DSHeader.h"
-#include "exec/systems/WordLock.h"
 
 class StatusLock {
 public:
-    explicit StatusLock(FPDCOStatus* status) : m_word(status->lock) { WordLock::Lock(m_word); }
-    ~StatusLock() { WordLock::Unlock(m_word); }
-    StatusLock(const StatusLock&) = delete;
-    StatusLock& operator=(const StatusLock&) = delete;
+    explicit StatusLock(FPDCOStatus* status) : m_holder(reinterpret_cast<Word&>(status->lock)) {}
 
 private:
-    int32_t& m_word;
+    using Word = Lock<"panel element">;
+    static_assert(sizeof(Word) == sizeof FPDCOStatus::lock);
+    const std::lock_guard<Word> m_holder;
 };

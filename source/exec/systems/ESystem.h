@@ -4,9 +4,9 @@
 // thread; 1 to 25 are classes 1 to 5 with priorities 0 to 4 each; kExtraESystem | 26 to 153 are the extra systems, for
 // threads from outside and for single runs.
 #pragma once
+#include "core/threads/Lock.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecQ.h"
-#include "exec/systems/WatchedLock.h"
 #include <memory>
 #include <span>
 #include <vector>
@@ -26,7 +26,7 @@ struct alignas(64) PrEQ {
     QuadChar tag = kPrEQTag;
     uint32_t index = 0;
     void (*wakeHook)() = nullptr;        // the user-interface system's: calls the start-up thread
-    WatchedLock lock{"run queue"};       // of the queue and the next two
+    Lock<"run queue"> lock;              // of the queue and the next two
     EContext* idle = nullptr;            // threads that wait, the latest first: its data are still in the cache
     bool isUIAway = false;               // the start-up thread is outside the scheduler
     ExecQ queue;

@@ -20,8 +20,6 @@ using Function2 = double(double, double);
 #define RT_REAL2(Name) AsRTRoutine(FOf2<Name, float>), AsRTRoutine(FOf2<Name, double>), AsRTRoutine(FOf2<Name, double>)
 #define RT_WIDTHS(Name) AsRTRoutine(Name<float>), AsRTRoutine(Name<double>), AsRTRoutine(Name<double>)
 
-static double QuotientLog10(double x) { return std::log(x) / std::log(10.0); }  // what this table always gave
-
 static const RTRoutine gLLVMGencodeCallbacks[85] = {
     AsRTRoutine(std::memcpy), AsRTRoutine(std::memmove), AsRTRoutine(std::memset),
     RT_THREE(AsRTRoutine<Function>(std::sqrt)),
@@ -42,7 +40,7 @@ static const RTRoutine gLLVMGencodeCallbacks[85] = {
     RT_WIDTHS(FComplexPToR),
     RT_REAL2(Logx),
     RT_REAL(Log2),
-    RT_REAL(QuotientLog10),
+    RT_REAL(Log10),
     RT_REAL(Logn),
     RT_REAL2(Powx),
     RT_REAL(Exp),

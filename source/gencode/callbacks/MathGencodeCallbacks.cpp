@@ -51,7 +51,7 @@ static const RTRoutine gMathGencodeCallbacks[247] = {
     RT_WIDTHS(RTfGetMantExp),
     RT_WIDTHS(RTfSinCos),
     RT_REAL2(Mod),
-    RT_REAL2(Rem),
+    RT_WIDTHS(RTfRem),
     RT_COMPLEX(Recip),
     RT_COMPLEX(Sin),
     RT_COMPLEX(Cos),

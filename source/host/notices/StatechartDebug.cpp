@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IAppServerExec.h"
@@ -14,7 +15,6 @@
 #include "units/Gexon.h"
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <vector>
 
@@ -74,7 +74,7 @@ private:
 
     const SessionId m_id;
     const uint32_t m_occurrence;
-    std::mutex m_lock;  // of what follows
+    Lock<"statechart session"> m_lock;  // of what follows
     State m_state = kNotConnected;
     std::vector<Activity> m_activities;
     Data m_data;
@@ -99,7 +99,7 @@ public:
 private:
     static void EndOfRun(void* held);
 
-    std::mutex m_lock;
+    Lock<"statechart sessions"> m_lock;
     std::set<Session, ById> m_sessions;  // what leaves it ends without the lock
 };
 

@@ -1,10 +1,9 @@
 #include "objects/remote/RMethod.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
-#include <mutex>
-#include <shared_mutex>
 #include <unordered_map>
 
 namespace fq::jq::remoteobject {
@@ -30,7 +29,7 @@ template <class Proc> class ProcTable {
 public:
     MgErr Register(uint32_t id, Proc proc)
     {
-        const std::unique_lock lock(m_lock);
+        const std::lock_guard lock(m_lock);
         return CodeOf([&] { return m_procs[id] = proc, kNoErr; });
     }
 
@@ -45,7 +44,7 @@ public:
             DBG_REPORT(kDWarnInternal, "Invalid query ID = 0");
             return nullptr;
         }
-        const std::shared_lock lock(m_lock);
+        const std::lock_guard lock(m_lock);
         const auto found = m_procs.find(id);
         if (found != m_procs.end())
             return found->second;
@@ -54,7 +53,7 @@ public:
     }
 
 private:
-    std::shared_mutex m_lock;
+    Lock<"RMethod procedures"> m_lock;
     std::unordered_map<uint32_t, Proc> m_procs;
 };
 

@@ -2,11 +2,10 @@
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
 #include <algorithm>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 
 namespace fq::jq::remoteobject {
@@ -14,7 +13,7 @@ namespace fq::jq::remoteobject {
 namespace {
 // All remote objects there are. Protocols look for them on threads of their own.
 struct ObjectList {
-    std::mutex lock;
+    Lock<"remote objects"> lock;
     std::vector<RemoteObj*> objects;
 };
 }  // namespace
@@ -29,8 +28,8 @@ struct Deliveries {
         std::thread::id thread;
         bool operator==(const Delivery&) const = default;
     };
-    std::mutex lock;
-    std::condition_variable ended;
+    Lock<"RemoteObj deliveries"> lock;
+    Condition ended;
     std::vector<Delivery> running;
 };
 

@@ -10,7 +10,7 @@ namespace {
 // Counts a flag up until the end of the scope, whatever the committer throws. The lock is free meanwhile.
 class Committing {
 public:
-    Committing(int32_t* count, std::unique_lock<std::mutex>* lock) : m_count(count), m_lock(lock)
+    Committing(int32_t* count, std::unique_lock<Lock<"TxBuilder">>* lock) : m_count(count), m_lock(lock)
     {
         ++*count;
         lock->unlock();
@@ -25,7 +25,7 @@ public:
 
 private:
     int32_t* m_count;
-    std::unique_lock<std::mutex>* m_lock;
+    std::unique_lock<Lock<"TxBuilder">>* m_lock;
 };
 }  // namespace
 
@@ -127,7 +127,7 @@ void TxBuilder::SetServerRef(uint32_t serverRef)
     m_serverRef = serverRef;
 }
 
-void TxBuilder::Flush(std::unique_lock<std::mutex>& lock)
+void TxBuilder::Flush(std::unique_lock<Lock<"TxBuilder">>& lock)
 {
     if (!m_committer)
         return;
@@ -140,7 +140,7 @@ void TxBuilder::Flush(std::unique_lock<std::mutex>& lock)
         CommitQueue(lock);
 }
 
-void TxBuilder::CommitQueue(std::unique_lock<std::mutex>& lock)
+void TxBuilder::CommitQueue(std::unique_lock<Lock<"TxBuilder">>& lock)
 {
     while (!m_queue.empty() && m_committer) {
         const CountedPtr<RTransaction> first = std::move(m_queue.front());

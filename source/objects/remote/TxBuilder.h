@@ -2,9 +2,9 @@
 // begun and ended while a commit runs is committed right after it, never inside. Any thread may begin and end: what
 // overlaps makes one transaction.
 #pragma once
+#include "core/threads/Lock.h"
 #include "objects/remote/RTransaction.h"
 #include <deque>
-#include <mutex>
 
 namespace fq::jq::remoteobject {
 
@@ -37,10 +37,11 @@ private:
     bool HasMethods() const { return m_open && !m_open->Methods().empty(); }
     void ExecuteLocally(const AsyncMethod& method);
     MgErr Open(uint32_t txID, bool lockUI);
-    void Flush(std::unique_lock<std::mutex>& lock);
-    void CommitQueue(std::unique_lock<std::mutex>& lock);
+    using OwnLock = Lock<"TxBuilder">;
+    void Flush(std::unique_lock<OwnLock>& lock);
+    void CommitQueue(std::unique_lock<OwnLock>& lock);
 
-    std::mutex m_lock;  // of all that follows. It is free while methods run and transactions are committed
+    OwnLock m_lock;  // of all that follows. It is free while methods run and transactions are committed
     CountedPtr<RTransaction> m_open;
     uint32_t m_depth = 0;
     TxCommitter* m_committer;

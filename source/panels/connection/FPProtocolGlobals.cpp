@@ -3,13 +3,13 @@
 #include "config/ConfigManager.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "net/AccessLists.h"
 #include "net/NConn.h"
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "panels/serving/FPServerConnection.h"
 #include <map>
-#include <mutex>
 
 constinit FPProtocolGlobals gFP;
 
@@ -54,7 +54,7 @@ void FPProtocolGlobals::Init()
 namespace {
 
 struct ConnTable {
-    std::mutex lock;
+    Lock<"panel connections"> lock;
     std::map<uint32_t, FPServerConnectionPtr> connections;
 };
 

@@ -1,9 +1,9 @@
 // Objects of panels that both sides refer to, each by its own number, and calls to them that the other side has not answered
 // yet. Any thread.
 #pragma once
+#include "core/threads/Lock.h"
 #include "headless/interfaces/Forward.h"
 #include <deque>
-#include <mutex>
 #include <span>
 #include <vector>
 
@@ -43,7 +43,7 @@ private:
     JQObjReferenceInfo* Find(uint32_t JQObjReferenceInfo::*word, uint32_t value);
     MgErr Get(uint32_t JQObjReferenceInfo::*word, uint32_t value, JQObjReferenceInfo* info) const;
 
-    mutable std::mutex m_lock;
+    mutable Lock<"RJQObjectReferenceMapping"> m_lock;
     std::deque<JQObjReferenceInfo> m_infos;
 };
 RJQObjectReferenceMapping& EJQObjRefMapping();  // between this engine and its development host
@@ -68,6 +68,6 @@ private:
     };
     AsyncRef* TakeLast(const Gexon* unit);
 
-    std::mutex m_lock;
+    Lock<"RJQAsyncRefList"> m_lock;
     std::vector<Call> m_calls;
 };

@@ -1,11 +1,11 @@
 // How much of each chart of the units here has gone to the development host. Units enter when the first of their charts is
 // sent. Threads that write to charts reset them; all else is for the main loop.
 #pragma once
+#include "core/threads/Lock.h"
 #include "exec/charts/ChartPrevXValue.h"
 #include "headless/interfaces/Forward.h"
 #include "objects/remote/RemoteObj.h"
 #include <map>
-#include <mutex>
 
 class EJQExtraDCOInfoList {
 public:
@@ -16,7 +16,7 @@ public:
     void Remove(const Gexon* unit);
 
 private:
-    std::mutex m_lock;
+    Lock<"ExtraDCOInfo"> m_lock;
     std::map<const DataSpace*, ChartPrevXValue> m_charts;
 };
 

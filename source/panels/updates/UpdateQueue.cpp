@@ -6,7 +6,6 @@
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
-#include "exec/systems/WatchedLock.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IFeedlink.h"
 #include "headless/interfaces/IJQMain.h"
@@ -26,7 +25,7 @@ struct UpdateRequest {
 };
 
 struct UpdateQueue {
-    WatchedLock lock{"heapUpdateQueue"};  // of what follows
+    Lock<"heapUpdateQueue"> lock;  // of what follows
     std::vector<UpdateRequest> requests;
     std::vector<const DataSpace*> news;  // by element: where it has a new value already among the requests
     bool isPosted = false;   // an event is on its way

@@ -1,9 +1,9 @@
+#include "core/threads/Lock.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "context/JQContext.h"
 #include "core/times/Clock.h"
 #include "panels/serving/FPServerConnection.h"
 #include "units/Gexon.h"
-#include <mutex>
 
 FPObserver::FPObserver() : m_created(TimeInSecs()) {}
 
@@ -65,7 +65,7 @@ private:
             m_unit->GetOriginal()->m_remoteViewers += change;
     }
 
-    static inline constinit std::mutex M_observersListRights;
+    static inline constinit Lock<"M_observersListRights"> M_observersListRights;
     Gexon* const m_unit;
 };
 

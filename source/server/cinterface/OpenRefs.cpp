@@ -1,6 +1,7 @@
 #include "server/cinterface/OpenRefs.h"
 #include "context/ContextApi.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/cinterface/MainCall.h"
@@ -11,13 +12,12 @@
 #include "server/proxy/ProxyCallerAsyncRef.h"
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 #include <vector>
 
 namespace {
 
 struct Tracked {
-    std::mutex lock;
+    Lock<"OpenRefs"> lock;
     std::atomic<bool> isReady = false;
     std::vector<uint32_t> open, called;
 };

@@ -1,6 +1,7 @@
 #include "server/cinterface/TypeForms.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/threads/Lock.h"
 #include "server/cinterface/MainCall.h"
 #include "server/members/Members.h"
 #include "types/flat/FlatReader.h"
@@ -9,7 +10,6 @@
 #include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <map>
-#include <mutex>
 #include <set>
 
 TDR TypeOf(TypeDesc type) { return TDR(static_cast<const TDImp*>(type)); }
@@ -27,7 +27,7 @@ namespace {
 using Record = AutoDSPtr<int16_t*>;
 
 struct Given {
-    std::mutex lock;
+    Lock<"TypeForms"> lock;
     std::map<const TDImp*, std::pair<TDR, Record>> flatTypes;  // each holds its type, so that no other gets its address
     std::map<uint32_t, Record> flatPanes;
     std::set<TDR*> types;

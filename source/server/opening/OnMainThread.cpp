@@ -2,11 +2,11 @@
 #include "context/TargetExecBehavior.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 #include <iterator>
-#include <mutex>
 #include <vector>
 
 // -- Whose callers wait, so that the engine's end reaches them
@@ -14,7 +14,7 @@
 namespace {
 
 struct Waiting {
-    std::mutex lock;
+    Lock<"OnMainThread"> lock;
     MainThreadEnd end = kMainThreadWorks;
     std::vector<MainThreadWorkPtr> all;
 

@@ -1,11 +1,11 @@
 #include "server/serialized/SerializedCalls.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "text/strings/StringUtils.h"
 #include <atomic>
 #include <deque>
 #include <memory>
-#include <mutex>
 
 // -- Those that wait
 
@@ -22,7 +22,7 @@ bool CKQServerMethPropActive::IsKQServerMethPropActive() { return gActive > 0; }
 namespace {
 
 struct Waiting {
-    std::mutex lock;
+    Lock<"SerializedCalls"> lock;
     int32_t inProgress = 0;
     std::deque<std::unique_ptr<AsyncRef>> calls;
 };

@@ -1,5 +1,6 @@
 #include "services/events/UserEvents.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "core/times/Clock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
@@ -7,10 +8,9 @@
 #include "objects/IsARefnum.h"
 #include "services/events/EventOracle.h"
 #include "types/kinds/refnums/RefnumKinds.h"
-#include <mutex>
 
 static constinit CookieJar<UserEventTypeRec*> gUserEventRefJar;
-static constinit std::mutex gUserEventsLock;  // an event must not end between being found and being counted
+static constinit Lock<"gUserEventsLock"> gUserEventsLock;  // an event must not end between being found and being counted
 
 static CountedPtr<UserEventTypeRec> Find(uint32_t refnum)  // null: there is none
 {

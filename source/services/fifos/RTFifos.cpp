@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
 #include "core/memory/MemoryManager.h"
+#include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
 #include "objects/IsARefnum.h"
@@ -13,7 +14,6 @@
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <mutex>
 
 constexpr int32_t kFifoRefKind = 33;
 
@@ -29,7 +29,7 @@ public:
     const FifoShape shape;
     const std::string name;
     std::unique_ptr<WaveformTranslator> reading, writing;  // null: its data are no waveforms
-    std::mutex readLock, writeLock;                        // of the translators' buffers
+    Lock<"FIFO translators"> readLock, writeLock;          // of the translators' buffers
 
 private:
     const FifoLibrary::Fifo m_fifo;
@@ -44,7 +44,7 @@ struct FIFODescriptor {
 };
 
 constinit RefCountedCookieJar<FIFODescriptor*> gFifoJar;
-constinit std::mutex gCreateDestroyLock;
+constinit Lock<"FIFO library"> gCreateDestroyLock;
 std::map<std::string, std::weak_ptr<Fifo>> gFifoNames;  // under it; those that have gone are taken out by the next search
 
 void Release(uint32_t refnum, FIFODescriptor* descriptor)

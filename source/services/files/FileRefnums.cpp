@@ -2,14 +2,14 @@
 #include "core/lists/CookieJar.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/Atomic.h"
+#include "core/threads/Lock.h"
 #include "files/paths/PathFunctions.h"
 #include "objects/IsARefnum.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <memory>
-#include <mutex>
 
 static constinit CookieJar<FileRefNumInfo*> gFileRefNumJar;
-static constinit std::mutex gTableLock;  // for who changes what a refnum stands for. Only the jar's own lock is taken under it
+static constinit Lock<"file refnums"> gTableLock;  // for who changes what a refnum stands for. Only the jar's own lock is taken under it
 static constinit int32_t gNumFilesOpen = 0;
 static constinit UHandle gFileIOBufHandle = nullptr;
 static constinit int32_t gFileIOBufUsed = 0;  // who changes it from 0 to 1 has the handle
@@ -111,7 +111,7 @@ private:
         info->m_nextFree = std::exchange(s_free, info);
     }
 
-    static constinit inline std::mutex s_lock;
+    static constinit inline Lock<"free file records"> s_lock;
     static constinit inline FileRefNumInfo* s_free = nullptr;
 };
 

@@ -1,6 +1,7 @@
 #include "services/probes/SmartProbes.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -17,7 +18,6 @@
 #include <atomic>
 #include <cstring>
 #include <map>
-#include <mutex>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -91,7 +91,7 @@ public:
     }
 
 private:
-    std::mutex m_lock;
+    Lock<"SmartProbes"> m_lock;
     std::map<QElement*, int32_t> m_counts;
 };
 

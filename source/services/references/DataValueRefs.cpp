@@ -4,6 +4,7 @@
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "data/space/DataSpaceOps.h"
 #include "exec/dataspace/DSHeader.h"
 #include "objects/IsARefnum.h"
@@ -17,7 +18,7 @@
 
 // -- The stores
 
-static constinit std::mutex gVarStoresMutex;
+static constinit Lock<"gVarStoresMutex"> gVarStoresMutex;
 static std::map<JQContext*, std::unique_ptr<VarStore>> gVarStores;
 
 static VarStore* GetVarStore(JQContext* context)  // null: no memory

@@ -3,13 +3,13 @@
 #include "core/lists/CookieJar.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/Lock.h"
 #include "core/times/Clock.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <deque>
 #include <map>
 #include <memory>
-#include <mutex>
 
 namespace {
 
@@ -80,7 +80,7 @@ private:
             (void)Occur(m_listChanged);
     }
 
-    std::mutex m_lock;
+    ::Lock<"RefStoreSupport"> m_lock;
     CookieJar<StoredObject*> m_jar;
     std::map<std::string, uint32_t> m_names;
     uint32_t m_static = 0, m_created = 0, m_listChanged = 0;

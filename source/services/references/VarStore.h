@@ -1,11 +1,11 @@
 // The data values of one application context, behind their refnums.
 #pragma once
 #include "core/lists/CookieJar.h"
+#include "core/threads/Lock.h"
 #include "exec/systems/UnitAccess.h"
 #include "types/core/variants/JqVariant.h"
 #include <list>
 #include <memory>
-#include <mutex>
 
 class VarStore;
 
@@ -56,6 +56,6 @@ private:
     VarValue* TakeLock(uint32_t refnum, const QElement* element);  // null: it has none
 
     CookieJar<VarValue*> m_jar;
-    std::mutex m_lock;
+    ::Lock<"VarStore"> m_lock;
     std::list<VarValue> m_used, m_free;
 };

@@ -1,6 +1,6 @@
 #include "services/strings/NumberStrings.h"
+#include "core/JQExcept.h"
 #include "data/variants/NumericText.h"
-#include "services/strings/ComplexText.h"
 #include "services/strings/StringPieces.h"
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumToText.h"
@@ -79,9 +79,11 @@ MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, in
     const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
     if (!type || !value)
         return kArgErr;
-    char text[256];
-    const int32_t length = TDToText(type, value, kCode, text, sizeof text, localDecimal ? GetDecimalPoint() : '.');
-    return PadLeftToLStr(width, output, length, text, kCode >= kHexKCode && kCode <= kBinaryKCode ? '0' : ' ');
+    return CodeOf([&] {
+        const std::string text = TDToText(type, value, kCode, localDecimal ? GetDecimalPoint() : '.');
+        const char pad = kCode >= kHexKCode && kCode <= kBinaryKCode ? '0' : ' ';
+        OrThrow(PadLeftToLStr(width, output, int32_t(text.size()), text.data(), pad));
+    });
 }
 
 // Plain numbers. The cursor moves behind them.
@@ -92,7 +94,7 @@ static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, 
         const int64_t number = StrToNum64(cursor, length, numType, kBases[kCode - kDecimalKCode], kCode != kDecimalKCode);
         ConvertNum(iQ, &number, numType, value);
     } else if (NumClass(numType) == kComplex)
-        *cursor += ReadComplex(*cursor, length, numType, value, decimalPoint);
+        SciStrToComplex(cursor, length, numType | kAllowSIPrefix, value, decimalPoint);
     else
         SciStrToNum(cursor, length, numType | kAllowSIPrefix, value, decimalPoint);
 }

@@ -38,8 +38,7 @@ public:
     MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline);
     // kNoErr also without a match: then the offsets are -1.
     MgErr Match(std::string_view subject, int32_t start);
-    // An error counts as no. Most texts in a search are no match, and many are too short for one.
-    bool IsFoundIn(std::string_view subject) const { return subject.size() >= m_leastLength && Run(subject, 0) >= 0; }
+    bool IsFoundIn(std::string_view subject) const { return Run(subject, 0) >= 0; }  // an error counts as no
 
     size_t GroupCount() const { return m_offsets.size() / 2 - 1; }
     const std::vector<int32_t>& Offsets() const { return m_offsets; }
@@ -56,7 +55,6 @@ private:
     std::unique_ptr<pcre2_match_data, Release<pcre2_match_data_free>> m_match;
     std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
     std::vector<int32_t> m_offsets;
-    uint32_t m_leastLength = 0;
     uint32_t m_lookBehinds = 0;  // at most
 };
 
@@ -73,7 +71,8 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
 {
     int32_t code = 0;
     size_t place = 0;
-    const uint32_t options = (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
+    // The library's search for the place where a match may start overlooks some, as that of "(?=b)a*b" in "a1ba".
+    const uint32_t options = PCRE2_NO_START_OPTIMIZE | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
     const std::string_view used = pattern.substr(0, pattern.find('\0'));
     m_code.reset(pcre2_compile(reinterpret_cast<PCRE2_SPTR>(used.data()), used.size(), options, &code, &place, nullptr));
     if (!m_code)
@@ -88,7 +87,6 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     if (MatchLimit() > 0)
         pcre2_set_depth_limit(m_limits.get(), uint32_t(MatchLimit()));
     m_offsets.resize(2 * pcre2_get_ovector_count(m_match.get()));
-    pcre2_pattern_info(m_code.get(), PCRE2_INFO_MINLENGTH, &m_leastLength);
     return kNoErr;
 }
 

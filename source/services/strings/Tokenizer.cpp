@@ -6,6 +6,7 @@
 #include "text/strings/CString.h"
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <vector>
 
 static bool IsIdentifierStart(uint8_t c) { return IsAlpha(c) || c == '_'; }
@@ -31,7 +32,9 @@ static const uint8_t* SkipReal(const uint8_t* at, const uint8_t* end, int32_t pr
     return at;
 }
 
-// Behind the value that the code stands for; null: there is no such code.
+static bool IsValueCode(uint8_t code) { return code == 's' || (code && std::strchr("bodxefgBODXEFG", code)); }
+
+// Behind the value that the code stands for.
 static const uint8_t* SkipValue(const uint8_t* at, const uint8_t* end, uint8_t code)
 {
     switch (code | 0x20) {
@@ -42,9 +45,8 @@ static const uint8_t* SkipValue(const uint8_t* at, const uint8_t* end, uint8_t c
     case 'e':
     case 'f': return SkipReal(at, end, 0);
     case 'g': return SkipReal(at, end, kAllowSIPrefix);
-    case 's': return code == 's' ? SkipIdentifier(at, end) : nullptr;
+    default: return SkipIdentifier(at, end);
     }
-    return nullptr;
 }
 
 static bool MayBegin(const uint8_t* at, const uint8_t* end, int32_t plusAllowed, int32_t minusAllowed)
@@ -55,16 +57,44 @@ static bool MayBegin(const uint8_t* at, const uint8_t* end, int32_t plusAllowed,
     return !isSign || ((*at == '+' ? plusAllowed : minusAllowed) && at + 1 < end && at[1] != ' ');
 }
 
-int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed,
-                      int32_t minusAllowed)
+namespace {
+
+// An operator that isn't found is tried again one byte further on, where its values are the same ones without their first digit or
+// letter. So the ends of long values are remembered, each for its place in an operator.
+class ValueEnds {
+public:
+    const uint8_t* Skip(const uint8_t* at, const uint8_t* end, const uint8_t* code)
+    {
+        if (const auto known = m_known.find(code); known != m_known.end() && known->second.from <= at && at < known->second.until)
+            return *code == 's' && !IsIdentifierStart(*at) ? at : known->second.end;
+        const uint8_t* const behind = SkipValue(at, end, *code);
+        if (behind - at > kLongValue)
+            m_known[code] = {at, std::strchr("efgEFG", *code) ? std::find_if_not(at + 1, behind, IsDigit) : behind, behind};
+        return behind;
+    }
+
+private:
+    static constexpr ptrdiff_t kLongValue = 64;
+    struct Known {
+        const uint8_t *from, *until;  // a value that begins between them has the same end
+        const uint8_t* end;
+    };
+    std::map<const uint8_t*, Known> m_known;
+};
+
+}  // namespace
+
+static int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed,
+                             int32_t minusAllowed, ValueEnds* ends)
 {
     const uint8_t* at = *position;
     const uint8_t* const textEnd = text + length;
     while (text < textEnd) {
         uint8_t c = *text++;
         if (c == '%' && text < textEnd) {
-            if (const uint8_t* const behind = SkipValue(at, end, *text)) {
-                if (behind == at || !MayBegin(at, end, plusAllowed, minusAllowed))
+            if (IsValueCode(*text)) {
+                const uint8_t* const behind = MayBegin(at, end, plusAllowed, minusAllowed) ? ends->Skip(at, end, text) : at;
+                if (behind == at)
                     return 0;
                 at = behind;
                 text++;
@@ -78,6 +108,13 @@ int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_
     }
     *position = at;
     return 1;
+}
+
+int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed,
+                      int32_t minusAllowed)
+{
+    ValueEnds ends;
+    return MatchOperator(position, end, text, length, plusAllowed, minusAllowed, &ends);
 }
 
 namespace {
@@ -183,6 +220,7 @@ private:
     LStrArrayHandle m_delimiters, m_operators;
     const TokenizeCache& m_cache;
     bool m_hasDelimiters, m_plusAllowed, m_minusAllowed;
+    mutable ValueEnds m_ends;
 };
 
 Tokenizer::Tokenizer(const uint8_t* text, int32_t length, LStrArrayHandle delimiters, LStrArrayHandle operators, const TokenizeCache& cache)
@@ -230,7 +268,8 @@ void Tokenizer::TryOperator(const uint8_t* at, int32_t index, FoundOperator* bes
     const std::string_view text = StringOf(m_operators, index);
     const uint8_t* end = at;
     if (text.empty() ||
-        !MatchOperator(&end, m_end, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), m_plusAllowed, m_minusAllowed))
+        !MatchOperator(&end, m_end, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), m_plusAllowed, m_minusAllowed,
+                       &m_ends))
         return;
     if (end > best->end || (end == best->end && text.size() > best->length))
         *best = {end, index, text.size()};

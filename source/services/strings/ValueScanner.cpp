@@ -1,7 +1,6 @@
 #include "services/strings/ValueScanner.h"
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
-#include "services/strings/ComplexText.h"
 #include "services/strings/FormatLanguage.h"
 #include "services/strings/TimeValues.h"
 #include "text/numbers/NumericSupport.h"
@@ -237,13 +236,14 @@ Outcome ValueReader::ReadNumber(const uint8_t** cursor, const uint8_t* end)
     const int32_t numType = kind == kBooleanValue ? uB : kind == kEnumValue ? iQ : PlainTypeCode(m_type.GetTypeCode());
     const int32_t length = int32_t(end - *cursor);
     const uint8_t* const start = *cursor;
+    const int32_t typeAndFlags = numType | (m_how.code == 'p' ? kAllowSIPrefix : 0);
     alignas(8) uint8_t value[16] = {};
     if (const int32_t base = BaseOf(m_how.code))
         ReadInteger(cursor, length, base, numType, value);
     else if (NumClass(numType) == kComplex)
-        *cursor += ReadComplex(*cursor, length, numType, value, m_decimalPoint);
+        SciStrToComplex(cursor, length, typeAndFlags, value, m_decimalPoint);
     else
-        SciStrToNum(cursor, length, numType | (m_how.code == 'p' ? kAllowSIPrefix : 0), value, m_decimalPoint);
+        SciStrToNum(cursor, length, typeAndFlags, value, m_decimalPoint);
     if (*cursor == start)
         return kNotThere;
     if (!m_output)

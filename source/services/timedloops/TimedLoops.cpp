@@ -1,6 +1,7 @@
 #include "services/timedloops/TimedLoops.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "core/threads/Lock.h"
 #include "exec/dataspace/DSHeader.h"
 #include "external/ExtCode.h"
 #include "text/strings/StringUtils.h"
@@ -9,7 +10,6 @@
 #include <atomic>
 #include <cstdlib>
 #include <iterator>
-#include <mutex>
 
 // -- The library
 
@@ -32,7 +32,7 @@ constexpr const char* kRoutineNames[] = {  // in the same order
     "AbortAlarm__TARSENIC_jqalarms"};
 static_assert(sizeof(Routines) == std::size(kRoutineNames) * sizeof(void*));
 
-constinit std::mutex gLibraryLock;  // of the two below it, and of the routines while the status isn't 0
+constinit Lock<"timed loops"> gLibraryLock;  // of the two below it, and of the routines while the status isn't 0
 ExtLib_t* RTDLLHandle = nullptr;
 int32_t gLibraryCount = 0;
 constinit std::atomic<MgErr> gLibraryError = kTimedLoopsNotLoadedErr;

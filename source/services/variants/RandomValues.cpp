@@ -1,3 +1,4 @@
+#include "core/threads/Lock.h"
 #include "services/variants/TypeEditing.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/containers/TDArrayBase.h"
@@ -5,12 +6,11 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include <ctime>
-#include <mutex>
 #include <random>
 
 static uint64_t Draw()
 {
-    static std::mutex lock;
+    static Lock<"RandomValues"> lock;
     static std::minstd_rand baseGenerator(uint32_t(time(nullptr) % std::minstd_rand::modulus));
     static std::uniform_int_distribution<uint64_t> rng(0, UINT64_MAX - 1);
     const std::lock_guard hold(lock);

@@ -270,10 +270,17 @@ char* PrintReal(char* to, int32_t type, const void* value, int16_t kCode, int32_
         DBG_REPORT(kDWarn, "Bad KCode:" << kCode << " in NumToTextExtT");
         format = {kFixedClass, 2};
     }
-    if (format.kind == kFixedClass && !FitsFixedNotation(value, type, size - format.value - 3))
+    const auto print = [&] {
+        return isComplex ? PrintPair(to, ComplexPartType(type), static_cast<const uint8_t*>(value), format, shared, polar)
+                         : PrintPart(to, type, value, format, shared);
+    };
+    if (format.kind == kFixedClass) {
+        char* const end = FitsFixedNotation(value, type, size - format.value - 3) ? print() : nullptr;
+        if (end && end - to < size)
+            return end;
         format = {kScientificClass, Min(format.value, kMaxKCodePrecision - 1)};
-    return isComplex ? PrintPair(to, ComplexPartType(type), static_cast<const uint8_t*>(value), format, shared, polar)
-                     : PrintPart(to, type, value, format, shared);
+    }
+    return print();
 }
 
 char* PrintNumber(char* to, int32_t type, const void* value, int16_t kCode, int32_t size, int32_t* shared)

@@ -15,6 +15,7 @@ public:
     void MoveTo(int32_t position) { m_at = m_start + position; }
     const uint8_t* At(int32_t position) const { return m_start + position; }
     bool IsAtEnd() const { return m_at == m_end; }
+    int32_t Left() const { return int32_t(m_end - m_at); }
 
 private:
     const uint8_t* m_start;

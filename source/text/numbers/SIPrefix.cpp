@@ -102,7 +102,12 @@ int32_t ComplexPrefixToExponent(const void* text, int32_t length, char* to, int3
         int32_t put = PrefixToExponent(from, taken, to + written, size - written, decimalPoint);
         rewritten |= put > 0;
         if (!put) {  // no prefix, or no number at all
-            put = taken = Max(taken, 1);
+            if (!taken) {
+                TextCursor blanks(from, int32_t(end - from));
+                SkipBlanks(blanks);
+                taken = Max(blanks.Position(), 1);
+            }
+            put = taken;
             std::memcpy(to + written, from, uint32_t(put));
         }
         written += put;

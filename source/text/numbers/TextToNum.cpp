@@ -5,11 +5,34 @@
 #include "text/numbers/NumberScan.h"
 #include <charconv>
 #include <cstdlib>
+#include <memory>
+#include <new>
 
 namespace {
 
-constexpr int32_t kLongestNumberText = 1000;
 constexpr int32_t kLongestPrefix = 2;
+
+// At most this long a text becomes when exponents take the place of its SI prefixes.
+constexpr int32_t RewrittenSize(int32_t length) { return 2 * length + 8; }
+
+// Room for a changed copy of a number's text. Hardly any is long.
+class NumberBuffer {
+public:
+    explicit NumberBuffer(int32_t size) : m_size(Max(size, 0))
+    {
+        if (size > int32_t(sizeof m_usual)) {
+            m_long.reset(new (std::nothrow) char[size_t(size)]);
+            m_size = m_long ? size : 0;
+        }
+    }
+    char* Begin() { return m_long ? m_long.get() : m_usual; }
+    int32_t Size() const { return m_size; }  // 0: there was no memory
+
+private:
+    char m_usual[256];
+    std::unique_ptr<char[]> m_long;
+    int32_t m_size;
+};
 
 double ParseDouble(const char* text, const char* end)
 {
@@ -29,6 +52,19 @@ bool ReadReal(TextCursor& cursor, uint8_t decimalPoint, double* value)
     if (!SkipRealNumber(cursor, decimalPoint, &sign))
         return false;
     *value = TextToFloat64(cursor.At(start), cursor.Position() - start, decimalPoint);
+    return true;
+}
+
+// The same for a number that may have an SI prefix.
+bool ReadReal(TextCursor& cursor, uint8_t decimalPoint, int32_t allowPrefix, double* value)
+{
+    const uint8_t* const start = cursor.At(cursor.Position());
+    const uint8_t* end = start;
+    const double x = SciTextToFloat64(&end, cursor.Left(), decimalPoint, allowPrefix);
+    if (end == start)
+        return false;
+    cursor.MoveTo(cursor.Position() + int32_t(end - start));
+    *value = x;
     return true;
 }
 
@@ -52,17 +88,31 @@ const uint8_t* FindPrefixedEnd(const uint8_t* text, int32_t length, uint8_t deci
 
 struct Complex { double real, imaginary; };
 
-// 1 when the whole text was one complex number.
-int32_t ReadComplex(TextCursor cursor, uint8_t decimalPoint, Complex* z)
+// The i behind an imaginary part, and not the first letter of a word.
+bool SkipImaginaryUnit(TextCursor& cursor)
+{
+    const int32_t start = cursor.Position();
+    SkipBlanks(cursor);
+    if (SkipWord(cursor, "i") && !IsAlpha(cursor.Peek()))
+        return true;
+    cursor.MoveTo(start);
+    return false;
+}
+
+// A complex number at the cursor, which moves as far as it was read. False: something is wrong or missing there.
+bool ReadComplex(TextCursor& cursor, uint8_t decimalPoint, int32_t allowPrefix, Complex* z)
 {
     *z = {gENaN, 0};
-    if (!ReadReal(cursor, decimalPoint, &z->real))
-        return 0;
-    if (EndsHere(cursor))
-        return 1;
-    if (SkipCharacter(cursor, 'i')) {
+    if (!ReadReal(cursor, decimalPoint, allowPrefix, &z->real))
+        return false;
+    if (SkipImaginaryUnit(cursor)) {
         *z = {0, z->real};
-        return EndsHere(cursor);
+        return true;
+    }
+    const int32_t end = cursor.Position();
+    if (EndsHere(cursor)) {
+        cursor.MoveTo(end);
+        return true;
     }
 
     const bool polar = SkipWord(cursor, "arg");
@@ -70,17 +120,24 @@ int32_t ReadComplex(TextCursor cursor, uint8_t decimalPoint, Complex* z)
     SkipCharacter(cursor, '+');
     SkipBlanks(cursor);
     const bool negative = SkipCharacter(cursor, '-');
-    if (!ReadReal(cursor, decimalPoint, &z->imaginary)) {
+    if (!ReadReal(cursor, decimalPoint, allowPrefix, &z->imaginary)) {
         z->imaginary = gENaN;
-        return 0;
+        return false;
     }
     if (negative)
         z->imaginary = -z->imaginary;
-    SkipBlanks(cursor);
-    const bool closed = polar || SkipCharacter(cursor, 'i');
     if (polar)
         PolarToRectangular(&z->real, &z->imaginary);
-    return EndsHere(cursor) && closed;
+    return polar || SkipImaginaryUnit(cursor);
+}
+
+// Whether the number that ends here is, or seems to be, a part of a complex one.
+bool IsPartOfComplex(TextCursor cursor)
+{
+    if (SkipImaginaryUnit(cursor))
+        return true;
+    SkipBlanks(cursor);
+    return cursor.Peek() == '+' || cursor.Peek() == '-' || SkipWord(cursor, "arg");
 }
 
 int32_t ReadFloat(TextCursor cursor, uint8_t decimalPoint, double* value)
@@ -105,19 +162,19 @@ int32_t ReadNumber(const void* text, int32_t length, int32_t numType, void* valu
         *kCode = FixedKCode(format.value <= kMaxKCodePrecision ? format.value : 0);
     }
 
-    char rewritten[1024];
+    NumberBuffer rewritten(readPrefixes ? RewrittenSize(length) : 0);
     if (readPrefixes) {
         auto rewrite = numClass == kComplex ? ComplexPrefixToExponent : PrefixToExponent;
-        if (int32_t newLength = rewrite(text, length, rewritten, sizeof rewritten, decimalPoint)) {
-            text = rewritten;
+        if (int32_t newLength = rewrite(text, length, rewritten.Begin(), rewritten.Size(), decimalPoint)) {
+            text = rewritten.Begin();
             length = newLength;
         }
     }
 
-    const TextCursor start(text, length);
+    TextCursor start(text, length);
     if (numClass == kComplex) {
         Complex z;
-        int32_t isWhole = ReadComplex(start, decimalPoint, &z);
+        int32_t isWhole = ReadComplex(start, decimalPoint, 0, &z) && EndsHere(start);
         ConvertNum(cX, &z, numType, value);
         return isWhole;
     }
@@ -155,10 +212,13 @@ int32_t ScanNumberSyntaxInStream(ByteStream& stream, int32_t length, uint8_t dec
 
 double TextToFloat64(const void* text, int32_t length, uint8_t decimalPoint)
 {
-    char number[kLongestNumberText + 1];
+    NumberBuffer buffer(length + 1);
+    if (!buffer.Size())
+        return 0;
+    char* const number = buffer.Begin();
     char* end = number;
     const uint8_t* from = static_cast<const uint8_t*>(text);
-    const uint8_t* stop = from + Min(length, kLongestNumberText);
+    const uint8_t* stop = from + buffer.Size() - 1;
     for (; from < stop && *from; from++) {
         // Blanks may follow a sign and the e of an exponent; behind a digit one ends the number.
         if (*from == ' ' && (end == number || !(IsDecimalDigit(end[-1]) || end[-1] == '.')))
@@ -173,11 +233,11 @@ double SciTextToFloat64(const uint8_t** cursor, int32_t length, uint8_t decimalP
 {
     double value = 0;
     if (const uint8_t* end = allowPrefix ? FindPrefixedEnd(*cursor, length, decimalPoint) : nullptr) {
-        char number[kLongestNumberText + 8];
-        int32_t numberLength = PrefixToExponent(*cursor, int32_t(end - *cursor), number, sizeof number, decimalPoint);
-        if (numberLength) {
+        const int32_t taken = int32_t(end - *cursor);
+        NumberBuffer number(RewrittenSize(taken));
+        if (int32_t numberLength = PrefixToExponent(*cursor, taken, number.Begin(), number.Size(), decimalPoint)) {
             *cursor = end;
-            return TextToFloat64(number, numberLength, decimalPoint);
+            return TextToFloat64(number.Begin(), numberLength, decimalPoint);
         }
     }
     TextCursor number(*cursor, length);
@@ -190,6 +250,21 @@ void SciStrToNum(const uint8_t** cursor, int32_t length, int32_t typeAndFlags, v
 {
     double x = SciTextToFloat64(cursor, length, decimalPoint, typeAndFlags >> 16);
     ConvertNum(fX, &x, typeAndFlags & 0xFFFF, value);
+}
+
+void SciStrToComplex(const uint8_t** cursor, int32_t length, int32_t typeAndFlags, void* value, uint8_t decimalPoint)
+{
+    const int32_t allowPrefix = typeAndFlags >> 16;
+    TextCursor end(*cursor, length), whole = end;
+    Complex z{}, both;
+    if (!ReadReal(end, decimalPoint, allowPrefix, &z.real))
+        return;
+    if (IsPartOfComplex(end) && ReadComplex(whole, decimalPoint, allowPrefix, &both)) {
+        z = both;
+        end = whole;
+    }
+    ConvertNum(cX, &z, typeAndFlags & 0xFFFF, value);
+    *cursor += end.Position();
 }
 
 void RTSciStrToNum(const uint8_t** cursor, int32_t length, int32_t useLocaleDecimalPoint, int32_t typeAndFlags,

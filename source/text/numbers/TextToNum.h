@@ -54,6 +54,8 @@ constexpr int32_t kAllowSIPrefix = 0x10000;  // added to a numeric type
 void SciStrToNum(const uint8_t** cursor, int32_t length, int32_t typeAndFlags, void* value, uint8_t decimalPoint);
 void RTSciStrToNum(const uint8_t** cursor, int32_t length, int32_t useLocaleDecimalPoint, int32_t typeAndFlags,
                    void* value);
+// "1 + 2.5i", "3i" or "2 arg 0.5". Without a second part it is a real number that counts; without any the value stays.
+void SciStrToComplex(const uint8_t** cursor, int32_t length, int32_t typeAndFlags, void* value, uint8_t decimalPoint);
 // kMemErr: the stream cannot give its bytes, and the value is 0.
 MgErr SciStreamToNum(ByteStream& stream, int32_t length, int32_t typeAndFlags, void* value, uint8_t decimalPoint);
 

@@ -3,9 +3,9 @@
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/Lock.h"
 #include "text/strings/InterfaceString.h"
 #include <atomic>
-#include <mutex>
 #include <string>
 
 // Results are those of the module: MgErrToFeedlinkHResult.
@@ -78,7 +78,7 @@ private:
     uint32_t m_cookie = 0;
 
     // Held for a moment only, and never while the callback runs or the connection closes.
-    std::mutex m_lock;
+    Lock<"AsyncSocket"> m_lock;
     IFQAsyncSocketCallback* m_callback = nullptr;
     std::string m_destination;
     uint32_t m_connection = 0;

@@ -1,9 +1,9 @@
 #include "variables/links/VariableInstance.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "variables/nodes/InterfaceRegistry.h"
-#include <mutex>
 
 namespace fq::variable {
 
@@ -45,7 +45,7 @@ VariableInstance::~VariableInstance()
 
 // -- What data spaces have of them
 
-static constinit std::mutex gRecordNames;  // clumps that report an error read a name while the linker changes it
+static constinit Lock<"gRecordNames"> gRecordNames;  // clumps that report an error read a name while the linker changes it
 
 static int32_t KindOf(const IVariableRunTimeBase* interface) { return interface ? interface->GetKind() : -1; }
 

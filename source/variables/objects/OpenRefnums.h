@@ -1,13 +1,13 @@
 // Refnums of what programs have opened: small numbers, of which one that was freed is the next to be used, so an old one may
 // come to name another object. An object works without any lock held, however long it takes: one slow host stops nobody else.
 #pragma once
+#include "core/threads/Lock.h"
 #include "variables/Counted.h"
 #include "variables/JQStatus.h"
 #include <array>
 #include <atomic>
 #include <bit>
 #include <memory>
-#include <mutex>
 
 namespace fq::variable::dynamic {
 
@@ -19,6 +19,7 @@ template <class T> class OpenRefnums {
         std::atomic<uint32_t> state{0};
         T* object = nullptr;
         uint32_t next = 0;  // of the free ones
+        Lock<"variable's value"> changing;  // whose owner has kHeld. Who waits for him gives him his priority
     };
     static constexpr uint32_t kLive = 1, kHeld = 2, kUser = 4, kReader = 1 << 17;
 
@@ -72,10 +73,10 @@ public:
             if (!m_use)
                 return;
             m_use->LeaveValue();
+            m_use->m_slot->changing.lock();
             std::atomic<uint32_t>& state = m_use->m_slot->state;
-            uint32_t seen = state.load(std::memory_order_relaxed);
-            while (seen & kHeld || !state.compare_exchange_weak(seen, seen | kHeld, std::memory_order_relaxed))
-                WaitWhileHeld(state, &seen);
+            state.fetch_or(kHeld, std::memory_order_relaxed);
+            uint32_t seen;
             while ((seen = state.load(std::memory_order_acquire)) >= kReader)
                 state.wait(seen, std::memory_order_relaxed);
         }
@@ -85,7 +86,7 @@ public:
                 return;
             m_use->m_share = kUser + kReader;
             m_use->m_slot->state.fetch_add(kReader - kHeld, std::memory_order_release);
-            m_use->m_slot->state.notify_all();
+            m_use->m_slot->changing.unlock();
         }
         Alone(const Alone&) = delete;
         Alone& operator=(const Alone&) = delete;
@@ -147,7 +148,7 @@ private:
         uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
         while (state & kLive)
             if (state & waitsFor) [[unlikely]] {
-                WaitWhileHeld(slot->state, &state);
+                state = AwaitChange(slot);
             } else if (slot->state.compare_exchange_weak(state, state + share, std::memory_order_relaxed)) {
                 std::atomic_thread_fence(std::memory_order_acquire);
                 return Use(this, slot, refnum, share);
@@ -155,12 +156,10 @@ private:
         return Use(this, nullptr, refnum, 0);
     }
 
-    [[gnu::noinline]] static void WaitWhileHeld(std::atomic<uint32_t>& state, uint32_t* seen)
+    [[gnu::noinline]] static uint32_t AwaitChange(Slot* slot)
     {
-        if (!(*seen & kHeld))
-            return;
-        state.wait(*seen, std::memory_order_relaxed);
-        *seen = state.load(std::memory_order_relaxed);
+        const std::lock_guard afterIt(slot->changing);
+        return slot->state.load(std::memory_order_relaxed);
     }
 
     // Block n has 2^n slots and never moves, so a slot is found without the lock.
@@ -213,7 +212,7 @@ private:
         object->release();
     }
 
-    std::mutex m_lock;  // which are free. Nothing but memory is taken under it
+    Lock<"OpenRefnums"> m_lock;  // which are free. Nothing but memory is taken under it
     uint32_t m_firstFree = 0, m_blockCount = 0;
     std::array<std::atomic<Slot*>, 24> m_blocks{};
 };

@@ -1,6 +1,7 @@
 #include "variables/realtime/FIFOHelpers.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "core/threads/Lock.h"
 #include "data/waveforms/WaveObjects.h"
 #include "services/fifos/WaveformTranslator.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -8,7 +9,6 @@
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 #include <algorithm>
 #include <cstring>
-#include <mutex>
 
 namespace fq::variable::RT {
 
@@ -116,7 +116,7 @@ private:
     }
 
     std::unique_ptr<WaveformTranslator> m_reading, m_writing;
-    std::mutex m_readLock, m_writeLock;  // of their buffers
+    Lock<"FIFO waveforms"> m_readLock, m_writeLock;  // of their buffers
 };
 
 MgErr RTFIFOWaveformHelper::Create()

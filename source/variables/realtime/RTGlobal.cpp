@@ -1,5 +1,6 @@
 #include "variables/realtime/RTGlobal.h"
 #include "core/DebugStream.h"
+#include "core/threads/Lock.h"
 #include "exec/dataspace/DSHeader.h"
 #include "gencode/VariableLayout.h"
 #include "services/fifos/FifoLibrary.h"
@@ -9,7 +10,6 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArrayBase.h"
 #include <algorithm>
-#include <mutex>
 #include <new>
 
 using namespace fq::variable;
@@ -21,7 +21,7 @@ namespace {
 
 struct NonBufferedVariable {
     std::unique_ptr<RTFIFOHelper> helper;
-    std::mutex lock;
+    Lock<"real-time variable"> lock;
     uint32_t users = 0;  // under it: reserved nodes, for whom the cell is there
 };
 
@@ -146,7 +146,7 @@ MgErr fq::variable::RT::PrepareDatum(const TDR& type, const RTFIFOShape& shape, 
 namespace {
 
 struct RTGlobalBufferedVolatileData {
-    std::mutex lock;  // of both
+    Lock<"real-time variable"> lock;  // of both
     uint32_t users = 0;
     uint32_t fifo = 0;  // its refnum; 0: there is none
 };

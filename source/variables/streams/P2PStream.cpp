@@ -2,11 +2,11 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/Lock.h"
 #include "types/core/variants/FlexData.h"
 #include "variables/objects/IObject.h"
 #include "variables/streams/StreamLibrary.h"
 #include <map>
-#include <mutex>
 
 namespace fq::variable {
 
@@ -59,7 +59,7 @@ struct EndPointOccurrences {
 }  // namespace
 
 // The module's threads set occurrences under the lock: none goes meanwhile.
-static std::mutex occmap_cs;
+static Lock<"occmap_cs"> occmap_cs;
 static std::map<uint32_t, EndPointOccurrences> occMap;
 
 static EndPointOccurrences OccurrencesOf(uint32_t refnum)

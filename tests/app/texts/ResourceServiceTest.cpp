@@ -11,6 +11,7 @@
 #include "files/resources/ResourceManager.h"
 #include "services/probes/ToProbeString.h"
 #include "support/DebugLines.h"
+#include "support/Places.h"
 #include "support/TempRoot.h"
 #include "text/strings/StringUtils.h"
 #include <cstdlib>

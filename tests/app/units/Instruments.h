@@ -11,7 +11,6 @@ enum { kGranted, kQueued };
 enum { kServiceRequest = 0x3FFF200B, kQueuesEvents = 1 };  /* an event, and how it comes */
 
 typedef struct LStr** String;
-struct LStr { int length; char text[1]; };
 
 void* RT_ROUTINE(17, 3)(unsigned size);
 int RT_ROUTINE(17, 1)(unsigned pointer);

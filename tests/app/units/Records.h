@@ -1,8 +1,6 @@
 /* How units use streaming data files. */
 #pragma once
 
-struct LStr { int cnt; char str[]; };
-
 int RT_ROUTINE(13, 7)(struct LStr** text, struct PathRef** path);
 char** RT_ROUTINE(17, 2)(unsigned size);
 int RT_ROUTINE(46, 0)(unsigned number, const void* data, DSTM*, int type, const void* channels, void* channelsOut, int channelsType,
@@ -16,16 +14,3 @@ int RT_ROUTINE(46, 6)(unsigned number, struct LStr** itsGroup, struct StringArra
 /* The line of the first step that went wrong, or 0. */
 #define CHECK(condition) if (!(condition)) return __LINE__
 #define MAP gDataSpace->typeMap
-
-static inline struct LStr** SetText(struct LStr*** to, const char* text)
-{
-    int length = 0;
-    while (text[length])
-        length++;
-    if (!*to)
-        *to = (struct LStr**)RT_ROUTINE(17, 2)(4 + 64);  /* room for all names here */
-    (**to)->cnt = length;
-    while (length--)
-        (**to)->str[length] = text[length];
-    return *to;
-}

@@ -81,8 +81,8 @@ static int UseSession(void)
     unsigned session = 0, refnum = 0, timeout = 0;
     CHECK(!RT_ROUTINE(7, 6)(device, kTimeout, 600, TYPE));
     CHECK(!RT_ROUTINE(7, 7)(device, kTimeout, &timeout, kU32, TYPE) && timeout == 600);
-    CHECK(!RT_ROUTINE(7, 8)(device, &fault, &answer, TYPE) && (*answer)->length == 8);
-    CHECK(!RT_ROUTINE(7, 32)(device, 5, 2, Get_logical(), &answer, TYPE) && (*answer)->length == 5);
+    CHECK(!RT_ROUTINE(7, 8)(device, &fault, &answer, TYPE) && (*answer)->cnt == 8);
+    CHECK(!RT_ROUTINE(7, 32)(device, 5, 2, Get_logical(), &answer, TYPE) && (*answer)->cnt == 5);
     CHECK(!RT_ROUTINE(7, 33)(device, TYPE));
     CHECK(!RT_ROUTINE(7, 2)(device, &session) && session);
     CHECK(!RT_ROUTINE(7, 3)(session, TYPE, &refnum) && refnum == device);

@@ -21,7 +21,7 @@ static int Write(void* message)
     unsigned count;
     return RT_ROUTINE(7, 14)(device, message, &count, &state, TYPE) || state.status;
 }
-static int IsRight(const struct LStr* said) { return said->length == 6 && said->text[0] == 'S' && said->text[4] == '5'; }
+static int IsRight(const struct LStr* said) { return said->cnt == 6 && said->str[0] == 'S' && said->str[4] == '5'; }
 
 static ResumePoint Ask(struct QElement* element);
 

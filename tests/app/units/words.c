@@ -1,6 +1,5 @@
 #include "words.h"
 
-struct LStr;
 struct Value { int type; void* datum; };
 struct Text { int count; char text[36]; };
 #define TEXT(text) {sizeof text - 1, text}

@@ -3,6 +3,7 @@
 #include "exec/dataspace/CProcs.h"
 #include "gencode/CallbackModule.h"
 #include "support/DebugLines.h"
+#include "support/Places.h"
 #include "support/TestKQ.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 

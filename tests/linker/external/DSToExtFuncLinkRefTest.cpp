@@ -3,6 +3,7 @@
 #include "context/IPaths.h"
 #include "core/memory/AutoDeletor.h"
 #include "platform/FileSystem.h"
+#include "support/Places.h"
 #include <filesystem>
 
 namespace {

@@ -3,6 +3,7 @@
 #include "linker/dataspace/UnitsWithData.h"
 #include "loading/KQRF.h"
 #include "loading/LoadSources.h"
+#include "support/Places.h"
 #include "support/TempRoot.h"
 #include <fstream>
 

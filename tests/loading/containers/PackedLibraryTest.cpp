@@ -9,6 +9,7 @@
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "support/EngineThread.h"
+#include "support/Places.h"
 #include "support/ZBlock.h"
 
 namespace {

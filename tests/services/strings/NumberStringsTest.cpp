@@ -3,6 +3,7 @@
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumericSupport.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/texts/TDString.h"
 #include <gtest/gtest.h>
 
@@ -79,6 +80,24 @@ TEST(NumberStrings, GoByTheType)
     EXPECT_EQ(value, 0);
     EXPECT_EQ(offset, 13);
     EXPECT_EQ(RTStrToNumTDR(&offset, source.h, 0, 0, &types, int32_t(text), &value), kArgErr);
+}
+
+TEST(NumberStrings, AreNeverCut)
+{
+    TDWFixedPoint fixedPoint;
+    fixedPoint.SetEncoding(0, 1, -300, 0);  // 0 or 2^-301
+    DSTM types;
+    uint32_t index, complex;
+    ASSERT_EQ(types.AddEntry({TDR(fixedPoint.CheckIn()), 0}, &index), kNoErr);
+    ASSERT_EQ(types.AddEntry({GetcD(), 0}, &complex), kNoErr);
+    const uint64_t one = 1;
+    LText text;
+    EXPECT_EQ(RTMakeStrTDR(&types, int32_t(index), &one, 0, kBinaryKCode, 0, &text.h), kNoErr);
+    EXPECT_GT(text.Str().size(), 300u);
+    EXPECT_EQ(text.Str().back(), '1');
+    const double z[2] = {1e150, -1e150};
+    EXPECT_EQ(RTMakeStrTDR(&types, int32_t(complex), z, 0, FixedKCode(1), 0, &text.h), kNoErr);
+    EXPECT_EQ(text.Str(), "1.0E+150 -1.0E+150 i");
 }
 
 TEST(NumberStrings, ShowSmallSignedIntegers)

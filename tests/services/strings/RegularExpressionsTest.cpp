@@ -25,6 +25,7 @@ TEST(RegExp, FindsMatchesAndGroups)
         {"^b", "a\nb", 0, 1, 0, 0, kNoErr, {2, 3}},
         {"a.", "a.ab", 0, 0, 1, 0, kNoErr, {0, 2}},
         {"a", "aa", 0, 0, 0, 1, kNoErr, {1, 2}},
+        {"(?=b)a*b", "a1ba", 0, 0, 0, 0, kNoErr, {2, 3}},
         {"", "aa", 0, 0, 0, 1, kNoErr, {0, 0}},
         {"a", "aa", 0, 0, 0, 3, MgErr(kBadPatternErr), {}},
         {"a", "aa", 0, 0, 0, -1, MgErr(kBadPatternErr), {}},

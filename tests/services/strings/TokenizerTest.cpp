@@ -76,6 +76,27 @@ TEST(Tokenizer, CutsTexts)
     }
 }
 
+// A step for each two bytes of a text would take minutes.
+TEST(Tokenizer, TakesTimeInProportion)
+{
+    constexpr size_t kLong = 400000;
+    const struct {
+        std::string part;
+        const char* pattern;
+    } cases[] = {{"1", "%d;"}, {"1", "%f;"}, {"A", "%x;"}, {"a1", "%s("}, {"1", "%d%d;"}, {" ", "%d"}, {"a", "a%s("}};
+    for (const auto& c : cases) {
+        std::string text;
+        while (text.size() < kLong)
+            text += c.part;
+        StringList delimiters({","}), operators({c.pattern});
+        EXPECT_EQ(Tokens(text, delimiters, operators, false, nullptr), "<" + text + ">") << c.pattern;
+        const std::string end = c.pattern[2] == 's' ? "(" : ";";
+        if (std::string_view(c.pattern).ends_with(end) && c.part == "1" && c.pattern[2] != '%') {
+            EXPECT_EQ(Tokens("x" + text + end, delimiters, operators, false, nullptr), "<x><" + text + end + ":0>") << c.pattern;
+        }
+    }
+}
+
 TEST(Tokenizer, FindsNothingOutsideTheText)
 {
     for (int32_t offset : {-1, 3, 4, INT32_MAX}) {

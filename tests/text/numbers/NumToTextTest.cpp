@@ -105,6 +105,8 @@ TEST(NumToText, ShowsComplexNumbers)
     EXPECT_EQ(Text(Complex{1e200, 1e200}, cD, -98), "1.4E+200 arg 7.9E-1");
     EXPECT_EQ(Text(Complex{1, 2}, cD, 203), "1.000 +2.000 i");
     EXPECT_EQ(Text(Complex{0x1p500, 1}, cD, 0).size(), 151u + 5);  // one part may need more than half the room
+    EXPECT_EQ(Text(Complex{1e150, -1e150}, cD, -2), "1.00E+150 -1.00E+150 i");  // and exponents come as soon as it is too little
+    EXPECT_EQ(Text(Complex{-1.7e308, kInfinity}, cD, -2), "-1.70E+308 +Inf i");
 }
 
 TEST(NumToText, ReportsWhatItCannotShow)

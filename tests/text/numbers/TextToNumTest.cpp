@@ -83,7 +83,13 @@ TEST(TextToNum, ReadsRealNumbers)
         EXPECT_EQ(TextToFloat64(c.text, StrLen(c.text), '.'), c.value) << c.text;
     EXPECT_TRUE(std::isnan(TextToFloat64("nan", 3, '.')));
     EXPECT_EQ(TextToFloat64("2,5", 3, ','), 2.5);
-    EXPECT_EQ(TextToFloat64((std::string(1000, '0') + "5").c_str(), 1001, '.'), 0);
+    const std::string zeros(1100, '0');
+    EXPECT_EQ(TextToFloat64((zeros + "12").c_str(), 1102, '.'), 12);
+    double value = 0;
+    EXPECT_EQ(TextToNum((zeros + "12").c_str(), 1102, fD, &value, 0), 1);
+    EXPECT_EQ(value, 12);
+    EXPECT_EQ(TextToNum((zeros + "12k").c_str(), 1103, fD, &value, 0), 1);
+    EXPECT_EQ(value, 12000);
 }
 
 TEST(TextToNum, ReadsNumbersWithPrefixesAtACursor)
@@ -140,6 +146,7 @@ TEST(TextToNum, ReadsComplexNumbers)
         {"1+2i", 1, 2, 1}, {"1 - 2 i ", 1, -2, 1}, {"3i", 0, 3, 1}, {"2 arg 0", 2, 0, 1}, {"1", 1, 0, 1},
         {"1+2", 1, 2, 0}, {"1.5k + 2mi", 1500, 0.002, 1}, {"1 + -2i", 1, -2, 1}, {"2k ARG 0", 2000, 0, 1},
         {"1e2+3e-1i", 100, 0.3, 1}, {"1 2i x", 1, 2, 0}, {"1.0E+0 -2.0E+0 i", 1, -2, 1},
+        {"-Inf +Inf i", -INFINITY, INFINITY, 1},
     };
     for (const auto& c : cases) {
         double z[2] = {};
@@ -153,6 +160,23 @@ TEST(TextToNum, ReadsComplexNumbers)
     int16_t kCode = 203;
     EXPECT_EQ(NarrowStringToNumCore("1", 1, cD, z, &kCode, '.'), 1);
     EXPECT_EQ(kCode, -3);
+}
+
+TEST(TextToNum, ReadsComplexNumbersAtACursor)
+{
+    const struct { const char* text; int32_t allow; double real, imaginary; int32_t read; } cases[] = {
+        {"1 + 2.5i rest", 0, 1, 2.5, 8}, {"3i", 0, 0, 3, 2}, {"1 2i", 0, 1, 0, 1}, {"1 +2", 0, 1, 0, 1}, {"3 items", 0, 3, 0, 1}, {"1 - x", 0, 1, 0, 1},
+        {"1.5 +NaN i", 0, 1.5, NAN, 10}, {"NaN -Inf i,", 0, NAN, -INFINITY, 10}, {"1.0 +-2.0E-2 i", 0, 1, -0.02, 14}, {"2 arg 0 x", 0, 2, 0, 7},
+        {"1.5k +2.0m i", kAllowSIPrefix, 1500, 0.002, 12}, {"1.5k +2.0m i", 0, 1.5, 0, 3}, {"x", 0, 7, 7, 0},
+    };
+    for (const auto& c : cases) {
+        const uint8_t* cursor = Bytes(c.text);
+        double z[2] = {7, 7};
+        SciStrToComplex(&cursor, StrLen(c.text), cD | c.allow, z, '.');
+        EXPECT_EQ(cursor - Bytes(c.text), c.read) << c.text;
+        EXPECT_TRUE(z[0] == c.real || (z[0] != z[0] && c.real != c.real)) << c.text;
+        EXPECT_TRUE(z[1] == c.imaginary || (z[1] != z[1] && c.imaginary != c.imaginary)) << c.text;
+    }
 }
 
 TEST(SIPrefix, BecomesAnExponent)

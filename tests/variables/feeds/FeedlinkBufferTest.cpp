@@ -1,6 +1,7 @@
 // The values of a feed that wait for a reader, with those of modules/fqfl.c.
 #include "variables/feeds/FeedlinkBuffer.h"
 #include "support/DebugLines.h"
+#include "support/Places.h"
 #include "support/TempRoot.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"

@@ -1,4 +1,6 @@
 #include "variables/objects/OpenRefnums.h"
+#include "platform/Semaphores.h"
+#include "platform/TestTasks.h"
 #include <gtest/gtest.h>
 #include <random>
 #include <thread>
@@ -86,6 +88,30 @@ TEST(OpenRefnums, KeepAValueWhileItIsRead)
     JQStatus status;
     EXPECT_TRUE(refnums.Close(refnum, status));
     EXPECT_EQ(open, 0);
+}
+
+// Else a clump of low priority that opens a variable holds up all who read it, for as long as others let it wait.
+TEST(OpenRefnums, WhoChangesAValueInheritsThePriorityOfItsReaders)
+{
+    std::atomic<int> open = 0;
+    OpenRefnums<Thing> refnums;
+    const uint32_t refnum = refnums.Add(new Thing(&open));
+    SEM_ID begun = semBCreate(0, 0), go = semBCreate(0, 0);
+    const int32_t opener = Spawn([&] {
+        auto use = refnums.FindValue(refnum);
+        const OpenRefnums<Thing>::Alone alone(&use);
+        semGive(begun);
+        semTake(go, kWaitForever);
+    }, 200);
+    semTake(begun, kWaitForever);
+    const int32_t reader = Spawn([&] { EXPECT_TRUE(refnums.FindValue(refnum)); }, 50);
+    AwaitBlocked(reader);
+    int32_t priority = 0;
+    EXPECT_EQ(taskPriorityGet(opener, &priority), 0);
+    EXPECT_EQ(priority, 50);
+    semGive(go);
+    AwaitGone(opener);
+    AwaitGone(reader);
 }
 
 TEST(OpenRefnums, MayBeOpenedUsedAndClosedAtOnce)

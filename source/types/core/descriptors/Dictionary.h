@@ -2,8 +2,8 @@
 // holds, or stores it; so equal types are one object, and comparing them is cheap. Any thread may call.
 #pragma once
 #include "core/MgErr.h"
+#include "core/threads/Lock.h"
 #include "types/core/descriptors/TDRefPtr.h"
-#include <mutex>
 #include <new>
 #include <span>
 #include <unordered_map>
@@ -108,7 +108,7 @@ private:
     }
 
     const char* m_name;
-    mutable std::mutex m_mutex;
+    mutable Lock<"type dictionary"> m_mutex;
     std::unordered_multimap<uint32_t, Entry> m_table;
 };
 

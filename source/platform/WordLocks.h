@@ -1,0 +1,43 @@
+// Locks of one word, which is 0 while nobody has it. Whoever finds one taken looks again for a moment, and then waits in
+// the order of priorities; the owner inherits the priority of those who wait. A task that is deleted meanwhile gets the
+// lock first, since others may need what it holds, and ends at its next wait.
+#pragma once
+#include <atomic>
+#include <cstdint>
+
+using LockWord = std::atomic<uint32_t>;  // the owner's task id; with the lowest bit, somebody has to be woken
+
+extern constinit thread_local uint32_t gCurrentTaskId;  // 0: a thread that isn't known as a task yet
+void TakeWordSlowly(LockWord& word);
+void GiveWordSlowly(LockWord& word);
+
+class WordLock {
+public:
+    constexpr WordLock() = default;
+    WordLock(const WordLock&) = delete;
+    WordLock& operator=(const WordLock&) = delete;
+
+    bool try_lock()
+    {
+        // A fence of its own: the processor orders an acquiring operation by a far dearer instruction.
+        uint32_t free = 0;
+        const uint32_t self = gCurrentTaskId;
+        const bool taken = self && m_word.compare_exchange_strong(free, self, std::memory_order_relaxed);
+        std::atomic_thread_fence(std::memory_order_acquire);
+        return taken;
+    }
+    void lock()
+    {
+        if (!try_lock()) [[unlikely]]
+            TakeWordSlowly(m_word);
+    }
+    void unlock()
+    {
+        uint32_t self = gCurrentTaskId;
+        if (!m_word.compare_exchange_strong(self, 0, std::memory_order_release, std::memory_order_relaxed)) [[unlikely]]
+            GiveWordSlowly(m_word);
+    }
+
+private:
+    LockWord m_word = 0;
+};
