@@ -71,14 +71,13 @@ public:
     virtual bool isExplicitOpen(JQStatus& status) const = 0;  // not by a read or write that found it closed
     virtual void setExplicitOpen(bool isExplicit, JQStatus& status) = 0;
     virtual void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;  // only adds
-    // An open that isn't finished. Belongs to who holds the lock.
+    // The open that a read or write began and that isn't finished: whoever uses the object next does that. Belongs to who
+    // holds the lock.
     struct PendingOpen {
-        uint32_t access = 0;         // the rights that it will bring; 0: none is pending
-        bool isAnew = false;         // it replaces the type and rights of a former one
-        bool isOfUse = false;        // a read or write began it: whoever uses the object next finishes it, with the rest of this
+        uint32_t access = 0;  // 0: none
         TDR type;
         bool readTimestamps = false;
-        uint32_t deadline = 0;       // on the MilliSecs clock
+        uint32_t deadline = 0;  // on the MilliSecs clock
     };
     virtual PendingOpen& pendingOpen() = 0;
 

@@ -24,7 +24,7 @@ private:
     bool ImplicitOpen();
     bool Reopen();
     bool WaitsForPendingOpen();
-    void NotePendingOpen(const TDR& type);
+    void NotePendingOpen(uint32_t access, const TDR& type);
     void CheckWireType();
     bool HasLayoutOfWire();
     bool FitsElements(const TDRArrayBase& wire, const TDR& data) const;
@@ -98,35 +98,30 @@ bool OpenCheck::WaitsForPendingOpen()
 {
     constexpr int32_t kShortWait = 10;
     IObject::PendingOpen& pending = m_object.pendingOpen();
-    if (!m_object.isSyncOpenInProgress(pending.isOfUse ? pending.access : m_request.access, m_occurrence, m_status)) {
+    const uint32_t access = pending.access ? pending.access : m_request.access;
+    if (!m_object.isSyncOpenInProgress(access, m_occurrence, m_status)) {
         *m_occurrence = 0;
-        pending.isOfUse = false;
+        pending = {};
         return false;
     }
-    const int32_t left = pending.isOfUse ? int32_t(pending.deadline - MilliSecs()) : 0;
+    const int32_t left = pending.access ? int32_t(pending.deadline - MilliSecs()) : 0;
     IVariable* const variable = m_object.asVariable(m_status);
     const IWSQVariable* const remote = variable ? variable->asWSQVariable(m_status) : nullptr;
     const bool isDone = left <= 0 || (remote && remote->isConnected(m_status));
-    if (!pending.isOfUse || !isDone) {
+    if (!pending.access || !isDone) {
         *m_timeout = std::max(left, kShortWait);
         return m_mustWait = true;
     }
     *m_occurrence = 0;
-    pending.isOfUse = false;
-    const IObject::PendingOpen ended = pending;
+    const IObject::PendingOpen ended = std::exchange(pending, {});
     m_object.finishSyncOpen(ended.access, ended.type, ended.readTimestamps, m_status);
     return false;
 }
 
-void OpenCheck::NotePendingOpen(const TDR& type)
+void OpenCheck::NotePendingOpen(uint32_t access, const TDR& type)
 {
-    if (!*m_occurrence || m_status.failed())
-        return;
-    IObject::PendingOpen& pending = m_object.pendingOpen();
-    pending.isOfUse = true;
-    pending.type = type;
-    pending.readTimestamps = m_request.readTimestamps;
-    pending.deadline = MilliSecs() + uint32_t(*m_timeout);
+    if (*m_occurrence && !m_status.failed())
+        m_object.pendingOpen() = {access, type, m_request.readTimestamps, MilliSecs() + uint32_t(*m_timeout)};
 }
 
 // -- Opening
@@ -159,7 +154,7 @@ bool OpenCheck::ImplicitOpen()
     const TDR type = TypeToOpen();
     m_object.open(m_request.access, type, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
     m_object.setExplicitOpen(false, m_status);
-    NotePendingOpen(type);
+    NotePendingOpen(m_request.access, type);
     return true;
 }
 
@@ -173,14 +168,14 @@ bool OpenCheck::Reopen()
         CheckExplicitOpenAccess();
         return false;
     }
-    const auto lacksAny = [&] { return LacksRights() || LacksTimestamps(); };
-    if (!m_status.failed() && lacksAny() && WaitsForPendingOpen())
+    if (!m_status.failed() && (LacksRights() || LacksTimestamps()) && WaitsForPendingOpen())
         return true;
     CheckWireType();  // only now: another clump may have begun that open, for another type
-    if (m_status.failed() || !lacksAny())
+    if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
-    m_object.reopen(m_object.getAccess(m_status) | m_request.access, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
-    NotePendingOpen(m_object.getDataTDR(m_status));
+    const uint32_t access = m_object.getAccess(m_status) | m_request.access;
+    m_object.reopen(access, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
+    NotePendingOpen(access, m_object.getDataTDR(m_status));
     return *m_occurrence;
 }
 

@@ -19,7 +19,7 @@ void WSQVariable::Connect(uint32_t access, bool readTimestamps, JQStatus& status
 {
     if (status.failed())
         return;
-    pendingOpen().isAnew = false;
+    m_isOpenedAnew = false;
     m_connection.open(Address().kavloURLStr(false), access, readTimestamps, std::max(m_bufferSize, 1u), status);
     if (status.failed())
         close(status);
@@ -30,8 +30,8 @@ void WSQVariable::syncOpen(uint32_t access, const TDR&, bool readTimestamps, uin
     Connect(access, readTimestamps, status);
     if (status.failed())
         return;
-    pendingOpen().access |= access & kAllAccessMask;
-    pendingOpen().isAnew = true;
+    m_pendingAccess |= access & kAllAccessMask;
+    m_isOpenedAnew = true;
     *occurrence = m_connection.getOccurrence(access);
 }
 
@@ -53,11 +53,10 @@ void WSQVariable::finishSyncOpen(uint32_t access, const TDR& type, bool readTime
 {
     if (status.failed())
         return;
-    PendingOpen& pending = pendingOpen();
-    const uint32_t finished = access & pending.access;
-    pending.access &= ~finished;
-    const bool addsRights = isOpen(status) && !(finished && pending.isAnew);
-    pending.isAnew &= !finished;
+    const uint32_t finished = access & m_pendingAccess;
+    m_pendingAccess &= ~finished;
+    const bool addsRights = isOpen(status) && !(finished && m_isOpenedAnew);
+    m_isOpenedAnew &= !finished;
     uint8_t isConnected = 0;
     const int32_t code = m_connection.finishSyncOpen(&isConnected);
     if (code || !isConnected) {
@@ -74,7 +73,7 @@ bool WSQVariable::isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQ
 {
     if (status.failed())
         return false;
-    const uint32_t pending = pendingOpen().access & access;
+    const uint32_t pending = m_pendingAccess & access;
     *occurrence = pending ? m_connection.getOccurrence(pending) : 0;
     return pending;
 }
@@ -90,13 +89,14 @@ void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurre
     const uint32_t added = access & kAllAccessMask & ~getAccess(status);
     if (status.failed() || !added)
         return WSQObject::reopen(access, readTimestamps, occurrence, timeout, status);
-    pendingOpen().access |= added;
+    m_pendingAccess |= added;
     *timeout = kOpenTimeout;
     *occurrence = m_connection.getOccurrence(added);
 }
 
 void WSQVariable::close(JQStatus& status)
 {
+    m_pendingAccess = 0;
     ObjectBase::close(status);
     (void)m_connection.close();
 }
@@ -175,7 +175,7 @@ uint32_t WSQVariable::getNumElementsInReadBuffer(JQStatus& status) const
 
 bool WSQVariable::isConnected(JQStatus& status) const
 {
-    if (!pendingOpen().access)
+    if (!m_pendingAccess)
         CheckIsOpen(status);
     uint8_t connected = 0;
     if (!status.failed())

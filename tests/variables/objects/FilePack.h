@@ -41,19 +41,18 @@ public:
         opens++;
         if (!occurrence)
             return markOpened(access, type, readTimestamps, status);
-        pendingOpen().access = access;
+        pending = access;
         *wait = occurrence;
         *timeout = openTimeout;
     }
     bool isSyncOpenInProgress(uint32_t access, uint32_t* wait, JQStatus&) const override
     {
-        const uint32_t pending = pendingOpen().access & access;
-        *wait = pending ? occurrence : 0;
-        return pending;
+        *wait = pending & access ? occurrence : 0;
+        return pending & access;
     }
     void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override
     {
-        pendingOpen().access = 0;
+        pending = 0;
         if (connected)
             markOpened(access, type, readTimestamps, status);
         else
@@ -91,7 +90,7 @@ public:
     }
 
     int32_t value = 0, opens = 0, openTimeout = 60000;
-    uint32_t allowed = kAllAccessMask, occurrence = 0, bufferSize = 0;
+    uint32_t allowed = kAllAccessMask, pending = 0, occurrence = 0, bufferSize = 0;
     bool connected = false;
     std::function<void(const void* data)> onRead;
     mutable std::function<void()> onAsked;  // once, for its rights

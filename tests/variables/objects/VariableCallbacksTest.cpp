@@ -168,11 +168,8 @@ TEST_F(VariableCallbacks, CheckTheTypeBehindTheWait)
     variable->occurrence = AllocOccur();
     variable->connected = true;
     variable->onAsked = [&] {
-        IObject::PendingOpen& pending = variable->pendingOpen();
-        pending.access = IObject::kAllAccessMask;
-        pending.isOfUse = true;
-        pending.type = GetfD();
-        pending.deadline = MilliSecs() + 60000;
+        variable->pending = IObject::kAllAccessMask;
+        variable->pendingOpen() = {IObject::kAllAccessMask, GetfD(), false, MilliSecs() + 60000};
     };
     EXPECT_EQ(Write(refnum, 5), kWireTypeErr);
     EXPECT_EQ(variable->value, 0);
