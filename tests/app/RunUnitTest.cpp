@@ -20,6 +20,7 @@
 #include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
+#include "support/LeakCheck.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
@@ -503,6 +504,17 @@ TEST_F(RunUnitTest, SurvivesDamagedFiles)
     }
     m_lines.Take();
     EXPECT_GT(loaded, 0);
+}
+
+// Each has texts among its terminals. What a load keeps for all later ones is there after the first.
+TEST_F(RunUnitTest, DroppedUnitsLeaveNoHandles)
+{
+    const auto loadAndDrop = [this] { RemoveUnit(Load("boards.kq")); };
+    loadAndDrop();
+    loadAndDrop();
+    const LeakCheck leaks(20);
+    for (int32_t i = 0; i < 200; i++)
+        loadAndDrop();
 }
 
 // Each bit of what is saved about the units and variables that a unit uses.
