@@ -1,3 +1,4 @@
+#include "exec/systems/QElement.h"
 #include "instruments/visa/StandIn.h"
 #include "support/EngineThread.h"
 #include <gmock/gmock.h>
