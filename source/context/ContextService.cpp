@@ -101,12 +101,13 @@ static MgErr StartContexts()
 
 // -- Stop
 
+// Who closes them waits for each. A wait in here could change the list.
 static void ResetAllUnits(const JQContext* context)
 {
     IGexon& units = Component<IGexon>::Get();
     for (TestSetIterator unit(context); unit; ++unit)
         if (IKQExecutionState* state = units.GetExecutionInterface(*unit); state && state->CanReset())
-            ContextInterface::ResetKQ(state->DataBlock(), 1);
+            ContextInterface::ResetKQ(state->DataBlock(), 0);
 }
 
 // False: some of its units are left.

@@ -1,5 +1,6 @@
 // What happens to a unit that is debugged, for whoever subscribed to the event's number: see core/signals/Notifier.h.
 #pragma once
+#include "core/Surely.h"
 #include "core/signals/NotificationEvent.h"
 #include "core/signals/Notifier.h"
 #include "headless/interfaces/Forward.h"
@@ -45,5 +46,8 @@ struct DbgEvent_SubKQCall : DebuggerEventOf<DbgEvent_SubKQCall, 10> {
     int32_t callerNode, callerID;
 };
 
-// Raise(DbgEvent_KQPaused(unit));
-template <class Event> void Raise(Event event) { BroadcastNotificationEvent(&event, 0, 0); }
+// Raise(DbgEvent_KQPaused(unit)); whoever raises it goes on, also when a subscriber can't be told.
+template <class Event> void Raise(Event event)
+{
+    Surely([&] { BroadcastNotificationEvent(&event, 0, 0); });
+}

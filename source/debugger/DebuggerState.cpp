@@ -106,6 +106,12 @@ void DebuggerState::ExpectElement(int32_t element)
     m_expected.push_back(element);
 }
 
+void DebuggerState::DontExpect(int32_t element)
+{
+    const std::lock_guard lock(m_lock);
+    (void)IsExpected(element);
+}
+
 bool DebuggerState::IsExpected(int32_t element)
 {
     const auto found = std::ranges::find(m_expected, element);
@@ -143,10 +149,11 @@ void DebuggerState::EnQPendingNode(const CountedPtr<PendingNode>& node)
         err = CodeOf([&] { Insert(node); });
     }
     if (err)
-        FireElement(m_unit, element);  // without memory it can't be held
+        return FireElement(m_unit, element);  // without memory it can't be held
     // A reset, or the end of the last observer, has fired what was in the list. One of both sees the other.
-    else if (IsServer() && (IsBeingReset(m_unit, element) || !HoldsNodes()))
-        CommitMethod(DebugMethod(kFire, {element}));
+    const bool goesOn = IsServer() && (IsBeingReset(m_unit, element) || !HoldsNodes());
+    if (goesOn && CodeOf([&] { CommitMethod(DebugMethod(kFire, {element})); }) && DeletePendingqEIndex(element))
+        FireElement(m_unit, element);
 }
 
 bool DebuggerState::DeletePendingqEIndex(int32_t element)

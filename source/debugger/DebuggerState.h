@@ -32,6 +32,7 @@ public:
     bool HoldsNodes() const;
     // The element is held now. Where the unit runs, nodes of others aren't taken, whoever sends them. std::bad_alloc
     void ExpectElement(int32_t element);
+    void DontExpect(int32_t element);
     bool GetExecHiliteNode(int32_t* node) const;
     bool DoneHiliting(int32_t node);
     void ClearHiliteQueue();

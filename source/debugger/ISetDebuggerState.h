@@ -23,6 +23,7 @@ public:
 
     bool IsObserved() const { return m_isObserved; }
     bool WasObserved() const { return m_wasObserved; }  // at any time
+    void ExpectNobody() { m_wasObserved = true; }       // who marks the unit waits for no observer any more
     fq::jq::remoteobject::TxBuilder& Transactions() { return m_builder; }
     // At once when nobody observes; else with the transaction that is open, or in one of its own.
     void CommitMethod(const fq::jq::remoteobject::AsyncMethod& method);

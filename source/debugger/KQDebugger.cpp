@@ -21,14 +21,27 @@ KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, const KQD
         DBG_REPORT(kDAbort, "missing kq");
 }
 
-void KQDebugger::Commit(DebugMethodID id, std::vector<int32_t> words)
+// Without observers the change needs no memory. Nor is it lost when there is none: only they don't hear of it.
+template <class Change> void KQDebugger::Commit(DebugMethodID id, std::initializer_list<int32_t> words, Change change)
 {
-    if (const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(id, std::move(words))); }))
-        DBG_REPORT(kDWarn, "a change of a debugger is lost: " << err);
+    if (m_state.IsObserved()) {
+        const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(id, DebugMethod::Words(words))); });
+        if (!err)
+            return;
+        DBG_REPORT(kDWarn, "observers of a debugger miss a change: " << err);
+    }
+    Surely([&] { change(); });
 }
 
-void KQDebugger::ChangeDebugState(uint32_t bits, bool on) { Commit(kChangeDebugState, {int32_t(bits), on}); }
-void KQDebugger::ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) { Commit(kChangeUserBreakPoints, {node, flags, on}); }
+void KQDebugger::ChangeDebugState(uint32_t bits, bool on)
+{
+    Commit(kChangeDebugState, {int32_t(bits), on}, [&] { m_state.ChangeDebugState(bits, on); });
+}
+
+void KQDebugger::ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on)
+{
+    Commit(kChangeUserBreakPoints, {node, flags, on}, [&] { m_state.ChangeUserBreakPoints(node, flags, on); });
+}
 
 // -- A clump is held
 
@@ -42,12 +55,13 @@ void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, 
 {
     const AutoTransaction transaction(Transactions(), kExecDebugEventRTxID);
     if (DSHeader* const header = node->nodeFlags & kNodeHilite ? ExecUnits().GetDSHeader(m_unit) : nullptr)
-        ShowWires(header, *node);
+        Surely([&] { ShowWires(header, *node); });
     if (CodeOf([&] {
             const DebugMethod hold(node);
             m_state.ExpectElement(node->qeIndex);
             m_state.CommitMethod(hold);
         })) {
+        m_state.DontExpect(node->qeIndex);
         FireElement(m_unit, node->qeIndex);  // without memory it isn't held
         return;
     }
@@ -56,9 +70,9 @@ void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, 
             SetKQPaused();
         else
             KQUpdateSStepMask(true);
-        Commit(kShowBreakNodeIdx, {node->node, node->step});
+        Commit(kShowBreakNodeIdx, {node->node, node->step}, [&] { m_state.ShowBreakNodeIdx(node->node, node->step); });
     }
-    Commit(kStartHiliting, {node->codeNode});
+    Commit(kStartHiliting, {node->codeNode}, [&] { m_state.StartHiliting(node->codeNode); });
 }
 
 void KQDebugger::SingleNodeExecEvent(const SingleNodeExecRec& event) { HandOverNode(event); }
@@ -75,7 +89,7 @@ void KQDebugger::Fire(int32_t node)
     const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(kFire, collect())); });
     if (node != kAllNodes)
         return;
-    if (err)
+    if (err || !m_state.IsObserved())
         m_state.ClearPendingQueue();  // that takes no memory
     FireNodesOf(m_unit);
     Raise(DbgEvent_LastPendingNodeFired(m_unit));
@@ -142,9 +156,20 @@ bool KQDebugger::IsHiliteQueueEmpty() const
 
 // -- Callers
 
-void KQDebugger::SetTmpBreakPtAtCallerNIdx() { Commit(kSetTmpBreakPtAtCallerNIdx, {}); }
-void KQDebugger::SetOpenFPWhenSteppedIn(int32_t node) { Commit(kSetOpenFPWhenSteppedIn, {node}); }
-void KQDebugger::SubKQCall(bool entering, int32_t callerNode, uint32_t callerID) { Commit(kSubKQCall, {entering, callerNode, int32_t(callerID)}); }
+void KQDebugger::SetTmpBreakPtAtCallerNIdx()
+{
+    Commit(kSetTmpBreakPtAtCallerNIdx, {}, [&] { m_state.SetTmpBreakPtAtCallerNIdx(); });
+}
+
+void KQDebugger::SetOpenFPWhenSteppedIn(int32_t node)
+{
+    Commit(kSetOpenFPWhenSteppedIn, {node}, [&] { m_state.SetOpenFPWhenSteppedIn(node); });
+}
+
+void KQDebugger::SubKQCall(bool entering, int32_t callerNode, uint32_t callerID)
+{
+    Commit(kSubKQCall, {entering, callerNode, int32_t(callerID)}, [&] { m_state.SubKQCall(entering, callerNode, int32_t(callerID)); });
+}
 
 template <class T> static void Store(T* out, T value)
 {
@@ -208,12 +233,12 @@ void KQDebugger::SetServerRef(uint32_t ref)
 // Breakpoints of a clone stay as long as somebody observes its original, from which they come.
 void KQDebugger::ForgetMarks()
 {
-    const auto* const original = m_unit->IsClone() ? dynamic_cast<KQDebugger*>(m_unit->GetOriginal()->GetDebugger()) : nullptr;
+    const auto* const original = m_unit->IsClone() ? dynamic_cast<KQDebugger*>(m_unit->GetOriginal()->m_debugger.Get()) : nullptr;
     if (!original || !original->m_state.IsObserved())
-        (void)RemoveBreakPoints();
-    ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeHilite | kNodeTempBreak | kNodePause | kNodePauseLater, false);
-    SetKQUnPaused();
-    HiliteOff();
+        Surely([&] { (void)RemoveBreakPoints(); });
+    Surely([&] { ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeHilite | kNodeTempBreak | kNodePause | kNodePauseLater, false); });
+    Surely([&] { SetKQUnPaused(); });
+    Surely([&] { HiliteOff(); });
 }
 
 // A called unit that was suspended waits for a person to let it go on.
@@ -231,14 +256,26 @@ void KQDebugger::EndSuspension()
 }
 
 // The program runs on without them.
+void KQDebugger::LetGo()
+{
+    if (m_state.IsObserved())
+        return;
+    m_state.ExpectNobody();
+    ForgetMarks();
+    Surely([&] { StopStep(); });
+    Surely([&] { EndSuspension(); });
+}
+
 MgErr KQDebugger::RemoveObserver(RChannel* channel)
 {
-    if (const MgErr err = m_state.RemoveRChannel(channel))
-        return err;
-    if (m_state.IsObserved())
-        return kNoErr;
-    ForgetMarks();
-    StopStep();
-    EndSuspension();
-    return kNoErr;
+    const MgErr err = m_state.RemoveRChannel(channel);
+    if (!err)
+        LetGo();
+    return err;
+}
+
+void KQDebugger::ObserverHasGone(RChannel* channel)
+{
+    (void)m_state.RemoveRChannel(channel);
+    LetGo();
 }

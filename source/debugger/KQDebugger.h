@@ -55,6 +55,8 @@ public:
 
     MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) override { return m_state.AddRChannel(channel); }
     MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) override;
+    // The same for one who may never have observed, and only marked the unit. It needs no memory.
+    void ObserverHasGone(fq::jq::remoteobject::RChannel* channel);
     uint32_t GetServerRef() const override { return m_state.ServerRef(); }
     void SetServerRef(uint32_t ref) override;
     void ServerClientTransition(bool toServer) override { m_state.ServerClientTransition(toServer); }
@@ -78,7 +80,8 @@ protected:
     fq::jq::remoteobject::TxBuilder& Transactions() override { return m_state.Transactions(); }
 
 private:
-    void Commit(fq::jq::remoteobject::DebugMethodID id, std::vector<int32_t> words);
+    template <class Change> void Commit(fq::jq::remoteobject::DebugMethodID id, std::initializer_list<int32_t> words, Change change);
+    void LetGo();
     void ForgetMarks();
     void EndSuspension();
 

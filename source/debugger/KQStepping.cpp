@@ -13,7 +13,7 @@ void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on)
     if (!isShared || !m_unit->HasClones())
         return;
     for (Gexon* const clone : *m_unit->m_clones)
-        if (IDebugger* const debugger = clone->GetDebugger())
+        if (IDebugger* const debugger = on ? clone->GetDebugger() : clone->m_debugger.Get())  // without one it has no marks
             debugger->ChgDSNodeDBGFlagsFlags(node, flags, on);
 }
 

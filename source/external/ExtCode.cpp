@@ -107,7 +107,8 @@ MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** functi
     char* address = nullptr;
     if (!name || !library || !*library)
         return kResourceNotFoundErr;
-    if (moduleSymbolFind(*library, name, &address) && symFindByName(sysSymTbl, name, &address, nullptr)) {
+    const bool mayBeElsewhere = *library == gJQHandle;
+    if (moduleSymbolFind(*library, name, &address) && !(mayBeElsewhere && symFindByName(sysSymTbl, name, &address, nullptr) == 0)) {
         DBG_REPORT(kDPrintf, "Load Error: " << errnoGet());
         return kResourceNotFoundErr;
     }

@@ -21,8 +21,8 @@ void SetMayUnloadProc(MayUnloadProc proc);
 [[nodiscard]] MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library);  // a bare name; kArgErr
 void UnloadExternalLib(ExtLib_t* library);  // null and the engine are ignored
 
-// Looks in the library first, then in everything that is loaded. kResourceNotFoundErr: nobody has it, or the library is
-// null; *function is null then.
+// Looks in that library, and for the engine itself in everything that is loaded. kResourceNotFoundErr: it isn't there, or the
+// library is null; *function is null then.
 [[nodiscard]] MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** function);
 
 // Only in that library, for names that several have. Null: it has none.

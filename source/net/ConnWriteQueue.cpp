@@ -1,4 +1,5 @@
 #include "net/ConnWriteQueue.h"
+#include <utility>
 
 ConnWriteQueue::ConnWriteQueue() { (void)ThMutexCreate(&m_mutex, "ConnWriteQueue"); }
 
@@ -22,84 +23,64 @@ ConnWriteQueue::Removed::~Removed()
     }
 }
 
-ConnWriteQueElm* ConnWriteQueue::Unlink(ConnWriteQueElm** link)
+ConnWriteQueElm* ConnWriteQueue::Unlink(ConnWriteQueElm* element)
 {
-    ConnWriteQueElm* const element = *link;
-    *link = element->m_next;
-    if (m_tail == element) {
-        m_tail = m_head;
-        while (m_tail && m_tail->m_next)
-            m_tail = m_tail->m_next;
-    }
+    (element->m_previous ? element->m_previous->m_next : m_head) = element->m_next;
+    (element->m_next ? element->m_next->m_previous : m_tail) = element->m_previous;
     --m_count;
+    if (!element->m_key)
+        return element;
+    ConnWriteQueElm** link = &Bucket(element->m_key);
+    while (*link != element)
+        link = &(*link)->m_nextAlike;
+    *link = element->m_nextAlike;
     return element;
 }
 
-void ConnWriteQueue::Link(ConnWriteQueElm** link, ConnWriteQueElm* element)
+void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t key, bool atHead)
 {
-    element->m_next = *link;
-    *link = element;
-    if (!element->m_next)
-        m_tail = element;
+    element->m_previous = atHead ? nullptr : m_tail;
+    element->m_next = atHead ? m_head : nullptr;
+    (element->m_previous ? element->m_previous->m_next : m_head) = element;
+    (element->m_next ? element->m_next->m_previous : m_tail) = element;
+    element->m_key = key;
+    if (key)
+        element->m_nextAlike = std::exchange(Bucket(key), element);
     ++m_count;
 }
 
 // Null: there is none.
-ConnWriteQueElm** ConnWriteQueue::FindDuplicateOf(const ConnWriteQueElm& element, bool* replaceOld)
+ConnWriteQueElm* ConnWriteQueue::FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld)
 {
-    *replaceOld = false;
-    for (ConnWriteQueElm** link = &m_head; *link; link = &(*link)->m_next)
-        if ((*link)->IsDuplicate(element, replaceOld))
-            return link;
-    return nullptr;
+    ConnWriteQueElm* each = key ? Bucket(key) : nullptr;
+    while (each && !(each->m_key == key && each->IsDuplicate(element, replaceOld)))
+        each = each->m_nextAlike;
+    return each;
 }
 
-MgErr ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options, bool* added)
+void ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options, bool* added)
 {
     Removed removed;
-    MgErr err = kNoErr;
-    bool ignored;
-    bool& isAdded = added ? *added : ignored;
+    const uint32_t key = element->DuplicateKey();
     const ThMutexHolder holder(m_mutex);
     bool replaceOld = false;
-    ConnWriteQueElm** const duplicate =
-        options.checkDuplicates && element->NeedToCheckDuplicate() ? FindDuplicateOf(*element, &replaceOld) : nullptr;
-    isAdded = !duplicate || replaceOld;
-    if (!isAdded) {
-        removed.Add(element.release());
-        return kNoErr;
-    }
+    ConnWriteQueElm* const duplicate = options.checkDuplicates ? FindDuplicateOf(*element, key, &replaceOld) : nullptr;
+    const bool isNeeded = !duplicate || replaceOld;
+    if (added)
+        *added = isNeeded;
+    if (!isNeeded)
+        return removed.Add(element.release());
     if (duplicate)
         removed.Add(Unlink(duplicate));
-    if (!options.atHead && m_tail && m_tail->Coalesce(*element, &err))
-        removed.Add(element.release());
-    else
-        Link(options.atHead || !m_tail ? &m_head : &m_tail->m_next, element.release());
-    return err;
+    Link(element.release(), key, options.atHead);
 }
 
-std::unique_ptr<ConnWriteQueElm> ConnWriteQueue::Dequeue()
+// What follows it may travel with it.
+ConnWriteQueElm* ConnWriteQueue::TakeTurn(ConnWriteQueElm* element, Removed& removed)
 {
-    const ThMutexHolder holder(m_mutex);
-    return std::unique_ptr<ConnWriteQueElm>(m_head ? Unlink(&m_head) : nullptr);
-}
-
-bool ConnWriteQueue::HasDuplicateOf(const ConnWriteQueElm& element) const
-{
-    bool replaceOld;
-    const ThMutexHolder holder(m_mutex);
-    return const_cast<ConnWriteQueue*>(this)->FindDuplicateOf(element, &replaceOld);
-}
-
-bool ConnWriteQueue::RemoveDuplicateOf(const ConnWriteQueElm& element)
-{
-    Removed removed;
-    bool replaceOld;
-    const ThMutexHolder holder(m_mutex);
-    ConnWriteQueElm** const duplicate = FindDuplicateOf(element, &replaceOld);
-    if (duplicate)
-        removed.Add(Unlink(duplicate));
-    return duplicate;
+    for (ConnWriteQueElm* next; (next = element->m_next) && element->Coalesce(*next);)
+        removed.Add(Unlink(next));
+    return Unlink(element);
 }
 
 void ConnWriteQueue::RemoveForChannel(uint32_t channel)

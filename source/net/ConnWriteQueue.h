@@ -1,6 +1,7 @@
 // What a connection still has to send, message by message. Any thread may add; whoever writes takes the first.
 #pragma once
 #include "core/threads/ThMutex.h"
+#include <array>
 #include <cstdint>
 #include <memory>
 
@@ -12,19 +13,22 @@ public:
 
     virtual int32_t CurrentOpCode() const = 0;
     virtual bool ForChannel(uint32_t channel) const { return false; }
-    virtual bool NeedToCheckDuplicate() const { return false; }
-    // These are asked of a queued element about a newer one, under the queue's lock. Duplicate: one of both is enough, the
-    // queued one unless *replaceOld becomes true.
+    // Elements that could be duplicates have the same key, so that a new one isn't compared with all that wait. 0: it has none.
+    virtual uint32_t DuplicateKey() const { return 0; }
+    // Asked of a queued element about a newer one, under the queue's lock. Duplicate: one of both is enough, the queued one unless
+    // *replaceOld becomes true.
     virtual bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const { return false; }
-    // Whether this one has taken over what the newer one says. *err: what went wrong meanwhile.
-    virtual bool Coalesce(ConnWriteQueElm& newer, MgErr* err) { return false; }
+    // Asked of the element whose turn has come, under the same lock: whether it has taken over what the next one says.
+    virtual bool Coalesce(ConnWriteQueElm& next) { return false; }
 
 protected:
     ConnWriteQueElm() = default;
 
 private:
     friend class ConnWriteQueue;
-    ConnWriteQueElm* m_next = nullptr;
+    ConnWriteQueElm *m_next = nullptr, *m_previous = nullptr;
+    ConnWriteQueElm* m_nextAlike = nullptr;  // in the bucket of its key
+    uint32_t m_key = 0;
 };
 
 class ConnWriteQueue {
@@ -39,19 +43,21 @@ public:
         bool atHead = false;  // before all that waits
     };
     // Takes the element in every case. False in *added: a queued one makes it redundant.
-    MgErr Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, bool* added = nullptr);
-    std::unique_ptr<ConnWriteQueElm> Dequeue();  // null: empty
+    void Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, bool* added = nullptr);
+    std::unique_ptr<ConnWriteQueElm> Dequeue()  // null: empty
+    {
+        return Dequeue([](const ConnWriteQueElm&) { return true; });
+    }
     // The first one that may go now, which is asked under the queue's lock. Null: none
     template <class MayGo> std::unique_ptr<ConnWriteQueElm> Dequeue(MayGo mayGo)
     {
+        Removed removed;
         const ThMutexHolder holder(m_mutex);
-        ConnWriteQueElm** link = &m_head;
-        while (*link && !mayGo(**link))
-            link = &(*link)->m_next;
-        return std::unique_ptr<ConnWriteQueElm>(*link ? Unlink(link) : nullptr);
+        ConnWriteQueElm* element = m_head;
+        while (element && !mayGo(*element))
+            element = element->m_next;
+        return std::unique_ptr<ConnWriteQueElm>(element ? TakeTurn(element, removed) : nullptr);
     }
-    bool HasDuplicateOf(const ConnWriteQueElm& element) const;
-    bool RemoveDuplicateOf(const ConnWriteQueElm& element);
     void RemoveForChannel(uint32_t channel);
     int32_t Count() const;
 
@@ -59,8 +65,11 @@ public:
     {
         Removed removed;
         const ThMutexHolder holder(m_mutex);
-        for (ConnWriteQueElm** link = &m_head; *link;)
-            matches(**link) ? removed.Add(Unlink(link)) : void(link = &(*link)->m_next);
+        for (ConnWriteQueElm *element = m_head, *next; element; element = next) {
+            next = element->m_next;
+            if (matches(*element))
+                removed.Add(Unlink(element));
+        }
     }
 
 private:
@@ -70,12 +79,15 @@ private:
         void Add(ConnWriteQueElm* element);
         ~Removed();
     };
-    ConnWriteQueElm** FindDuplicateOf(const ConnWriteQueElm& element, bool* replaceOld);
-    ConnWriteQueElm* Unlink(ConnWriteQueElm** link);
-    void Link(ConnWriteQueElm** link, ConnWriteQueElm* element);
+    ConnWriteQueElm*& Bucket(uint32_t key) { return m_alike[key % m_alike.size()]; }
+    ConnWriteQueElm* FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld);
+    ConnWriteQueElm* Unlink(ConnWriteQueElm* element);
+    void Link(ConnWriteQueElm* element, uint32_t key, bool atHead);
+    ConnWriteQueElm* TakeTurn(ConnWriteQueElm* element, Removed& removed);
 
     ThMutex m_mutex = nullptr;  // without memory for one, the queue has no lock
     int32_t m_count = 0;
     ConnWriteQueElm* m_head = nullptr;
     ConnWriteQueElm* m_tail = nullptr;
+    std::array<ConnWriteQueElm*, 1024> m_alike{};
 };

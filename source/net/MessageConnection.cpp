@@ -78,7 +78,14 @@ MgErr MessageConnection::CloseSocket()
     return Connection::CloseSocket();
 }
 
-// -- Writing
+void MessageConnection::WatchPeer() const
+{
+    constexpr int32_t kPatienceMs = 120000;
+    if (const MgErr err = NCSetOption(m_socket, kNCPeerTimeout, &kPatienceMs))
+        DBG_REPORT(kDPrintf, "Nobody will notice when a peer vanishes, err=" << err);
+}
+
+// -- Writing. What is long goes part by part: each shows that the peer still takes something.
 
 MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, bool* added)
 {
@@ -89,26 +96,40 @@ MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWrit
         EndSoon(kMemErr);
         return kMemErr;
     }
-    const MgErr err = Queue().Enqueue(std::move(message), options, added);
+    Queue().Enqueue(std::move(message), options, added);
     if (!m_writing)  // else the write's end does it
         Call();
-    return err;
+    return kNoErr;
+}
+
+constexpr uint32_t kPartSize = 64 << 10;
+
+bool MessageConnection::HasMoreToWrite()
+{
+    const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
+    while (IsOpen() && !m_cantSend && !m_current && (m_current = Queue().Dequeue(maySend))) {
+        m_unsent = PacketOf(*m_current);
+        if (m_unsent.empty() || !IsOpen()) {
+            m_unsent = {};
+            m_current = nullptr;
+        }
+    }
+    return IsOpen() && !m_cantSend && !m_writing && !m_unsent.empty();
 }
 
 void MessageConnection::WriteOn()
 {
+    constexpr size_t kBytesInARow = 1 << 20;  // a peer who takes much doesn't keep other events waiting
     const auto held = shared_from_this();
-    const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
-    while (IsOpen() && !m_cantSend && !m_current && (m_current = Queue().Dequeue(maySend))) {
-        const std::span<const uint8_t> packet = PacketOf(*m_current);
-        if (packet.empty() || !IsOpen()) {
-            m_current = nullptr;
-            continue;
-        }
+    for (size_t bytes = 0; HasMoreToWrite();) {
+        if (bytes >= kBytesInARow)
+            return Call();
+        const auto part = m_unsent.first(std::min<size_t>(m_unsent.size(), kPartSize));
+        bytes += part.size();
         m_writing = true;
         m_heldByWrite = held;
-        auto count = int32_t(packet.size());
-        const MgErr err = NCWriteTimed(m_socket, packet.data(), &count, TimeLeft(), Callback<&MessageConnection::WriteDone>,
+        auto count = int32_t(part.size());
+        const MgErr err = NCWriteTimed(m_socket, part.data(), &count, TimeLeftToWrite(), Callback<&MessageConnection::WriteDone>,
                                        reinterpret_cast<uint32_t>(this));
         if (err == kInProgressErr)
             return;
@@ -122,6 +143,11 @@ void MessageConnection::WriteDone(MgErr err)
 {
     const auto held = std::move(m_heldByWrite);
     m_writing = false;
+    m_unsent = err ? std::span<const uint8_t>() : m_unsent.subspan(std::min<size_t>(m_unsent.size(), kPartSize));
+    if (!err && IsOpen())
+        HasWritten();
+    if (!m_unsent.empty() && IsOpen())
+        return;
     const auto written = std::move(m_current);
     if (!IsOpen())
         return;
@@ -189,16 +215,18 @@ void MessageConnection::ExpectHeader()
 bool MessageConnection::IsHeldBack()
 {
     constexpr int32_t kManyMessages = 256;
-    return IsServer() && m_writing && Queue().Count() > kManyMessages;
+    return IsServer() && (m_writing || !m_unsent.empty()) && Queue().Count() > kManyMessages;
 }
 
 void MessageConnection::ReadOn()
 {
     constexpr int32_t kReadsInARow = 64;  // a peer who sends much doesn't keep other events waiting
     const auto held = shared_from_this();
+    size_t bytes = 0;
     for (int32_t reads = 0; m_next && !m_reading && IsOpen() && !IsHeldBack(); reads++) {
-        if (reads == kReadsInARow)
+        if (reads == kReadsInARow || bytes >= kPartSize)
             return Call();
+        bytes += m_expected.size();
         m_reading = true;
         m_heldByRead = held;
         auto count = int32_t(m_expected.size());
@@ -236,18 +264,26 @@ void MessageConnection::TakeHeader()
     SkipBody();
 }
 
-// Part by part: who only announces much doesn't get the memory.
+// Who only announces much doesn't get the memory. At the end the handle has the body's size.
+bool MessageConnection::MakeRoom(uint32_t part)
+{
+    const uint32_t room = m_body ? DSGetHandleSize(m_body) : 0;
+    if (m_bodySize + part <= room)
+        return true;
+    const uint32_t size = std::min(m_bodySize + m_bodyLeft, std::max(2 * room, kPartSize));
+    if (!m_body)
+        m_body.Reset(DSNewHandle(size));
+    else if (DSSetHandleSize(m_body, size))
+        m_body.Reset();
+    return m_body;
+}
+
 void MessageConnection::ReadBody()
 {
-    constexpr uint32_t kFirstPart = 64 << 10;
     if (!m_bodyLeft)
         return HandleWhole();
-    const uint32_t part = std::min(m_bodyLeft, std::max(m_bodySize, kFirstPart));
-    if (!m_body)
-        m_body.Reset(DSNewHandle(part));
-    else if (DSSetHandleSize(m_body, m_bodySize + part))
-        m_body.Reset();
-    if (!m_body) {
+    const uint32_t part = std::min(m_bodyLeft, kPartSize);
+    if (!MakeRoom(part)) {
         m_bodySize = 0;
         RefuseBody();
         return SkipBody();

@@ -30,6 +30,8 @@ public:
 protected:
     using Connection::Connection;
     bool IsOpen() const { return Socket() != 0; }
+    // The system notices a peer who vanishes without a word, whatever the protocol does about it.
+    void WatchPeer() const;
     MgErr CloseSocket();
 
     // What a protocol says. It may end the connection in each.
@@ -44,8 +46,10 @@ protected:
     virtual std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) = 0;  // stays until it has been sent. Empty: nothing to send
     virtual bool MaySend(const ConnWriteQueElm& message) const { return true; }  // else it waits, and others pass it
     virtual void HasSent(const ConnWriteQueElm& message) {}
-    virtual void HasRead() {}                         // a part of a message
-    virtual int32_t TimeLeft() const { return -1; }   // for each read or write, in ms; -1: no limit
+    virtual void HasRead() {}                                       // a part of a message
+    virtual void HasWritten() {}                                    // the same
+    virtual int32_t TimeLeft() const { return -1; }                 // for each part that is read or written, in ms; -1: no limit
+    virtual int32_t TimeLeftToWrite() const { return TimeLeft(); }
     virtual void End(MgErr why) = 0;                  // cleans up, and closes the socket
 
 private:
@@ -60,14 +64,17 @@ private:
     bool IsHeldBack();
     void ReadDone(MgErr err);
     void TakeHeader();
+    bool MakeRoom(uint32_t part);
     void ReadBody();
     void SkipBody();
     void HandleWhole();
+    bool HasMoreToWrite();
     void WriteDone(MgErr err);
     template <auto kDone> static void Callback(struct NCEvt* event, uint32_t socket);
 
     std::atomic<bool> m_writing = false;
     std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent
+    std::span<const uint8_t> m_unsent;           // of its packet
     std::atomic<bool> m_cantSend = false;  // part of a message may have gone: nothing may follow it
     std::atomic<MgErr> m_endsWith = kNoErr;
 
@@ -79,5 +86,5 @@ private:
     Step m_next = nullptr;  // once what is expected has come
     std::span<uint8_t> m_expected;
     AutoDSHandle<UHandle> m_body;
-    uint32_t m_bodySize = 0, m_bodyLeft = 0;  // of what has come or is expected, and of what will be
+    uint32_t m_bodySize = 0, m_bodyLeft = 0;  // of what has come or is expected, and of what will be. The handle can be longer
 };

@@ -149,8 +149,9 @@ MgErr OpenSocket(NConnInfo& conn)
     auto socket = std::make_unique<JQSocket>(SocketOpen(conn.kind == kDatagram));
     if (!socket->IsValid())
         return SockToMgErr(socket->GetSockError());
-    const bool isMulticast = conn.receivesMulticast || conn.sendsMulticast;
-    if ((gNCSettings.reuseAddress || isMulticast) && SocketSetOption(socket->GetFd(), SocketOption::kReuseAddress, 1))
+    // Connections of an earlier listener may last for minutes. Another one that still listens keeps its address all the same.
+    const bool sharesAddress = conn.kind == kListener || conn.receivesMulticast || conn.sendsMulticast;
+    if ((gNCSettings.reuseAddress || sharesAddress) && SocketSetOption(socket->GetFd(), SocketOption::kReuseAddress, 1))
         DBG_REPORT(kDPrintf, "SetSockOpt(SOL_SOCKET, SO_REUSEADDR) failed with " << socket->GetSockError());
     return TakeSocket(conn, std::move(socket));
 }
@@ -165,6 +166,8 @@ MgErr CloseConn(uint32_t cookie)
     conn->isClosing = true;
     if (conn->sock && conn->sock->IsValid()) {
         StopNotify(NetLoopEvent, cookie);
+        if (conn->kind == kListener)  // the monitor may still wait for it, which keeps it open
+            (void)SocketStopListening(conn->sock->GetFd());
         conn->sock->CloseSock();
     }
     for (const NCNewClient& client : conn->clients)
@@ -226,11 +229,13 @@ MgErr NCSetOption(uint32_t cookie, uint32_t option, const int32_t* value)
 {
     ThMutexHolder lock(gNCRights);
     const NConnInfo* conn = FindConn(cookie);
-    if (!conn || option != kNCNoDelay)
+    if (!conn || option > kNCPeerTimeout)
         return kArgErr;
     if (!conn->read.empty() || !conn->write.empty() || conn->kind == kListener)
         return kConnBusyErr;
-    return SocketSetOption(conn->sock->GetFd(), SocketOption::kNoDelay, *value != 0) ? SockToMgErr(conn->sock->GetSockError()) : kNoErr;
+    const int32_t fd = conn->sock->GetFd();
+    const int32_t result = option == kNCNoDelay ? SocketSetOption(fd, SocketOption::kNoDelay, *value != 0) : SocketWatchPeer(fd, *value);
+    return result ? SockToMgErr(conn->sock->GetSockError()) : kNoErr;
 }
 
 MgErr NCGetRawNetObject(uint32_t cookie, int32_t* fd)

@@ -72,7 +72,8 @@ MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NC
 using NCCleanUpProc = void (*)(uint32_t arg);
 // Called by NCClose before the connection ends. There is room for one: kFailureErr.
 [[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, NCCleanUpProc proc, uint32_t arg);
-enum NCOption : uint32_t { kNCNoDelay };
+// kNCPeerTimeout: the milliseconds after which a peer who gives no signs of life any more, or takes nothing, is gone.
+enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout };
 [[nodiscard]] MgErr NCSetOption(uint32_t conn, uint32_t option, const int32_t* value);
 MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
 bool NCIsValidConnection(uint32_t number);

@@ -30,7 +30,7 @@ static bool IsOver(const Operation& place) { return HasLimit(place) && HasCome(p
 // The monitor keeps one time for each connection.
 static MgErr AskForNextTime(const NConnInfo& conn)
 {
-    std::optional<uint32_t> next = conn.acceptAgain;
+    std::optional<uint32_t> next = conn.keepsBytes ? MilliSecs() : conn.acceptAgain;
     for (const Operation* place : {&conn.read, &conn.write}) {
         if (HasLimit(*place) && (!next || int32_t(place->front().deadline - *next) < 0))
             next = place->front().deadline;
@@ -52,7 +52,7 @@ MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
 {
     place = std::move(operation);
     MgErr err = conn.kind == kListener ? WatchForClients(conn) : Watch(conn, place);
-    if (!err && HasLimit(place))
+    if (!err && (HasLimit(place) || conn.keepsBytes))
         err = AskForNextTime(conn);
     if (!err)
         return kInProgressErr;
@@ -240,8 +240,8 @@ static void ContinueListening(NConnInfo& listener)
 // Whether bytes were lost: the connection is of no use any more.
 static bool ContinueRead(NConnInfo& conn)
 {
-    const bool isOver = IsOver(conn.read);
-    if (conn.read.empty() || !(std::exchange(conn.canRead, false) || isOver))
+    const bool isOver = IsOver(conn.read), hasMore = std::exchange(conn.keepsBytes, false);
+    if (conn.read.empty() || !(std::exchange(conn.canRead, false) || hasMore || isOver))
         return false;
     conn.isDrained = false;
     NCParamBlock& block = conn.read.front();

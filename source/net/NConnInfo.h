@@ -25,6 +25,7 @@ struct NCParamBlock {
     NCEvt::Transfer datagram{};  // its event has no room for the buffer
     int32_t timeoutMs = -1;
     uint32_t deadline = 0;  // on the MilliSecs clock, with a limit above 0
+    bool isCutShort = false;  // there may be more at once: others had their turn
 };
 using Operation = std::list<NCParamBlock>;  // none or one
 
@@ -61,6 +62,7 @@ struct NConnInfo {
     bool isClosing = false;
     bool canRead = false, canWrite = false, hasNews = false;  // the monitor says so
     bool isDrained = false;  // who reads ahead has seen that there is no more: until something happens he needn't ask again
+    bool keepsBytes = false;  // the socket's object may have more for the read, of which the system knows nothing
     NConnInfo* nextWithNews = nullptr;
     std::unique_ptr<JQSocket> sock;
     ReadAhead readAhead;

@@ -59,14 +59,26 @@ static int32_t ReceiveAhead(NConnInfo& conn, uint8_t* to, int32_t wanted)
     return taken;
 }
 
+// The lock is everybody's: who sends much, or takes much, gets a part each turn.
+constexpr int32_t kMostReadAtOnce = 64 << 10, kMostWrittenAtOnce = 1 << 20;
+
+static int32_t EndOfTurn(NCParamBlock& block, int32_t most)
+{
+    const NCEvt::Transfer& transfer = block.event.transfer;
+    const int32_t left = transfer.reqCount - transfer.actCount;
+    block.isCutShort = left > most;
+    return transfer.actCount + std::min(left, most);
+}
+
 static MgErr Receive(NConnInfo& conn, NCParamBlock& block)
 {
     NCEvt::Transfer& transfer = block.event.transfer;
-    while (transfer.actCount < transfer.reqCount) {
+    const int32_t end = EndOfTurn(block, kMostReadAtOnce);
+    while (transfer.actCount < end) {
         if (conn.isDrained && block.mode == kReadAhead)
-            return kInProgressErr;
+            return block.isCutShort = false, kInProgressErr;
         uint8_t* const to = BytesOf(block) + transfer.actCount;
-        const int32_t left = transfer.reqCount - transfer.actCount;
+        const int32_t left = end - transfer.actCount;
         const int32_t received = block.mode == kReadAhead && left < kMostAhead ? ReceiveAhead(conn, to, left) : ReceiveInto(conn, to, left);
         if (received == 0)
             return kConnClosedErr;
@@ -74,11 +86,15 @@ static MgErr Receive(NConnInfo& conn, NCParamBlock& block)
             const MgErr err = SockToMgErr(conn.sock->GetSockError());
             if (err != kInProgressErr)
                 DBG_REPORT(kDPrintf, "NCReadLow socket (" << *conn.sock << ") returned err=" << err);
+            block.isCutShort = false;
             return err;
         }
         transfer.actCount += received;
     }
-    return kNoErr;
+    if (!block.isCutShort)
+        return kNoErr;
+    conn.keepsBytes = conn.sock->MayKeepBytes();
+    return kInProgressErr;
 }
 
 static MgErr DoRead(NConnInfo& conn, NCParamBlock& block)
@@ -113,8 +129,9 @@ MgErr WriteSome(NConnInfo& conn, NCParamBlock& block)
 {
     NCEvt::Transfer& transfer = block.event.transfer;
     const int32_t most = gNCSettings.sendChunk > 0 ? gNCSettings.sendChunk : INT32_MAX;
-    while (transfer.actCount < transfer.reqCount) {
-        const int32_t size = std::min(transfer.reqCount - transfer.actCount, most);
+    const int32_t end = EndOfTurn(block, kMostWrittenAtOnce);
+    while (transfer.actCount < end) {
+        const int32_t size = std::min(end - transfer.actCount, most);
         const int32_t sent = Persist(*conn.sock, [&] { return conn.sock->Send(BytesOf(block) + transfer.actCount, size); });
         if (sent < 0) {
             const int32_t systemError = conn.sock->GetSockError();
@@ -122,10 +139,13 @@ MgErr WriteSome(NConnInfo& conn, NCParamBlock& block)
             if (err != kInProgressErr)
                 DBG_REPORT(kDPrintf, "NCWriteLow socket (" << *conn.sock << ") returned err=" << err << " [syserr = " << systemError << "]; done="
                                                            << transfer.actCount << "; req=" << transfer.reqCount);
+            block.isCutShort = false;
             return err;
         }
         transfer.actCount += sent;
     }
+    if (block.isCutShort)
+        return kInProgressErr;
     conn.isDrained = false;  // the peer may answer at once
     return kNoErr;
 }
@@ -141,13 +161,9 @@ struct Request {
 };
 }  // namespace
 
-static MgErr Transfer(uint32_t cookie, const Request& request, bool isWrite)
+// One turn. The operation is made with the first one; who doesn't wait comes again at once while there is more.
+static MgErr TakeTurn(uint32_t cookie, const Request& request, int32_t wanted, bool isWrite, Operation& operation)
 {
-    const int32_t wanted = std::exchange(*request.count, 0);
-    if (wanted < 0 || request.timeoutMs < -1 || request.mode > kReadAhead || (request.timeoutMs && !request.callback))
-        return kArgErr;
-    if (MgErr err = NCInit())
-        return err;
     ThMutexHolder lock(gNCRights);
     NConnInfo* conn = FindConn(cookie);
     if (!conn || conn->kind == kDatagram || conn->kind == kListener)
@@ -156,16 +172,33 @@ static MgErr Transfer(uint32_t cookie, const Request& request, bool isWrite)
     if (conn->kind == kConnecting || !place.empty())
         return kConnBusyErr;
 
-    Operation operation = NewOperation(*conn, request.callback, request.refcon, request.timeoutMs);
+    if (operation.empty()) {
+        operation = NewOperation(*conn, request.callback, request.refcon, request.timeoutMs);
+        operation.front().event.transfer = {wanted, 0, request.buf};
+        operation.front().mode = request.mode;
+    }
     NCParamBlock& block = operation.front();
-    block.event.transfer = {wanted, 0, request.buf};
-    block.mode = request.mode;
     MgErr err = isWrite ? WriteSome(*conn, block) : ReadSome(*conn, block);
     if (err == kInProgressErr && request.timeoutMs)
         return WaitFor(*conn, place, std::move(operation));
-    if (err == kInProgressErr)
+    if (err == kInProgressErr && !block.isCutShort)
         err = isWrite ? MgErr(kNetTimeoutErr) : GiveUpReading(*conn, block);
     *request.count = block.event.transfer.actCount;
+    return err;
+}
+
+static MgErr Transfer(uint32_t cookie, const Request& request, bool isWrite)
+{
+    const int32_t wanted = std::exchange(*request.count, 0);
+    if (wanted < 0 || request.timeoutMs < -1 || request.mode > kReadAhead || (request.timeoutMs && !request.callback))
+        return kArgErr;
+    if (MgErr err = NCInit())
+        return err;
+    Operation operation;
+    MgErr err = kInProgressErr;
+    do {
+        err = TakeTurn(cookie, request, wanted, isWrite, operation);
+    } while (err == kInProgressErr && !request.timeoutMs);
     return err;
 }
 

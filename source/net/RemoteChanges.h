@@ -7,6 +7,9 @@
 
 class BinDataWriter;
 
+// Those that could be the same update have the same key. 0: no other one is. Null is no update, here as below.
+uint32_t KeyOfUpdate(const fq::jq::remoteobject::RTransaction* transaction);
+uint32_t KeyOfUpdate(uint32_t target, const fq::jq::remoteobject::AsyncMethod* method);
 // Whether the newer one, which may be null like the queued one, tells nothing more: values are fetched when they are sent.
 bool IsSameUpdate(const fq::jq::remoteobject::RTransaction* queued, const fq::jq::remoteobject::RTransaction* newer);
 bool IsSameUpdate(const fq::jq::remoteobject::AsyncMethod* queued, const fq::jq::remoteobject::AsyncMethod* newer);

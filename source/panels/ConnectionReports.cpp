@@ -1,7 +1,7 @@
 #include "panels/ConnectionReports.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
-#include "core/times/Clock.h"
+#include "core/times/Uptime.h"
 #include "panels/serving/FPServerConnection.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "text/strings/StringUtils.h"
@@ -85,8 +85,8 @@ static void FillStatus(const Viewing& viewing, FPConnStatus& status)
     status.port = viewing.connection->Peer().port;
     status.status = observer.GetStatus();
     status.created = SecondsToTimestamp(observer.CreateTime());
-    status.statusTime = SecondsToTimestamp(observer.StatusTime());
-    status.controlEnd = observer.deadline == RemoteFPObserver::kNoDeadline ? kNever : SecondsToTimestamp(observer.deadline);
+    status.statusTime = SecondsToTimestamp(UptimeToSecs(observer.StatusTime()));
+    status.controlEnd = observer.deadline == RemoteFPObserver::kNoDeadline ? kNever : SecondsToTimestamp(UptimeToSecs(observer.deadline));
 }
 
 static MgErr Report(const std::vector<Viewing>& all, UHandle* array) { return FillArray<FPConnStatus>(GetFPConnStatusTD(), array, all, FillStatus); }

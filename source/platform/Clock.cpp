@@ -26,6 +26,7 @@ static StartTime gStart __attribute__((init_priority(101)));
 static std::atomic<bool> gMoved;
 static pthread_mutex_t gMovedLock = PTHREAD_MUTEX_INITIALIZER;
 static uint64_t gAdvanced;
+static std::atomic<int32_t> gSecondsSet;  // by SetTimeOfDay
 static bool gHeld;
 static uint64_t gHeldSteady, gHeldReal;
 
@@ -92,7 +93,7 @@ static int32_t StoreTime(int32_t clock, target::TimeSpec* time, uint64_t value)
 
 int32_t target::clock_gettime(int32_t clock, TimeSpec* time)
 {
-    return StoreTime(clock, time, MovedTime(CLOCK_REALTIME, gHeldReal));
+    return StoreTime(clock, time, MovedTime(CLOCK_REALTIME, gHeldReal) + gSecondsSet * int64_t(kSecond));
 }
 
 int32_t target::clock_getres(int32_t clock, TimeSpec* resolution) { return StoreTime(clock, resolution, 1); }
@@ -132,6 +133,8 @@ void AdvanceClock(uint32_t milliseconds)
     pthread_mutex_unlock(&gMovedLock);
     RecheckTimedWaits();
 }
+
+void SetTimeOfDay(int32_t seconds) { gSecondsSet += seconds; }
 
 static uint32_t TimedWaits()
 {

@@ -33,4 +33,5 @@ int32_t clock_getres(int32_t clock, TimeSpec* resolution);
 //     AdvanceClock(1);        // now it returns with kObjTimeout
 void HoldClock(bool held);
 void AdvanceClock(uint32_t milliseconds);
+void SetTimeOfDay(int32_t seconds);  // later than it was; only the real time, as when a person sets the clock
 void AwaitTimedWaits(uint32_t count);  // returns once so many tasks wait with a limit or sleep

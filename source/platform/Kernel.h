@@ -23,7 +23,7 @@ constexpr uint64_t kNever = UINT64_MAX;
 struct Task {
     int32_t id;  // 0: the record is free
     bool spawned;
-    bool ending;  // deleted or past its entry: nobody finds it any more
+    std::atomic<bool> ending;  // deleted or past its entry: nobody finds it any more. As the next one
     std::atomic<bool> blocked;  // cleared with the kernel lock held; the task itself looks without it
     bool mustGet;  // waits for a mutex that it has lost to passers-by often enough: it is the next owner
     int32_t deleteSafe;  // how many mutexes with kSemDeleteSafe it owns
@@ -58,6 +58,7 @@ Task* FindTask(int32_t id);  // null: there is none (any more)
 // Waits until EndWait, or until the deadline. Gives the outcome, and the lock back. Does not return in a
 // deleted task.
 int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline);
+void EndIfDeleted(Task* self);  // then it gives the lock back and does not return
 void EndWait(Task* task, int32_t outcome);  // Rouse it afterwards, best without the lock
 void LeaveQueue(Task* task);
 void UpdateUrgency(Task* task);  // after its priority has changed, or somebody no longer waits for it

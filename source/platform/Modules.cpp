@@ -8,11 +8,13 @@
 #include <cerrno>
 #include <cstring>
 #include <dlfcn.h>
+#include <functional>
 #include <link.h>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <sys/stat.h>
+#include <sys/mman.h>
+#include <unistd.h>
 #include <vector>
 
 static constexpr char kSystemFolder[] = "/c/fq-rt/system", kStartupFolder[] = "/c/fq-rt/startup", kExtension[] = ".out";
@@ -21,7 +23,7 @@ struct Module {
     std::string name;
     std::string folder;
     void* handle;
-    int file;  // stays open: the host's loader knows the module by the name that goes with it
+    size_t digest;  // of its file
     int loads;
 };
 
@@ -65,7 +67,7 @@ private:
 
 static std::vector<Module*>& Modules()  // in the order of their loading, the engine first
 {
-    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), -1, 1}};
+    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1}};
     return modules;
 }
 
@@ -160,17 +162,6 @@ int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value)
     return 0;
 }
 
-static Module* FindByFile(int file)
-{
-    struct stat wanted, own;
-    if (fstat(file, &wanted))
-        return nullptr;
-    for (Module* module : Modules())
-        if (module->file >= 0 && !fstat(module->file, &own) && own.st_dev == wanted.st_dev && own.st_ino == wanted.st_ino)
-            return module;
-    return nullptr;
-}
-
 static std::vector<std::string>& Folders()
 {
     static std::vector<std::string> folders{kSystemFolder};
@@ -182,17 +173,6 @@ void AddLibraryFolder(const char* folder)
     std::lock_guard lock(gModulesLock);
     std::erase(Folders(), folder);
     Folders().insert(Folders().begin(), folder);
-}
-
-// In the first folder that has it, which is stored.
-static int OpenLibrary(const std::vector<std::string>& folders, const std::string& name, std::string* folder)
-{
-    for (const std::string& candidate : folders)
-        if (const int file = target::open((candidate + "/" + name).c_str(), target::kReadOnly, 0); file >= 0) {
-            *folder = candidate;
-            return file;
-        }
-    return -1;
 }
 
 namespace {
@@ -208,35 +188,98 @@ struct OpenFile {
 
 }  // namespace
 
+// From the first folder that has it, which is stored. Empty: none has, or it can't be read.
+static std::string ReadLibrary(const std::vector<std::string>& folders, const std::string& name, std::string* folder)
+{
+    for (const std::string& candidate : folders) {
+        const OpenFile file{target::open((candidate + "/" + name).c_str(), target::kReadOnly | target::kOnlyRegular, 0)};
+        if (file.number < 0)
+            continue;
+        *folder = candidate;
+        std::string bytes;
+        char block[0x4000];
+        for (ssize_t count; (count = read(file.number, block, sizeof block)) > 0;)
+            bytes.append(block, size_t(count));
+        return bytes;
+    }
+    return "";
+}
+
+template <class T> static T* At(std::string& library, size_t offset)
+{
+    const bool isInside = offset <= library.size() && library.size() - offset >= sizeof(T) && offset % alignof(T) == 0;
+    return isInside ? reinterpret_cast<T*>(&library[offset]) : nullptr;
+}
+
+// The host's loader would give a library the names of the engine and of earlier libraries in place of its own ones, unless it is marked.
+static void PreferOwnNames(std::string& library)
+{
+    using Entry = ElfW(Dyn);
+    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
+    for (size_t i = 0; header && i < header->e_phnum; i++) {
+        const ElfW(Phdr)* const segment = At<ElfW(Phdr)>(library, header->e_phoff + i * sizeof(ElfW(Phdr)));
+        if (!segment || segment->p_type != PT_DYNAMIC)
+            continue;
+        size_t place = segment->p_offset;
+        Entry* entry = At<Entry>(library, place);
+        while (entry && entry->d_tag != DT_FLAGS && entry->d_tag != DT_NULL)
+            entry = At<Entry>(library, place += sizeof(Entry));
+        const Entry* const next = At<Entry>(library, place + sizeof(Entry));
+        if (entry && entry->d_tag == DT_FLAGS)
+            entry->d_un.d_val |= DF_SYMBOLIC;
+        else if (entry && next && next->d_tag == DT_NULL && place + 2 * sizeof(Entry) <= segment->p_offset + segment->p_filesz)
+            entry->d_tag = DT_SYMBOLIC;  // linkers leave some room at the end
+        return;
+    }
+}
+
+// A name for an open file that no other one gets. The loader keeps some libraries for good, and takes whatever comes under the
+// name of one for that one.
+static std::string UniqueName(int file)
+{
+    static uint32_t gNames;
+    std::string name = "/proc/self/fd";
+    for (uint32_t digits = ++gNames; digits; digits /= 2)
+        name += digits % 2 ? "/." : "/";
+    return name + "/" + std::to_string(file);
+}
+
+// From memory: its file may be written anew while it is used.
+static void* LoadCopy(const std::string& library, const std::string& name)
+{
+    constexpr size_t kLongestMemoryName = 200;
+    const OpenFile copy{memfd_create(name.substr(0, kLongestMemoryName).c_str(), MFD_CLOEXEC)};
+    if (copy.number < 0 || write(copy.number, library.data(), library.size()) != ssize_t(library.size()))
+        return nullptr;
+    return dlopen(UniqueName(copy.number).c_str(), RTLD_NOW | RTLD_GLOBAL);
+}
+
 MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
 {
     const char* slash = strrchr(path, '/');
     const std::string name = slash ? slash + 1 : path;
     std::lock_guard lock(gModulesLock);
     std::string folder;
-    OpenFile file{OpenLibrary(slash ? std::vector{std::string(path, slash)} : Folders(), name, &folder)};
-    if (file.number < 0)
+    std::string library = ReadLibrary(slash ? std::vector{std::string(path, slash)} : Folders(), name, &folder);
+    if (folder.empty() && library.empty())
         return nullptr;
-    // A loaded module keeps to its first name: the next file that is opened gets the number of this one.
-    Module* module = FindByFile(file.number);
-    std::unique_ptr<Module> made;  // first: without memory for it, the library would be there for good
-    if (!module) {
-        made.reset(new Module{name, folder, nullptr, file.number, 0});
-        Modules().reserve(Modules().size() + 1);
-    }
-    // By its open file: the host's loader would take a path for one of the host.
-    void* handle = dlopen(("/proc/self/fd/" + std::to_string(module ? module->file : file.number)).c_str(), RTLD_NOW | RTLD_GLOBAL);
-    if (!handle) {
+    const size_t digest = std::hash<std::string>{}(library);
+    for (Module* module : Modules())
+        if (module->name == name && module->folder == folder && module->digest == digest) {
+            ++module->loads;
+            return module;
+        }
+    PreferOwnNames(library);
+    // First: without memory for it, the library would be there for good.
+    std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1});
+    Modules().reserve(Modules().size() + 1);
+    made->handle = LoadCopy(library, name);
+    if (!made->handle) {
         Fail(0x8000 + ENOEXEC);
         return nullptr;
     }
-    if (made) {
-        made->handle = handle;
-        file.number = -1;
-        Modules().push_back(module = made.release());
-    }
-    ++module->loads;
-    return module;
+    Modules().push_back(made.get());
+    return made.release();
 }
 
 int32_t VxFreeLibrary(MODULE_ID module, int32_t)
@@ -244,10 +287,9 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
     std::lock_guard lock(gModulesLock);
     if (!IsLoaded(module) || module == Modules().front())
         return Fail(kObjIdError);
-    dlclose(module->handle);
     if (--module->loads)
         return 0;
-    target::close(module->file);
+    dlclose(module->handle);
     std::erase(Modules(), module);
     delete module;
     return 0;

@@ -25,8 +25,9 @@ int32_t symFindByName(SymbolTable* table, const char* name, char** value, uint8_
 int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // only in that module
 
 // Loads a shared object of the target's root folder; a name without a folder is looked for in those that were added, the last
-// one first, and then in the system folder. Its symbols are exported to all. Null when it cannot be loaded. A module that is loaded again
-// is counted, and leaves with the last VxFreeLibrary.
+// one first, and then in the system folder. Null when it cannot be loaded. It uses its own symbols before those of others, and
+// exports them to all. A module that is loaded again is counted, and leaves with the last VxFreeLibrary; when its file has changed,
+// the new version is loaded beside it.
 MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t flags);
 int32_t VxFreeLibrary(MODULE_ID module, int32_t flags);
 void AddLibraryFolder(const char* folder);

@@ -212,6 +212,8 @@ static int32_t TakeOrWait(Semaphore* semaphore, Task* self, int32_t ticks)
         KernelLock lock;
         if (!semaphore || semaphore->kind == kDeleted)
             return losses ? kObjDeleted : kObjIdError;
+        if (semaphore->kind == kBinary)
+            EndIfDeleted(self);
         if (TakeIfFree(semaphore, self))
             return 0;
         if (ticks == kNoWait)
@@ -254,10 +256,22 @@ static bool TakeMutexAtOnce(Semaphore* mutex, Task* self, int looks)
     return false;
 }
 
+static int32_t GiveSignal(Semaphore* semaphore);
+
 static bool TakeSignalAtOnce(Semaphore* semaphore)
 {
     uint32_t state = kFull;
     return semaphore->state.compare_exchange_strong(state, 0, std::memory_order_acquire);
+}
+
+// Whoever gives a signal after he has deleted a task means others. The task sees the deletion once it has taken the signal.
+static void PassOnIfDeleted(Semaphore* semaphore, Task* self)
+{
+    if (!self->ending.load(std::memory_order_relaxed) || !self->spawned || self->deleteSafe) [[likely]]
+        return;
+    (void)GiveSignal(semaphore);
+    KernelLock lock;
+    EndIfDeleted(self);
 }
 
 int32_t semTake(SEM_ID semaphore, int32_t ticks)
@@ -265,9 +279,12 @@ int32_t semTake(SEM_ID semaphore, int32_t ticks)
     Task* self = CurrentTask();
     if (!semaphore)
         return Fail(kObjIdError);
-    bool taken = semaphore->kind == kMutex ? TakeMutexAtOnce(semaphore, self, ticks == kNoWait ? 1 : kLooks)
-                                           : TakeSignalAtOnce(semaphore);
-    return taken ? 0 : TakeSlowly(semaphore, self, ticks);
+    if (semaphore->kind == kMutex)
+        return TakeMutexAtOnce(semaphore, self, ticks == kNoWait ? 1 : kLooks) ? 0 : TakeSlowly(semaphore, self, ticks);
+    if (!TakeSignalAtOnce(semaphore))
+        return TakeSlowly(semaphore, self, ticks);
+    PassOnIfDeleted(semaphore, self);
+    return 0;
 }
 
 // The next owner is woken while the mutex is already free for all: handing it over would make every

@@ -27,6 +27,7 @@ static const sockaddr* Plain(const sockaddr_in& address) { return reinterpret_ca
 int32_t SocketOpen(bool datagram) { return socket(AF_INET, (datagram ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0); }
 int32_t SocketClose(int32_t fd) { return close(fd); }
 int32_t SocketListen(int32_t fd, int32_t backlog) { return listen(fd, backlog); }
+int32_t SocketStopListening(int32_t fd) { return shutdown(fd, SHUT_RDWR); }
 int32_t SocketError() { return errno; }
 
 int32_t SocketBind(int32_t fd, const SocketAddress& address)
@@ -84,6 +85,22 @@ int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value)
     };
     const Known& one = known[int(option)];
     return setsockopt(fd, one.level, one.name, &value, sizeof value);
+}
+
+int32_t SocketWatchPeer(int32_t fd, int32_t ms)
+{
+    struct Setting {
+        int level, name, value;
+    };
+    const int interval = std::max(ms / 6000, 1);  // seconds
+    const Setting settings[] = {
+        {IPPROTO_TCP, TCP_KEEPIDLE, interval}, {IPPROTO_TCP, TCP_KEEPINTVL, interval}, {IPPROTO_TCP, TCP_KEEPCNT, 5},
+        {IPPROTO_TCP, TCP_USER_TIMEOUT, ms},   {SOL_SOCKET, SO_KEEPALIVE, 1},
+    };
+    int32_t result = 0;
+    for (const Setting& each : settings)
+        result |= setsockopt(fd, each.level, each.name, &each.value, sizeof each.value);
+    return result;
 }
 
 int32_t SocketJoinGroup(int32_t fd, uint32_t group, uint32_t interfaceIP)

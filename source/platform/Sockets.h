@@ -17,6 +17,7 @@ int32_t SocketOpen(bool datagram);
 int32_t SocketClose(int32_t fd);
 int32_t SocketBind(int32_t fd, const SocketAddress& address);
 int32_t SocketListen(int32_t fd, int32_t backlog);
+int32_t SocketStopListening(int32_t fd);  // at once, also while somebody waits for it
 int32_t SocketAccept(int32_t fd, SocketAddress* peer);  // the new descriptor
 int32_t SocketConnect(int32_t fd, const SocketAddress& address);
 int32_t SocketReceive(int32_t fd, void* data, int32_t size, SocketAddress* from = nullptr);  // 0: the peer has closed
@@ -24,6 +25,9 @@ int32_t SocketReceive(int32_t fd, void* data, int32_t size, SocketAddress* from 
 int32_t SocketSend(int32_t fd, const void* data, int32_t size, const SocketAddress* to = nullptr);
 int32_t SocketSetNonBlocking(int32_t fd);
 int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);
+// The system asks a silent peer for signs of life. One who gives none for so long, or takes nothing of what waits for him, is gone: the
+// connection fails.
+int32_t SocketWatchPeer(int32_t fd, int32_t ms);
 int32_t SocketJoinGroup(int32_t fd, uint32_t group, uint32_t interfaceIP);
 int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP);  // of multicasts
 int32_t SocketGetAddress(int32_t fd, SocketAddress* own);

@@ -170,7 +170,7 @@ int32_t taskSpawn(const char* name, int32_t priority, int32_t, uint32_t stackSiz
     longjmp(*self->end, 1);
 }
 
-static void EndIfDeleted(Task* self)
+void EndIfDeleted(Task* self)
 {
     if (self->ending && self->spawned && !self->deleteSafe)
         EndCurrentTask(self);

@@ -20,11 +20,14 @@
 constexpr MgErr kBadVersionErr = 1037, kNoFurtherAppsErr = 1532, kNotAuthorizedErr = 1379, kUnknownMessageErr = 1091;
 constexpr int32_t kProjectItemClass = 74;
 
+constexpr int32_t kTimeToGreetMs = 60000;
+
 ServerConnection::ServerConnection(JQContext* context, const std::string& peerName, const NCAddr& peer, uint32_t socket)
-    : ConnInfo(peerName, peer, -1), m_context(context)
+    : ConnInfo(peerName, peer, kTimeToGreetMs), m_context(context)
 {
     SetState(kOpen);
     SetSocket(socket);
+    WatchPeer();
     constexpr int32_t kOn = 1;
     if (const MgErr err = NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDPrintf, "ServerConnection ctor: couldn't set nodelay option; err=" << err);

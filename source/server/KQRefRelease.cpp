@@ -3,6 +3,7 @@
 #include "headless/interfaces/IJQMain.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
+#include "server/opening/Opening.h"
 #include "server/RefnumArray.h"
 #include "units/Gexon.h"
 
@@ -95,6 +96,7 @@ int32_t DisposeKQRefList(Gexon* unit)
     const std::vector<uint32_t> refs = RefsOfKQ(unit);
     for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
         KQRef* record = nullptr;
+        EndRunOf(*ref);
         if (gKQRefJar.GetCookieInfo(*ref, &record))
             continue;
         (void)(record->kqroFlags & kStays ? KQRefDestroyMessage(*ref) : KQRefRelease(*ref));

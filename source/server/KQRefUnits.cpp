@@ -1,6 +1,7 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/KQRef.h"
+#include "server/opening/Opening.h"
 #include "units/Gexon.h"
 
 bool KQHasReferences(const Gexon* unit, int32_t* out)
@@ -100,4 +101,5 @@ void KqroKQBecomeIdle(KQRef* ref)
     ChangeFlags(ref, 0, kKqroRunning);
     if (KQExecutionInterface* const state = TargetState(ref))
         state->SetKQExecState(state->GetKQExecState() & ~kKQActive, true);
+    GoOnWithRelease(ref->selfRef);
 }

@@ -6,6 +6,7 @@
 #include "context/ContextNotify.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/InvariantCode.h"
+#include "exec/interfaces/IJQManager.h"
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/EContext.h"
 #include "linker/graph/LinkRef.h"
@@ -233,6 +234,7 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
         ~PassAside() { s_pass = pass; }
         Pass* const pass = std::exchange(s_pass, nullptr);
     } aside;
+    const UnitWait loopsGoOn;
     for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
         const EContext* const context = GetCurrentECTX();
         ThMsgPump(context ? GetPauseWord(context) : 0);

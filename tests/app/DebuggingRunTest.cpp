@@ -237,6 +237,16 @@ TEST_F(DebuggingRunTest, ForgetsWhatHostsMarkedThatNeverAttached)
     ExpectEnd(42);
 }
 
+// Nobody would take them off again.
+TEST_F(DebuggingRunTest, TakesNoMarksFromHostsThatNeverAttached)
+{
+    DevelopmentHost& host = Connect();
+    Picture stranger(m_watched->GetDebugger()->GetServerRef(), 0);
+    host.Mark(stranger, kDouble, kNodeBreak);
+    Start(m_watched);
+    ExpectEnd(42);
+}
+
 TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
 {
     std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
@@ -309,6 +319,41 @@ TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
     EXPECT_TRUE(probe && Get(probe, 0) == 7);
     step = 4;
     RunUntil([] { return !FindKQByName("probe.kq"); });  // it goes with its host
+    thread.Join();
+}
+
+// A smart probe is a unit like others once its wire has gone, and the next host's probe would get into its place.
+TEST_F(DebuggingRunTest, LetsProbesGoWithTheirHostThoughTheirUnitWentBefore)
+{
+    constexpr uint32_t kGiven = 1, kHostChannel = 5;
+    Load("watched.kq", "second.kq");
+    std::ifstream file(std::string(UNIT_FILES) + "/limit.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"limit.kq"}, GetMyComputerJQContext());
+    std::atomic<bool> isClosed = false, canLeave = false;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpAttach, Counted(Counted("second.kq")), kHostChannel);
+        const uint32_t channel = host.HearUntil(kOpAttachAck).targetChannel;
+        std::string image = UnitImage("limit.kq", unit);
+        const uint32_t place[] = {kBegin, kGiven, channel};
+        std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
+        host.Tell(kOpDownloadManifest, manifest);
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, image, 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoErr);
+        host.Tell(kOpBeginDeployment, "");
+        host.Tell(kOpEndDeployment, "");
+        host.Tell(kOpCloseInstrument, "", kHostChannel, channel);
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+        isClosed = true;
+        while (!canLeave)
+            ThSleep(1);
+    });
+    RunUntil([&] { return isClosed.load(); });
+    RunUntil([] { return !FindKQByName("second.kq"); });
+    canLeave = true;
+    RunUntil([] { return !FindKQByName("limit.kq"); });
     thread.Join();
 }
 

@@ -36,6 +36,16 @@ protected:
         return unit;
     }
 
+    // Through the session that the program has opened.
+    static void Tell(const char* name, const char* message)
+    {
+        uint32_t session = 0, count = 0;
+        RefObject* refnum = nullptr;
+        EXPECT_EQ(RefObjFindNoCreate(*LText(name).h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
+        EXPECT_EQ(VGetSession(refnum, TDR(), &session), kNoErr);
+        EXPECT_EQ(CallVisa(&VisaCalls::viWrite, session, reinterpret_cast<const uint8_t*>(message), uint32_t(std::strlen(message)), &count), 0);
+    }
+
     std::optional<StandIn> m_standIn;
 };
 
@@ -150,12 +160,14 @@ TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
 {
     for (int round = 0; round < 3; round++) {
         Gexon* const unit = Load("talk.kq");
-        LText deaf("DEAF 100");
+        LText deaf("DEAF 600000");
         Set(unit, kLate, deaf.h);
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([=] { return Get(unit, kCounted) >= 5; });
+        RunUntil([=, this] { return m_standIn->Reads() == 1; });
         RemoveUnit(unit);
-        ThSleep(150);
+        EXPECT_EQ(m_standIn->Reads(), 1);
+        Tell("GPIB2::5::INSTR", "HEAR");
+        RunUntil([this] { return m_standIn->Reads() == 0; });
     }
     Gexon* const unit = Load("talk.kq");
     RunToEnd(unit);
@@ -197,6 +209,14 @@ TEST_F(InstrumentsRunTest, AProgramThatWaitsForEverCanBeClosed)
     }
 }
 
+TEST_F(InstrumentsRunTest, AProgramThatReadsForEverEndsThoughNobodyWaitsForThat)
+{
+    Gexon* const unit = Hark();
+    ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+}
+
 TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramReadsForEver) { (void)Hark(); }
 TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramWaitsForAnyEvent) { (void)Hark(kVisaAllEnabledEvents); }
 
@@ -214,11 +234,7 @@ TEST_F(InstrumentsRunTest, AReadEndsWhenAnotherClosesTheSession)
 TEST_F(InstrumentsRunTest, AReadEndsWhenTheInstrumentIsUnplugged)
 {
     Gexon* const unit = Hark();
-    uint32_t session = 0, count = 0;
-    RefObject* refnum = nullptr;
-    EXPECT_EQ(RefObjFindNoCreate(*LText("ASRL1::INSTR").h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
-    EXPECT_EQ(VGetSession(refnum, TDR(), &session), kNoErr);
-    EXPECT_EQ(CallVisa(&VisaCalls::viWrite, session, reinterpret_cast<const uint8_t*>("GONE"), 4u, &count), 0);
+    Tell("ASRL1::INSTR", "GONE");
     RunUntil([=] { return Get(unit, kStatus) < 0; });
     EXPECT_EQ(Get(unit, kStatus), kVisaConnectionLost);
     RemoveUnit(unit);

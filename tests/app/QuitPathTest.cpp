@@ -59,9 +59,9 @@ TEST_F(QuitPath, WhatComesBehindAStopStaysQueued)
     WDispatchQueuedEvents();
     ASSERT_TRUE(Quits());
     EXPECT_EQ(calls, 0);
-    MainLoop_Default::Inst()->SetClosingUnits(true);
+    MainLoop_Default::Inst()->BeginUnitWait();
     WDispatchQueuedEvents();
-    MainLoop_Default::Inst()->SetClosingUnits(false);
+    MainLoop_Default::Inst()->EndUnitWait();
     EXPECT_EQ(calls, 1);
 }
 

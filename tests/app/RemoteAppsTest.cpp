@@ -4,6 +4,8 @@
 #include "app/texts/ResourceService.h"
 #include "context/ContextApi.h"
 #include "core/signals/Occurrence.h"
+#include "net/JQSocket.h"
+#include "platform/Clock.h"
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyObjects.h"
@@ -661,6 +663,38 @@ TEST_F(RemoteAppsLeftOpen, EndWithTheEngine)
     Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/stalls.kq");
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
     RunUntil([] { return gKQRefJar.Size() == 4; });
+}
+
+// He may come back, and would keep for ever what nobody needs.
+TEST_F(RemoteApps, AreToldWhatIsGivenBackWhileTheyAreSilent)
+{
+    constexpr uint32_t kHere = 4711, kThere = 55;
+    SocketAddress address{0x7F000001, 0};
+    const JQSocket listener(SocketOpen(false));
+    ASSERT_EQ(SocketBind(listener.GetFd(), address) | SocketListen(listener.GetFd(), 1) | SocketGetAddress(listener.GetFd(), &address), 0);
+    Answer<GetAppAsyncRef> app;
+    ASSERT_EQ(Start(&app, address.port), kDoneLaterErr);
+    JQSocket peer(SocketAccept(listener.GetFd(), &address));
+    const TSMessageHeader greeting{kNoErr, kTSServerSaysHeaveno, gJQEditorVersion, 0};
+    ASSERT_EQ(peer.Send(&greeting, sizeof greeting), int32_t(sizeof greeting));
+    RunUntil([&] { return app.hasCome; });
+    ASSERT_EQ(app.err, kNoErr);
+
+    ClientConnection& connection = *Proxy(app.ref)->Connection();
+    ASSERT_EQ(connection.kqRefs.AddPair(kHere, kThere), kNoErr);
+    ASSERT_EQ(connection.SendPing(), kNoErr);
+    AdvanceClock(uint32_t(connection.pingTimeout) + 1);
+    RunUntil([&] { return connection.IsUnresponsive(); });
+    connection.ReleaseServerRef(connection.kqRefs, kHere);
+    ASSERT_EQ(peer.SetNonBlocking(), 0);
+    const TSMessageHeader release{kNoErr, kTSReleaseRef, kThere, 0};
+    std::string heard;
+    RunUntil([&] {
+        char bytes[256];
+        heard.append(bytes, size_t(std::max(peer.Recv(bytes, sizeof bytes), 0)));
+        return heard.ends_with(std::string_view(reinterpret_cast<const char*>(&release), sizeof release));
+    });
+    EXPECT_EQ(JQAppRefRelease(app.ref), kNoErr);
 }
 
 }  // namespace

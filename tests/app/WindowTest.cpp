@@ -105,6 +105,22 @@ TEST_F(Window, TimersFireOnceInTheirOrder)
     EXPECT_EQ(WKillTimer(wAPPWIND, -1), 0);
 }
 
+TEST_F(Window, AVeryLongTimerHoldsUpNoOther)
+{
+    static std::vector<int32_t> fired;
+    fired.clear();
+    WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) { return fired.push_back(event->timerId), 0; });
+    HeldClock clock;
+    EXPECT_EQ(WStartTimer(wAPPWIND, UINT32_MAX, 1), 1);
+    EXPECT_EQ(WStartTimer(wAPPWIND, INT32_MAX, 2), 1);
+    EXPECT_EQ(WStartTimer(wAPPWIND, 10, 3), 1);
+    AdvanceClock(10);
+    WCheckTimers();
+    WDispatchQueuedEvents();
+    EXPECT_EQ(fired, std::vector<int32_t>{3});
+    EXPECT_EQ(WKillTimer(wAPPWIND, 1) + WKillTimer(wAPPWIND, 2), 2);
+}
+
 TEST_F(Window, NestedLoopMakesOnePassWithoutWaiting)
 {
     static int32_t level;

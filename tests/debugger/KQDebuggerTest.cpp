@@ -1,5 +1,6 @@
 #include "debugger/DebuggedUnit.h"
 #include "exec/systems/ExecQ.h"
+#include "support/FailingMemory.h"
 #include "support/RunningExec.h"
 #include "support/Written.h"
 #include "text/streams/BinDataReader.h"
@@ -306,4 +307,47 @@ TEST_F(KQDebuggerTest, PrintsItsChanges)
     }
     EXPECT_EQ(DebugMethod(kSubKQCall, {1, 5, 77}), DebugMethod(kSubKQCall, {0, 5, 77}));  // who called
     EXPECT_FALSE(DebugMethod(kFire, {1}) == DebugMethod(kFire, {2}));
+}
+
+// One refused allocation at a breakpoint: the clump is held, or runs on.
+TEST_F(KQDebuggerTest, LosesNoClumpForWantOfMemory)
+{
+    struct : RChannel {
+        MgErr SendCommit(const RTransaction&) override { return kNoErr; }
+        MgErr SendCommit(uint32_t, const AsyncMethod&) override { return kNoErr; }
+    } host;
+    ASSERT_EQ(m_debugger.AddObserver(&host), kNoErr);
+    m_debugger.ChangeBreakPoint(3, true, true);
+    ForEachFailingAllocation([&] {
+        if (ComesTo(3))
+            DebuggerDoPendingWork();
+        const bool isHeld = m_debugger.GetPendingNodeIdx(nullptr, nullptr);
+        EXPECT_NE(IsFired(), isHeld);
+        m_debugger.SetKQOn();
+        EXPECT_EQ(IsFired(), isHeld);
+        return isHeld;
+    });
+    EXPECT_EQ(m_debugger.RemoveObserver(&host), kNoErr);
+}
+
+TEST_F(KQDebuggerTest, LetsGoWithoutMemory)
+{
+    for (const bool hasObserved : {true, false}) {
+        if (hasObserved) {
+            ASSERT_EQ(m_debugger.AddObserver(&m_host), kNoErr);
+        }
+        m_debugger.HiliteOn();
+        m_debugger.ChangeBreakPoint(2, true, false);
+        m_debugger.ChangeBreakPoint(3, true, true);
+        if (hasObserved) {
+            ASSERT_TRUE(ComesTo(3));
+            ASSERT_TRUE(IsHeld());
+        }
+        gAllocRefuseProc = [](size_t) { return true; };
+        m_debugger.ObserverHasGone(&m_host);
+        gAllocRefuseProc = nullptr;
+        EXPECT_EQ(IsFired(), hasObserved);
+        EXPECT_EQ(State(), BytesOf({0, 4, 0, 0}));
+        EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, 3), 0);
+    }
 }

@@ -33,18 +33,18 @@ TEST(ExtCode, LoadsLibrariesByNameAndByPath)
     // Each library's own routine, although both export the name.
     EXPECT_EQ(Find<int()>("TestNumber", first)(), 1);
     EXPECT_EQ(Find<int()>("TestNumber", second)(), 2);
-    EXPECT_EQ(Find<int()>("OnlyInFirst", second)(), 11);
+    EXPECT_EQ(Find<int()>("OnlyInFirst", gJQHandle)(), 11);
     EXPECT_TRUE(lines.Take().empty());
-    EXPECT_EQ(Find<int()>("Missing", first, kResourceNotFoundErr), nullptr);
+    EXPECT_EQ(Find<int()>("OnlyInFirst", second, kResourceNotFoundErr), nullptr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDPrintf, "Load Error: 32770"}}));
     EXPECT_EQ(Find<int()>("TestNumber", nullptr, kResourceNotFoundErr), nullptr);
 
     SetMayUnloadProc([] { return false; });
     UnloadExternalLib(first);
-    EXPECT_EQ(Find<int()>("OnlyInFirst", second)(), 11);
+    EXPECT_EQ(Find<int()>("OnlyInFirst", gJQHandle)(), 11);
     SetMayUnloadProc(nullptr);
     UnloadExternalLib(first);
-    EXPECT_EQ(Find<int()>("OnlyInFirst", second, kResourceNotFoundErr), nullptr);
+    EXPECT_EQ(Find<int()>("OnlyInFirst", gJQHandle, kResourceNotFoundErr), nullptr);
     UnloadExternalLib(second);
     UnloadExternalLib(nullptr);
 }

@@ -9,23 +9,24 @@ public:
     ~Note() override { s_live--; }
     int32_t CurrentOpCode() const override { return m_subject; }
     bool ForChannel(uint32_t channel) const override { return channel == uint32_t(m_subject); }
-    bool NeedToCheckDuplicate() const override { return m_subject != '+'; }
+    uint32_t DuplicateKey() const override { return m_subject == '+' ? 0 : uint32_t(m_subject) / 2 + 1; }
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override
     {
         const Note& other = static_cast<const Note&>(newer);
+        s_compared++;
         *replaceOld = m_text != other.m_text;
         return m_subject == other.m_subject;
     }
-    bool Coalesce(ConnWriteQueElm& newer, MgErr*) override
+    bool Coalesce(ConnWriteQueElm& next) override
     {
-        const Note& other = static_cast<const Note&>(newer);
+        const Note& other = static_cast<const Note&>(next);
         if (m_subject == '+' && other.m_subject == '+')
             m_text += other.m_text;
         return m_subject == '+' && other.m_subject == '+';
     }
     std::string Text() const { return m_subject + m_text; }
 
-    static inline int s_live = 0;
+    static inline int s_live = 0, s_compared = 0;
 
 private:
     char m_subject;
@@ -39,7 +40,7 @@ protected:
     bool Add(char subject, const char* text, ConnWriteQueue::Options options = {true, false})
     {
         bool added = false;
-        EXPECT_EQ(m_queue->Enqueue(std::make_unique<Note>(subject, text), options, &added), kNoErr);
+        m_queue->Enqueue(std::make_unique<Note>(subject, text), options, &added);
         return added;
     }
     std::string TakeAll()
@@ -67,15 +68,15 @@ TEST_F(ConnWriteQueueTest, LeavesOutWhatOneElementMakesRedundant)
     EXPECT_EQ(TakeAll(), "b2 c1 a2 c1 ");
 }
 
-TEST_F(ConnWriteQueueTest, MergesIntoTheLastOneOnly)
+TEST_F(ConnWriteQueueTest, MergesThoseThatFollowEachOther)
 {
     EXPECT_TRUE(Add('+', "1"));
     EXPECT_TRUE(Add('+', "2"));
-    EXPECT_EQ(m_queue->Count(), 1);
+    EXPECT_EQ(m_queue->Count(), 2);
     EXPECT_TRUE(Add('a', "1"));
     EXPECT_TRUE(Add('+', "3"));
     EXPECT_TRUE(Add('+', "0", {true, true}));  // overtakes all
-    EXPECT_EQ(TakeAll(), "+0 +12 a1 +3 ");
+    EXPECT_EQ(TakeAll(), "+012 a1 +3 ");
 }
 
 TEST_F(ConnWriteQueueTest, ForgetsAChannelWithItsEnds)
@@ -91,4 +92,17 @@ TEST_F(ConnWriteQueueTest, ForgetsAChannelWithItsEnds)
     }
     Add('a', "1");
     m_queue = nullptr;  // what is left ends with it
+}
+
+// Programs bring new ones while a peer reads nothing.
+TEST_F(ConnWriteQueueTest, ComparesANewOneWithFew)
+{
+    constexpr int kMany = 100;
+    Note::s_compared = 0;
+    for (char subject = 1; subject <= kMany; subject++)
+        EXPECT_TRUE(subject == '+' || Add(subject, "1"));
+    for (char subject = 1; subject <= kMany; subject++)
+        EXPECT_FALSE(subject != '+' && Add(subject, "1"));
+    EXPECT_LE(Note::s_compared, 3 * kMany);
+    (void)TakeAll();
 }

@@ -231,6 +231,22 @@ TEST_F(ConnectionTest, ListenersGiveOneClientToOneWaiter)
 }
 
 // A descriptor for each would leave none for files.
+// As after the start of an engine that ended while a client was connected.
+TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
+{
+    const uint32_t listener = Listen(), client = Connect(), server = Accept(listener);
+    const NCAddr addr = Local(m_port);
+    uint32_t next = 0;
+    uint16_t port = 0;
+    EXPECT_NE(NCCreateListenerLow(&addr, &next, 0, &port), kNoErr);  // somebody listens there
+    NCClose(server);
+    NCClose(listener);
+    EXPECT_EQ(NCCreateListenerLow(&addr, &next, 0, &port), kNoErr);
+    EXPECT_EQ(port, m_port);
+    NCClose(client);
+    NCClose(next);
+}
+
 TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
 {
     constexpr size_t kClients = 8, kBacklog = 5;
@@ -275,7 +291,7 @@ TEST_F(ConnectionTest, AnOpenSocketCanBeAdopted)
     ASSERT_EQ(NCAdoptSocket(std::move(socket), &conn), kNoErr);
     const int32_t on = 1;
     EXPECT_EQ(NCSetOption(conn, kNCNoDelay, &on), kNoErr);
-    EXPECT_EQ(NCSetOption(conn, 1, &on), kArgErr);
+    EXPECT_EQ(NCSetOption(conn, kNCPeerTimeout + 1, &on), kArgErr);
     Send(conn, "x");
     char letter;
     int32_t count = 1;
@@ -444,6 +460,48 @@ TEST_F(ConnectionTest, MulticastEndpointsDoWhatTheyWereOpenedFor)
         const NCAddr to{kIPAddr, {{0, group, 9, 0}}};
         EXPECT_EQ(NCWriteTo(receiver, "x", 1, 0, nullptr, 0, &to), kReceiveOnlyErr);
     }
+}
+
+// Always has more, which the system knows nothing of: as one who decrypts.
+class Fountain final : public JQSocket {
+public:
+    using JQSocket::JQSocket;
+    bool MayKeepBytes() const override { return true; }
+    int32_t Recv(void*, int32_t size) override { return Pass(size); }
+    int32_t Send(const void*, int32_t size) override { return Pass(size); }
+
+    static inline int64_t s_passed = 0;
+
+private:
+    static int32_t Pass(int32_t size) { return s_passed += size, size; }
+};
+
+TEST_F(ConnectionTest, GivesWhoSendsMuchAPartEachTurn)
+{
+    const uint32_t listener = Listen();
+    const int32_t fd = SocketOpen(false);
+    ASSERT_EQ(SocketConnect(fd, {0x7F000001, m_port}), 0);
+    uint32_t conn = 0;
+    ASSERT_EQ(NCAdoptSocket(std::make_unique<Fountain>(fd), &conn), kNoErr);
+    constexpr int32_t kMuch = 8 << 20;
+    std::vector<char> bytes(kMuch);
+    int32_t count = kMuch;
+    Fountain::s_passed = 0;
+    ASSERT_EQ(NCReadTimed(conn, bytes.data(), &count, -1, Note, 1, kReadAll), kInProgressErr);
+    EXPECT_LE(Fountain::s_passed, 64 << 10) << "others wait for the lock";
+    EXPECT_EQ(Next().count, kMuch);
+
+    Fountain::s_passed = 0;
+    count = kMuch;
+    ASSERT_EQ(NCWriteTimed(conn, bytes.data(), &count, -1, Note, 1), kInProgressErr);
+    EXPECT_LE(Fountain::s_passed, 1 << 20);
+    EXPECT_EQ(Next().count, kMuch);
+
+    count = kMuch;  // who doesn't wait gets what there is
+    EXPECT_EQ(NCReadTimed(conn, bytes.data(), &count, 0, nullptr, 0, kReadAll), kNoErr);
+    EXPECT_EQ(count, kMuch);
+    NCClose(conn);
+    NCClose(listener);
 }
 
 }  // namespace

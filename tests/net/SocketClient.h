@@ -4,6 +4,9 @@
 #include "platform/Sockets.h"
 #include <functional>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 #include <utility>
 
 // So that little is on its way between the two ends.
@@ -12,6 +15,17 @@ inline void SetBuffer(uint32_t connection, SocketOption which)
     int32_t fd = -1;
     EXPECT_EQ(NCGetRawNetObject(connection, &fd), kNoErr);
     EXPECT_EQ(SocketSetOption(fd, which, 4096), 0);
+}
+
+// Whether the system notices when the peer vanishes.
+inline bool IsWatched(uint32_t connection)
+{
+    int32_t fd = -1, on = 0, patience = 0;
+    socklen_t size = sizeof on;
+    EXPECT_EQ(NCGetRawNetObject(connection, &fd), kNoErr);
+    EXPECT_EQ(getsockopt(fd, SOL_SOCKET, SO_KEEPALIVE, &on, &size), 0);
+    EXPECT_EQ(getsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience, &size), 0);
+    return on && patience > 0;
 }
 
 // Closed with the object. Whoever makes it says how the main loop runs until something is so.

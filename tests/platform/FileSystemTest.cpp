@@ -1,4 +1,5 @@
 #include "platform/FileSystem.h"
+#include "platform/FileBytes.h"
 #include "platform/Tasks.h"
 #include <filesystem>
 #include <fstream>
@@ -184,6 +185,54 @@ TEST(FileSystem, StreamsAndStatusAgree)
     ASSERT_EQ(target::statfs("/c/data", &volume), 0);
     EXPECT_GE(volume.blocks, volume.freeBlocks);
     EXPECT_GT(volume.blockSize, 0);
+}
+
+TEST(FileSystem, BytesAtAPlaceLeaveThePositionAlone)
+{
+    const int32_t files[] = {target::open("/c/one", kReadWrite | kCreate, 0777), target::open("/c/two", kReadWrite | kCreate, 0777)};
+    FILE* const stream = target::fdopen(files[0], "r+");
+    EXPECT_EQ(target::pwrite(files[0], "abcdef", 6, 0), 6);
+    EXPECT_EQ(target::pwrite(files[1], "123", 3, 2), 3);
+    EXPECT_EQ(target::pwrite(files[0], "X", 1, 4), 1);
+    char text[8] = {};
+    EXPECT_EQ(target::pread(files[0], text, 3, 3), 3);
+    EXPECT_STREQ(text, "dXf");
+    EXPECT_EQ(target::pread(files[1], text, 8, 3), 2);
+    EXPECT_EQ(std::string(text, 2), "23");
+    EXPECT_EQ(target::pread(files[1], text, 8, 9), 0);
+    EXPECT_LT(target::pread(12345, text, 1, 0), 0);
+    EXPECT_EQ(target::ftell(stream), 0);
+    EXPECT_EQ(target::fsize(stream), 6);
+    EXPECT_EQ(target::fputc('!', stream), '!');
+    EXPECT_EQ(target::fsize(stream), 6);
+    EXPECT_EQ(target::fclose(stream), 0);
+    EXPECT_EQ(target::close(files[1]), 0);
+    EXPECT_EQ(Read("/c/one"), "!bcdXf");
+}
+
+TEST(FileSystem, TellsHowNamesAreSpelled)
+{
+    ASSERT_EQ(target::mkdir("/c/Spelled"), 0);
+    Write("/c/Spelled/File", "");
+    EXPECT_EQ(target::spelling("/C/SPELLED/file"), "/c/Spelled/File");
+    EXPECT_EQ(target::spelling("/c/spelled"), "/c/Spelled");
+    EXPECT_EQ(target::spelling("/c/spelled/none"), "");
+}
+
+TEST(FileSystem, ListsTwoFoldersSideBySide)
+{
+    for (const char* path : {"/c/left", "/c/right"})
+        ASSERT_EQ(target::mkdir(path), 0);
+    Write("/c/left/l", "");
+    Write("/c/right/r", "");
+    Folder *const left = target::opendir("/c/left"), *const right = target::opendir("/c/right");
+    const char *const l = target::readdir(left), *const r = target::readdir(right);
+    EXPECT_STREQ(l, "l");
+    EXPECT_STREQ(r, "r");
+    for (Folder* folder : {left, right}) {
+        EXPECT_EQ(target::readdir(folder), nullptr);
+        EXPECT_EQ(target::closedir(folder), 0);
+    }
 }
 
 TEST(FileSystem, ListsWhatAFolderHolds)

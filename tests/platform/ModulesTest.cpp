@@ -3,6 +3,7 @@
 #include "platform/Tasks.h"
 #include "support/Places.h"
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 static void Install(const char* module, const char* folder)
@@ -62,6 +63,57 @@ TEST(Modules, ExportTheirSymbolsUntilTheyAreFreed)
 }
 
 extern "C" int ExportedByTheEngine() { return 5; }
+extern "C" int RoutineOfTheEngine() { return 7; }
+
+template <class Routine> static Routine* FindIn(MODULE_ID module, const char* name)
+{
+    char* address = nullptr;
+    EXPECT_EQ(moduleSymbolFind(module, name, &address), 0) << name;
+    return reinterpret_cast<Routine*>(address);
+}
+
+TEST(Modules, PreferTheirOwnNames)
+{
+    Install("first.out", "/c/fq-rt/system");
+    Install("second.out", "/c/fq-rt/system");
+    const MODULE_ID first = VxLoadLibraryFromPath("first.out", 8), second = VxLoadLibraryFromPath("second.out", 8);
+    EXPECT_EQ(FindIn<int()>(first, "CallOwnRoutine")(), 6);
+    EXPECT_EQ(FindIn<int()>(first, "CallTheEngine")(), 7);
+    EXPECT_EQ(FindIn<int(int)>(second, "TestSum")(10), 12);
+    for (const MODULE_ID module : {first, second})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+}
+
+TEST(Modules, NoneIsTakenForAnEarlierOne)
+{
+    Install("lasting.out", "/c/fq-rt/system");
+    Install("second.out", "/c/fq-rt/system");
+    for (int i = 0; i < 3; i++)
+        for (const auto& [name, sum] : {std::pair("lasting.out", 13), std::pair("second.out", 12)}) {
+            const MODULE_ID module = VxLoadLibraryFromPath(name, 8);
+            ASSERT_NE(module, nullptr);
+            EXPECT_EQ(FindIn<int(int)>(module, "TestSum")(10), sum) << name;
+            EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+        }
+}
+
+TEST(Modules, SurviveThatTheirFilesAreWrittenAnew)
+{
+    Install("first.out", "/c/fq-rt/system");
+    const MODULE_ID first = VxLoadLibraryFromPath("first.out", 8);
+    ASSERT_NE(first, nullptr);
+    {
+        std::ifstream second(TEST_MODULES "/second.out", std::ios::binary);
+        std::ofstream(RootFolder() + "/c/fq-rt/system/first.out", std::ios::binary) << second.rdbuf();
+    }
+    EXPECT_EQ(FindIn<int()>(first, "OnlyInFirst")(), 11);
+    const MODULE_ID second = VxLoadLibraryFromPath("first.out", 8);
+    ASSERT_NE(second, first);
+    EXPECT_EQ(FindIn<int(int)>(first, "TestSum")(10), 11);
+    EXPECT_EQ(FindIn<int(int)>(second, "TestSum")(10), 12);
+    for (const MODULE_ID module : {first, second})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+}
 
 TEST(Modules, OneThatIsLoadedAgainStaysApartFromOthers)
 {

@@ -3,6 +3,7 @@
 #include "platform/TestTasks.h"
 #include <atomic>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <thread>
 #include <vector>
 
@@ -132,6 +133,38 @@ TEST(Semaphores, OwnersInheritThePriorityOfThoseWhoWait)
     AwaitGone(low);
     AwaitGone(middle);
     EXPECT_EQ(after, 200);
+}
+
+// Whoever gives it afterwards means somebody else.
+TEST(Semaphores, ATaskThatWasDeletedWhileItRanTakesNoSignal)
+{
+    static std::atomic<bool> runs, isDeleted, hasLeft;
+    runs = isDeleted = hasLeft = false;
+    static std::atomic<bool> wentOn;
+    wentOn = false;
+    SEM_ID signal = semBCreate(kSemQueueFifo, kSemEmpty);
+    const int32_t task = Spawn([=] {
+        struct Leaving {
+            ~Leaving() { hasLeft = true; }
+        };
+        static thread_local Leaving leaving;
+        (void)&leaving;
+        runs = true;
+        while (!isDeleted)
+            sched_yield();
+        (void)semTake(signal, kWaitForever);
+        wentOn = true;
+    });
+    while (!runs)
+        taskDelay(1);
+    ASSERT_EQ(taskDelete(task), 0);
+    semGive(signal);
+    isDeleted = true;
+    while (!hasLeft)
+        taskDelay(1);
+    EXPECT_FALSE(wentOn);
+    EXPECT_EQ(semTake(signal, kNoWait), 0);
+    semDelete(signal);
 }
 
 // Each signal lets exactly one wait pass, also when waits run out at the same moment.

@@ -1,5 +1,6 @@
 #include "remotecall/ServerConnection.h"
 #include "ServerFixture.h"
+#include "platform/Clock.h"
 #include "server/ThisApp.h"
 #include "support/FailingMemory.h"
 
@@ -260,6 +261,18 @@ TEST_F(StrictServer, LetsInWhoTheAccessListAllows)
     EXPECT_TRUE(Connect().IsClosed());
     ASSERT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
     ConnectAndGreet();
+}
+
+TEST_F(ServerConnections, EndWithClientsWhoNeverGreet)
+{
+    Connect();
+    RunLoopUntil([] { return TSConnectionCount() == 1; });
+    const auto stranger = Served();
+    EXPECT_TRUE(IsWatched(stranger->Socket()));
+    AdvanceClock(61'000);
+    ConnectAndGreet();  // whoever watches the sockets looks at the clock again
+    RunLoopUntil([&] { return !stranger->Socket(); });
+    EXPECT_EQ(TSConnectionCount(), 1);
 }
 
 }  // namespace

@@ -206,7 +206,7 @@ MgErr UninitJQClient(CJQClient* client)
 
 MgErr StartJQClients()
 {
-    gIsMainLoopEnding = [] { return MainLoop_Default::Inst()->IsStopping(); };
+    gIsMainLoopEnding = [] { return MainLoop_Default::Inst()->WasStopped(); };
     Clients& clients = TheClients();
     const std::lock_guard hold(clients.lock);
     clients.isOpen = true;

@@ -22,16 +22,18 @@ public:
     int32_t Run() override;
     void Stop(int32_t exitCode) override;
     bool IsRunning() override { return m_running; }
-    bool IsStopping() override { return m_stopping && !m_closingUnits; }
+    bool IsStopping() override { return m_stopping && !m_unitWaits; }
     void CancelStop() override { m_stopping = false; }
-    // Units that still run end by posted events; until they are closed, nested loops go on behind the stop.
-    void SetClosingUnits(bool closing) { m_closingUnits = closing; }
+    bool WasStopped() const { return m_stopping; }
+    // Units end by posted events: while the main thread waits for some, nested loops go on behind the stop.
+    void BeginUnitWait() { m_unitWaits++; }
+    bool EndUnitWait() { return --m_unitWaits == 0; }  // whether it was the outermost wait
 
 private:
     std::atomic<int32_t> m_exitCode = 0;
     std::atomic<bool> m_running = false;
     std::atomic<bool> m_stopping = false;
-    std::atomic<bool> m_closingUnits = false;
+    std::atomic<int32_t> m_unitWaits = 0;
 };
 
 // One pass over events, occurrences and pending work, one nesting level deeper; with background set also a slice

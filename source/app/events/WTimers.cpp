@@ -5,6 +5,7 @@
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
+#include "core/times/Moment.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
 #include <vector>
@@ -13,7 +14,7 @@ namespace {
 
 struct WTimer {
     Wind window;
-    uint32_t fireTime;
+    Moment fireTime;
     int32_t id;
     int32_t loopKind;
 };
@@ -26,7 +27,7 @@ uint32_t gWTimerOH;
 void ArmForNext()
 {
     if (!gWTimerQ.empty())
-        OccurAtTime(gWTimerOccurrence, gWTimerQ.back().fireTime);
+        OccurAtTime(gWTimerOccurrence, NextLookAt(gWTimerQ.back().fireTime));
 }
 
 auto Find(Wind window, int32_t id)
@@ -63,13 +64,13 @@ int32_t WStartTimerEx(Wind window, uint32_t delayMs, int32_t timerId, int32_t lo
     }
     if (window != wAPPWIND && !ThIsStartUpThread())
         DBG_REPORT(kDWarn, "");
-    WTimer timer = {WRealWind(window, 1), MilliSecs() + delayMs, timerId, loopKind};
+    WTimer timer = {WRealWind(window, 1), Now() + delayMs, timerId, loopKind};
 
     ThMutexHolder lock(gWTimerMutex);
     if (std::any_of(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return t.window == timer.window && t.id == timerId; }))
         return 0;
     // Behind every later one, and before those of the same time, which were started earlier and fire first.
-    auto place = std::find_if(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return MillisecCmp(t.fireTime, timer.fireTime) <= 0; });
+    auto place = std::find_if(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return t.fireTime <= timer.fireTime; });
     bool next = place == gWTimerQ.end();
     try {
         gWTimerQ.insert(place, timer);
@@ -94,10 +95,10 @@ int32_t WKillTimer(Wind window, int32_t timerId)
     return 1;
 }
 
-static bool TakeDueTimer(uint32_t now, WTimer* timer)
+static bool TakeDueTimer(Moment now, WTimer* timer)
 {
     ThMutexHolder lock(gWTimerMutex);
-    if (gWTimerQ.empty() || MillisecCmp(gWTimerQ.back().fireTime, now) > 0)
+    if (gWTimerQ.empty() || gWTimerQ.back().fireTime > now)
         return false;
     *timer = gWTimerQ.back();
     gWTimerQ.pop_back();
@@ -106,7 +107,7 @@ static bool TakeDueTimer(uint32_t now, WTimer* timer)
 
 int32_t WCheckTimers()
 {
-    uint32_t now = MilliSecs();
+    const Moment now = Now();
     int32_t taken = 0;
     for (WTimer timer; TakeDueTimer(now, &timer); taken++)
         PostTimerEvent(timer);

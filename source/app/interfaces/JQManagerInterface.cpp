@@ -1,9 +1,11 @@
 #include "app/interfaces/JQManagerInterface.h"
 #include "app/events/BGAppTask.h"
+#include "app/events/MainLoop.h"
 #include "app/events/WEventQueue.h"
 #include "core/JQExcept.h"
 #include "linker/graph/LinkObj.h"
 #include "linker/graph/LinkerInterface.h"
+#include "server/opening/OnMainThread.h"
 #include "units/testset/TestSetCleanup.h"
 #include <memory>
 
@@ -33,6 +35,14 @@ void JQManagerInterface::PostCloseOrPurge(LinkObjWatcher* watcher)
         return PostCloseOrPurgeLinkObjWatcherList({*object}, true, false, false);
     });
 }
+
+void JQManagerInterface::BeginUnitWait() { MainLoop_Default::Inst()->BeginUnitWait(); }
+void JQManagerInterface::EndUnitWait()
+{
+    if (MainLoop_Default::Inst()->EndUnitWait())
+        AcceptRootLoopWork();
+}
+void JQManagerInterface::RefuseRootLoopWork() { ::RefuseRootLoopWork(); }
 
 JQManagerInterface* GetJQManagerInterface()
 {

@@ -8,5 +8,8 @@ public:
     int32_t WEventAvail() override;
     int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument) override;
     void PostCloseOrPurge(LinkObjWatcher* watcher) override;
+    void BeginUnitWait() override;
+    void EndUnitWait() override;
+    void RefuseRootLoopWork() override;
 };
 JQManagerInterface* GetJQManagerInterface();

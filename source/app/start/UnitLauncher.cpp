@@ -10,6 +10,8 @@
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "exec/calls/ResetList.h"
+#include "exec/interfaces/IJQManager.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
@@ -186,12 +188,22 @@ MgErr StartUnitLauncher()
     return kNoErr;
 }
 
+// What was told to end does so first, and then what was given back meanwhile is released.
+static void LetStoppedUnitsEnd()
+{
+    if (!IsResetInProgress())
+        return;
+    WaitForAllResets();
+    const UnitWait loopGoesOn;
+    RunIdleStep(false);
+}
+
 void StopUnitLauncher()
 {
     UnregisterKQFileTypes();
-    MainLoop_Default::Inst()->SetClosingUnits(true);
-    (void)CleanUpTestSet(0, 0, nullptr, true);  // what refuses stays until its context ends
-    MainLoop_Default::Inst()->SetClosingUnits(false);
+    Component<IAppServerExec>::Get().AppServerShutDown(nullptr);
+    LetStoppedUnitsEnd();
+    (void)CleanUpTestSet(0, 0, nullptr, false);  // what refuses stays until its context ends
     gJQMainImports.isLoading = nullptr;
     gJQMainImports.launcher = nullptr;
 }

@@ -54,7 +54,7 @@ MgErr OccurAtTime(uint32_t cookie, uint32_t time)
         if (!occurrence)
             return kArgErr;
         TakeOff(gOccState.timedOccurrences, occurrence);
-        occurrence->time = time;
+        occurrence->time = MomentOf(time);
         auto place = gOccState.timedOccurrences.lower_bound(*occurrence);
         first = place == gOccState.timedOccurrences.begin();
         gOccState.timedOccurrences.insert_before(place, *occurrence);
@@ -170,7 +170,7 @@ static void StopWaiting(occh* handler)
 
 static bool StartTimeout(occh* handler, int32_t ms)  // true: the timer has to wake up earlier
 {
-    handler->time = MilliSecs() + ms;
+    handler->time = Now() + ms;
     return gOccState.handlerTimeouts.insert(*handler) == gOccState.handlerTimeouts.begin();
 }
 

@@ -4,7 +4,7 @@
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
-#include "core/times/Clock.h"
+#include "core/times/Moment.h"
 #include <atomic>
 #include <boost/intrusive/list.hpp>
 #include <boost/intrusive/set.hpp>
@@ -14,8 +14,8 @@ namespace bi = boost::intrusive;
 // Records link each other directly, so that setting and arming allocate nothing.
 
 struct TimerNode : bi::set_base_hook<> {
-    uint32_t time = 0;  // on the MilliSecs clock
-    bool operator<(const TimerNode& other) const { return MillisecCmp(time, other.time) < 0; }
+    Moment time = 0;
+    bool operator<(const TimerNode& other) const { return time < other.time; }
 };
 using TimerQueue = bi::multiset<TimerNode, bi::constant_time_size<false>>;
 

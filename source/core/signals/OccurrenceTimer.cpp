@@ -14,12 +14,12 @@ static uint32_t NextWakeUp()
     for (TimerQueue* queue : {&gOccState.timedOccurrences, &gOccState.handlerTimeouts})
         if (!queue->empty() && (!next || *queue->begin() < *next))
             next = &*queue->begin();
-    return next ? Deadline(next->time) : 0;
+    return next ? Deadline(NextLookAt(next->time)) : 0;
 }
 
-static TimerNode* TakeDue(TimerQueue& queue, uint32_t now)
+static TimerNode* TakeDue(TimerQueue& queue, Moment now)
 {
-    if (queue.empty() || MillisecCmp(queue.begin()->time, now) > 0)
+    if (queue.empty() || queue.begin()->time > now)
         return nullptr;
     TimerNode* node = &*queue.begin();
     queue.erase(queue.begin());
@@ -29,7 +29,7 @@ static TimerNode* TakeDue(TimerQueue& queue, uint32_t now)
 void OccurrenceTimerPass()
 {
     (void)Firing([] {  // cannot fail
-        uint32_t now = MilliSecs();
+        const Moment now = Now();
         while (TimerNode* node = TakeDue(gOccState.timedOccurrences, now))
             SetOccurrence(static_cast<Occ*>(node));
         while (TimerNode* node = TakeDue(gOccState.handlerTimeouts, now))

@@ -6,6 +6,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/profiling/KQProfile.h"
 #include "exec/systems/EContext.h"
+#include <atomic>
 #include <utility>
 
 int32_t gKQTracingEnabled;
@@ -77,6 +78,18 @@ static void LeaveProfiler(EContext* context)
         EndProfiling(context);
 }
 
+// The records may go once the profiler is off and no context says that it uses them. So a context says it first, and then looks again:
+// one of both sees the other (AnyEContextObserved has the other fence).
+static void JoinProfiler(EContext* context)
+{
+    if (Profiles(context) || !IsKQProfilingMode1())
+        return;
+    context->profiling = context->profiling | kProfiles;
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    if (!IsKQProfilingMode1())
+        EndProfiling(context);
+}
+
 void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* context, QElement*)
 {
     if (extent != kBeforeClump && extent != kAfterExit) {
@@ -86,8 +99,10 @@ void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* context, 
     LeaveProfiler(context);
     if (extent == kAfterExit)
         tLetGo = {};
-    if (extent == kBeforeClump)
-        context->profiling = (context->profiling & ~kTraces) | (IsKQProfilingMode1() ? kProfiles : 0) | (gKQTracingEnabled ? kTraces : 0);
+    if (extent != kBeforeClump)
+        return;
+    JoinProfiler(context);
+    context->profiling = (context->profiling & ~kTraces) | (gKQTracingEnabled ? kTraces : 0);
 }
 
 void TraceObserver::TurnOffProfiling(EContext* context)

@@ -24,36 +24,92 @@ public:
     bool Add(DataSpace* dataSpace)  // false: it was there. Throws std::bad_alloc
     {
         const std::lock_guard guard(m_lock);
-        if (Has(dataSpace))
-            return false;
-        m_dataSpaces.push_back(dataSpace);
-        m_count = m_dataSpaces.size();
-        return true;
+        Entry* const known = Find(dataSpace);
+        if (known)
+            known->number = ++m_lastNumber;
+        else
+            m_entries.push_back({dataSpace, ++m_lastNumber, MilliSecs(), 0});
+        m_count = m_entries.size();
+        return !known;
     }
     bool Remove(DataSpace* dataSpace)
     {
         const std::lock_guard guard(m_lock);
-        const bool removed = std::erase(m_dataSpaces, dataSpace);
-        m_count = m_dataSpaces.size();
+        const bool removed = std::erase_if(m_entries, [=](const Entry& entry) { return entry.dataSpace == dataSpace; });
+        m_count = m_entries.size();
         return removed;
     }
     bool Contains(DataSpace* dataSpace)
     {
         const std::lock_guard guard(m_lock);
-        return Has(dataSpace);
+        return Find(dataSpace);
     }
     std::vector<DataSpace*> Copy()
     {
         const std::lock_guard guard(m_lock);
-        return m_dataSpaces;
+        std::vector<DataSpace*> dataSpaces;
+        for (const Entry& entry : m_entries)
+            dataSpaces.push_back(entry.dataSpace);
+        return dataSpaces;
     }
     int32_t Count() const { return m_count; }
 
+    // Whether any has been there for a second, or for another one since it was last asked.
+    bool TakeLong()
+    {
+        constexpr uint32_t kLong = 1000;
+        const std::lock_guard guard(m_lock);
+        const uint32_t now = MilliSecs();
+        bool any = false;
+        for (Entry& entry : m_entries)
+            if (now - entry.since >= kLong) {
+                entry.since = now;
+                any = true;
+            }
+        return any;
+    }
+
+    // -- Waits, each with a bit of its own: an entry knows who waits for it
+    uint32_t LastNumber()
+    {
+        const std::lock_guard guard(m_lock);
+        return m_lastNumber;
+    }
+    template <class IsWanted> void BeginWait(uint32_t wait, IsWanted isWanted)
+    {
+        const std::lock_guard guard(m_lock);
+        for (Entry& entry : m_entries)
+            if (isWanted(entry.dataSpace, entry.number))
+                entry.waits |= wait;
+    }
+    void EndWait(uint32_t wait)
+    {
+        const std::lock_guard guard(m_lock);
+        for (Entry& entry : m_entries)
+            entry.waits &= ~wait;
+    }
+    bool IsAwaited(uint32_t wait)
+    {
+        const std::lock_guard guard(m_lock);
+        return std::ranges::any_of(m_entries, [=](const Entry& entry) { return entry.waits & wait; });
+    }
+
 private:
-    bool Has(DataSpace* dataSpace) const { return std::ranges::find(m_dataSpaces, dataSpace) != m_dataSpaces.end(); }
+    struct Entry {
+        DataSpace* dataSpace;
+        uint32_t number;  // of the latest reset that has marked it
+        uint32_t since;
+        uint32_t waits;
+    };
+    Entry* Find(DataSpace* dataSpace)
+    {
+        const auto found = std::ranges::find(m_entries, dataSpace, &Entry::dataSpace);
+        return found == m_entries.end() ? nullptr : &*found;
+    }
 
     Lock<"reset list"> m_lock;
-    std::vector<DataSpace*> m_dataSpaces;
+    std::vector<Entry> m_entries;
+    uint32_t m_lastNumber = 0;
     Shared<int32_t> m_count = 0;
 };
 constinit ResetList gHResetDataSpaces;
@@ -228,6 +284,9 @@ static bool LetElementsEnd(DSHeader* header)
     return done;
 }
 
+static constinit LongResetHook gLongResetHook = nullptr;
+void SetLongResetHook(LongResetHook hook) { gLongResetHook = hook; }
+
 int32_t ProcessResetDataSpaces()
 {
     if (!IsResetInProgress())
@@ -237,23 +296,61 @@ int32_t ProcessResetDataSpaces()
     for (DataSpace* const dataSpace : gHResetDataSpaces.Copy())
         if (LetElementsEnd(dataSpace->Header()))
             ResetDSRemove(dataSpace);
+    if (gLongResetHook && gHResetDataSpaces.TakeLong())
+        gLongResetHook();
     return !IsResetInProgress();
 }
 
-static constinit LongResetHook gLongResetHook = nullptr;
-void SetLongResetHook(LongResetHook hook) { gLongResetHook = hook; }
+// -- Waits
 
-void WaitForResets()
-{
-    constexpr uint32_t kLong = 1000;
-    for (uint32_t begin = MilliSecs(); !ProcessResetDataSpaces();) {
-        ThMsgPump(0);
-        ThSleep(1);
-        if (gLongResetHook && MilliSecs() - begin >= kLong) {
-            gLongResetHook();
-            begin = MilliSecs();
+namespace {
+
+// One wait of the main thread. What the loop does meanwhile may be to wait for others.
+class ResetWait {
+public:
+    template <class IsWanted> explicit ResetWait(IsWanted isWanted)
+    {
+        gHResetDataSpaces.BeginWait(m_bit, isWanted);
+    }
+    ~ResetWait()
+    {
+        gHResetDataSpaces.EndWait(m_bit);
+        s_depth--;
+    }
+    ResetWait(const ResetWait&) = delete;
+    ResetWait& operator=(const ResetWait&) = delete;
+
+    void UntilAllHaveEnded()
+    {
+        constexpr uint32_t kLong = 1000;
+        const uint32_t begin = MilliSecs();
+        while (ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit)) {
+            ThMsgPump(0);
+            ThSleep(1);
+            if (MilliSecs() - begin >= kLong)
+                Component<IJQManager>::Get().RefuseRootLoopWork();
         }
     }
+
+private:
+    static constexpr int32_t kMostBits = 32;  // deeper ones share the last
+    const UnitWait m_loopsGoOn;
+    static inline int32_t s_depth = 0;
+    const uint32_t m_bit = 1u << std::min(s_depth++, kMostBits - 1);
+};
+
+}  // namespace
+
+uint32_t LastReset() { return gHResetDataSpaces.LastNumber(); }
+
+void WaitForResets(DataSpace* dataSpace, uint32_t since)
+{
+    ResetWait([=](const DataSpace* marked, uint32_t number) { return marked == dataSpace || int32_t(number - since) > 0; }).UntilAllHaveEnded();
+}
+
+void WaitForAllResets()
+{
+    ResetWait([](const DataSpace*, uint32_t) { return true; }).UntilAllHaveEnded();
 }
 
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)

@@ -14,12 +14,18 @@ DSHeader* RemQEKQEntry(QElement* element, KQEntryRec* entry);
 
 // Hands the elements that wait for something to their threads, so that they end. On the start-up thread. 1: none is left.
 int32_t ProcessResetDataSpaces();
-void WaitForResets();                      // until that is so; the main loop runs on meanwhile. On the start-up thread
+
+// These wait on the start-up thread, and the main loop runs on meanwhile, also behind a stop of the engine. Afterwards nothing is
+// known: data space, unit and reference may have gone. Only who takes a data space apart has to wait for it.
+uint32_t LastReset();                                      // before a reset: what it marks comes after that one
+void WaitForResets(DataSpace* dataSpace, uint32_t since);  // for that data space, and for those that were marked since then
+void WaitForAllResets();
+
 void ResetDSRemove(DataSpace* dataSpace);  // any thread; before the data space is freed
 int32_t IsResetInProgress();
 
-// A clump that waits inside an outside library notices nothing. Once the wait for resets has lasted a second, and after each
-// further one, the hook is called to end such calls; on the start-up thread, without locks. Null removes it.
+// A clump that waits inside an outside library notices nothing. Once a reset has lasted a second, and after each further one, the
+// hook is called to end such calls, whether or not somebody waits; on the start-up thread, without locks. Null removes it.
 using LongResetHook = void (*)();
 void SetLongResetHook(LongResetHook hook);
 

@@ -14,4 +14,19 @@ public:
     // Removes the object, soon, unless somebody needs it. The watcher is the callee's, and may be null: then everything
     // that nobody needs goes.
     virtual void PostCloseOrPurge(LinkObjWatcher* watcher) {}
+
+    // While the main thread waits for units, its loops go on behind a stop of the engine: units end by posted events.
+    virtual void BeginUnitWait() {}
+    virtual void EndUnitWait() {}
+    // Who asks for the main loop's outermost level gets an error until that wait is over: the caller may wait for him.
+    virtual void RefuseRootLoopWork() {}
+};
+
+// Such a wait, as long as the scope lasts. On the start-up thread.
+class UnitWait {
+public:
+    UnitWait() { Component<IJQManager>::Get().BeginUnitWait(); }
+    ~UnitWait() { Component<IJQManager>::Get().EndUnitWait(); }
+    UnitWait(const UnitWait&) = delete;
+    UnitWait& operator=(const UnitWait&) = delete;
 };

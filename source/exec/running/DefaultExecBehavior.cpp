@@ -254,28 +254,49 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
     return header->invariantRunning;
 }
 
-static void WaitForReset(DataSpace* dataSpace)
+static void WaitForReset(DataSpace* dataSpace, uint32_t since)
 {
     static bool isWaiting;  // the main thread only; its message loop may reset others meanwhile, which end before this one
     if (isWaiting)
         DBG_REPORT(kDPrintf, "Doing a recursive WaitReset for " << DebugName(dataSpace->Header()->unit) << " (ds=" << DbgFmtPtr(dataSpace) << ")");
     const Temporarily waiting(&isWaiting, true);
-    WaitForResets();
+    WaitForResets(dataSpace, since);
+}
+
+// False: nothing has to be stopped. Looks and marks without an event in between, which could end the run or start another.
+static bool MarkElements(DataSpace* dataSpace, int32_t wait)
+{
+    const ResetAwareness awareness;
+    if (!HasToStop(dataSpace, wait))
+        return false;
+    DSHeader* const header = dataSpace->Header();
+    CodeResetMsg(dataSpace, &header->goElement);
+    CodeResetMsg(dataSpace, &header->invariantElement);
+    RequestResetBreakOut();
+    return true;
+}
+
+// Both may have gone during a wait.
+static bool HasDataSpace(const Gexon* unit, const IKQExecutionState* state, const DataSpace* dataSpace)
+{
+    if (!ExecUnits().IsValidKQ(unit))
+        return false;
+    DataSpace* each = state ? state->DataBlock() : nullptr;
+    while (each && each != dataSpace)
+        each = each->Header()->nextClone;
+    return each;
 }
 
 void DefaultExecBehavior::Reset(DataSpace* dataSpace, int32_t wait)
 {
-    const ResetAwareness awareness;
-    if (!HasToStop(dataSpace, wait))
+    Gexon* const unit = dataSpace->Header()->unit;
+    const IKQExecutionState* const state = DSExecutionState(dataSpace->Header());
+    const uint32_t since = LastReset();
+    if (!MarkElements(dataSpace, wait))
         return;
-    DSHeader* const header = dataSpace->Header();
-    Gexon* const unit = header->unit;
-    CodeResetMsg(dataSpace, &header->goElement);
-    CodeResetMsg(dataSpace, &header->invariantElement);
-    RequestResetBreakOut();
     if (!ProcessResetDataSpaces() && wait)
-        WaitForReset(dataSpace);
-    if (!ExecUnits().IsValidKQ(unit))
+        WaitForReset(dataSpace, since);
+    if (!HasDataSpace(unit, state, dataSpace))
         return;
     if (IDebugger* const debugger = ExecUnits().IsKQPaused(unit) ? ExecUnits().GetDebugger(unit) : nullptr)
         debugger->SetKQOn();

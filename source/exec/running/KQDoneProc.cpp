@@ -39,29 +39,20 @@ private:
     KQRefCloseBatchManager* m_batch;
 };
 
+// The end is written before anybody hears of it. Clean-ups, callbacks and notices may start the next run, and who stops the unit
+// meanwhile finds nothing that he would have to wait for.
 class EndOfRun {
 public:
     explicit EndOfRun(DataSpace* dataSpace)
         : m_dataSpace(dataSpace), m_header(dataSpace->Header()), m_unit(m_header->unit), m_state(DSExecutionState(m_header)),
-          m_wasReset(IsReset())
+          m_wasReset(Write())
     {
     }
     void Do();
     void DoForProxy();
 
 private:
-    bool IsReset() const
-    {
-        const ThMutexHolder holder(m_header->entry.rights);
-        return m_header->goElement.eventWait == 1;
-    }
-    void EndElement(QElement& element, bool andItsReset)
-    {
-        const ThMutexHolder holder(m_header->entry.rights);
-        element.state = kQEIdle;
-        if (andItsReset)
-            element.eventWait = 0;
-    }
+    bool Write() const;  // whether it was reset
     void UpdatePanel();
     void SetOutputsToDefaults();
     bool RunAgain();
@@ -74,6 +65,17 @@ private:
     IKQExecutionState* const m_state;
     const bool m_wasReset;
 };
+
+bool EndOfRun::Write() const
+{
+    const auto end = [](QElement& element) { element.state = kQEIdle, element.eventWait = 0; };
+    const ThMutexHolder holder(m_header->entry.rights);
+    const bool wasReset = m_header->goElement.eventWait == 1;
+    end(m_header->goElement);
+    if (wasReset && DSUnitKind(m_header) == kProxyCaller)
+        end(m_header->entry.callee);
+    return wasReset;
+}
 
 void EndOfRun::Do()
 {
@@ -114,7 +116,6 @@ bool EndOfRun::RunAgain()
 {
     IKQReservation& reservation = Component<IKQReservation>::Get();
     SetOutputsToDefaults();
-    EndElement(m_header->goElement, false);
     CallCleanupProcs(m_dataSpace);
     m_header->goElement.isClone = ExecUnits().IsCloneKQ(m_unit);
     reservation.ReserveUnreserveDS(m_dataSpace, false);
@@ -131,9 +132,8 @@ bool EndOfRun::RunAgain()
 void EndOfRun::BecomeIdle()
 {
     m_state->SetKQFreeRun(false);
-    if (IsReset())  // perhaps since this began
+    if (m_wasReset)
         CallResetCleanupProcs(m_dataSpace);
-    EndElement(m_header->goElement, true);
     m_state->UpdateRunningState();
     IAppServerExec& server = Component<IAppServerExec>::Get();
     if (server.DSHasKQRef(m_dataSpace))
@@ -158,12 +158,9 @@ void EndOfRun::Release()
 
 void EndOfRun::DoForProxy()
 {
-    ExecUnits().PxCallerDone(m_dataSpace, m_wasReset);
-    if (IsReset()) {
+    if (m_wasReset)
         CallResetCleanupProcs(m_dataSpace);
-        EndElement(m_header->goElement, true);
-        EndElement(m_header->entry.callee, true);
-    }
+    ExecUnits().PxCallerDone(m_dataSpace, m_wasReset);
     ContextInterface::SendKQDoneComplete(m_unit);
 }
 

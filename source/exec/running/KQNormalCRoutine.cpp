@@ -226,7 +226,8 @@ void* UnitRun::TellOfEnd()
 bool PostKQDoneRunning(DataSpace* dataSpace)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &dataSpace->Header()->goElement);
-    return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0);
+    // At any level: whoever waits for the end may do so inside a call that began after it was posted.
+    return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0, PostLevel::kAny);
 }
 
 bool TopLevelRunsUnstepped(const DSHeader* header) { return header->paramTable && header->paramTable->flags & 0x00100000; }

@@ -65,22 +65,13 @@ void SetAllEContextsResetAware(int32_t on)
     });
 }
 
-static bool AnyUnawareContext()
-{
-    bool any = false;
-    ForEachEContext([&](EContext* context) { any |= context->inCode == kInCode; });
-    return any;
-}
-
+// It dispatches no events: a reset that has begun to look at its unit would find another one afterwards.
 int32_t TurnOnResetAware()
 {
     if (gAllEContextsAwareResetIsOn)
         return 1;
     SetAllEContextsResetAware(1);
     EndAllSlices();
-    const EContext* own = GetCurrentECTX();
-    if (AnyUnawareContext())
-        ThMsgPump(own ? own->pauseWord : 0);
     gAllEContextsAwareResetIsOn = 1;
     return 0;
 }
@@ -119,6 +110,7 @@ void WaitForDataSpaceIdle(DSHeader* dataSpace)
 
 int32_t AnyEContextObserved()
 {
+    std::atomic_thread_fence(std::memory_order_seq_cst);  // behind whatever has turned the profiler off
     uint32_t profiling = 0;
     ForEachEContext([&](EContext* context) { profiling |= context->profiling; });
     return profiling & 1;

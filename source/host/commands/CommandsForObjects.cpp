@@ -133,7 +133,7 @@ static void CleanUp(HostCommand& command)
     for (TestSetIterator unit(context); unit; ++unit) {
         (*unit)->m_flags5 &= ~kKQKeptForHost;
         if ((*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
-            (void)ContextResetKQ((*unit)->m_execution.DataBlock(), 1);
+            (void)ContextResetKQ((*unit)->m_execution.DataBlock(), 0);  // their removal waits
     }
     (void)CleanUpTestSet(0, 1, context, false);
     if (context->FirstKQ())

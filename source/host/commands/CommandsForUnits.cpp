@@ -146,7 +146,7 @@ static void ResetPosted(void* argument, void*, void*, void*)
     DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
     MgErr err = kArgErr;
     if (dataSpace)
-        err = ContextResetKQ(dataSpace, 1);
+        err = ContextResetKQ(dataSpace, 0);
     else
         DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset->hostChannel << " not in memory");
     RTProtocol* const protocol = reset->connection->Protocol();

@@ -1,9 +1,10 @@
 #include "host/connection/Channels.h"
 #include "core/DebugStream.h"
+#include "core/Surely.h"
+#include "debugger/KQDebugger.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObj.h"
-#include "headless/interfaces/IDebugger.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
 #include "panels/viewers/PanelControl.h"
@@ -119,7 +120,8 @@ static MgErr NewChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj, Chan
     }
     ++protocol->ListedConnection()->channelCount;
     linkObj->SetEjqChannel(info->cookie);
-    *out = info.release();
+    info->next = protocol->firstChannel;
+    *out = protocol->firstChannel = info.release();
     return kNoErr;
 }
 
@@ -146,11 +148,12 @@ static void EndShowing(Gexon* unit)
     if (!unit->m_execution.dataBlock || KQIsProbe(unit))
         return;
     unit->m_execution.dataBlock->Header()->windowOpen = 0;
-    SetShownByHost(unit, false);
-    (void)UpdatePanelStatus(unit);  // what clients show they showed before
-    HostGivesUpControl(unit);
+    Surely([&] { SetShownByHost(unit, false); });
+    Surely([&] { (void)UpdatePanelStatus(unit); });  // what clients show they showed before
+    Surely([&] { HostGivesUpControl(unit); });
 }
 
+// Each step happens, or a program stands for ever.
 static void ForgetChannel(RTConnection& connection, DownLoadableLinkObj* linkObj)
 {
     linkObj->SetEjqChannel(0);
@@ -158,13 +161,26 @@ static void ForgetChannel(RTConnection& connection, DownLoadableLinkObj* linkObj
         return;
     Gexon* const unit = static_cast<KQLinkObj*>(linkObj)->GetKQ();
     fq::jq::remoteobject::RChannel* const host = connection.Protocol()->RemoteChannel();
-    (void)unit->m_execution.RemoveRChannel(host);
-    if (IDebugger* const debugger = unit->m_debugger.Get()) {
-        (void)debugger->AddObserver(host);  // it can have marked the unit, or suspended its calls, without attaching to it
-        (void)debugger->RemoveObserver(host);
-    }
+    Surely([&] { (void)unit->m_execution.RemoveRChannel(host); });
+    if (auto* const debugger = dynamic_cast<KQDebugger*>(unit->m_debugger.Get()))
+        Surely([&] { debugger->ObserverHasGone(host); });  // it can have marked the unit, or suspended its calls, without attaching to it
     EndShowing(unit);
-    ResumeWaitingElements(connection, unit);  // the host would answer by the channel
+    Surely([&] { ResumeWaitingElements(connection, unit); });  // the host would answer by the channel
+}
+
+static void Close(RTConnection& connection, ChanInfo* info)
+{
+    if (IsDownloadedLinkObj(info->linkObj))
+        ForgetChannel(connection, info->linkObj);
+    RTProtocol& protocol = *connection.Protocol();
+    const ThMutexHolder holder(gRTRights);  // nobody reads the record now
+    ChanInfo** link = &protocol.firstChannel;
+    while (*link != info)
+        link = &(*link)->next;
+    *link = info->next;
+    (void)protocol.channels.DisposeCookie(info->cookie);
+    delete info;
+    --connection.channelCount;
 }
 
 MgErr CloseChannel(RTConnection* connection, uint32_t channel)
@@ -175,23 +191,13 @@ MgErr CloseChannel(RTConnection* connection, uint32_t channel)
     ChanInfo* info = nullptr;
     if (MgErr err = protocol->channels.GetCookieInfo(channel, &info))
         return err;
-    if (IsDownloadedLinkObj(info->linkObj))
-        ForgetChannel(*connection, info->linkObj);
-    const ThMutexHolder holder(gRTRights);  // nobody reads the record now
-    (void)protocol->channels.DisposeCookie(channel);
-    delete info;
-    --connection->channelCount;
+    Close(*connection, info);
     return kNoErr;
 }
 
 void CloseAllConnChannels(RTConnection* connection)
 {
-    CookieList cookies;
     RTProtocol* const protocol = connection->Protocol();
-    if (!protocol || !protocol->channels.IsValid())
-        return;
-    if (MgErr err = protocol->channels.GetCookieList(cookies))
-        DBG_REPORT(kDPrintf, "CloseAllConnChannels: can't get channel list, err " << err);
-    for (int32_t i = 0; i < cookies.Count(); i++)
-        (void)CloseChannel(connection, cookies.At(i));
+    while (protocol && protocol->firstChannel)
+        Close(*connection, protocol->firstChannel);
 }

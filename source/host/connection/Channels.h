@@ -7,7 +7,11 @@ struct ChanInfo {
     uint32_t connectionCookie;
     uint32_t hostChannel;      // the host's; 0 until it has said
     DownLoadableLinkObj* linkObj;  // may be gone: ask IsDownloadedLinkObj
+    ChanInfo* next;                // of the protocol's
 };
+
+// A flag of units with which a host watches a wire. They go with him, also when the wire has gone before.
+constexpr uint64_t kSentAsProbe = 1 << 18;
 
 DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace);  // of the unit that runs in it; null: none
 

@@ -25,7 +25,7 @@ static void KeepAttachedUnits(const JQContext* context)
     for (TestSetIterator units(context); units; ++units) {
         Gexon& unit = **units;
         auto* const object = static_cast<KQLinkObj*>(unit.m_linkObj);
-        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !KQIsProbe(&unit))
+        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !KQIsProbe(&unit) && !object->HasFlags(kSentAsProbe))
             unit.m_flags5 |= kKQKeptForHost;
     }
 }
@@ -41,11 +41,11 @@ void ReleaseDownloadedObjects(const JQContext* context)
 {
     const AutoCloseOperation operation(AutoCloseOperation::kDirect);
     for (const LinkObjWatcher& watcher : WatchLinkObjs(DownLoadableLinkObj::kType)) {
-        LinkObj* const object = watcher.Get();
-        if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded))
+        auto* const object = static_cast<DownLoadableLinkObj*>(watcher.Get());
+        if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded | kSentAsProbe))
             continue;
         object->ClearFlags(DownLoadableLinkObj::kDownloaded);
-        if (!static_cast<DownLoadableLinkObj*>(object)->GetEjqChannel())  // else the host says when
+        if (!object->GetEjqChannel())  // else the host says when
             object->Purge(0, 1);
     }
 }

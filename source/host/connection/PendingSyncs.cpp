@@ -7,6 +7,7 @@
 #include "host/connection/Channels.h"
 #include "units/KQDataSpace.h"
 #include <algorithm>
+#include <optional>
 
 bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting)
 {
@@ -42,15 +43,18 @@ static bool IsOfUnit(const DataSpace* dataSpace, const Gexon* unit) { return IsL
 
 void ResumeWaitingElements(RTConnection& connection, const Gexon* unit)
 {
-    std::vector<RTPendingSync> all;
-    {
+    const auto at = [&](size_t place) {
         const ThMutexHolder holder(gRTRights);
-        all = connection.pendingSyncs;
-    }
-    for (const RTPendingSync& waiting : all) {
-        if (unit && !IsOfUnit(waiting.dataSpace, unit))
+        const auto& list = connection.pendingSyncs;
+        return place < list.size() ? std::optional(list[place]) : std::nullopt;
+    };
+    size_t kept = 0;
+    while (const std::optional<RTPendingSync> waiting = at(kept)) {
+        if (unit && !IsOfUnit(waiting->dataSpace, unit)) {
+            kept++;
             continue;
-        DBG_REPORT(kDPrintf, "qe=" << waiting.element << "(dsH=" << DbgFmtPtr(waiting.dataSpace) << ") FROM uQSynchronizeList");
-        ResumeWaitingElement(connection, waiting);
+        }
+        DBG_REPORT(kDPrintf, "qe=" << waiting->element << "(dsH=" << DbgFmtPtr(waiting->dataSpace) << ") FROM uQSynchronizeList");
+        ResumeWaitingElement(connection, *waiting);
     }
 }

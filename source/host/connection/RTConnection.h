@@ -97,7 +97,11 @@ private:
     friend class RTProtocol;
     friend uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection);
 
-    void Accept(uint32_t socket) { m_socket = socket; }
+    void Accept(uint32_t socket)
+    {
+        m_socket = socket;
+        WatchPeer();
+    }
     void Detach();  // from its protocol, with its socket; the object stays while somebody works with it
 
     std::span<uint8_t> HeaderPlace() override;

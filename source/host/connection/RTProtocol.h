@@ -48,6 +48,7 @@ public:
     uint32_t hierarchyWord = 0;
     bool isRemoteExecEngine = false;
     CookieJar<ChanInfo*> channels;
+    ChanInfo* firstChannel = nullptr;  // the newest: all are found without memory for a list
     std::shared_ptr<DownloadSession> download;  // null: none
     UHandle libraryTestResult = nullptr;        // for the answer to kOpTestDLLLoadable
     fq::jq::remoteobject::RChannel* RemoteChannel() const;

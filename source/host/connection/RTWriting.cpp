@@ -23,6 +23,12 @@ MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTCon
         message.DisposeBlock();
         return kNoErr;
     }
+    constexpr int32_t kMostMessages = 16384;
+    if (connection->Queue().Count() >= kMostMessages) {  // one who reads nothing would fill the memory
+        message.DisposeBlock();
+        connection->EndSoon(kMemErr);
+        return kMemErr;
+    }
     if (ClosesItsObject(message.opCode))
         connection->Queue().RemoveForChannel(message.targetChannel);
     std::unique_ptr<ConnWriteQueElm> element;

@@ -3,7 +3,6 @@
 #include "core/DebugStream.h"
 #include "net/ElementPool.h"
 #include "net/RemoteChanges.h"
-#include <algorithm>
 
 using namespace fq::jq::remoteobject;
 
@@ -13,10 +12,16 @@ MgErr RTConnWriteQueElm::InitPool() { return gPool.Init(); }
 void* RTConnWriteQueElm::operator new(size_t) { return gPool.New(); }
 void RTConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); }
 
-bool RTConnWriteQueElm::NeedToCheckDuplicate() const
+uint32_t RTConnWriteQueElm::DuplicateKey() const
 {
-    constexpr int32_t kChecked[] = {kOpSetKQState, kOpRTransaction, kOpRAsyncMethod, kOpScheduleUpdateDCODisplay, kOpAutoProbeVal};
-    return std::ranges::count(kChecked, m_message.opCode);
+    switch (m_message.opCode) {
+    case kOpSetKQState:
+    case kOpScheduleUpdateDCODisplay:
+    case kOpAutoProbeVal: return (m_message.args[0] * 0x9E3779B1 ^ m_message.targetChannel ^ uint32_t(m_message.opCode) << 16) | 1;
+    case kOpRTransaction: return KeyOfUpdate(m_message.transaction);
+    case kOpRAsyncMethod: return KeyOfUpdate(m_message.methodTarget, m_message.method);
+    default: return 0;
+    }
 }
 
 // Two updates of one value or state say the same: it is fetched when they are sent.
@@ -24,8 +29,6 @@ bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool*) const
 {
     const MsgInfo& queued = m_message;
     const MsgInfo& newer = static_cast<const RTConnWriteQueElm&>(element).m_message;
-    if (queued.opCode == kOpRTxList && newer.opCode == kOpRTransaction)
-        return std::ranges::any_of(queued.transactions, [&](const auto& one) { return IsSameUpdate(one, newer.transaction); });
     if (queued.opCode != newer.opCode)
         return false;
     switch (queued.opCode) {
@@ -56,10 +59,11 @@ bool RTConnWriteQueElm::MayFollow(const RTransaction& newer) const
     return first->TxID() == newer.TxID() && (mode == 2 || int32_t(newer.TxID()) == mode);
 }
 
-bool RTConnWriteQueElm::Coalesce(ConnWriteQueElm& element, MgErr* err)
+bool RTConnWriteQueElm::Coalesce(ConnWriteQueElm& element)
 {
+    constexpr size_t kMostTogether = 256;  // the packet is built in one go
     MsgInfo& newer = static_cast<RTConnWriteQueElm&>(element).m_message;
-    if (newer.opCode != kOpRTransaction || !newer.transaction || !MayFollow(*newer.transaction))
+    if (newer.opCode != kOpRTransaction || !newer.transaction || m_message.transactions.size() >= kMostTogether || !MayFollow(*newer.transaction))
         return false;
     try {
         if (m_message.opCode == kOpRTransaction) {

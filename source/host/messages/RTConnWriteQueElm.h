@@ -12,10 +12,10 @@ public:
 
     int32_t CurrentOpCode() const override { return m_message.opCode; }
     bool ForChannel(uint32_t channel) const override { return m_message.targetChannel == channel; }
-    bool NeedToCheckDuplicate() const override;
+    uint32_t DuplicateKey() const override;
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;
     // Transactions that wait one after the other travel together.
-    bool Coalesce(ConnWriteQueElm& newer, MgErr* err) override;
+    bool Coalesce(ConnWriteQueElm& next) override;
 
     [[nodiscard]] static MgErr InitPool();
     static void* operator new(size_t size);

@@ -2,11 +2,13 @@
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Surely.h"
 #include "core/threads/Lock.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
 #include <algorithm>
 #include <thread>
+#include <utility>
 
 namespace fq::jq::remoteobject {
 
@@ -20,17 +22,35 @@ struct ObjectList {
 
 namespace {
 
+// One object's way through its channels, on the stack of who sends: that takes no memory.
+struct Delivery {
+    const RemoteObj* object;
+    size_t end, place = 0;  // among the object's channels: new ones aren't told
+    const RChannel* channel = nullptr;  // that sends just now
+    std::thread::id thread = std::this_thread::get_id();
+    Delivery* next = nullptr;
+};
+
 // Who sends by which channel just now; and the lock of all objects' lists of channels, which are short and rarely used.
 struct Deliveries {
-    struct Delivery {
-        const RemoteObj* object;
-        const RChannel* channel;
-        std::thread::id thread;
-        bool operator==(const Delivery&) const = default;
-    };
     Lock<"RemoteObj deliveries"> lock;
     Condition ended;
-    std::vector<Delivery> running;
+    Delivery* running = nullptr;
+
+    template <class Test> Delivery* Find(Test test)
+    {
+        Delivery* each = running;
+        while (each && !test(*each))
+            each = each->next;
+        return each;
+    }
+    void Remove(Delivery* delivery)
+    {
+        Delivery** link = &running;
+        while (*link != delivery)
+            link = &(*link)->next;
+        *link = delivery->next;
+    }
 };
 
 }  // namespace
@@ -130,33 +150,46 @@ MgErr RemoteObj::RemoveRChannel(RChannel* channel)
 {
     Deliveries& deliveries = GDeliveries();
     std::unique_lock lock(deliveries.lock);
-    const bool wasListed = std::erase(m_channels, channel);
+    const auto found = std::find(m_channels.begin(), m_channels.end(), channel);
+    const bool wasListed = found != m_channels.end();
+    if (wasListed) {
+        const auto place = size_t(found - m_channels.begin());
+        m_channels.erase(found);
+        for (Delivery* each = deliveries.running; each; each = each->next)
+            if (each->object == this) {
+                each->place -= place < each->place;
+                each->end -= place < each->end;
+            }
+    }
     deliveries.ended.wait(lock, [&] {
-        return std::none_of(deliveries.running.begin(), deliveries.running.end(), [&](const Deliveries::Delivery& delivery) {
+        return !deliveries.Find([&](const Delivery& delivery) {
             return delivery.object == this && delivery.channel == channel && delivery.thread != std::this_thread::get_id();
         });
     });
     return wasListed ? kNoErr : kArgErr;
 }
 
-// Over a copy: a delivery may add or remove channels.
+// A delivery may add or remove channels.
 template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send send)
 {
     Deliveries& deliveries = GDeliveries();
     std::unique_lock lock(deliveries.lock);
-    for (RChannel* channel : std::vector(m_channels)) {
-        if (!Lists(channel) || (exceptRef && channel->GetSelfRef() == exceptRef))
+    Delivery delivery{this, m_channels.size()};
+    delivery.next = std::exchange(deliveries.running, &delivery);
+    while (delivery.place < delivery.end) {
+        RChannel* const channel = m_channels[delivery.place++];
+        if (exceptRef && channel->GetSelfRef() == exceptRef)
             continue;
-        const Deliveries::Delivery delivery{this, channel, std::this_thread::get_id()};
-        deliveries.running.push_back(delivery);
+        delivery.channel = channel;
         lock.unlock();
         const MgErr err = CodeOf([&] { return send(channel), kNoErr; });
         lock.lock();
-        deliveries.running.erase(std::find(deliveries.running.begin(), deliveries.running.end(), delivery));
+        delivery.channel = nullptr;
         deliveries.ended.notify_all();
         if (err)
             DBG_REPORT(kDWarnInternal, "a change could not be sent: " << err);
     }
+    deliveries.Remove(&delivery);
 }
 
 CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRef)
@@ -184,7 +217,7 @@ CallReturned RemoteObj::CommitLocal(const AsyncMethod& method)
 static bool IsOn(const char* setting)
 {
     int32_t on = 0;
-    return CfgGetDefault(kCfgBool, setting, &on) == kNoErr && on;
+    return CodeOf([&] { return CfgGetDefault(kCfgBool, setting, &on); }) == kNoErr && on;
 }
 
 CallReturned RemoteObj::CommitLocal(const RTransaction& transaction)
@@ -199,7 +232,7 @@ CallReturned RemoteObj::CommitLocal(const RTransaction& transaction)
     }
     for (RMethod* method : transaction.Methods())
         if (const auto async = dynamic_cast<AsyncMethod*>(method); async && !(method->Flags() & kNotExecutedLocally))
-            async->Execute(this);
+            Surely([&] { async->Execute(this); });  // the next one may be what lets somebody go on
     return nullptr;
 }
 

@@ -127,16 +127,27 @@ void TxBuilder::SetServerRef(uint32_t serverRef)
     m_serverRef = serverRef;
 }
 
+static void Commit(TxCommitter* committer, const RTransaction& transaction, int32_t* count, std::unique_lock<Lock<"TxBuilder">>* lock)
+{
+    const MgErr err = CodeOf([&] {
+        const Committing committing(count, lock);
+        committer->CommitTransaction(transaction);
+    });
+    if (err)
+        DBG_REPORT(kDWarn, "a transaction is lost: " << err);
+}
+
 void TxBuilder::Flush(std::unique_lock<Lock<"TxBuilder">>& lock)
 {
     if (!m_committer)
         return;
-    if (HasMethods())
-        m_queue.push_back(m_open);
-    m_open = nullptr;
-    if (m_committing)
+    const bool isEmpty = !HasMethods();
+    const CountedPtr<RTransaction> ended = std::move(m_open);
+    if (m_committing && !isEmpty && CodeOf([&] { m_queue.push_back(ended); }) == kNoErr)
         DBG_REPORT(kDPrintf, "Creating new transaction while commiting previous one. It will be queued");
-    else
+    else if (!isEmpty)
+        Commit(m_committer, *ended, &m_committing, &lock);  // also without memory for its place in the queue: somebody may wait for what it does
+    if (!m_committing)
         CommitQueue(lock);
 }
 
@@ -145,13 +156,7 @@ void TxBuilder::CommitQueue(std::unique_lock<Lock<"TxBuilder">>& lock)
     while (!m_queue.empty() && m_committer) {
         const CountedPtr<RTransaction> first = std::move(m_queue.front());
         m_queue.pop_front();
-        TxCommitter* const committer = m_committer;
-        const MgErr err = CodeOf([&] {
-            const Committing committing(&m_committing, &lock);
-            committer->CommitTransaction(*first);
-        });
-        if (err)
-            DBG_REPORT(kDWarn, "a transaction is lost: " << err);
+        Commit(m_committer, *first, &m_committing, &lock);
     }
     m_queue.clear();
 }

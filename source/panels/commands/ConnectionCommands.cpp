@@ -4,7 +4,6 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "instruments/TagExchange.h"
-#include "net/AccessLists.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/connection/RDListener.h"
 
@@ -31,7 +30,7 @@ static void Connect(ClientCommand& command)
     FPServerConnection& connection = command.connection;
     if (connection.IsEstablished())
         return;
-    MgErr err = connection.Debugs() || PanelClientMayWatch(connection.Peer().ip) ? kNoErr : kClientAddressErr;
+    MgErr err = connection.Debugs() || connection.rights.watches ? kNoErr : kClientAddressErr;
     if (!err)
         err = CheckClientVersion(command.header);
     if (!err && connection.Debugs() && FindDebugServerConnectionByContext(connection.GetJQContext()))

@@ -52,11 +52,10 @@ static void RunContinuously(ClientCommand& command)
         RunIfIdle(command.Unit());
 }
 
-// Waits until the unit has stopped, for which the loop goes on.
 static void AbortNow(ClientCommand& command)
 {
     if (command.Space() && command.Unit()->m_execution.GetKQExecState() != kKQIdle)
-        (void)ContextResetKQ(command.Space(), 1);
+        (void)ContextResetKQ(command.Space(), 0);
 }
 
 static void Abort(ClientCommand& command)

@@ -4,6 +4,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IJQMain.h"
+#include "net/AccessLists.h"
 #include "net/JQSocket.h"
 #include "net/NConn.h"
 #include "panels/serving/FPServerConnection.h"
@@ -67,7 +68,7 @@ static NCAddr PeerOf(FPPAdoptedConn& adopted)
     return peer;
 }
 
-static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
+static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted, FPServerConnection::Rights rights)
 {
     const NCAddr peer = PeerOf(*adopted);
     uint32_t socket = 0;
@@ -76,6 +77,7 @@ static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
     const FPServerConnectionPtr connection = NewFPServerConnection(gFP, peer, socket, false);
     if (!connection)
         return kMemErr;
+    connection->rights = rights;
     constexpr int32_t kOn = 1;
     if (NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDWarn, "FPPTakeOverConnection: NCSetOption failed.");
@@ -83,27 +85,45 @@ static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
     return kNoErr;
 }
 
-int32_t FPPAdoptConnection(FPPAdoptedConn* adopted)
+namespace {
+
+struct Adopted {
+    AdoptedConnPtr connection;
+    FPServerConnection::Rights rights;
+};
+
+}  // namespace
+
+static void TakeOver(void* posted, void*, void*, void*)
 {
-    if (!adopted)
+    const std::unique_ptr<Adopted> adopted(static_cast<Adopted*>(posted));
+    if (const MgErr err = CodeOf([&] { return FPPTakeOverConnection(std::move(adopted->connection), adopted->rights); }))
+        DBG_REPORT(kDPrintf, "FPPAdoptConnection: a panel client is lost, err=" << err);
+}
+
+// The rights are looked for on the module's thread, where nobody else waits for names.
+int32_t FPPAdoptConnection(FPPAdoptedConn* connection)
+{
+    if (!connection)
         return kArgErr;
-    const MgErr err = Post(
-        [](void* posted, void*, void*, void*) {
-            AdoptedConnPtr taken(static_cast<FPPAdoptedConn*>(posted));
-            if (const MgErr failed = CodeOf([&] { return FPPTakeOverConnection(std::move(taken)); }))
-                DBG_REPORT(kDPrintf, "FPPAdoptConnection: a panel client is lost, err=" << failed);
-        },
-        adopted);
-    if (err)
-        adopted->Release();
-    return err;
+    AdoptedConnPtr held(connection);
+    return CodeOf([&] {
+        const uint32_t ip = PeerOf(*connection).ip;
+        auto adopted = std::make_unique<Adopted>();
+        adopted->rights = {PanelClientMayWatch(ip), PanelClientMayControl(ip)};
+        adopted->connection = std::move(held);
+        const MgErr err = Post(TakeOver, adopted.get());
+        if (!err)
+            (void)adopted.release();
+        return err;
+    });
 }
 
 static void EndAdoptedConns()
 {
     for (const FPServerConnectionPtr& connection : AllFPConnections())
         if (!connection->Debugs())
-            connection->Close(kConnClosedErr);
+            EndWithGoodbye(*connection);
 }
 
 MgErr ReleaseAdoptedConns()

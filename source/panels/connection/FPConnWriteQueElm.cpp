@@ -1,7 +1,6 @@
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "net/ElementPool.h"
 #include "net/RemoteChanges.h"
-#include <algorithm>
 
 static constinit ElementPool<sizeof(FPConnWriteQueElm), 64> gPool;
 
@@ -9,10 +8,18 @@ MgErr FPConnWriteQueElm::InitPool() { return gPool.Init(); }
 void* FPConnWriteQueElm::operator new(size_t) { return gPool.New(); }
 void FPConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); }
 
-bool FPConnWriteQueElm::NeedToCheckDuplicate() const
+uint32_t FPConnWriteQueElm::DuplicateKey() const
 {
-    constexpr int32_t kChecked[] = {kFPSetControlValues, kFPPanelActivity, kFPControlValue, kFPKQState, kFPChartReset, kFPTransactionCommit, kFPAsyncMethodCall};
-    return std::ranges::count(kChecked, m_message.opCode);
+    switch (m_message.opCode) {
+    case kFPSetControlValues:
+    case kFPControlValue:
+    case kFPChartReset: return (m_message.args[0] * 0x9E3779B1 ^ m_message.serverRef) | 1;
+    case kFPPanelActivity:
+    case kFPKQState: return (m_message.serverRef ^ uint32_t(m_message.opCode) << 16) | 1;
+    case kFPTransactionCommit: return KeyOfUpdate(m_message.transaction);
+    case kFPAsyncMethodCall: return KeyOfUpdate(m_message.methodTarget, m_message.method);
+    default: return 0;
+    }
 }
 
 // Of two updates of one value the queued one does, since the value is fetched when it is sent. A state is told behind what led to it.

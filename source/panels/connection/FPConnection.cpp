@@ -3,7 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
-#include "core/times/Clock.h"
+#include "core/times/Uptime.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/FPConnWriteQueElm.h"
 #include <algorithm>
@@ -12,17 +12,32 @@
 // Each side may be so many messages ahead of what the other has acknowledged; every half of that is.
 static constexpr uint32_t gMsgWindowSize = 10;
 
+constexpr int32_t kStrangerMs = 60000;
+
 FPConnection::FPConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs)
-    : MessageConnection(peer), m_number(number), m_globals(globals), m_debugs(debugs), m_lastProgress(TimeInSecs()), m_packet(OrThrow(DSNewHandle(4096)))
+    : MessageConnection(peer), m_number(number), m_globals(globals), m_debugs(debugs), m_lastProgress(UptimeInSecs()), m_timeToAskIn(kStrangerMs),
+      m_packet(OrThrow(DSNewHandle(4096)))
 {
 }
 
 FPConnection::~FPConnection() { DSDisposeHandle(m_packet); }
 
+void FPConnection::Accept(uint32_t socket)
+{
+    m_socket = socket;
+    WatchPeer();
+}
+
 int32_t FPConnection::TimeLeft() const
 {
-    constexpr int32_t kGoodbyeMs = 10000, kStrangerMs = 60000;
-    return m_saysGoodbye ? kGoodbyeMs : m_established ? -1 : kStrangerMs;
+    constexpr int32_t kGoodbyeMs = 10000;
+    return m_saysGoodbye ? kGoodbyeMs : m_established ? -1 : m_timeToAskIn.TimeLeft();
+}
+
+int32_t FPConnection::TimeLeftToWrite() const
+{
+    const int32_t left = TimeLeft();
+    return left >= 0 || m_debugs ? left : int32_t(std::min<uint64_t>(m_globals.stallLimit * uint64_t(1000), INT32_MAX));
 }
 
 void FPConnection::Close(MgErr why)
@@ -39,13 +54,13 @@ void FPConnection::Close(MgErr why)
 
 // -- Sending
 
-// Whether the client has taken nothing for long, though something waits for him.
+void FPConnection::NoteProgress() { m_lastProgress = UptimeInSecs(); }
+
 bool FPConnection::IsStalled()
 {
-    const uint32_t now = TimeInSecs();
     if (!Queue().Count() && !IsWriting())
-        m_lastProgress = now;
-    return !m_debugs && now - m_lastProgress > m_globals.stallLimit;
+        NoteProgress();
+    return !m_debugs && UptimeInSecs() - m_lastProgress > m_globals.stallLimit;
 }
 
 MgErr FPConnection::Enqueue(FPMsgInfo&& message, bool atHead)
@@ -60,12 +75,12 @@ MgErr FPConnection::Enqueue(FPMsgInfo&& message, bool atHead)
 
 MgErr FPConnection::SendPacket(FPMsgInfo&& message, bool atHead)
 {
-    if (!m_takesMessages)
-        return kNoErr;
     if (IsStalled()) {
         EndSoon(kNetTimeoutErr);
         return kNoErr;
     }
+    if (!m_takesMessages)
+        return kNoErr;
     if (message.opCode == kFPKQClosed)
         Queue().RemoveIf([&](const ConnWriteQueElm& waiting) {
             return static_cast<const FPConnWriteQueElm&>(waiting).Message().serverRef == message.serverRef;
@@ -106,7 +121,6 @@ std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
 
 void FPConnection::HasSent(const ConnWriteQueElm& message)
 {
-    m_lastProgress = TimeInSecs();
     const int32_t opCode = message.CurrentOpCode();
     const FPMsgInfo& sent = static_cast<const FPConnWriteQueElm&>(message).Message();
     LogNetTraffic({opCode, sent.serverRef, sizeof(FPHeader) + (sent.data ? DSGetHandleSize(sent.data) : 0), true});
@@ -117,7 +131,7 @@ void FPConnection::HasSent(const ConnWriteQueElm& message)
 void FPConnection::AcknowledgedUpTo(uint32_t sequence)
 {
     m_clientAcknowledged = sequence;
-    m_lastProgress = TimeInSecs();
+    NoteProgress();
     WriteOn();
 }
 
@@ -131,6 +145,16 @@ uint32_t FPConnection::BodySize()
         End(kArgErr);
     }
     return m_header.length;
+}
+
+// Who sends more than he may is not listened to until the next message. Without memory the connection ends: he would believe that he was
+// heard.
+void FPConnection::RefuseBody()
+{
+    if (!m_established || m_header.length <= LongestBody())
+        return End(kMemErr);
+    DBG_REPORT(kDPrintf, "A panel client may not send " << m_header.length << " bytes with message " << m_header.opCode);
+    Acknowledge(m_header.sequence);
 }
 
 bool FPConnection::HandleMessage(UHandle body)

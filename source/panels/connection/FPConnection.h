@@ -1,6 +1,7 @@
 // The connection of a client who shows panels, or debugs units, of this engine: the protocol of its messages. What they do is told by
 // FPServerConnection.
 #pragma once
+#include "core/times/SplitTimer.h"
 #include "net/MessageConnection.h"
 #include "panels/connection/FPMsgInfo.h"
 #include "panels/connection/FPProtocolGlobals.h"
@@ -12,7 +13,7 @@ public:
     uint32_t Number() const { return m_number; }
     ProtocolGlobals& GetProtocolGlobals() const { return m_globals; }
     bool Debugs() const { return m_debugs; }
-    void Accept(uint32_t socket) { m_socket = socket; }
+    void Accept(uint32_t socket);
 
     // The message received last. What reads on in a command keeps its data.
     const FPHeader& Header() const { return m_header; }
@@ -44,20 +45,22 @@ protected:
     void ExpectValues(int32_t more) { m_valueCount += more; }  // so many may wait at once, besides all else: one for each element
 
     void AcknowledgedUpTo(uint32_t sequence);  // by the client
+    bool IsStalled();  // he has taken nothing for long, though something waits for him
 
 private:
     std::span<uint8_t> HeaderPlace() override { return {reinterpret_cast<uint8_t*>(&m_header), sizeof m_header}; }
     uint32_t BodySize() override;
-    uint32_t LongestBody() const override { return m_established ? 256 << 20 : 4096; }
-    void RefuseBody() override { End(kMemErr); }
+    void RefuseBody() override;
     bool HandleMessage(UHandle body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     bool MaySend(const ConnWriteQueElm& message) const override;
     void HasSent(const ConnWriteQueElm& message) override;
+    void HasWritten() override { NoteProgress(); }
     int32_t TimeLeft() const override;
+    int32_t TimeLeftToWrite() const override;
 
+    void NoteProgress();
     MgErr Enqueue(FPMsgInfo&& message, bool atHead);
-    bool IsStalled();
     void Acknowledge(uint32_t sequence);
     bool HasClosedLastKQ(int32_t opCode) const { return (opCode == kFPDisposeKQ || opCode == kFPKQClosed) && !GetOpenKQRefCount(); }
 
@@ -67,7 +70,8 @@ private:
     bool m_saysGoodbye = false;
     std::atomic<bool> m_takesMessages = true;   // until too many wait
     std::atomic<int32_t> m_valueCount = 0;
-    std::atomic<uint32_t> m_lastProgress;       // when the client took something, in seconds
+    std::atomic<uint32_t> m_lastProgress;       // when the client took something, by UptimeInSecs
+    const SplitTimer m_timeToAskIn;
 
     FPHeader m_header{};
     std::span<const uint8_t> m_data;

@@ -9,6 +9,7 @@
 #include "net/NConn.h"
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "panels/serving/FPServerConnection.h"
+#include <algorithm>
 #include <map>
 
 constinit FPProtocolGlobals gFP;
@@ -38,9 +39,9 @@ void FPProtocolGlobals::Init()
     gDefaultUnitAccessLevel = controlTime;
     int32_t value = 0;
     if (!CfgGetDefault(kCfgI32, CfgToken(445), &value))
-        pingInterval = uint32_t(value);
+        pingInterval = uint32_t(std::max(value, 0));
     if (!CfgGetDefault(kCfgI32, CfgToken(446), &value))
-        inactivityLimit = uint32_t(value);
+        inactivityLimit = uint32_t(std::max(value, 0));
     if (!CfgGetDefault(kCfgBool, CfgToken(447), &value))
         checksInactivity = value;
     value = true;
@@ -120,8 +121,14 @@ MgErr StartFrontPanels()
     return FPConnWriteQueElm::InitPool();
 }
 
+void EndWithGoodbye(FPServerConnection& connection)
+{
+    connection.Close(kNoErr);
+    connection.Close(kConnClosedErr);
+}
+
 void StopFrontPanels()
 {
     for (const FPServerConnectionPtr& connection : AllFPConnections())
-        connection->Close(kConnClosedErr);
+        EndWithGoodbye(*connection);
 }

@@ -29,7 +29,7 @@ public:
     uint32_t controlTime = 300;  // seconds
     bool asksHosts = true;       // for what programs want of objects on panels; else only panel clients are asked
     bool checksInactivity = true;
-    uint32_t pingInterval = 20000, inactivityLimit = 120000;  // milliseconds
+    uint32_t pingInterval = 20000, inactivityLimit = 120000;  // milliseconds; 0: no pings, and nobody is too silent
 };
 extern FPProtocolGlobals gFP;
 
@@ -42,6 +42,7 @@ void ForgetFPConnection(uint32_t number);
 
 // Says goodbye to all clients; those who don't listen are still there.
 void CleanUpFPPConnections();
+void EndWithGoodbye(FPServerConnection& connection);  // now: who doesn't read misses it
 
 MgErr StartFrontPanels();
 void StopFrontPanels();

@@ -3,7 +3,9 @@
 #include "core/DebugStream.h"
 #include "core/Surely.h"
 #include "core/times/Clock.h"
-#include "headless/interfaces/IDebugger.h"
+#include "debugger/KQDebugger.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/PanelData.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "instruments/TagExchange.h"
 #include "linker/units/KQLinkObj.h"
@@ -73,6 +75,35 @@ void FPServerConnection::CommandAction()
         kind->run(command);
 }
 
+// Only for values whose type says so can a client send much.
+static uint64_t LongestValuesOf(DataSpace* dataSpace)
+{
+    constexpr uint32_t kLongText = 64 << 20;
+    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    uint64_t size = 0;
+    for (int32_t i = 0; header && i < header->fpElementCount; i++)
+        if (const OperateValue value = OperateValueOf(header, i))
+            size += value.type.IsFlatDataFixedSize() ? 2 * uint32_t(value.type.DataSize()) : kLongText;
+    return std::min<uint64_t>(size, kLongText);
+}
+
+uint32_t FPServerConnection::LongestBody() const
+{
+    constexpr uint32_t kFromStranger = 4096, kShort = 64 << 10, kUnit = 256 << 20;
+    if (!IsEstablished())
+        return kFromStranger;
+    if (Debugs())
+        return kUnit;
+    uint64_t values = 0;
+    if (Header().length > kShort)
+        (void)units.Any([&](const ServedUnit& unit) {
+            if (RemoteControllerOf(UnitOfRefnum(unit.ref)) == this)
+                values = std::max(values, LongestValuesOf(TargetDSOfRefnum(unit.ref)));
+            return false;
+        });
+    return uint32_t(kShort + values);
+}
+
 void FPServerConnection::FillMessage(FPMsgInfo& message)
 {
     FPPacketBuilder packet(*this, message);
@@ -108,7 +139,7 @@ void FPServerConnection::Establish(const std::string& clientName)
 {
     m_clientName = clientName;
     SetEstablished();
-    if (!gFP.checksInactivity || Debugs())
+    if (!gFP.checksInactivity || !gFP.pingInterval || Debugs())
         return;
     const OccurProc check = [](void* number) {
         if (const FPServerConnectionPtr connection = HeldFPConnection(reinterpret_cast<uint32_t>(number)))
@@ -122,7 +153,9 @@ void FPServerConnection::CheckInactivity()
 {
     const uint32_t silence = MilliSecs() - m_lastRead;
     (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));
-    if (silence > gFP.inactivityLimit)
+    if (IsStalled())
+        End(kNetTimeoutErr);
+    else if (gFP.inactivityLimit && silence > std::max(gFP.inactivityLimit, 2 * gFP.pingInterval))  // he can have answered a ping
         Close(kNoErr);  // the second time it ends, if he doesn't take the goodbye either
     else if (silence > gFP.pingInterval)
         (void)SendPacket(FPMsgInfo(kFPKeepAlive));
@@ -147,8 +180,8 @@ static void LetGo(FPServerConnection& connection, Gexon* unit)
     Surely([&] { RemoveRemoteFPObserver(unit, connection); });
     LeaveRemotePanelMode(unit);  // he may have opened it, and never shown
     Surely([&] { (void)unit->m_execution.RemoveRChannel(&connection.GetRChannel()); });
-    if (IDebugger* const debugger = unit->m_debugger.Get())
-        Surely([&] { (void)debugger->RemoveObserver(&connection.GetRChannel()); });
+    if (auto* const debugger = connection.Debugs() ? dynamic_cast<KQDebugger*>(unit->m_debugger.Get()) : nullptr)
+        Surely([&] { debugger->ObserverHasGone(&connection.GetRChannel()); });
     connection.extraDCOInfo.Remove(unit);
     Surely([&] { connection.attributeCalls.SignalAll(kConnClosedErr, unit); });
 }

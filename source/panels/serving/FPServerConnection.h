@@ -21,6 +21,12 @@ public:
     JQContext* GetJQContext() const;  // whose units he gets to see
     RDRChannel& GetRChannel() { return m_channel; }
 
+    // What the lists of the web server allow him, found out as he connects: names are looked up in seconds.
+    struct Rights {
+        bool watches = false, controls = false;
+    };
+    Rights rights;
+
     // He is one of ours from now on. The name is his own.
     void Establish(const std::string& clientName);
     const std::string& ClientName() const { return m_clientName; }
@@ -50,6 +56,7 @@ public:
 
 private:
     void CommandAction() override;
+    uint32_t LongestBody() const override;
     void FillMessage(FPMsgInfo& message) override;
     void HasRead() override;
     void LogNetTraffic(const Passed& message) override;

@@ -1,7 +1,7 @@
 #include "core/threads/Lock.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "context/JQContext.h"
-#include "core/times/Clock.h"
+#include "core/times/Uptime.h"
 #include "panels/serving/FPServerConnection.h"
 #include "units/Gexon.h"
 
@@ -10,7 +10,7 @@ FPObserver::FPObserver() : m_created(TimeInSecs()) {}
 void FPObserver::SetFPObserverStatusInternal(int32_t status)
 {
     m_status = status;
-    m_statusTime = TimeInSecs();
+    m_statusTime = UptimeInSecs();
 }
 
 MgErr LocalFPObserver::GiveupControlRight()

@@ -3,10 +3,9 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
-#include "core/times/Clock.h"
+#include "core/times/Uptime.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IJQMain.h"
-#include "net/AccessLists.h"
 #include "panels/serving/FPServerConnection.h"
 #include "panels/units/PanelAccess.h"
 #include "units/Gexon.h"
@@ -38,7 +37,8 @@ static void Limit(Observer* observer, const Gexon* unit)
     const uint32_t seconds = KQAccessLevel(unit->m_identity.GetDelimitedNamePStr(), unit->m_identity.GetPath());
     if (observer->Debugs() || seconds == Observer::kNoDeadline)
         return;
-    observer->deadline = TimeInSecs() + seconds;
+    const uint32_t now = UptimeInSecs();
+    observer->deadline = now + std::min(seconds, Observer::kNoDeadline - 1 - now);
     (void)Send(*observer, kFPControlTime, seconds);
     CheckControlTimeouts();
 }
@@ -60,7 +60,7 @@ void CheckControlTimeouts()
 {
     IJQMain& main = Component<IJQMain>::Get();
     main.KillTimer(kControlTimer);
-    const uint32_t now = TimeInSecs();
+    const uint32_t now = UptimeInSecs();
     uint32_t next = Observer::kNoDeadline;
     for (TestSetIterator units(gMyComputerJQContext); units; ++units)
         if ((*units)->m_remoteViewers)
@@ -97,7 +97,7 @@ MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
         DBG_REPORT(kDWarn, "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found");
         return kNoErr;
     }
-    if (!connection.Debugs() && !PanelClientMayControl(connection.Peer().ip))
+    if (!connection.Debugs() && !connection.rights.controls)
         return AnswerRequest(*requester, kRefused);
     if (requester->HasControl() || requester->GetStatus() == FPObserver::kWaitsForControl)
         return kNoErr;

@@ -32,7 +32,7 @@ public:
     void SetFPObserverStatus(int32_t status) override;  // and that of the panels inside this one, at the same client
     MgErr GiveupControlRight() override;                // asks him to; he has it until he does
     ClientTraffic traffic;                              // about this unit
-    uint32_t deadline = kNoDeadline;                    // of his control, in seconds
+    uint32_t deadline = kNoDeadline;                    // of his control, by UptimeInSecs
 
     // Units that the client shows inside this one's panel, by the engine's numbers.
     [[nodiscard]] MgErr AddSubPanelKQ(uint32_t serverRef);  // kMemErr

@@ -42,6 +42,7 @@ MgErr ClientConnection::Connected()
     constexpr uint32_t kLowestVersion = 6;
     constexpr int32_t kOn = 1;
     SetState(kOpen);
+    WatchPeer();
     if (const MgErr err = NCSetOption(Socket(), kNCNoDelay, &kOn))
         DBG_REPORT(kDPrintf, "CliConnectionComplete: couldn't set nodelay option; err=" << err);
     TCPServerPacket greeting;
@@ -200,8 +201,8 @@ void ClientConnection::HandleUserChangeIfClient()
 void ClientConnection::ReleaseServerRef(CRefPair& pairs, uint32_t client)
 {
     const uint32_t server = pairs.TakeServer(client);
-    if (server && !pairs.FindClient(server) && !Status())  // the peer keeps a thing once, however often he gave it
-        (void)SendSimpleMessage(pairs.release, server);  // else it goes with the connection
+    if (server && !pairs.FindClient(server) && IsEstablished())  // the peer keeps a thing once, however often he gave it
+        (void)SendSimpleMessage(pairs.release, server);  // also to one who is silent just now. Else it goes with the connection
 }
 
 // What belongs to a unit ends with this engine's references to that; each use of it tells that nobody is there.

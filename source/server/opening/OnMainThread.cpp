@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
+#include "exec/outside/NestedCall.h"
 #include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 #include <iterator>
@@ -16,6 +17,7 @@ namespace {
 struct Waiting {
     Lock<"OnMainThread"> lock;
     MainThreadEnd end = kMainThreadWorks;
+    bool refusesRootLoop = false;
     std::vector<MainThreadWorkPtr> all;
 
     bool IsOverFor(const MainThreadWork& work) const { return end == kServerEnds || (end == kMainLoopHasEnded && work.EndsWithMainLoop()); }
@@ -27,14 +29,17 @@ Waiting& TheWaiting()
     return waiting;
 }
 
-bool Add(MainThreadWork* work)
+// The error with which the caller goes on.
+MgErr Add(MainThreadWork* work, MainThreadWork::Place place, MgErr ifEngineEnds)
 {
     Waiting& waiting = TheWaiting();
     const std::lock_guard hold(waiting.lock);
-    const bool isOver = waiting.IsOverFor(*work);
-    if (!isOver)
-        waiting.all.emplace_back(work);
-    return !isOver;
+    if (waiting.IsOverFor(*work))
+        return ifEngineEnds;
+    if (waiting.refusesRootLoop && place == MainThreadWork::kAtRootLevel)
+        return kFailureErr;
+    waiting.all.emplace_back(work);
+    return kNoErr;
 }
 
 void Remove(const MainThreadWork* work)
@@ -70,6 +75,27 @@ void StartMainThreadWork()
     waiting.end = kMainThreadWorks;
 }
 
+void RefuseRootLoopWork()
+{
+    std::vector<MainThreadWorkPtr> refused;
+    {
+        Waiting& waiting = TheWaiting();
+        const std::lock_guard hold(waiting.lock);
+        if (std::exchange(waiting.refusesRootLoop, true))
+            return;
+        std::ranges::copy_if(waiting.all, std::back_inserter(refused), [](const MainThreadWorkPtr& work) { return work->WaitsForRootLoop(); });
+    }
+    for (const MainThreadWorkPtr& work : refused)
+        work->Answer(kFailureErr);
+}
+
+void AcceptRootLoopWork()
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard hold(waiting.lock);
+    waiting.refusesRootLoop = false;
+}
+
 // -- The work
 
 MainThreadWork::~MainThreadWork()
@@ -88,6 +114,7 @@ int32_t MainThreadWork::Release()
 
 void MainThreadWork::Try()
 {
+    m_hasBegun = true;
     const MgErr err = CodeOf([&] { return Do(); });
     if (err != kDoneLaterErr)
         Answer(err);
@@ -110,7 +137,7 @@ void MainThreadWork::GiveUp()
     Answer(kFailureErr);
 }
 
-bool MainThreadWork::Post(Place place)
+bool MainThreadWork::Post()
 {
     const PostedProc proc = [](void* posted, void*, void*, void*) {
         const MainThreadWorkPtr work(static_cast<MainThreadWork*>(posted));
@@ -118,7 +145,7 @@ bool MainThreadWork::Post(Place place)
         if (!work->m_isOver)
             work->Try();
     };
-    const bool atRoot = place == kAtRootLevel;
+    const bool atRoot = m_place == kAtRootLevel;
     AddRef();
     const MgErr err = Component<IJQMain>::Get().WPostUserProc(
         {.proc = proc, .args = {this}, .loopKind = atRoot, .level = atRoot ? PostLevel::kOwn : PostLevel::kAny});
@@ -127,10 +154,12 @@ bool MainThreadWork::Post(Place place)
     return !err;
 }
 
-// Whoever brings the answer needs the event loops.
+// Whoever brings the answer needs the event loops, and perhaps the outermost: another engine may first want something of this one.
+// What units here have asked of their own level is held back until then.
 void MainThreadWork::WaitHere()
 {
     constexpr int32_t kPumpEveryMs = 10;
+    const NestedCall standsInForRootLoop(!m_isOver);
     while (!m_isOver) {
         ThMsgPump(1);
         if (!m_isOver && gIsMainLoopEnding && gIsMainLoopEnding())
@@ -143,6 +172,7 @@ void MainThreadWork::WaitHere()
 MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
 {
     const MainThreadWorkPtr holder(this);
+    m_place = place;
     const bool isHere = ThIsStartUpThread();
     if (isHere && place == kAtRootLevel && !Component<IJQMain>::Get().WIsAtRootLevel()) {
         DBG_REPORT(kDWarn, "CIntCallServerInUserThread : Call would have deadlocked because of rootloop so failed instead.");
@@ -154,9 +184,9 @@ MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
         Try();
         WaitHere();
     } else {
-        if (!Add(this))
-            return ifEngineEnds;
-        const bool isPosted = Post(place);
+        if (const MgErr err = Add(this, place, ifEngineEnds))
+            return err;
+        const bool isPosted = Post();
         if (isPosted)
             (void)ThEventWait(m_answered);
         Remove(this);

@@ -27,8 +27,8 @@ public:
     void Answer(MgErr err);
 
     // Has it done, and waits for the answer. The caller holds no lock that the main thread may want. On the main thread it is done at
-    // once, and the event loops go on until a late answer comes; kFailureErr: it would wait for its own end. ifEngineEnds: nobody
-    // does it any more.
+    // once, and the event loops go on until a late answer comes. kFailureErr: it would wait for its own end, or the main thread waits
+    // for its caller. ifEngineEnds: nobody does it any more.
     [[nodiscard]] MgErr Run(Place place, MgErr ifEngineEnds);
 
 protected:
@@ -36,15 +36,19 @@ protected:
 
 private:
     friend void EndMainThreadWork(MainThreadEnd);
+    friend void RefuseRootLoopWork();
     void Try();
     void WaitHere();
-    bool Post(Place place);
+    bool Post();
     void GiveUp();
+    bool WaitsForRootLoop() const { return m_place == kAtRootLevel && !m_hasBegun && !m_isOver; }
 
     std::atomic<int32_t> m_references = 0;
     ThEvent m_answered = nullptr;
     MgErr m_result = kNoErr;
-    bool m_isOver = false;       // main thread
+    Place m_place = kInAnyLoop;
+    bool m_hasBegun = false;     // this and the next: main thread
+    bool m_isOver = false;
     bool m_wasGivenUp = false;
 };
 using MainThreadWorkPtr = CountedPtr<MainThreadWork>;
@@ -52,6 +56,10 @@ using MainThreadWorkPtr = CountedPtr<MainThreadWork>;
 // Ends the waits for what won't be done any more, also of those that ask later. Main thread.
 void EndMainThreadWork(MainThreadEnd end);
 void StartMainThreadWork();
+// While the main thread waits for units from within a nested loop, one of them may wait for the outermost. Between the two calls all who
+// ask for that get kFailureErr. Main thread.
+void RefuseRootLoopWork();
+void AcceptRootLoopWork();
 using IsMainLoopEndingProc = bool (*)();
 inline constinit IsMainLoopEndingProc gIsMainLoopEnding = nullptr;  // asked while the main thread is still inside a loop; null: no
 

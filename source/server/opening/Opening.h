@@ -20,6 +20,15 @@ bool IsFreeToClose(const Gexon* unit);
 void KqroReleaseCore(KQRef* ref);
 void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt);
 
+// What a reference runs in a data space that goes with it: a call through its proxy caller, or a clone. The first tells it to end;
+// false: there is nothing. The second also waits, for who takes the unit apart; afterwards the reference may have gone.
+bool StopRunOf(const KQRef* ref);
+void EndRunOf(uint32_t ref);
+// One that is given back meanwhile goes when that has ended. Who ends it calls the first, which leaves the rest to the main loop; the
+// second does it now. Neither does anything to other references.
+void GoOnWithRelease(uint32_t ref);
+void FinishRelease(uint32_t ref);
+
 // The state in which a reference leaves its unit when it ends. kNotReservedErr: calls are under way.
 [[nodiscard]] MgErr KqroUnreserveRef(KQRef* ref);
 

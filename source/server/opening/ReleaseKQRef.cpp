@@ -95,7 +95,7 @@ static bool BeginRelease(KQRef* ref)
 static void ReleaseOnMainThread(void* argument, void*, void*, void*)
 {
     KQRef* const ref = ResolveKQRef(uint32_t(reinterpret_cast<uintptr_t>(argument)));
-    if (!ref)
+    if (!ref || StopRunOf(ref))
         return;
     Gexon* const unit = ref->targetKQ;
     const bool mayClose = unit && !(ref->kqroFlags & (kKqroIsThisMask | kKqroNeverClosesUnit));
@@ -106,6 +106,32 @@ static void ReleaseOnMainThread(void* argument, void*, void*, void*)
         CloseUnitWithoutRefs(unit, noPrompt);
 }
 
+static void PostRelease(void* number)
+{
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .level = PostLevel::kAny}))
+        DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
+}
+
+// It hasn't got any further than to wait.
+static bool IsToBeReleased(uint32_t ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    KQRef* record = nullptr;
+    return !gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & kKqroReleasing && record->reservation == kKQRefReserved;
+}
+
+void GoOnWithRelease(uint32_t ref)
+{
+    if (IsToBeReleased(ref))
+        PostRelease(reinterpret_cast<void*>(uintptr_t(ref)));
+}
+
+void FinishRelease(uint32_t ref)
+{
+    if (IsToBeReleased(ref) && ref != gMustPostThisKQRefRelease)
+        ReleaseOnMainThread(reinterpret_cast<void*>(uintptr_t(ref)), nullptr, nullptr, nullptr);
+}
+
 // Units are taken apart on the main thread only; programs release their references on any.
 MgErr ThisApp::Release(KQRef* ref)
 {
@@ -114,7 +140,7 @@ MgErr ThisApp::Release(KQRef* ref)
         return kNoErr;
     if (ThIsStartUpThread())
         ReleaseOnMainThread(number, nullptr, nullptr, nullptr);
-    else if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .level = PostLevel::kAny}))
-        DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
+    else
+        PostRelease(number);
     return kNoErr;
 }

@@ -89,6 +89,10 @@ MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
 {
     if (ref->reservation == uint32_t(state))
         return kNoErr;
+    const uint32_t number = ref->selfRef;
+    EndRunOf(number);
+    if (!gKQRefJar.IsACookie(number))
+        return kBadKQRefErr;
     if (const MgErr err = KqroUnreserveRef(ref))
         return err;
     switch (state) {
@@ -145,13 +149,44 @@ void EndCloneFor(KQRef* ref, const LinkIdentity& caller)
 
 static void ReleaseClone(KQRef* ref, Gexon* clone)
 {
-    if (ref->kqroFlags & kKqroRunning) {
-        ContextResetDataSpace(ref->targetDS, 1);
-        ClearStarted(ref);
-    }
+    ClearStarted(ref);
     clone->m_flags6 &= ~kKQRefMarkerA;
     Unreserve(ref->targetKQ, ref->targetDS);
     EndCloneFor(ref, CallerOf(ref));
+}
+
+static bool HasClone(const KQRef* ref)
+{
+    const Gexon* const unit = ref->targetKQ && ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
+    return unit && unit->IsClone() && unit != ref->targetKQ;
+}
+
+static DataSpace* RunningSpaceOf(const KQRef* ref)
+{
+    if (ref->reservation != kKQRefReserved)
+        return nullptr;
+    if (ref->proxyCaller)
+        return IsPxCalling(ref) ? ref->proxyCaller : nullptr;
+    return ref->kqroFlags & kKqroRunning && HasClone(ref) ? ref->targetDS : nullptr;
+}
+
+bool StopRunOf(const KQRef* ref)
+{
+    DataSpace* const running = RunningSpaceOf(ref);
+    if (running)
+        ContextResetDataSpace(running, 0);
+    return running;
+}
+
+void EndRunOf(uint32_t ref)
+{
+    constexpr int32_t kAndWait = 1;
+    KQRef* record = nullptr;
+    if (gKQRefJar.GetCookieInfo(ref, &record))
+        return;
+    if (DataSpace* const running = RunningSpaceOf(record))
+        ContextResetDataSpace(running, kAndWait);
+    FinishRelease(ref);
 }
 
 static void GiveUpDataSpace(KQRef* ref)
@@ -161,7 +196,7 @@ static void GiveUpDataSpace(KQRef* ref)
         return;  // the unit went, and all its data spaces with it
     if (ref->proxyCaller)
         DetachPxCaller(ref), ReserveUnreserveKQ(ref->targetKQ, false);
-    else if (unit->IsClone() && unit != ref->targetKQ)
+    else if (HasClone(ref))
         ReleaseClone(ref, unit);
     else
         Unreserve(ref->targetKQ, ref->targetDS);

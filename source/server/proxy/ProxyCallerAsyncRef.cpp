@@ -82,9 +82,8 @@ void ProxyCallerAsyncRef::BecomeIdle()
 
 void ProxyCallerAsyncRef::UserCancel()
 {
-    constexpr int32_t kAndWait = 1;
     if (m_stage == kNNRunning)
-        ContextResetDataSpace(m_dataSpace, kAndWait);
+        ContextResetDataSpace(m_dataSpace, 0);
     else
         DBG_REPORT(kDPrintf, "ProxyCallerAsyncRef: call to " << m_kqRef << " " << m_dataSpace->Header()->unit << " no longer in progress");
 }

@@ -9,6 +9,7 @@
 #include "linker/units/KQToKQLinkRef.h"
 #include "linker/units/ParallelDS.h"
 #include "server/KQRef.h"
+#include "server/opening/Opening.h"
 #include "server/proxy/ProxyCallerAsyncRef.h"
 #include "types/core/CallTypeMap.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -123,6 +124,14 @@ MgErr AttachPxCaller(KQRef* ref)
     return kNoErr;
 }
 
+static bool IsCalling(const DataSpace* proxyCaller)
+{
+    const ProxyCallerAsyncRef* const async = proxyCaller ? AsyncRefOf(proxyCaller) : nullptr;
+    return async && async->Stage() == ProxyCallerAsyncRef::kNNRunning;
+}
+
+bool IsPxCalling(const KQRef* ref) { return IsCalling(ref->proxyCaller); }
+
 void DetachPxCaller(KQRef* ref)
 {
     DataSpace* const dataSpace = ref->proxyCaller;
@@ -130,8 +139,6 @@ void DetachPxCaller(KQRef* ref)
     if (!dataSpace)
         return;
     const std::unique_ptr<ProxyCallerAsyncRef> async(AsyncRefOf(dataSpace));
-    if (async && async->Stage() == ProxyCallerAsyncRef::kNNRunning)
-        async->UserCancel();
     {
         const ThMutexHolder holder(gKQRefMutex);
         ref->proxyArgument = nullptr;
@@ -157,8 +164,8 @@ void DetachAllFrom(Gexon* proxyCaller)
 
 static bool AnyCallRuns(const Gexon* unit)
 {
-    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
-        if (const ProxyCallerAsyncRef* const async = AsyncRefOf(each); async && async->Stage() == ProxyCallerAsyncRef::kNNRunning)
+    for (const DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
+        if (IsCalling(each))
             return true;
     return false;
 }
@@ -167,10 +174,12 @@ void PxCallerDone(DataSpace* dataSpace, bool wasReset)
 {
     Gexon* const unit = dataSpace->Header()->unit;
     ProxyCallerAsyncRef* const async = AsyncRefOf(dataSpace);
+    const uint32_t ref = async ? async->Ref() : 0;
     if (async)
         (void)async->TransitionTo(wasReset ? ProxyCallerAsyncRef::kKQRefDoneReset : ProxyCallerAsyncRef::kKQRefDoneSuccessful, kNoErr, "");
     if (!AnyCallRuns(unit))
         unit->SetExecState(kKQIdle, false);
+    GoOnWithRelease(ref);
 }
 
 void ResetPxCaller(DataSpace* dataSpace)

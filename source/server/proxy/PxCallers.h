@@ -8,7 +8,8 @@ struct KQRef;
 
 // Makes the proxy caller's data space the one in which the reference runs its unit. A failure changes nothing.
 [[nodiscard]] MgErr AttachPxCaller(KQRef* ref);
-void DetachPxCaller(KQRef* ref);  // a call that is in progress is stopped
+void DetachPxCaller(KQRef* ref);         // no call of it is in progress
+bool IsPxCalling(const KQRef* ref);       // PxCallerDone will be told of the end
 void DetachAllFrom(Gexon* proxyCaller);  // which goes: its references are no longer reserved
 
 void PxCallerDone(DataSpace* dataSpace, bool wasReset);  // a call that nobody waited for on his own thread

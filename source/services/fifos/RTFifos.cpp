@@ -12,8 +12,10 @@
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <memory>
+#include <utility>
 
 constexpr int32_t kFifoRefKind = 33;
 
@@ -41,6 +43,7 @@ struct FIFODescriptor {
 
     std::shared_ptr<Fifo> fifo;
     FifoLibrary::Instance instance;
+    std::atomic<bool> isDeleted = false;  // the refnum's own reference has gone: the others are those of transfers
 };
 
 constinit RefCountedCookieJar<FIFODescriptor*> gFifoJar;
@@ -53,6 +56,15 @@ void Release(uint32_t refnum, FIFODescriptor* descriptor)
         delete descriptor;
 }
 
+// False: somebody has done it.
+bool ReleaseForRefnum(uint32_t refnum, FIFODescriptor* descriptor)
+{
+    if (descriptor->isDeleted.exchange(true))
+        return false;
+    Release(refnum, descriptor);
+    return true;
+}
+
 // For one transfer: the FIFO outlives it, whoever deletes the refnum.
 class FifoUse {
 public:
@@ -60,6 +72,8 @@ public:
     {
         if (!gFifoJar.IsValid() || !gFifoJar.AcquireCookieInfo(refnum, &m_descriptor))
             m_descriptor = nullptr;
+        else if (m_descriptor->isDeleted)
+            Release(refnum, std::exchange(m_descriptor, nullptr));
     }
     ~FifoUse()
     {
@@ -70,6 +84,15 @@ public:
     explicit operator bool() const { return m_descriptor; }
     Fifo* operator->() const { return m_descriptor->fifo.get(); }
     FifoLibrary::Instance Instance() const { return m_descriptor->instance; }
+    // False: somebody else has.
+    bool DeleteRefnum(std::shared_ptr<Fifo>* fifo) const
+    {
+        *fifo = m_descriptor->fifo;
+        if (!ReleaseForRefnum(m_refnum, m_descriptor))
+            return false;
+        gFifoLibrary.destroyHintInstance(m_descriptor->instance);
+        return true;
+    }
 
 private:
     const uint32_t m_refnum;
@@ -84,7 +107,7 @@ MgErr WithFifoInstance(uint32_t refnum, const std::function<MgErr(CNBFIFOInstanc
     return fifo ? use(fifo.Instance()) : kBadFifoRefErr;
 }
 
-int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t) { return gFifoJar.IsValid() && gFifoJar.IsACookie(uint32_t(refnum)); }
+int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t) { return bool(FifoUse(uint32_t(refnum))); }
 
 MgErr RTFIFOSysInit()
 {
@@ -145,8 +168,10 @@ static void DeleteForgotten(void* refnum)
 {
     FIFODescriptor* descriptor = nullptr;
     const auto cookie = uint32_t(reinterpret_cast<uintptr_t>(refnum));
-    if (!gFifoJar.GetCookieInfo(cookie, &descriptor))
-        Release(cookie, descriptor);
+    if (!gFifoJar.AcquireCookieInfo(cookie, &descriptor))
+        return;
+    (void)ReleaseForRefnum(cookie, descriptor);
+    Release(cookie, descriptor);
 }
 static void* CleanupArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
 
@@ -211,16 +236,10 @@ MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPe
 
 static MgErr DeleteOne(uint32_t refnum, bool removesCleanup, std::shared_ptr<Fifo>* fifo)
 {
-    FIFODescriptor* descriptor = nullptr;
     if (removesCleanup && !RTSetCleanupProc(DeleteForgotten, CleanupArgument(refnum), kCleanupRemove))
         return kBadFifoRefErr;
-    if (!gFifoJar.AcquireCookieInfo(refnum, &descriptor))
-        return kBadFifoRefErr;
-    *fifo = descriptor->fifo;
-    gFifoLibrary.destroyHintInstance(descriptor->instance);
-    Release(refnum, descriptor);  // the one just taken
-    Release(refnum, descriptor);
-    return kNoErr;
+    const FifoUse use(refnum);
+    return use && use.DeleteRefnum(fifo) ? kNoErr : kBadFifoRefErr;
 }
 
 MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removesCleanup)

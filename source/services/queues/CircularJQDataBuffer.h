@@ -20,6 +20,7 @@ public:
     const ElementType& Type() const { return m_type; }
     int32_t Count() const { return m_count; }
     int32_t Maximum() const { return m_maximum; }
+    bool HasRoom() const { return m_maximum < 1 || m_count < m_maximum; }
 
     // Below 0: as many slots as seem right. kBufferFullErr: the limit. kMemErr and others: nothing has changed.
     [[nodiscard]] MgErr Grow(int32_t capacity);

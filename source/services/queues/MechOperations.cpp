@@ -60,7 +60,9 @@ MgErr MechFactory::TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t o
     const HeldUnit unit(*this, refnum);
     if (!unit)
         return kArgErr;
-    ((*unit).*list).TimeOutWaiter(occurrence, refnum);
+    const bool hasWaited = ((*unit).*list).TimeOutWaiter(occurrence, refnum);
+    if (!hasWaited && list == &MechUnit::writers && unit->buffer.HasRoom())
+        unit->writers.WakeNext(refnum);  // he had been let in, but was stopped before he came
     return kNoErr;
 }
 

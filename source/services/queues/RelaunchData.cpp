@@ -1,4 +1,15 @@
 #include "services/queues/RelaunchData.h"
+#include "services/queues/Queues.h"
+#include <utility>
+
+// Several, by the occurrence: programs that have nothing to do with each other rarely meet.
+static EndLock& EndLockOf(uint32_t occurrence)
+{
+    static constinit EndLock locks[16];
+    return locks[occurrence % std::size(locks)];
+}
+
+LiveRecord::LiveRecord(uint32_t occurrence) : m_holder(EndLockOf(occurrence)), m_isThere(IsOccurrence(occurrence)) {}
 
 int32_t InitRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, TimeOutRoutine timedOut, void* destination,
                          uint32_t word0, uint32_t word1)
@@ -20,13 +31,17 @@ int32_t UninitRelaunchData(RelaunchData* record)
 {
     if (!record)
         return 0;
+    if (std::exchange(record->sequence, 0) == kLetIn)
+        (void)QueueTimeoutWrite(record);  // it hasn't come back for its room: that is for the next one
     if (record->handler) {
         (void)CancelOnOccur(record->handler);
         WaitForOccurCallback(record->handler);
         (void)DeallocOccurHdlr(record->handler);
     }
-    if (record->occurrence)
+    if (record->occurrence) {
         (void)DeallocOccur(record->occurrence);
+        const std::lock_guard whoFoundItIsDone(EndLockOf(record->occurrence));
+    }
     ThMutexDestroy(record->lock);
     record->handler = record->occurrence = 0;
     record->lock = nullptr;
@@ -37,6 +52,7 @@ int32_t UninitRelaunchData(RelaunchData* record)
 void ResetRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys)
 {
     if (record->mustSuspend) {
+        (void)CancelOnOccur(record->handler);
         WaitForOccurCallback(record->handler);  // a time-out that came just after the wake would end the next wait
         const ThMutexHolder holder(record->lock);  // another of several notifiers may be looking at it
         record->mustSuspend = 0;

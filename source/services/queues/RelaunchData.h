@@ -6,6 +6,7 @@
 #pragma once
 #include "core/Int32Array.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
 #include "exec/systems/QElement.h"
 #include <cstddef>
@@ -23,19 +24,34 @@ struct RelaunchData {
     int32_t preview;              // it takes a copy
     int32_t mustSuspend;          // the last call let the clump wait
     ThMutex lock;
-    uint32_t sequence;            // of the notification handed over
+    uint32_t sequence;            // of the notification handed over; kLetIn: there is room for its element
     uint32_t nodeWords[2];        // compiled code's own
 };
 static_assert(sizeof(RelaunchData) == 60 && offsetof(RelaunchData, key) == 28 && offsetof(RelaunchData, lock) == 44);
 
 enum RelaunchState : int32_t { kWaiting, kRelaunched };
+constexpr uint32_t kLetIn = 0xFFFFFFFF;
 
 using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 
 // These always answer 0: a wait with a record that got no memory says so.
 int32_t InitRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, TimeOutRoutine timedOut, void* destination,
                          uint32_t word0, uint32_t word1);
-int32_t UninitRelaunchData(RelaunchData* record);  // no list has it any more
+int32_t UninitRelaunchData(RelaunchData* record);
+
+using EndLock = Lock<"end of a waiter's record">;
+
+// A program may go without taking its record off the lists of all the notifiers it waited for. Who finds one on a list looks by its
+// occurrence whether it is still there, and meanwhile it doesn't end. The record's own lock comes after this.
+class LiveRecord {
+public:
+    explicit LiveRecord(uint32_t occurrence);
+    explicit operator bool() const { return m_isThere; }
+
+private:
+    const std::lock_guard<EndLock> m_holder;
+    const bool m_isThere;
+};
 
 // For the next wait. Hold no lock: it lets the time-out of the last one finish.
 void ResetRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys);

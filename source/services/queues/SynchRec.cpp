@@ -4,8 +4,12 @@
 #include <algorithm>
 #include <utility>
 
+// Who waits for room gets nothing yet: should his clump be stopped before it comes back for it, his time-out routine still hears of
+// that, and lets in the next one.
+enum WakeKind : bool { kHasAll, kHasToComeBack };
+
 // Once its clump runs, the record is the clump's again.
-template <class Fill> static bool Wake(RelaunchData* record, Fill fill)
+template <class Fill> static bool Wake(RelaunchData* record, Fill fill, WakeKind kind = kHasAll)
 {
     ThMutexAcquire(record->lock);
     if (std::exchange(record->state, kRelaunched) == kRelaunched) {
@@ -14,7 +18,8 @@ template <class Fill> static bool Wake(RelaunchData* record, Fill fill)
     }
     fill(record);
     (void)CancelOccurAtTime(record->occurrence);
-    (void)CancelOnOccur(record->handler);
+    if (kind == kHasAll)
+        (void)CancelOnOccur(record->handler);
     QElement* const element = std::exchange(record->element, nullptr);
     ThMutexRelease(record->lock);
     if (element)
@@ -84,30 +89,31 @@ void SynchRec::AddWaiter(RelaunchData* record)
     Recount();
 }
 
-RelaunchData* SynchRec::Pop()
+SynchRec::Waiter SynchRec::Pop()
 {
-    while (First() != m_waiters.end()) {
-        const Waiter waiter = *First();
-        Erase(First());
-        // A program may have gone without taking its record off the lists of all the notifiers it waited for.
-        if (IsOccurrence(waiter.occurrence))
-            return waiter.record;
-    }
-    return nullptr;
+    if (First() == m_waiters.end())
+        return {};
+    const Waiter waiter = *First();
+    Erase(First());
+    return waiter;
 }
 
-template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill)
+template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill, bool comesBack)
 {
     if (!WaiterCount())
         return 0;
     const ThMutexHolder holder(m_lock);
-    while (RelaunchData* const record = Pop()) {
+    while (const Waiter waiter = Pop()) {
+        const LiveRecord live(waiter.occurrence);
         bool consumes = false;
-        const bool woken = Wake(record, [&](RelaunchData* waiting) {
-            consumes = !waiting->preview;
-            waiting->unsatisfied = 0;
-            fill(waiting);
-        });
+        const bool woken = live && Wake(
+            waiter.record,
+            [&](RelaunchData* waiting) {
+                consumes = !waiting->preview;
+                waiting->unsatisfied = 0;
+                fill(waiting);
+            },
+            comesBack ? kHasToComeBack : kHasAll);
         if (woken && consumes)
             return 1;
     }
@@ -116,7 +122,11 @@ template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill)
 
 int32_t SynchRec::WakeNext(uint32_t value)
 {
-    return WakeUntilConsumed([=](RelaunchData* waiting) { waiting->key = value; });
+    const auto letIn = [=](RelaunchData* waiting) {
+        waiting->key = value;
+        waiting->sequence = kLetIn;
+    };
+    return WakeUntilConsumed(letIn, true);
 }
 
 int32_t SynchRec::WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
@@ -131,7 +141,7 @@ int32_t SynchRec::WakeNextWithData(const ElementType& type, void* element, uint3
             type.Swap(element, waiting->destination);
         else if (type.Copy(element, waiting->destination))
             waiting->unsatisfied = 1;  // as after a time-out, since there is no memory for a copy
-    });
+    }, false);
 }
 
 static bool WaitsForOthers(RelaunchData* record, uint32_t refnum)
@@ -144,7 +154,8 @@ void SynchRec::WakeAll(int32_t status, uint32_t refnum, bool onlyMatching)
 {
     const ThMutexHolder holder(m_lock);
     const auto leaves = [=](const Waiter& waiter) {
-        if (!IsOccurrence(waiter.occurrence))
+        const LiveRecord live(waiter.occurrence);
+        if (!live)
             return true;
         if (onlyMatching && WaitsForOthers(waiter.record, refnum))
             return false;
@@ -166,7 +177,8 @@ int32_t SynchRec::TimeOutWaiter(uint32_t occurrence, uint32_t value)
         return 0;
     RelaunchData* const record = found->record;
     Erase(found);
-    return IsOccurrence(occurrence) && Wake(record, [=](RelaunchData* waiting) {
+    const LiveRecord live(occurrence);
+    return live && Wake(record, [=](RelaunchData* waiting) {
         waiting->unsatisfied = 1;
         waiting->key = value;
     });

@@ -17,7 +17,8 @@ public:
     int32_t WaiterCount() const { return m_count.load(std::memory_order_relaxed); }
     void SetAbandonValue(uint32_t value) { m_abandonValue = value; }  // the key of those whom the end of the list wakes
 
-    // These wake in order up to the first waiter that takes more than a copy. 1: there was one.
+    // These wake in order up to the first waiter that takes more than a copy. 1: there was one. With the first he comes back for what he
+    // waits for; if he is stopped before, his time-out routine is called all the same.
     int32_t WakeNext(uint32_t value);
     // That one gets the element, and the element gets what lay there before; the others get copies. The key is the first of
     // the refnums that the waiter named, if it named several, else the one given.
@@ -29,15 +30,19 @@ public:
     void RemoveWaiter(uint32_t occurrence);  // without waking it
 
 private:
-    struct Waiter { uint32_t occurrence; RelaunchData* record; };
+    struct Waiter {
+        uint32_t occurrence = 0;
+        RelaunchData* record = nullptr;
+        explicit operator bool() const { return record; }
+    };
     using Iterator = std::vector<Waiter>::iterator;
 
     Iterator First() { return m_waiters.begin() + ptrdiff_t(m_first); }
     Iterator Find(uint32_t occurrence);
     void Erase(Iterator waiter);
     void Recount();
-    RelaunchData* Pop();  // null: nobody waits
-    template <class Fill> int32_t WakeUntilConsumed(Fill fill);
+    Waiter Pop();  // none: nobody waits
+    template <class Fill> int32_t WakeUntilConsumed(Fill fill, bool comesBack);
 
     std::vector<Waiter> m_waiters;
     size_t m_first = 0;  // those before it have been woken

@@ -13,7 +13,7 @@ namespace {
 constexpr int32_t kLongestPrefix = 2;
 
 // At most this long a text becomes when exponents take the place of its SI prefixes.
-constexpr int32_t RewrittenSize(int32_t length) { return 2 * length + 8; }
+int32_t RewrittenSize(int32_t length) { return 2 * Min(length, INT32_MAX / 4) + 8; }
 
 // Room for a changed copy of a number's text. Hardly any is long.
 class NumberBuffer {

@@ -54,3 +54,13 @@ int SumByTable(unsigned port, const int* numbers, int* sums, int count, char* na
 
 static void Add(void* to, void* number, void* c, void* d) { *(int*)to += *(int*)number; }
 int AddOnMainThread(int* to, int number) { return ((RunFunction)Function(72))(0, Add, to, &number, 0, 0); }
+
+/* Asks for the main loop's outermost level, again and again. The result tells how often it was refused. */
+static void DoNothing(void* a, void* b, void* c, void* d) {}
+int AskRootLoop(int times)
+{
+    int refused = 0;
+    for (; times > 0; times--)
+        refused += ((RunFunction)Function(72))(1, DoNothing, 0, 0, 0, 0) != 0;
+    return refused;
+}

@@ -77,6 +77,19 @@ protected:
     uint32_t m_occurrence;
 };
 
+// Programs take the largest number for "very long".
+TEST_F(OccurrenceTest, AVeryLongTimeHoldsUpNoOther)
+{
+    const uint32_t late = AllocOccur();
+    EXPECT_EQ(OnOccurrence(Handler('a'), 1) | OnOccurrence(Handler('b', late), 1), kNoErr);
+    EXPECT_EQ(OnOccurrenceWithTimeout(Handler('c', late), 1, INT32_MAX), kNoErr);
+    EXPECT_EQ(OccurAtTime(late, MilliSecs() + INT32_MAX), kNoErr);
+    EXPECT_EQ(OccurAtTime(m_occurrence, MilliSecs() - 1000), kNoErr);
+    EXPECT_EQ(Process(), "a");
+    EXPECT_EQ(DeallocOccur(late), kNoErr);
+    EXPECT_EQ(Process().size(), 2u);
+}
+
 TEST_F(OccurrenceTest, CallbacksRunOnTheArmingThreadsGroup)
 {
     uint32_t a = Handler('a');

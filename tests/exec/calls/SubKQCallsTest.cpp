@@ -194,6 +194,20 @@ protected:
         EXPECT_EQ(m_queue->count, 0);
     }
 
+    void CallOnce()
+    {
+        AddCaller(kStandardNormalSystem, 1);
+        ClumpSpace<Data, 1>& caller = m_callers.back();
+        caller.data.left = 1;
+        EnQRunQ(&caller.clumps[0]);
+        while (!caller.data.done) {
+            ExecBreakOutRoutine();
+            ThSleep(1);
+        }
+        WaitForDataSpaceIdle(&caller.header);
+        WaitForDataSpaceIdle(&m_callee.header);
+    }
+
     LoadedCode m_code;
     RunningExec m_exec{"token139=3\n"};
     Callee m_callee;
@@ -224,6 +238,7 @@ TEST_P(ResetCallers, LeaveNothingBehind)
         RemQEKQEntry(nullptr, &m_callee.header.entry);
         ProcessResetDataSpaces();
     });
+    CallOnce();  // the last reset may have found nobody, and is meant for him
     EXPECT_EQ(ProcessResetDataSpaces(), 1);
 }
 

@@ -1,3 +1,4 @@
+#include "core/memory/AllocTracker.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "host/HostUnits.h"
 
@@ -104,5 +105,24 @@ TEST_F(HostCleanUp, LetsTheNextHostInWhateverFails)
         Object()->SetFlags(DownLoadableLinkObj::kDownloaded);
         Disconnect();
         EXPECT_FALSE(Object()->HasFlags(DownLoadableLinkObj::kDownloaded));
+    }
+}
+
+// Nothing but memory is missing: the host goes all the same, and the next one finds the units free.
+TEST_F(HostCleanUp, NeedsNoMemoryToCloseChannels)
+{
+    for (int32_t hosts = 0; hosts < 2; hosts++) {
+        ConnectAndAttach();
+        EXPECT_TRUE(IsWatched(m_protocol->ListedConnection()->Socket()));
+        EXPECT_TRUE(ParkElement(m_protocol, {999, Space()}));
+        const auto connection = HeldConnection(m_protocol);
+        gAllocRefuseProc = [](size_t) { return true; };
+        (void)m_protocol->CleanUpConnection(false);
+        gAllocRefuseProc = nullptr;
+        EXPECT_EQ(Object()->GetEjqChannel(), 0);
+        EXPECT_EQ(connection->channelCount, 0);
+        EXPECT_TRUE(connection->pendingSyncs.empty());
+        EXPECT_FALSE(Header()->windowOpen);
+        Disconnect();
     }
 }

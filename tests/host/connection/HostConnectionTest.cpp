@@ -1,6 +1,9 @@
+#include "exec/mirror/RemoteKQObjMethods.h"
 #include "host/HostFixture.h"
 #include "support/EngineThread.h"
 #include "text/strings/StringUtils.h"
+
+using namespace fq::jq::remoteobject;
 
 class HostConnection : public HostTest {};
 
@@ -174,6 +177,22 @@ TEST_F(ErrorTextsOfHosts, AreAskedOfTheFirstHost)
     Host& next = ConnectAndEstablish();
     next.SendCommand(kOpPing);
     EXPECT_EQ(next.ReceiveMessage().header.opCode, kOpPingAck);
+}
+
+// Programs that run tell of each change.
+TEST_F(HostConnection, EndsWithAHostThatReadsNothing)
+{
+    constexpr int32_t kMany = 100'000;
+    ConnectAndEstablish();
+    MsgInfo change;
+    RTMsgInfoInit(m_context, &change, kOpRTransaction, nullptr, m_protocol);
+    change.transaction = new RTransaction(0, kSetKQExecStateRTxID, 1, 0);
+    change.transaction->Add(new RemoteKQMethod(kSetKQExecStatePrivate, {1}));
+    int32_t told = 0;
+    while (told < kMany && !RTProtocolQueueMessage(m_protocol, change))
+        told++;
+    EXPECT_LT(told, kMany);
+    RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
 }
 
 class HostAccess : public HostTest {

@@ -11,7 +11,7 @@ protected:
     bool Add(const MsgInfo& message)
     {
         bool added = false;
-        EXPECT_EQ(m_queue.Enqueue(std::make_unique<RTConnWriteQueElm>(message), {true, false}, &added), kNoErr);
+        m_queue.Enqueue(std::make_unique<RTConnWriteQueElm>(message), {true, false}, &added);
         return added;
     }
     static MsgInfo Message(int32_t opCode, uint32_t channel = 0, uint32_t argument = 0)
@@ -54,7 +54,6 @@ TEST_F(HostMessages, CarryTransactionsTogether)
     EXPECT_FALSE(Add(Update(9, 2)));  // its value is fetched when it is sent
     EXPECT_TRUE(Add(Message(kOpPingAck)));
     EXPECT_TRUE(Add(Update(9, 4)));
-    EXPECT_EQ(m_queue.Count(), 3);
     const auto list = Next();
     EXPECT_EQ(list->CurrentOpCode(), kOpRTxList);
     ASSERT_EQ(list->Message().transactions.size(), 3u);

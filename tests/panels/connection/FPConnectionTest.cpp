@@ -1,6 +1,7 @@
 #include "PanelFixture.h"
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "platform/Clock.h"
+#include "core/memory/AllocTracker.h"
 #include "server/AsyncRef.h"
 #include "support/EngineThread.h"
 #include <random>
@@ -184,7 +185,7 @@ TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
         FPMsgInfo message(opCode, unit);
         message.args[0] = element;
         bool added = false;
-        EXPECT_EQ(queue.Enqueue(std::make_unique<FPConnWriteQueElm>(std::move(message)), {}, &added), kNoErr);
+        queue.Enqueue(std::make_unique<FPConnWriteQueElm>(std::move(message)), {}, &added);
         return added;
     };
     ConnWriteQueue queue;
@@ -200,6 +201,98 @@ TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
     while (const auto element = queue.Dequeue())
         order += std::to_string(element->CurrentOpCode()) + " ";
     EXPECT_EQ(order, "20 20 22 30 20 ");
+}
+
+// What the engine has for a client who takes nothing of it.
+struct SilentReaders : PanelTest {
+    FPServerConnection& ConnectAndReadNothing()
+    {
+        constexpr size_t kMuch = 4 << 20;
+        Client& client = ConnectAndAskIn();
+        FPServerConnection& connection = *AllFPConnections()[0];
+        SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
+        SetBuffer(connection.Socket(), SocketOption::kSendBuffer);
+        FPMsgInfo much(kFPTagReply);
+        EXPECT_EQ(DSCopyBlockToHandle(much.data.Slot(), std::string(kMuch, 'x').data(), kMuch), kNoErr);
+        EXPECT_EQ(connection.SendPacket(std::move(much)), kNoErr);
+        return connection;
+    }
+};
+
+TEST_F(SilentReaders, LoseTheirPlaceThoughTooMuchWaitsForThem)
+{
+    FPServerConnection& connection = ConnectAndReadNothing();
+    for (int32_t i = 0; i < 600; i++)
+        EXPECT_EQ(connection.SendPacket(FPMsgInfo(kFPControlTime)), kNoErr);
+    AdvanceClock(61'000);
+    (void)connection.SendPacket(FPMsgInfo(kFPControlTime));
+    RunLoopUntilAllHaveGone();
+}
+
+TEST_F(SilentReaders, StayWhenSomebodySetsTheClock)
+{
+    const FPServerConnection& connection = ConnectAndReadNothing();
+    SetTimeOfDay(7200);
+    (void)AllFPConnections()[0]->SendPacket(FPMsgInfo(kFPControlTime));
+    for (int32_t turns = 0; turns < 20; turns++)
+        RunLoop();
+    SetTimeOfDay(-7200);
+    ASSERT_EQ(AllFPConnections().size(), 1u);
+    EXPECT_TRUE(connection.Socket());
+}
+
+TEST_F(PanelClients, WhoOnlyWatchGetNoMemory)
+{
+    constexpr uint32_t kMuch = 8 << 20;
+    Client& client = ConnectAndAskIn();
+    const FPHeader header{0, 1, kFPSetControlValues, 0, 0, {0, kMuch}, kMuch};
+    const std::string message = std::string(reinterpret_cast<const char*>(&header), sizeof header) + std::string(kMuch, 'x');
+    static size_t largest;
+    largest = 0;
+    gAllocRefuseProc = [](size_t size) { return largest = std::max(largest, size), false; };
+    client.SendBytes(message);
+    client.Say(kFPPing);
+    EXPECT_EQ(client.HearOfUnits().header.opCode, kFPPingReply) << "he may stay";
+    gAllocRefuseProc = nullptr;
+    EXPECT_LT(largest, 1u << 20);
+}
+
+TEST_F(PanelClients, MustAskInInTime)
+{
+    Client& client = Connect();
+    const FPServerConnectionPtr connection = AllFPConnections()[0];
+    EXPECT_TRUE(IsWatched(connection->Socket()));
+    for (int32_t pings = 0; pings < 2; pings++) {
+        EXPECT_TRUE(connection->Socket());
+        AdvanceClock(40'000);
+        client.Say(kFPPing);
+        RunLoopUntil([&] { return !connection->Socket() || connection->Header().sequence == uint32_t(pings); });
+    }
+    RunLoopUntilAllHaveGone();
+}
+
+TEST_F(PanelClients, HearGoodbyeHoweverTheServerStops)
+{
+    for (const auto stop : {+[] { StopFrontPanels(); }, +[] { EXPECT_EQ(ReleaseAdoptedConns(), kNoErr); }}) {
+        Client& client = ConnectAndAskIn();
+        stop();
+        EXPECT_TRUE(AllFPConnections().empty());
+        EXPECT_EQ(client.Hear().header.opCode, kFPDisconnect);
+        EXPECT_TRUE(client.IsClosed());
+    }
+}
+
+class UnpingedPanelClients : public PanelTest {
+protected:
+    UnpingedPanelClients() : PanelTest("RemotePanel.PingInterval=0\n") {}
+};
+
+TEST_F(UnpingedPanelClients, MayBeSilentForEver)
+{
+    Client& client = ConnectAndAskIn();
+    AdvanceClock(600'000);
+    client.Say(kFPPing);
+    EXPECT_EQ(client.Hear().header.opCode, kFPPingReply);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "panels/viewers/PanelControl.h"
 #include "../connection/PanelFixture.h"
+#include "net/AccessLists.h"
 #include "panels/updates/FrontPanelExec.h"
 #include "panels/updates/UpdateQueue.h"
 #include "panels/viewers/PanelMode.h"
@@ -195,4 +196,43 @@ TEST_F(WatchersOnly, DontGetControl)
     EXPECT_EQ(RequestPanelControl(client, m_unit.get()), kNoErr);
     EXPECT_EQ(Told(0), News(kFPControlGranted, 0));
     EXPECT_TRUE(GetLocalFPObserver(m_unit.get())->HasControl());
+}
+
+namespace {
+struct PanelControlByName : PanelControl {
+    PanelControlByName() : PanelControl("WebServer.TcpAccess=\"c+viewer.example\"\n") {}
+    ~PanelControlByName() override { gHostNames = m_names; }
+
+    static inline int32_t s_lookUps = 0;
+
+private:
+    const HostNames m_names = std::exchange(gHostNames, {[](uint32_t) { return s_lookUps++, std::string("viewer.example"); },
+                                                         [](const std::string&) { return s_lookUps++, std::vector<uint32_t>{0x7F000001}; }});
+};
+}  // namespace
+
+// That takes seconds, and the main loop has others to serve.
+TEST_F(PanelControlByName, LooksForNamesOnlyAsAClientConnects)
+{
+    FPServerConnection& client = Show();
+    s_lookUps = 0;
+    EXPECT_EQ(RequestPanelControl(client, m_unit.get()), kNoErr);
+    EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
+    EXPECT_EQ(s_lookUps, 0);
+}
+
+TEST_F(PanelControl, LastsAsLongWhenSomebodySetsTheClock)
+{
+    FPServerConnection &first = Show(), &second = Show();
+    Gexon* const unit = m_unit.get();
+    EXPECT_EQ(RequestPanelControl(first, unit), kNoErr);
+    PanelControlAccepted(first, unit);
+    EXPECT_EQ(RequestPanelControl(second, unit), kNoErr);
+    SetTimeOfDay(7200);
+    CheckControlTimeouts();
+    EXPECT_EQ(FindRemoteFPObserver(unit, &first)->GetStatus(), FPObserver::kTookControl);
+    SetTimeOfDay(-7200);
+    AdvanceClock(301000);
+    CheckControlTimeouts();
+    EXPECT_EQ(FindRemoteFPObserver(unit, &first)->GetStatus(), FPObserver::kIsToGiveUp);
 }

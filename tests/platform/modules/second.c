@@ -1,2 +1,2 @@
-int TestNumberOfSecond = 2;
-int TestSum(int value) { return value + TestNumberOfSecond; }
+int TestNumber = 2;  // the first has one, too
+int TestSum(int value) { return value + TestNumber; }

@@ -85,6 +85,20 @@ TEST_F(RTFifos, OfOneNameAreOne)
     EXPECT_EQ(Delete(m_refnum), kNoErr);
 }
 
+// The refnum can be deleted once. What else holds the FIFO is whoever is using it.
+TEST_F(RTFifos, StayUnderTheirReaderWhoeverDeletesThem)
+{
+    ASSERT_EQ(New(GetiL(), kNumbers), kNoErr);
+    const MgErr err = WithFifoInstance(m_refnum, [this](CNBFIFOInstance*) {
+        EXPECT_EQ(Delete(m_refnum), kNoErr);
+        EXPECT_EQ(Delete(m_refnum), kBadFifoRefErr);
+        EXPECT_EQ(Put(m_refnum, 1), kBadFifoRefErr);
+        return kNoErr;
+    });
+    EXPECT_EQ(err, kNoErr);
+    EXPECT_EQ(Delete(m_refnum), kBadFifoRefErr);
+}
+
 TEST_F(RTFifos, CarryArrays)
 {
     ASSERT_EQ(New(GetiL(), {1, 3, 4, 4, 4, 0, 0, {0, 0}}), kNoErr);

@@ -122,6 +122,41 @@ TEST_F(QueueCallsTest, AFullQueueLetsWritersWaitForRoom)
     EXPECT_EQ(m_reader.value, 3);
 }
 
+// Nobody may ever read again: there is room, and the next one takes it.
+TEST_F(QueueCallsTest, AWriterWhoIsStoppedOnceHeIsLetInLetsInTheNext)
+{
+    const uint32_t queue = NewQueue(1);
+    EXPECT_EQ(Enqueue(queue, m_writer, 1), kCompletedErr);
+    EXPECT_EQ(Enqueue(queue, m_writer, 2), kNoErr);
+    EXPECT_EQ(Enqueue(queue, m_writer2, 3), kNoErr);
+    EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
+    EXPECT_TRUE(m_writer.IsWoken());
+    EXPECT_FALSE(m_writer2.IsWoken());
+    EXPECT_EQ(FireOccurHdlr(m_writer.record.handler), kNoErr);  // as a reset does
+    m_writer2.WaitUntilWoken();
+    EXPECT_TRUE(m_writer.TakeOff() && m_writer2.TakeOff());
+    EXPECT_EQ(Enqueue(queue, m_writer2, 3), kCompletedErr);
+
+    {
+        Node stopped(NewClump(), QueueTimeoutWrite);  // which ends its record before the reset's call comes
+        EXPECT_EQ(Enqueue(queue, stopped, 2), kNoErr);
+        EXPECT_EQ(Enqueue(queue, m_writer2, 3), kNoErr);
+        EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
+        EXPECT_TRUE(stopped.TakeOff());
+    }
+    EXPECT_TRUE(m_writer2.TakeOff());
+    EXPECT_EQ(Enqueue(queue, m_writer2, 3), kCompletedErr);
+
+    EXPECT_EQ(Enqueue(queue, m_writer, 4), kNoErr);
+    EXPECT_EQ(Enqueue(queue, m_writer2, 5), kNoErr);
+    EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
+    EXPECT_TRUE(m_writer.TakeOff());
+    EXPECT_EQ(Enqueue(queue, m_writer, 4), kCompletedErr);
+    (void)FireOccurHdlr(m_writer.record.handler);
+    ProcessThreadOccurrences();
+    EXPECT_FALSE(m_writer2.IsWoken()) << "he came for his room";
+}
+
 TEST_F(QueueCallsTest, WaitsEndWithTheirTime)
 {
     const uint32_t queue = NewQueue(1);

@@ -1,6 +1,9 @@
 #include "services/queues/SynchRec.h"
 #include "services/queues/Waiters.h"
+#include "support/EngineThread.h"
 #include <array>
+#include <atomic>
+#include <optional>
 
 namespace {
 
@@ -111,4 +114,22 @@ TEST_F(SynchRecTest, ForgetsRecordsThatHaveGone)
     List({&m_a});
     EXPECT_EQ(m_list.WakeNext(1), 1);
     EXPECT_TRUE(m_a.TakeOff());
+}
+
+// Its program may go without taking it off every list.
+TEST_F(SynchRecTest, ARecordStaysWhileSomebodyLooksAtIt)
+{
+    std::atomic<bool> hasEnded = false;
+    std::optional<LiveRecord> looker(m_a.record.occurrence);
+    EXPECT_TRUE(*looker);
+    EngineThread program([&] {
+        UninitRelaunchData(&m_a.record);
+        hasEnded = true;
+    });
+    ThSleep(30);
+    EXPECT_FALSE(hasEnded);
+    EXPECT_TRUE(m_a.record.lock);
+    looker.reset();
+    program.Join();
+    EXPECT_EQ(m_a.record.lock, nullptr);
 }

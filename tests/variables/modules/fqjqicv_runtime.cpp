@@ -6,6 +6,7 @@
 #include "types/core/variants/IFlexData.h"
 #include <algorithm>
 #include <cstring>
+#include <dlfcn.h>
 #include <map>
 #include <mutex>
 #include <string>
@@ -48,18 +49,55 @@ struct FaultConfig {
     int32_t levelAfterwards;
 };
 
-std::recursive_mutex gLock;
-std::map<Text, Channel> gChannels = {{"Mod1\\AI0", {kF64, false}}, {"Mod1\\AO0", {kF64, true}},     {"Mod1\\DO0", {kBoolean, true}},
-                                     {"Mod1\\FX0", {kFixed, true}}, {"Mod2\\Count0", {kI32, true}}, {"Mod2\\Count1", {kI32, true}}};
-std::map<uint32_t, Reference> gReferences;
-std::vector<Fault> gFaults;
-std::vector<FaultConfig> gFaultConfigs;
-std::map<Text, int32_t> gAnswers;
-Text gCalls;
-int32_t gScanSetUp = 0, gMode = 1;
-uint32_t gNextReference = 1, gPeriod = 10000, gReservations = 0;
-uint64_t gScans = 0;
-bool gForcing = true;
+// Each name has a copy of its own of this file. All use what the first one has.
+struct Scanner {
+    std::recursive_mutex lock;
+    std::map<Text, Channel> channels = {{"Mod1\\AI0", {kF64, false}}, {"Mod1\\AO0", {kF64, true}},     {"Mod1\\DO0", {kBoolean, true}},
+                                        {"Mod1\\FX0", {kFixed, true}}, {"Mod2\\Count0", {kI32, true}}, {"Mod2\\Count1", {kI32, true}}};
+    std::map<uint32_t, Reference> references;
+    std::vector<Fault> faults;
+    std::vector<FaultConfig> faultConfigs;
+    std::map<Text, int32_t> answers;
+    Text calls;
+    int32_t scanSetUp = 0, mode = 1;
+    uint32_t nextReference = 1, period = 10000, reservations = 0;
+    uint64_t scans = 0;
+    bool forcing = true;
+};
+
+}  // namespace
+
+extern "C" {
+Scanner* IOScanner()
+{
+    static Scanner own;
+    return &own;
+}
+}
+
+namespace {
+
+Scanner& FirstScanner()
+{
+    const auto first = reinterpret_cast<Scanner* (*)()>(dlsym(dlopen(nullptr, RTLD_NOW), "IOScanner"));
+    return first ? *first() : *IOScanner();
+}
+
+Scanner& gFirst = FirstScanner();
+auto& gLock = gFirst.lock;
+auto& gChannels = gFirst.channels;
+auto& gReferences = gFirst.references;
+auto& gFaults = gFirst.faults;
+auto& gFaultConfigs = gFirst.faultConfigs;
+auto& gAnswers = gFirst.answers;
+auto& gCalls = gFirst.calls;
+auto& gScanSetUp = gFirst.scanSetUp;
+auto& gMode = gFirst.mode;
+auto& gNextReference = gFirst.nextReference;
+auto& gPeriod = gFirst.period;
+auto& gReservations = gFirst.reservations;
+auto& gScans = gFirst.scans;
+auto& gForcing = gFirst.forcing;
 
 // What a test wants this entry to answer, once.
 int32_t Enter(const char* entry, const Text& detail = "")

@@ -1,0 +1,7 @@
+#include "deaf.h"
+
+ResumePoint Turn(struct QElement* element)
+{
+    Set_count(++turns);
+    return ((volatile struct QElement*)gElement)->codeWords[1] && IsStopped() ? RunIsDone() : Turn;
+}
