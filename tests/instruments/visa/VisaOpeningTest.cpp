@@ -1,3 +1,4 @@
+#include "exec/systems/QElement.h"
 #include "instruments/visa/StandIn.h"
 #include "support/EngineThread.h"
 #include <gmock/gmock.h>
@@ -100,6 +101,87 @@ TEST_F(VisaTest, OpensWithoutHoldingOthersUp)
     EXPECT_NE(session, 0u);
     opener.Join();
     EXPECT_EQ(m_standIn.OpenObjects(), 2);
+}
+
+namespace {
+// What a library may do. The functions stand before the stand-in's.
+struct OtherOpenings {
+    OtherOpenings() { calls = gVisaLib; }
+    ~OtherOpenings() { gVisaLib = calls; }
+    OtherOpenings(const OtherOpenings&) = delete;
+
+    static inline VisaCalls calls;
+    static inline std::atomic<int32_t> begun, ended;
+};
+}  // namespace
+
+TEST_F(VisaTest, ClosesWhatItCannotDescribe)
+{
+    const OtherOpenings openings;
+    gVisaLib.viGetAttribute = [](uint32_t, uint32_t, void*) { return int32_t(kVisaConnectionLost); };
+    RefObject* opened = nullptr;
+    EXPECT_EQ(Open(Refnum("GPIB2::5::INSTR"), &opened), kVisaConnectionLost);
+    EXPECT_EQ(opened, nullptr);
+    EXPECT_EQ(m_standIn.OpenObjects(), 0);
+}
+
+// A refnum is closed while a duplicate of it is opened, and opened again: both find it closed.
+TEST_F(VisaTest, LosesNoSessionWhenOpeningsMeetAClose)
+{
+    RefObject* const refnum = Opened("GPIB2::5::INSTR");
+    const OtherOpenings openings;
+    OtherOpenings::begun = OtherOpenings::ended = 0;
+    gVisaLib.viOpen = [](uint32_t manager, const char* name, uint32_t mode, uint32_t timeout, uint32_t* session) {
+        const int32_t status = OtherOpenings::calls.viOpen(manager, name, mode, timeout, session);
+        const bool isFirst = ++OtherOpenings::begun == 1;
+        while (isFirst ? OtherOpenings::begun < 2 : !OtherOpenings::ended)
+            ThSleep(1);
+        return status;
+    };
+    EngineThread duplicating([&] {
+        RefObject* duplicate = nullptr;
+        EXPECT_EQ(Open(refnum, &duplicate, 1), kNoErr);
+        OtherOpenings::ended = 1;
+    });
+    while (!OtherOpenings::begun)
+        ThSleep(1);
+    EXPECT_EQ(VisaClose(refnum), kNoErr);
+    RefObject* opened = nullptr;
+    EXPECT_EQ(Open(refnum, &opened), kNoErr);
+    duplicating.Join();
+    EXPECT_EQ(m_standIn.OpenObjects(), 1);
+    EXPECT_EQ(VisaClose(refnum), kNoErr);
+    EXPECT_EQ(m_standIn.OpenObjects(), 0);
+}
+
+// Others use the session, too.
+TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
+{
+    RefObject* const refnum = Opened("GPIB2::5::INSTR");
+    VisaSesnRecord* const record = refnum->visaRecord;
+    QElement stopped{};
+    stopped.eventWait = 1;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        record->waiting.push_back({&stopped});
+    }
+    EngineThread reading([&] {
+        VisaIOState state{};
+        LText answer;
+        uint32_t count = 0;
+        EXPECT_EQ(CallVisa(&VisaCalls::viSetAttribute, record->session, uint32_t(kVisaTimeoutAttribute), kVisaNoTimeout), 0);
+        EXPECT_EQ(VisaRead(refnum, &answer.h, 100, &count, &state, &m_types, 0), kNoErr);
+        EXPECT_EQ(state.status, kVisaAborted);
+    });
+    while (!m_standIn.Reads())
+        ThSleep(1);
+    VisaEndCallsForResets();
+    reading.Join();
+    EXPECT_TRUE(IsOpen(refnum));
+    VisaEndCallsForResets();
+    EXPECT_FALSE(IsOpen(refnum)) << "it didn't help";
+    const ThMutexHolder hold(gRefObjMutex);
+    record->waiting.clear();
 }
 
 TEST(VisaWithoutLibrary, SaysSo)

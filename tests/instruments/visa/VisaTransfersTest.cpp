@@ -324,6 +324,30 @@ TEST_F(VisaTransfersTest, MayGetANumberAgain)
     EXPECT_EQ(written, 6u);
 }
 
+// Some libraries don't tell which transfer has ended.
+TEST_F(VisaTransfersTest, KeepTheirMemoryWhileNobodyKnowsWhoseEndItWas)
+{
+    LText answer, text("KEEP x");
+    VisaIOState reading{}, writing{.status = 0, .mode = kVisaIOStarts, .pending = 0, .deadline = 0};
+    uint32_t written = 0;
+    const OtherCalls calls;
+    gVisaLib.viGetAttribute = [](uint32_t object, uint32_t attribute, void* value) {
+        const int32_t status = gStandInCalls.viGetAttribute(object, attribute, value);
+        if (attribute == kVisaJob)
+            *static_cast<uint32_t*>(value) = 0;
+        return status;
+    };
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOStarts), kNoErr);
+    const LStrHandle memory = m_refnum->visaRecord->transfers.front()->data;
+    EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
+    EXPECT_EQ(PollToEnd(&answer, &reading), kNoErr);  // with the end of the write
+    EXPECT_NE(answer.h, memory);
+    EXPECT_EQ(DSCheckHandle(memory), kNoErr) << "the library still reads";
+    EXPECT_EQ(Write("*IDN?"), 0);
+    EXPECT_EQ(VisaClose(m_refnum), kNoErr);
+    EXPECT_NE(DSCheckHandle(memory), kNoErr);
+}
+
 TEST_F(VisaTransfersTest, EndWhenTheInstrumentIsUnplugged)
 {
     LText answer;
