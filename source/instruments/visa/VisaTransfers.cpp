@@ -6,6 +6,7 @@
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/LString.h"
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 uint32_t VisaDeadline(uint32_t timeout)
@@ -41,33 +42,41 @@ VisaTransfer* VisaTransfers::FindByJob(uint32_t job) const
     return FindThat(*this, [](const VisaTransfer& each) { return each.phase == VisaTransfer::kRunning; });
 }
 
-bool VisaTransfers::IsOnlyOne(const VisaTransfer& transfer) const
+static bool IsDone(const VisaTransferPtr& transfer) { return transfer->phase == VisaTransfer::kAbandoned && transfer->isOver; }
+
+void VisaTransfers::CountEnds(size_t ofUnknown)
 {
-    return !FindThat(*this, [&](const VisaTransfer& each) { return &each != &transfer && !each.isOver; });
+    m_endsOfUnknown += ofUnknown;
+    if (m_endsOfUnknown < size_t(std::ranges::count_if(m_all, [](const VisaTransferPtr& each) { return !each->isOver; })))
+        return;
+    for (const VisaTransferPtr& each : m_all)
+        each->isOver = true;
+    m_endsOfUnknown = 0;
 }
 
-bool VisaTransfers::NoteEnd(const VisaTransferEnd& end, VisaTransferPtr* dropped)
+bool VisaTransfers::NoteEnd(const VisaTransferEnd& end)
 {
     VisaTransfer* const transfer = FindByJob(end.job);
-    if (!transfer)
-        return !FindThat(*this, IsStarting);
-    transfer->isOver = (end.job && transfer->job == end.job) || IsOnlyOne(*transfer);
-    if (transfer->phase == VisaTransfer::kAbandoned) {
-        *dropped = LetGo(transfer);
-        return true;
+    if (!transfer && FindThat(*this, IsStarting))
+        return false;
+    const bool isKnown = transfer && end.job && transfer->job == end.job;
+    if (isKnown)
+        transfer->isOver = true;
+    CountEnds(!isKnown);
+    if (transfer && transfer->phase != VisaTransfer::kAbandoned) {
+        transfer->status = end.status;
+        transfer->count = end.count;
+        transfer->phase = VisaTransfer::kEnded;
     }
-    transfer->status = end.status;
-    transfer->count = end.count;
-    transfer->phase = VisaTransfer::kEnded;
     return true;
 }
 
-VisaTransferPtr VisaTransfers::LetGo(VisaTransfer* transfer)
+VisaTransfers::Dropped VisaTransfers::TakeDone()
 {
-    if (transfer->isOver)
-        return Remove(transfer);
-    transfer->phase = VisaTransfer::kAbandoned;
-    return nullptr;
+    Dropped dropped;
+    std::ranges::copy_if(m_all, std::back_inserter(dropped), IsDone);
+    std::erase_if(m_all, IsDone);
+    return dropped;
 }
 
 VisaTransferPtr VisaTransfers::Remove(const VisaTransfer* transfer)
@@ -82,10 +91,11 @@ VisaTransferPtr VisaTransfers::Remove(const VisaTransfer* transfer)
 
 static void NoteEnd(VisaSesnRecord* record, const VisaTransferEnd& end)
 {
-    VisaTransferPtr dropped;  // without the mutex
+    VisaTransfers::Dropped dropped;  // without the mutex
     const ThMutexHolder lock(gRefObjMutex);
-    if (!record->transfers.NoteEnd(end, &dropped))
+    if (!record->transfers.NoteEnd(end))
         record->earlyEnds.push_back(end);
+    dropped = record->transfers.TakeDone();
 }
 
 // Under the mutex, when a transfer has got its number.
@@ -131,9 +141,10 @@ static int32_t AwaitEnd(const VisaHold& hold, const VisaTransfer& transfer, uint
 // Nobody asks for it any more. Its memory stays until the library has done with it.
 static void LetGo(const VisaHold& hold, VisaTransfer* transfer)
 {
-    VisaTransferPtr dropped;
+    VisaTransfers::Dropped dropped;
     const ThMutexHolder lock(gRefObjMutex);
-    dropped = hold.record->transfers.LetGo(transfer);
+    hold.record->transfers.LetGo(transfer);
+    dropped = hold.record->transfers.TakeDone();
 }
 
 // -- A program that ends, or is stopped, before its transfer: the answer would go to the next one.

@@ -62,14 +62,18 @@ struct VisaTransferEnd {
 };
 
 // Those of a session, in the order of their starts. One rule for their memory: it goes with the transfer's own end, or with the
-// session. Under gRefObjMutex; what a function gives back is dropped without it.
+// session. Some libraries don't tell whose end it is: then it goes when there have been as many ends as transfers.
+// Under gRefObjMutex; what a function gives back is dropped without it.
 class VisaTransfers {
 public:
+    using Dropped = std::vector<VisaTransferPtr>;
+
     void Add(const VisaTransferPtr& transfer) { m_all.push_back(transfer); }
     // False: it belongs to one that is starting, and doesn't know its number yet.
-    bool NoteEnd(const VisaTransferEnd& end, VisaTransferPtr* dropped);
-    [[nodiscard]] VisaTransferPtr LetGo(VisaTransfer* transfer);  // nobody asks for it any more
-    [[nodiscard]] VisaTransferPtr Remove(const VisaTransfer* transfer);  // the library never had it, or has done with it
+    bool NoteEnd(const VisaTransferEnd& end);
+    void LetGo(VisaTransfer* transfer) { transfer->phase = VisaTransfer::kAbandoned; }  // nobody asks for it any more
+    [[nodiscard]] Dropped TakeDone();  // of which neither the library nor anybody else knows
+    [[nodiscard]] VisaTransferPtr Remove(const VisaTransfer* transfer);  // the library never had it
 
     size_t size() const { return m_all.size(); }
     bool empty() const { return m_all.empty(); }
@@ -79,9 +83,10 @@ public:
 
 private:
     VisaTransfer* FindByJob(uint32_t job) const;
-    bool IsOnlyOne(const VisaTransfer& transfer) const;
+    void CountEnds(size_t ofUnknown);
 
     std::vector<VisaTransferPtr> m_all;
+    size_t m_endsOfUnknown = 0;  // each is of another one in the list that isn't over
 };
 
 // From now on; infinite stays so. Never kVisaNoTimeout by chance, and never so late that it counts as passed.

@@ -103,21 +103,9 @@ TEST_F(VisaTest, OpensWithoutHoldingOthersUp)
     EXPECT_EQ(m_standIn.OpenObjects(), 2);
 }
 
-namespace {
-// What a library may do. The functions stand before the stand-in's.
-struct OtherOpenings {
-    OtherOpenings() { calls = gVisaLib; }
-    ~OtherOpenings() { gVisaLib = calls; }
-    OtherOpenings(const OtherOpenings&) = delete;
-
-    static inline VisaCalls calls;
-    static inline std::atomic<int32_t> begun, ended;
-};
-}  // namespace
-
 TEST_F(VisaTest, ClosesWhatItCannotDescribe)
 {
-    const OtherOpenings openings;
+    const OtherCalls calls;
     gVisaLib.viGetAttribute = [](uint32_t, uint32_t, void*) { return int32_t(kVisaConnectionLost); };
     RefObject* opened = nullptr;
     EXPECT_EQ(Open(Refnum("GPIB2::5::INSTR"), &opened), kVisaConnectionLost);
@@ -129,21 +117,22 @@ TEST_F(VisaTest, ClosesWhatItCannotDescribe)
 TEST_F(VisaTest, LosesNoSessionWhenOpeningsMeetAClose)
 {
     RefObject* const refnum = Opened("GPIB2::5::INSTR");
-    const OtherOpenings openings;
-    OtherOpenings::begun = OtherOpenings::ended = 0;
+    const OtherCalls calls;
+    static std::atomic<int32_t> begun, ended;
+    begun = ended = 0;
     gVisaLib.viOpen = [](uint32_t manager, const char* name, uint32_t mode, uint32_t timeout, uint32_t* session) {
-        const int32_t status = OtherOpenings::calls.viOpen(manager, name, mode, timeout, session);
-        const bool isFirst = ++OtherOpenings::begun == 1;
-        while (isFirst ? OtherOpenings::begun < 2 : !OtherOpenings::ended)
+        const int32_t status = OtherCalls::standIn.viOpen(manager, name, mode, timeout, session);
+        const bool isFirst = ++begun == 1;
+        while (isFirst ? begun < 2 : !ended)
             ThSleep(1);
         return status;
     };
     EngineThread duplicating([&] {
         RefObject* duplicate = nullptr;
         EXPECT_EQ(Open(refnum, &duplicate, 1), kNoErr);
-        OtherOpenings::ended = 1;
+        ended = 1;
     });
-    while (!OtherOpenings::begun)
+    while (!begun)
         ThSleep(1);
     EXPECT_EQ(VisaClose(refnum), kNoErr);
     RefObject* opened = nullptr;

@@ -227,20 +227,14 @@ TEST_F(VisaTransfersTest, KeepTheirMemoryWhenTheRefnumGoes)
     EXPECT_EQ(CloseVisaObject(session), 0);
 }
 
-// -- What libraries may do while they start a transfer. The functions stand before the stand-in's.
+// -- What libraries may do while they start a transfer
 
-static VisaCalls gStandInCalls;
 static std::function<void()> gMeanwhile;
 static void Meanwhile()
 {
     if (const auto meanwhile = std::exchange(gMeanwhile, nullptr))
         meanwhile();
 }
-struct OtherCalls {
-    OtherCalls() { gStandInCalls = gVisaLib; }
-    ~OtherCalls() { gVisaLib = gStandInCalls; }
-    OtherCalls(const OtherCalls&) = delete;
-};
 
 TEST_F(VisaTransfersTest, DoNotBeginOnASessionThatIsClosedMeanwhile)
 {
@@ -248,7 +242,7 @@ TEST_F(VisaTransfersTest, DoNotBeginOnASessionThatIsClosedMeanwhile)
     const OtherCalls calls;
     gMeanwhile = [this] { EXPECT_EQ(VisaClose(m_refnum), kNoErr); };
     gVisaLib.viEnableEvent = [](uint32_t session, uint32_t type, uint16_t mechanism, uint32_t context) {
-        const int32_t status = gStandInCalls.viEnableEvent(session, type, mechanism, context);
+        const int32_t status = OtherCalls::standIn.viEnableEvent(session, type, mechanism, context);
         Meanwhile();
         return status;
     };
@@ -269,12 +263,12 @@ TEST_F(VisaTransfersTest, MayEndBeforeTheirNumberIsKnown)
     EXPECT_EQ(Read(&answer, &reading, kVisaIOStarts), kNoErr);
     const OtherCalls calls;
     gVisaLib.viReadAsync = [](uint32_t session, uint8_t* data, uint32_t size, uint32_t* job) {
-        const int32_t status = gStandInCalls.viReadAsync(session, data, size, job);
+        const int32_t status = OtherCalls::standIn.viReadAsync(session, data, size, job);
         Meanwhile();
         return status;
     };
     gVisaLib.viWriteAsync = [](uint32_t session, const uint8_t* data, uint32_t size, uint32_t* job) {
-        const int32_t status = gStandInCalls.viWriteAsync(session, data, size, job);
+        const int32_t status = OtherCalls::standIn.viWriteAsync(session, data, size, job);
         Meanwhile();
         return status;
     };
@@ -303,12 +297,12 @@ TEST_F(VisaTransfersTest, MayGetANumberAgain)
     readJob = m_refnum->visaRecord->transfers.front()->job;
     const OtherCalls calls;
     gVisaLib.viWriteAsync = [](uint32_t session, const uint8_t* data, uint32_t size, uint32_t* job) {
-        const int32_t status = gStandInCalls.viWriteAsync(session, data, size, job);
+        const int32_t status = OtherCalls::standIn.viWriteAsync(session, data, size, job);
         *job = readJob + 1;
         return status;
     };
     gVisaLib.viGetAttribute = [](uint32_t object, uint32_t attribute, void* value) {
-        const int32_t status = gStandInCalls.viGetAttribute(object, attribute, value);
+        const int32_t status = OtherCalls::standIn.viGetAttribute(object, attribute, value);
         if (auto* const job = static_cast<uint32_t*>(value); attribute == kVisaJob && *job != readJob)
             *job = readJob + 1;
         return status;
@@ -332,7 +326,7 @@ TEST_F(VisaTransfersTest, KeepTheirMemoryWhileNobodyKnowsWhoseEndItWas)
     uint32_t written = 0;
     const OtherCalls calls;
     gVisaLib.viGetAttribute = [](uint32_t object, uint32_t attribute, void* value) {
-        const int32_t status = gStandInCalls.viGetAttribute(object, attribute, value);
+        const int32_t status = OtherCalls::standIn.viGetAttribute(object, attribute, value);
         if (attribute == kVisaJob)
             *static_cast<uint32_t*>(value) = 0;
         return status;
@@ -344,8 +338,10 @@ TEST_F(VisaTransfersTest, KeepTheirMemoryWhileNobodyKnowsWhoseEndItWas)
     EXPECT_NE(answer.h, memory);
     EXPECT_EQ(DSCheckHandle(memory), kNoErr) << "the library still reads";
     EXPECT_EQ(Write("*IDN?"), 0);
-    EXPECT_EQ(VisaClose(m_refnum), kNoErr);
-    EXPECT_NE(DSCheckHandle(memory), kNoErr);
+    for (writing.mode = kVisaIOPolls; writing.pending;)
+        EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
+    EXPECT_NE(DSCheckHandle(memory), kNoErr) << "two transfers, two ends";
+    EXPECT_TRUE(m_refnum->visaRecord->transfers.empty());
 }
 
 TEST_F(VisaTransfersTest, EndWhenTheInstrumentIsUnplugged)
