@@ -8,6 +8,7 @@
 #include "exec/dataspace/CProcs.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
+#include "files/resources/ResourceManager.h"
 #include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IJQMain.h"
 #include "host/downloads/Hierarchy.h"
@@ -145,6 +146,25 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, NeitherAUnitWithoutItsCodeRunsNorItsCaller)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    int32_t file = 0;
+    UHandle code = nullptr;
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(file, MakeQuadChar("KQCD"), 0, &code), kNoErr);
+    EXPECT_EQ(RRemove(code, file), kNoErr);
+    DSDisposeHandle(code);
+    EXPECT_EQ(RCloseFile(file), kNoErr);
+    MgErr err = kNoErr;
+    EXPECT_FALSE(LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err));
+    EXPECT_NE(err, kNoErr);
+    Gexon* const caller = Load("sumtwice.kq");
+    EXPECT_EQ(ContextRunKQ(caller, 0, 0, 0), kKQBadErr);
+    RemoveUnit(caller);
+}
+
 TEST_F(RunUnitTest, FindsWhatItCallsInTheLibraries)
 {
     const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/user.lib/numbers";
@@ -168,6 +188,18 @@ TEST_F(RunUnitTest, GivesEachPlaceThatCallsAReentrantUnitAnInstance)
         EXPECT_EQ(Get<int32_t>(unit, kOften), 10 * run);
         EXPECT_EQ(Get<int32_t>(unit, kSeldom), run);
         EXPECT_GT(Get<int32_t>(unit, kPooled), 0);
+    }
+    RemoveUnit(unit);
+}
+
+// Neither waits for the other to be done.
+TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
+{
+    Load("meets.kq");
+    Gexon* const unit = Load("pair.kq");
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), 2);
     }
     RemoveUnit(unit);
 }
@@ -787,6 +819,18 @@ TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
     ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
     EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Pump.jqclass:flow.kq");
     RemoveUnit(unit);
+}
+
+TEST_F(UnitsOfLibraries, AreNotTakenForThoseOfOtherLibraries)
+{
+    const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+    QualifiedName name;
+    ASSERT_EQ(name.FromString("Tank.jqclass:flow.kq"), kNoErr);
+    const LinkIdentity identity(name, GetMyComputerJQContext(), &path);
+    Gexon* unit = nullptr;
+    MgErr err = kNoErr;
+    EXPECT_FALSE(GetInstHandle(identity, &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err)) << Lines();
+    EXPECT_NE(err, kNoErr);
 }
 
 // The control of the private data is a part of the class.

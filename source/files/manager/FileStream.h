@@ -42,7 +42,7 @@ public:
     [[nodiscard]] MgErr WriteAt(int64_t place, const void* from, uint32_t count);
 
     int32_t Descriptor() const { return m_descriptor; }
-    FileLock& Lock() { return m_lock; }
+    FileStreamLock& Lock() { return m_lock; }
 
 private:
     friend class WrittenStreams;
@@ -62,9 +62,9 @@ private:
     int64_t m_place = 0;  // where the buffer begins in the file
     uint32_t m_next = 0;  // the position, from there
     uint32_t m_held = 0;
-    FileLock m_lock;
+    FileStreamLock m_lock;
     FileStream *m_nextListed = nullptr, *m_formerListed = nullptr;
     uint8_t m_bytes[kRoom];
 };
 
-using FileHolder = std::lock_guard<FileLock>;
+using FileHolder = std::lock_guard<FileStreamLock>;

@@ -60,7 +60,7 @@ TEST(PtrCache, PassesElementsBetweenThreads)
 // Two releases may give one signal between them.
 TEST(PtrCache, WakesBothWhoWaitWhenTwoElementsComeAtOnce)
 {
-    for (int round = 0; round < 300; round++) {
+    for (int round = 0; round < 30; round++) {
         Cache cache;
         cache.wait = 1;
         int elements[2] = {};

@@ -148,6 +148,7 @@ TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
 
 TEST_F(Updates, AreShownAfterWeeksWithoutAny)
 {
+    const HeldClock clock;
     Write(1);
     m_loop.HandleEvents();
     AdvanceClock(0x80000100);
@@ -217,6 +218,7 @@ TEST_F(Updates, LetClumpsGoWhenNobodyWillWorkThemOff)
 
 TEST_F(Updates, IgnoreUnitsAndElementsThatDoNotExist)
 {
+    const HeldClock clock;
     EXPECT_EQ(QueueUpdate(Header(), 3, 0, kUQNewValue), kNoErr);
     EXPECT_EQ(QueueUpdate(Header(), -1, 0, kUQNewValue), kNoErr);
     EXPECT_EQ(QueueUpdate(Header(), 0, 99, kUQSynchronize), kNoErr);
@@ -282,6 +284,7 @@ struct BatchedUpdates : Updates {
 
 TEST_F(BatchedUpdates, WaitForTheirTimer)
 {
+    const HeldClock clock;
     Write(1);
     EXPECT_TRUE(m_loop.events.empty());
     EXPECT_EQ(m_loop.delay, 250u);

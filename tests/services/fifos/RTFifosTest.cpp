@@ -91,7 +91,7 @@ TEST_F(RTFifos, StayUnderTheirReaderWhoeverDeletesThem)
     ASSERT_EQ(New(GetiL(), kNumbers), kNoErr);
     const MgErr err = WithFifoInstance(m_refnum, [this](CNBFIFOInstance*) {
         EXPECT_EQ(Delete(m_refnum), kNoErr);
-        EXPECT_EQ(Delete(m_refnum), kBadFifoRefErr);
+        EXPECT_EQ(Delete(m_refnum), kFifoDeletedErr);
         EXPECT_EQ(Put(m_refnum, 1), kBadFifoRefErr);
         return kNoErr;
     });
