@@ -440,7 +440,11 @@ protected:
 
     void Open(Feed& feed)
     {
-        feed.block = {.access = 0, .data = &feed.value, .typeMap = &m_types, .typeIndex = m_doubleType, .timedOut = &feed.isLate};
+        feed.block = {};
+        feed.block.data = &feed.value;
+        feed.block.typeMap = &m_types;
+        feed.block.typeIndex = m_doubleType;
+        feed.block.timedOut = &feed.isLate;
         const LText url(feed.url + "?maxpackets=" + std::to_string(kRoom));
         EXPECT_EQ(Finish(feed, RTFeedlinkRefOpen(&feed.refnum, url.h, kFeedURL, 2, 600'000, &feed.block)), kNoErr);
         feed.last = 0;
@@ -473,8 +477,9 @@ protected:
             feed.last = feed.unread.front();
             feed.unread.pop_front();
         }
-        if (!feed.isLate)
+        if (!feed.isLate) {
             EXPECT_EQ(feed.value, feed.last);
+        }
     }
     void Write(Feed& feed)
     {

@@ -9,10 +9,10 @@ namespace {
 
 struct Reading {  // that a clump has begun, and asks for from time to time
     VisaIOState state{};
-    LText answer;
+    LText answer = {};
     uint32_t limit = 0;
     bool isUnderWay = false, hasEnded = false;
-    std::string expected;  // when it has ended
+    std::string expected = {};  // when it has ended
 };
 
 struct Session {
@@ -23,10 +23,10 @@ struct Session {
 
 struct Instrument {
     const char* name;
-    std::string memory, answer;
+    std::string memory = {}, answer = {};
     bool isGone = false;
-    std::array<Session, 2> sessions;
-    std::deque<Reading*> waiting;  // in the order of their starts
+    std::array<Session, 2> sessions = {};
+    std::deque<Reading*> waiting = {};  // in the order of their starts
 
     int Open() const { return int(sessions[0].isOpen) + sessions[1].isOpen; }
     std::string Take(uint32_t limit)
@@ -207,16 +207,19 @@ void VisaSequence::Poll(Instrument& instrument, Session& session, Reading& readi
 {
     const int32_t result = Read(session, reading, kVisaIOPolls);
     if (instrument.isGone || !session.isOpen) {
-        EXPECT_LT(result ? result : reading.state.status, 0);
         EXPECT_EQ(reading.state.pending, 0u);
+        if (!result && !reading.state.status) {  // the engine had it already, for another clump has asked since
+            EXPECT_EQ(reading.answer.Str(), reading.hasEnded ? reading.expected : "nothing");
+        }
         Forget(instrument, reading);
         return;
     }
     EXPECT_EQ(result, 0);
     EXPECT_EQ(reading.state.pending, reading.isUnderWay && !reading.hasEnded);
-    if (reading.hasEnded)
+    if (reading.hasEnded) {
         EXPECT_EQ(reading.answer.Str(), reading.expected);
-    if (reading.hasEnded || !reading.isUnderWay)
+    }
+    if (!reading.state.pending)
         Forget(instrument, reading);
 }
 

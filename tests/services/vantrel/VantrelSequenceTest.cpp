@@ -11,8 +11,8 @@ namespace {
 struct DataFile {
     const char* name;
     uint32_t refnum = 0;
-    std::map<std::string, std::vector<double>> channels;
-    std::map<std::string, std::string> labels;  // a property of a channel
+    std::map<std::string, std::vector<double>> channels = {};
+    std::map<std::string, std::string> labels = {};  // a property of a channel
 };
 
 }  // namespace
@@ -118,8 +118,9 @@ void VantrelSequence::Compare(DataFile& file)
         Values<double> values;
         const auto known = file.channels.find(channel);
         EXPECT_EQ(VantrelFixture::Read(file.refnum, &values.h, kDoubles, {channel}), known == file.channels.end() ? int32_t(kVntNothingErr) : 0);
-        if (known != file.channels.end())
+        if (known != file.channels.end()) {
             EXPECT_EQ(values.List(), known->second);
+        }
         if (!file.labels.contains(channel))
             continue;
         LText label;
@@ -168,8 +169,9 @@ void VantrelSequence::Run(Sequence& sequence)
             Compare(file);
     }
     for (DataFile& file : files) {
-        if (file.refnum)
+        if (file.refnum) {
             EXPECT_EQ(VNTFileClose(file.refnum), kNoErr);
+        }
         file.refnum = Open(file.name);
         Compare(file);
         EXPECT_EQ(VNTFileClose(file.refnum), kNoErr);
