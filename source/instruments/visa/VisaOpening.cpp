@@ -142,7 +142,7 @@ int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
     const int32_t status = CallLibrary(object);
     if (!m_session)
         return status < 0 || status == kResourceNotFoundErr ? status : int32_t(kVisaInvalidObject);
-    if (status < 0)  // the caller gets an error, and no refnum that he could close
+    if (status < 0 || status == kMemErr)  // the caller gets an error, and no refnum that he could close
         return status;
     const MgErr err = Register(object, out);
     return err ? err : status;

@@ -1,8 +1,11 @@
+#include "core/JQExcept.h"
 #include "core/times/Clock.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaCommands.h"
 #include "platform/Clock.h"
+#include "support/FailingMemory.h"
 #include "support/HeldClock.h"
+#include "support/LeakCheck.h"
 #include <functional>
 #include <gmock/gmock.h>
 #include <utility>
@@ -378,6 +381,35 @@ TEST(VisaDeadlines, NeverMeanSomethingElse)
         EXPECT_EQ(VisaDeadline(c.timeout), c.deadline);
         EXPECT_EQ(VisaDeadlineHasPassed(c.deadline), c.hasPassed);
     }
+}
+
+// Programs' calls answer what is thrown.
+TEST_F(VisaTransfersTest, FailWithoutMemoryAndLeaveNothing)
+{
+    const LText question("*IDN?");
+    const auto askOnce = [&] {
+        LText answer;
+        VisaIOState writing{}, reading{};
+        RefObject* opened = nullptr;
+        uint32_t count = 0;
+        int32_t err = CodeOf([&] { return Open(m_refnum, &opened); });
+        EXPECT_EQ(opened != nullptr, !err);
+        EXPECT_EQ(m_standIn.OpenObjects(), opened != nullptr);
+        err = err ? err : CodeOf([&] { return VisaWrite(m_refnum, question.h, &count, &writing, &m_types, 0); });
+        err = err ? err : CodeOf([&] { return Read(&answer, &reading, kVisaIOStarts); });
+        while (!err && reading.pending) {
+            ThSleep(1);
+            err = CodeOf([&] { return Read(&answer, &reading, kVisaIOPolls); });
+        }
+        EXPECT_EQ(answer.Str(), err || reading.status ? "" : "SIM,5\n");
+        err = err ? err : reading.status;
+        EXPECT_EQ(CodeOf([&] { return VisaClose(m_refnum); }), opened ? kNoErr : int32_t(kVisaNullObject));
+        EXPECT_EQ(m_standIn.OpenObjects(), 0);
+        return !err;
+    };
+    EXPECT_TRUE(askOnce());
+    const LeakCheck leaks(0);
+    ForEachFailingAllocation(askOnce);
 }
 
 // What the engine refuses by itself.
