@@ -561,11 +561,11 @@ protected:
         const std::string whole((std::istreambuf_iterator<char>(file)), {});
         Write(whole);
         LoadInstrumentSource* source = nullptr;
-        AutoDSHandle<UHandle> saved;
-        EXPECT_EQ(OpenKQFileSourceAtPath(&source, m_identity, true), kNoErr);
-        EXPECT_EQ(source->GetHandle(GetParam().type, 0, saved.Slot()), kNoErr);
+        UHandle saved = nullptr;  // the source's
+        EXPECT_EQ(OpenKQFileSourceAtPath(&source, Identity(), true), kNoErr);
+        EXPECT_EQ(source->GetHandle(GetParam().type, 0, &saved), kNoErr);
+        const std::string links(*saved, *saved + DSGetHandleSize(saved));
         EXPECT_EQ(source->Close(nullptr), kNoErr);
-        const std::string links(*saved.Get(), *saved.Get() + DSGetHandleSize(saved.Get()));
         *begin = whole.find(links);
         *end = *begin + links.size();
         EXPECT_NE(*begin, whole.npos);
@@ -576,7 +576,7 @@ protected:
     {
         Gexon* unit = nullptr;
         MgErr err = kNoErr;
-        if (!GetInstHandle(m_identity, &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err)) {
+        if (!GetInstHandle(Identity(), &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err)) {
             EXPECT_NE(err, kNoErr);
             return false;
         }
@@ -585,8 +585,11 @@ protected:
         return true;
     }
 
-    const PathRef m_path{"/c/bad.kq", PathRef::kStringUnix};
-    const LinkIdentity m_identity = LinkIdentity::LinkIdentityFromPath(&m_path, GetMyComputerJQContext());
+    static LinkIdentity Identity()
+    {
+        const PathRef path("/c/bad.kq", PathRef::kStringUnix);
+        return LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+    }
 };
 
 // Each bit of what is saved about the units and variables that a unit uses.
@@ -602,7 +605,7 @@ TEST_P(DamagedLinks, HurtNobodyElse)
         flipped[bit / 8] ^= char(1 << bit % 8);
         Write(flipped);
         (Loads() ? loaded : refused)++;
-        ASSERT_FALSE(FindKQByIdentity(m_identity));
+        ASSERT_FALSE(FindKQByIdentity(Identity()));
     }
     m_lines.Take();
     EXPECT_GT(loaded, 0);
