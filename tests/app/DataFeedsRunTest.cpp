@@ -7,11 +7,14 @@
 #include "platform/Modules.h"
 #include "support/FailingMemory.h"
 #include "support/PacketPeer.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "variables/feeds/DiagramFL.h"
 #include "variables/feeds/FeedRoutines.h"
 #include <atomic>
+#include <deque>
+#include <map>
 #include <thread>
 
 namespace {
@@ -386,6 +389,157 @@ TEST_F(FeedOfNobody, ClosesWhileOthersAskForItsStatus)
     for (std::thread& other : others)
         other.join();
     EXPECT_EQ(FeedClients(), 0);
+}
+
+// Values go to and fro in any order, beside lists of those that nobody has read yet.
+class FeedSequence : public DataFeedsRun {
+protected:
+    struct Feed {
+        std::string url;
+        uint32_t refnum = 0;
+        uint8_t isLate = 0;
+        double value = 0;
+        DiagramFLParamBlock block{};
+        std::deque<double> unread = {};
+        double last = 0;  // that was read; 0: none yet
+    };
+    static constexpr size_t kRoom = 3;
+
+    void SetUp() override
+    {
+        DataFeedsRun::SetUp();
+        gFeedTimes = {600'000, 600'000};
+        ASSERT_EQ(m_types.AddEntry({GetfD(), 0}, &m_doubleType), kNoErr);
+    }
+    template <class Test> void LookAt(const Feed& feed, Test test) const
+    {
+        FeedRef found;
+        const FeedLock lock;
+        found = DiagramFL::Find(feed.refnum);
+        test(found ? &*found : nullptr);
+    }
+    MgErr Finish(Feed& feed, MgErr err)
+    {
+        if (err != kInProgressErr)
+            return err;
+        RunUntil([&] {
+            bool isIdle = false;
+            LookAt(feed, [&](const DiagramFL* found) { isIdle = !found || found->CurrentAction() == DiagramFL::kIdle; });
+            return isIdle;
+        });
+        return feed.block.result;
+    }
+    void AwaitValues(const Feed& feed)
+    {
+        RunUntil([&] {
+            size_t unread = 0;
+            LookAt(feed, [&](const DiagramFL* found) { unread = found && found->Buffer().FreshDataAvailable() ? size_t(found->Buffer().GetNumSamples()) : 0; });
+            return unread == feed.unread.size();
+        });
+    }
+
+    void Open(Feed& feed)
+    {
+        feed.block = {};
+        feed.block.data = &feed.value;
+        feed.block.typeMap = &m_types;
+        feed.block.typeIndex = m_doubleType;
+        feed.block.timedOut = &feed.isLate;
+        const LText url(feed.url + "?maxpackets=" + std::to_string(kRoom));
+        EXPECT_EQ(Finish(feed, RTFeedlinkRefOpen(&feed.refnum, url.h, kFeedURL, 2, 600'000, &feed.block)), kNoErr);
+        feed.last = 0;
+        feed.unread.clear();
+        if (const auto last = m_last.find(feed.url); last != m_last.end())
+            feed.unread.push_back(last->second);
+        AwaitValues(feed);
+    }
+    void Close(Feed& feed)
+    {
+        EXPECT_EQ(Finish(feed, RTFeedlinkRefClose(feed.refnum, 0, &feed.block)), kNoErr);
+        RunUntil([&] { return !IsFeedlinkRefNum(nullptr, int32_t(feed.refnum), 0); });
+        EXPECT_NE(Finish(feed, Read(feed, 0, 0)), kNoErr);
+        feed.refnum = 0;
+    }
+    MgErr Read(Feed& feed, int32_t limit, int32_t waitForNew)
+    {
+        feed.isLate = 0;
+        return RTFeedlinkRefRead(reinterpret_cast<void*>(uintptr_t(feed.refnum)), kFeedRefnum, limit, waitForNew, &feed.block);
+    }
+    void Read(Sequence& sequence, Feed& feed)
+    {
+        const int32_t waitForNew = int32_t(sequence.Below(2));
+        if (!waitForNew && feed.unread.empty() && !feed.last)
+            return;  // it would wait for the first one
+        sequence.Note(waitForNew ? "read a new one" : "read");
+        EXPECT_EQ(Finish(feed, Read(feed, 0, waitForNew)), kNoErr);
+        EXPECT_EQ(feed.isLate, waitForNew && feed.unread.empty());
+        if (!feed.unread.empty()) {
+            feed.last = feed.unread.front();
+            feed.unread.pop_front();
+        }
+        if (!feed.isLate) {
+            EXPECT_EQ(feed.value, feed.last);
+        }
+    }
+    void Write(Feed& feed)
+    {
+        feed.value = ++m_written;
+        EXPECT_EQ(Finish(feed, RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(feed.refnum)), kFeedRefnum, 600'000, &feed.block)), kNoErr);
+        m_last[feed.url] = m_written;
+        for (Feed& other : m_feeds) {
+            if (&other == &feed || !other.refnum || other.url != feed.url)
+                continue;
+            other.unread.push_back(m_written);
+            if (other.unread.size() > kRoom)
+                other.unread.pop_front();
+        }
+    }
+    void Run(Sequence& sequence)
+    {
+        m_last.clear();
+        m_feeds.clear();
+        m_runs++;
+        for (int i = 0; i < 5; i++)
+            m_feeds.push_back({.url = "mem:" + std::to_string(i % 2) + "of" + std::to_string(m_runs)});
+        Open(m_feeds.front());  // so that the module stays
+        for (int step = 0; step < 40 && !HasFailure(); step++) {
+            const uint32_t index = sequence.Below(5);
+            Feed& feed = m_feeds[index];
+            sequence.Note(std::to_string(index) + ": ");
+            if (!feed.refnum) {
+                sequence.Note("open");
+                Open(feed);
+            } else if (index && sequence.OneIn(8)) {
+                sequence.Note("close");
+                Close(feed);
+            } else if (sequence.OneIn(2)) {
+                sequence.Note("write");
+                Write(feed);
+            } else {
+                Read(sequence, feed);
+            }
+            for (const Feed& each : m_feeds)
+                if (each.refnum)
+                    AwaitValues(each);
+        }
+        for (Feed& feed : m_feeds)
+            if (feed.refnum)
+                Close(feed);
+        RunUntil([] { return FeedClients() == 0; });
+    }
+
+private:
+    DSTM m_types;
+    uint32_t m_doubleType = 0;
+    std::deque<Feed> m_feeds;
+    std::map<std::string, double> m_last;
+    double m_written = 0;
+    int m_runs = 0;
+};
+
+TEST_F(FeedSequence, BringsEachValueToAllWhoRead)
+{
+    RunSequences(10, [this](Sequence& sequence) { Run(sequence); });
 }
 
 // Two programs, and what they say to each other.

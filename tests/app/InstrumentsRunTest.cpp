@@ -3,6 +3,7 @@
 #include "external/Installed.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaOpening.h"
+#include "support/LeakCheck.h"
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -57,14 +58,12 @@ TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
     EXPECT_EQ(Get(unit, kFault), 0);
     EXPECT_EQ(Get(unit, kAnswers), 1);
     EXPECT_GT(Get(unit, kCounted), 1);
-    MemStatsRec before{}, after{};
-    EXPECT_EQ(DSMemStats(&before), kNoErr);
+    const uint32_t handles = HandlesInUse();
     Set(unit, kRounds, 1000);
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kFault), 0);
     EXPECT_EQ(Get(unit, kAnswers), 1000);
-    EXPECT_EQ(DSMemStats(&after), kNoErr);
-    EXPECT_LE(after.unlockedHandles, before.unlockedHandles + 5);
+    EXPECT_LE(HandlesInUse(), handles + 5);
     EXPECT_EQ(m_standIn->OpenObjects(), 0);
     RemoveUnit(unit);
 }

@@ -550,48 +550,72 @@ TEST_F(RunUnitTest, DroppedUnitsLeaveNoHandles)
         loadAndDrop();
 }
 
+struct LinksCase {
+    const char* unit;
+    QuadChar type;  // of the resource
+};
+class DamagedLinks : public RunUnitTest, public testing::WithParamInterface<LinksCase> {
+protected:
+    std::string FileWithLinks(size_t* begin, size_t* end) const
+    {
+        std::ifstream file(UNIT_FILES + std::string("/") + GetParam().unit, std::ios::binary);
+        const std::string whole((std::istreambuf_iterator<char>(file)), {});
+        Write(whole);
+        LoadInstrumentSource* source = nullptr;
+        UHandle saved = nullptr;  // the source's
+        EXPECT_EQ(OpenKQFileSourceAtPath(&source, Identity(), true), kNoErr);
+        EXPECT_EQ(source->GetHandle(GetParam().type, 0, &saved), kNoErr);
+        const std::string links(*saved, *saved + DSGetHandleSize(saved));
+        EXPECT_EQ(source->Close(nullptr), kNoErr);
+        *begin = whole.find(links);
+        *end = *begin + links.size();
+        EXPECT_NE(*begin, whole.npos);
+        return whole;
+    }
+    void Write(const std::string& bytes) const { std::ofstream(RootFolder() + "/c/bad.kq", std::ios::binary) << bytes; }
+    bool Loads()
+    {
+        Gexon* unit = nullptr;
+        MgErr err = kNoErr;
+        if (!GetInstHandle(Identity(), &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err)) {
+            EXPECT_NE(err, kNoErr);
+            return false;
+        }
+        (void)NormalKQInitProc(unit->m_execution.dataBlock->Header());  // as for a run
+        RemoveUnit(unit);
+        return true;
+    }
+
+    static LinkIdentity Identity()
+    {
+        const PathRef path("/c/bad.kq", PathRef::kStringUnix);
+        return LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+    }
+};
+
 // Each bit of what is saved about the units and variables that a unit uses.
-TEST_F(RunUnitTest, SurvivesDamagedLinks)
+TEST_P(DamagedLinks, HurtNobodyElse)
 {
     Place("sum.kq");
-    const PathRef path("/c/bad.kq", PathRef::kStringUnix);
-    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
-    const auto write = [&](const std::string& bytes) { std::ofstream(RootFolder() + "/c/bad.kq", std::ios::binary) << bytes; };
+    size_t begin = 0, end = 0;
+    const std::string whole = FileWithLinks(&begin, &end);
     int32_t loaded = 0, refused = 0;
-    for (const char* const name : {"/sumtwice.kq", "/levels.kq"}) {
-        std::ifstream file(UNIT_FILES + std::string(name), std::ios::binary);
-        const std::string whole((std::istreambuf_iterator<char>(file)), {});
-        write(whole);
-        LoadInstrumentSource* source = nullptr;
-        ASSERT_EQ(OpenKQFileSourceAtPath(&source, identity, true), kNoErr);
-        UHandle places = nullptr;
-        ASSERT_EQ(source->GetHandle(MakeQuadChar("LIds"), 0, &places), kNoErr);
-        const std::string links(*places, *places + DSGetHandleSize(places));
-        EXPECT_EQ(source->Close(nullptr), kNoErr);
-        const size_t begin = whole.find(links);
-        ASSERT_NE(begin, whole.npos);
-        for (size_t bit = 0; bit < 8 * links.size(); bit++) {
-            SCOPED_TRACE(name + std::to_string(bit));
-            std::string flipped = whole;
-            flipped[begin + bit / 8] ^= char(1 << bit % 8);
-            write(flipped);
-            Gexon* unit = nullptr;
-            MgErr err = kNoErr;
-            if (GetInstHandle(identity, &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err)) {
-                (void)NormalKQInitProc(unit->m_execution.dataBlock->Header());  // as for a run
-                loaded++;
-                RemoveUnit(unit);
-            } else {
-                EXPECT_NE(err, kNoErr);
-                refused++;
-            }
-            ASSERT_FALSE(FindKQByIdentity(identity));
-        }
+    for (size_t bit = 8 * begin; bit < 8 * end; bit++) {
+        SCOPED_TRACE(bit - 8 * begin);
+        std::string flipped = whole;
+        flipped[bit / 8] ^= char(1 << bit % 8);
+        Write(flipped);
+        (Loads() ? loaded : refused)++;
+        ASSERT_FALSE(FindKQByIdentity(Identity()));
     }
     m_lines.Take();
     EXPECT_GT(loaded, 0);
     EXPECT_GT(refused, 0);
 }
+constexpr QuadChar kOfDataSpaces = MakeQuadChar("LIds"), kOfUnits = MakeQuadChar("LIkq");
+INSTANTIATE_TEST_SUITE_P(All, DamagedLinks,
+                         testing::Values(LinksCase{"sumtwice.kq", kOfDataSpaces}, LinksCase{"levels.kq", kOfDataSpaces},
+                                         LinksCase{"sumtwice.kq", kOfUnits}, LinksCase{"levels.kq", kOfUnits}));
 
 TEST_F(RunUnitTest, OpenedUnitsRunAndLeaveAsTheyAreToldTo)
 {

@@ -14,7 +14,7 @@ MgErr StartInstruments()
         err = OculRegistryInit();
     if (err)
         return err;
-    SetLongResetHook(VisaCloseForResets);
+    SetLongResetHook(VisaEndCallsForResets);
     Component<ITagResources>::Provide(GetVisaTagResources());
     return kNoErr;
 }

@@ -76,6 +76,15 @@ void VForgetCleanups(RefObject* refnum)
 
 static bool HasName(const RefObject* object) { return LHStrLen(object->name) > 0; }
 
+static int32_t CloseInLibrary(VisaLostSession* lost)
+{
+    VAwaitRights(*lost);
+    const int32_t status = CloseVisaObject(lost->session);
+    if (status < 0 || status == kResourceNotFoundErr)
+        VKeepMemory(lost);
+    return status;
+}
+
 namespace {
 
 class VisaOpener {
@@ -88,7 +97,8 @@ public:
     {
         if (m_session)  // nobody has it
             (void)CloseVisaObject(m_session);
-        VKeepMemory(&m_replaced);
+        if (m_replaced.session)  // nor that
+            (void)CloseInLibrary(&m_replaced);
     }
     VisaOpener(const VisaOpener&) = delete;
 
@@ -132,11 +142,12 @@ int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
     const int32_t status = CallLibrary(object);
     if (!m_session)
         return status < 0 || status == kResourceNotFoundErr ? status : int32_t(kVisaInvalidObject);
+    if (status < 0 || status == kMemErr)  // the caller gets an error, and no refnum that he could close
+        return status;
     const MgErr err = Register(object, out);
     return err ? err : status;
 }
 
-// What it can't tell about the session doesn't keep anybody from using it.
 int32_t VisaOpener::CallLibrary(const RefObject* object)
 {
     const std::string name = StdStringFromLStr(object->name);
@@ -175,8 +186,7 @@ int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, c
     if (!opened)
         return status;
     *out = opened;
-    if (status >= 0)
-        VCloseWithProgram(opened);
+    VCloseWithProgram(opened);
     return status;
 }
 
@@ -186,15 +196,6 @@ int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const
 }
 
 // -- Closing
-
-static int32_t CloseInLibrary(VisaLostSession* lost)
-{
-    VAwaitRights(*lost);
-    const int32_t status = CloseVisaObject(lost->session);
-    if (status < 0 || status == kResourceNotFoundErr)
-        VKeepMemory(lost);
-    return status;
-}
 
 int32_t VisaClose(RefObject* refnum)
 {
@@ -232,11 +233,34 @@ template <class Condition> static void CloseAllThat(Condition condition)
             (void)CloseInLibrary(&lost);
 }
 
-static bool IsBeingReset(const QElement* element) { return __atomic_load_n(&element->eventWait, __ATOMIC_RELAXED) == 1; }
+static bool IsBeingReset(const VisaWaitingClump& clump) { return __atomic_load_n(&clump.element->eventWait, __ATOMIC_RELAXED) == 1; }
 
-void VisaCloseForResets()
+// True: there is one that hasn't been told yet.
+static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
-    CloseAllThat([](const VisaSesnRecord& record) { return std::ranges::any_of(record.waiting, IsBeingReset); });
+    bool any = false;
+    for (VisaWaitingClump& clump : record->waiting)
+        if (!clump.wasTold && IsBeingReset(clump))
+            any = clump.wasTold = true;
+    return any;
+}
+
+// Other programs use the session, too, with all that they have set there: so its calls are ended first.
+void VisaEndCallsForResets()
+{
+    CloseAllThat([](const VisaSesnRecord& record) {
+        return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.wasTold && IsBeingReset(clump); });
+    });
+    std::vector<uint32_t> sessions;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+            if (VisaSesnRecord* const record = RefObjAt(i, true)->visaRecord; record && record->session && TellThoseBeingReset(record))
+                sessions.push_back(record->session);
+    }
+    constexpr uint32_t kAllCalls = 0;
+    for (const uint32_t session : sessions)
+        (void)CallVisa(&VisaCalls::viTerminate, session, uint16_t(0), kAllCalls);
 }
 
 // -- The manager

@@ -23,5 +23,6 @@ int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value
 // The engine is about to stop: calls that wait end, and no new ones begin. Sessions can still be closed.
 void VisaMgrEndWaits();
 void VisaMgrUninit();  // closes what is still open, and lets go of IVI drivers. Nobody runs programs any more
-// Who is being stopped can't end before the library returns: closes the sessions in which such clumps wait.
-void VisaCloseForResets();
+// Who is being stopped can't end before the library returns: ends the calls of sessions in which such clumps wait. Those that
+// still wait at the next call lose their session.
+void VisaEndCallsForResets();

@@ -135,7 +135,7 @@ static void Keep(VisaTransfers* transfers)
     if (err)  // then they stay for ever
         for (const VisaTransferPtr& each : *transfers)
             each->AddRef();
-    transfers->clear();
+    *transfers = {};
 }
 
 void VForgetRecord(RefObject* object)
@@ -231,7 +231,7 @@ VisaWait::VisaWait(VisaSesnRecord* record) : m_record(record), m_element(record 
     if (!m_element)
         return;
     const ThMutexHolder hold(gRefObjMutex);
-    m_record->waiting.push_back(m_element);
+    m_record->waiting.push_back({m_element});
 }
 
 VisaWait::~VisaWait()
@@ -239,6 +239,6 @@ VisaWait::~VisaWait()
     if (!m_element)
         return;
     const ThMutexHolder hold(gRefObjMutex);
-    std::vector<const QElement*>& waiting = m_record->waiting;
-    waiting.erase(std::ranges::find(waiting, m_element));
+    std::vector<VisaWaitingClump>& waiting = m_record->waiting;
+    waiting.erase(std::ranges::find(waiting, m_element, &VisaWaitingClump::element));
 }

@@ -33,6 +33,12 @@ struct VisaSessionFacts {
 
 constexpr size_t kMaxVisaEvents = 50;
 
+// A clump inside the library.
+struct VisaWaitingClump {
+    const QElement* element;
+    bool wasTold = false;  // its calls were ended, for it is being stopped
+};
+
 struct VisaSesnRecord {
     VisaSesnRecord();  // throws std::bad_alloc
     VisaSesnRecord(const VisaSesnRecord&) = delete;
@@ -46,9 +52,9 @@ struct VisaSesnRecord {
     bool queuesCompletions = false;  // the library reports the ends of transfers
     VisaWindow window;
     std::vector<uint32_t> events;    // that programs have enabled: at most kMaxVisaEvents
-    VisaTransfers transfers;         // that don't wait, in the order of their starts
+    VisaTransfers transfers;         // that don't wait
     std::vector<VisaTransferEnd> earlyEnds;  // whose transfer is starting, and doesn't know its number yet
-    std::vector<const QElement*> waiting;  // clumps inside the library
+    std::vector<VisaWaitingClump> waiting;
     UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
 
 private:

@@ -6,6 +6,7 @@
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/LString.h"
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 uint32_t VisaDeadline(uint32_t timeout)
@@ -30,42 +31,71 @@ template <class Condition> static VisaTransfer* FindThat(const VisaTransfers& tr
 }
 static bool IsStarting(const VisaTransfer& transfer) { return transfer.phase == VisaTransfer::kStarting; }
 
-// Under the mutex. Null: it belongs to one that is starting. The number of one that has ended may be in use again, and some
-// libraries tell none, or another.
-static VisaTransfer* FindByJob(const VisaTransfers& transfers, uint32_t job)
+// Null: it belongs to one that is starting. The number of one that is over may be in use again, and some libraries tell none,
+// or another.
+VisaTransfer* VisaTransfers::FindByJob(uint32_t job) const
 {
-    VisaTransfer* const known = FindThat(transfers, [=](const VisaTransfer& each) { return job && each.job == job && each.phase != VisaTransfer::kEnded; });
-    VisaTransfer* const starting = known ? nullptr : FindThat(transfers, IsStarting);
+    VisaTransfer* const known = FindThat(*this, [=](const VisaTransfer& each) { return job && each.job == job && !each.isOver; });
+    VisaTransfer* const starting = known ? nullptr : FindThat(*this, IsStarting);
     if (known || starting)
         return job ? known : starting;
-    return FindThat(transfers, [](const VisaTransfer& each) { return each.phase == VisaTransfer::kRunning; });
+    return FindThat(*this, [](const VisaTransfer& each) { return each.phase == VisaTransfer::kRunning; });
 }
 
-static VisaTransferPtr Remove(VisaTransfers* transfers, const VisaTransfer* transfer)
+static bool IsDone(const VisaTransferPtr& transfer) { return transfer->phase == VisaTransfer::kAbandoned && transfer->isOver; }
+
+void VisaTransfers::CountEnds(size_t ofUnknown)
 {
-    const auto place = std::ranges::find(*transfers, transfer, &VisaTransferPtr::Get);
-    if (place == transfers->end())
+    m_endsOfUnknown += ofUnknown;
+    if (m_endsOfUnknown < size_t(std::ranges::count_if(m_all, [](const VisaTransferPtr& each) { return !each->isOver; })))
+        return;
+    for (const VisaTransferPtr& each : m_all)
+        each->isOver = true;
+    m_endsOfUnknown = 0;
+}
+
+bool VisaTransfers::NoteEnd(const VisaTransferEnd& end)
+{
+    VisaTransfer* const transfer = FindByJob(end.job);
+    if (!transfer && FindThat(*this, IsStarting))
+        return false;
+    const bool isKnown = transfer && end.job && transfer->job == end.job;
+    if (isKnown)
+        transfer->isOver = true;
+    CountEnds(!isKnown);
+    if (transfer && transfer->phase != VisaTransfer::kAbandoned) {
+        transfer->status = end.status;
+        transfer->count = end.count;
+        transfer->phase = VisaTransfer::kEnded;
+    }
+    return true;
+}
+
+VisaTransfers::Dropped VisaTransfers::TakeDone()
+{
+    Dropped dropped;
+    std::ranges::copy_if(m_all, std::back_inserter(dropped), IsDone);
+    std::erase_if(m_all, IsDone);
+    return dropped;
+}
+
+VisaTransferPtr VisaTransfers::Remove(const VisaTransfer* transfer)
+{
+    const auto place = std::ranges::find(m_all, transfer, &VisaTransferPtr::Get);
+    if (place == m_all.end())
         return nullptr;
     const VisaTransferPtr removed = *place;
-    transfers->erase(place);
+    m_all.erase(place);
     return removed;
 }
 
 static void NoteEnd(VisaSesnRecord* record, const VisaTransferEnd& end)
 {
-    VisaTransferPtr abandoned;  // its memory goes without the mutex
+    VisaTransfers::Dropped dropped;  // without the mutex
     const ThMutexHolder lock(gRefObjMutex);
-    VisaTransfer* const transfer = FindByJob(record->transfers, end.job);
-    if (!transfer) {
-        if (FindThat(record->transfers, IsStarting))
-            record->earlyEnds.push_back(end);
-        return;
-    }
-    if (transfer->phase == VisaTransfer::kAbandoned)
-        abandoned = Remove(&record->transfers, transfer);
-    transfer->status = end.status;
-    transfer->count = end.count;
-    transfer->phase = VisaTransfer::kEnded;
+    if (!record->transfers.NoteEnd(end))
+        record->earlyEnds.push_back(end);
+    dropped = record->transfers.TakeDone();
 }
 
 // Under the mutex, when a transfer has got its number.
@@ -111,12 +141,10 @@ static int32_t AwaitEnd(const VisaHold& hold, const VisaTransfer& transfer, uint
 // Nobody asks for it any more. Its memory stays until the library has done with it.
 static void LetGo(const VisaHold& hold, VisaTransfer* transfer)
 {
-    VisaTransferPtr ended;
+    VisaTransfers::Dropped dropped;
     const ThMutexHolder lock(gRefObjMutex);
-    if (transfer->phase == VisaTransfer::kEnded)
-        ended = Remove(&hold.record->transfers, transfer);
-    else
-        transfer->phase = VisaTransfer::kAbandoned;
+    hold.record->transfers.LetGo(transfer);
+    dropped = hold.record->transfers.TakeDone();
 }
 
 // -- A program that ends, or is stopped, before its transfer: the answer would go to the next one.
@@ -262,7 +290,7 @@ MgErr VisaIO::NewTransfer(VisaTransferPtr* made)
     const ThMutexHolder lock(gRefObjMutex);
     if (m_hold.record->session != m_hold.session)
         return kVisaInvalidObject;
-    m_hold.record->transfers.push_back(transfer);
+    m_hold.record->transfers.Add(transfer);
     *made = transfer;
     return kNoErr;
 }
@@ -313,7 +341,7 @@ int32_t VisaIO::Start()
     }
     ForgetCleanup(*transfer);
     const ThMutexHolder lock(gRefObjMutex);
-    Remove(&m_hold.record->transfers, transfer);
+    (void)m_hold.record->transfers.Remove(transfer);  // it is still held here
     return HaveNothing(result);
 }
 
@@ -343,7 +371,7 @@ int32_t VisaIO::Terminate(const VisaTransfer& transfer) const
     return job ? CallVisa(&VisaCalls::viTerminate, m_hold.session, uint16_t(0), job) : int32_t(kNoErr);
 }
 
-// The program has its answer without a copy.
+// The program has its answer without a copy, unless the library may still write there.
 MgErr VisaIO::Finish(VisaTransfer* transfer)
 {
     ForgetCleanup(*transfer);
@@ -353,7 +381,10 @@ MgErr VisaIO::Finish(VisaTransfer* transfer)
     *m_count = transfer->count;
     if (!m_isRead)
         return kNoErr;
-    std::swap(*m_data, *transfer->data.Slot());
+    if (transfer->isOver)
+        std::swap(*m_data, *transfer->data.Slot());
+    else if (const MgErr err = DSCopyHandle(m_data, transfer->data))
+        return err;
     return CutRead(m_data, transfer->count, transfer->limit);
 }
 

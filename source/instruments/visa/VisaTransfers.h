@@ -43,6 +43,7 @@ struct VisaTransfer {
     // Written under gRefObjMutex; the last two before the phase becomes kEnded
     std::atomic<uint32_t> job = 0;  // the library's number; 0: not known yet
     std::atomic<Phase> phase = kStarting;
+    std::atomic<bool> isOver = false;  // the library has done with its memory; else its end is a guess
     int32_t status = 0;
     uint32_t count = 0;  // bytes that went over
 
@@ -52,13 +53,40 @@ private:
     static inline constinit std::atomic<uint32_t> s_lastNumber = 0;
 };
 using VisaTransferPtr = CountedPtr<VisaTransfer>;
-using VisaTransfers = std::vector<VisaTransferPtr>;
 
 // What the library says of a transfer that is over.
 struct VisaTransferEnd {
     uint32_t job = 0;
     int32_t status = 0;
     uint32_t count = 0;
+};
+
+// Those of a session, in the order of their starts. One rule for their memory: it goes with the transfer's own end, or with the
+// session. Some libraries don't tell whose end it is: then it goes when there have been as many ends as transfers.
+// Under gRefObjMutex; what a function gives back is dropped without it.
+class VisaTransfers {
+public:
+    using Dropped = std::vector<VisaTransferPtr>;
+
+    void Add(const VisaTransferPtr& transfer) { m_all.push_back(transfer); }
+    // False: it belongs to one that is starting, and doesn't know its number yet.
+    bool NoteEnd(const VisaTransferEnd& end);
+    void LetGo(VisaTransfer* transfer) { transfer->phase = VisaTransfer::kAbandoned; }  // nobody asks for it any more
+    [[nodiscard]] Dropped TakeDone();  // of which neither the library nor anybody else knows
+    [[nodiscard]] VisaTransferPtr Remove(const VisaTransfer* transfer);  // the library never had it
+
+    size_t size() const { return m_all.size(); }
+    bool empty() const { return m_all.empty(); }
+    const VisaTransferPtr& front() const { return m_all.front(); }
+    auto begin() const { return m_all.begin(); }
+    auto end() const { return m_all.end(); }
+
+private:
+    VisaTransfer* FindByJob(uint32_t job) const;
+    void CountEnds(size_t ofUnknown);
+
+    std::vector<VisaTransferPtr> m_all;
+    size_t m_endsOfUnknown = 0;  // each is of another one in the list that isn't over
 };
 
 // From now on; infinite stays so. Never kVisaNoTimeout by chance, and never so late that it counts as passed.

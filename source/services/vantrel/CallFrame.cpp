@@ -1,5 +1,7 @@
 #include "services/vantrel/CallFrame.h"
 #include "core/JQExcept.h"
+#include <algorithm>
+#include <vector>
 
 MgErr CodeOfVantrelException() noexcept
 {
@@ -22,9 +24,26 @@ static void SetVantrelFileBufferError(MgErr err, int32_t file)
     (void)ResultOfVantrel([=] { gVantrel.VntFileBufErrorSet(err, file); });
 }
 
+// The next call would read what is in the buffer, or write it.
+static constinit std::vector<int32_t> gWithLeftovers;  // files. Under gVntMutex
+
+static void ClearVantrelFileBuffer(int32_t file)
+{
+    if (ResultOfVantrel([=] { gVantrel.VntFileBufClear(file); }))
+        (void)ResultOfVantrel([=] { gWithLeftovers.push_back(file); });
+}
+
+void ClearVantrelLeftovers(int32_t file)
+{
+    if (std::ranges::find(gWithLeftovers, file) == gWithLeftovers.end())
+        return;
+    gVantrel.VntFileBufClear(file);
+    std::erase(gWithLeftovers, file);
+}
+
 void ResetVantrelFileBuffer(MgErr err, int32_t file)
 {
-    (void)ResultOfVantrel([=] { gVantrel.VntFileBufClear(file); });
+    ClearVantrelFileBuffer(file);
     SetVantrelFileBufferError(err, file);
 }
 
@@ -37,6 +56,6 @@ void EndVantrelBuffer(FileBuffer end, MgErr err, int32_t file)
     case FileBuffer::kEndsReading:
         if (!err)
             return ResetVantrelFileBuffer(err, file);
-        (void)ResultOfVantrel([=] { gVantrel.VntFileBufClear(file); });
+        ClearVantrelFileBuffer(file);
     }
 }

@@ -37,6 +37,7 @@ enum class FileBuffer {
     kEndsReading,  // the same, but for errors: what has been written is none the worse for them
 };
 void ResetVantrelFileBuffer(MgErr err, int32_t file);
+void ClearVantrelLeftovers(int32_t file);  // of a call whose buffer could not be cleared. What the module throws
 void EndVantrelBuffer(FileBuffer end, MgErr err, int32_t file);
 
 // The work gets the number of the refnum's file.
@@ -45,7 +46,8 @@ template <class Work> MgErr CallVantrelFile(uint32_t refnum, FileBuffer end, con
     return CallVantrel([&]() -> MgErr {
         const int32_t file = VantrelRefnumToFileId(refnum);
         LoadVantrelLibrary();
-        const MgErr err = ResultOfVantrel(work, file);
+        const MgErr leftoversErr = ResultOfVantrel(ClearVantrelLeftovers, file);
+        const MgErr err = leftoversErr ? leftoversErr : ResultOfVantrel(work, file);
         EndVantrelBuffer(end, err, file);
         return err;
     });

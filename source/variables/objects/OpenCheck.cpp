@@ -168,11 +168,9 @@ bool OpenCheck::Reopen()
         CheckExplicitOpenAccess();
         return false;
     }
-    CheckWireType();
-    if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
-        return false;
-    if (WaitsForPendingOpen())
+    if (!m_status.failed() && (LacksRights() || LacksTimestamps()) && WaitsForPendingOpen())
         return true;
+    CheckWireType();  // only now: another clump may have begun that open, for another type
     if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
     const uint32_t access = m_object.getAccess(m_status) | m_request.access;

@@ -59,8 +59,7 @@ namespace {
 
 struct RTSharedNodeState {
     const PubSubEntries* library = nullptr;
-    uint32_t subscription = 0;
-    bool isSubscribed = false;
+    uint32_t subscription = 0;  // not 0: the module uses the FIFO, whatever it answered
 };
 
 bool IsBound(const NodeData* node)
@@ -112,7 +111,7 @@ struct Subscriber {
     int32_t Subscribe(CNBFIFOInstance* fifo)
     {
         const auto entry = state.library->subscribe;
-        if (!entry)
+        if (!entry || !state.library->unsubscribe)  // what can't be ended doesn't begin
             return kNoSubscriptionsErr;
         const WaveformShape waveform = ShapeOf(type, config.shape);
         JqVariant* const value = NewDefaultValue(type, config.shape, node.direction);
@@ -123,8 +122,7 @@ struct Subscriber {
                              reinterpret_cast<const void*>(gFifoLibrary.writeWithTimestamp), Occur, &state.subscription);
             },
             int32_t(kFailureErr));
-        state.isSubscribed = !code;
-        if (code)
+        if (code && !state.subscription)
             value->Release();  // else it is the module's
         return code;
     }
@@ -141,7 +139,8 @@ int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNode
         return err;
     Subscriber subscriber{node, type, config, state, word, extra, timestamps};
     const int32_t code = WithFifoInstance(*fifo, [&](CNBFIFOInstance* instance) { return subscriber.Subscribe(instance); });
-    return code ? code : RT::PrepareDatum(fifoType, config.shape, node, datum);
+    const MgErr err = code && !state.subscription ? MgErr(kNoErr) : RT::PrepareDatum(fifoType, config.shape, node, datum);
+    return code ? code : err;
 }
 
 }  // namespace
@@ -172,7 +171,7 @@ int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifo)
         return kFailureErr;
     const std::unique_ptr<RTSharedNodeState> state(static_cast<RTSharedNodeState*>(node->state));
     node->state = nullptr;
-    if (state && state->isSubscribed && state->library->unsubscribe)
+    if (state && state->subscription)
         (void)CallModule([&] { return state->library->unsubscribe(state->subscription); }, int32_t(kFailureErr));
     return fifo ? RTFIFODelete(&fifo, 1, 0) : kNoErr;
 }

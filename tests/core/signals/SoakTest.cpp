@@ -5,6 +5,7 @@
 #include "core/threads/ThThread.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
+#include "support/LeakCheck.h"
 #include "core/times/Clock.h"
 #include <cstdlib>
 #include <deque>
@@ -167,19 +168,12 @@ private:
     std::atomic<uint32_t> m_callbacks{0};
 };
 
-uint32_t LiveHandles()
-{
-    MemStatsRec stats;
-    EXPECT_EQ(DSMemStats(&stats), kNoErr);
-    return stats.unlockedHandles + stats.lockedHandles;
-}
-
 // FQ_SOAK: seconds to run.
 TEST(CoreSoak, EightThreadsLeaveNothingBehind)
 {
     const char* seconds = getenv("FQ_SOAK");
     uint32_t end = MilliSecs() + (seconds ? atoi(seconds) * 1000 : 300);
-    uint32_t handles = LiveHandles();
+    uint32_t handles = HandlesInUse();
     ASSERT_EQ(OccurrenceManagerService()->Init(), kNoErr);
     Soak soak;
     {
@@ -192,7 +186,7 @@ TEST(CoreSoak, EightThreadsLeaveNothingBehind)
     OccurrenceManagerService()->Uninit();
     for (const DebugLine& line : lines.Take())
         EXPECT_EQ(line.text.find("leftover"), std::string::npos) << line.text;
-    EXPECT_EQ(LiveHandles(), handles);
+    EXPECT_EQ(HandlesInUse(), handles);
     EXPECT_GT(soak.Callbacks(), 0u);
 }
 

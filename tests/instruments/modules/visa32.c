@@ -759,13 +759,13 @@ int32_t viTerminate(uint32_t id, uint16_t degree, uint32_t job)
 {
     Note("viTerminate(%u, %u, %u)", id, degree, job);
     FIND(session, id, kSession);
+    int found = 0;
     for (struct Read* read = reads; read; read = read->next)
-        if (read->job == job && read->session == session) {
-            read->isTerminated = 1;
-            Change();
-            return Done(0);
-        }
-    return Done(kNoSuchJob);
+        if ((read->job == job || !job) && read->session == session)
+            found = read->isTerminated = 1;
+    if (found)
+        Change();
+    return Done(found ? 0 : kNoSuchJob);
 }
 
 static char root[512];

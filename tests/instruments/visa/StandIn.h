@@ -35,6 +35,20 @@ private:
     ExtLib_t* m_module = nullptr;
 };
 
+// What a library may do besides: a test puts functions of its own into gVisaLib. The stand-in's are here meanwhile.
+class OtherCalls {
+public:
+    OtherCalls()
+    {
+        EXPECT_EQ(VisaNeedRM(), kNoErr);  // or the first use would load them over the test's
+        standIn = gVisaLib;
+    }
+    ~OtherCalls() { gVisaLib = standIn; }
+    OtherCalls(const OtherCalls&) = delete;
+
+    static inline VisaCalls standIn;
+};
+
 // The engine's side of VISA runs, and nothing above it.
 class VisaTest : public testing::Test {
 protected:

@@ -1,3 +1,4 @@
+#include "exec/systems/QElement.h"
 #include "instruments/visa/StandIn.h"
 #include "support/EngineThread.h"
 #include <gmock/gmock.h>
@@ -100,6 +101,76 @@ TEST_F(VisaTest, OpensWithoutHoldingOthersUp)
     EXPECT_NE(session, 0u);
     opener.Join();
     EXPECT_EQ(m_standIn.OpenObjects(), 2);
+}
+
+TEST_F(VisaTest, ClosesWhatItCannotDescribe)
+{
+    const OtherCalls calls;
+    gVisaLib.viGetAttribute = [](uint32_t, uint32_t, void*) { return int32_t(kVisaConnectionLost); };
+    RefObject* opened = nullptr;
+    EXPECT_EQ(Open(Refnum("GPIB2::5::INSTR"), &opened), kVisaConnectionLost);
+    EXPECT_EQ(opened, nullptr);
+    EXPECT_EQ(m_standIn.OpenObjects(), 0);
+}
+
+// A refnum is closed while a duplicate of it is opened, and opened again: both find it closed.
+TEST_F(VisaTest, LosesNoSessionWhenOpeningsMeetAClose)
+{
+    RefObject* const refnum = Opened("GPIB2::5::INSTR");
+    const OtherCalls calls;
+    static std::atomic<int32_t> begun, ended;
+    begun = ended = 0;
+    gVisaLib.viOpen = [](uint32_t manager, const char* name, uint32_t mode, uint32_t timeout, uint32_t* session) {
+        const int32_t status = OtherCalls::standIn.viOpen(manager, name, mode, timeout, session);
+        const bool isFirst = ++begun == 1;
+        while (isFirst ? begun < 2 : !ended)
+            ThSleep(1);
+        return status;
+    };
+    EngineThread duplicating([&] {
+        RefObject* duplicate = nullptr;
+        EXPECT_EQ(Open(refnum, &duplicate, 1), kNoErr);
+        ended = 1;
+    });
+    while (!begun)
+        ThSleep(1);
+    EXPECT_EQ(VisaClose(refnum), kNoErr);
+    RefObject* opened = nullptr;
+    EXPECT_EQ(Open(refnum, &opened), kNoErr);
+    duplicating.Join();
+    EXPECT_EQ(m_standIn.OpenObjects(), 1);
+    EXPECT_EQ(VisaClose(refnum), kNoErr);
+    EXPECT_EQ(m_standIn.OpenObjects(), 0);
+}
+
+// Others use the session, too.
+TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
+{
+    RefObject* const refnum = Opened("GPIB2::5::INSTR");
+    VisaSesnRecord* const record = refnum->visaRecord;
+    QElement stopped{};
+    stopped.eventWait = 1;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        record->waiting.push_back({&stopped});
+    }
+    EngineThread reading([&] {
+        VisaIOState state{};
+        LText answer;
+        uint32_t count = 0;
+        EXPECT_EQ(CallVisa(&VisaCalls::viSetAttribute, record->session, uint32_t(kVisaTimeoutAttribute), kVisaNoTimeout), 0);
+        EXPECT_EQ(VisaRead(refnum, &answer.h, 100, &count, &state, &m_types, 0), kNoErr);
+        EXPECT_EQ(state.status, kVisaAborted);
+    });
+    while (!m_standIn.Reads())
+        ThSleep(1);
+    VisaEndCallsForResets();
+    reading.Join();
+    EXPECT_TRUE(IsOpen(refnum));
+    VisaEndCallsForResets();
+    EXPECT_FALSE(IsOpen(refnum)) << "it didn't help";
+    const ThMutexHolder hold(gRefObjMutex);
+    record->waiting.clear();
 }
 
 TEST(VisaWithoutLibrary, SaysSo)

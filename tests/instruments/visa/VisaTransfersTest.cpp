@@ -1,8 +1,11 @@
+#include "core/JQExcept.h"
 #include "core/times/Clock.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaCommands.h"
 #include "platform/Clock.h"
+#include "support/FailingMemory.h"
 #include "support/HeldClock.h"
+#include "support/LeakCheck.h"
 #include <functional>
 #include <gmock/gmock.h>
 #include <utility>
@@ -227,20 +230,14 @@ TEST_F(VisaTransfersTest, KeepTheirMemoryWhenTheRefnumGoes)
     EXPECT_EQ(CloseVisaObject(session), 0);
 }
 
-// -- What libraries may do while they start a transfer. The functions stand before the stand-in's.
+// -- What libraries may do while they start a transfer
 
-static VisaCalls gStandInCalls;
 static std::function<void()> gMeanwhile;
 static void Meanwhile()
 {
     if (const auto meanwhile = std::exchange(gMeanwhile, nullptr))
         meanwhile();
 }
-struct OtherCalls {
-    OtherCalls() { gStandInCalls = gVisaLib; }
-    ~OtherCalls() { gVisaLib = gStandInCalls; }
-    OtherCalls(const OtherCalls&) = delete;
-};
 
 TEST_F(VisaTransfersTest, DoNotBeginOnASessionThatIsClosedMeanwhile)
 {
@@ -248,7 +245,7 @@ TEST_F(VisaTransfersTest, DoNotBeginOnASessionThatIsClosedMeanwhile)
     const OtherCalls calls;
     gMeanwhile = [this] { EXPECT_EQ(VisaClose(m_refnum), kNoErr); };
     gVisaLib.viEnableEvent = [](uint32_t session, uint32_t type, uint16_t mechanism, uint32_t context) {
-        const int32_t status = gStandInCalls.viEnableEvent(session, type, mechanism, context);
+        const int32_t status = OtherCalls::standIn.viEnableEvent(session, type, mechanism, context);
         Meanwhile();
         return status;
     };
@@ -269,12 +266,12 @@ TEST_F(VisaTransfersTest, MayEndBeforeTheirNumberIsKnown)
     EXPECT_EQ(Read(&answer, &reading, kVisaIOStarts), kNoErr);
     const OtherCalls calls;
     gVisaLib.viReadAsync = [](uint32_t session, uint8_t* data, uint32_t size, uint32_t* job) {
-        const int32_t status = gStandInCalls.viReadAsync(session, data, size, job);
+        const int32_t status = OtherCalls::standIn.viReadAsync(session, data, size, job);
         Meanwhile();
         return status;
     };
     gVisaLib.viWriteAsync = [](uint32_t session, const uint8_t* data, uint32_t size, uint32_t* job) {
-        const int32_t status = gStandInCalls.viWriteAsync(session, data, size, job);
+        const int32_t status = OtherCalls::standIn.viWriteAsync(session, data, size, job);
         Meanwhile();
         return status;
     };
@@ -303,12 +300,12 @@ TEST_F(VisaTransfersTest, MayGetANumberAgain)
     readJob = m_refnum->visaRecord->transfers.front()->job;
     const OtherCalls calls;
     gVisaLib.viWriteAsync = [](uint32_t session, const uint8_t* data, uint32_t size, uint32_t* job) {
-        const int32_t status = gStandInCalls.viWriteAsync(session, data, size, job);
+        const int32_t status = OtherCalls::standIn.viWriteAsync(session, data, size, job);
         *job = readJob + 1;
         return status;
     };
     gVisaLib.viGetAttribute = [](uint32_t object, uint32_t attribute, void* value) {
-        const int32_t status = gStandInCalls.viGetAttribute(object, attribute, value);
+        const int32_t status = OtherCalls::standIn.viGetAttribute(object, attribute, value);
         if (auto* const job = static_cast<uint32_t*>(value); attribute == kVisaJob && *job != readJob)
             *job = readJob + 1;
         return status;
@@ -322,6 +319,32 @@ TEST_F(VisaTransfersTest, MayGetANumberAgain)
     EXPECT_EQ(written, 8u);
     EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &first, &m_types, 0), kNoErr);
     EXPECT_EQ(written, 6u);
+}
+
+// Some libraries don't tell which transfer has ended.
+TEST_F(VisaTransfersTest, KeepTheirMemoryWhileNobodyKnowsWhoseEndItWas)
+{
+    LText answer, text("KEEP x");
+    VisaIOState reading{}, writing{.status = 0, .mode = kVisaIOStarts, .pending = 0, .deadline = 0};
+    uint32_t written = 0;
+    const OtherCalls calls;
+    gVisaLib.viGetAttribute = [](uint32_t object, uint32_t attribute, void* value) {
+        const int32_t status = OtherCalls::standIn.viGetAttribute(object, attribute, value);
+        if (attribute == kVisaJob)
+            *static_cast<uint32_t*>(value) = 0;
+        return status;
+    };
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOStarts), kNoErr);
+    const LStrHandle memory = m_refnum->visaRecord->transfers.front()->data;
+    EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
+    EXPECT_EQ(PollToEnd(&answer, &reading), kNoErr);  // with the end of the write
+    EXPECT_NE(answer.h, memory);
+    EXPECT_EQ(DSCheckHandle(memory), kNoErr) << "the library still reads";
+    EXPECT_EQ(Write("*IDN?"), 0);
+    for (writing.mode = kVisaIOPolls; writing.pending;)
+        EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
+    EXPECT_NE(DSCheckHandle(memory), kNoErr) << "two transfers, two ends";
+    EXPECT_TRUE(m_refnum->visaRecord->transfers.empty());
 }
 
 TEST_F(VisaTransfersTest, EndWhenTheInstrumentIsUnplugged)
@@ -358,6 +381,35 @@ TEST(VisaDeadlines, NeverMeanSomethingElse)
         EXPECT_EQ(VisaDeadline(c.timeout), c.deadline);
         EXPECT_EQ(VisaDeadlineHasPassed(c.deadline), c.hasPassed);
     }
+}
+
+// Programs' calls answer what is thrown.
+TEST_F(VisaTransfersTest, FailWithoutMemoryAndLeaveNothing)
+{
+    const LText question("*IDN?");
+    const auto askOnce = [&] {
+        LText answer;
+        VisaIOState writing{}, reading{};
+        RefObject* opened = nullptr;
+        uint32_t count = 0;
+        int32_t err = CodeOf([&] { return Open(m_refnum, &opened); });
+        EXPECT_EQ(opened != nullptr, !err);
+        EXPECT_EQ(m_standIn.OpenObjects(), opened != nullptr);
+        err = err ? err : CodeOf([&] { return VisaWrite(m_refnum, question.h, &count, &writing, &m_types, 0); });
+        err = err ? err : CodeOf([&] { return Read(&answer, &reading, kVisaIOStarts); });
+        while (!err && reading.pending) {
+            ThSleep(1);
+            err = CodeOf([&] { return Read(&answer, &reading, kVisaIOPolls); });
+        }
+        EXPECT_EQ(answer.Str(), err || reading.status ? "" : "SIM,5\n");
+        err = err ? err : reading.status;
+        EXPECT_EQ(CodeOf([&] { return VisaClose(m_refnum); }), opened ? kNoErr : int32_t(kVisaNullObject));
+        EXPECT_EQ(m_standIn.OpenObjects(), 0);
+        return !err;
+    };
+    EXPECT_TRUE(askOnce());
+    const LeakCheck leaks(0);
+    ForEachFailingAllocation(askOnce);
 }
 
 // What the engine refuses by itself.

@@ -407,7 +407,13 @@ int32_t netvar_subscribe3(const char* address, void* fifo, JqVariant* defaultVal
     *subscription = gNext++;
     gSubscriptions[*subscription] = {address, fifo, Keep(defaultValue), reads != 0, 0, ReadFifo(readFifo), WriteFifo(writeFifo)};
     gWorker.Wake();
-    return 0;
+    (void)IsAnswered("subscribed", &code);
+    return code;
+}
+void TaggerCountSubscriptions(int32_t* count)
+{
+    const std::lock_guard hold(gLock);
+    *count = int32_t(gSubscriptions.size());
 }
 int32_t netvar_unsubscribe(uint32_t subscription)
 {

@@ -159,6 +159,22 @@ TEST_F(VariableCallbacks, CheckTheTypeAgainBeforeTheyAddRights)
     EXPECT_EQ(write(), kWireTypeErr);
 }
 
+// A clump waits for an open that another one began with its own type.
+TEST_F(VariableCallbacks, CheckTheTypeBehindTheWait)
+{
+    uint32_t refnum;
+    const auto variable = Add(&refnum);
+    EXPECT_EQ(Read(refnum), kNoErr);
+    variable->occurrence = AllocOccur();
+    variable->connected = true;
+    variable->onAsked = [&] {
+        variable->pending = IObject::kAllAccessMask;
+        variable->pendingOpen() = {IObject::kAllAccessMask, GetfD(), false, MilliSecs() + 60000};
+    };
+    EXPECT_EQ(Write(refnum, 5), kWireTypeErr);
+    EXPECT_EQ(variable->value, 0);
+}
+
 // Another clump opens the variable for reading only, while this one asks which rights there are.
 TEST_F(VariableCallbacks, AddNoRightsToWhatAProgramOpensMeanwhile)
 {

@@ -104,6 +104,26 @@ TEST_F(FifoOnNetwork, AnswersWhatTheModuleDoes)
     EXPECT_EQ(Reserve(nullptr, &value, &fifo), kFailureErr);
 }
 
+// The module goes on with the FIFO then, until it is told.
+TEST_F(FifoOnNetwork, EndsWhatAnsweredAnErrorAndBegan)
+{
+    LinkTo(GetfD());
+    NodeData* const node = Node(kWrites);
+    double value = 0;
+    uint32_t fifo = 0;
+    int32_t count = -1;
+    GetPubSubLibrary();
+    for (const int32_t code : {-5, 5}) {
+        TellModule("fqtagjq.out", "TaggerAnswer", "subscribed", code);
+        EXPECT_EQ(Reserve(node, &value, &fifo), code);
+        TellModule("fqtagjq.out", "TaggerCountSubscriptions", &count);
+        EXPECT_EQ(count, 1);
+        EXPECT_EQ(SharedVariableRTSharedUnreserve(node, fifo), kNoErr);
+        TellModule("fqtagjq.out", "TaggerCountSubscriptions", &count);
+        EXPECT_EQ(count, 0);
+    }
+}
+
 TEST_F(FifoWithoutModules, AnswersThatAtItsReservation)
 {
     LinkTo(GetfD());

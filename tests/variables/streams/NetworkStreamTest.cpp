@@ -1,4 +1,5 @@
 // Programs at both ends of a stream, with the module that stands in for the real one.
+#include "support/LeakCheck.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "variables/StandIn.h"
@@ -162,11 +163,15 @@ TEST_P(StreamElements, ArriveAsTheyWere)
         EXPECT_EQ(timedOut, 0);
         EXPECT_EQ(got.Digits(), Compact(c.value));
     }
-    for (int i = 0; i < 2; i++) {
+    const auto passSeveral = [&] {
         EXPECT_EQ(WriteSeveral(sentArray.Data()), kNoErr);
         EXPECT_EQ(ReadSeveral(-1, gotArray.Data()), kNoErr);
         EXPECT_EQ(gotArray.Digits(), Compact(c.several));
-    }
+    };
+    passSeveral();
+    const LeakCheck leaks(0);
+    for (int i = 0; i < 5; i++)  // over the former ones, which go
+        passSeveral();
     EXPECT_EQ(isError, 0);
 }
 INSTANTIATE_TEST_SUITE_P(All, StreamElements,

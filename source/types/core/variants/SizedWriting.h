@@ -4,14 +4,28 @@
 #include "core/memory/MemoryManager.h"
 #include "types/core/variants/JQDataWriter.h"
 
+// What is written goes there, until the end of the scope, whatever is thrown in it.
+class OtherBuffer {
+public:
+    OtherBuffer(JQDataWriter* writer, OutputBuf* buffer) : m_writer(writer), m_own(writer->SetBuffer(buffer)) {}
+    ~OtherBuffer() { m_writer->SetBuffer(m_own); }
+    OtherBuffer(const OtherBuffer&) = delete;
+    OtherBuffer& operator=(const OtherBuffer&) = delete;
+
+private:
+    JQDataWriter* const m_writer;
+    OutputBuf* const m_own;
+};
+
 // The bytes that a function writes, with the same writer, whose own way of writing counts, too.
 template <class Write> uint32_t MeasureWriting(JQDataWriter* writer, Write write)
 {
     PreflightOutputBuf counter;
     const std::list<int32_t> indices = writer->GetDataOptions()->collectedIndices;  // writing uses them up
-    OutputBuf* const buffer = writer->SetBuffer(&counter);
-    write();
-    writer->SetBuffer(buffer);
+    {
+        const OtherBuffer measuring(writer, &counter);
+        write();
+    }
     writer->GetDataOptions()->collectedIndices = indices;
     return counter.GetBytesWritten();
 }
@@ -20,9 +34,10 @@ template <class Write> uint32_t MeasureWriting(JQDataWriter* writer, Write write
 template <class Write> void WriteBehindLength(JQDataWriter* writer, uint32_t more, Write write)
 {
     HandleOutputBuf data(0);
-    OutputBuf* const buffer = writer->SetBuffer(&data);
-    write();
-    writer->SetBuffer(buffer);
+    {
+        const OtherBuffer apart(writer, &data);
+        write();
+    }
     const UHandle flat = writer->GetError() ? nullptr : data.GetHandle(false);
     if (!flat)
         return writer->SetError(kMemErr);
