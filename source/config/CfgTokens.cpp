@@ -47,6 +47,7 @@ static constexpr NumberedToken kNumberedTokens[] = {
     {330, "server.tcp.pingTimeout"},
     {338, "rviDir"},
     {339, "examplesDir"},
+    {341, "useLocaleDecimalPt"},
     {357, "DefaultDataFileLocation"},
     {395, "userLibDir"},
     {444, "server.debug.access"},

@@ -1,11 +1,15 @@
 // INI files on the disk.
 #include "config/IniData.h"
 #include "core/JQExcept.h"
-#include "platform/FileSystem.h"
+#include "files/manager/FileStream.h"
+#include "files/manager/ReplaceFile.h"
+#include "files/paths/UnixPath.h"
+#include "platform/FileBytes.h"
 
-static int32_t StatusOfLastError(int32_t otherwise)
+static int32_t StatusOf(MgErr err, int32_t otherwise)
 {
-    switch (ErrnoToMgErr(-1)) {
+    switch (err) {
+    case kNoErr: return kIniOk;
     case kNotFoundErr: return kIniNotFoundErr;
     case kPermissionErr: return kIniPermissionErr;
     case kTooManyFilesErr: return kIniTooManyFilesErr;
@@ -14,6 +18,7 @@ static int32_t StatusOfLastError(int32_t otherwise)
     default: return otherwise;
     }
 }
+static int32_t StatusOfLastError(int32_t otherwise) { return StatusOf(ErrnoToMgErr(-1), otherwise); }
 
 static IniFileStamp StampOf(const target::FileStatus& status)
 {
@@ -32,17 +37,18 @@ int32_t IniFileChanged(const IniFile* ini)
 
 // -- Loading
 
-struct StreamCloser { void operator()(FILE* stream) const { target::fclose(stream); } };
-
+// A pipe in its place would never end.
 static int32_t ReadAll(const char* path, std::string* text)
 {
-    std::unique_ptr<FILE, StreamCloser> stream(target::fopen(path, "rb"));
-    if (!stream)
+    const int32_t descriptor = target::open(path, target::kReadOnly | target::kOnlyRegular, 0);
+    if (descriptor < 0)
         return StatusOfLastError(kIniReadErr);
     char block[8192];
-    while (size_t count = fread(block, 1, sizeof block, stream.get()))
-        text->append(block, count);
-    return ferror(stream.get()) ? kIniReadErr : kIniOk;
+    int32_t count = 0;
+    while ((count = target::pread(descriptor, block, sizeof block, int64_t(text->size()))) > 0)
+        text->append(block, size_t(count));
+    target::close(descriptor);
+    return count ? kIniReadErr : kIniOk;
 }
 
 int32_t IniLoadFile(IniFile* ini, const char* path)
@@ -64,78 +70,36 @@ int32_t IniLoadFile(IniFile* ini, const char* path)
     });
 }
 
-// -- Saving. The new text is complete, and on the disk, before it takes the place of the old one.
-
-// A descriptor, or an IniStatus.
-static int32_t OpenTempFile(const std::string& path, uint32_t permissions, std::string* tempPath)
-{
-    const std::string folder = path.substr(0, path.rfind('/') + 1);
-    for (int32_t number = 0; number < 1000; number++) {
-        *tempPath = folder + "ini$$" + std::to_string(number) + ".TMP";
-        const int32_t descriptor =
-            target::open(tempPath->c_str(), target::kReadWrite | target::kCreate | target::kExclusive, permissions);
-        if (descriptor >= 0)
-            return descriptor;
-        if (ErrnoToMgErr(-1) != kExistsErr)
-            return StatusOfLastError(kIniWriteErr);
-    }
-    return kIniNoTempNameErr;
-}
-
-// Takes the descriptor over.
-static int32_t WriteAll(int32_t descriptor, const std::string& text, IniFileStamp* stamp)
-{
-    FILE* stream = target::fdopen(descriptor, "wb");
-    if (!stream) {
-        const int32_t status = StatusOfLastError(kIniWriteErr);
-        target::close(descriptor);
-        return status;
-    }
-    target::FileStatus fileStatus{};
-    const bool isWritten = fwrite(text.data(), 1, text.size(), stream) == text.size() && target::fflush(stream) == 0 &&
-                           target::ioctl(descriptor, target::kSyncRequest, 0) == 0 &&
-                           target::fstat(descriptor, &fileStatus) == 0;
-    *stamp = StampOf(fileStatus);
-    return target::fclose(stream) == 0 && isWritten ? kIniOk : kIniDiskFullErr;
-}
+// -- Saving
 
 // Only over the version of the file that the object knows: another one holds what somebody else has written.
-static int32_t PutInPlace(const IniFile* ini, const std::string& tempPath, const std::string& path)
+static MgErr PutInPlace(const IniFile* ini, const std::string& path, FileReplacement* file)
 {
     const bool isKnown = ini->path == path && IniFileChanged(ini) == 0;
-    const int32_t result = (isKnown ? target::replace : target::rename)(tempPath.c_str(), path.c_str());
-    if (result == 0)
-        return kIniOk;
-    return ErrnoToMgErr(-1) == kExistsErr ? int32_t(kIniChangedErr) : StatusOfLastError(kIniWriteErr);
-}
-
-static uint32_t PermissionsOf(const std::string& path)  // or those of a new file
-{
-    target::FileStatus status;
-    return target::stat(path.c_str(), &status) == 0 ? status.mode & target::kModePermissions : 0666;
+    return isKnown ? file->Finish() : file->FinishAsNew();
 }
 
 static int32_t Save(IniFile* ini, std::string path)
 {
-    std::string text(ini->writeFlags & kIniWriteBOM ? "\xEF\xBB\xBF" : ""), tempPath;
+    std::string text(ini->writeFlags & kIniWriteBOM ? "\xEF\xBB\xBF" : "");
     if (int32_t status = IniWriteBody(ini, &text))
         return status;
-    const uint32_t permissions = PermissionsOf(path);
-    if (!(permissions & target::kModeOwnerWrite))
-        return kIniPermissionErr;
-    const int32_t descriptor = OpenTempFile(path, permissions, &tempPath);
-    if (descriptor < 0)
-        return descriptor;
-    IniFileStamp stamp;
-    int32_t status = WriteAll(descriptor, text, &stamp);
-    if (!status)
-        status = PutInPlace(ini, tempPath, path);
-    if (status) {
-        target::unlink(tempPath.c_str());
-        return status;
-    }
+    FileReplacement file(path);
+    target::FileStatus written;
+    uint32_t count = 0;
+    MgErr err = file.Error();
+    if (!err)
+        err = file.Stream()->Write(text.data(), uint32_t(text.size()), &count);
+    if (!err)
+        err = file.Stream()->Sync();
+    if (!err)
+        err = CheckedFileCall(target::fstat(file.Stream()->Descriptor(), &written));
+    if (!err)
+        err = PutInPlace(ini, path, &file);
+    if (err)
+        return err == kExistsErr ? int32_t(kIniChangedErr) : StatusOf(err, kIniWriteErr);
     ini->path = std::move(path);
-    ini->stamp = stamp;
+    ini->stamp = StampOf(written);
     return kIniOk;
 }
 

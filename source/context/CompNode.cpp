@@ -117,12 +117,6 @@ void CompNode::Remove(JQContext* context)
     ReleaseRef();
 }
 
-bool CompNode::HasContexts() const
-{
-    std::lock_guard lock(TheContextLists().lock);
-    return !m_contexts.empty();
-}
-
 JQContext* CompNode::FindJQContext(ConstPStr name) const
 {
     std::lock_guard lock(TheContextLists().lock);

@@ -42,7 +42,6 @@ public:
     };
     JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
     JQContext* FindJQContext(ConstPStr name) const;  // null: none; not held
-    bool HasContexts() const;
 
     // For the system and the contexts.
     void AddedTo(JQSystem*);      // throws kArgErr when it has one already

@@ -26,7 +26,6 @@ public:
 
     void Attach(JQContext*);  // once; null: none
     JQContext* Context() const { return m_context; }
-    std::map<uint32_t, uint32_t>& AppRefs() { return m_appRefs; }
     // Gives the references back and lets the units go that only they kept. keepLinks: libraries and classes stay.
     // kNotSupportedErr: there is no server.
     MgErr ReleaseAll(bool keepLinks);

@@ -118,7 +118,7 @@ static MgErr BuildTargetsDir(Path folder)
     TargetsFolderName(name);
     PathRef configured(PathRef::kNotAPath);
     const MgErr err = CfgGetDefault(kCfgPath, name, &configured);
-    if (err == kConfigNotSetErr)
+    if (err && err != kMemErr)  // settings that can't be read were reported when they were
         return FAppendName(folder, reinterpret_cast<ConstPStr>("\7Targets"));
     if (err)
         return err;

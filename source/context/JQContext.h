@@ -88,7 +88,6 @@ public:
 
     // -- Identity
     ConstPStr Name() const { return m_name; }  // a 0 follows it
-    const JQGuidType& GUID() const { return m_guid; }
     void SetGUID(const JQGuidType* guid);
     uint32_t Flags() const { return m_flags; }
     void SetFlag(uint32_t flag, bool on) { on ? m_flags |= flag : m_flags &= ~flag; }  // of those that say when it closes
@@ -109,7 +108,6 @@ public:
 
     // -- Settings. kConfigNotSetErr without a configuration manager.
     ContextConfig& Config() const { return *m_config; }
-    ConfigManager* CfgManager() const { return m_cfgManager; }
     MgErr CfgGetDefault(QuadChar type, const char* token, void* value) const;
     [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* token, const void* value, int32_t inMemoryOnly);
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
@@ -157,7 +155,6 @@ public:
     void CheckKQStates();            // resets what still runs after the behaviour changed
 
     // -- Helpers and observers
-    JQContextProfilingStatHelper* ProfilingStats() const { return m_profilingStats.get(); }
     JQContextRemoteDebugAppHelper* RemoteDebug() const { return m_remoteDebug.get(); }
     JQContextInDarkHelper* InDark() const { return m_inDark.get(); }  // null once it closes
     std::vector<CntxtObserver*>& Observers() { return m_observers; }

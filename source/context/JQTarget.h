@@ -58,7 +58,6 @@ public:
     ConstPStr URL() const { return m_instanceName; }
     MgErr SetURL(ConstPStr);                              // an empty one changes nothing
     [[nodiscard]] MgErr Description(LStrHandle* out) const;
-    const JQGuidType& GUID() const { return m_guid; }
     virtual int32_t GetID() const = 0;
     bool IsCompatible(const JQTarget&) const;             // of the same class
     bool operator==(const JQTarget&) const;               // of the same class and URL

@@ -10,6 +10,7 @@
 #include "diagnostics/FailureReports.h"
 #include "platform/Tasks.h"
 #include "text/times/TimeManager.h"
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -169,10 +170,25 @@ bool DbgInfo::WriteToLog(DbgInfoMessage& message) const
     return true;
 }
 
+// The mirror is read now and then, or never: only the newest lines stay.
+static void DropOldLines(LStr* text)
+{
+    constexpr int32_t kMostBytes = 256 << 10;
+    if (text->cnt <= kMostBytes)
+        return;
+    const uint8_t* const end = text->str + text->cnt;
+    const uint8_t* const kept = std::find(end - kMostBytes / 2, end, '\n');
+    text->cnt = int32_t(end - kept);
+    MoveBlock(kept, text->str, uint32_t(text->cnt));
+}
+
 void ShowLine(const char* text)
 {
-    if (gDPrintfMirror)
+    if (gDPrintfMirror) {
         gDPrintfMirror->PrintData("%s\n", text);
+        if (const LStrHandle mirrored = gDPrintfMirror->GetText())
+            DropOldLines(*mirrored);
+    }
     fprintf(stderr, "%s\n", text);
     gDPLineCount++;
 }

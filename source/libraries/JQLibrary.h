@@ -59,8 +59,6 @@ public:
     virtual void SetLocalName(const std::string& name);  // empty: that of its file
     bool HasDefaultLocalName() const { return m_localName.empty() || m_localName == Identity().FileName(); }
     const std::string& Description() const { return m_facts.description; }
-    const PathRef& HelpPath() const { return m_facts.helpPath; }
-    const std::string& HelpTag() const { return m_facts.helpTag; }
     bool IsLocked() const { return m_facts.locked; }
     const MD5Digest& Password() const { return m_facts.password; }
     bool HasDefaultPassword() const { return Password() == kDefaultPassword; }

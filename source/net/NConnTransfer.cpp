@@ -60,7 +60,7 @@ static int32_t ReceiveAhead(NConnInfo& conn, uint8_t* to, int32_t wanted)
 }
 
 // The lock is everybody's: who sends much, or takes much, gets a part each turn.
-constexpr int32_t kMostReadAtOnce = 64 << 10, kMostWrittenAtOnce = 1 << 20;
+constexpr int32_t kMostReadAtOnce = 256 << 10, kMostWrittenAtOnce = 1 << 20;
 
 static int32_t EndOfTurn(NCParamBlock& block, int32_t most)
 {

@@ -113,7 +113,6 @@ public:
     int32_t GetInheritanceMode() const { return m_values.inheritanceMode; }
     int32_t GetCleanupMode() const { return m_values.cleanupMode; }
     void SetCleanupMode(int32_t mode) { m_values.cleanupMode = mode; }
-    const OMRCAuxRecord* GetAuxRecord() const { return m_auxRecord.get(); }
 
 private:
     std::array<OMRCHook, kProcSelections> m_hooks;

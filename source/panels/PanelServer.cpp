@@ -33,6 +33,9 @@ class PanelServer final : public IPanelServer {
 
     void ClosePanelOfController(Gexon* unit) override { CloseRemotePanelOfController(unit); }
 
+    bool Flag() override { return m_flag; }
+    void SetFlag(bool on) override { m_flag = on; }
+
     bool IsDebuggerOn(const JQContext* context) override { return StateOf(context) && StateOf(context)->IsOn(); }
     MgErr SetDebuggerOn(JQContext* context, bool on) override
     {
@@ -57,6 +60,8 @@ class PanelServer final : public IPanelServer {
             (void)connection->objects.Delete(ref.SelfRef());
         (void)EJQObjRefMapping().Delete(ref.SelfRef());
     }
+
+    bool m_flag = false;  // only its clients know what for
 };
 
 }  // namespace

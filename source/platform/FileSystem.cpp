@@ -1,11 +1,12 @@
 #include "platform/FileSystem.h"
+#include "platform/FileFaults.h"
+#include "platform/FolderNames.h"
 #include "platform/Kernel.h"
 #include <cerrno>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
 #include <new>
-#include <stdio_ext.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -40,7 +41,7 @@ private:
 static Descriptor gRoot;
 static std::string gRootFolder;
 
-static int32_t FailWith(int hostError)
+int32_t FailWith(int hostError)
 {
     // The host knows reasons that the target does not: too many links, and a quota in place of a full disk.
     int error = hostError == ELOOP ? EACCES : hostError == EDQUOT ? ENOSPC : hostError;
@@ -61,7 +62,7 @@ template <class Object> static Object* Checked(Object* object)
 
 static DIR* OpenFolder(int parent, const char* name)
 {
-    Descriptor folder(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    Descriptor folder(IsFileStepRefused(FileStep::kList) ? -1 : openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     DIR* entries = folder < 0 ? nullptr : fdopendir(folder);
     if (entries)
         folder.Release();
@@ -70,7 +71,7 @@ static DIR* OpenFolder(int parent, const char* name)
 
 static std::string NameWhateverItsCase(int folder, const std::string& name)
 {
-    DIR* entries = OpenFolder(folder, ".");
+    DIR* entries = MayHoldName(folder, name) ? OpenFolder(folder, ".") : nullptr;
     if (!entries)
         return name;
     std::string found = name;
@@ -261,7 +262,16 @@ static int OpenPlace(const Place& place, int flags, int32_t permissions)
     bool writes = (flags & O_ACCMODE) != O_RDONLY;
     if (writes && place.exists && !(place.status.st_mode & S_IWUSR))
         return FailWith(EACCES);
-    return Checked(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NOCTTY | O_CLOEXEC, permissions));
+    if (IsFileStepRefused(FileStep::kOpen))
+        return FailWith(errno);
+    const auto open = [&] { return Checked(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NOCTTY | O_CLOEXEC, permissions)); };
+    if (place.exists || !(flags & O_CREAT))
+        return open();
+    const FolderChange change(place.folder);
+    const int descriptor = open();
+    if (descriptor >= 0)
+        change.Added(place.name);
+    return descriptor;
 }
 
 static int OpenPath(const char* path, int flags, int32_t permissions, LastLink lastLink = kFollowLastLink, bool onlyRegular = false)
@@ -280,7 +290,11 @@ int32_t target::open(const char* path, int32_t flags, int32_t permissions)
     return OpenPath(path, hostFlags, permissions, kFollowLastLink, flags & kOnlyRegular);
 }
 
-int32_t target::close(int32_t descriptor) { return Checked(::close(descriptor)); }
+int32_t target::close(int32_t descriptor)
+{
+    const int result = ::close(descriptor);
+    return Checked(IsFileStepRefused(FileStep::kClose) ? -1 : result);
+}
 FILE* target::fdopen(int32_t descriptor, const char* mode) { return Checked(::fdopen(descriptor, mode)); }
 
 static FILE* OpenStream(const char* path, const char* mode, int32_t permissions, LastLink lastLink)
@@ -301,23 +315,10 @@ FILE* target::fopenPrivate(const char* path, const char* mode) { return OpenStre
 
 int32_t target::fclose(FILE* stream) { return Checked(::fclose(stream)); }
 int32_t target::fflush(FILE* stream) { return Checked(::fflush(stream)); }
-int32_t target::fputc(int32_t byte, FILE* stream) { return Checked(::fputc(byte, stream)); }
-int32_t target::fseek(FILE* stream, int64_t offset, int32_t origin) { return Checked(::fseeko(stream, offset, origin)); }
-int64_t target::ftell(FILE* stream) { return Checked(::ftello(stream)); }
-
-// Going to the end costs a stream what it has read ahead, so that is only done when it holds written data.
-int64_t target::fsize(FILE* stream)
+int32_t target::ftruncate(int32_t descriptor, int64_t size)
 {
-    struct stat status;
-    if (__fpending(stream) == 0 && ::fstat(::fileno(stream), &status) == 0 && S_ISREG(status.st_mode))
-        return status.st_size;
-    const int64_t position = target::ftell(stream);
-    if (position < 0 || target::fseek(stream, 0, SEEK_END) < 0)
-        return -1;
-    const int64_t size = target::ftell(stream);
-    return target::fseek(stream, position, SEEK_SET) < 0 ? -1 : size;
+    return Checked(IsFileStepRefused(FileStep::kCut) ? -1 : ::ftruncate(descriptor, size));
 }
-int32_t target::ftruncate(int32_t descriptor, int64_t size) { return Checked(::ftruncate(descriptor, size)); }
 
 int32_t target::lock(int32_t descriptor)
 {
@@ -327,9 +328,13 @@ int32_t target::lock(int32_t descriptor)
     return 0;
 }
 
+bool target::tryLock(int32_t descriptor) { return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+
 int32_t target::ioctl(int32_t descriptor, int32_t request, int32_t)
 {
-    return request == kSyncRequest ? Checked(fdatasync(descriptor)) : FailWith(EINVAL);
+    if (request != kSyncRequest)
+        return FailWith(EINVAL);
+    return Checked(IsFileStepRefused(FileStep::kSync) ? -1 : gFilesAreSynced ? fdatasync(descriptor) : 0);
 }
 
 static void CopyStatus(const struct stat& from, target::FileStatus* to)
@@ -340,7 +345,7 @@ static void CopyStatus(const struct stat& from, target::FileStatus* to)
 int32_t target::stat(const char* path, FileStatus* status)
 {
     Place place;
-    if (int error = FindExisting(path, &place))
+    if (int error = IsFileStepRefused(FileStep::kStatus) ? errno : FindExisting(path, &place))
         return FailWith(error);
     CopyStatus(place.status, status);
     return 0;
@@ -349,7 +354,7 @@ int32_t target::stat(const char* path, FileStatus* status)
 int32_t target::fstat(int32_t descriptor, FileStatus* status)
 {
     struct stat found;
-    if (::fstat(descriptor, &found) != 0)
+    if (IsFileStepRefused(FileStep::kStatus) || ::fstat(descriptor, &found) != 0)
         return FailWith(errno);
     CopyStatus(found, status);
     return 0;
@@ -372,10 +377,25 @@ int32_t target::mkdir(const char* path)
 {
     Place place;
     int error = FindPlace(path, &place);
-    return error ? FailWith(error) : Checked(mkdirat(place.folder, place.name.c_str(), 0777));
+    if (!error && IsFileStepRefused(FileStep::kMakeFolder))
+        error = errno;
+    if (error)
+        return FailWith(error);
+    const FolderChange change(place.folder);
+    const int32_t result = Checked(mkdirat(place.folder, place.name.c_str(), 0777));
+    if (!result)
+        change.Added(place.name);
+    return result;
 }
 
-static int32_t UnlinkPlace(const Place& place, int flags) { return Checked(unlinkat(place.folder, place.name.c_str(), flags)); }
+static int32_t UnlinkPlace(const Place& place, int flags)
+{
+    const FolderChange change(place.folder);
+    const int32_t result = Checked(IsFileStepRefused(FileStep::kRemove) ? -1 : unlinkat(place.folder, place.name.c_str(), flags));
+    if (!result)
+        change.Removed(place.name);
+    return result;
+}
 
 static int32_t Unlink(const char* path, int flags)
 {
@@ -404,28 +424,44 @@ static bool SameEntry(const Place& one, const Place& other)
 static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
 {
     Place from, to;
-    int error = FindExisting(path, &from, kKeepLastLink);
+    int error = IsFileStepRefused(FileStep::kRename) ? errno : FindExisting(path, &from, kKeepLastLink);
     if (!error)
         error = FindPlace(newPath, &to, kKeepLastLink);
     if (error)
         return FailWith(error);
-    if (SameEntry(from, to) && to.asked != to.name) {  // only the case of its letters changes
+    const bool isOnlyCase = SameEntry(from, to) && to.asked != to.name;
+    if (isOnlyCase) {
         to.name.swap(to.asked);
         mayReplace = true;
     }
     if (mayReplace && to.exists && S_ISREG(to.status.st_mode))  // where that can't be done, the new file's own stay
         (void)fchmodat(from.folder, from.name.c_str(), to.status.st_mode & target::kModePermissions, 0);
-    return Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));
+    const FolderChange left(from.folder), joined(to.folder);
+    const int32_t result = Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));
+    if (!result) {
+        left.Removed(from.name);
+        if (!to.exists || isOnlyCase)
+            joined.Added(to.name);
+    }
+    return result;
 }
 
 int32_t target::rename(const char* path, const char* newPath) { return Rename(path, newPath, false); }
 int32_t target::replace(const char* path, const char* newPath) { return Rename(path, newPath, true); }
+
+bool target::isLink(const char* path)
+{
+    Place place;
+    return !FindExisting(path, &place, kKeepLastLink) && S_ISLNK(place.status.st_mode);
+}
 
 int32_t target::utime(const char* path, uint32_t accessed, uint32_t modified)
 {
     Place place;
     if (int error = FindExisting(path, &place))
         return FailWith(error);
+    if (IsFileStepRefused(FileStep::kTimes))
+        return FailWith(errno);
     const timespec times[2] = {{time_t(accessed), 0}, {time_t(modified), 0}};
     return Checked(utimensat(place.folder, place.name.c_str(), times, AT_SYMLINK_NOFOLLOW));
 }
@@ -450,13 +486,17 @@ target::Folder* target::opendir(const char* path)
     return folder;
 }
 
-const char* target::readdir(Folder* folder)
+int32_t target::readdir(Folder* folder, const char** name)
 {
-    const dirent* entry;
-    do
-        entry = ::readdir(folder->entries);
-    while (entry && (!strcmp(entry->d_name, ".") || !strcmp(entry->d_name, "..")));
-    return entry ? entry->d_name : nullptr;
+    const dirent* entry = nullptr;
+    do {
+        errno = 0;
+        entry = IsFileStepRefused(FileStep::kList) ? nullptr : ::readdir(folder->entries);
+        if (!entry && errno)
+            return FailWith(errno);
+    } while (entry && (!strcmp(entry->d_name, ".") || !strcmp(entry->d_name, "..")));
+    *name = entry ? entry->d_name : nullptr;
+    return 0;
 }
 
 int32_t target::closedir(Folder* folder)

@@ -3,8 +3,8 @@
 // no exact match finds the entry that differs only in the case of its letters, also when it is created.
 //
 // Numbers count as the target's: a failing call returns -1 (or null) and leaves 0x8000 plus the error's
-// number in errnoGet(). A success leaves that alone. Streams are the C library's: use its own
-// fread, fwrite, feof, ferror, clearerr and fileno with them, and the calls below for all others.
+// number in errnoGet(). A success leaves that alone. Streams are the C library's and serve logs: use its own
+// fwrite with them, and the calls below for all others. Whoever reads too opens files by the file manager.
 #pragma once
 #include <cstdint>
 #include <cstdio>
@@ -38,12 +38,9 @@ FILE* fopen(const char* path, const char* mode);
 FILE* fopenPrivate(const char* path, const char* mode);
 int32_t fclose(FILE* stream);
 int32_t fflush(FILE* stream);
-int32_t fputc(int32_t byte, FILE* stream);
-int32_t fseek(FILE* stream, int64_t offset, int32_t origin);  // SEEK_SET, SEEK_CUR or SEEK_END
-int64_t ftell(FILE* stream);
-int64_t fsize(FILE* stream);  // with what was written and has not reached the file; the position stays
 int32_t ftruncate(int32_t descriptor, int64_t size);
 int32_t lock(int32_t descriptor);  // waits until no other one that holds the file or folder is locked; closing unlocks
+bool tryLock(int32_t descriptor);  // without waiting; false: somebody else has it
 constexpr int32_t kSyncRequest = 21;  // everything written so far reaches the disk
 int32_t ioctl(int32_t descriptor, int32_t request, int32_t argument);
 
@@ -77,11 +74,13 @@ int32_t unlink(const char* path);
 int32_t remove(const char* path);                        // a file or an empty folder
 int32_t rename(const char* path, const char* newPath);   // refuses a new path that exists
 int32_t replace(const char* path, const char* newPath);  // takes the place and the permissions of a file there, in one step
+constexpr int32_t kOtherDisk = 0x8012;                   // errnoGet() after these two: only a copy can get there
+bool isLink(const char* path);
 int32_t utime(const char* path, uint32_t accessed, uint32_t modified);
 
 struct Folder;
 Folder* opendir(const char* path);
-const char* readdir(Folder* folder);  // the next name without "." and "..", valid until the next call; null at the end
+int32_t readdir(Folder* folder, const char** name);  // the next one without "." and "..", valid until the next call; null at the end
 int32_t closedir(Folder* folder);
 
 char* getcwd(char* buffer, uint32_t size);  // null when it does not fit

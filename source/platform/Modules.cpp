@@ -4,7 +4,6 @@
 #include "platform/TextConversion.h"
 #include "platform/WordLocks.h"
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <dlfcn.h>
@@ -42,28 +41,7 @@ static SymbolTable gSymbols;
 SymbolTable* const sysSymTbl = &gSymbols;
 
 // A module's own start-up code may load and look up others.
-static constinit struct {
-    void lock()
-    {
-        if (m_owner != taskIdSelf()) {
-            m_lock.lock();
-            m_owner = taskIdSelf();
-        }
-        ++m_depth;
-    }
-    void unlock()
-    {
-        if (--m_depth)
-            return;
-        m_owner = 0;
-        m_lock.unlock();
-    }
-
-private:
-    WordLock m_lock;
-    std::atomic<int32_t> m_owner = 0;
-    int32_t m_depth = 0;
-} gModulesLock;
+static constinit RecursiveWordLock gModulesLock;
 
 static std::vector<Module*>& Modules()  // in the order of their loading, the engine first
 {
@@ -301,7 +279,7 @@ void LoadStartupLibraries()
     if (!folder)
         return;
     std::vector<std::string> names;
-    while (const char* name = target::readdir(folder))
+    for (const char* name; target::readdir(folder, &name) == 0 && name;)
         if (std::string_view(name).ends_with(kExtension))
             names.push_back(name);
     target::closedir(folder);

@@ -92,7 +92,7 @@ int32_t SocketWatchPeer(int32_t fd, int32_t ms)
     struct Setting {
         int level, name, value;
     };
-    const int interval = std::max(ms / 6000, 1);  // seconds
+    const int interval = std::clamp(ms / 6000, 1, 32767);  // seconds, as many as the system takes
     const Setting settings[] = {
         {IPPROTO_TCP, TCP_KEEPIDLE, interval}, {IPPROTO_TCP, TCP_KEEPINTVL, interval}, {IPPROTO_TCP, TCP_KEEPCNT, 5},
         {IPPROTO_TCP, TCP_USER_TIMEOUT, ms},   {SOL_SOCKET, SO_KEEPALIVE, 1},

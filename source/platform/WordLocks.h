@@ -41,3 +41,40 @@ public:
 private:
     LockWord m_word = 0;
 };
+
+// Its owner may take it again, and then gives it back as often.
+class RecursiveWordLock {
+public:
+    void lock()
+    {
+        if (!IsOwn())
+            m_lock.lock();
+        Enter();
+    }
+    bool try_lock()
+    {
+        if (!IsOwn() && !m_lock.try_lock())
+            return false;
+        Enter();
+        return true;
+    }
+    void unlock()
+    {
+        if (--m_depth)
+            return;
+        m_owner.store(0, std::memory_order_relaxed);
+        m_lock.unlock();
+    }
+
+private:
+    bool IsOwn() const { return gCurrentTaskId && m_owner.load(std::memory_order_relaxed) == gCurrentTaskId; }
+    void Enter()
+    {
+        m_owner.store(gCurrentTaskId, std::memory_order_relaxed);
+        ++m_depth;
+    }
+
+    WordLock m_lock;
+    std::atomic<uint32_t> m_owner = 0;  // its task id
+    uint32_t m_depth = 0;               // the owner's
+};

@@ -123,6 +123,16 @@ private:
         const auto kind = HaveOwnFlags(HasOwnFlags(), m_classId) ? ParamVector::kParametersWithOwnFlags : ParamVector::kParameters;
         ReadVector(reader, kind, expected,
                    [&](const JQObjParamRec&, int32_t i) -> const TDR& { return isOurs ? m_info.TypeOf(i) : GNullTD(); });
+        if (m_info.flags & kHandsOutRefs)
+            DropUnwantedOutputs();
+    }
+
+    // A reference that the client doesn't read would stay open until he leaves.
+    void DropUnwantedOutputs()
+    {
+        for (int32_t i = 0; i < m_vector.Count(); i++)
+            if (m_info.IsOutput(i) && !(m_vector.Entries()[i].flags & kParamIsRead))
+                m_vector.DropValue(i);
     }
 
     bool CanExecuteImmediatelySelf() const override

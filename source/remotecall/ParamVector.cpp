@@ -18,13 +18,20 @@ static void FreeDescriptor(void* descriptor)
     DSDisposePtr(descriptor);
 }
 
+static void FreeValue(JQObjParamRec* entry)
+{
+    if (!entry->data)
+        return;
+    (void)entry->type.DeflateDatum(entry->data, true);
+    DSDisposePtr(std::exchange(entry->data, nullptr));
+}
+
+void ParamVector::DropValue(int32_t i) { FreeValue(&m_entries[size_t(i)]); }
+
 ParamVector::~ParamVector()
 {
     for (JQObjParamRec& entry : m_entries) {
-        if (entry.data) {
-            (void)entry.type.DeflateDatum(entry.data, true);
-            DSDisposePtr(entry.data);
-        }
+        FreeValue(&entry);
         if (entry.flags & kParamHasPath)
             delete[] entry.path;
         FreeDescriptor(entry.descriptor);

@@ -44,6 +44,8 @@ public:
     // kFailureErr: a type that doesn't fit.
     [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional, const TypeOf& typeOf);
 
+    void DropValue(int32_t i);  // as if the client had sent none
+
     int32_t Count() const { return int32_t(m_entries.size()); }
     JQObjParamRec* Entries() { return m_entries.data(); }
     const JQObjParamRec* Entries() const { return m_entries.data(); }

@@ -42,10 +42,10 @@ private:
     {
         if (version <= kLastOldTypeDescriptorsVersion) {
             const AutoDSPtr<uint8_t*> text(reader.ReadPStr());
-            m_name = QualifiedName(text ? StdStringFromPStr(text) : std::string());
+            SetError(m_name.FromString(text ? StdStringFromPStr(text) : std::string()));
         } else {
             const AutoDSHandle<LStrHandle> text(reader.ReadLStrHandle());
-            m_name = QualifiedName(StdStringFromLStr(text));
+            SetError(m_name.FromString(StdStringFromLStr(text)));
         }
     }
 

@@ -1,7 +1,10 @@
 #include "remotecall/ServerConnection.h"
+#include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "headless/interfaces/IJQMain.h"
+#include "net/AccessLists.h"
 #include "net/NConn.h"
 #include "objects/JQObjClasses.h"
 #include "remotecall/ServerLog.h"
@@ -248,9 +251,11 @@ void ServerConnection::HandleCredentials()
     (void)SendSimpleMessage(kTSSecCredentialsReturn, Header().uniqueID);
 }
 
+static bool IsListed(const JQContext& context, uint32_t ip) { return TcpAccessCheck(context.Config().tcp.list, ip, context.Config().tcpParanoid); }
+
 void ServerConnection::HandleACLChangeIfServer(JQContext* context)
 {
-    if (context == m_context && !MayConnect())
+    if (context == m_context && !(IsListed(*context, Peer().ip) && MayConnect()))
         Refuse(kTSSecCredentialsReturn, NotAuthorized());
 }
 
@@ -270,6 +275,18 @@ void TSHandleACLChange(JQContext* context)
 {
     for (const ConnInfoPtr& connection : AllConnections())
         connection->HandleACLChangeIfServer(context);
+}
+
+static void HandlePostedACLChange(void* context, void*, void*, void*)
+{
+    if (JQContext::IsValidContext(static_cast<JQContext*>(context)))
+        TSHandleACLChange(static_cast<JQContext*>(context));
+}
+
+void TSPostACLChange(JQContext* context)
+{
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedACLChange, .args = {context}, .level = PostLevel::kAny}))
+        TSHandleACLChange(context);
 }
 
 void ServerConnection::DBPrint(const char* title, LogLevel level) const

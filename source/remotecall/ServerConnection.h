@@ -61,4 +61,5 @@ public:
 };
 
 void TSCloseAllServerConns(const JQContext* context);       // null: of every context
-void TSHandleACLChange(JQContext* context);                  // its access settings have changed
+void TSHandleACLChange(JQContext* context);                 // its access settings have changed: who isn't allowed any more is told, and goes
+void TSPostACLChange(JQContext* context);                   // the same, but whoever has changed them gets his answer first

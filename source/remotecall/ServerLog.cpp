@@ -79,7 +79,13 @@ static bool IsLog(File file)
 static MgErr OpenFile(ConstPath path, File* file)
 {
     constexpr int32_t kOthersRead = 2;
-    const MgErr err = FCreate(file, path, FGetDefPerm(0666), kFMReadWrite, kOthersRead, nullptr);
+    const auto create = [&] { return FCreate(file, path, FGetDefPerm(0666), kFMReadWrite, kOthersRead, nullptr); };
+    MgErr err = create();
+    if (err == kNotFoundErr) {
+        const PathRef folder = path->Parent();
+        err = FNewDirAndParents(&folder);
+        err = err ? err : create();
+    }
     if (err != kExistsErr || FIsSpecialFile(path))
         return err;
     if (const MgErr opened = FMOpen(file, path, kFMReadWrite, kOthersRead))
@@ -90,24 +96,24 @@ static MgErr OpenFile(ConstPath path, File* file)
     return kExistsErr;
 }
 
-static MgErr OpenLog(const char* title)
+static MgErr OpenLogFile(const PathRef& path, File* file)
 {
-    File file = nullptr;
-    const MgErr err = LogPath().IsValid() ? OpenFile(&LogPath(), &file) : kArgErr;
-    if (err) {
-        if (LogPath().IsValid())
-            DBG_REPORT(kDPrintf, "Could not create log file at \"" << LogPath() << "\"");
-        else
-            DBG_REPORT(kDPrintf, "Could not create log file: NULL logPath");
-        return err;
-    }
+    const MgErr err = path.IsValid() ? OpenFile(&path, file) : kArgErr;
+    if (err && path.IsValid())
+        DBG_REPORT(kDPrintf, "Could not create log file at \"" << path << "\"");
+    else if (err)
+        DBG_REPORT(kDPrintf, "Could not create log file: NULL logPath");
+    return err;
+}
+
+static void BeginLog(File file, const char* title)
+{
     {
         const std::lock_guard lock(gLogLock);
         gLogFile = file;
     }
     gLoggingOn = true;
     TSrvrLog(kLogServer, title, "Turning on logging.");
-    return kNoErr;
 }
 
 static MgErr CloseLog(const char* title)
@@ -123,21 +129,32 @@ MgErr TSSetLogging(bool on, ConstPStr title)
     std::string text;
     if (on == gLoggingOn)
         return kNoErr;
-    return on ? OpenLog(Text(title, &text)) : CloseLog(Text(title, &text));
+    if (!on)
+        return CloseLog(Text(title, &text));
+    File file = nullptr;
+    const MgErr err = OpenLogFile(LogPath(), &file);
+    if (!err)
+        BeginLog(file, Text(title, &text));
+    return err;
 }
 
 MgErr TSSetLogPath(const PathRef& path, ConstPStr title)
 {
-    std::string text;
-    const bool wasOn = gLoggingOn;
-    if (wasOn && path.IsEqual(LogPath(), kExactCase))
+    if (!gLoggingOn) {
+        LogPath() = path;
         return kNoErr;
-    if (wasOn) {
-        TSrvrLog(kLogServer, Text(title, &text), "Setting log file path to \"%z\"", &path);
-        (void)CloseLog("\tChanging log file path.");
     }
+    if (path.IsEqual(LogPath(), kExactCase))
+        return kNoErr;
+    File file = nullptr;
+    if (const MgErr err = OpenLogFile(path, &file))
+        return err;  // the old log goes on
+    std::string text;
+    TSrvrLog(kLogServer, Text(title, &text), "Setting log file path to \"%z\"", &path);
+    (void)CloseLog("\tChanging log file path.");
     LogPath() = path;
-    return wasOn ? OpenLog(Text(title, &text)) : kNoErr;
+    BeginLog(file, text.c_str());
+    return kNoErr;
 }
 
 void CloseServerLog()

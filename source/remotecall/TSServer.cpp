@@ -6,6 +6,7 @@
 #include "context/ContextNotify.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/AccessLists.h"
 #include "net/NConn.h"
@@ -15,6 +16,7 @@
 #include "remotecall/ServerLog.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <deque>
 
 // -- One listener a context
 
@@ -83,14 +85,10 @@ static MgErr WaitForClients(uint32_t listener, JQContext* context)
     }
 }
 
-static void CloseListener(const JQContext* context)
+static void CloseListener(uint32_t socket)
 {
-    Listener* const found = FindListener(context);
-    if (!found)
-        return;
-    const uint32_t socket = found->listener;
-    gListeners.erase(gListeners.begin() + (found - gListeners.data()));
-    NCClose(socket);
+    if (std::erase_if(gListeners, [=](const Listener& one) { return one.listener == socket; }))
+        NCClose(socket);
 }
 
 // The first error may be that of a client who left before he was let in: the listener goes on.
@@ -105,12 +103,12 @@ static void ListenCallback(NCEvt* event, uint32_t socket)
     if (WaitForClients(socket, context))
         if (const MgErr err = WaitForClients(socket, context)) {
             DBG_REPORT(kDPrintf, "TCP KQ Server listener has closed with err " << err << ".");
-            CloseListener(context);
+            CloseListener(socket);
         }
     CntxtNotifyObservers(context, kContextServerStarted);
 }
 
-// -- On and off
+// -- Where it listens
 
 static MgErr Listen(JQContext* context, uint16_t* port)
 {
@@ -132,27 +130,114 @@ static MgErr Listen(JQContext* context, uint16_t* port)
     gListeners.push_back({context, listener, *port});
     const MgErr err = WaitForClients(listener, context);
     if (err)
-        CloseListener(context);
+        CloseListener(listener);
     return err;
 }
 
 static std::string ServiceName(const JQContext* context) { return StdStringFromLStr(context->GetConfigLStrOrDefault()); }
 
-static void IgnoreResult(MgErr, void*) {}  // who looks for the server by its name doesn't find it; its port is known all the same
+// -- Its name
+
+namespace {
+
+// What the locator is told, one thing after the other: a name that is withdrawn and announced again has to end announced. Results
+// don't matter: who looks for the server by its name doesn't find it, but its port is known all the same.
+class Announcements {
+public:
+    void Add(const std::string& name, uint16_t port);  // 0: withdraws it
+    void SetEnding(bool isEnding);  // with the engine: from then on names are only withdrawn, and nobody waits for the locator
+
+private:
+    struct Announcement {
+        std::string name;
+        uint16_t port;
+    };
+    static void HasDone(MgErr, void* self) { static_cast<Announcements*>(self)->GoOn(); }  // on any thread
+    void Begin(const Announcement& next);
+    void GoOn();
+
+    Lock<"announcements"> m_lock;
+    bool m_isEnding = false;
+    std::deque<Announcement> m_waiting;  // the first is under way
+};
+
+Announcements& TheAnnouncements()
+{
+    static Announcements announcements;
+    return announcements;
+}
+
+}  // namespace
+
+static void WithdrawAtOnce(const std::string& name) { SvcLocUtil_RemoveService(name, SvcLocUtil_GetServiceLocatorTimeout(), true, {nullptr, nullptr}); }
+
+void Announcements::Begin(const Announcement& next)
+{
+    const uint32_t limit = SvcLocUtil_GetServiceLocatorTimeout();
+    const LocatorDone done{HasDone, this};
+    if (next.port)
+        SvcLocUtil_RegisterService(next.name, next.port, limit, done);
+    else
+        SvcLocUtil_RemoveService(next.name, limit, false, done);
+}
+
+void Announcements::Add(const std::string& name, uint16_t port)
+{
+    const Announcement added{name, port};
+    bool isEnding = false;
+    {
+        const std::lock_guard lock(m_lock);
+        isEnding = m_isEnding;
+        if (!isEnding)
+            m_waiting.push_back(added);
+        if (m_waiting.size() > 1)
+            return;
+    }
+    if (!isEnding)
+        Begin(added);
+    else if (!port)
+        WithdrawAtOnce(name);
+}
+
+void Announcements::GoOn()
+{
+    Announcement next;
+    {
+        const std::lock_guard lock(m_lock);
+        if (!m_waiting.empty())
+            m_waiting.pop_front();
+        if (m_waiting.empty())
+            return;
+        next = m_waiting.front();
+    }
+    Begin(next);
+}
+
+void Announcements::SetEnding(bool isEnding)
+{
+    std::deque<Announcement> left;
+    {
+        const std::lock_guard lock(m_lock);
+        m_isEnding = isEnding;
+        left.swap(m_waiting);
+    }
+    for (size_t i = 1; i < left.size(); i++)
+        if (!left[i].port)
+            WithdrawAtOnce(left[i].name);
+}
 
 static void AnnounceServer(bool on, uint16_t port, const std::string& name)
 {
-    if (name.empty())
-        return;
-    const uint32_t limit = SvcLocUtil_GetServiceLocatorTimeout();
-    if (on)
-        SvcLocUtil_RegisterService(name, port, limit, {IgnoreResult, nullptr});
-    else
-        SvcLocUtil_RemoveService(name, limit, true, {IgnoreResult, nullptr});
+    if (!name.empty())
+        TheAnnouncements().Add(name, on ? port : 0);
 }
 
-static MgErr TurnOn(JQContext* context)
+// -- On and off
+
+// At the port of the settings. Where it has listened before, it does so until then: a port that is taken leaves everything as it was.
+static MgErr TurnOn(JQContext* context, const Listener* former)
 {
+    const uint32_t formerSocket = former ? former->listener : 0;
     uint16_t port = 0;
     const MgErr err = CodeOf([&] { return Listen(context, &port); });
     if (err)
@@ -160,6 +245,10 @@ static MgErr TurnOn(JQContext* context)
     else
         DBG_REPORT(kDPrintf, "TSSetServerStatus: Listener Created on Port " << port);
     TSrvrLog(kLogServer, "Setting server status", "Turning on server. err=%ld, port=%ld", err, err ? context->Config().tcpPort : port);
+    if (!err && formerSocket) {
+        CloseListener(formerSocket);
+        AnnounceServer(false, 0, ServiceName(context));
+    }
     if (!err) {
         context->Registration() = {true, port};
         AnnounceServer(true, port, ServiceName(context));
@@ -167,23 +256,30 @@ static MgErr TurnOn(JQContext* context)
     return err;
 }
 
-static void TurnOff(JQContext* context, uint16_t port)
+static void TurnOff(JQContext* context, const Listener& running)
 {
-    TSrvrLog(kLogServer, "Setting server status", "Turning off server. port=%ld", port);
-    CloseListener(context);
+    TSrvrLog(kLogServer, "Setting server status", "Turning off server. port=%ld", running.port);
+    CloseListener(running.listener);
     TSCloseAllServerConns(context);
     context->Registration() = {false, 0};
     AnnounceServer(false, 0, ServiceName(context));
+}
+
+// Any port will do for a server whose settings name none.
+static bool HasToMove(const JQContext& context, const Listener& running)
+{
+    const int32_t port = context.Config().tcpPort;
+    return port && port != running.port;
 }
 
 MgErr TSSetServerStatus(JQContext* context, bool on)
 {
     const Listener* const running = FindListener(context);
     MgErr err = kNoErr;
-    if (on && !running)
-        err = TurnOn(context);
+    if (on && (!running || HasToMove(*context, *running)))
+        err = TurnOn(context, running);
     else if (!on && running)
-        TurnOff(context, running->port);
+        TurnOff(context, *running);
     CntxtNotifyObservers(context, kContextServerStarted);
     return err;
 }
@@ -192,10 +288,7 @@ MgErr TSRestartServer(JQContext* context)
 {
     if (!context)
         return kArgErr;
-    if (!FindListener(context))
-        return kNoErr;
-    const MgErr err = TSSetServerStatus(context, false);
-    return err ? err : TSSetServerStatus(context, true);
+    return FindListener(context) ? TSSetServerStatus(context, true) : MgErr(kNoErr);
 }
 
 void TSShutdownServer(JQContext* context)
@@ -241,6 +334,7 @@ static MgErr Start()
         return kForbiddenErr;
     }
     StartLog();
+    TheAnnouncements().SetEnding(false);
     if (const MgErr err = InitConnections())
         return err;
     for (ContextListIter contexts; JQContext* const context = contexts.GetContext(); contexts.NextContext())
@@ -260,6 +354,7 @@ MgErr InitTCPServer()
 void TSUninit()
 {
     gTSIncommingConnsAllowed = false;
+    TheAnnouncements().SetEnding(true);
     for (ContextListIter contexts; JQContext* const context = contexts.GetContext(); contexts.NextContext())
         (void)TSSetServerStatus(context, false);
     DisposeConnections();

@@ -10,8 +10,10 @@ void TSUninit();                      // all connections end at once
 void TSAllowIncomingConnections();
 bool TSAllowsIncomingConnections();
 
+// On: at the port of the context's settings, also if it has listened at another one. Then its clients stay connected, and after an
+// error it stays where it was.
 MgErr TSSetServerStatus(JQContext* context, bool on);
-MgErr TSRestartServer(JQContext* context);  // after a change of its settings, if it runs. kArgErr: no context
+MgErr TSRestartServer(JQContext* context);  // after a change of its port, if it runs. kArgErr: no context
 void TSShutdownServer(JQContext* context);  // says goodbye to its clients; null: of all contexts
 
 IRemoteCallServer* GetRemoteCallServer();

@@ -1,6 +1,7 @@
 #include "server/AccessSettings.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "context/ContextApi.h"
 #include "context/ContextImports.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
@@ -91,12 +92,16 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     }
     if (list)
         std::swap(*list, *built.Slot());
+    if (token == kNotSaved)
+        return kNoErr;
     if (defaults && CPStrEqual(**stored, *defaults))
         (void)CfgRemove(kCfgCPStr, CfgToken(token));  // the list holds for this run, whether or not it can be saved
     else
         (void)CfgWrite(kCfgCPStr, CfgToken(token), *stored);
     return kNoErr;
 }
+
+int32_t TokenOfMainApp(int32_t token, const JQContext* context) { return !gMyComputerJQContext || context == gMyComputerJQContext ? token : kNotSaved; }
 
 MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
                        CPStrHandle defaults)

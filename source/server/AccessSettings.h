@@ -15,8 +15,12 @@ bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // by 
 
 enum class AccessListKind { kHosts, kUnits };
 
+// There is one file of settings: the lists of other applications hold for this run, or they would replace those of the main one.
+constexpr int32_t kNotSaved = 0;
+int32_t TokenOfMainApp(int32_t token, const JQContext* context);
+
 // New patterns in place of the old ones, which stay after an error. They are kept in the settings under the token's number, unless
-// they are the default. kArgErr: one of them is no pattern.
+// that is kNotSaved, or they are the default. kArgErr: one of them is no pattern.
 [[nodiscard]] MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
                                      CPStrHandle defaults);
 // The same for a list that a development host keeps: what is no pattern stays in it, and is not used.

@@ -114,13 +114,20 @@ bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref)
     return was;
 }
 
+// A proxy caller has nothing but the place from where it calls the reference's instance.
+static DataSpace* InstanceOf(const KQRef* ref)
+{
+    return ref->proxyCaller ? reinterpret_cast<DataSpace*>(ref->proxyCaller->Header()->callerWord) : ref->targetDS;
+}
+
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice)
 {
     if (ref->dataSpaceOverride)
         return ref->dataSpaceOverride;
-    if (!ownChoice && !(ref->refFlags & kKQRefOwnChoiceOfDS))
-        return ref->targetKQ ? ref->targetKQ->m_execution.dataBlock : nullptr;
-    return !(ref->refFlags & kKQRefClonesHere) && ref->proxyCaller ? ref->proxyCaller : ref->targetDS;
+    if (ownChoice || ref->refFlags & kKQRefOwnChoiceOfDS)
+        if (DataSpace* const instance = InstanceOf(ref))
+            return instance;
+    return ref->targetKQ ? ref->targetKQ->m_execution.dataBlock : nullptr;
 }
 
 DSHeader* GetDSFromKQRef(uint32_t ref)

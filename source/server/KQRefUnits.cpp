@@ -38,12 +38,9 @@ bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state)
 
 KQRef* DSHasKQRef(DataSpace* dataSpace)
 {
-    Gexon* unit = dataSpace ? dataSpace->Header()->unit : nullptr;
-    unit = unit ? unit->GetOriginal() : nullptr;
+    const Gexon* const unit = dataSpace && dataSpace->Header()->unit ? dataSpace->Header()->unit->GetOriginal() : nullptr;
     if (!unit || !unit->IsReentrant() || dataSpace == unit->m_execution.dataBlock)
         return nullptr;
-    if (!unit->m_clientRefs.list && unit->Kind() == kPxCallerKQ)
-        unit = dataSpace->Header()->owner->Header()->unit;
     return FindRef(unit, [&](const KQRef& ref) { return KQRefEffectiveDS(&ref, false) == dataSpace; });
 }
 
@@ -75,7 +72,8 @@ void ForgetDSInKQRefList(DataSpace* dataSpace)
 
 static KQExecutionInterface* TargetState(const KQRef* ref)
 {
-    Gexon* const unit = ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
+    const DataSpace* const dataSpace = KQRefEffectiveDS(ref, false);
+    Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
     return unit ? &unit->m_execution : nullptr;
 }
 

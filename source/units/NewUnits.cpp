@@ -12,10 +12,12 @@
 #include "linker/rename/RenameUnit.h"
 #include "linker/units/KQLinkObj.h"
 #include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
 #include "types/core/descriptors/StaticTD.h"
 #include "types/core/variants/TagDataTable.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/texts/TDPath.h"
+#include "types/kinds/texts/TDString.h"
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
 #include "units/KQImports.h"
@@ -134,16 +136,14 @@ std::string NewUntitledName(int32_t kind, JQContext* context, int32_t* number, s
         const std::string counter = std::to_string(*last);
         return kind == kProbeKQ ? "[" + counter + "] " + base : base + " " + counter;
     });
-    *number = *last;
+    if (number)
+        *number = *last;
     return name;
 }
 
 LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* number)
 {
-    int32_t itsNumber = 0;
-    const std::string name = NewUntitledName(kind, context, &itsNumber);
-    if (number)
-        *number = itsNumber;
+    const std::string name = NewUntitledName(kind, context, number);
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), context, nullptr);
 }
 
@@ -174,21 +174,33 @@ static std::string NameFromTemplate(const Gexon* unit, uint32_t load)
     });
 }
 
+static void SetTag(Gexon* unit, const char* name, const void* data, const TDR& type)
+{
+    const MgErr err = CodeOf([&] {
+        if (!unit->m_tagData)
+            unit->m_tagData = new TagDataTable;
+        JqVariant value;
+        OrThrow(value.SetContents(data, type));
+        OrThrow(unit->m_tagData->Set(name, nullptr, &value));
+    });
+    if (err)
+        DBG_REPORT(kDWarn, "no room for the tag " << name << " of " << unit);
+}
+
 // Hosts look there for the source of a unit that has no file of its own yet.
 static void RememberTemplate(Gexon* unit)
 {
     if (unit->m_identity.HasEmptyPath())
         return;
-    const MgErr err = CodeOf([&] {
-        const ConstPath path = unit->m_identity.GetPath();
-        if (!unit->m_tagData)
-            unit->m_tagData = new TagDataTable;
-        JqVariant value;
-        OrThrow(value.SetContents(&path, GetPathTD()));
-        OrThrow(unit->m_tagData->Set("SourceTemplateKQPath", nullptr, &value));
-    });
-    if (err)
-        DBG_REPORT(kDWarn, "no room for the template's path of " << unit);
+    const ConstPath path = unit->m_identity.GetPath();
+    SetTag(unit, "SourceTemplateKQPath", &path, GetPathTD());
+}
+
+// It has no file, and nobody has to look for one.
+static void MarkAsExpectedBad(Gexon* unit)
+{
+    AutoDSHandle<LStrHandle> text(NewLStrFromStdString("_fq_expected_bad_kq_"));
+    SetTag(unit, "MarkerText", text.Slot(), GetStringTD());
 }
 
 void RenameTemplates(JQContext* context)
@@ -207,6 +219,7 @@ void RenameTemplates(JQContext* context)
         RememberTemplate(unit);
         const LinkIdentity identity = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(NameFromTemplate(unit, loads)), context, nullptr);
         ChangeKQName(unit, identity, 0, 0);
+        MarkAsExpectedBad(unit);
         Component<IEditor>::Get().KQDocMod(unit, dmKQFileSystemChgMask, 0);
     }
 }

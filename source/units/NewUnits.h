@@ -5,9 +5,9 @@
 // A proxy, kind 8 or 9, with its link object and its place in the test set. Null: another kind, or no memory.
 Gexon* NewKQCore(KQTypes kind, const LinkIdentity& identity);
 
-// A name that nothing in the context has, and nothing waits for, and its number. Without a base name, that of the kind.
+// A name that nothing in the context has, and nothing waits for, and its number, which may be null. Without a base name, that of the kind.
 std::string NewUntitledName(int32_t kind, JQContext* context, int32_t* number, std::string base = "");
-LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* number);  // the number may be null
+LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* number);
 
 inline bool IsTemplate(const Gexon* unit) { return unit && unit->m_persistFlags2 & kKQTemplate; }
 // Units that were just made of templates are no templates themselves, and get names of their own.

@@ -10,6 +10,7 @@
 #include "server/AccessSettings.h"
 #include "server/KQRef.h"
 #include "server/members/Members.h"
+#include "support/ClassFiles.h"
 #include "support/EngineThread.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -406,6 +407,59 @@ TEST_F(RemoteCall, RefusalsComeBeforeTypes)
             PutTyped(packet, 1, GetiL(), &number);
         });
         EXPECT_EQ(reply.header.err, kNotInThisSystemErr);
+    });
+}
+
+TEST_F(RemoteCall, UnitsOfLibrariesAreFoundByTheirNames)
+{
+    SetMeaningsOfClassFiles();
+    ClassFile pump("Pump.jqclass");
+    pump.members = {{"flow.kq", true}};
+    pump.Write();
+    Place("flow.kq");
+    AsClient([&] {
+        EXPECT_TRUE(Open("/c/flow.kq", TDR()));
+        for (const auto& [name, err] : {std::pair("Pump.jqclass:flow.kq", 0), {"flow.kq", 1004}, {"Pump.jqclass:flow.kq:", 0}, {"Pump:flow.kq", 1004}}) {
+            Reply reply;
+            Ask(&reply, kTSGetKQRefSend, [&, text = name](TCPServerPacket& packet) {
+                for (const uint32_t word : {0u, 0u, 0u})
+                    packet.PutLong(word);
+                packet.PutLStr(text);
+                packet.Align2();
+                packet.PutLong(0);
+            });
+            EXPECT_EQ(reply.header.err, err) << name;
+        }
+    });
+}
+
+// He gets his answer at the old port, and others come in at the new one.
+TEST_F(RemoteCall, ClientsMoveTheServer)
+{
+    constexpr uint32_t kPort = 93;
+    AsClient([&] {
+        uint32_t before = 0, now = 0;
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), nullptr, &before), kNoErr);
+        const int taken = socket(AF_INET, SOCK_STREAM, 0), free = socket(AF_INET, SOCK_STREAM, 0);
+        const auto listenAnywhere = [](int socket) {
+            sockaddr_in own{};
+            socklen_t size = sizeof own;
+            own.sin_family = AF_INET;
+            EXPECT_EQ(bind(socket, reinterpret_cast<sockaddr*>(&own), size) | listen(socket, 1) | getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size), 0);
+            return uint32_t(ntohs(own.sin_port));
+        };
+        const uint32_t takenPort = listenAnywhere(taken);
+        EXPECT_NE(Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), &takenPort), kNoErr);
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), nullptr, &now), kNoErr);
+        EXPECT_EQ(now, before);
+        const uint32_t freePort = listenAnywhere(free);
+        close(free);
+        if (const MgErr err = Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), &freePort); !err) {  // else somebody was faster
+            EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), nullptr, &now), kNoErr);
+            EXPECT_EQ(now, freePort);
+        }
+        close(taken);
+        EXPECT_TRUE(Open("/c/sum.kq", TDR()));
     });
 }
 

@@ -5,8 +5,10 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/CProcs.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
+#include "files/resources/ResourceManager.h"
 #include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IJQMain.h"
 #include "host/downloads/Hierarchy.h"
@@ -19,6 +21,7 @@
 #include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
+#include "support/LeakCheck.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
@@ -143,6 +146,25 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, NeitherAUnitWithoutItsCodeRunsNorItsCaller)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    int32_t file = 0;
+    UHandle code = nullptr;
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(file, MakeQuadChar("KQCD"), 0, &code), kNoErr);
+    EXPECT_EQ(RRemove(code, file), kNoErr);
+    DSDisposeHandle(code);
+    EXPECT_EQ(RCloseFile(file), kNoErr);
+    MgErr err = kNoErr;
+    EXPECT_FALSE(LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err));
+    EXPECT_NE(err, kNoErr);
+    Gexon* const caller = Load("sumtwice.kq");
+    EXPECT_EQ(ContextRunKQ(caller, 0, 0, 0), kKQBadErr);
+    RemoveUnit(caller);
+}
+
 TEST_F(RunUnitTest, FindsWhatItCallsInTheLibraries)
 {
     const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/user.lib/numbers";
@@ -166,6 +188,18 @@ TEST_F(RunUnitTest, GivesEachPlaceThatCallsAReentrantUnitAnInstance)
         EXPECT_EQ(Get<int32_t>(unit, kOften), 10 * run);
         EXPECT_EQ(Get<int32_t>(unit, kSeldom), run);
         EXPECT_GT(Get<int32_t>(unit, kPooled), 0);
+    }
+    RemoveUnit(unit);
+}
+
+// Neither waits for the other to be done.
+TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
+{
+    Load("meets.kq");
+    Gexon* const unit = Load("pair.kq");
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), 2);
     }
     RemoveUnit(unit);
 }
@@ -504,6 +538,60 @@ TEST_F(RunUnitTest, SurvivesDamagedFiles)
     EXPECT_GT(loaded, 0);
 }
 
+// Each has texts among its terminals. What a load keeps for all later ones is there after the first.
+TEST_F(RunUnitTest, DroppedUnitsLeaveNoHandles)
+{
+    const auto loadAndDrop = [this] { RemoveUnit(Load("boards.kq")); };
+    loadAndDrop();
+    loadAndDrop();
+    const LeakCheck leaks(20);
+    for (int32_t i = 0; i < 200; i++)
+        loadAndDrop();
+}
+
+// Each bit of what is saved about the units and variables that a unit uses.
+TEST_F(RunUnitTest, SurvivesDamagedLinks)
+{
+    Place("sum.kq");
+    const PathRef path("/c/bad.kq", PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+    const auto write = [&](const std::string& bytes) { std::ofstream(RootFolder() + "/c/bad.kq", std::ios::binary) << bytes; };
+    int32_t loaded = 0, refused = 0;
+    for (const char* const name : {"/sumtwice.kq", "/levels.kq"}) {
+        std::ifstream file(UNIT_FILES + std::string(name), std::ios::binary);
+        const std::string whole((std::istreambuf_iterator<char>(file)), {});
+        write(whole);
+        LoadInstrumentSource* source = nullptr;
+        ASSERT_EQ(OpenKQFileSourceAtPath(&source, identity, true), kNoErr);
+        UHandle places = nullptr;
+        ASSERT_EQ(source->GetHandle(MakeQuadChar("LIds"), 0, &places), kNoErr);
+        const std::string links(*places, *places + DSGetHandleSize(places));
+        EXPECT_EQ(source->Close(nullptr), kNoErr);
+        const size_t begin = whole.find(links);
+        ASSERT_NE(begin, whole.npos);
+        for (size_t bit = 0; bit < 8 * links.size(); bit++) {
+            SCOPED_TRACE(name + std::to_string(bit));
+            std::string flipped = whole;
+            flipped[begin + bit / 8] ^= char(1 << bit % 8);
+            write(flipped);
+            Gexon* unit = nullptr;
+            MgErr err = kNoErr;
+            if (GetInstHandle(identity, &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err)) {
+                (void)NormalKQInitProc(unit->m_execution.dataBlock->Header());  // as for a run
+                loaded++;
+                RemoveUnit(unit);
+            } else {
+                EXPECT_NE(err, kNoErr);
+                refused++;
+            }
+            ASSERT_FALSE(FindKQByIdentity(identity));
+        }
+    }
+    m_lines.Take();
+    EXPECT_GT(loaded, 0);
+    EXPECT_GT(refused, 0);
+}
+
 TEST_F(RunUnitTest, OpenedUnitsRunAndLeaveAsTheyAreToldTo)
 {
     std::filesystem::copy_file(std::string(UNIT_FILES) + "/hello.kq", RootFolder() + "/c/hello.kq");
@@ -712,17 +800,70 @@ TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
     RemoveUnit(unit);
 }
 
-TEST_F(UnitsOfLibraries, MoveOutAndBackWhenAProgramSaysSo)
+TEST_F(UnitsOfLibraries, AreNotTakenForThoseOfOtherLibraries)
+{
+    const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+    QualifiedName name;
+    ASSERT_EQ(name.FromString("Tank.jqclass:flow.kq"), kNoErr);
+    const LinkIdentity identity(name, GetMyComputerJQContext(), &path);
+    Gexon* unit = nullptr;
+    MgErr err = kNoErr;
+    EXPECT_FALSE(GetInstHandle(identity, &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err)) << Lines();
+    EXPECT_NE(err, kNoErr);
+}
+
+// The control of the private data is a part of the class.
+TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
+{
+    const LinkIdentity identity(QualifiedName("Pump.jqclass"), GetMyComputerJQContext(), nullptr);
+    const auto controlOfClass = [&] {
+        auto* const library = static_cast<UDClassLibrary*>(LinkObjFindByName(identity, UDClassLibrary::kType));
+        return library ? library->GetPrivDataCtlUnit() : nullptr;
+    };
+    const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+    Gexon* const user = Load("meter.kq");
+    uint32_t method = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &method, nullptr, nullptr), kNoErr) << Lines();
+    for (const int32_t neighbour : {1150, 1151}) {
+        uint32_t ref = 0;
+        JQObjParamRec result;
+        result.data = &ref;
+        EXPECT_EQ(KQRefDoMethod(method, nullptr, neighbour, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(TargetKQ(ref), TargetKQ(method));
+        if (ref != method) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+    }
+    Gexon* const control = controlOfClass();
+    ASSERT_TRUE(control);
+    uint32_t ref = 0;
+    uint8_t isInLibrary = 0;
+    ASSERT_EQ(KQRefGetByPtr(control, &ref, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(561), &isInLibrary), kNotInThisSystemErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    for (int32_t i = 0; i < 10; i++)
+        RunIdleStep(true);
+    EXPECT_EQ(controlOfClass(), control);
+    RunToEnd(user);
+    EXPECT_EQ(Get<int32_t>(user, 0), 7) << Lines();
+    EXPECT_EQ(KQRefRelease(method), kNoErr);
+    RemoveUnit(user);
+}
+
+// Their library lists them, and no program can change that here: a unit that left would be of no use to anybody.
+TEST_F(UnitsOfLibraries, StayInThem)
 {
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
     Gexon* unit = nullptr;
     uint32_t ref = 0;
     ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
     ASSERT_EQ(KQRefGetByPtr(unit, &ref, 0, nullptr, nullptr), kNoErr);
-    for (uint8_t isInLibrary : {0, 1}) {
+    for (const auto& [isInLibrary, err] : {std::pair(uint8_t(0), MgErr(kNotInThisSystemErr)), {uint8_t(1), MgErr(kNoErr)}}) {
         constexpr uint32_t kInLibrary = 561;
-        EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(kInLibrary), &isInLibrary), kNoErr);
-        EXPECT_EQ(unit->m_identity.GetDelimitedName(), isInLibrary ? "Pump.jqclass:flow.kq" : "flow.kq");
+        uint8_t value = isInLibrary;
+        EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(kInLibrary), &value), err);
+        EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Pump.jqclass:flow.kq");
+        EXPECT_FALSE(unit->IsBad());
     }
     EXPECT_EQ(KQRefRelease(ref), kNoErr);  // and with it the unit
 }

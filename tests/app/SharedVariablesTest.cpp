@@ -93,6 +93,26 @@ TEST_F(SharedVariables, StopAUnitThatTakesThemForOthers)
     RemoveUnit(unit);
 }
 
+// It came first, and was compiled for data that nobody else has.
+TEST_F(SharedVariables, AreMadeAnewWhenTheOneThatDecidedHasGone)
+{
+    Gexon *const other = Load("otherlevel.kq"), *const unit = Load("level.kq"), *const second = Load("level.kq", "second.kq");
+    EXPECT_FALSE(other->IsBad());
+    EXPECT_TRUE(unit->IsBad() && second->IsBad());
+    RemoveUnit(other);
+    EXPECT_FALSE(unit->IsBad() || second->IsBad()) << Lines();
+    EXPECT_EQ(Add(unit, 4), 4);
+    EXPECT_EQ(Add(second, 3), 7);
+    Gexon* const late = Load("otherlevel.kq");
+    EXPECT_TRUE(late->IsBad());
+    RemoveUnit(unit);
+    RemoveUnit(second);
+    EXPECT_FALSE(late->IsBad()) << "now it decides";
+    RunToEnd(late);
+    RemoveUnit(late);
+    EXPECT_EQ(Variable(), nullptr);
+}
+
 TEST_F(SharedVariables, AnswerWithoutTheirModule)
 {
     Gexon* const unit = Load("flowmeter.kq");

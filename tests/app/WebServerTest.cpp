@@ -32,8 +32,12 @@ protected:
         RunningEngine::SetUp();
     }
 
-    // As a client elsewhere asks for it.
-    static MgErr Ask(uint32_t property, void* value, bool reads)
+    // As a client elsewhere asks for it. What answers later tells the one who waits for it, if there is one.
+    struct Told {
+        MgErr err = -1;
+        uint32_t failing = 0;
+    };
+    static MgErr Ask(uint32_t property, void* value, bool reads, Told* told = nullptr)
     {
         JQObjParamRec entry;
         InitObjParamRec(&entry, property, value, reads, kClassApplication);
@@ -41,6 +45,10 @@ protected:
         uint32_t failing = 0;
         PropAsyncRefBase* later = nullptr;
         const MgErr err = JQAppRefAttrVector(kLocalAppRef, nullptr, 1, &entry, {}, &error, &failing, nullptr, &later);
+        if (err == kDoneLaterErr && told) {
+            later->uDat = told;
+            later->cbak = [](PropAsyncRefBase* ref, void* waiting) { *static_cast<Told*>(waiting) = {ref->ierr, ref->erri}; };
+        }
         return err ? err : error;
     }
     template <class T> static T Read(uint32_t property)
@@ -60,8 +68,11 @@ protected:
     static bool IsOn() { return Read<uint8_t>(kStatus); }
     static void Switch(bool on)
     {
-        EXPECT_EQ(Write(kStatus, uint8_t(on)), kNoErr);
-        RunUntil([=] { return IsOn() == on; });
+        Told told;
+        EXPECT_EQ(Ask(kStatus, &on, false, &told), kDoneLaterErr);
+        RunUntil([&] { return told.err != -1; });
+        EXPECT_EQ(told.err, kNoErr);
+        EXPECT_EQ(IsOn(), on);
     }
 
     // What is told when a request with an answer is done.
@@ -125,10 +136,10 @@ TEST_F(WebServer, AnswersAtOnceWhileItStarts)
     int gate[2];
     ASSERT_EQ(pipe(gate), 0);
     setenv("WEB_SERVER_GATE", std::to_string(gate[0]).c_str(), 1);
-    EXPECT_EQ(Write(kStatus, uint8_t(1)), kNoErr);
+    EXPECT_EQ(Write(kStatus, uint8_t(1)), kDoneLaterErr);
     EXPECT_EQ(Read<uint16_t>(kPort), 0);
-    EXPECT_EQ(Write(kStatus, uint8_t(0)), kNoErr) << "it stops when it has started";
-    EXPECT_EQ(Write(kStatus, uint8_t(1)), kNoErr);
+    EXPECT_EQ(Write(kStatus, uint8_t(0)), kDoneLaterErr) << "it stops when it has started";
+    EXPECT_EQ(Write(kStatus, uint8_t(1)), kDoneLaterErr);
     EXPECT_EQ(write(gate[1], "12", 2), 2);
     RunUntil([] { return Calls() == "start stop end start "; });
     close(gate[0]);
@@ -138,11 +149,15 @@ TEST_F(WebServer, AnswersAtOnceWhileItStarts)
 TEST_F(WebServer, StaysOffWithoutItsLibrary)
 {
     std::filesystem::remove(RootFolder() + "/c/fq-rt/system/webserver.out");
-    EXPECT_EQ(Write(kStatus, uint8_t(1)), kNoErr);
-    RunUntil([&] { return Lines().find("Web Server can't start; err=7") != std::string::npos; });
+    Told told;
+    bool on = true;
+    EXPECT_EQ(Ask(kStatus, &on, false, &told), kDoneLaterErr);
+    RunUntil([&] { return told.err != -1; });
+    EXPECT_EQ(told.err, kNotFoundErr);
+    EXPECT_EQ(told.failing, 1u);
     EXPECT_FALSE(IsOn());
     InstallWebServerLibrary();
-    RunUntil([&] { return Write(kStatus, uint8_t(1)) || IsOn(); });  // no repeat, once the failed start is over
+    Switch(true);
 }
 
 TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)

@@ -1,7 +1,10 @@
 #include "IniTesting.h"
+#include "files/manager/ReplaceFile.h"
 #include "platform/FileSystem.h"
+#include "support/FailingFiles.h"
 #include <filesystem>
 #include <fstream>
+#include <sys/stat.h>
 
 namespace {
 
@@ -28,7 +31,7 @@ TEST(IniStorage, LoadsAndSaves)
     EXPECT_EQ(IniSaveFile(ini.get(), kPath), kIniOk);
     EXPECT_EQ(IniFileChanged(ini.get()), 0);
     EXPECT_EQ(Get("test.ini"), "[A]\r\nx=1\r\ny=2\r\n");
-    EXPECT_FALSE(std::filesystem::exists(OnHost("ini$$0.TMP")));
+    EXPECT_TRUE(std::filesystem::is_empty(OnHost("tmp")));
 
     IniSetWriteOptions(ini.get(), -1, 0, kIniWriteBOM);
     EXPECT_EQ(IniSaveFile(ini.get(), "/c/new.ini"), kIniOk);
@@ -53,16 +56,24 @@ TEST(IniStorage, NeverSavesOverAnUnseenEdit)
     EXPECT_EQ(IniSaveFile(Parsed("").get(), kPath), kIniChangedErr);  // a file that it never read
 }
 
-TEST(IniStorage, LeavesTheTempFilesOfOthersAlone)
+TEST(IniStorage, LeavesNothingOfASaveThatTheEndOfTheEngineInterrupts)
 {
-    Put("ini$$0.TMP", "theirs");
-    EXPECT_EQ(IniSaveFile(Parsed("[A]\nx=1").get(), kPath), kIniOk);
-    EXPECT_EQ(Get("ini$$0.TMP"), "theirs");
-    EXPECT_EQ(Get("test.ini"), "[A]\r\nx=1\r\n");
+    const IniFileHolder ini = Parsed("");
+    Put("test.ini", "[A]\nx=1\n");
+    ASSERT_EQ(IniLoadFile(ini.get(), kPath), kIniOk);
+    ASSERT_EQ(IniWriteString(ini.get(), "A", "x", "2"), kIniOk);
+    ForEachEndOfProcess([&] { (void)IniSaveFile(ini.get(), kPath); },
+                        [&] {
+                            RemoveLeftReplacements();  // as the next start does
+                            EXPECT_TRUE(Get("test.ini") == "[A]\nx=1\n" || Get("test.ini") == "[A]\r\nx=2\r\n") << Get("test.ini");
+                            EXPECT_TRUE(std::filesystem::is_empty(OnHost("tmp")));
+                        });
+}
 
-    for (int i = 1; i < 1000; i++)
-        Put(("ini$$" + std::to_string(i) + ".TMP").c_str(), "");
-    EXPECT_EQ(IniSaveFile(Parsed("").get(), "/c/other.ini"), kIniNoTempNameErr);
+TEST(IniStorage, NeverWaitsForAPipe)
+{
+    ASSERT_EQ(mkfifo(OnHost("pipe.ini").c_str(), 0666), 0);
+    EXPECT_EQ(IniLoadFile(Parsed("").get(), "/c/pipe.ini"), kIniReadErr);
 }
 
 TEST(IniStorage, TellsWhyAFileCannotBeUsed)

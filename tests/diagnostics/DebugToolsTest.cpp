@@ -212,6 +212,19 @@ TEST(DBPrintf, WritesOnTheConsoleWhileDebuggingIsOn)
     EXPECT_THAT(Mirror(), testing::StartsWith("7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\nxxx"));
 }
 
+TEST(DBPrintf, MirrorsTheNewestLinesOnly)
+{
+    DebugTools tools;
+    gDebugging = 1;
+    Console([] {
+        for (int i = 0; i < 1000; i++)
+            DBPrintf("%s%d", std::string(1000, 'x').c_str(), i);
+    });
+    gDebugging = 0;
+    EXPECT_LE(Mirror().size(), 300000u);
+    EXPECT_THAT(Mirror(), testing::EndsWith("xxx999\n"));
+}
+
 // Threads with a record of the engine's and without one report at the same time.
 TEST(CallDbgInfo, KeepsTheMessagesOfAllThreadsApart)
 {

@@ -118,8 +118,11 @@ protected:
     }
     void RunUntil(const std::function<bool()>& done)
     {
-        for (; !done(); ThSleep(1))
+        while (!done()) {
             RunLoop();
+            if (!MessageConnection::AnyCalls())
+                ThSleep(1);
+        }
     }
     LetterConnection& Connect()
     {

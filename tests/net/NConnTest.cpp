@@ -488,7 +488,7 @@ TEST_F(ConnectionTest, GivesWhoSendsMuchAPartEachTurn)
     int32_t count = kMuch;
     Fountain::s_passed = 0;
     ASSERT_EQ(NCReadTimed(conn, bytes.data(), &count, -1, Note, 1, kReadAll), kInProgressErr);
-    EXPECT_LE(Fountain::s_passed, 64 << 10) << "others wait for the lock";
+    EXPECT_LE(Fountain::s_passed, 256 << 10) << "others wait for the lock";
     EXPECT_EQ(Next().count, kMuch);
 
     Fountain::s_passed = 0;

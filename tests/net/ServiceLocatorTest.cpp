@@ -1,11 +1,10 @@
+#include "Locator.h"
 #include "NetFixture.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/JQSocket.h"
 #include "net/LocatorRequest.h"
 #include "support/DebugLines.h"
-#include "support/EngineThread.h"
 #include "support/TestApp.h"
-#include <condition_variable>
 
 namespace {
 
@@ -14,7 +13,7 @@ struct ReplyCase {
     MgErr err;
     uint16_t port;
 };
-#define HEAD "HTTP/1.0 200 OK\r\n"
+#define HEAD LOCATOR_HEAD
 const ReplyCase kReplies[] = {
     {"Port", HEAD "Server: x\r\n\r\nPort=3363\r\n", kNoErr, 3363},
     {"OtherCaseAndNoLineEnd", HEAD "\r\nPORT=3363", kNoErr, 3363},
@@ -31,68 +30,6 @@ const ReplyCase kReplies[] = {
     {"NotFound", "HTTP/1.0 404 Not Found\r\n\r\nport=7", kLocatorRefusedErr, 9},
     {"Nothing", "", kBadLocatorReplyErr, 9},
     {"OtherProtocol", "220 ready\r\n\r\nport=7", kBadLocatorReplyErr, 9},
-};
-
-// Answers each request with the same text, and notes the request lines.
-class Locator {
-public:
-    explicit Locator(std::string reply = HEAD "\r\nport=1")
-        : m_reply(std::move(reply)), m_socket(SocketOpen(false)), m_thread([this] { Serve(); })
-    {
-    }
-    ~Locator()
-    {
-        m_isOver = true;
-        JQSocket(SocketOpen(false)).Connect({0x7F000001, gServiceLocatorPort});
-        m_thread.Join();
-        gServiceLocatorPort = 3580;
-    }
-    // So many must come: who ignores the reply may be done before the request is read.
-    std::vector<std::string> Requests(size_t count)
-    {
-        std::unique_lock lock(m_lock);
-        m_came.wait(lock, [&] { return m_requests.size() >= count; });
-        return std::exchange(m_requests, {});
-    }
-
-private:
-    bool Listen()
-    {
-        SocketAddress own;
-        SocketBind(m_socket.GetFd(), {0x7F000001, 0});
-        SocketListen(m_socket.GetFd(), 5);
-        SocketGetAddress(m_socket.GetFd(), &own);
-        gServiceLocatorPort = own.port;
-        return true;
-    }
-    void Serve()
-    {
-        while (!m_isOver) {
-            SocketAddress peer;
-            const auto client = m_socket.Accept(&peer);
-            std::string request;
-            char letter;
-            while (!request.ends_with("\r\n\r\n") && client->Recv(&letter, 1) == 1)
-                request += letter;
-            if (request.empty())
-                continue;
-            {
-                std::lock_guard lock(m_lock);
-                m_requests.push_back(request);
-            }
-            m_came.notify_all();
-            client->Send(m_reply.data(), int32_t(m_reply.size()));
-        }
-    }
-
-    const std::string m_reply;
-    std::mutex m_lock;
-    std::condition_variable m_came;
-    std::vector<std::string> m_requests;
-    std::atomic<bool> m_isOver{false};
-    JQSocket m_socket;
-    const bool m_listens = Listen();
-    EngineThread m_thread;
 };
 
 class ServiceLocatorTest : public NetTest {

@@ -1,3 +1,4 @@
+#include "platform/FileBytes.h"
 #include "platform/FileSystem.h"
 #include "platform/FileBytes.h"
 #include "platform/Tasks.h"
@@ -159,25 +160,22 @@ TEST(FileSystem, RenameRefusesWhatExistsAndReplaceTakesItsPlace)
     EXPECT_EQ(Read("/c/tmp/three"), "1");
 }
 
-TEST(FileSystem, StreamsAndStatusAgree)
+TEST(FileSystem, BytesAndStatusAgree)
 {
-    int32_t descriptor = target::open("/c/data", kReadWrite | kCreate | kTruncate, 0777);
-    FILE* file = target::fdopen(descriptor, "r+");
-    ASSERT_NE(file, nullptr);
-    ASSERT_EQ(::fwrite("0123456789", 1, 10, file), 10u);
-    EXPECT_EQ(target::ftell(file), 10);
-    EXPECT_EQ(target::fflush(file), 0);
+    const int32_t descriptor = target::open("/c/data", kReadWrite | kCreate | kTruncate, 0777);
+    char bytes[4] = {};
+    EXPECT_EQ(target::pwrite(descriptor, "0123456789", 10, 0), 10);
     EXPECT_EQ(target::ioctl(descriptor, kSyncRequest, 0), 0);
     EXPECT_EQ(target::ftruncate(descriptor, 4), 0);
-    EXPECT_EQ(ErrorOf(target::fseek(file, -1, SEEK_SET)), kInvalid);
-    ASSERT_EQ(target::fseek(file, 5000000000, SEEK_SET), 0);
-    EXPECT_EQ(target::fputc('!', file), '!');
-    EXPECT_EQ(target::fflush(file), 0);
+    EXPECT_EQ(ErrorOf(target::pwrite(descriptor, "!", 1, -1)), kInvalid);
+    EXPECT_EQ(target::pwrite(descriptor, "!", 1, 5000000000), 1);
+    EXPECT_EQ(target::pread(descriptor, bytes, 4, 4999999999), 2);
+    EXPECT_EQ(bytes[1], '!');
     FileStatus status;
     ASSERT_EQ(target::fstat(descriptor, &status), 0);
     EXPECT_TRUE(status.IsFile());
     EXPECT_EQ(status.size, 5000000001);
-    EXPECT_EQ(target::fclose(file), 0);
+    EXPECT_EQ(target::close(descriptor), 0);
     ASSERT_EQ(target::utime("/c/data", 1, 1000000000), 0);
     ASSERT_EQ(target::stat("/c/data", &status), 0);
     EXPECT_EQ(status.modified, 1000000000u);
@@ -187,10 +185,9 @@ TEST(FileSystem, StreamsAndStatusAgree)
     EXPECT_GT(volume.blockSize, 0);
 }
 
-TEST(FileSystem, BytesAtAPlaceLeaveThePositionAlone)
+TEST(FileSystem, BytesLieAtTheirPlaces)
 {
     const int32_t files[] = {target::open("/c/one", kReadWrite | kCreate, 0777), target::open("/c/two", kReadWrite | kCreate, 0777)};
-    FILE* const stream = target::fdopen(files[0], "r+");
     EXPECT_EQ(target::pwrite(files[0], "abcdef", 6, 0), 6);
     EXPECT_EQ(target::pwrite(files[1], "123", 3, 2), 3);
     EXPECT_EQ(target::pwrite(files[0], "X", 1, 4), 1);
@@ -201,13 +198,9 @@ TEST(FileSystem, BytesAtAPlaceLeaveThePositionAlone)
     EXPECT_EQ(std::string(text, 2), "23");
     EXPECT_EQ(target::pread(files[1], text, 8, 9), 0);
     EXPECT_LT(target::pread(12345, text, 1, 0), 0);
-    EXPECT_EQ(target::ftell(stream), 0);
-    EXPECT_EQ(target::fsize(stream), 6);
-    EXPECT_EQ(target::fputc('!', stream), '!');
-    EXPECT_EQ(target::fsize(stream), 6);
-    EXPECT_EQ(target::fclose(stream), 0);
-    EXPECT_EQ(target::close(files[1]), 0);
-    EXPECT_EQ(Read("/c/one"), "!bcdXf");
+    for (const int32_t file : files)
+        EXPECT_EQ(target::close(file), 0);
+    EXPECT_EQ(Read("/c/one"), "abcdXf");
 }
 
 TEST(FileSystem, TellsHowNamesAreSpelled)
@@ -226,11 +219,14 @@ TEST(FileSystem, ListsTwoFoldersSideBySide)
     Write("/c/left/l", "");
     Write("/c/right/r", "");
     Folder *const left = target::opendir("/c/left"), *const right = target::opendir("/c/right");
-    const char *const l = target::readdir(left), *const r = target::readdir(right);
+    const char *l = nullptr, *r = nullptr, *end = nullptr;
+    EXPECT_EQ(target::readdir(left, &l), 0);
+    EXPECT_EQ(target::readdir(right, &r), 0);
     EXPECT_STREQ(l, "l");
     EXPECT_STREQ(r, "r");
     for (Folder* folder : {left, right}) {
-        EXPECT_EQ(target::readdir(folder), nullptr);
+        EXPECT_EQ(target::readdir(folder, &end), 0);
+        EXPECT_EQ(end, nullptr);
         EXPECT_EQ(target::closedir(folder), 0);
     }
 }
@@ -243,8 +239,30 @@ TEST(FileSystem, ListsWhatAFolderHolds)
     Folder* folder = target::opendir("/c/list");
     ASSERT_NE(folder, nullptr);
     std::set<std::string> names;
-    while (const char* name = target::readdir(folder))
+    for (const char* name; target::readdir(folder, &name) == 0 && name;)
         names.insert(name);
     EXPECT_EQ(target::closedir(folder), 0);
     EXPECT_EQ(names, (std::set<std::string>{".a", "b"}));
+}
+
+// Names that the engine has made, removed and renamed itself, and one from outside.
+TEST(FileSystem, KnowsWhatNamesAFolderHolds)
+{
+    ASSERT_EQ(target::mkdir("/c/many"), 0);
+    Write("/c/many/First", "1");
+    Write("/c/many/second", "2");
+    Write("/c/many/FIRST", "one");
+    EXPECT_EQ(Read("/c/many/first"), "one");
+    ASSERT_EQ(target::rename("/c/many/second", "/c/many/Third"), 0);
+    Write("/c/many/THIRD", "3");
+    Write("/c/many/SECOND", "new");
+    ASSERT_EQ(target::unlink("/c/many/first"), 0);
+    Write("/c/many/first", "again");
+    fs::rename(RootFolder() + "/c/many/Third", RootFolder() + "/c/many/Outside");
+    fs::last_write_time(RootFolder() + "/c/many", fs::file_time_type::clock::now() + std::chrono::hours(1));  // dates are coarse
+    Write("/c/many/outside", "4");
+    std::set<std::string> names;
+    for (const auto& entry : fs::directory_iterator(RootFolder() + "/c/many"))
+        names.insert(entry.path().filename());
+    EXPECT_EQ(names, (std::set<std::string>{"Outside", "SECOND", "first"}));
 }

@@ -61,6 +61,23 @@ TEST(Tasks, EndAtOnceWhenDeletedWhileTheyWait)
     EXPECT_EQ(passed, 10);
 }
 
+// The last one who waited has gone: whoever comes next finds the semaphore as if there had been nobody.
+TEST(Tasks, LeaveNothingBehindWhenDeletedWhileTheyWait)
+{
+    SEM_ID signal = semBCreate(kSemQueueFifo, kSemEmpty), mutex = semMCreate(kSemQueuePriority | kSemInversionSafe);
+    ASSERT_EQ(semTake(mutex, kWaitForever), 0);
+    for (const SEM_ID semaphore : {signal, mutex}) {
+        const int32_t victim = Spawn([=] { semTake(semaphore, kWaitForever); });
+        AwaitBlocked(victim);
+        ASSERT_EQ(taskDelete(victim), 0);
+        AwaitGone(victim);
+        EXPECT_EQ(semGive(semaphore), 0);
+        EXPECT_EQ(semTake(semaphore, kNoWait), 0);
+    }
+    EXPECT_EQ(semGive(mutex), 0);
+    EXPECT_EQ(semGive(mutex), -1) << "nobody has it";
+}
+
 TEST(Tasks, EndAtTheirNextWaitWhenDeletedWhileTheyRun)
 {
     std::atomic<bool> deleted = false, worked = false, survived = false;

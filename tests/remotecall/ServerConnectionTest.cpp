@@ -1,4 +1,5 @@
 #include "remotecall/ServerConnection.h"
+#include "../net/Locator.h"
 #include "ServerFixture.h"
 #include "platform/Clock.h"
 #include "server/ThisApp.h"
@@ -249,6 +250,68 @@ TEST_F(ServerConnections, NeedAPort)
     EXPECT_EQ(Port(), 0);
 }
 
+// A port that somebody has.
+class TakenPort {
+public:
+    TakenPort()
+    {
+        SocketAddress own;
+        SocketBind(m_socket.GetFd(), {0, 0});
+        SocketListen(m_socket.GetFd(), 1);
+        SocketGetAddress(m_socket.GetFd(), &own);
+        number = own.port;
+    }
+    int32_t number = 0;
+
+private:
+    JQSocket m_socket{SocketOpen(false)};
+};
+
+TEST_F(ServerConnections, StayWhenTheServerMoves)
+{
+    Client& client = ConnectAndGreet();
+    const uint16_t before = Port();
+    const auto expectAnswer = [&](uint32_t id) {
+        client.Send(kTSPingSend, id);
+        EXPECT_EQ(client.Receive().header.uniqueID, id);
+    };
+    {
+        const TakenPort taken;
+        m_context->Config().tcpPort = taken.number;
+        EXPECT_NE(TSSetServerStatus(m_context, true), kNoErr);
+        EXPECT_NE(TSRestartServer(m_context), kNoErr);
+        EXPECT_EQ(Port(), before) << "it goes on where it was";
+        ConnectAndGreet();
+        expectAnswer(3);
+    }
+    do  // until it gets one that was free a moment ago
+        m_context->Config().tcpPort = TakenPort().number;
+    while (TSSetServerStatus(m_context, true));
+    EXPECT_EQ(Port(), m_context->Config().tcpPort);
+    EXPECT_NE(Port(), before);
+    ConnectAndGreet();
+    expectAnswer(4);
+}
+
+// The locator may be slow: a name that is withdrawn and announced again ends announced.
+TEST_F(ServerConnections, FindTheServerByItsNameAfterItWasOff)
+{
+    Locator locator;
+    Component<IServer>::Provide(GetServerNames());
+    m_context->SetServiceName(NewLStrFromStdString("Pumps"));
+    Component<IServer>::Provide(nullptr);
+    EXPECT_EQ(TSSetServerStatus(m_context, false), kNoErr);
+    EXPECT_EQ(TSSetServerStatus(m_context, true), kNoErr);
+    std::vector<std::string> told;
+    const std::vector<std::string> expected{"GET publish?", "GET delete?", "GET publish?"};
+    while (told.size() < expected.size())
+        for (const std::string& request : locator.Requests(1))
+            if (const size_t name = request.find("Pumps"); name != std::string::npos)
+                told.push_back(request.substr(0, name));
+    EXPECT_EQ(told, expected);
+    EXPECT_FALSE(locator.WasHurried());
+}
+
 class StrictServer : public ServerConnections {
 protected:
     StrictServer() { m_context->Config().tcpParanoid = 1; }
@@ -260,7 +323,14 @@ TEST_F(StrictServer, LetsInWhoTheAccessListAllows)
     ASSERT_EQ(SetAppAccessList({"-127.0.0.1"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
     EXPECT_TRUE(Connect().IsClosed());
     ASSERT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
-    ConnectAndGreet();
+    Client& client = ConnectAndGreet();
+    TSHandleACLChange(m_context);
+    client.Send(kTSPingSend, 3);
+    EXPECT_EQ(client.Receive().header.uniqueID, 3u) << "he is still allowed";
+    ASSERT_EQ(SetAppAccessList({"-127.0.0.1"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
+    TSPostACLChange(m_context);
+    EXPECT_EQ(client.Receive().header.err, 1379);
+    EXPECT_TRUE(client.IsClosed());
 }
 
 TEST_F(ServerConnections, EndWithClientsWhoNeverGreet)

@@ -48,11 +48,24 @@ TEST_F(ServerLogs, GoOnInAnotherFile)
     EXPECT_EQ(Read("second.txt"), ended);
     EXPECT_FALSE(TSShouldLog(kLogServer));
 
-    const PathRef nowhere("/c/missing/log.txt", PathRef::kStringUnix);
+    const PathRef nowhere("/c/first.txt/log.txt", PathRef::kStringUnix);
     EXPECT_EQ(TSSetLogPath(nowhere, kCaller), kNoErr);
     EXPECT_NE(TSSetLogging(true, kCaller), kNoErr);
     EXPECT_FALSE(IsServerLogging());
     EXPECT_TRUE(Reported("Could not create log file at \""));
+}
+
+TEST_F(ServerLogs, MakeTheirFolderAndGoOnAfterABadPath)
+{
+    EXPECT_EQ(TSSetLogPath(PathRef("/c/logs/server/one.txt", PathRef::kStringUnix), kCaller), kNoErr);
+    EXPECT_EQ(ServerLogPath().ToString(PathRef::kStringUnix), "/c/logs/server/one.txt");
+    for (const PathRef& bad : {PathRef("/c/first.txt/log.txt", PathRef::kStringUnix), PathRef()}) {
+        EXPECT_NE(TSSetLogPath(bad, kCaller), kNoErr);
+        TSrvrLog(kLogServer, "Test", "goes on");
+    }
+    const std::string log = Read("logs/server/one.txt");
+    EXPECT_NE(log.find("goes on"), log.rfind("goes on")) << log;
+    EXPECT_EQ(log.find("Turning off"), std::string::npos);
 }
 
 // Clients may choose the file and turn the log on.

@@ -1,5 +1,6 @@
 #include "context/ContextTesting.h"
 #include "headless/AppSwitches.h"
+#include "net/NetErrors.h"
 #include "server/AccessSettings.h"
 #include "server/NetworkServers.h"
 #include "server/properties/AppProperties.h"
@@ -18,10 +19,13 @@ public:
     uint32_t ListeningPort(const JQContext*) override { return m_port; }
     MgErr SetServerStatus(JQContext* context, bool on) override
     {
+        if (on && context->Config().tcpPort == m_taken)
+            return kConnRefusedErr;
         m_port = on ? uint32_t(context->Config().tcpPort) : 0;
         return kNoErr;
     }
     uint32_t m_port = 0;
+    int32_t m_taken = 0;
 };
 
 class AppProperties : public ContextTest {
@@ -101,8 +105,36 @@ TEST_F(AppProperties, APortOfThisRunLeavesTheSettingAlone)
     EXPECT_EQ(Write(kServerOn, uint8_t(1)), kNoErr);
     EXPECT_EQ(server.m_port, 3363u);
     EXPECT_EQ(Write(kPort, 3364), kNoErr);
-    EXPECT_EQ(server.m_port, 3364u) << "it starts anew";
+    EXPECT_EQ(server.m_port, 3364u) << "it moves there";
+    server.m_taken = 3365;
+    EXPECT_EQ(Write(kPort, server.m_taken), kConnRefusedErr);
+    EXPECT_EQ(Read<uint32_t>(kPort), 3364u);
+    EXPECT_EQ(Write(kServerOn, uint8_t(0)), kNoErr);
+    EXPECT_EQ(Write(kServerOn, uint8_t(1)), kNoErr) << "where it was";
     EXPECT_EQ(m_context->Config().tcpPort, 3000);
+}
+
+TEST_F(AppProperties, OnlyTheMainApplicationKeepsItsAccessLists)
+{
+    TestDatum list(GetStr1DTD());
+    const ValueCell cell(list.Data());
+    JQContext* main = Open("Main");
+    for (const auto& [isMain, host] : {std::pair(true, "+Pump*"), {false, "+Valve*"}}) {
+        gMyComputerJQContext = isMain ? m_context : main;
+        cell.PutTexts(std::vector<std::string>{host});
+        EXPECT_EQ(AppSetAttribute(*m_self, FindAppProperty(kUnitAccess), list.Data(), nullptr, nullptr), kNoErr);
+        EXPECT_EQ(CPStrTexts(m_context->Config().kq.patterns), std::vector<std::string>{host});
+        EXPECT_NE(GetPrefs().find("+Pump*"), std::string::npos);
+    }
+    gMyComputerJQContext = nullptr;
+    CloseJQContextObj(&main);
+}
+
+TEST_F(AppProperties, TheDecimalPointIsKeptWhereTheStartLooksForIt)
+{
+    EXPECT_EQ(Write(107, uint8_t(1)), kNoErr);
+    EXPECT_NE(GetPrefs().find("useLocaleDecimalPt=True"), std::string::npos) << GetPrefs();
+    EXPECT_EQ(Write(107, uint8_t(0)), kNoErr);
 }
 
 TEST_F(AppProperties, AccessListsChangeAsAWhole)

@@ -1,6 +1,8 @@
+#include "support/LeakCheck.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/texts/TDString.h"
 #include "units/UnitsFixture.h"
 
 class FPDCODataTest : public UnitsTest {
@@ -82,4 +84,12 @@ TEST_F(FPDCODataTest, TakesTheValuesOfADataSpace)
     EXPECT_EQ(data.GetData(1)->Owner(), unit.Unit());
     data.ClearDCO(0);
     EXPECT_FALSE(data.GetIsDSInSync());
+}
+
+TEST_F(FPDCODataTest, ReleasesTheTextsOfItsValues)
+{
+    const LText text("abc");
+    const LeakCheck leaks(0);
+    const CountedPtr<FPDCOData> data = new FPDCOData(nullptr);
+    EXPECT_EQ(data->Init(GetStringTD(), &text.h, &text.h, nullptr), kNoErr);
 }

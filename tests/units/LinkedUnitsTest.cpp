@@ -261,6 +261,7 @@ TEST_F(LinkedUnits, FindsFreeNames)
     const PathRef form("/c/form.kqt", PathRef::kStringUnix);
     EXPECT_TRUE(FPathEqual(&form, *static_cast<Path*>(source->GetData())));
     JqVariantDestroy(source);
+    EXPECT_EQ(made->m_tagData->Find("MarkerText"), 1);
     EXPECT_NE(made->m_identity.GetDelimitedName(), "form.kqt");
     EXPECT_FALSE(IsTemplate(made));
     EXPECT_EQ(opened->m_identity.GetDelimitedName(), "other.kqt");

@@ -111,7 +111,7 @@ void ListPeer(benchmark::State& state)
     for (auto _ : state) {
         std::vector<std::string> names;
         target::Folder* folder = target::opendir("/c/full");
-        while (const char* name = target::readdir(folder))
+        for (const char* name; target::readdir(folder, &name) == 0 && name;)
             names.push_back(name);
         target::closedir(folder);
         benchmark::DoNotOptimize(names);

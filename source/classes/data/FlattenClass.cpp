@@ -1,4 +1,4 @@
-// Writes values of classes, or measures what that takes.
+// Writes values of classes.
 #include "classes/data/ClassLevels.h"
 #include "classes/data/FlatClassData.h"
 #include "classes/objects/OMUDClassMgr.h"
@@ -7,7 +7,7 @@
 #include "data/space/CompareData.h"
 #include "text/strings/LString.h"
 #include "types/core/variants/JQDataReader.h"
-#include "types/core/variants/JQDataWriter.h"
+#include "types/core/variants/SizedWriting.h"
 
 uint32_t NumAncestors(const OMUDClass* cls)
 {
@@ -31,76 +31,43 @@ namespace {
 
 constexpr uint32_t kNameAlignment = 4;
 
-// Without a size it writes.
 class ClassFlattener {
 public:
-    ClassFlattener(JQDataWriter* writer, uint32_t* size) : m_writer(*writer), m_size(size) {}
+    explicit ClassFlattener(JQDataWriter* writer) : m_writer(*writer) {}
 
     MgErr Value(const OMUDClass* cls, const UDClassInstPtr* value)
     {
         const bool isDefault = !IsUltimateBase(cls) && (cls->IsPlaceholder() || (value && (!*value || value->IsDefaultDefault())));
         const uint32_t levels = isDefault ? 1 : NumAncestors(cls);
-        Count(levels);
+        m_writer.WriteU32(levels);
         if (!levels)
-            return Result();
+            return m_writer.GetError();
         uint8_t name[256];
         if (const MgErr err = QualifiedNameToPStrHack(cls->GetIdentity().GetName(), name))
             return err;
-        Name(name);
-        if (!isDefault)
-            return Levels(cls, value);
-        Version(kZeroVersion);
-        return Result();
-    }
-
-private:
-    MgErr Result() { return m_size ? kNoErr : m_writer.GetError(); }
-
-    void Count(uint32_t levels)
-    {
-        if (m_size)
-            *m_size = sizeof levels;
+        m_writer.WritePStr(name, kNameAlignment);
+        if (isDefault)
+            WriteLibVersion(&m_writer, kZeroVersion);
         else
-            m_writer.WriteU32(levels);
-    }
-    void Name(ConstPStr name)
-    {
-        if (m_size)
-            *m_size += (name[0] + kNameAlignment) & ~(kNameAlignment - 1);
-        else
-            m_writer.WritePStr(name, kNameAlignment);
-    }
-    void Version(const LibVersion& version)
-    {
-        if (m_size)
-            *m_size += sizeof version;
-        else
-            WriteLibVersion(&m_writer, version);
-    }
-
-    // All versions come first, from the class up, and then the data from the top down.
-    MgErr Levels(const OMUDClass* cls, const UDClassInstPtr* value)
-    {
-        Version(cls->GetVersion());
-        const OMUDClass* const parent = cls->GetParentClass();
-        if (!IsUltimateBase(parent))
-            if (const MgErr err = Levels(parent, value))
-                return err;
-        const void* const data = ChangedLevelData(cls, value);
-        const TDR& type = cls->GetOneLvlTDR();
-        const int32_t size = data ? type.FlatDataSize(&m_writer, data) : 0;
-        if (m_size) {
-            *m_size += size + sizeof size;
-            return kNoErr;
-        }
-        m_writer.WriteI32(size);
-        if (size)
-            m_writer.WriteData(type, data, 1);
+            Levels(cls, value);
         return m_writer.GetError();
     }
 
+private:
+    // All versions come first, from the class up, and then the data from the top down.
+    void Levels(const OMUDClass* cls, const UDClassInstPtr* value)
+    {
+        WriteLibVersion(&m_writer, cls->GetVersion());
+        const OMUDClass* const parent = cls->GetParentClass();
+        if (!IsUltimateBase(parent))
+            Levels(parent, value);
+        if (const void* const data = ChangedLevelData(cls, value))
+            WriteBehindLength(&m_writer, 0, [&] { m_writer.WriteData(cls->GetOneLvlTDR(), data, 1); });
+        else
+            m_writer.WriteI32(0);
+    }
+
     JQDataWriter& m_writer;
-    uint32_t* const m_size;
 };
 
 }  // namespace
@@ -134,7 +101,7 @@ MgErr OMUDClass::ComputeFlatHead()
         return kNoErr;
     LStrOutputBuf buffer(256);
     JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
-    if (const MgErr err = ClassFlattener(&writer, nullptr).Value(this, nullptr))
+    if (const MgErr err = ClassFlattener(&writer).Value(this, nullptr))
         return err;
     const AutoDSHandle<LStrHandle> bytes(buffer.GetLStrHandle(true));
     if (!bytes)
@@ -168,11 +135,11 @@ MgErr OMUDClass::Flatten(JQDataWriter* writer, const TDR& type, const UDClassIns
             return kFailureErr;
         }
         const LStrHandle stored = StoredRecord(cls, value);
-        if (!stored)
-            return ClassFlattener(writer, size).Value(cls, value);
+        const auto write = [&] { return stored ? CopyStoredRecord(**stored, writer) : ClassFlattener(writer).Value(cls, value); };
         if (!size)
-            return CopyStoredRecord(**stored, writer);
-        *size = LHStrLen(stored);
-        return kNoErr;
+            return write();
+        MgErr err = kNoErr;
+        *size = stored ? LHStrLen(stored) : MeasureWriting(writer, [&] { err = write(); });
+        return err;
     });
 }

@@ -5,7 +5,9 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "platform/StackRoom.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
@@ -22,8 +24,10 @@ public:
     // True: there was a value of a class, or may be one.
     bool Visit(const TDR& type, void* data)
     {
-        if (type.IsUDClassInst())
-            return VisitValue(type, static_cast<UDClassInstPtr*>(data));
+        if (type.IsUDClassInst()) {  // it may hold the next one, and so on
+            Note(CodeOf([&] { WithStackLeft([&] { VisitValue(type, static_cast<UDClassInstPtr*>(data)); }); }));
+            return true;
+        }
         if (type.IsJqVariant()) {
             if (const JqVariant* const variant = *static_cast<JqVariant**>(data))
                 (void)VisitJqVariant(*variant, this);
@@ -74,7 +78,7 @@ private:
             (void)Visit(value->GetClass()->GetAllLvlTDR(), value->GetData());
     }
 
-    bool VisitValue(const TDR& type, UDClassInstPtr* value)
+    void VisitValue(const TDR& type, UDClassInstPtr* value)
     {
         if (!m_old && !m_new)
             Note(value->SeparateFromDefaultDefault());
@@ -86,7 +90,6 @@ private:
             Note(Replace(type, value));
         else if (*value && !value->IsDefaultDefault())
             (void)Visit(value->GetClass()->GetAllLvlTDR(), value->GetData());
-        return true;
     }
 
     bool MayReplace(const OMUDClass& ofType) const

@@ -5,11 +5,13 @@
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/space/CompareData.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/close/AutoCloseOperation.h"
+#include "platform/StackRoom.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 
@@ -81,17 +83,22 @@ static bool HasCompiledProcs(const OMUDClass& cls, const Gexon* control)
     return !cls.IsPlaceholder() && control && !(control->m_instrState & (kKQNotReady | kKQCompileAgain)) && !(control->m_persistFlags1 & kKQChanged) && control->m_execution.dataBlock;
 }
 
+// Values can hold others in a chain of any length.
 MgErr OMUDClass::CopyLevels(const void* from, void* to) const
 {
     if (!GetParentClass())
         return kNoErr;  // the class above all has no data
-    const ControlUse use(*this);
-    if (!HasCompiledProcs(*this, use.control))
-        return m_allLvlTDR.CopyData(from, to, m_identity.GetContext(), 0);
-    const MgErr err = GetParentClass()->CopyLevels(from, to);
-    if (err || m_levelIndex == kNoLevel)
-        return err;
-    return CallFPDCOCopyProc(use.control->m_execution.dataBlock, 0, GetOneLvlData(const_cast<void*>(from)), GetOneLvlData(to));
+    return CodeOf([&] {
+        return WithStackLeft([&]() -> MgErr {
+            const ControlUse use(*this);
+            if (!HasCompiledProcs(*this, use.control))
+                return m_allLvlTDR.CopyData(from, to, m_identity.GetContext(), 0);
+            const MgErr err = GetParentClass()->CopyLevels(from, to);
+            if (err || m_levelIndex == kNoLevel)
+                return err;
+            return CallFPDCOCopyProc(use.control->m_execution.dataBlock, 0, GetOneLvlData(const_cast<void*>(from)), GetOneLvlData(to));
+        });
+    });
 }
 
 bool OMUDClass::LevelsEqual(const void* a, const void* b) const

@@ -1,6 +1,6 @@
 // The engine's lock: one word long, and as cheap as a std::mutex where nobody else wants it. Whoever has one inherits the
 // priority of those who wait for it. Its name tells the watcher of lock orders which one it is (docs/locks.md).
-// std::lock_guard and std::unique_lock take it. What its owner may take again is a ThMutex.
+// std::lock_guard and std::unique_lock take it.
 #pragma once
 #include "core/threads/LockOrder.h"
 #include "platform/WordLocks.h"

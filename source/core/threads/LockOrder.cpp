@@ -10,7 +10,6 @@
 constexpr int kClasses = 256;
 
 constinit bool gWatchesLockOrder = false;
-static constinit bool gWatchesMutexes = false;
 static constinit WordLock gNamesLock;
 static constinit char gNames[kClasses][32] = {};
 static constinit std::atomic<bool> gWasTakenUnder[kClasses][kClasses] = {};  // [inner][outer]
@@ -20,11 +19,11 @@ static constinit thread_local struct {
     int32_t count;
 } gHeld = {};
 
-void WatchLockOrder() { gWatchesMutexes = true; }
+void WatchLockOrder() { gWatchesLockOrder = true; }
 
 uint8_t LockOrderClass(const char* name)
 {
-    if (!gWatchesMutexes || !name || !*name)
+    if (!gWatchesLockOrder || !name || !*name)
         return 0;
     char key[sizeof gNames[0]];
     snprintf(key, sizeof key, "%s", name);

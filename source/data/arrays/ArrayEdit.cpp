@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/ArrayResize.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/ArrayBlock.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/StridedData.h"
@@ -96,8 +97,8 @@ MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* arra
 
 static void ReleaseElts(const ArrayBlock& block, UHandle array, uint32_t from, uint32_t to)
 {
-    for (uint32_t i = from; block.holdHandles && i < to; i++)
-        block.td->DeflateData(block.At(array, i), block.At(array, i + 1), true);
+    if (from < to)
+        (void)ReleaseData(*block.td, block.At(array, from), to - from);
 }
 
 static MgErr InflateElts(const ArrayBlock& block, UHandle array, uint32_t from, uint32_t to)
@@ -307,7 +308,7 @@ struct DeletedPart {
             MoveBlock(from, next, size);
             next += size;
         } else if (element.DataShapeOne()) {
-            element.DeflateData(from, from + size, true);
+            (void)ReleaseData(element, from, size / uint32_t(element.DataSize()));
         }
     }
 };

@@ -5,6 +5,7 @@
 #include "data/interfaces/ArrayObjects.h"
 #include "text/numbers/NumericSupport.h"
 #include "types/core/TDHooks.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <algorithm>
 #include <cstring>
@@ -198,11 +199,10 @@ MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHan
         return err;
     if (count <= oldCount || !*array || EltNeedsInflate(element))
         return kNoErr;
-    const uint32_t size = element.DataSize();
-    uint8_t* const first = **array + element.AlignDatum(4 * dimensions) + oldCount * size;
+    uint8_t* const first = **array + element.AlignDatum(4 * dimensions) + oldCount * element.DataSize();
     const MgErr err = InflateElements(*element.GetTDImpPtr(), first, count - oldCount, false);
     if (err) {
-        element.DeflateData(first, first + (count - oldCount) * size, true);
+        (void)ReleaseData(element, first, count - oldCount);
         (void)DSSetHandleSizeOrDispose(array, oldSize);  // the first error counts
     }
     return err;

@@ -1,10 +1,12 @@
 #include "data/space/CompareData.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/times/Clock.h"
 #include "data/DataImports.h"
 #include "data/arrays/OwnedArray.h"
 #include "files/paths/PathFunctions.h"
+#include "platform/StackRoom.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/variants/JqVariant.h"
@@ -31,6 +33,7 @@ struct Comparison {
                             int32_t dimension) const;
     int32_t CompareRefnums(const TDR& type, const void* a, const void* b) const;
     int32_t CompareInstances(const void* a, const void* b) const;
+    int32_t CompareInstancesHere(const void* a, const void* b) const;
 };
 }
 
@@ -116,7 +119,15 @@ static TDR InContext(const TDR& type, const JQContext* context)
     return copy.CheckIn();
 }
 
+// Values can hold others in a chain of any length. Without memory for another stack they count as different.
 int32_t Comparison::CompareInstances(const void* a, const void* b) const
+{
+    int32_t order = 1;
+    (void)CodeOf([&] { order = WithStackLeft([&] { return CompareInstancesHere(a, b); }); });
+    return order;
+}
+
+int32_t Comparison::CompareInstancesHere(const void* a, const void* b) const
 {
     constexpr int32_t kSameClass = kCmpGeneric | kCmpLabels;
     IUDClassData& classes = Component<IUDClassData>::Get();

@@ -1,10 +1,12 @@
 #include "data/space/DataStats.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/DataImports.h"
 #include "data/arrays/OwnedArray.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "files/paths/PathFunctions.h"
+#include "platform/StackRoom.h"
 #include "text/strings/LString.h"
 #include "types/core/TDHooks.h"
 #include "types/core/variants/JqVariantInterface.h"
@@ -92,7 +94,9 @@ int32_t Walk::VisitInstance(const TDR& type, uint8_t* datum) const
             return 0;
         const UDClassInstance instance = Component<IUDClassData>::Get().GetInstance(datum);
         auto* const data = static_cast<uint8_t*>(instance.data);
-        return Visit(instance.dataType, data, data + instance.dataType.DataSize());
+        int32_t handles = 0;  // without memory for another stack what lies deeper isn't visited
+        (void)CodeOf([&] { handles = WithStackLeft([&] { return Visit(instance.dataType, data, data + instance.dataType.DataSize()); }); });
+        return handles;
     });
 }
 

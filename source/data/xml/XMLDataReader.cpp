@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "data/space/TempDatum.h"
+#include "platform/StackRoom.h"
 #include "text/strings/LString.h"
 #include "types/core/variants/JqVariant.h"
 #include <charconv>
@@ -230,6 +231,11 @@ struct XMLDataReader::Nesting {
 void XMLDataReader::ReadData(const TDR& type, void* data, const void* variantTemplate)
 {
     const Nesting nesting(*this);
+    WithStackLeft([&] { ReadWrapped(type, data, variantTemplate); });
+}
+
+void XMLDataReader::ReadWrapped(const TDR& type, void* data, const void* variantTemplate)
+{
     uint32_t wrappers;
     if (OpenVariantWrappers(&wrappers)) {
         if (type.IsJqVariant())

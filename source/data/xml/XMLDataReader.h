@@ -70,6 +70,7 @@ private:
     std::string_view ReadVal(std::string_view element);   // the last child, and the element's end with it
     int32_t ReadCount(std::string_view name);
 
+    void ReadWrapped(const TDR& type, void* data, const void* variantTemplate);
     // The wrappers of a value that was written as a variant. True: there is no value inside.
     bool OpenVariantWrappers(uint32_t* depth);
     void CloseVariantWrappers(uint32_t depth);

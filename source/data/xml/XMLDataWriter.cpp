@@ -4,6 +4,7 @@
 #include "data/DataImports.h"
 #include "data/arrays/OwnedArray.h"
 #include "files/paths/PathRef.h"
+#include "platform/StackRoom.h"
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumToText.h"
 #include "text/numbers/NumericSupport.h"
@@ -109,7 +110,7 @@ void XMLDataWriter::WriteData(const TDR& type, const void* data)
     const std::string_view element = XMLElementName(type);
     Open(element);
     Child(kXMLNameTag, StdStringFromPStr(type.GetName()));
-    WriteBody(type, data);
+    WithStackLeft([&] { WriteBody(type, data); });
     Close(element);
     m_nesting--;
 }

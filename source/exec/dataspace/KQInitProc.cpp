@@ -6,7 +6,7 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DSTables.h"
 #include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -35,10 +35,11 @@ private:
 
     // The offset of a type-map entry with room for so many records; 0: there are none, or the block is damaged.
     int32_t Locate(int32_t place, int32_t count, int32_t recordSize);
+    int32_t Locate(const DSTableKind& kind) { return Locate(m_init->*kind.place, m_init->*kind.count, kind.recordSize); }
     void Claim(int32_t offset, int32_t size);
-    template <class T> T* Table(int32_t* offset, int32_t place, int32_t count)
+    template <class T> T* Table(int32_t* offset, const DSTableKind& kind)
     {
-        *offset = Locate(place, count, sizeof(T));
+        *offset = Locate(kind);
         return *offset ? DSDatum<T>(m_header, *offset) : nullptr;
     }
 
@@ -65,8 +66,7 @@ private:
     Gexon* m_unit;
     IKQExecutionState* m_state;
     bool m_isDamaged = false;
-    struct Range { int32_t begin, end; };
-    std::array<Range, 12> m_tables{{{0, int32_t(sizeof(DSHeader) + sizeof(DSInit))}}};  // more than there are kinds of them
+    std::array<DSRange, 12> m_tables{{{0, int32_t(sizeof(DSHeader) + sizeof(DSInit))}}};  // more than there are kinds of them
     size_t m_tableCount = 1;
 };
 
@@ -134,8 +134,8 @@ int32_t KQInitializer::Locate(int32_t place, int32_t count, int32_t recordSize)
 // Each table is written in its own way: one that lies over another would change what was found sound there.
 void KQInitializer::Claim(int32_t offset, int32_t size)
 {
-    const Range table{offset, offset + size};
-    m_isDamaged |= std::ranges::any_of(m_tables, [&](const Range& other) { return table.begin < other.end && other.begin < table.end; });
+    const DSRange table{offset, offset + size};
+    m_isDamaged |= std::ranges::any_of(m_tables, [&](const DSRange& other) { return table.Overlaps(other); });
     m_tables[m_tableCount++] = table;
 }
 
@@ -145,7 +145,7 @@ void KQInitializer::FindNodeFlags()
     m_header->nodeFlags = nullptr;
     if (m_init->nodeFlagCount == 0)
         return;
-    m_header->nodeFlags = Table<uint8_t>(&m_init->nodeFlags, m_init->nodeFlagsPlace, m_init->nodeFlagCount);
+    m_header->nodeFlags = Table<uint8_t>(&m_init->nodeFlags, kNodeFlags);
     if (m_header->nodeFlags)
         std::memset(m_header->nodeFlags, 1, m_init->nodeFlagCount);
 }
@@ -156,7 +156,7 @@ void KQInitializer::FindAfterProbes()
     m_header->afterProbeCount = any ? m_init->afterProbeCount : 0;
     m_header->signals = nullptr;
     if (any) {
-        m_init->afterProbes = Locate(m_init->afterProbesPlace, m_init->afterProbeCount, sizeof(DSSignal));
+        m_init->afterProbes = Locate(kSignals);
         m_header->signals = DSDatum<DSSignal>(m_header, m_init->afterProbes);
     }
     m_header->afterProbeOffsets = nullptr;
@@ -179,16 +179,15 @@ void KQInitializer::FindCode()
 
 void KQInitializer::FindElements()
 {
-    const int32_t count = m_init->fpElementCount;
-    m_header->fpElementCount = count;
+    m_header->fpElementCount = m_init->fpElementCount;
     m_header->fpElementTable = m_init->fpElementTable =
-        m_init->fpElementTablePlace < 0 ? 0 : Locate(m_init->fpElementTablePlace, count, sizeof(FPDCOInfoTableEntry));
+        m_init->fpElementTablePlace < 0 ? 0 : Locate(kPanelElements);
 }
 
 void KQInitializer::FindListH()
 {
     m_header->listHCount = m_init->countH;
-    m_header->listH = m_init->listH = m_init->listHPlace < 0 ? 0 : Locate(m_init->listHPlace, m_init->countH, 4);
+    m_header->listH = m_init->listH = m_init->listHPlace < 0 ? 0 : Locate(kListH);
 }
 
 void KQInitializer::FindLists()
@@ -200,11 +199,9 @@ void KQInitializer::FindLists()
     };
     m_header->hasListA = m_init->countA != 0;
     m_header->hasListC = m_init->countC != 0;
-    int64_t total = 0;
-    for (const List& list : lists) {
+    for (const List& list : lists)
         m_isDamaged |= list.count < 0;
-        total += list.count;
-    }
+    const int64_t total = WordsOfLists(*m_init);
     m_isDamaged |= m_init->copyOutCountD < 0 || m_init->copyOutCountD > m_init->countD || total > INT32_MAX;
     int32_t next = m_isDamaged ? 0 : Locate(m_init->listsPlace, int32_t(total), 4);
     if (!m_isDamaged) {
@@ -215,9 +212,9 @@ void KQInitializer::FindLists()
         m_init->cleared[0] = m_init->cleared[1] = 0;
     }
     if (m_init->charts)
-        m_init->charts = Locate(m_init->chartsPlace, m_init->chartCount, 4);  // each has more than its first word
+        m_init->charts = Locate(kCharts);
     if (m_init->callOffsetsPlace >= 0)
-        m_init->callOffsets = Locate(m_init->callOffsetsPlace, m_init->callOffsetCount, 8);
+        m_init->callOffsets = Locate(kCallOffsets);
 }
 
 void KQInitializer::FindClumps()
@@ -225,17 +222,16 @@ void KQInitializer::FindClumps()
     m_header->clumpCount = m_init->clumpCount;
     m_header->clumps = nullptr;
     if (m_init->clumpCount)
-        m_header->clumps = Table<QElement>(&m_init->clumps, m_init->clumpsPlace, m_init->clumpCount);
+        m_header->clumps = Table<QElement>(&m_init->clumps, kClumps);
 }
 
 void KQInitializer::FindProfilerResults()
 {
-    constexpr int32_t kResultSize = 32;
     const bool any = m_init->profilerResultsPlace >= 0;
     m_header->profilerResultCount = any ? m_init->profilerResultCount : 0;
     m_header->profilerResults = nullptr;
     if (any)
-        m_header->profilerResults = DSData(m_header, Locate(m_init->profilerResultsPlace, m_init->profilerResultCount, kResultSize));
+        m_header->profilerResults = DSData(m_header, Locate(kProfilerResults));
 }
 
 // -- The call record

@@ -4,7 +4,7 @@
 #include "core/threads/ThMutex.h"
 #include "exec/calls/Callers.h"
 #include "exec/calls/Turns.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DSTables.h"
 #include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/running/ExecEvents.h"
@@ -148,11 +148,13 @@ public:
     }
 
 private:
+    int32_t Locate(const DSTableKind& kind) { return DSLocateTable(m_header, m_init->*kind.place, m_init->*kind.count, kind.recordSize); }
+
     bool FindStartNodes()
     {
         if (!m_init->startNodeCount)
             return true;
-        m_init->startNodes = DSLocateTable(m_header, m_init->startNodesPlace, m_init->startNodeCount, 4);
+        m_init->startNodes = Locate(kStartNodes);
         if (!m_init->startNodes)
             return false;
         m_header->startNodeCount = m_init->startNodeCount;
@@ -163,8 +165,8 @@ private:
     MgErr FindNodes()
     {
         const int32_t count = m_init->debugNodeCount;
-        m_init->debugTable = DSLocateTable(m_header, m_init->debugTablePlace, count, 8);
-        const int32_t places = m_init->debugIndexPlace ? DSLocateTable(m_header, m_init->debugIndexPlace, count, 4) : 0;
+        m_init->debugTable = Locate(kDebugTable);
+        const int32_t places = m_init->debugIndexPlace ? Locate(kDebugIndex) : 0;
         if (!m_init->debugTable || (m_init->debugIndexPlace && !places))
             return kArgErr;
         const int32_t* const map = places ? DSDatum<int32_t>(m_header, places) : nullptr;

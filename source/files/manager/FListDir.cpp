@@ -72,7 +72,7 @@ MgErr ReadNames(const char* folder, ConstPStr pattern, Names* names)
     if (!open)
         return CheckedFileCall(-1);
     MgErr err = kNoErr;
-    while (const char* name = target::readdir(open)) {
+    for (const char* name; !(err = CheckedFileCall(target::readdir(open, &name))) && name;) {
         if (!FitsPattern(name, pattern))
             continue;
         const size_t size = std::strlen(name);

@@ -95,22 +95,20 @@ InputBuf* NewFileInputBuf(File file) { return new (std::nothrow) FileInputBuf(fi
 
 FileOutputBuf::FileOutputBuf(File file) : m_file(file) {}
 
-FileOutputBuf::FileOutputBuf(ConstPath path) : m_owned(true)
-{
-    m_error = FCreateAlways(&m_file, path, FGetDefPerm(0666), kFMReadWrite, kFMDenyNone, nullptr);
-}
+FileOutputBuf::FileOutputBuf(ConstPath path) : m_whole(path), m_file(m_whole->Stream()), m_error(m_whole->Error()) {}
 
 FileOutputBuf::~FileOutputBuf()
 {
-    if (MgErr err = Close())
+    if (MgErr err = m_whole ? m_error : Close())  // an exception may have come before the rest
         DBG_REPORT(kDPrintf, "FileOutputBuf finished with " << err << " error");
 }
 
 MgErr FileOutputBuf::Close()
 {
     Flush();
-    if (m_owned && m_file && FMClose(m_file) && !m_error)
-        m_error = kIOErr;
+    if (m_whole && !m_error)
+        m_error = m_whole->Finish();
+    m_whole.reset();
     m_file = nullptr;
     m_room = 0;
     return m_error;

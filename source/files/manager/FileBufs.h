@@ -1,7 +1,7 @@
 // Files as the source and the goal of binary readers and writers. A buffer keeps its first error, and an error
 // that is left at the end goes to the debug stream.
 #pragma once
-#include "files/manager/FileManager.h"
+#include "files/manager/ReplaceFile.h"
 #include "text/streams/InputBuf.h"
 #include "text/streams/OutputBuf.h"
 #include <vector>
@@ -33,7 +33,7 @@ InputBuf* NewFileInputBuf(File file);
 class FileOutputBuf : public OutputBuf {
 public:
     explicit FileOutputBuf(File file);
-    explicit FileOutputBuf(ConstPath path);  // makes or empties the file, and closes it at the end
+    explicit FileOutputBuf(ConstPath path);  // writes a whole file: what is there stays until Close, and without it
     ~FileOutputBuf() override;
     FileOutputBuf(const FileOutputBuf&) = delete;
     FileOutputBuf& operator=(const FileOutputBuf&) = delete;
@@ -46,8 +46,8 @@ private:
     void Flush();
     void Fail(MgErr err);
 
+    std::optional<FileReplacement> m_whole;
     File m_file = nullptr;
-    bool m_owned = false;
     MgErr m_error = kNoErr;
     std::vector<uint8_t> m_buffer;
     uint8_t* m_start = nullptr;

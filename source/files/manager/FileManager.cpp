@@ -1,10 +1,14 @@
 #include "files/manager/FileManager.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThMutex.h"
+#include "files/manager/FileStream.h"
+#include "files/manager/ReplaceFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceNames.h"
 #include "files/paths/UnixPath.h"
+#include "platform/Tasks.h"
 #include "text/strings/PString.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
@@ -15,11 +19,6 @@ namespace {
 
 constexpr QuadChar kUnknownType = MakeQuadChar("????"), kCreator = MakeQuadChar("QRMX");
 
-struct CloseFile {
-    void operator()(FILE* file) const { target::fclose(file); }
-};
-using FileCloser = std::unique_ptr<FILE, CloseFile>;
-
 // The number of entries, or an error.
 MgErr CountEntries(const char* folder, int64_t* count)
 {
@@ -27,25 +26,11 @@ MgErr CountEntries(const char* folder, int64_t* count)
     if (!open)
         return CheckedFileCall(-1);
     *count = 0;
-    while (target::readdir(open))
+    MgErr err;
+    for (const char* name; !(err = CheckedFileCall(target::readdir(open, &name))) && name;)
         ++*count;
     target::closedir(open);
-    return kNoErr;
-}
-
-MgErr CopyBytes(FILE* from, FILE* to)
-{
-    uint8_t block[8192];
-    while (size_t count = fread(block, 1, sizeof(block), from))
-        if (fwrite(block, 1, count, to) != count)
-            return kIOErr;
-    return ferror(from) ? kIOErr : kNoErr;
-}
-
-FileCloser CreateNew(const char* path)
-{
-    int32_t descriptor = target::open(path, target::kWriteOnly | target::kCreate | target::kExclusive, 0777);
-    return FileCloser(descriptor < 0 ? nullptr : target::fdopen(descriptor, "w"));
+    return err;
 }
 
 CFInfoRec Wide(const FileInfoRec& info)
@@ -59,7 +44,7 @@ CFInfoRec Wide(const FileInfoRec& info)
 
 FileInfoRec Narrow(const CFInfoRec& wide)
 {
-    FileInfoRec info = {wide.type, wide.creator, wide.permissions, int32_t(wide.size), int32_t(wide.resourceSize), wide.created,
+    FileInfoRec info = {wide.type, wide.creator, wide.permissions, int32_t(std::min<int64_t>(wide.size, INT32_MAX)), int32_t(wide.resourceSize), wide.created,
                         wide.modified, wide.isFolder, wide.isInvisible, wide.locationV, wide.locationH, {}, {}};
     std::memcpy(info.owner, wide.owner, sizeof(info.owner));
     std::memcpy(info.group, wide.group, sizeof(info.group));
@@ -95,7 +80,15 @@ BasicService* UnixUserUtilService()
 
 BasicService* FileManagerService()
 {
-    static MutexService service("FileManager", {PathManager_Service::Instance(), UnixUserUtilService(), MemoryManagerService()}, &gFileMgrRights);
+    struct Service : MutexService {
+        using MutexService::MutexService;
+        MgErr Init() override
+        {
+            RemoveLeftReplacements();
+            return MutexService::Init();
+        }
+    };
+    static Service service("FileManager", {PathManager_Service::Instance(), UnixUserUtilService(), MemoryManagerService()}, &gFileMgrRights);
     return &service;
 }
 
@@ -173,39 +166,74 @@ MgErr FRemove(ConstPath path)
     return CheckedFileCall(target::unlink(text));
 }
 
-MgErr FCopy(ConstPath source, ConstPath destination)
+enum CopyEnd { kNothingThereYet, kNothingThereAndSynced, kOverOld };
+
+static MgErr Copy(ConstPath source, ConstPath destination, CopyEnd end)
 {
-    UnixPath from(source), to = UnixPath::Fresh(destination);
-    if (MgErr err = from.Error() ? from.Error() : to.Error())
-        return err;
-    if (FExists(destination))
-        return kExistsErr;
     target::FileStatus status;
-    FileCloser in(target::fopen(from, "r"));
-    if (!in || target::fstat(fileno(in.get()), &status) < 0)
-        return CheckedFileCall(-1);
-    FileCloser out = CreateNew(to);
-    if (!out)
-        return CheckedFileCall(-1);
-    MgErr err = CopyBytes(in.get(), out.get());
-    if (target::fclose(out.release()) < 0 && !err)
-        err = kIOErr;
+    File opened;
+    if (const MgErr err = FMOpenRegularFile(&opened, source, kFMReadOnly))
+        return err;
+    const std::unique_ptr<FileStream> from(opened);
+    FileReplacement to(destination);
+    MgErr err = to.Error();
+    if (!err)
+        err = CheckedFileCall(target::fstat(from->Descriptor(), &status));
+    if (!err)
+        err = CopyRest(from.get(), to.Stream());
+    if (!err && end == kNothingThereAndSynced)
+        err = to.Stream()->Sync();
     if (err)
-        target::unlink(to);
-    else
-        target::utime(to, status.modified, status.modified);
+        return err;
+    to.SetModified(status.modified);
+    return end == kOverOld ? to.Finish() : to.FinishAsNew();
+}
+
+static MgErr CopyAsNew(ConstPath source, ConstPath destination, CopyEnd end)
+{
+    const UnixPath from(source), to(destination);
+    if (const MgErr err = from.Error() ? from.Error() : to.Error())
+        return err;
+    return FExists(destination) ? MgErr(kExistsErr) : CodeOf([&] { return Copy(source, destination, end); });
+}
+
+MgErr FCopy(ConstPath source, ConstPath destination) { return CopyAsNew(source, destination, kNothingThereYet); }
+MgErr FCopyOver(ConstPath source, ConstPath destination)
+{
+    return CodeOf([&] { return Copy(source, destination, kOverOld); });
+}
+
+MgErr FMoveOver(ConstPath source, ConstPath destination)
+{
+    const UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
+    if (const MgErr err = from.Error() ? from.Error() : to.Error())
+        return err;
+    if (target::replace(from, to) >= 0)
+        return kNoErr;
+    if (errnoGet() != target::kOtherDisk)
+        return CheckedFileCall(-1);
+    const MgErr err = FCopyOver(source, destination);
+    return err ? err : FRemove(source);
+}
+
+// Behind a copy. If the source can't go, the copy does: nothing has moved.
+static MgErr RemoveMoved(ConstPath source, ConstPath destination)
+{
+    const MgErr err = FRemove(source);
+    if (err)
+        (void)FRemove(destination);
     return err;
 }
 
 MgErr FMove(ConstPath source, ConstPath destination)
 {
-    UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
-    if (MgErr err = from.Error() ? from.Error() : to.Error())
+    const UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
+    if (const MgErr err = from.Error() ? from.Error() : to.Error())
         return err;
     if (target::rename(from, to) >= 0)
         return kNoErr;
-    MgErr err = FCopy(source, destination);
-    return err ? err : FRemove(source);
+    const MgErr err = CopyAsNew(source, destination, kNothingThereAndSynced);
+    return err ? err : RemoveMoved(source, destination);
 }
 
 MgErr FGetInfo(ConstPath path, FileInfoRec* info)

@@ -1,5 +1,4 @@
-// Files and folders of the target, by their paths. Nothing here throws, and any thread may call; one stream
-// is used by one thread at a time.
+// Files and folders of the target, by their paths. Nothing here throws, and any thread may call.
 //
 // A path must be absolute, else kArgErr. An element whose name holds "/" or a zero byte could reach another
 // file: kArgErr too. What the file system refuses gives its code: kNotFoundErr, kPermissionErr, kDiskFullErr,
@@ -7,9 +6,9 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "files/paths/PathRef.h"
-#include <cstdio>
 
-using File = FILE*;  // closed with FMClose by whoever opened it
+class FileStream;
+using File = FileStream*;  // closed with FMClose by whoever opened it
 
 enum FileOpenMode : int32_t { kFMReadWrite = 0, kFMReadOnly = 1, kFMWriteOnly = 2, kFMTruncate = 3 };
 enum FileDenyMode : int32_t { kFMDenyAll = 0, kFMDenyWrite = 1, kFMDenyNone = 2 };  // none has an effect here
@@ -20,7 +19,7 @@ enum FileExistence : int32_t { kNothingThere = 0, kFileThere = 1, kFolderThere =
 struct FileInfoRec {
     QuadChar type, creator;
     int32_t permissions;
-    int32_t size;  // bytes of a file, entries of a folder
+    int32_t size;  // bytes of a file, at most INT32_MAX; entries of a folder
     int32_t resourceSize;
     uint32_t created, modified;
     int32_t isFolder, isInvisible;
@@ -47,8 +46,9 @@ extern "C" {  // external code calls these by name
 // The first fails when the file exists, the second empties it.
 [[nodiscard]] MgErr FCreate(File* file, ConstPath path, int32_t permissions, int32_t openMode, int32_t denyMode, ConstPStr group);
 [[nodiscard]] MgErr FCreateAlways(File* file, ConstPath path, int32_t permissions, int32_t openMode, int32_t denyMode, ConstPStr group);
-MgErr FMClose(File file);
-// kEndOfFileErr: there were fewer bytes; *actual, which may be null, always tells how many were moved.
+MgErr FMClose(File file);  // kIOErr: not all that was written has reached the file
+// kEndOfFileErr: there were fewer bytes; *actual, which may be null, always tells how many were moved. Small pieces reach the file
+// later, at the latest when it is closed; whoever reads them by the same stream finds them at once.
 [[nodiscard]] MgErr FMRead(File file, int32_t count, int32_t* actual, void* buffer);
 [[nodiscard]] MgErr FMWrite(File file, int32_t count, int32_t* actual, const void* buffer);
 [[nodiscard]] MgErr FWriteNewline(File file);
@@ -57,6 +57,7 @@ int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length,
 // A target outside the file gives kEndOfFileErr and goes to its nearest end.
 [[nodiscard]] MgErr FMSeek(File file, int32_t offset, int32_t mode);
 [[nodiscard]] MgErr FMSeek64(File file, int64_t offset, int32_t mode);
+// Places and sizes that 32 bits can't tell are kIOErr.
 [[nodiscard]] MgErr FMTell(File file, int32_t* position);
 [[nodiscard]] MgErr FMTell64(File file, int64_t* position);
 [[nodiscard]] MgErr FGetEOF(File file, int32_t* size);
@@ -96,6 +97,10 @@ void UnixUserUtil_GetGroupName(int32_t id, PStr name);
 [[nodiscard]] MgErr FMGetVolPath(ConstPath path, Path* volume);
 
 }  // extern "C"
+
+// Of files. The old one stays until the new one is whole.
+[[nodiscard]] MgErr FCopyOver(ConstPath source, ConstPath destination);
+[[nodiscard]] MgErr FMoveOver(ConstPath source, ConstPath destination);
 
 // kIOErr for whatever is no regular file: opening a device may have effects, and a pipe may wait for ever.
 [[nodiscard]] MgErr FMOpenRegularFile(File* file, ConstPath path, int32_t openMode);

@@ -1,23 +1,26 @@
 // Bytes at a place in a file that is known to lie inside it, or at its end: nobody looks again, since datalogs go to many
-// places for each record. Their streams have no buffer (DropBuffer), so what is read and written here can pass them by.
+// places for each record.
 #pragma once
 #include "files/manager/FileManager.h"
-#include "files/paths/UnixPath.h"
-#include "platform/FileBytes.h"
-#include "platform/FileSystem.h"
+#include "files/manager/FileStream.h"
 #include <algorithm>
 
-inline MgErr SeekPlace(File file, int64_t place) { return CheckedFileCall(target::fseek(file, place, SEEK_SET)); }
+inline MgErr SeekPlace(File file, int64_t place)
+{
+    const FileHolder holder(file->Lock());
+    return file->GoTo(place);
+}
 
-// The stream's position stays. Bytes that end too early are kCorruptErr: a file that promises more is damaged.
+// The file's position stays. Bytes that end too early are kCorruptErr: a file that promises more is damaged.
 inline MgErr ReadPlace(File file, int64_t place, int32_t size, void* data)
 {
-    const int32_t read = target::pread(fileno(file), data, uint32_t(size), place);
-    return read == size ? kNoErr : read < 0 ? kIOErr : kCorruptErr;
+    const FileHolder holder(file->Lock());
+    return file->ReadAt(place, data, uint32_t(size));
 }
 inline MgErr WritePlace(File file, int64_t place, int32_t size, const void* data)
 {
-    return target::pwrite(fileno(file), data, uint32_t(size), place) == size ? kNoErr : kIOErr;
+    const FileHolder holder(file->Lock());
+    return file->WriteAt(place, data, uint32_t(size));
 }
 
 // From the file's position to its end.

@@ -1,93 +1,42 @@
 // Open files of the file manager.
 #include "files/manager/FileManager.h"
-#include "files/manager/FilePlaces.h"
+#include "files/manager/FileStream.h"
 #include "files/paths/UnixPath.h"
 #include "text/strings/FormattedText.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
+#include <new>
 
-namespace {
+static constexpr int32_t kAccess[] = {  // ORDER FileOpenMode
+    target::kReadWrite, target::kReadOnly, target::kWriteOnly, target::kWriteOnly | target::kTruncate};
 
-struct Access {
-    int32_t flags;
-    const char* mode;
-};
-constexpr Access kAccess[] = {  // ORDER FileOpenMode
-    {target::kReadWrite, "r+"},
-    {target::kReadOnly, "r"},
-    {target::kWriteOnly, "w"},
-    {target::kWriteOnly | target::kTruncate, "w"},
-};
-
-MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode, int32_t flags)
+static MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode, int32_t flags)
 {
     if (!file)
         return kArgErr;
     *file = nullptr;
     if (openMode < 0 || openMode > 7 || denyMode < 0 || denyMode > 2)
         return kArgErr;
-    UnixPath text = UnixPath::Fresh(path);
+    const UnixPath text = UnixPath::Fresh(path);
     if (text.Error())
         return text.Error();
-    const Access& access = kAccess[openMode & 3];
-    int32_t descriptor = target::open(text, access.flags | flags, 0777);
-    if (descriptor < 0)
-        return CheckedFileCall(descriptor);
-    *file = target::fdopen(descriptor, access.mode);
-    if (*file)
-        return kNoErr;
-    MgErr err = CheckedFileCall(-1);
-    target::close(descriptor);
-    if (flags & target::kCreate)
-        target::unlink(text);
-    return err;
+    const int32_t access = kAccess[openMode & 3];
+    // First, so that nothing has happened to the file when there is no memory.
+    void* const memory = operator new(sizeof(FileStream), std::nothrow);
+    const int32_t descriptor = memory ? target::open(text, access | flags, 0777) : -1;
+    if (descriptor < 0) {
+        operator delete(memory);
+        return memory ? CheckedFileCall(descriptor) : MgErr(kMemErr);
+    }
+    *file = new (memory) FileStream(descriptor, !(access & target::kWriteOnly), access != target::kReadOnly);
+    return kNoErr;
 }
 
-// Why less was moved than was asked for. The C library tells this only by the stream's indicators, which are cleared so that it
-// can be used again. Another thread that uses it may have cleared them already: so nobody asks them whether all was moved.
-MgErr TakeStreamError(File file)
-{
-    const MgErr err = ferror(file) ? kIOErr : kEndOfFileErr;
-    clearerr(file);
-    return err;
-}
-
-MgErr Size(File file, int64_t* size)
-{
-    *size = target::fsize(file);
-    return CheckedFileCall(*size < 0 ? -1 : 0);
-}
-
-int64_t SaturatingAdd(int64_t a, int64_t b)
+static int64_t SaturatingAdd(int64_t a, int64_t b)
 {
     int64_t sum;
     return __builtin_add_overflow(a, b, &sum) ? (b < 0 ? INT64_MIN : INT64_MAX) : sum;
 }
-
-MgErr Extend(File file, int64_t size)
-{
-    int64_t position = target::ftell(file);
-    if (position < 0)
-        return CheckedFileCall(-1);
-    if (MgErr err = SeekPlace(file, size - 1))
-        return err;
-    const MgErr err = CheckedFileCall(target::fputc(0, file) < 0 ? -1 : 0);
-    clearerr(file);
-    const MgErr seekErr = SeekPlace(file, position);
-    return err ? err : seekErr;
-}
-
-MgErr Shorten(File file, int64_t size)
-{
-    int64_t position = target::ftell(file);
-    if (position < 0)
-        return CheckedFileCall(-1);
-    if (MgErr err = CheckedFileCall(target::ftruncate(fileno(file), size)))
-        return err;
-    return position > size ? SeekPlace(file, size) : kNoErr;
-}
-
-}  // namespace
 
 MgErr FMOpen(File* file, ConstPath path, int32_t openMode, int32_t denyMode) { return Open(file, path, openMode, denyMode, 0); }
 MgErr FMOpenRegularFile(File* file, ConstPath path, int32_t openMode) { return Open(file, path, openMode, kFMDenyNone, target::kOnlyRegular); }
@@ -106,35 +55,36 @@ MgErr FMClose(File file)
 {
     if (!file)
         return kArgErr;
-    return target::fclose(file) < 0 ? kIOErr : kNoErr;
+    const MgErr err = file->Close();
+    delete file;
+    return err ? kIOErr : kNoErr;
 }
 
 MgErr FMRead(File file, int32_t count, int32_t* actual, void* buffer)
 {
+    uint32_t read = 0;
+    MgErr err = kArgErr;
+    if (file && count >= 0) {
+        const FileHolder holder(file->Lock());
+        err = file->Read(buffer, uint32_t(count), &read);
+        err = err && err != kEndOfFileErr ? kIOErr : err;
+    }
     if (actual)
-        *actual = 0;
-    if (!file || count < 0)
-        return kArgErr;
-    int32_t read = int32_t(fread(buffer, 1, size_t(count), file));
-    if (actual)
-        *actual = read;
-    return read == count ? MgErr(kNoErr) : TakeStreamError(file);
+        *actual = int32_t(read);
+    return err;
 }
 
 MgErr FMWrite(File file, int32_t count, int32_t* actual, const void* buffer)
 {
+    uint32_t written = 0;
+    MgErr err = kArgErr;
+    if (file && count >= 0) {
+        const FileHolder holder(file->Lock());
+        err = file->Write(buffer, uint32_t(count), &written) ? kIOErr : kNoErr;
+    }
     if (actual)
-        *actual = 0;
-    if (!file || count < 0)
-        return kArgErr;
-    if (count == 0)
-        return kNoErr;
-    int32_t written = int32_t(fwrite(buffer, 1, size_t(count), file));
-    if (actual)
-        *actual = written;
-    const bool hasFailed = ferror(file) || written < count;  // what is still in the buffer counts as written
-    clearerr(file);
-    return hasFailed ? kIOErr : kNoErr;
+        *actual = int32_t(written);
+    return err;
 }
 
 MgErr FWriteNewline(File file) { return FMWrite(file, 1, nullptr, "\n"); }
@@ -152,8 +102,8 @@ MgErr FFlush(File file)
 {
     if (!file)
         return kArgErr;
-    bool flushed = target::fflush(file) >= 0 && target::ioctl(fileno(file), target::kSyncRequest, 0) >= 0;
-    return flushed ? kNoErr : kIOErr;
+    const FileHolder holder(file->Lock());
+    return file->Sync() ? kIOErr : kNoErr;
 }
 
 MgErr FMSeek(File file, int32_t offset, int32_t mode) { return FMSeek64(file, offset, mode); }
@@ -164,42 +114,52 @@ MgErr FMSeek64(File file, int64_t offset, int32_t mode)
         return kArgErr;
     if (mode == kFMFromCurrent && offset == 0)
         return kNoErr;
+    const FileHolder holder(file->Lock());
     if (mode == kFMFromStart && offset == 0)  // inside any file, whatever its size
-        return SeekPlace(file, 0);
-    int64_t position = mode == kFMFromCurrent ? target::ftell(file) : 0, size = 0;
-    if (MgErr err = position < 0 ? CheckedFileCall(-1) : Size(file, &size))
+        return file->GoTo(0);
+    if (mode == kFMFromCurrent && file->StepTo(SaturatingAdd(file->Position(), offset)))
+        return kNoErr;
+    int64_t size;
+    if (const MgErr err = file->Size(&size))
         return err;
-    int64_t goal = SaturatingAdd(mode == kFMFromStart ? 0 : mode == kFMFromCurrent ? position : size, offset);
-    MgErr err = SeekPlace(file, std::clamp<int64_t>(goal, 0, size));
+    const int64_t goal = SaturatingAdd(mode == kFMFromStart ? 0 : mode == kFMFromCurrent ? file->Position() : size, offset);
+    const MgErr err = file->GoTo(std::clamp<int64_t>(goal, 0, size));
     return err ? err : goal < 0 || goal > size ? kEndOfFileErr : kNoErr;
+}
+
+// For the older calls, which tell places and sizes in 32 bits. kIOErr: there are more.
+static MgErr Narrow(int64_t wide, int32_t* narrow)
+{
+    if (wide > INT32_MAX)
+        return kIOErr;
+    *narrow = int32_t(wide);
+    return kNoErr;
 }
 
 MgErr FMTell(File file, int32_t* position)
 {
-    int64_t wide = -1;
-    MgErr err = position ? FMTell64(file, &wide) : kArgErr;
-    if (position)
-        *position = int32_t(wide);
-    return err;
+    if (!position)
+        return kArgErr;
+    int64_t wide = 0;
+    *position = -1;
+    const MgErr err = FMTell64(file, &wide);
+    return err ? err : Narrow(wide, position);
 }
 
 MgErr FMTell64(File file, int64_t* position)
 {
     if (!file || !position)
         return kArgErr;
-    *position = target::ftell(file);
-    return CheckedFileCall(*position < 0 ? -1 : 0);
+    const FileHolder holder(file->Lock());
+    *position = file->Position();
+    return kNoErr;
 }
 
 MgErr FGetEOF(File file, int32_t* size)
 {
     int64_t wide = 0;
-    if (!size)
-        return kArgErr;
-    MgErr err = FGetEOF64(file, &wide);
-    if (!err)
-        *size = int32_t(wide);
-    return err;
+    const MgErr err = size ? FGetEOF64(file, &wide) : kArgErr;
+    return err ? err : Narrow(wide, size);
 }
 
 MgErr FGetEOF64(File file, int64_t* size)
@@ -207,7 +167,8 @@ MgErr FGetEOF64(File file, int64_t* size)
     if (!file || !size)
         return kArgErr;
     int64_t end = 0;
-    if (MgErr err = Size(file, &end))
+    const FileHolder holder(file->Lock());
+    if (MgErr err = file->Size(&end))
         return err;
     *size = end;
     return kNoErr;
@@ -219,12 +180,9 @@ MgErr FSetEOF64(File file, int64_t size)
 {
     if (!file || size < 0)
         return kArgErr;
-    int64_t current = 0;
-    if (MgErr err = FFlush(file))
-        return err;
-    if (MgErr err = FGetEOF64(file, &current))
-        return err;
-    return size > current ? Extend(file, size) : Shorten(file, size);
+    const FileHolder holder(file->Lock());
+    const MgErr err = file->Sync();
+    return err ? err : file->SetSize(size);
 }
 
 MgErr FLockOrUnlockRange(File file, ...) { return file ? kNoErr : kArgErr; }
@@ -234,7 +192,7 @@ MgErr FGetModDate(ConstPath path, File file, uint32_t* date, int32_t* locked)
     if (!date)
         return kArgErr;
     target::FileStatus status;
-    if (!file || target::fstat(fileno(file), &status) < 0)
+    if (!file || target::fstat(file->Descriptor(), &status) < 0)
         if (MgErr err = UnixPath(path).Stat(&status))
             return err;
     *date = TToStd(status.modified);

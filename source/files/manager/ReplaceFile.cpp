@@ -1,48 +1,183 @@
 #include "files/manager/ReplaceFile.h"
+#include "files/manager/FileStream.h"
+#include "files/manager/SystemDirs.h"
 #include "files/paths/UnixPath.h"
+#include "platform/Tasks.h"
+#include <memory>
+#include <new>
+#include <utility>
 
-static MgErr WriteAll(int32_t descriptor, std::span<const uint8_t> content)
+static constexpr char kPrefix[] = "jqp", kSuffix[] = ".tmp";
+
+static std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+
+// -- Temporary files. Whoever writes one has it locked: so what was left by an engine that ended can be told from it.
+
+static bool IsStillAt(const char* name, int32_t descriptor)
 {
-    FILE* const stream = target::fdopen(descriptor, "wb");
-    if (!stream) {
-        const MgErr err = CheckedFileCall(-1);
-        target::close(descriptor);
-        return err;
-    }
-    MgErr err = fwrite(content.data(), 1, content.size(), stream) == content.size() ? kNoErr : kDiskFullErr;
-    err = err ? err : CheckedFileCall(target::fflush(stream));
-    err = err ? err : CheckedFileCall(target::ioctl(descriptor, target::kSyncRequest, 0));
-    const MgErr closed = CheckedFileCall(target::fclose(stream));
-    return err ? err : closed;
+    target::FileStatus open, there;
+    return target::fstat(descriptor, &open) == 0 && target::stat(name, &there) == 0 && open.id == there.id && open.disk == there.disk;
 }
 
-static MgErr OpenBeside(const std::string& path, uint32_t permissions, std::string* temporary, int32_t* descriptor)
+static bool RemoveLeft(const char* name)
 {
-    MgErr err = kExistsErr;
-    for (int32_t number = 0; err == kExistsErr && number < 1000; number++) {
-        *temporary = path.substr(0, path.rfind('/') + 1) + "jqp" + std::to_string(number) + ".tmp";
-        *descriptor = target::open(temporary->c_str(), target::kReadWrite | target::kCreate | target::kExclusive, int32_t(permissions));
-        err = *descriptor < 0 ? CheckedFileCall(-1) : kNoErr;
+    const int32_t descriptor = target::open(name, target::kReadOnly | target::kOnlyRegular, 0);
+    const bool isRemoved = descriptor >= 0 && target::tryLock(descriptor) && IsStillAt(name, descriptor) && target::unlink(name) == 0;
+    if (descriptor >= 0)
+        target::close(descriptor);
+    return isRemoved;
+}
+
+void RemoveLeftReplacements()
+{
+    target::Folder* const folder = target::opendir(kTempFolder);
+    if (!folder)
+        return;
+    for (const char* name; target::readdir(folder, &name) == 0 && name;)
+        if (const std::string_view text = name; text.starts_with(kPrefix) && text.ends_with(kSuffix))
+            (void)RemoveLeft((std::string(kTempFolder) + "/" + name).c_str());
+    target::closedir(folder);
+}
+
+// -- Writing one
+
+FileReplacement::FileReplacement(ConstPath path)
+{
+    const UnixPath text = UnixPath::Fresh(path);
+    m_error = text.Error();
+    m_path = text;
+    Begin();
+}
+
+FileReplacement::FileReplacement(std::string path) : m_error(kNoErr), m_path(std::move(path)) { Begin(); }
+
+// In the folder for temporary files, which is cleaned at the start; beside the file if that is on another disk.
+void FileReplacement::Begin()
+{
+    target::FileStatus place, temporary;
+    if (!m_error && target::stat(m_path.c_str(), &place) == 0) {
+        m_error = place.IsFile() && place.mode & target::kModeOwnerWrite ? kNoErr : kPermissionErr;
+        m_permissions = place.mode & target::kModePermissions;
+    } else if (!m_error) {
+        m_error = CheckedFileCall(target::stat(FolderOf(m_path).c_str(), &place));
     }
+    if (m_error)
+        return;
+    const bool isSameDisk = target::stat(kTempFolder, &temporary) == 0 && temporary.disk == place.disk;
+    m_error = CreateIn(isSameDisk ? std::string(kTempFolder) + "/" : FolderOf(m_path));
+}
+
+MgErr FileReplacement::CreateIn(const std::string& folder)
+{
+    constexpr int32_t kMostAtATime = 1000;
+    MgErr err = kExistsErr;
+    for (int32_t number = 0; err == kExistsErr && number < kMostAtATime; number++)
+        err = Create(folder + kPrefix + std::to_string(number) + kSuffix);
     return err;
+}
+
+// kExistsErr: somebody else uses that name.
+MgErr FileReplacement::Create(const std::string& name)
+{
+    m_temporary = name;  // first: it may find no memory
+    void* const memory = operator new(sizeof(FileStream), std::nothrow);
+    if (!memory)
+        return kMemErr;
+    const auto create = [&] {
+        return target::open(name.c_str(), target::kReadWrite | target::kCreate | target::kExclusive, int32_t(m_permissions));
+    };
+    int32_t descriptor = create();
+    MgErr err = CheckedFileCall(descriptor);
+    if (err == kExistsErr && RemoveLeft(name.c_str()))
+        err = CheckedFileCall(descriptor = create());
+    if (!err && !(target::tryLock(descriptor) && IsStillAt(name.c_str(), descriptor))) {
+        target::close(descriptor);
+        err = kExistsErr;
+    }
+    if (err) {
+        operator delete(memory);
+        return err;
+    }
+    m_file = new (memory) FileStream(descriptor, true, true);
+    return kNoErr;
+}
+
+void FileReplacement::Drop()
+{
+    if (!m_file)
+        return;
+    target::unlink(m_temporary.c_str());
+    FMClose(std::exchange(m_file, nullptr));
+}
+
+MgErr FileReplacement::Finish()
+{
+    if (!m_error)
+        m_error = m_file->Sync();
+    return PutInPlace(true);
+}
+
+MgErr FileReplacement::FinishAsNew()
+{
+    if (!m_error)
+        m_error = m_file->WriteOut();
+    return PutInPlace(false);
+}
+
+MgErr FileReplacement::PutInPlace(bool overOld)
+{
+    const auto put = [&] {
+        if (m_modified)
+            target::utime(m_temporary.c_str(), *m_modified, *m_modified);
+        return CheckedFileCall((overOld ? target::replace : target::rename)(m_temporary.c_str(), m_path.c_str()));
+    };
+    if (!m_error) {
+        m_error = put();
+        if (m_error && errnoGet() == target::kOtherDisk && !CopyBeside())
+            m_error = put();
+    }
+    if (m_error)
+        Drop();
+    else
+        FMClose(std::exchange(m_file, nullptr));  // all that it had is in the file
+    return m_error;
+}
+
+// Not all that seems to be one disk is one.
+MgErr FileReplacement::CopyBeside()
+{
+    const std::string former = m_temporary;
+    const std::unique_ptr<FileStream> from(std::exchange(m_file, nullptr));
+    target::unlink(former.c_str());
+    MgErr err = CreateIn(FolderOf(m_path));
+    if (!err)
+        err = from->GoTo(0);
+    if (!err)
+        err = CopyRest(from.get(), m_file);
+    return err ? err : m_file->Sync();
+}
+
+MgErr CopyRest(File from, File to)
+{
+    uint8_t block[16384];
+    for (;;) {
+        uint32_t count = 0, written = 0;
+        const MgErr err = from->Read(block, sizeof block, &count);
+        if (err && err != kEndOfFileErr)
+            return err;
+        if (const MgErr writeErr = to->Write(block, count, &written))
+            return writeErr;
+        if (err)
+            return kNoErr;
+    }
 }
 
 MgErr ReplaceFile(ConstPath path, std::span<const uint8_t> content)
 {
-    const UnixPath place = UnixPath::Fresh(path);
-    target::FileStatus old;
-    if (place.Error())
-        return place.Error();
-    const bool isThere = place.Stat(&old) == kNoErr;
-    if (isThere && !(old.IsFile() && old.mode & target::kModeOwnerWrite))
-        return kPermissionErr;
-    std::string temporary;
-    int32_t descriptor = -1;
-    if (const MgErr err = OpenBeside(std::string(place), isThere ? old.mode & target::kModePermissions : 0666, &temporary, &descriptor))
-        return err;
-    MgErr err = WriteAll(descriptor, content);
-    err = err ? err : CheckedFileCall(target::replace(temporary.c_str(), place));
-    if (err)
-        target::unlink(temporary.c_str());
-    return err;
+    FileReplacement file(path);
+    uint32_t written = 0;
+    MgErr err = file.Error();
+    if (!err)
+        err = file.Stream()->Write(content.data(), uint32_t(content.size()), &written);
+    return err ? err : file.Finish();
 }

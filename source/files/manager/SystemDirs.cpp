@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr char kSystemFolder[] = "/c/fq-rt/system", kTempFolder[] = "/c/tmp", kVolume[] = "/c";
+static constexpr char kSystemFolder[] = "/c/fq-rt/system", kVolume[] = "/c";
 
 static MgErr StatVolume(ConstPath path, target::VolumeStatus* status)
 {

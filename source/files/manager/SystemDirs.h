@@ -3,6 +3,8 @@
 #include "files/paths/PathRef.h"
 #include <string>
 
+constexpr char kTempFolder[] = "/c/tmp";  // the system's
+
 // Gives the path of the application that the settings want started at boot, or nothing. The start of the engine
 // hands it over, since settings are kept in files; while it is null there is no such application.
 extern std::string (*gStartupAppSetting)();

@@ -137,7 +137,7 @@ void JQResFile::FindNames()
     m_names.clear();
     for (const ResTypeList& list : m_map.types)
         for (const ResEntry& entry : list.entries)
-            if (entry.hasName)
+            if (entry.hasName && m_map.Find(list.type, entry.id) == &entry)  // a damaged file can list a type twice: nobody finds the second
                 m_names.emplace(NameKey(list.type, entry.name), entry.id);  // of equal names the lowest id stays
     m_namesKnown = true;
 }

@@ -30,12 +30,13 @@ constexpr MgErr kNotWaitingErr = 74, kNoElementErr = 16, kNotInMemoryErr = 1004,
 
 // -- Attaching
 
-// Clones and members of libraries go by the name that the host is told with their state.
+// Clones go by the name that the host is told with their state.
 static Gexon* FindUnit(const std::string& name, JQContext* context)
 {
-    if (name.empty())
+    QualifiedName parts;
+    if (name.empty() || parts.FromString(name))
         return nullptr;
-    if (Gexon* const unit = FindKQByName(QualifiedName(name), context))
+    if (Gexon* const unit = FindKQByName(parts, context))
         return unit;
     for (TestSetIterator units(context); units; ++units)
         if ((*units)->m_identity.GetDelimitedName() == name)

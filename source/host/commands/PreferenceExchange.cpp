@@ -15,13 +15,14 @@
 #include "host/messages/PacketBuilder.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "net/PacketBlocks.h"
+#include "remotecall/ServerConnection.h"
 #include "server/NetworkServers.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <cstring>
 
 static constexpr uint32_t kWord = sizeof(uint32_t);
-static constexpr int32_t kServerOn = 206, kServerPort = 207, kWebServerOn = 229;
+static constexpr int32_t kServerOn = 206, kServerPort = 207, kServerAccess = 214, kServerIsStrict = 220, kWebServerOn = 229;
 
 // -- To the host
 
@@ -63,15 +64,10 @@ void BuildEmbeddedPath(PacketBuilder& packet)
 
 // -- The servers
 
-static void RestartServer(JQContext* context)
+static void MoveServer(JQContext* context)
 {
     IRemoteCallServer& server = Component<IRemoteCallServer>::Get();
-    if (!server.ListeningPort(context))
-        return;
-    MgErr err = server.SetServerStatus(context, false);
-    if (!err)
-        err = server.SetServerStatus(context, true);
-    if (err)
+    if (const MgErr err = server.ListeningPort(context) ? server.SetServerStatus(context, true) : MgErr(kNoErr))
         DBG_REPORT(kDWarn, "The server of remote calls can't change its port: err=" << err);
 }
 
@@ -188,7 +184,9 @@ void SettingsReader::ReadPreferences(uint32_t count, Data entries)
     if (std::ranges::count(changed, kServerOn))
         SwitchServer(m_context);
     else if (std::ranges::count(changed, kServerPort))
-        RestartServer(m_context);
+        MoveServer(m_context);
+    if (std::ranges::count(changed, kServerAccess) || std::ranges::count(changed, kServerIsStrict))
+        TSHandleACLChange(m_context);
     TakeServiceName(ReadText());
     const int32_t measures = ReadWord() != 0;
     (void)Store(kCfgBool, CfgToken(240), &measures);  // it holds for this run in any case

@@ -151,7 +151,7 @@ static void ChangeAccess(const Preference& preference, JQContext* context, const
     MgErr err = kArgErr;
     if (preference.kind == Preference::kContextAccess) {
         ServerAccess& access = context->Config().*preference.access;
-        err = StoreAppAccessList(texts, preference.listKind, preference.token, &access.patterns, &access.list,
+        err = StoreAppAccessList(texts, preference.listKind, TokenOfMainApp(preference.token, context), &access.patterns, &access.list,
                                  (gContextConfigDefaults.*preference.access).patterns);
     } else if (AccessSetting* const setting = GetAccessSetting(preference.token)) {
         err = StoreAppAccessList(texts, preference.listKind, preference.token, &setting->rules, nullptr, setting->defaultRules);

@@ -65,7 +65,6 @@ public:
     RTProtocol* Protocol() const { return m_protocol; }  // null: the connection has ended
     JQContext* Context() const { return m_context; }
 
-    bool HostIsLittleEndian() const { return m_hostIsLittleEndian; }
     void SetHostIsLittleEndian(bool little) { m_hostIsLittleEndian = little; }
 
     // The message received last. What reads on in a command keeps its tail.

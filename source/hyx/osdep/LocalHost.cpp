@@ -1,6 +1,6 @@
 #include "hyx/osdep/LocalHost.h"
+#include "core/threads/Lock.h"
 #include "hyx/Vector.h"
-#include "hyx/osdep/Locks.h"
 #include "platform/Host.h"
 #include <algorithm>
 #include <cstring>
@@ -75,7 +75,7 @@ private:
         m_foreignNames.push_back(name);
     }
 
-    CriticalSection m_lock;
+    Lock<"HostInfo"> m_lock;
     Vector<uint32_t> m_addresses;
     Vector<WString> m_names;
     Vector<WString> m_foreignNames;  // the oldest first

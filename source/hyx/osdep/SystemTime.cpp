@@ -1,5 +1,5 @@
+#include "core/threads/Lock.h"
 #include "hyx/osdep/LocalHost.h"
-#include "hyx/osdep/Locks.h"
 #include "hyx/osdep/SystemTime.h"
 #include "hyx/osdep/Thread.h"
 #include "platform/Clock.h"
@@ -59,7 +59,7 @@ private:
 
     uint64_t Now() const { return m_counter.now(CallQPC::k_FILETIME) + m_offset; }
 
-    CriticalSection m_lock;
+    Lock<"GuidClock"> m_lock;
     CallQPC m_counter;
     uint64_t m_offset = ConvertTime(CurrentSystemTime(), 1601, k100Nanoseconds, kRoundToZero) -
                         m_counter.now(CallQPC::k_FILETIME);

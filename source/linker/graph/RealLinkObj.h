@@ -57,7 +57,6 @@ public:
     int32_t LeakProofAdd() override;
     int32_t LeakProofRemove() override;
     MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
-    const LinkIdentity& PreRenameIdentity() const { return m_preRenameIdentity; }  // from before the first rename, else empty
 
 protected:
     SavableLinkObj(const LinkIdentity& identity, int32_t listed) : RealLinkObj(identity, listed) {}

@@ -5,10 +5,10 @@
 #include "linker/dataspace/DataSpaceKinds.h"
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/external/NodeLinkRefs.h"
+#include "linker/saved/SavedPlaces.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/instances/InstanceKQToOwnerKQRef.h"
-#include <algorithm>
 
 // -- References of data spaces
 
@@ -40,40 +40,16 @@ static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, c
     return kNoErr;
 }
 
-static int32_t PlaceSize(QuadChar kind) { return kind == DSToDSLinkRef::kType ? 8 : sizeof(void*); }
-
-// Whether a place is written over a part of another one. The same one may be named twice for one refee.
-static bool Overlaps(int32_t offset, int32_t size, const GenericList<int32_t>& others, int32_t sizeOfOthers, bool haveSameRefee)
+static MgErr ReadWithPlaces(OffsetLinkSaveInfo* info, JQDataReader* reader, LinkObj* refer)
 {
-    return std::ranges::any_of(others, [=](int32_t other) {
-        return other < offset + size && offset < other + sizeOfOthers && !(haveSameRefee && other == offset);
-    });
-}
-
-static bool IsSoundPlace(int32_t offset, const OffsetLinkSaveInfo& info, QuadChar kind, LinkObj* refer)
-{
-    const int32_t size = PlaceSize(kind);
-    if (!IsPlainBlockAt(static_cast<DSLinkObj*>(refer)->GetDS(), offset, size) || Overlaps(offset, size, info.offsets, size, true))
-        return false;
-    return std::ranges::none_of(refer->GetRefs(), [&](LinkRef* ref) {
-        const bool hasSameRefee = ref->GetType() == kind && ref->Identity().GetName().Equals(info.name);
-        return Overlaps(offset, size, static_cast<DataSpaceLinkRef*>(ref)->GetOffsets(), PlaceSize(ref->GetType()), hasSameRefee);
-    });
-}
-
-// kCorruptErr, too: the refee would be written over the program's own data, or over another refee.
-static MgErr ReadWithPlaces(OffsetLinkSaveInfo* info, JQDataReader* reader, LinkObj* refer, QuadChar kind)
-{
-    if (const MgErr err = info->UnFlatten(reader, refer->Identity()))
-        return err;
-    const bool areSound = std::ranges::all_of(info->offsets, [=](int32_t offset) { return IsSoundPlace(offset, *info, kind, refer); });
-    return areSound ? kNoErr : kCorruptErr;
+    const MgErr err = info->UnFlatten(reader, refer->Identity());
+    return err ? err : CheckPlaces(info->kind, info->name, info->offsets, refer);
 }
 
 static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     DSToDSLinkSaveInfo info(DSToDSLinkRef::kType);
-    if (const MgErr err = ReadWithPlaces(&info, reader, refer, DSToDSLinkRef::kType))
+    if (const MgErr err = ReadWithPlaces(&info, reader, refer))
         return err;
     const LinkIdentity refee = RefeeWithoutPath(info, refer);
     auto* ref = static_cast<DSToDSLinkRef*>(FindLinkRefInList(refer->GetRefs(), refee, DSToDSLinkRef::kType, false));
@@ -86,7 +62,7 @@ static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadSt
 static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     OffsetLinkSaveInfo info(DSToStaticKQLinkRef::kType);
-    const MgErr err = ReadWithPlaces(&info, reader, refer, DSToStaticKQLinkRef::kType);
+    const MgErr err = ReadWithPlaces(&info, reader, refer);
     DSToStaticKQLinkRef* ref;
     return err || !info.offsets.Count() ? err : MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load);
 }
@@ -94,7 +70,7 @@ static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
 static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     OffsetLinkSaveInfo info(DSToCallByRefLinkRef::kType);
-    if (const MgErr err = ReadWithPlaces(&info, reader, refer, DSToCallByRefLinkRef::kType))
+    if (const MgErr err = ReadWithPlaces(&info, reader, refer))
         return err;
     DSToCallByRefLinkRef* ref;
     return MakeOrMerge(&ref, LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path), refer, info.offsets, load);
@@ -114,6 +90,8 @@ static MgErr DSToExtFuncLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, L
         return err;
     DSToExtFuncLinkRef* ref;
     const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(info.FunctionName()), refer->Identity().GetContext(), &info.path);
+    if (const MgErr err = CheckPlaces(info.kind, refee.GetName(), info.offsets, refer))
+        return err;
     const MgErr err = MakeOrMerge(&ref, refee, refer, info.offsets, load);
     MarkIfMissing(refer, ref);
     return err;
@@ -122,7 +100,7 @@ static MgErr DSToExtFuncLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, L
 static MgErr DSToScriptLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     OffsetLinkSaveInfo info(DSToScriptLinkRef::kType);
-    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+    if (const MgErr err = ReadWithPlaces(&info, reader, refer))
         return err;
     DSToScriptLinkRef* ref;
     const MgErr err = MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load);
@@ -133,7 +111,7 @@ static MgErr DSToScriptLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, Lo
 static MgErr DSToCINLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     DSToCINLinkSaveInfo info(DSToCINLinkRef::kType);
-    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+    if (const MgErr err = ReadWithPlaces(&info, reader, refer))
         return err;
     DSToCINLinkRef* ref;
     const MgErr err = MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load,

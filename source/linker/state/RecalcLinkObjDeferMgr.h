@@ -12,7 +12,6 @@ public:
     void Defer();   // inside another one that defers, nothing changes
     void Resume();  // for good
     void SetRecalcOnResume() { m_recalcOnResume = true; }
-    bool RecalcsOnResume() const { return m_recalcOnResume; }  // an object became good meanwhile
 
     static RecalcLinkObjDeferMgr* gmInProgress;
 

@@ -390,17 +390,10 @@ static MgErr MoveFile(const PathRef& source, const PathRef* destination, int32_t
     if (const MgErr err = FNamePtr(&source, name))
         return err;
     *type = 0;
-    if (mode != kArchiveRemove) {
-        *step = kExtract;
-        const MgErr err = ArchiveExtractFile(source, destination, nullptr, type);
-        if (err || mode == kArchiveCopy) {
-            *step = err ? kExtract : kNoStep;
-            return err;
-        }
-    }
-    const MgErr err = RemoveFromArchive(source, name, step);
-    if (err && mode == kArchiveMove)
-        (void)FRemove(destination);  // it is still in the archive
+    if (mode != kArchiveCopy)  // no entry can leave its archive: so nothing moves, and what is at the destination stays
+        return RemoveFromArchive(source, name, step);
+    const MgErr err = ArchiveExtractFile(source, destination, nullptr, type);
+    *step = err ? kExtract : kNoStep;
     return err;
 }
 

@@ -212,8 +212,8 @@ static MgErr ExtractToFile(int32_t archive, int32_t id, ArchiveData* data, Const
 {
     FileOutputBuf buffer(destination);
     MgErr err = data->WriteToOutput(&buffer);
-    const MgErr closeErr = buffer.Close();
-    err = err ? err : closeErr;
+    if (!err)
+        err = buffer.Close();
     if (!err)
         err = SetDatesOfEntry(archive, id, destination);
     return err || !refnum ? err : ROpenFile(destination, kFMReadOnly, refnum, nullptr, nullptr);
@@ -250,7 +250,12 @@ static MgErr CreateTemporaryFile(TemporaryFile** out, File* file)
         if (!temporary.path)
             temporary.path = FTmpFilePath(temporary.format, nullptr);
         *out = &temporary;
-        return temporary.path ? FCreateAlways(file, temporary.path, FGetDefPerm(0666), kFMReadWrite, kFMDenyNone, nullptr) : kMemErr;
+        if (!temporary.path)
+            return kMemErr;
+        const MgErr err = FCreateAlways(file, temporary.path, FGetDefPerm(0666), kFMReadWrite, kFMDenyNone, nullptr);
+        if (!err)
+            (void)FRemove(temporary.path);  // it lasts as long as it is open, and no longer than the engine
+        return err;
     }
     return kIOErr;
 }

@@ -106,12 +106,6 @@ MgErr TxBuilder::EndTransaction()
     return CodeOf([&] { Flush(lock); });  // scopes end with this: nothing may leave it
 }
 
-void TxBuilder::SetCommitter(TxCommitter* committer)
-{
-    const std::lock_guard lock(m_lock);
-    m_committer = committer;
-}
-
 void TxBuilder::SetServerRef(uint32_t serverRef)
 {
     std::unique_lock lock(m_lock);

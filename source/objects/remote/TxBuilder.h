@@ -30,7 +30,6 @@ public:
     [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, bool forceEnd, uint32_t txID, bool lockUI);
     virtual MgErr EndTransaction();
 
-    void SetCommitter(TxCommitter* committer);
     void SetServerRef(uint32_t serverRef);
 
 private:

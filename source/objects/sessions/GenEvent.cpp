@@ -7,6 +7,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/kinds/containers/TDPtrTo.h"
 #include "types/kinds/texts/TDString.h"
@@ -134,7 +135,7 @@ MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, void* data)
             return kArgErr;
         AutoDSPtr<void*> datum(OrThrow(DSNewPClr(std::max(m_dataType.DataSize(), 1))));
         if (const MgErr err = CopyFields(m_libraryType, data ? *static_cast<void**>(data) : nullptr, m_dataType, datum)) {
-            (void)m_dataType.DeflateDatum(datum, 0);
+            ReleaseDatum(m_dataType, datum);
             return err;
         }
         events.CreateAndOccurEvent(MilliSecs(), id.GetKind(), eventCode, datum.Detach(), session, m_dataType, sender);

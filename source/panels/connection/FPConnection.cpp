@@ -4,6 +4,7 @@
 #include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "core/times/Uptime.h"
+#include "net/NConn.h"
 #include "net/PacketBlocks.h"
 #include "panels/connection/FPConnWriteQueElm.h"
 #include <algorithm>
@@ -22,10 +23,20 @@ FPConnection::FPConnection(ProtocolGlobals& globals, uint32_t number, const NCAd
 
 FPConnection::~FPConnection() { DSDisposeHandle(m_packet); }
 
+// The system gives him up no sooner than the settings say.
+static int32_t PatienceWith(const ProtocolGlobals& globals)
+{
+    constexpr uint64_t kLeastMs = 120000;
+    const uint64_t wanted = std::max({kLeastMs, globals.stallLimit * uint64_t(1000), uint64_t(gFP.inactivityLimit)});
+    return int32_t(std::min<uint64_t>(wanted, INT32_MAX));
+}
+
 void FPConnection::Accept(uint32_t socket)
 {
     m_socket = socket;
-    WatchPeer();
+    const int32_t patience = PatienceWith(m_globals);
+    if (const MgErr err = NCSetOption(socket, kNCPeerTimeout, &patience))
+        DBG_REPORT(kDPrintf, "Nobody will notice when a panel client vanishes, err=" << err);
 }
 
 int32_t FPConnection::TimeLeft() const

@@ -25,7 +25,7 @@ public:
         GetAppAsyncRef* async = nullptr;
         const MgErr err = gJQAppRefGetByTCP(gMyComputerJQContext, m_machine, m_port, m_timeoutMs, &ref, m_errorText, &async);
         return AnswerOf(err, async, [](MainCall& call, const GetAppAsyncRef& answer) {
-            static_cast<AppOpening&>(call).ref = answer.aRef;
+            static_cast<AppOpening&>(call).ref = answer.err ? 0 : answer.aRef;  // the number of one that failed is of no use to anybody
             return answer.err;
         });
     }
@@ -51,7 +51,7 @@ MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t
     return CodeOf([&] {
         const CountedPtr<AppOpening> opening(new AppOpening(machine, uint16_t(port), timeoutMs));
         const MgErr err = opening->Ask();
-        *appRef = opening->ref;
+        *appRef = err ? 0 : opening->ref;
         return Explain(err, errorText, opening->ErrorText());
     });
 }
@@ -197,7 +197,7 @@ MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, ui
 MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
                       char* errorText)
 {
-    const auto byName = [=](KQPlace* place) { return place->name.InsertPart(name, kListEnd); };
+    const auto byName = [=](KQPlace* place) { return place->name.FromString(name); };
     return OpenKQ(appRef, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
 }
 

@@ -34,16 +34,28 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
         DBG_REPORT(kDPrintf, "ThisApp::AppAttrVectorInternal : A remote app tried to get or set an app property (which is forbidden)!!");
         return kForbiddenErr;
     }
-    WorkOffVector(count, vector, options, {error, failingIndex, errorText}, PendingEntry::kPasses, [&](JQObjParamRec& entry, PStr) -> MgErr {
+    // Only one of them can answer later.
+    PropAsyncRefBase* pending = nullptr;
+    WorkOffVector(count, vector, options, {error, failingIndex, errorText}, [&](JQObjParamRec& entry, PStr) -> MgErr {
         const bool reads = entry.flags & kParamIsRead;
         const auto property = FindAppProperty(NumberOf(entry));
         if (!isLocal && property.flags & kLocalOnly)
             return kForbiddenErr;
         if (!isLocal && BringsOtherType(entry, property.TypeFor(reads)))
             return kFailureErr;
-        return reads ? AppGetAttribute(*this, property, entry.data) : AppSetAttribute(*this, property, entry.data, &entry, async);
+        if (reads)
+            return AppGetAttribute(*this, property, entry.data);
+        const MgErr err = AppSetAttribute(*this, property, entry.data, &entry, async && !pending ? &pending : nullptr);
+        if (err == kDoneLaterErr)
+            pending->erri = uint32_t(&entry - vector) + 1;
+        return err;
     });
-    return kNoErr;
+    if (!pending)
+        return kNoErr;
+    if (*error)
+        pending->ierr = *error, pending->erri = *failingIndex;
+    *async = pending;
+    return kDoneLaterErr;
 }
 
 MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,

@@ -93,7 +93,7 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* v
         return kBadKQRefErr;
     ServedKQ served(unit, *ref, "ThisApp::KQAttrVectorInternal");
     bool reserved = false;
-    WorkOffVector(count, vector, options, {error, failingIndex, errorText}, PendingEntry::kStops, [&](const JQObjParamRec& entry, PStr text) {
+    WorkOffVector(count, vector, options, {error, failingIndex, errorText}, [&](const JQObjParamRec& entry, PStr text) {
         return DoProperty(ref, served, reserved, isLocal, entry, text);
     });
     return kNoErr;

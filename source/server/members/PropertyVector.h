@@ -17,19 +17,17 @@ struct VectorOutcome {  // the caller's, written only for the first entry that f
     }
 };
 
-enum class PendingEntry { kPasses, kStops };
-
-// The step gets an entry and a place for its error text. What could not be read, and what is no longer read, gets defaults.
+// The step gets an entry and a place for its error text. What could not be read, and what is no longer read, gets defaults. An entry
+// that answers later holds up no other.
 template <class Step>
-void WorkOffVector(uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, const VectorOutcome& outcome, PendingEntry pending,
-                   Step step)
+void WorkOffVector(uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, const VectorOutcome& outcome, Step step)
 {
     const bool goesOn = options.Has(PropMethOptions::kGoOnAfterErrors);
     bool failed = false;
     for (uint32_t i = 0; i < count; i++) {
         uint8_t text[256] = {};
         const MgErr err = vector[i].data ? step(vector[i], text) : kNoErr;
-        if (!err || (err == kDoneLaterErr && pending == PendingEntry::kPasses))
+        if (!err || err == kDoneLaterErr)
             continue;
         if (!std::exchange(failed, true))
             outcome.Record(i, err, text);

@@ -7,8 +7,8 @@ constexpr MgErr kReservedByOtherErr = 1000, kKQLockedErr = 1044;
 
 Gexon* KQOfRef(const KQRef* ref)
 {
-    Gexon* const runs = ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
-    return runs && runs->Kind() != kPxCallerKQ ? runs : ref->targetKQ;
+    const DataSpace* const dataSpace = KQRefEffectiveDS(ref, false);
+    return dataSpace ? dataSpace->Header()->unit : ref->targetKQ;
 }
 
 ServedKQ::ServedKQ(Gexon* unit, const KQRef& ref, const char* caller)

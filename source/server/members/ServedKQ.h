@@ -3,7 +3,7 @@
 #include "server/KQRef.h"
 #include "units/Gexon.h"
 
-Gexon* KQOfRef(const KQRef* ref);  // a clone where the reference runs one, never its proxy caller. Null: it is gone
+Gexon* KQOfRef(const KQRef* ref);  // the one whose data space is the effective one: a clone, if the reference has an instance of its own. Null: it is gone
 
 class ServedKQ {
 public:

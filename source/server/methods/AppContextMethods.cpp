@@ -33,7 +33,9 @@ struct ShortText {
 static MgErr GiveApp(const AppMethodCall& call, uint32_t ref)
 {
     call.Give(0, ref);
-    return ref ? kNoErr : kArgErr;
+    if (!ref)
+        return kArgErr;
+    return call.Has(0) ? kNoErr : JQAppRefRelease(ref);  // nobody else would
 }
 
 static MgErr OpenApp(const AppMethodCall& call)
@@ -103,16 +105,20 @@ static MgErr DescribeIOName(const AppMethodCall& call)
 
 // -- Units
 
-static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t options, int32_t result, KQRef** out = nullptr)
+// The unit stays open as long as the caller keeps the reference: if he doesn't want it, only until this is over.
+static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t options, int32_t result, KQPersistFlags2 marks = KQPersistFlags2())
 {
     KQRef* ref = nullptr;
     call.Give(result, 0u);
     const MgErr err = call.app.GetRefByPath(call.app.GetSelfRef(), &path, TDR(), options, nullptr, nullptr, &ref, call.errorText, nullptr);
-    if (!err && ref)
-        call.Give(result, ref->selfRef);
-    if (out)
-        *out = ref;
-    return err;
+    if (err || !ref)
+        return err;
+    if (ref->targetKQ)
+        ref->targetKQ->m_persistFlags2 |= marks;
+    if (!call.Has(result))
+        return KQRefRelease(ref->selfRef);
+    call.Give(result, ref->selfRef);
+    return kNoErr;
 }
 
 // Clients elsewhere can't switch off what decides about them.
@@ -124,14 +130,7 @@ static uint32_t OptionsOf(const AppMethodCall& call, int32_t i)
 
 static MgErr Instantiate(const AppMethodCall& call) { return OpenKQ(call, call.PathValue(1), kKQRefInstantiates, 0); }
 
-static MgErr OpenSystemKQ(const AppMethodCall& call)
-{
-    KQRef* ref = nullptr;
-    const MgErr err = OpenKQ(call, call.PathValue(1), OptionsOf(call, 2), 0, &ref);
-    if (!err && ref && ref->targetKQ)
-        ref->targetKQ->m_persistFlags2 |= kKQSystem;
-    return err;
-}
+static MgErr OpenSystemKQ(const AppMethodCall& call) { return OpenKQ(call, call.PathValue(1), OptionsOf(call, 2), 0, kKQSystem); }
 
 static MgErr OpenSentKQ(const AppMethodCall& call, const std::string& file)
 {
@@ -179,9 +178,10 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     const ShortText name(call, 1);
     if (!name.text[0] || !call.Has(2))
         return kArgErr;
+    const std::string value = call.Text(2);
     const int32_t inMemoryOnly = call.Value<int32_t>(3);
-    return kOfTarget ? TargetAppSetConfigSettings(call.app.GetSelfRef(), kCfgLStr, name.text, call.Place(2), inMemoryOnly)
-                     : call.context.CfgWrite(kCfgLStr, call.Text(1).c_str(), call.Place(2), inMemoryOnly);
+    return kOfTarget ? TargetAppSetConfigSettings(call.app.GetSelfRef(), kCfgStdString, name.text, &value, inMemoryOnly)
+                     : call.context.CfgWrite(kCfgStdString, call.Text(1).c_str(), &value, inMemoryOnly);
 }
 
 template <int32_t kNumber> static void Exchange(const AppMethodCall& call, int32_t newValue, int32_t oldValue)

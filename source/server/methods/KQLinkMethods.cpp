@@ -1,4 +1,5 @@
 // Methods that lead from a unit to others: instances in its file, what it needs, its neighbours in a library.
+#include "classes/api/MemberItems.h"
 #include "core/JQExcept.h"
 #include "exec/calls/CallChain.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -104,14 +105,14 @@ static MgErr HandOverRelease(const KQMethodCall& call)
     return HandOverCleanupProc(unit, CleanupOf(kReleaseKQRef), argument) ? kNoErr : kFailureErr;
 }
 
-// -- Neighbours in the library
+// -- Neighbours in the library. The control of a class's private data is none: it is a part of the class.
 
 static void CollectMembers(const LibraryFolder& folder, std::vector<LibraryAbstractKQItem*>* members)
 {
     for (const auto& item : folder.Children())
         if (item->InheritsFrom(LibraryFolder::kType))
             CollectMembers(static_cast<const LibraryFolder&>(*item), members);
-        else if (item->InheritsFrom(LibraryAbstractKQItem::kType))
+        else if (item->InheritsFrom(LibraryAbstractKQItem::kType) && !item->Is(PrivateDataCtlItem::kType))
             members->push_back(static_cast<LibraryAbstractKQItem*>(item.get()));
 }
 

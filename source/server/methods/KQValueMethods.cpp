@@ -67,7 +67,7 @@ private:
 
 static DSHeader* DataOf(const KQMethodCall& call)
 {
-    MarkKQRefMethodUse(&call.ref, false);
+    MarkKQRefMethodUse(&call.ref);
     DataSpace* const dataSpace = KQRefEffectiveDS(&call.ref, false);
     return dataSpace ? dataSpace->Header() : nullptr;
 }

@@ -165,9 +165,10 @@ static DataSpace* RunningSpaceOf(const KQRef* ref)
 {
     if (ref->reservation != kKQRefReserved)
         return nullptr;
-    if (ref->proxyCaller)
-        return IsPxCalling(ref) ? ref->proxyCaller : nullptr;
-    return ref->kqroFlags & kKqroRunning && HasClone(ref) ? ref->targetDS : nullptr;
+    if (ref->proxyCaller && IsPxCalling(ref))
+        return ref->proxyCaller;
+    const bool hasInstance = ref->proxyCaller ? ref->refFlags & kKQRefOwnChoiceOfDS : HasClone(ref);
+    return ref->kqroFlags & kKqroRunning && hasInstance ? KQRefEffectiveDS(ref, true) : nullptr;
 }
 
 bool StopRunOf(const KQRef* ref)

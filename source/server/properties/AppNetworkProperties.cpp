@@ -5,6 +5,7 @@
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "host/connection/RTProtocol.h"
+#include "remotecall/ServerConnection.h"
 #include "server/AccessSettings.h"
 #include "server/AsyncRef.h"
 #include "server/NetworkServers.h"
@@ -62,12 +63,15 @@ static void WritePort(ThisApp& app, ValueCell value)
     if (port > UINT16_MAX)
         throw JQExcept(kOutOfRangeErr, nullptr, _fileName_, __LINE__);
     JQContext* const context = app.GetContext();
-    context->Config().tcpPortOverride = int32_t(port);
+    ContextConfig& config = context->Config();
+    const int32_t before = std::exchange(config.tcpPortOverride, int32_t(port));
     if (!Server().ListeningPort(context))
         return;
-    const PortForNow now(context->Config());
-    OrThrow(Server().SetServerStatus(context, false));
-    OrThrow(Server().SetServerStatus(context, true));
+    const PortForNow now(config);
+    const MgErr err = Server().SetServerStatus(context, true);  // which moves it there
+    if (err)
+        config.tcpPortOverride = before;
+    OrThrow(err);
 }
 
 static void ReadServiceName(ThisApp& app, ValueCell value)
@@ -91,16 +95,18 @@ static void HasHost(ThisApp& app, ValueCell value)
 
 // -- Access lists
 
-static void WriteKQAccess(ThisApp& app, ValueCell value)
+static void WriteAccess(const JQContext* context, ValueCell value, AccessListKind kind, int32_t token, ServerAccess ContextConfig::* which)
 {
-    ServerAccess& access = app.GetContext()->Config().kq;
-    OrThrow(SetAppAccessList(value.Texts(), AccessListKind::kUnits, 182, &access.patterns, &access.list, gContextConfigDefaults.kq.patterns));
+    ServerAccess& access = context->Config().*which;
+    OrThrow(SetAppAccessList(value.Texts(), kind, TokenOfMainApp(token, context), &access.patterns, &access.list, (gContextConfigDefaults.*which).patterns));
 }
+
+static void WriteKQAccess(ThisApp& app, ValueCell value) { WriteAccess(app.GetContext(), value, AccessListKind::kUnits, 182, &ContextConfig::kq); }
 
 static void WriteTcpAccess(ThisApp& app, ValueCell value)
 {
-    ServerAccess& access = app.GetContext()->Config().tcp;
-    OrThrow(SetAppAccessList(value.Texts(), AccessListKind::kHosts, 181, &access.patterns, &access.list, gContextConfigDefaults.tcp.patterns));
+    WriteAccess(app.GetContext(), value, AccessListKind::kHosts, 181, &ContextConfig::tcp);
+    TSPostACLChange(app.GetContext());
 }
 
 template <int32_t kNumber> static AccessSetting& WebAccess() { return *OrThrow(GetAccessSetting(kNumber)); }
@@ -119,6 +125,13 @@ class WebServerStatusAsyncRef final : public PropAsyncRefBase {
 public:
     WebServerStatusAsyncRef(ThisApp& app, JQObjParamRec* entry) : PropAsyncRefBase(&app, kClassApplication, 1, entry) {}
     const char* GetClassString() const override { return "WebServerStatusAsyncRef"; }
+    // The vector has said which entry this is, or which one has failed before.
+    void Finish(MgErr result, const std::string& errorText, ConnInfo* reply) override
+    {
+        ierr = ierr ? ierr : result;
+        erri = ierr ? erri : 0;
+        PropAsyncRefBase::Finish(kNoErr, errorText, reply);
+    }
 };
 
 }  // namespace
@@ -194,8 +207,7 @@ static void WriteDebugger(ThisApp& app, ValueCell value)
 
 static void WriteDebugAccess(ThisApp& app, ValueCell value)
 {
-    ServerAccess& access = WithDebugger(app)->Config().debug;
-    OrThrow(SetAppAccessList(value.Texts(), AccessListKind::kHosts, 444, &access.patterns, &access.list, gContextConfigDefaults.debug.patterns));
+    WriteAccess(WithDebugger(app), value, AccessListKind::kHosts, 444, &ContextConfig::debug);
 }
 
 // -- Panels

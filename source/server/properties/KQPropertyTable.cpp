@@ -5,6 +5,8 @@
 #include "exec/dataspace/DataSpace.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IRemotePanel.h"
+#include "libraries/JQLibrary.h"
+#include "libraries/LibraryRefs.h"
 #include "linker/rename/RenameUnit.h"
 #include "server/NetworkServers.h"
 #include "server/ThisApp.h"
@@ -111,13 +113,22 @@ static void OwningApplication(KQRef& ref, Gexon&, ValueCell value)
     Fail(kFailureErr);
 }
 
-// By the library that it refers to.
+static bool IsListedByItsLibrary(const Gexon& unit, const std::string& name)
+{
+    auto* const library = static_cast<JQLibrary*>(unit.m_library);
+    return library && library->FindKQItem(LinkIdentity::LinkIdentityRenamed(unit.m_identity, NameInLibrary(library->Identity().GetName(), name)));
+}
+
+// By the library that it refers to. Only where programs are written can that list other units: one that left it, or came, against the
+// list couldn't run any more.
 static void MoveInLibrary(KQRef&, Gexon& unit, ValueCell value)
 {
     constexpr MgErr kInUseErr = 1000;
     const std::string name = unit.m_identity.SimpleName();
     if (value.IsTrue() == unit.IsInLibrary())
         return;
+    if (unit.m_persistFlags2 & kKQClassPrivateData || value.IsTrue() != IsListedByItsLibrary(unit, name))
+        Fail(kNotInThisSystemErr);
     if (unit.m_execution.GetKQExecState() > kKQIdle)
         Fail(kInUseErr);
     if (value.IsTrue())

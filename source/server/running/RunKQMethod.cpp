@@ -153,7 +153,7 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     if (const MgErr err = CheckRun(ref, unit))
         return err;
     LogRun(unit);
-    MarkKQRefMethodUse(ref, true);
+    MarkKQRefMethodUse(ref);
     auto run = std::make_unique<ThisAppKQMethAsyncRef>(ref, unit);
     if (const MgErr err = Start(ref, unit, options.flushAutoSaves))
         return err;
@@ -185,11 +185,11 @@ MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRe
     return err;
 }
 
-void MarkKQRefMethodUse(KQRef* ref, bool ownChoice)
+void MarkKQRefMethodUse(KQRef* ref)
 {
     if (ref->kqroFlags & kKqroMethodUse || !ref->targetKQ)
         return;
-    DataSpace* const dataSpace = KQRefEffectiveDS(ref, ownChoice);
+    DataSpace* const dataSpace = KQRefEffectiveDS(ref, false);
     ref->kqroFlags |= kKqroMethodUse;
     ref->targetKQ->m_flags3 |= kKQRecordsDSNow;
     if (dataSpace && dataSpace->Header()->unit)

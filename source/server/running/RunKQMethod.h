@@ -15,7 +15,7 @@ struct RunKQOptions {
 [[nodiscard]] MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRef** async);
 
 // Methods and properties that work on the unit's data: from now on it keeps what its panel would show.
-void MarkKQRefMethodUse(KQRef* ref, bool ownChoice);
+void MarkKQRefMethodUse(KQRef* ref);
 
 // References whose release waits for the main loop, although their unit is being removed, end now.
 void CallAllAutoKQRefReleaseProcs();

@@ -1,6 +1,7 @@
 #include "services/events/FiredEvent.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include <algorithm>
 
 MgErr NewConvertedCopy(const TDR& type, const void* source, const TDR& copyType, void** copy)
@@ -26,7 +27,7 @@ void DisposeDatum(const TDR& type, void* datum)
 {
     if (!datum)
         return;
-    (void)type.DeflateDatum(datum, 0);  // how much it was doesn't matter
+    ReleaseDatum(type, datum);
     DSDisposePtr(datum);
 }
 

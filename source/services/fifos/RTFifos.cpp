@@ -72,7 +72,8 @@ public:
     {
         if (!gFifoJar.IsValid() || !gFifoJar.AcquireCookieInfo(refnum, &m_descriptor))
             m_descriptor = nullptr;
-        else if (m_descriptor->isDeleted)
+        m_wasDeleted = m_descriptor && m_descriptor->isDeleted;
+        if (m_wasDeleted)
             Release(refnum, std::exchange(m_descriptor, nullptr));
     }
     ~FifoUse()
@@ -82,6 +83,7 @@ public:
     }
     FifoUse(const FifoUse&) = delete;
     explicit operator bool() const { return m_descriptor; }
+    bool WasDeleted() const { return m_wasDeleted; }  // and somebody still uses it
     Fifo* operator->() const { return m_descriptor->fifo.get(); }
     FifoLibrary::Instance Instance() const { return m_descriptor->instance; }
     // False: somebody else has.
@@ -97,6 +99,7 @@ public:
 private:
     const uint32_t m_refnum;
     FIFODescriptor* m_descriptor = nullptr;
+    bool m_wasDeleted = false;
 };
 
 }  // namespace
@@ -239,7 +242,9 @@ static MgErr DeleteOne(uint32_t refnum, bool removesCleanup, std::shared_ptr<Fif
     if (removesCleanup && !RTSetCleanupProc(DeleteForgotten, CleanupArgument(refnum), kCleanupRemove))
         return kBadFifoRefErr;
     const FifoUse use(refnum);
-    return use && use.DeleteRefnum(fifo) ? kNoErr : kBadFifoRefErr;
+    if (!use && !use.WasDeleted())
+        return kBadFifoRefErr;
+    return use && use.DeleteRefnum(fifo) ? kNoErr : kFifoDeletedErr;
 }
 
 MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removesCleanup)

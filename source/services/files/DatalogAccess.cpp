@@ -3,11 +3,11 @@
 #include "core/memory/AutoDeletor.h"
 #include "data/space/FlatString.h"
 #include "data/space/TempDatum.h"
+#include "files/manager/FilePlaces.h"
+#include "files/manager/ReplaceFile.h"
 #include "services/files/DatalogIndex.h"
-#include "services/files/FileAside.h"
 #include "services/files/FileData.h"
 #include "services/files/FileOpening.h"
-#include "files/manager/FilePlaces.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <array>
@@ -44,9 +44,6 @@ static MgErr FindRecords(const TDR& type, const TDR& record, LStrHandle flat, Re
 static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data)
 {
     const RecordFormat& records = file->records;
-    DatalogHeader header;
-    if (const MgErr err = ReadDatalogHeader(file->file, &header))
-        return err;
     FlattenBuffer buffer;
     auto* const flat = reinterpret_cast<LStrHandle*>(buffer.Slot());
     if (const MgErr err = FlattenInLStrCore(flat, type, data, records.version, 0, GetNonSwappingEndianizer()))
@@ -54,9 +51,16 @@ static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data
     RecordsInDatum found;
     if (const MgErr err = FindRecords(type, records.type, *flat, &found))
         return err;
+    const DatalogHolder turn(file);
+    DatalogHeader header;
+    if (const MgErr err = turn.ReadHeader(&header))
+        return err;
+    turn.Forget();
     const uint32_t before = header.count, size = uint32_t(LHStrLen(*flat)) - found.start;
     MgErr err = AppendDatalogRecords(file->file, records, LHStrBuf(*flat) + found.start, size, found.count, &header);
     file->currentRecord = header.count;
+    if (!err)
+        turn.Keep(header);
     // What a crash costs is at most what the last block of the index names.
     if (!err && found.count && (!before || (before - 1) / kPlacesInBlock != (header.count - 1) / kPlacesInBlock))
         err = FFlush(file->file);
@@ -113,6 +117,7 @@ MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map
     if (!record || !IsRecord(count ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
         return kNoDatalogErr;
     const DataFormat format{file->records.version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
+    const FileHolder turn(file->file->Lock());
     const MgErr err = count ? ReadRecords(file, count, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format);
     return CheckUnbufferedIOSize(err, refnum, 0, true);
 }
@@ -124,6 +129,8 @@ MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex,
     const UsedFile file(refnum);
     if (!file || !TypeAt(map, refnumTypeIndex).IsDataLogFileRefType())
         return kArgErr;
+    const DatalogHolder turn(file);
+    turn.Forget();
     DatalogHeader header;
     if (const MgErr err = file->records.type ? ReadDatalogHeader(file->file, &header) : kNoDatalogErr)
         return err;
@@ -172,30 +179,20 @@ static MgErr CopyRecords(const UsedFile& from, uint32_t count, const JQContext* 
     return err;
 }
 
-static MgErr PutInPlaceOf(const PathRef& old, const PathRef& path)
-{
-    FileAside aside(old);
-    const MgErr err = FMove(&path, &old);
-    if (!err)
-        aside.Drop();
-    return err;
-}
-
-static MgErr MakeConverted(const UsedFile& from, const PathRef& path, const JQContext* context, RecordFormat* records)
+static MgErr MakeConverted(const UsedFile& from, const JQContext* context, RecordFormat* records)
 {
     DatalogHeader header;
     if (const MgErr err = ReadDatalogHeader(from->file, &header))
         return err;
     if (header.version >= kCurDtlgFileVers)
         return kNewerDatalogErr;
-    File file = nullptr;
-    if (const MgErr err = FCreateAlways(&file, &path, FGetDefPerm(0666), kFMReadWrite, kFMDenyNone, nullptr))
-        return err;
-    MgErr err = StartDatalog(file, records);
+    FileReplacement converted(&from->path);
+    MgErr err = converted.Error();
     if (!err)
-        err = CopyRecords(from, header.count, context, file, *records);
-    const MgErr closeErr = FMClose(file);
-    return err ? err : closeErr;
+        err = StartDatalog(converted.Stream(), records);
+    if (!err)
+        err = CopyRecords(from, header.count, context, converted.Stream(), *records);
+    return err ? err : converted.Finish();
 }
 
 MgErr UpgradeDatalogFile(uint32_t refnum, int32_t deny, const JQContext* context)
@@ -203,19 +200,12 @@ MgErr UpgradeDatalogFile(uint32_t refnum, int32_t deny, const JQContext* context
     const UsedFile from(refnum);
     if (!from || !from->records.type)
         return from ? kNoDatalogErr : kArgErr;
-    const PathRef path = NewTemporaryPath();
+    const DatalogHolder turn(from);
     RecordFormat records{from->records.type};
-    MgErr err = MakeConverted(from, path, context, &records);
-    if (!err)
-        err = PutInPlaceOf(from->path, path);
-    if (err) {
-        (void)FRemove(&path);
+    if (const MgErr err = MakeConverted(from, context, &records))
         return err;
-    }
     File file = nullptr;
-    err = FMOpen(&file, &from->path, from->access, deny);
-    if (!err)
-        DropBuffer(file);
+    MgErr err = FMOpen(&file, &from->path, from->access, deny);
     if (!err)
         err = ExchangeFile(refnum, file, records, 0);
     if (err && file)

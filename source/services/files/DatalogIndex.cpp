@@ -63,15 +63,22 @@ MgErr DatalogIndex::ReadLeaf(uint32_t record, PlaceBlock* places) const
 
 // -- Growing. Blocks are tied in from the top; what a failure leaves of that is done again the next time.
 
+MgErr DatalogIndex::FindEnd(int64_t* end) const
+{
+    *end = m_header->end;
+    return *end ? MgErr(kNoErr) : FGetEOF64(m_file, end);
+}
+
 MgErr DatalogIndex::AddBlock(uint32_t* block) const
 {
     static constexpr uint8_t kNothing[kBlockSize] = {};
     int64_t end;
-    if (const MgErr err = FGetEOF64(m_file, &end))
+    if (const MgErr err = FindEnd(&end))
         return err;
     if (end > int64_t(UINT32_MAX - kBlockSize))
         return kDiskFullErr;
     *block = uint32_t(end);
+    m_header->end = end + kBlockSize;
     return WritePlace(m_file, end, kBlockSize, kNothing);
 }
 
@@ -97,6 +104,10 @@ MgErr DatalogIndex::AddRoot()
 MgErr DatalogIndex::PrepareEntry(uint32_t* place)
 {
     const uint32_t record = m_header->count;
+    if (m_header->leaf && !BeginsBlock(0, record)) {
+        *place = m_header->leaf + 4 * EntryAt(0, record);
+        return kNoErr;
+    }
     const int32_t height = HeightFor(record);
     if (!record || height > HeightFor(record - 1))
         if (const MgErr err = AddRoot())
@@ -114,6 +125,7 @@ MgErr DatalogIndex::PrepareEntry(uint32_t* place)
             return err;
     }
     *place = block + 4 * EntryAt(0, record);
+    m_header->leaf = block;
     return CheckBlock(block);
 }
 
@@ -121,7 +133,7 @@ MgErr DatalogIndex::AppendAt(uint32_t entry, const uint8_t* data, std::span<cons
 {
     const uint64_t size = std::accumulate(sizes.begin(), sizes.end(), uint64_t(0));
     int64_t end;
-    if (const MgErr err = FGetEOF64(m_file, &end))
+    if (const MgErr err = FindEnd(&end))
         return err;
     if (end + size > UINT32_MAX || size > INT32_MAX)
         return kDiskFullErr;
@@ -134,6 +146,7 @@ MgErr DatalogIndex::AppendAt(uint32_t entry, const uint8_t* data, std::span<cons
         err = WritePlace(m_file, entry, int32_t(4 * sizes.size()), places.data());
     if (err)
         (void)FSetEOF64(m_file, end);
+    m_header->end = end + int64_t(size);
     return err;
 }
 

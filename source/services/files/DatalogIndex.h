@@ -20,6 +20,7 @@ public:
     [[nodiscard]] MgErr LowerTo(uint32_t count);  // the root for so few records
 
 private:
+    MgErr FindEnd(int64_t* end) const;
     MgErr CheckBlock(uint32_t block) const;
     MgErr ReadEntry(uint32_t block, uint32_t entry, uint32_t* place) const;
     MgErr FindLeaf(uint32_t record, uint32_t* leaf) const;

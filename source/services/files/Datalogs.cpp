@@ -13,8 +13,6 @@
 constexpr QuadChar kDatalogMagic = MakeQuadChar("DTLG");
 constexpr int32_t kSameRecordType = int32_t(kCmpAnyTypedef | kCmpCallable | kCmpNoElementSizes | kCmpNoThralls | kCmpSkipTags);
 
-void DropBuffer(File file) { (void)setvbuf(file, nullptr, _IONBF, 0); }  // it goes more slowly with one
-
 // -- The head of a file
 
 MgErr ReadDatalogHeader(File file, DatalogHeader* header)
@@ -62,7 +60,6 @@ MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* head
 
 MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld)
 {
-    DropBuffer(file);
     int64_t position;
     if (const MgErr err = FMTell64(file, &position))
         return err;
@@ -100,7 +97,6 @@ uint32_t FindDatalogSaveVersion(const TDR& type)
 
 MgErr StartDatalog(File file, RecordFormat* records)
 {
-    DropBuffer(file);
     records->version = FindDatalogSaveVersion(records->type);
     MgErr err = WriteDatalogHeader(file, {kDatalogMagic, records->version, 0, 0});
     if (!err)
@@ -112,10 +108,35 @@ MgErr StartDatalog(File file, RecordFormat* records)
     writer.WriteTD(records->type);
     records->dataStart = kDatalogHeaderSize + buffer.GetBytesWritten();
     err = writer.GetError();
-    return err ? err : buffer.Close();
+    if (!err)
+        err = buffer.Close();
+    return err ? err : file->WriteOut();  // others may open the file, too
 }
 
 // -- Records
+
+// One may serve several files, so that none has to be made and kept for each.
+DatalogHolder::LastWritten& DatalogHolder::LastWrittenOf(const FileId& id)
+{
+    static constinit LastWritten all[32]{};
+    return all[(id.file ^ id.disk) % std::size(all)];
+}
+
+MgErr DatalogHolder::ReadHeader(DatalogHeader* header) const
+{
+    int64_t size;
+    if (m_last->id == m_used->id && !m_used->file->Size(&size) && size == m_last->header.end) {
+        *header = m_last->header;
+        return kNoErr;
+    }
+    return ReadDatalogHeader(m_used->file, header);
+}
+
+void DatalogHolder::Keep(const DatalogHeader& header) const
+{
+    m_last->id = m_used->id;
+    m_last->header = header;
+}
 
 bool HasFixedSize(const TDR& recordType) { return !recordType.DataShapeOne() && recordType.IsFlatDataFixedSize(); }
 
@@ -167,12 +188,13 @@ static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* 
     if (size != uint64_t(count) * recordSize)
         return kArgErr;  // all that follow would be out of place
     const int64_t place = records.dataStart + int64_t(header->count) * recordSize;
-    MgErr err = CheckPlace(file, place);
+    MgErr err = place == header->end ? MgErr(kNoErr) : CheckPlace(file, place);
     if (!err)
         err = WritePlace(file, place, int32_t(size), data);
     if (err)
         return err;
     header->count += count;
+    header->end = place + size;
     return WriteDatalogHeader(file, *header);
 }
 

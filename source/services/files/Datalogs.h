@@ -4,7 +4,9 @@
 // kNoDatalogErr: no datalog, or one of another type. kNewerDatalogErr, kOlderDatalogErr: its version is not known.
 // kCorruptErr: a place that it names lies outside.
 #pragma once
+#include "core/threads/Lock.h"
 #include "exec/dataspace/DSHeader.h"
+#include "files/manager/FileStream.h"
 #include "services/files/FileRefnums.h"
 #include "types/core/DSTM.h"
 
@@ -17,11 +19,12 @@ struct DatalogHeader {
     uint32_t version;
     uint32_t count;  // of the records
     uint32_t root;   // place of the index; 0: there is none
+    // Not in the file. What whoever appends has learnt; 0: not known.
+    uint32_t leaf = 0;  // the index's last lowest block
+    int64_t end = 0;    // of the file
 };
 constexpr int64_t kDatalogHeaderSize = 16;
 
-// For the stream of a datalog, once it is open: each access goes to another place, where a buffer would only cost.
-void DropBuffer(File file);
 [[nodiscard]] MgErr ReadDatalogHeader(File file, DatalogHeader* header);
 [[nodiscard]] MgErr WriteDatalogHeader(File file, const DatalogHeader& header);
 // The type, its end and the version of the records.
@@ -35,6 +38,31 @@ uint32_t FindDatalogSaveVersion(const TDR& type);
 
 bool HasFixedSize(const TDR& recordType);
 uint32_t FlatRecordSize(const RecordFormat& records);  // of those with a fixed size
+
+// The file is the caller's alone meanwhile, whichever refnums lead to it: records of parallel loops come one after the other.
+class DatalogHolder {
+public:
+    explicit DatalogHolder(const UsedFile& file) : DatalogHolder(file, &LastWrittenOf(file->id)) {}
+
+    // Not from the file if that has only grown by what was appended here.
+    [[nodiscard]] MgErr ReadHeader(DatalogHeader* header) const;
+    void Keep(const DatalogHeader& header) const;
+    void Forget() const { m_last->id = {}; }
+
+private:
+    struct LastWritten {
+        Lock<"datalog"> lock;
+        FileId id;
+        DatalogHeader header;
+    };
+    static LastWritten& LastWrittenOf(const FileId& id);
+    DatalogHolder(const UsedFile& file, LastWritten* last) : m_used(file), m_last(last), m_file(last->lock), m_stream(file->file->Lock()) {}
+
+    const UsedFile& m_used;
+    LastWritten* const m_last;
+    std::lock_guard<Lock<"datalog">> m_file;
+    FileHolder m_stream;
+};
 
 // The record at that distance from the start, the end or the current one becomes the current one. kEndOfFileErr: it would lie
 // outside, and the nearest end was taken.

@@ -11,6 +11,8 @@ FileArgument::FileArgument(uintptr_t file, int32_t isPath, int32_t operation, in
         return;
     m_used.emplace(m_refnum);
     m_err = m_used->Error();
+    if (!m_err)
+        m_turn.emplace(Stream()->Lock());
 }
 
 MgErr FileArgument::Write(const void* data, int32_t size)

@@ -1,5 +1,7 @@
-// The file that a program names by its path, for one call, or by a refnum.
+// The file that a program names by its path, for one call, or by a refnum. Until the call is over nobody else uses the refnum's
+// stream: so parallel loops can share a file, and each line stays whole.
 #pragma once
+#include "files/manager/FileStream.h"
 #include "services/files/FileOpening.h"
 #include <optional>
 
@@ -18,6 +20,7 @@ public:
     MgErr Write(const void* data, int32_t size);
     MgErr Close(MgErr err)  // the call's error, or what closing gives: the last data are written only then
     {
+        m_turn.reset();
         m_used.reset();
         return m_isOwn && m_refnum ? CloseOwn(err) : err;
     }
@@ -29,4 +32,5 @@ private:
     uint32_t m_refnum = 0;
     bool m_isOwn;
     std::optional<UsedFile> m_used;
+    std::optional<FileHolder> m_turn;
 };

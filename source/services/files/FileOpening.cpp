@@ -160,6 +160,8 @@ MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, 
     *refnum = opened.refnum;
     if (err || !*refnum)
         return err;
+    if (const UsedFile file(*refnum); type && file)
+        DatalogHolder(file).Forget();  // it may have been written as a byte stream
     if (isOld && (access & 3) != kFMReadOnly)
         return kConvertFirst;
     SetCleanup(*refnum, kCleanupOnIdle);
@@ -181,8 +183,6 @@ static MgErr Reopen(const UsedFile& old, int64_t position, int32_t deny, File* f
     const int32_t access = (old->access & 3) == kFMTruncate ? int32_t(kFMWriteOnly) : old->access;  // it was emptied when it was opened
     if (const MgErr err = FMOpen(file, &old->path, access, deny))
         return err;
-    if (old->records.type)
-        DropBuffer(*file);
     const MgErr err = FMSeek64(*file, position, kFMFromStart);
     if (err)
         FMClose(*file);

@@ -53,6 +53,7 @@ MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, int32_t mode, 
         return kArgErr;
     const bool isDatalog = TypeAt(map, typeIndex).IsDataLogFileRefType();
     const int64_t distance = position ? *position : *offset;
+    const FileHolder turn(file->file->Lock());
     return CheckUnbufferedIOSize(Seek(file, isDatalog, mode, distance, position, position && report > 0), refnum, uint32_t(distance), false);
 }
 
@@ -60,6 +61,7 @@ MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, int32_t mode, 
 
 static MgErr SetSize(File file, int32_t mode, int64_t distance)
 {
+    const FileHolder turn(file->Lock());
     int64_t size;
     if (const MgErr err = BaseOf(file, mode, &size))
         return err;

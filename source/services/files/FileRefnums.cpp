@@ -3,8 +3,10 @@
 #include "core/memory/MemoryManager.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/Lock.h"
+#include "files/manager/FileStream.h"
 #include "files/paths/PathFunctions.h"
 #include "objects/IsARefnum.h"
+#include "platform/FileSystem.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <memory>
 
@@ -51,6 +53,9 @@ public:
         info->access = access;
         info->records = records;
         info->currentRecord = currentRecord;
+        info->id = {};
+        if (target::FileStatus status; records.type && target::fstat(file->Descriptor(), &status) == 0)
+            info->id = {status.disk, status.id};
         info->m_users.store(1, std::memory_order_release);
         return info;
     }

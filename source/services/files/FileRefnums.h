@@ -19,6 +19,7 @@ struct FileRefNumInfo {
     int32_t access = 0;  // 0 to 7: a FileOpenMode, and 4 for a file without a buffer
     RecordFormat records;
     uint32_t currentRecord = 0;
+    FileId id;  // of a datalog
 
 private:
     friend class FileRecords;

@@ -7,8 +7,8 @@
 #include "files/paths/UnixPath.h"
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveDirectory.h"
+#include "platform/Tasks.h"
 #include "services/files/Datalogs.h"
-#include "services/files/FileAside.h"
 #include "text/strings/StringUtils.h"
 
 // -- Listing
@@ -164,28 +164,44 @@ MgErr FPDeleteWithContents(ConstPath path, int32_t recursive)
 
 namespace {
 
-struct Transfer {
-    bool copy, overwrite;
-    PathRef failed;  // where
+using FileCall = MgErr (*)(ConstPath source, ConstPath target);
+struct HowToTransfer {
+    FileCall asNew, over;
+};
+constexpr HowToTransfer kCopying = {FCopy, FCopyOver}, kMoving = {FMove, FMoveOver};
 
+class Transfer {
+public:
+    Transfer(const HowToTransfer& how, bool overwrite) : m_how(how), m_overwrite(overwrite) {}
+
+    MgErr Copy(const PathRef& source, PathRef* target);
+    MgErr Move(const PathRef& source, PathRef* target);
     MgErr Fail(MgErr err, const PathRef& where)
     {
         if (err)
-            failed = where;
+            m_failed = where;
         return err;
     }
-    MgErr Move(const PathRef& source, const PathRef& target);
+    const PathRef& Failed() const { return m_failed; }
+
+private:
+    MgErr Patiently(FileCall call, const PathRef& source, const PathRef& target);
     MgErr File(const PathRef& source, const PathRef& target);
     MgErr Contents(const PathRef& source, const PathRef& target, PathList* folders);
-    MgErr Folder(const PathRef& source, const PathRef& target);
-    MgErr FindTarget(const PathRef& source, PathRef* target);
-    MgErr Run(const PathRef& source, PathRef* target);
+    MgErr Folder(const PathRef& source, const PathRef& target, PathList* folders);
+    MgErr MoveFolder(const PathRef& source, const PathRef& target);
+    MgErr CopyLinked(const PathRef& link, const PathRef& target);
+    MgErr FindTarget(const PathRef& source, PathRef* target, bool* isFolder);
+
+    const HowToTransfer& m_how;
+    const bool m_overwrite;
+    PathRef m_failed;  // where
 };
 
-MgErr Transfer::Move(const PathRef& source, const PathRef& target)
+MgErr Transfer::Patiently(FileCall call, const PathRef& source, const PathRef& target)
 {
     for (int32_t attempt = 0;; attempt++) {
-        const MgErr err = (copy ? FCopy : FMove)(&source, &target);
+        const MgErr err = call(&source, &target);
         if (err != kPermissionErr || attempt == 3)
             return err;
         ThSleep(2);  // somebody else may be about to close it
@@ -195,18 +211,14 @@ MgErr Transfer::Move(const PathRef& source, const PathRef& target)
 MgErr Transfer::File(const PathRef& source, const PathRef& target)
 {
     if (!target.Exists())
-        return Fail(Move(source, target), target);
-    if (!overwrite)
+        return Fail(Patiently(m_how.asNew, source, target), target);
+    if (!m_overwrite)
         return Fail(kExistsErr, target);
     ::File probe = nullptr;  // what may not be written to stays
     if (const MgErr err = FMOpen(&probe, &target, kFMReadWrite, kFMDenyNone))
         return Fail(err, target);
     FMClose(probe);
-    FileAside former(target);
-    const MgErr err = Move(source, target);
-    if (!err)
-        former.Drop();
-    return Fail(err, target);
+    return Fail(Patiently(m_how.over, source, target), target);
 }
 
 // Folders are noted, each followed by its target.
@@ -220,81 +232,121 @@ MgErr Transfer::Contents(const PathRef& source, const PathRef& target, PathList*
     if (err)
         return Fail(err, source);
     err = FNewDir(&target, info.permissions);
-    if (err && !(err == kExistsErr && overwrite))
+    if (err && !(err == kExistsErr && m_overwrite))
         return Fail(err, target);
     for (const FolderEntry& entry : entries) {
         PathRef from = source, to = target;
         from.Append(entry.name);
         to.Append(entry.name);
-        if (!(entry.flags & kListedFile))
+        const bool isFile = entry.flags & kListedFile;
+        if (!isFile && !(&m_how == &kMoving && target::isLink(UnixPath(&from))))
             folders->insert(folders->end(), {from, to});
-        else if (const MgErr err = File(from, to))
+        else if (const MgErr err = isFile ? File(from, to) : CopyLinked(from, to))
             return err;
     }
     return kNoErr;
 }
 
-MgErr Transfer::Folder(const PathRef& source, const PathRef& target)
+MgErr Transfer::Folder(const PathRef& source, const PathRef& target, PathList* folders)
 {
-    PathList folders{source, target};
-    for (size_t i = 0; i < folders.size(); i += 2)
-        if (const MgErr err = Contents(PathRef(folders[i]), PathRef(folders[i + 1]), &folders))
+    *folders = {source, target};
+    for (size_t i = 0; i < folders->size(); i += 2)
+        if (const MgErr err = Contents(PathRef((*folders)[i]), PathRef((*folders)[i + 1]), folders))
             return err;
     return kNoErr;
 }
 
-MgErr Transfer::FindTarget(const PathRef& source, PathRef* target)
+// What a link leads to is not its own: only the link goes.
+MgErr Transfer::CopyLinked(const PathRef& link, const PathRef& target)
 {
-    if (FPathEqual(&source, target))
-        return !copy && source.Name() != target->Name() ? kNoErr : kExistsErr;
-    if (!target->Exists())
-        return target->Parent().IsDirectory() ? kNoErr : kArgErr;
-    if (target->IsDirectory())
-        target->Append(source.Name());
-    return target->Exists() && !overwrite ? kExistsErr : kNoErr;
+    Transfer copy(kCopying, m_overwrite);
+    PathList folders;
+    if (const MgErr err = copy.Folder(link, target, &folders))
+        return Fail(err, copy.m_failed);
+    return Fail(CheckedFileCall(target::unlink(UnixPath::Fresh(&link))), link);
 }
 
-MgErr Transfer::Run(const PathRef& source, PathRef* target)
+// File by file where one step isn't possible. What comes into the old folders meanwhile stays there, and is told.
+MgErr Transfer::MoveFolder(const PathRef& source, const PathRef& target)
+{
+    if (!target.Exists()) {
+        if (target::rename(UnixPath::Fresh(&source), UnixPath::Fresh(&target)) >= 0)
+            return kNoErr;
+        if (errnoGet() != target::kOtherDisk)
+            return Fail(CheckedFileCall(-1), target);
+    }
+    PathList folders;
+    MgErr err = Folder(source, target, &folders);
+    for (; !err && !folders.empty(); folders.resize(folders.size() - 2))
+        err = Fail(FRemove(&folders[folders.size() - 2]), folders[folders.size() - 2]);
+    return err;
+}
+
+MgErr Transfer::FindTarget(const PathRef& source, PathRef* target, bool* isFolder)
 {
     CFInfoRec info;
     if (const MgErr err = FGetInfo64(&source, &info))
         return Fail(err, source);
-    if (const MgErr err = FindTarget(source, target))
-        return Fail(err, *target);
-    if (FGetFileId(&source) == FGetFileId(target))  // the same by another path, or only written otherwise
-        return Fail(copy || source.Name() == target->Name() ? MgErr(kExistsErr) : FMove(&source, target), *target);
-    if (!info.isFolder)
+    *isFolder = info.isFolder;
+    if (FPathEqual(&source, target))
+        return Fail(&m_how == &kMoving && source.Name() != target->Name() ? kNoErr : kExistsErr, *target);
+    if (!target->Exists())
+        return Fail(target->Parent().IsDirectory() ? kNoErr : kArgErr, *target);
+    if (target->IsDirectory())
+        target->Append(source.Name());
+    return Fail(target->Exists() && !m_overwrite ? kExistsErr : kNoErr, *target);
+}
+
+MgErr Transfer::Copy(const PathRef& source, PathRef* target)
+{
+    bool isFolder;
+    if (const MgErr err = FindTarget(source, target, &isFolder))
+        return err;
+    if (FGetFileId(&source) == FGetFileId(target))  // the same by another path
+        return Fail(kExistsErr, *target);
+    if (!isFolder)
         return File(source, *target);
-    if (target->IsWithin(source, kIgnoreCase))
-        return Fail(kArgErr, *target);
-    const MgErr err = Folder(source, *target);
-    return err || copy ? err : Fail(DeleteAll(source, true), source);
+    PathList folders;
+    return target->IsWithin(source, kIgnoreCase) ? Fail(kArgErr, *target) : Folder(source, *target, &folders);
+}
+
+MgErr Transfer::Move(const PathRef& source, PathRef* target)
+{
+    bool isFolder;
+    if (const MgErr err = FindTarget(source, target, &isFolder))
+        return err;
+    if (FGetFileId(&source) == FGetFileId(target))  // the same by another path, or only written otherwise
+        return Fail(source.Name() == target->Name() ? MgErr(kExistsErr) : FMove(&source, target), *target);
+    if (!isFolder)
+        return File(source, *target);
+    return target->IsWithin(source, kIgnoreCase) ? Fail(kArgErr, *target) : MoveFolder(source, *target);
 }
 
 }  // namespace
 
-static MgErr CopyOrMovePath(bool copy, ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath)
+using TransferPath = MgErr (Transfer::*)(const PathRef& source, PathRef* target);
+
+static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath source, ConstPath target, Path result, Path errorPath)
 {
-    Transfer transfer{copy, overwrite != 0, PathRef()};
     PathRef to(target);
     const MgErr err = CodeOf([&] {
         const MgErr sourceErr = transfer.Fail(CheckPath(source), PathRef(source));
         const MgErr err = sourceErr ? sourceErr : transfer.Fail(FIsAbsPath(target) ? kNoErr : kNotAbsolutePathErr, to);
-        return err ? err : transfer.Run(PathRef(source), &to);
+        return err ? err : (transfer.*run)(PathRef(source), &to);
     });
     if (result)
         *result = err ? PathRef() : to;
     if (errorPath && err)
-        *errorPath = transfer.failed;
+        *errorPath = transfer.Failed();
     return err;
 }
 
 MgErr FPCopy(ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath)
 {
-    return CopyOrMovePath(true, source, target, result, overwrite, errorPath);
+    return CopyOrMovePath(&Transfer::Copy, Transfer(kCopying, overwrite), source, target, result, errorPath);
 }
 
 MgErr FPMove(ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath)
 {
-    return CopyOrMovePath(false, source, target, result, overwrite, errorPath);
+    return CopyOrMovePath(&Transfer::Move, Transfer(kMoving, overwrite), source, target, result, errorPath);
 }

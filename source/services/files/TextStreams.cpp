@@ -1,5 +1,7 @@
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "files/manager/FileStream.h"
 #include "services/files/ByteStreams.h"
 #include "services/files/Characters.h"
 #include "services/files/FileArgument.h"
@@ -74,69 +76,67 @@ MgErr FPWriteText(uintptr_t file, int32_t isPath, const void* data, const DSTM* 
 
 namespace {
 
-// Reads ahead; at the end the file's position is behind the last line that was taken.
 class LineReader {
 public:
     explicit LineReader(File file) : m_file(file) {}
-    ~LineReader()
-    {
-        if (m_next < m_bytes.size())
-            (void)FMSeek64(m_file, int64_t(m_next) - int64_t(m_bytes.size()), kFMFromCurrent);
-    }
-    LineReader(const LineReader&) = delete;
-    LineReader& operator=(const LineReader&) = delete;
 
     struct Line {
         const uint8_t* text;
-        int32_t length;  // without its end
+        int32_t length;  // without its end, which follows
         int32_t end;     // 0: the file ends first
     };
     // The line is valid until the next one.
     MgErr Next(Line* line);
 
 private:
-    MgErr ReadMore();
-    size_t FindEnd(size_t from) const
-    {
-        return size_t(std::find_if(m_bytes.begin() + ptrdiff_t(from), m_bytes.end(), [](uint8_t c) { return c == '\n' || c == '\r'; }) - m_bytes.begin());
-    }
+    MgErr NextInPieces(Line* line);
 
     File m_file;
-    std::vector<uint8_t> m_bytes;
-    size_t m_next = 0;
-    bool m_isAtEnd = false;
+    std::vector<uint8_t> m_pieces;  // of a line that the file's buffer doesn't hold whole
 };
 
-MgErr LineReader::ReadMore()
+const uint8_t* FindEnd(std::span<const uint8_t> bytes)
 {
-    constexpr size_t kBlock = 4096;
-    m_bytes.erase(m_bytes.begin(), m_bytes.begin() + ptrdiff_t(m_next));
-    m_next = 0;
-    const size_t held = m_bytes.size(), room = std::max(kBlock, held);
-    if (held + room > INT32_MAX)
-        return kMemErr;
-    m_bytes.resize(held + room);
-    int32_t read = 0;
-    const MgErr err = FMRead(m_file, int32_t(room), &read, &m_bytes[held]);
-    m_bytes.resize(held + size_t(read));
-    m_isAtEnd = err == kEndOfFileErr;
-    return m_isAtEnd ? MgErr(kNoErr) : err;
+    return std::find_if(bytes.data(), bytes.data() + bytes.size(), [](uint8_t c) { return c == '\n' || c == '\r'; });
 }
 
 MgErr LineReader::Next(Line* line)
 {
-    size_t end = FindEnd(m_next);
-    // A CR that comes last may be half of an end.
-    while (!m_isAtEnd && (end == m_bytes.size() || (m_bytes[end] == '\r' && end + 1 == m_bytes.size()))) {
-        const size_t known = end - m_next;
-        if (const MgErr err = ReadMore())
-            return err;
-        end = FindEnd(known);
-    }
-    const bool isDouble = end + 1 < m_bytes.size() && m_bytes[end] == '\r' && m_bytes[end + 1] == '\n';
-    *line = {m_bytes.data() + m_next, int32_t(end - m_next), end == m_bytes.size() ? 0 : 1 + isDouble};
-    m_next = end + size_t(line->end);
+    std::span<const uint8_t> ahead;
+    const MgErr err = m_file->Peek(&ahead);
+    *line = {ahead.data(), 0, 0};
+    if (err)
+        return err == kEndOfFileErr ? MgErr(kNoErr) : err;
+    const uint8_t* const end = FindEnd(ahead);
+    const auto length = size_t(end - ahead.data());
+    if (length == ahead.size() || (*end == '\r' && length + 1 == ahead.size()))  // a CR that comes last may be half of an end
+        return CodeOf([&] { return NextInPieces(line); });
+    *line = {ahead.data(), int32_t(length), 1 + (end[0] == '\r' && end[1] == '\n')};
+    m_file->Skip(length + size_t(line->end));
     return kNoErr;
+}
+
+MgErr LineReader::NextInPieces(Line* line)
+{
+    std::span<const uint8_t> ahead;
+    MgErr err = kNoErr;
+    m_pieces.clear();
+    while (!line->end && !(err = m_file->Peek(&ahead))) {
+        const uint8_t* const end = FindEnd(ahead);
+        line->end = end != ahead.data() + ahead.size();
+        m_pieces.insert(m_pieces.end(), ahead.data(), end + line->end);
+        m_file->Skip(size_t(end - ahead.data()) + size_t(line->end));
+    }
+    if (line->end && m_pieces.back() == '\r' && !(err = m_file->Peek(&ahead)) && ahead[0] == '\n') {
+        m_pieces.push_back('\n');
+        m_file->Skip(1);
+        line->end++;
+    }
+    if (m_pieces.size() > INT32_MAX)
+        return kMemErr;
+    line->text = m_pieces.data();
+    line->length = int32_t(m_pieces.size()) - line->end;
+    return err == kEndOfFileErr ? MgErr(kNoErr) : err;
 }
 
 }  // namespace

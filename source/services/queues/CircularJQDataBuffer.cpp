@@ -1,5 +1,7 @@
 #include "services/queues/CircularJQDataBuffer.h"
 #include "core/DebugStream.h"
+#include "types/core/descriptors/ReleaseData.h"
+#include "types/kinds/containers/ArrayBlock.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDCluster.h"
 #include <algorithm>
@@ -28,7 +30,7 @@ CircularJQDataBuffer::~CircularJQDataBuffer()
 {
     if (!m_slots)
         return;
-    (void)m_type.Td().DeflateData(m_slots, Slot(m_capacity), 1);
+    (void)ReleaseData(m_type.Td(), m_slots, uint32_t(m_capacity));
     DSDisposePtr(m_slots);
 }
 
@@ -65,12 +67,10 @@ MgErr CircularJQDataBuffer::Fill(uint8_t* slots, int32_t first, int32_t end) con
     ClearMem(from, uint32_t(to - from));
     if (!EltNeedsInflate(m_type.Td()))
         return kNoErr;
-    for (uint8_t* slot = from; slot < to; slot += size)
-        if (const MgErr err = m_type.Td().InflateDefData(slot, false, true)) {
-            (void)m_type.Td().DeflateData(from, slot, 1);  // the first error counts
-            return err;
-        }
-    return kNoErr;
+    const MgErr err = InflateElements(*m_type.Td().GetTDImpPtr(), from, uint32_t(end - first), false);
+    if (err)
+        (void)ReleaseData(m_type.Td(), from, uint32_t(end - first));  // the first error counts
+    return err;
 }
 
 // The elements then begin at the first slot.

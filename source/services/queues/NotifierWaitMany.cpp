@@ -49,7 +49,11 @@ public:
     {
         OrThrow(Set1DArraySizeFromTDR(m_type, &m_array, uint32_t(room)));
     }
-    ~Collected() { (void)Set1DArraySizeFromTDR(m_type, &m_array, 0); }
+    ~Collected()
+    {
+        (void)Set1DArraySizeFromTDR(m_type, &m_array, 0);
+        DSDisposeHandle(m_array);
+    }
     Collected(const Collected&) = delete;
     Collected& operator=(const Collected&) = delete;
 

@@ -1,8 +1,10 @@
 #include "services/resources/ResourceEditing.h"
 #include "core/JQExcept.h"
-#include "core/memory/MemoryManager.h"
+#include "core/memory/AutoDeletor.h"
+#include "files/manager/ReplaceFile.h"
 #include "loading/containers/Containers.h"
 #include "text/strings/StringUtils.h"
+#include <memory>
 
 // -- Reading
 
@@ -75,16 +77,36 @@ static MgErr Save(ResFile* file, const ResourceRecord& record)
     return file->RAddPtr(record.data ? LHStrBuf(record.data) : name, LHStrLen(record.data), record.type, record.id, name[0] ? name : nullptr);
 }
 
+// The file's whole contents, in memory.
+static MgErr Collect(const ResourceRecords* const* list, QuadChar fileCode, UHandle* contents)
+{
+    ResFile* made = nullptr;
+    if (const MgErr err = ResFileFactory::RCreateMemFile(&made, MakeQuadChar("KTWQ"), fileCode))
+        return err;
+    const std::unique_ptr<ResFile> file(made);
+    MgErr err = kNoErr;
+    for (int32_t i = 0; list && i < (*list)->count && !err; i++)
+        err = Save(file.get(), (*list)->records[i]);
+    if (!err)
+        err = file->RGetMemFileHandle(contents);
+    const MgErr closed = file->RCloseFile();
+    return err ? err : closed;
+}
+
 MgErr REdSaveResFile(ConstPath path, ResourceRecords** list, QuadChar fileCode)
 {
-    constexpr int32_t kAnybody = 0666;
-    int32_t refnum = 0;
-    MgErr err = RCreateFile(path, false, MakeQuadChar("KTWQ"), fileCode, FGetDefPerm(kAnybody));
-    err = err ? err : ROpenFile(path, kFMReadWrite, &refnum, nullptr, nullptr);
-    if (err)
+    if (FExists(path))
+        return kExistsErr;
+    AutoDSHandle<UHandle> contents;
+    if (const MgErr err = Collect(list, fileCode, contents.Slot()))
         return err;
-    for (int32_t i = 0; list && i < (*list)->count && !err; i++)
-        err = Save(RGetResFile(refnum), (*list)->records[i]);
-    const MgErr closed = RCloseFile(refnum);
-    return err ? err : closed;
+    return CodeOf([&] {
+        FileReplacement file(path);
+        MgErr err = file.Error();
+        if (!err)
+            err = FMWrite(file.Stream(), int32_t(DSGetHandleSize(contents)), nullptr, *contents.Get());
+        if (!err)
+            err = FFlush(file.Stream());
+        return err ? err : file.FinishAsNew();
+    });
 }

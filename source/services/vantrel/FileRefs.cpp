@@ -88,11 +88,10 @@ void RefuseAdvancedVantrelFile(int32_t file)
         throw vntException(kVntAdvancedErr);
 }
 
+// Each call that writes leaves either all that it has written pending, or nothing.
 void CommitVantrelFileBuffer(int32_t file)
 {
-    MgErr err = kNoErr;
-    gVantrel.VntFileBufErrorGet(&err, file);
-    if (!err && gVantrel.VntFileBufIsTransactionPending(file))
+    if (gVantrel.VntFileBufIsTransactionPending(file))
         gVantrel.VntFileBufFlush(kVntCommit, file);
     gVantrel.VntFileBufClear(file);
     gVantrel.VntFileBufErrorSet(kNoErr, file);

@@ -19,7 +19,7 @@ void DisposeVantrelRefnum(uint32_t refnum);
 std::string TextOfVantrelPath(ConstPath path);
 void RefuseAdvancedVantrelFile(int32_t file);    // kVntAdvancedErr: it has calls of its own
 void CreateVantrelFileObject(int32_t file);      // unless the file has it
-// What was written last is committed, unless the last call failed.
+// What has been written since the last time is committed.
 void CommitVantrelFileBuffer(int32_t file);
 
 // What programs call. Options 0 and 1 ask for the flag 0x80, formats 0 and 1 for the versions 4712 and 4713.

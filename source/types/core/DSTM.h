@@ -60,7 +60,6 @@ public:
 
     uint32_t GetFlags() const { return m_flags; }
     void SetFlags(uint32_t flags) { m_flags = flags; }
-    QuadChar GetPlatform() const { return m_platform; }
 
 private:
     std::vector<TypeMapEntry> m_entries;  // with room for some from the start

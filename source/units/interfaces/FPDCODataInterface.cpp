@@ -4,6 +4,7 @@
 #include "core/memory/MemoryManager.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/TDCluster.h"
 
 FPDCOData::~FPDCOData()
@@ -11,7 +12,7 @@ FPDCOData::~FPDCOData()
     for (void* datum : {m_operate, m_default, m_old}) {
         if (!datum)
             continue;
-        m_type.DeflateDatum(datum, 0);
+        ReleaseDatum(m_type, datum);
         DSDisposePtr(datum);
     }
 }

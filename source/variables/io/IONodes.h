@@ -32,12 +32,20 @@ public:
         uint8_t isRemote;  // also on this machine
         uint8_t unused11;
         uint32_t depth, arrayLength, pointsPerWaveform;  // of the FIFO
+        bool HasSameFIFO(const StaticConfig& other) const
+        {
+            return depth == other.depth && arrayLength == other.arrayLength && pointsPerWaveform == other.pointsPerWaveform;
+        }
     };
     static_assert(sizeof(StaticConfig) == 24);
 
     hyx::Guid GetID() const override;
     void Init() override;
     uint32_t GetConfigSize() const override { return sizeof(StaticConfig); }
+    bool HaveSameDatum(const void* config, const void* other) const override
+    {
+        return static_cast<const StaticConfig*>(config)->HasSameFIFO(*static_cast<const StaticConfig*>(other));
+    }
     bool HasConfigAddress() const override { return true; }
     MgErr InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;

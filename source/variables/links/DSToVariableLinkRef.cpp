@@ -1,7 +1,6 @@
 #include "variables/links/DSToVariableLinkRef.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/units/DSLinkObj.h"
-#include "types/kinds/containers/TDBlock.h"
 #include "variables/links/VariablePath.h"
 
 using fq::variable::SmartPtr;
@@ -10,30 +9,10 @@ using fq::variable::VariableRunTimeRecord;
 
 // -- Slots
 
-// A damaged file may name a place that holds a text or an array: what was written there would be disposed of with it.
-static bool IsPlainWord(const DSTM& map, int32_t offset)
-{
-    uint32_t first = 1, end = map.GetSize();  // behind the header
-    while (end - first > 1) {
-        const uint32_t middle = first + (end - first) / 2;
-        (map.GetDSOffset(middle) <= offset ? first : end) = middle;
-    }
-    if (first >= map.GetSize() || offset % 4)
-        return false;
-    const TypeMapEntry& entry = map.GetTME(first);
-    const int32_t start = entry.GetDSOffset();
-    const TDImpPtr& type = entry.GetTD().GetTDImpPtr();
-    return type && type->IsSizedBlock() && entry.HasStorage() && offset >= start && offset - start <= entry.GetTD().DataSize() - 4;
-}
-
 void DSToVariableLinkRefBase::Write(DataSpace* dataSpace, int32_t offset, VariableRunTimeRecord* record, const LinkObj* refee)
 {
-    if (!MayWrite(dataSpace, offset, sizeof record, refee))
-        return;
-    if (dataSpace->Header()->typeMap && IsPlainWord(*dataSpace->Header()->typeMap, offset))
+    if (MayWrite(dataSpace, offset, sizeof record, refee))
         *DSDatum<VariableRunTimeRecord*>(dataSpace->Header(), offset) = record;
-    else if (refee)
-        DBG_REPORT(kDWarn, "patching " << DbgFmtQuadChar(GetType()) << " at " << DbgFmtHex(offset) << ", which is no plain word of " << m_refer->Identity());
 }
 
 MgErr DSToVariableLinkRefBase::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)

@@ -1,6 +1,8 @@
 #include "variables/links/KQToVariableLinkRef.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "loading/LoadSteps.h"
 #include "text/IUnknown.h"
 
 const fq::hyx::Guid KQToVariableLinkRefBase::kKQRelativePersistIDGuid(GuidOf("5CB8BAE8-306F-43BA-887E-AB6689A98468"));
@@ -17,8 +19,13 @@ MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
     if (info.persistentId == kKQRelativePersistIDGuid || m_refer->Identity().IsInPackedLibrary())
         info.persistentId = fq::hyx::Guid();
     MgErr err = kNoErr;
-    if (VariableRunTimeInfoLinkObj::Load(&err, variable, m_relative, info, TypedefSaveInfos(m_typedefs), load))
-        return err;
+    if (LinkObj* const object = VariableRunTimeInfoLinkObj::Load(&err, variable, m_relative, info, TypedefSaveInfos(m_typedefs), load)) {
+        if (object->GetRefdBy().Count())
+            return err;
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);  // it could be bound to nobody, who would end it
+        (void)object->RemoveRecurse();
+        return err ? err : MgErr(kMemErr);
+    }
     DBG_REPORT(kDPrintf, "VariableLinkRefImpl::LoadRefeeInternal: could not load VRTILO; err=" << DbgFmtHex(err));
     return kNotFoundErr;
 }
@@ -26,10 +33,7 @@ MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
 MgErr KQToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
 {
     const MgErr err = LinkKind::PatchCore(newRefee);
-    if (err || !newRefee)
-        return err;
-    m_typedefs = {};
-    return RefeeChanged();
+    return err || !newRefee ? err : RefeeChanged();
 }
 
 // The code keeps what it was compiled for; the rest is that of the variable.
@@ -48,12 +52,53 @@ MgErr KQToVariableLinkRefBase::RefeeChanged()
         return kNoErr;
     const VariableLinkerInfo& now = static_cast<VariableRunTimeInfoLinkObj*>(m_refee)->GetInfo();
     const bool fitted = std::exchange(m_fits, m_info.HasSameData(now));
-    if (m_fits)
+    if (m_fits) {
         TakeOver(now);
+        m_typedefs = {};
+    }
     if (m_fits != fitted) {
         DBG_REPORT(kDPrintf, Identity() << (m_fits ? " fits again " : " has other data than ") << m_refer->Identity() << (m_fits ? "" : " was compiled for"));
-        if (Gexon* const unit = GetReferKQ(); unit && !m_fits)
-            MarkKQLinkChanged(unit);
+        if (Gexon* const unit = GetReferKQ())
+            m_fits ? RecheckKQBaseRefs(unit, false) : MarkKQLinkChanged(unit);
     }
     return LinkKind::RefeeChanged();
+}
+
+// -- The unit goes. It may have been the only one that fitted.
+
+void KQToVariableLinkRefBase::ServeThoseWhoAreLeft(LinkObj* variable)
+{
+    const KQToVariableLinkRefBase* first = nullptr;
+    for (LinkRefIterator users(variable->GetRefdBy(), kType); users.More(); users.Next()) {
+        const auto* const user = static_cast<const KQToVariableLinkRefBase*>(users.Current());
+        if (user->m_refer->HasFlags(kObjBeingRemoved))
+            continue;
+        if (user->m_fits)
+            return;
+        first = first ? first : user;
+    }
+    if (!first || variable->HasFlags(kObjBeingRemoved))
+        return;
+    const VariableLinkerInfo info(first->m_info);
+    const TypedefSaveInfos typedefs(first->m_typedefs);
+    if (const MgErr err = static_cast<VariableRunTimeInfoLinkObj*>(variable)->MakeAnew(info, typedefs))
+        DBG_REPORT(kDWarn, variable->Identity() << " stays as a unit has it that is gone: err=" << err);
+}
+
+MgErr KQToVariableLinkRefBase::RemoveRecurse()
+{
+    const LinkObjWatcher variable(m_refee);
+    const MgErr err = LinkKind::RemoveRecurse();  // deletes this
+    if (variable.Get())
+        ServeThoseWhoAreLeft(variable.Get());
+    return err;
+}
+
+MgErr KQToVariableLinkRefBase::RemoveNoRecurse()
+{
+    const LinkObjWatcher variable(m_refee);
+    const MgErr err = LinkKind::RemoveNoRecurse();
+    if (variable.Get())
+        ServeThoseWhoAreLeft(variable.Get());
+    return err;
 }

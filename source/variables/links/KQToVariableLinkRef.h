@@ -13,6 +13,8 @@ public:
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     bool PatchStatusBad() const override { return !m_fits; }  // nothing else is wrong with a unit that names a variable
     MgErr RefeeChanged() override;
+    MgErr RemoveRecurse() override;
+    MgErr RemoveNoRecurse() override;
 
 protected:
     KQToVariableLinkRefBase(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, bool relative, const VariableLinkerInfo& info,
@@ -25,10 +27,11 @@ protected:
 
 private:
     void TakeOver(const VariableLinkerInfo& now);
+    static void ServeThoseWhoAreLeft(LinkObj* variable);
 
     const bool m_relative;
     VariableLinkerInfo m_info;
-    TypedefSaveInfos m_typedefs;  // until the variable is there
+    TypedefSaveInfos m_typedefs;  // until a variable is there that fits
     bool m_fits = true;
 };
 

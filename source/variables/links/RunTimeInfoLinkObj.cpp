@@ -75,6 +75,30 @@ VariableRunTimeInfoLinkObj* VariableRunTimeInfoLinkObj::Load(MgErr* err, const L
     return object;
 }
 
+// Who uses it is let go and bound again, so that records and states follow as they do for a new one.
+MgErr VariableRunTimeInfoLinkObj::MakeAnew(const VariableLinkerInfo& info, const TypedefSaveInfos& typedefs)
+{
+    return CodeOf([&] {
+        const SmartPtr<VariableInstance> instance(new VariableInstance(info, Identity().GetContext(), BuildVariablePath(Identity(), m_relative)));
+        VariableLinkerInfo copy(info);
+        const std::vector<LinkRefWatcher> users = WatchRefs(GetRefdBy());
+        const auto bindAll = [&](LinkObj* refee) {
+            for (const LinkRefWatcher& user : users)
+                if (user.Get() && !user.Get()->IsBeingRemoved())
+                    (void)user.Get()->ChangeRefee(refee);  // one that can't be bound waits
+        };
+        bindAll(nullptr);
+        for (const LinkRefWatcher& typedefRef : WatchRefs(GetRefs()))
+            if (typedefRef.Get())
+                (void)typedefRef.Get()->RemoveNoRecurse();
+        std::swap(m_info, copy);
+        m_instance = instance;
+        for (const auto& saved : typedefs)
+            LinkToTypedef(*saved, nullptr);
+        bindAll(this);
+    });
+}
+
 int32_t VariableRunTimeInfoLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
 {
     if (library)

@@ -1,5 +1,5 @@
 // A shared variable in the link graph: one object for all units that use it, whatever they say of it. The first one decides;
-// those that were compiled for other data can't run.
+// those that were compiled for other data can't run as long as it is there.
 #pragma once
 #include "linker/items/ItemLinkRef.h"
 #include "linker/items/TypedefLinks.h"
@@ -16,6 +16,8 @@ public:
     const VariableLinkerInfo& GetInfo() const { return m_info; }
     const fq::variable::SmartPtr<fq::variable::VariableInstance>& GetInstance() const { return m_instance; }
     bool IsRelative() const { return m_relative; }  // it belongs to a unit, whose name begins its own
+    // The variable as another unit has it, for all who use it. An error changes nothing.
+    [[nodiscard]] MgErr MakeAnew(const VariableLinkerInfo& info, const TypedefSaveInfos& typedefs);
 
     int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
     AbstractNonKQNonHeapTypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() override { return &m_typedefs; }
@@ -45,7 +47,7 @@ private:
     void LinkToTypedef(const NonKQNonHeapToTypedefSaveInfo& saved, LoadState* load);
 
     const bool m_relative;
-    const VariableLinkerInfo m_info;
-    const fq::variable::SmartPtr<fq::variable::VariableInstance> m_instance;
+    VariableLinkerInfo m_info;
+    fq::variable::SmartPtr<fq::variable::VariableInstance> m_instance;
     TypedefHelper m_typedefs{this};
 };

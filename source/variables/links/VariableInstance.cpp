@@ -2,23 +2,15 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
-#include "types/kinds/containers/TDCluster.h"
 #include "variables/nodes/InterfaceRegistry.h"
 
 namespace fq::variable {
 
 // -- Instances
 
-static bool BeginsWithText(const TDR& type)
-{
-    return type.IsClust() ? TDRCluster(type).GetNumElts() > 0 && BeginsWithText(TDRCluster(type).GetEltTD(0)) : type.IsStringOnly();
-}
-
-// The interface reads the configuration without looking at its type.
 static bool CanRead(const IVariableRunTimeBase& interface, const VariableLinkerInfo& info)
 {
-    const bool isSound = info.configType.DataSize() >= int32_t(interface.GetConfigSize()) && (info.configData || !interface.GetConfigSize()) &&
-                         (!interface.HasConfigAddress() || BeginsWithText(info.configType));
+    const bool isSound = info.IsReadableBy(interface);
     if (!isSound)
         DBG_REPORT(kDWarn, "A shared variable's configuration has " << info.configType.DataSize() << " bytes that its run time can't read");
     return isSound;

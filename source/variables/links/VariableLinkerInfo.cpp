@@ -6,7 +6,12 @@
 #include "linker/items/ItemLinkRef.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/variants/JQDataReader.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "variables/nodes/InterfaceRegistry.h"
+
+using fq::variable::IVariableRunTimeBase;
+using fq::variable::VariableRunTimeInterfaceRegistry;
 
 VariableConfigData::VariableConfigData(const TDR& type, JQDataReader* reader) : m_type(type), m_data(OrThrow(DSNewPClr(uint32_t(type.DataSize()))))
 {
@@ -23,14 +28,29 @@ static bool IsSameType(const TDR& a, const TDR& b, uint32_t options) { return a 
 
 bool VariableLinkerInfo::HasSameConfigData(const VariableLinkerInfo& other) const
 {
-    const void *const own = configData ? configData->Get() : nullptr, *const its = other.configData ? other.configData->Get() : nullptr;
+    const void *const own = Config(), *const its = other.Config();
     return own && its ? !CompareDataTDR(configType, own, its, 0, 1) : own == its;
+}
+
+static bool BeginsWithText(const TDR& type)
+{
+    return type.IsClust() ? TDRCluster(type).GetNumElts() > 0 && BeginsWithText(TDRCluster(type).GetEltTD(0)) : type.IsStringOnly();
+}
+
+bool VariableLinkerInfo::IsReadableBy(const IVariableRunTimeBase& interface) const
+{
+    const uint32_t size = interface.GetConfigSize();
+    return configType.DataSize() >= int32_t(size) && (configData || !size) && (!interface.HasConfigAddress() || BeginsWithText(configType));
 }
 
 bool VariableLinkerInfo::HasSameData(const VariableLinkerInfo& other) const
 {
-    return runTimeInterfaceId == other.runTimeInterfaceId && IsSameType(variableType, other.variableType, kCmpAnyTypedef) &&
-           IsSameType(configType, other.configType, kCmpAnyTypedef) && HasSameConfigData(other);
+    if (runTimeInterfaceId != other.runTimeInterfaceId || !IsSameType(variableType, other.variableType, kCmpAnyTypedef))
+        return false;
+    const IVariableRunTimeBase* const interface = VariableRunTimeInterfaceRegistry::lookup(runTimeInterfaceId);
+    if (interface && IsReadableBy(*interface) && other.IsReadableBy(*interface))
+        return interface->HaveSameDatum(Config(), other.Config());
+    return IsSameType(configType, other.configType, kCmpAnyTypedef) && HasSameConfigData(other);  // nobody knows what decides
 }
 
 uint32_t VariableLinkerInfo::UpdateFrom(const VariableLinkerInfo& source, bool relative, bool applyOnRunTimeChange, bool samePackedLibrary)

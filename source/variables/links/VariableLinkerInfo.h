@@ -6,6 +6,9 @@
 #include <vector>
 
 class JQDataReader;
+namespace fq::variable {
+class IVariableRunTimeBase;
+}
 
 // A variable's configuration as its run-time interface reads it. Nobody changes it, so many may have one.
 class VariableConfigData {
@@ -33,6 +36,9 @@ struct VariableLinkerInfo {
 
     // Whether code that was compiled for the one may work with the data of the other.
     bool HasSameData(const VariableLinkerInfo& other) const;
+    // The interface reads the configuration without looking at its type.
+    bool IsReadableBy(const fq::variable::IVariableRunTimeBase& interface) const;
+    const void* Config() const { return configData ? configData->Get() : nullptr; }
 
     fq::hyx::Guid itemGuid, persistentId;  // of the variable in its library
     fq::hyx::Guid runTimeInterfaceId;

@@ -1,6 +1,7 @@
 #include "variables/links/VariableRecords.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "linker/saved/SavedPlaces.h"
 #include "linker/units/DSLinkObj.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
@@ -92,6 +93,8 @@ template <class Ref> static MgErr DSToVariableLinkRefUnFlatten(JQDataReader* rea
 {
     OffsetLinkSaveInfo saved(Ref::kType);
     if (const MgErr err = saved.UnFlatten(reader, refer->Identity()))
+        return err;
+    if (const MgErr err = CheckPlaces(saved.kind, saved.name, saved.offsets, refer))
         return err;
     const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, refer->Identity().GetContext(), nullptr);
     auto* const there = static_cast<Ref*>(FindLinkRefInList(refer->GetRefs(), refee, Ref::kType, false));

@@ -7,6 +7,7 @@ class GlobalRunTimeInterfaceCommon {
 public:
     // The first byte of a configuration.
     static bool IsTimestampEnabled(const void* config) { return *static_cast<const uint8_t*>(config); }
+    static bool HaveSameDatum(const void* config, const void* other) { return IsTimestampEnabled(config) == IsTimestampEnabled(other); }
     static MgErr InitConfigVolatileData(const TDR& type, const void* config, void** volatileData);  // JQExcept, std::bad_alloc
     static MgErr DisposeConfigVolatileData(void* volatileData);
 };
@@ -16,6 +17,7 @@ class GlobalRunTimeInterface final : public fq::variable::IVariableRunTimeDataPo
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 1; }
+    bool HaveSameDatum(const void* config, const void* other) const override { return GlobalRunTimeInterfaceCommon::HaveSameDatum(config, other); }
     MgErr InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
@@ -32,6 +34,7 @@ class Global8ByteFlatRunTimeInterface final : public fq::variable::IVariableRunT
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 1; }
+    bool HaveSameDatum(const void* config, const void* other) const override { return GlobalRunTimeInterfaceCommon::HaveSameDatum(config, other); }
     // kFailureErr: the type holds handles.
     MgErr InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;

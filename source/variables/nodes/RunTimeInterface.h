@@ -30,6 +30,9 @@ public:
     // a file says is compared with it before anybody reads it.
     virtual uint32_t GetConfigSize() const = 0;
     virtual bool HasConfigAddress() const { return false; }
+    // Whether code that was compiled for the one configuration can work with the datum of the other. Time stamps and sizes decide that;
+    // an address or a setting of the network may differ.
+    virtual bool HaveSameDatum(const void* config, const void* other) const { return true; }
 
     // What all nodes of the variable share. The name is its path. An error, or an exception, leaves nothing behind.
     virtual MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void** volatileData) = 0;

@@ -12,6 +12,7 @@ struct RTFIFOShape {
     uint32_t depth;              // values in it
     uint32_t arrayLength;        // elements of each value, if that is an array
     uint32_t pointsPerWaveform;  // samples of each waveform
+    bool operator==(const RTFIFOShape&) const = default;
 };
 static_assert(sizeof(RTFIFOShape) == 12);
 

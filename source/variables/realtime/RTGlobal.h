@@ -9,6 +9,12 @@ struct RTGlobalStaticConfig {
     uint8_t timestamps;
     uint8_t unused1[7];
     fq::variable::RT::RTFIFOShape shape;
+
+    static bool HaveSameDatum(const void* config, const void* other)
+    {
+        const auto &a = *static_cast<const RTGlobalStaticConfig*>(config), &b = *static_cast<const RTGlobalStaticConfig*>(other);
+        return !a.timestamps == !b.timestamps && a.shape == b.shape;
+    }
 };
 static_assert(sizeof(RTGlobalStaticConfig) == 20);
 
@@ -16,6 +22,7 @@ class RTGlobalNonBufferedRunTimeInterface final : public fq::variable::IVariable
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
+    bool HaveSameDatum(const void* config, const void* other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
     MgErr InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
     // A node keeps its error: each access answers that.
@@ -34,6 +41,7 @@ class RTGlobalBufferedRunTimeInterface final : public fq::variable::IVariableRun
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
+    bool HaveSameDatum(const void* config, const void* other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
     MgErr InitConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }  // the routines below do it

@@ -29,6 +29,10 @@ class RTSharedRunTimeInterface : public IVariableRunTimeCustomGencode {
 public:
     hyx::Guid GetID() const override;  // {EAE6F5FE-8E7C-483b-8F9C-5C16D103A4B3}
     uint32_t GetConfigSize() const override { return sizeof(RTSharedStaticConfig); }
+    bool HaveSameDatum(const void* config, const void* other) const override
+    {
+        return static_cast<const RTSharedStaticConfig*>(config)->shape == static_cast<const RTSharedStaticConfig*>(other)->shape;
+    }
     bool HasConfigAddress() const override { return true; }
     MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void* volatileData) override;

@@ -1,6 +1,7 @@
 // Values of any type.
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/FlexData.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDSubArray.h"
@@ -159,7 +160,7 @@ MgErr P2PFlexDataConverter::ReadRow(const IElement& element, uint8_t* row, uint3
         return err;
     const UHandle array = m_element ? *static_cast<UHandle*>(block) : nullptr;
     const void* const values = m_element ? array ? m_element.GetFirstEltPtr(array) : nullptr : block;
-    (void)m_value.DeflateData(row, row + length * m_valueSize, 1);
+    (void)ReleaseData(m_value, row, length);
     if (values)
         std::memcpy(row, values, length * m_valueSize);
     DSDisposeHandle(array);

@@ -2,6 +2,8 @@
 #include "classes/ClassTesting.h"
 #include "classes/objects/ClassTypeChecks.h"
 #include "classes/objects/ReplaceData.h"
+#include "data/space/DataStats.h"
+#include "data/xml/XMLDataWriter.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrumentSource.h"
 #include "support/EngineThread.h"
@@ -300,6 +302,96 @@ TEST_F(ClassObjectsTest, ReleasesChainsOfAnyLength)
         }
         (void)list.Deflate(false);
     });
+}
+
+// Objects that each hold the rest of a list: as a value, or in a variant.
+class Chains {
+public:
+    Chains(OMUDClass* cls, bool inVariants) : m_class(cls), m_inVariants(inVariants) {}
+
+    UDClassInstPtr Make(int32_t length, int32_t last = 0) const
+    {
+        UDClassInstPtr list;
+        for (int32_t i = 0; i < length; i++) {
+            UDClassInstPtr longer;
+            longer.PointToDefaultDefault(m_class);
+            EXPECT_EQ(longer.SeparateFromDefaultDefault(), kNoErr);
+            *static_cast<int32_t*>(longer.GetData()) = i ? 7 : last;
+            void* const rest = static_cast<uint8_t*>(longer.GetData()) + 4;
+            if (i && !m_inVariants) {
+                std::swap(*static_cast<UDClassInstPtr*>(rest), list);
+            } else if (i) {
+                EXPECT_EQ(SetJqVariantSlotContents(static_cast<JqVariant**>(rest), &list, m_class->GetInstanceType()), kNoErr);
+            }
+            (void)list.Deflate(false);
+            list = longer;
+        }
+        return list;
+    }
+    MgErr Write(const UDClassInstPtr& list, std::string* bytes) const
+    {
+        HandleOutputBuf buffer(256);
+        JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
+        EXPECT_EQ(m_class->GetInstanceType().FlatDataSize(&writer, &list) == int32_t(writer.WriteData(m_class->GetInstanceType(), &list, 1)), !writer.GetError());
+        const AutoDSHandle<UHandle> flat(buffer.GetHandle(true));
+        bytes->assign(*flat.Get(), *flat.Get() + buffer.GetBytesWritten());
+        return writer.GetError();
+    }
+    MgErr Read(const std::string& bytes, UDClassInstPtr* list) const
+    {
+        MemInputBuf buffer(bytes.data(), uint32_t(bytes.size()));
+        JQDataReader reader(&buffer, gJQAPIVersion, m_class->GetIdentity().GetContext(), GetNonSwappingEndianizer(), 0);
+        reader.ReadData(m_class->GetInstanceType(), list, 1);
+        return reader.GetError();
+    }
+
+private:
+    OMUDClass* const m_class;
+    const bool m_inVariants;
+};
+
+// All that stays in memory takes lists of any length. What is written has a limit, which readers have, too.
+TEST_F(ClassObjectsTest, WalksThroughChainsToTheirEnd)
+{
+    for (const bool inVariants : {false, true}) {
+        SCOPED_TRACE(inVariants);
+        const TDR rest = inVariants ? GetJqVariantTD() : TDR(TDRUDClassInst::ConstructUltBaseClass());
+        const TDR link = TDRCluster(TDWCluster("data") << TDWInt32("x") << rest);
+        const char* const name = inVariants ? "V.jqclass" : "A.jqclass";
+        TestDatum values(link);
+        ClassFile(name, link, values.Data()).Write();
+        OMUDClass* const cls = Load(name);
+        ASSERT_TRUE(cls);
+        const EngineThread withSmallStack([&] {
+            const Chains chains(cls, inVariants);
+            const TDR& type = cls->GetInstanceType();
+            const int32_t length = inVariants ? 30 : 3000;
+            UDClassInstPtr list = chains.Make(length), other = chains.Make(length, 1), copy;
+            EXPECT_EQ(UDClassInstPtr::Copy(list, &copy, nullptr), kNoErr);
+            EXPECT_FALSE(UDClassInstPtr::NotEqual(list, copy));
+            EXPECT_TRUE(UDClassInstPtr::NotEqual(list, other));
+            EXPECT_LT(CompareDataTDR(type, &list, &other, 0, 0), 0);
+            int32_t handles = 0, bytes = 0, found = 0;
+            CompleteDataSize(&list, sizeof list, type, &handles, &bytes);
+            EXPECT_GT(bytes, (inVariants ? 1 : length) * 8);
+            EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, nullptr, type, &list, nullptr, false, &found), kNoErr);
+            EXPECT_EQ(found, length);
+
+            std::string flat;
+            EXPECT_EQ(chains.Write(list, &flat), inVariants ? kNoErr : kArgErr);
+            LStrHandle text = nullptr;
+            EXPECT_EQ(FlattenJQXML(&text, type, &list), inVariants ? kNoErr : kArgErr);
+            DSDisposeHandle(text);
+            UDClassInstPtr written = chains.Make(30), read;
+            ASSERT_EQ(chains.Write(written, &flat), kNoErr);
+            EXPECT_EQ(chains.Read(flat, &read), kNoErr);
+            std::string again;
+            EXPECT_EQ(chains.Write(read, &again), kNoErr);
+            EXPECT_EQ(again, flat) << inVariants;
+            for (UDClassInstPtr* const each : {&list, &other, &copy, &written, &read})
+                (void)each->Deflate(false);
+        });
+    }
 }
 
 // A value's copy needs the class's control, which goes with the library.

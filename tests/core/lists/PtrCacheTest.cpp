@@ -57,6 +57,25 @@ TEST(PtrCache, PassesElementsBetweenThreads)
     EXPECT_EQ(cache.NumWaiters(), 0);
 }
 
+// Two releases may give one signal between them.
+TEST(PtrCache, WakesBothWhoWaitWhenTwoElementsComeAtOnce)
+{
+    for (int round = 0; round < 30; round++) {
+        Cache cache;
+        cache.wait = 1;
+        int elements[2] = {};
+        std::thread takers[2];
+        for (std::thread& taker : takers)
+            taker = std::thread([&] { EXPECT_TRUE(cache.GetElt()); });
+        while (cache.NumWaiters() < 2)
+            std::this_thread::yield();
+        for (int& element : elements)
+            EXPECT_TRUE(cache.AddElt(&element));
+        for (std::thread& taker : takers)
+            taker.join();
+    }
+}
+
 TEST(PtrCache, SurvivesEveryFailingAllocation)
 {
     ForEachFailingAllocation([] {

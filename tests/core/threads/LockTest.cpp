@@ -94,7 +94,6 @@ TEST(Lock, IsFoundOutWhenTakenInBothOrders)
     Lock<"LockTest outer"> outer;
     Lock<"LockTest inner"> inner;
     DebugLines lines;
-    gWatchesLockOrder = true;
     {
         const std::lock_guard first(outer);
         const std::lock_guard second(inner);
@@ -111,7 +110,6 @@ TEST(Lock, IsFoundOutWhenTakenInBothOrders)
     }
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{
                                 {kDAbort, "Lock \"LockTest outer\" is taken while \"LockTest inner\" is held, and elsewhere the other way round"}}));
-    gWatchesLockOrder = false;
 }
 
 TEST(Lock, ConditionsTellOfEveryChange)

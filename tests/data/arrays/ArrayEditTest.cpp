@@ -1,8 +1,10 @@
 #include "data/arrays/ArrayEdit.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/memory/HandleMasters.h"
 #include "data/SomeMap.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/LeakCheck.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -97,6 +99,29 @@ TEST_F(ArrayEditTest, ReshapesIntoAnotherArrayAndInPlace)
         ASSERT_EQ(ReshapeArray(&m_map, c.element, &inPlace.Handle(), &inPlace.Handle(), 1, dimensions, sizes.data()), kNoErr);
         EXPECT_EQ(inPlace.Digits(), Compact(c.to));
     }
+}
+
+// In place and into the other one, to more elements and to fewer: each text is there once, and those cut off are gone.
+TEST_F(ArrayEditTest, AThousandReshapesOfTextsLeaveNoneBehind)
+{
+    const auto countHandles = [] {
+        uint32_t count = 0;
+        (void)FindHandle([&](UHandle) { return ++count, false; });
+        return count;
+    };
+    const uint32_t handles = countHandles();
+    {
+        TestDatum texts(Array(kText, 1), "00000003" "0000000141" "0000000142" "0000000143"), others(Array(kText, 1));
+        const uint32_t perArray = 1;
+        for (int32_t i = 0; i < 1000; i++) {
+            Sizes sizes{3 + i % 5};
+            ASSERT_EQ(ReshapeArray(&m_map, kText, &texts.Handle(), i % 3 ? &texts.Handle() : &others.Handle(), 1, 1, sizes.data()), kNoErr);
+            const uint32_t inOthers = others.Handle() ? perArray + 3 : 0;
+            ASSERT_EQ(countHandles(), handles + perArray + 3 + inOthers) << "after " << i + 1;
+        }
+        EXPECT_EQ(others.Digits().substr(8, 30), "000000014100000001420000000143");
+    }
+    EXPECT_EQ(countHandles(), handles);
 }
 
 TEST_F(ArrayEditTest, ReshapingWithoutMemoryChangesNothing)
@@ -206,6 +231,14 @@ TEST_F(ArrayEditTest, DeletesOneElementOrReleasesIt)
     EXPECT_EQ(remove(0, 1, nullptr), kNoErr);
     EXPECT_FALSE(texts.Handle());
     EXPECT_EQ(remove(0, 1, nullptr), kArgErr);
+}
+
+TEST_F(ArrayEditTest, DeletingSeveralReleasesThemAll)
+{
+    const LeakCheck leaks(0);
+    TestDatum texts(Array(kText, 1), "00000003" "0000000141" "0000000142" "0000000143");
+    EXPECT_EQ(DeleteFromArray(&texts.Handle(), kTexts, &texts.Handle(), 0x10001, 4, 4, 0, 0, 2, 0, nullptr, &m_map, kTexts), kNoErr);
+    EXPECT_EQ(texts.Digits(), Compact("00000001" "0000000143"));
 }
 
 TEST_F(ArrayEditTest, DeletingLeavesAFixedArrayItsBlock)

@@ -3,6 +3,7 @@
 #include "data/SomeMap.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/LeakCheck.h"
 #include "support/Texts.h"
 #include "types/kinds/ArrayObject.h"
 #include "types/kinds/containers/DeclaredSize.h"
@@ -190,6 +191,7 @@ TEST_F(ArrayResizeDSTMTest, KeepsTheSizesOfAnEmptyMatrix)
 
 TEST_F(ArrayResizeDSTMTest, ChangesNothingWithoutMemory)
 {
+    const LeakCheck leaks(0);
     Block array({1, 0});
     ForEachFailingAllocation([&] {
         const MgErr err = SetArraySzAndInflateNewEltDSTM(&m_map, 1, 1, array.Slot(), 3);

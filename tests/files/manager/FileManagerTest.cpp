@@ -51,7 +51,7 @@ TEST(FileManager, OpensOnlyWhatItsModesAllow)
         {&relative, kFMReadOnly, 0, kArgErr}, {&evil, kFMReadOnly, 0, kArgErr}, {nullptr, kFMReadOnly, 0, kArgErr},
     };
     for (auto& c : cases) {
-        File file = stdin;
+        File file = reinterpret_cast<File>(1);
         EXPECT_EQ(FMOpen(&file, c.path, c.mode, c.deny), c.result) << Text(c.path) << ", " << c.mode;
         EXPECT_EQ(file != nullptr, c.result == 0);
         if (file)

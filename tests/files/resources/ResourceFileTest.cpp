@@ -133,6 +133,17 @@ TEST(ResourceFile, ReadsAndWritesTheLayout)
     EXPECT_EQ(written.bytes, HandMade());
 }
 
+TEST(ResourceFile, MayListATypeTwice)
+{
+    Disk damaged{HandMade()};
+    damaged.bytes.replace(damaged.bytes.rfind(Words({kOther})), 4, Words({kType}));
+    JQResFile file(std::make_unique<DiskStore>(damaged, true));
+    ASSERT_EQ(file.Open(), 0);
+    Resource* resource = nullptr;
+    EXPECT_EQ(file.RGetNamed(kType, PText("wxyz"), &resource), kResourceNotFoundErr);
+    EXPECT_EQ(file.RGetNamed(kType, PText("abc"), &resource), 0);
+}
+
 TEST(ResourceFile, SavesWhateverAttributesAreSet)
 {
     Disk disk{HandMade()};

@@ -95,6 +95,26 @@ TEST_F(IVITest, KeepsValuesOfEachType)
     EXPECT_EQ(number, -1);
 }
 
+// Through its driver, and through the library behind drivers.
+TEST_F(IVITest, EachSessionHasValuesOfItsOwn)
+{
+    RefObject* const sessions[] = {m_refnum, Register("meter", 6), Register("source", 7), Register("load", 8)};
+    int32_t number = 0;
+    int64_t shown = 0;
+    for (int32_t i = 0; i < 4; i++) {
+        m_refnum = sessions[i];
+        number = i + 1, shown = i + 1;
+        EXPECT_EQ(i < 2 ? Call(kIVISet, DRIVER("sim"), kAny, kTCInt32, &number) : Call(kIVISet, kEngine, kTCInt64, kTCInt64, &shown), 0);
+    }
+    m_refnum = sessions[0];
+    EXPECT_EQ(Call(kIVIGet, DRIVER("sim"), kAny, kTCInt32, &number), 0);
+    EXPECT_EQ(number, 1);
+    m_refnum = sessions[2];
+    LText text;
+    EXPECT_EQ(Call(kIVIGet, kEngine, kTCString, kTCString, &text.h), 0);
+    EXPECT_EQ(text.Str(), "3");
+}
+
 TEST_F(IVITest, ErrorsSayWhatTheDriverSays)
 {
     int32_t number = 0;

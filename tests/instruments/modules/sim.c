@@ -1,5 +1,5 @@
 /* IVI drivers for an instrument that exists in memory only. They differ in how they explain errors; the last one can't.
-   Any attribute keeps what it was set to, in each type, but for these. */
+   Each session keeps what any attribute was set to, in each type, but for these. */
 #include <stdint.h>
 #include <stdio.h>
 #include <string.h>
@@ -7,11 +7,16 @@
 enum { kFails = 7, kWarns = 8, kWaits = 9, kSpecificPrefix = 1050302 };
 enum { kFailure = -7, kWarning = 8 };
 
-static int32_t number;
-static int64_t longNumber;
-static double real;
-static uint16_t isTrue;
-static char text[300];
+enum { kSessions = 16 };
+static struct Session {
+    int32_t number;
+    int64_t longNumber;
+    double real;
+    uint16_t isTrue;
+    char text[300];
+} sessions[kSessions];
+
+static struct Session* Of(uint32_t session) { return &sessions[session % kSessions]; }
 
 static int32_t StatusOf(uint32_t attribute) { return attribute == kFails ? kFailure : attribute == kWarns ? kWarning : 0; }
 
@@ -30,28 +35,28 @@ static int32_t Copy(const char* from, int32_t size, char* to)
     return 0;
 }
 
-#define DRIVER(P)                                                                                                                        \
-    int32_t P##_SetAttributeViBoolean(uint32_t s, const char* c, uint32_t a, uint16_t v) { return isTrue = v, StatusOf(a); }             \
-    int32_t P##_SetAttributeViString(uint32_t s, const char* c, uint32_t a, const char* v) { return snprintf(text, 300, "%s%s", c, v), StatusOf(a); } \
-    int32_t P##_SetAttributeViReal64(uint32_t s, const char* c, uint32_t a, double v) { return real = v, StatusOf(a); }                  \
-    int32_t P##_SetAttributeViInt32(uint32_t s, const char* c, uint32_t a, int32_t v) { return number = v, StatusOf(a); }                \
-    int32_t P##_GetAttributeViBoolean(uint32_t s, const char* c, uint32_t a, uint16_t* v) { return *v = isTrue, StatusOf(a); }           \
-    int32_t P##_GetAttributeViReal64(uint32_t s, const char* c, uint32_t a, double* v) { return *v = real, StatusOf(a); }                \
-    int32_t P##_GetAttributeViInt32(uint32_t s, const char* c, uint32_t a, int32_t* v)                                                   \
-    {                                                                                                                                    \
-        return a == kWaits ? Wait(v) : (*v = number, StatusOf(a));                                                                       \
-    }                                                                                                                                    \
-    int32_t P##_GetAttributeViString(uint32_t s, const char* c, uint32_t a, int32_t size, char* v)                                       \
-    {                                                                                                                                    \
-        return a == kFails ? kFailure : Copy(a == kSpecificPrefix ? "SIM" : text, size, v);                                              \
+#define DRIVER(P)                                                                                                                                            \
+    int32_t P##_SetAttributeViBoolean(uint32_t s, const char* c, uint32_t a, uint16_t v) { return Of(s)->isTrue = v, StatusOf(a); }                          \
+    int32_t P##_SetAttributeViString(uint32_t s, const char* c, uint32_t a, const char* v) { return snprintf(Of(s)->text, 300, "%s%s", c, v), StatusOf(a); } \
+    int32_t P##_SetAttributeViReal64(uint32_t s, const char* c, uint32_t a, double v) { return Of(s)->real = v, StatusOf(a); }                               \
+    int32_t P##_SetAttributeViInt32(uint32_t s, const char* c, uint32_t a, int32_t v) { return Of(s)->number = v, StatusOf(a); }                             \
+    int32_t P##_GetAttributeViBoolean(uint32_t s, const char* c, uint32_t a, uint16_t* v) { return *v = Of(s)->isTrue, StatusOf(a); }                        \
+    int32_t P##_GetAttributeViReal64(uint32_t s, const char* c, uint32_t a, double* v) { return *v = Of(s)->real, StatusOf(a); }                             \
+    int32_t P##_GetAttributeViInt32(uint32_t s, const char* c, uint32_t a, int32_t* v)                                                                       \
+    {                                                                                                                                                        \
+        return a == kWaits ? Wait(v) : (*v = Of(s)->number, StatusOf(a));                                                                                    \
+    }                                                                                                                                                        \
+    int32_t P##_GetAttributeViString(uint32_t s, const char* c, uint32_t a, int32_t size, char* v)                                                           \
+    {                                                                                                                                                        \
+        return a == kFails ? kFailure : Copy(a == kSpecificPrefix ? "SIM" : Of(s)->text, size, v);                                                           \
     }
 DRIVER(sim)
 DRIVER(old)
 DRIVER(mute)
 
-int32_t sim_SetAttributeViInt64(uint32_t s, const char* c, uint32_t a, int64_t v) { return longNumber = v, StatusOf(a); }
-int32_t sim_GetAttributeViInt64(uint32_t s, const char* c, uint32_t a, int64_t* v) { return *v = longNumber, StatusOf(a); }
-int32_t sim_ResetAttribute(uint32_t s, const char* c, uint32_t a) { return number = -1, StatusOf(a); }
+int32_t sim_SetAttributeViInt64(uint32_t s, const char* c, uint32_t a, int64_t v) { return Of(s)->longNumber = v, StatusOf(a); }
+int32_t sim_GetAttributeViInt64(uint32_t s, const char* c, uint32_t a, int64_t* v) { return *v = Of(s)->longNumber, StatusOf(a); }
+int32_t sim_ResetAttribute(uint32_t s, const char* c, uint32_t a) { return Of(s)->number = -1, StatusOf(a); }
 int32_t sim_GetSpecificDriverCHandle(uint32_t s, uint32_t* specific) { return *specific = s + 1, StatusOf(s); }
 int32_t sim_GetError(uint32_t s, int32_t* code, int32_t size, char* message)
 {

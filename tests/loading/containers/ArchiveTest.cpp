@@ -111,7 +111,15 @@ TEST_F(Archive, RefusesDirectoriesThatReachTooFar)
     EXPECT_EQ(directory.Read(m_archive), kCorruptErr);
     EXPECT_EQ(GetADEntryForName(m_archive, PText("one")), nullptr);
     directory.Header()->count = 1;
-    EXPECT_NE(GetADEntryForName(m_archive, PText("one")), nullptr);
+    ADEntry* const last = GetADEntryForName(m_archive, PText("one"));
+    ASSERT_NE(last, nullptr);
+    uint8_t& length = const_cast<uint8_t&>(last->Name()[0]);
+    for (const int32_t tooLong : {8, 255}) {
+        length = uint8_t(tooLong);
+        EXPECT_EQ(directory.Read(m_archive), kCorruptErr) << "its name goes on behind the end";
+    }
+    length = 3;
+    EXPECT_EQ(GetADEntryForName(m_archive, PText("one")), last);
 }
 
 // Menus of archives are never changed here, so nothing else may change either.
@@ -173,8 +181,9 @@ TEST_F(Archive, GivesFilesByPath)
     EXPECT_EQ(type, MakeQuadChar("TEXT"));
     EXPECT_EQ(Get("/c/out.txt"), "second");
     uint8_t text[256];
+    Put("/c/out.txt", "mine");
     EXPECT_EQ(ArchiveMoveFile(inside, &out, text, kArchiveMove, &type), kNotSupportedErr);
-    EXPECT_EQ(Get("/c/out.txt"), "") << "what cannot move is not copied either";
+    EXPECT_EQ(Get("/c/out.txt"), "mine") << "nothing has moved";
     EXPECT_EQ(FRemoveUseArc(inside), kNotSupportedErr);
 
     UHandle contents = nullptr;

@@ -12,6 +12,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "platform/Clock.h"
 #include "support/FailingMemory.h"
+#include "support/HeldClock.h"
 #include "support/ReadyElements.h"
 #include "support/Texts.h"
 #include <deque>
@@ -111,6 +112,7 @@ TEST_F(Updates, ShowABurstOfValuesAtOnce)
 
 TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
 {
+    const HeldClock clock;
     Write(1);
     m_loop.HandleEvents();
     Write(2);
@@ -132,6 +134,7 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
 
 TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
 {
+    const HeldClock clock;  // else the next one may come after the rest
     UpdateQueue* const other = NewUpdateQueue(1);
     Write(1);
     m_loop.HandleEvents();
@@ -145,6 +148,7 @@ TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
 
 TEST_F(Updates, AreShownAfterWeeksWithoutAny)
 {
+    const HeldClock clock;
     Write(1);
     m_loop.HandleEvents();
     AdvanceClock(0x80000100);
@@ -214,6 +218,7 @@ TEST_F(Updates, LetClumpsGoWhenNobodyWillWorkThemOff)
 
 TEST_F(Updates, IgnoreUnitsAndElementsThatDoNotExist)
 {
+    const HeldClock clock;
     EXPECT_EQ(QueueUpdate(Header(), 3, 0, kUQNewValue), kNoErr);
     EXPECT_EQ(QueueUpdate(Header(), -1, 0, kUQNewValue), kNoErr);
     EXPECT_EQ(QueueUpdate(Header(), 0, 99, kUQSynchronize), kNoErr);
@@ -279,6 +284,7 @@ struct BatchedUpdates : Updates {
 
 TEST_F(BatchedUpdates, WaitForTheirTimer)
 {
+    const HeldClock clock;
     Write(1);
     EXPECT_TRUE(m_loop.events.empty());
     EXPECT_EQ(m_loop.delay, 250u);

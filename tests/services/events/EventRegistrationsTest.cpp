@@ -2,6 +2,7 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
+#include "support/Texts.h"
 #include <deque>
 #include <random>
 
@@ -192,4 +193,21 @@ TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
     EXPECT_GT(received, 0);
     EXPECT_FALSE(gEventOracle.ShouldGenerateEvent({kUserEvents, kValueEvent, 0}));
     DSDisposeHandle(text);
+}
+
+TEST_F(EventsTest, AHundredThousandTextsAreReleasedWithTheirEvents)
+{
+    const uint32_t event = NewEvent(kText);
+    const Registration own;
+    ASSERT_EQ(Register(own, &event), kNoErr);
+    LText text("something happened");
+    const LeakCheck leaks(0);
+    for (int32_t i = 0; i < 100000; i++) {
+        ASSERT_EQ(UserEventPost(nullptr, event, &m_types, kText, &text.h, nullptr), kNoErr);
+        uint32_t ref;
+        AbstractEvent* const got = gEventOracle.GetEventData(own.Queue(), &ref);
+        ASSERT_TRUE(got);
+        ASSERT_EQ(LHStrLen(*static_cast<LStrHandle*>(got->Value())), LHStrLen(text.h));
+        gEventOracle.DecrementHandlers(own.Queue());
+    }
 }

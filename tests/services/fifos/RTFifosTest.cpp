@@ -91,12 +91,31 @@ TEST_F(RTFifos, StayUnderTheirReaderWhoeverDeletesThem)
     ASSERT_EQ(New(GetiL(), kNumbers), kNoErr);
     const MgErr err = WithFifoInstance(m_refnum, [this](CNBFIFOInstance*) {
         EXPECT_EQ(Delete(m_refnum), kNoErr);
-        EXPECT_EQ(Delete(m_refnum), kBadFifoRefErr);
+        EXPECT_EQ(Delete(m_refnum), kFifoDeletedErr);
         EXPECT_EQ(Put(m_refnum, 1), kBadFifoRefErr);
         return kNoErr;
     });
     EXPECT_EQ(err, kNoErr);
     EXPECT_EQ(Delete(m_refnum), kBadFifoRefErr);
+}
+
+TEST_F(RTFifos, PassTimesAndTimeOutsOn)
+{
+    ASSERT_EQ(New(GetiL(), kNumbers), kNoErr);
+    ExtLib_t* library = nullptr;
+    void* place = nullptr;
+    ASSERT_EQ(LoadExternalLib("nbfifo.dll", &library), kNoErr);
+    ASSERT_EQ(LoadExternalFunc("gTimeout", &library, &place), kNoErr);
+    const int32_t& timeout = *static_cast<int32_t*>(place);
+    const ATime128 written(1, 2, 3, 4);
+    ATime128 sent = written, read;
+    int32_t value = 7;
+    EXPECT_EQ(RTFIFOWrite(&m_refnum, &value, &sent, &m_status, 100, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(timeout, 100);
+    EXPECT_EQ(RTFIFORead(&m_refnum, &value, &read, &m_status, -1, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(timeout, -1);
+    EXPECT_EQ(std::memcmp(&read, &written, sizeof read), 0);
+    EXPECT_EQ(Delete(m_refnum), kNoErr);
 }
 
 TEST_F(RTFifos, CarryArrays)

@@ -2,6 +2,7 @@
 #include "core/ByteOrder.h"
 #include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
+#include "support/FailingFiles.h"
 #include "types/core/TDHooks.h"
 #include "types/flat/OldTypeForm.h"
 #include "types/kinds/containers/TDArray.h"
@@ -9,6 +10,7 @@
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDSubString.h"
 #include <random>
+#include <thread>
 
 class DatalogsTest : public FilesFixture {
 protected:
@@ -412,4 +414,75 @@ TEST_F(DatalogsTest, ReadsOnlyItsRecords)
     EXPECT_EQ(ReadString(stream, &text), kNoDatalogErr);
     EXPECT_EQ(WriteString(stream, "a"), kNoDatalogErr);
     EXPECT_EQ(FPClose(stream), kNoErr);
+}
+
+// Half of the threads share a refnum, the others open the file for themselves.
+TEST_F(DatalogsTest, KeepTheRecordsOfParallelLoops)
+{
+    constexpr int kThreads = 4, kEach = 100;
+    for (const int32_t type : {kString, kInt32}) {
+        const uint32_t shared = NewLog(type);
+        const auto append = [&](bool isShared) {
+            uint32_t refnum = shared;
+            if (!isShared) {
+                ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum), kNoErr);
+            }
+            const int32_t number = 7;
+            for (int i = 0; i < kEach; i++)
+                EXPECT_EQ(type == kInt32 ? FPWriteDatalog(refnum, &m_map, kInt32Log, kInt32, &number) : WriteString(refnum, TextOf(i)), kNoErr);
+            EXPECT_TRUE(isShared || !FPClose(refnum));
+        };
+        std::vector<std::thread> threads;
+        for (int i = 0; i < kThreads; i++)
+            threads.emplace_back(append, i % 2);
+        for (std::thread& thread : threads)
+            thread.join();
+        EXPECT_EQ(Count(shared), kThreads * kEach);
+        EXPECT_EQ(FPClose(shared), kNoErr);
+    }
+}
+
+// Random operations on a datalog and on a list beside it, while one step fails.
+TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
+{
+    for (uint32_t seed = 0; seed < 150 && !HasFailure(); seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        std::mt19937 random(seed);
+        std::vector<std::string> model, read;
+        uint32_t refnum = NewLog(kString);
+        const auto records = [&] {  // it may be this that fails
+            int32_t count = -1;
+            EXPECT_TRUE(!FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr) || !FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr));
+            return uint32_t(count);
+        };
+        FileFaults::FailAfter(int32_t(seed), seed % 2 ? EIO : ENOSPC);
+        for (int i = 0; i < 60 && !HasFailure(); i++) {
+            const uint32_t kind = random() % 10, count = uint32_t(model.size());
+            if (kind < 7) {
+                const std::string text = TextOf(int(random() % 1000));
+                const MgErr err = WriteString(refnum, text);
+                if (!err || (FileFaults::HasFailed() && records() > count))  // only the disk has not confirmed it
+                    model.push_back(text);
+            } else if (kind == 7 && count) {
+                const uint32_t at = random() % count;
+                const MgErr err = GoTo(refnum, at);
+                std::string text;
+                EXPECT_TRUE(err || ReadString(refnum, &text) || text == model[at]);
+            } else if (kind == 8) {
+                const uint32_t left = count - random() % (count / 4 + 1);
+                (void)FPSetNumRecords(refnum, &m_map, kStringLog, left);
+                const uint32_t now = records();
+                ASSERT_TRUE(now == left || now == count);
+                model.resize(now);
+            } else if (kind == 9) {
+                EXPECT_TRUE(!FPClose(refnum) || FileFaults::HasFailed());
+                ASSERT_TRUE(!OpenLog("log", kOpenFile, kString, &refnum) || !OpenLog("log", kOpenFile, kString, &refnum));
+            }
+        }
+        FileFaults::Stop();
+        ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+        EXPECT_EQ(ReadStrings(refnum, -1, &read), kNoErr);
+        EXPECT_EQ(read, model);
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
 }

@@ -2,9 +2,9 @@
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "services/files/Datalogs.h"
-#include "services/files/FileAside.h"
 #include "services/files/FileFacts.h"
 #include "services/files/FilesFixture.h"
+#include "support/FailingFiles.h"
 #include <functional>
 #include <pthread.h>
 
@@ -150,17 +150,6 @@ TEST_F(FoldersTest, FilesAreCopiedAndMoved)
     EXPECT_EQ(List("work/deep"), Listed(kNoErr, "one /deeper /"));
 }
 
-// The names of files that make room for others begin anew with each start.
-TEST_F(FoldersTest, FilesAreReplacedBesideLeftovers)
-{
-    const std::string name = NewTemporaryPath().Name();
-    const size_t number = name.rfind('-') + 1;
-    for (unsigned long i = 1; i <= 3; i++)
-        Put("work/" + name.substr(0, number) + std::to_string(std::stoul(name.substr(number)) + i) + ".log", "left");
-    EXPECT_EQ(Copy("work/one", "work/two", 1), kNoErr);
-    EXPECT_EQ(Contents("work/two"), "1");
-}
-
 TEST_F(FoldersTest, FoldersAreCopiedAndMoved)
 {
     EXPECT_EQ(Copy("work", "other"), kNoErr);
@@ -178,6 +167,53 @@ TEST_F(FoldersTest, FoldersAreCopiedAndMoved)
     EXPECT_EQ(Copy("into/work", "", 1), kNoErr);
     EXPECT_EQ(Contents("work/one"), "new");
     EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
+}
+
+// What comes into the folder while it is moved file by file.
+TEST_F(FoldersTest, MovingDeletesOnlyWhatItMoved)
+{
+    FileFaults::FailNext(FileStep::kRename, EXDEV);  // as from one disk to another
+    EXPECT_EQ(Move("work", "moved"), kNoErr);
+    EXPECT_EQ(List("moved"), Listed(kNoErr, "one two /deep /"));
+    EXPECT_EQ(Contents("moved/deep/three"), "3");
+    EXPECT_EQ(List("work").first, kNotFoundErr);
+
+    ForEachFailingFileStep([&] {
+        const MgErr err = Move("moved", "work");
+        FileFaults::Stop();
+        for (const auto& [name, text] : {std::pair("one", "1"), std::pair("two", "2"), std::pair("deep/three", "3")})
+            EXPECT_EQ(Contents(std::string("moved/") + name) + Contents(std::string("work/") + name), text) << name << ", " << err;
+        EXPECT_EQ(err ? kNoErr : Move("work", "moved"), kNoErr);
+        return err == kNoErr;
+    });
+}
+
+TEST_F(FoldersTest, AListingThatBreaksOffIsAnError)
+{
+    ForEachFailingFileStep([&] {
+        const auto [err, names] = List("work");
+        for (const char* name : {"one ", "two ", "deep "})
+            EXPECT_TRUE(err || names.find(name) != names.npos) << names;
+        return err == kNoErr;
+    });
+    ForEachFailingFileStep([&] {
+        const MgErr err = Copy("work", "copy");
+        FileFaults::Stop();
+        EXPECT_TRUE(err || Contents("copy/one") + Contents("copy/two") + Contents("copy/deep/three") == "123");
+        std::filesystem::remove_all(HostPath("copy"));
+        return err == kNoErr;
+    });
+}
+
+TEST_F(FoldersTest, MovesALinkToAnotherDiskAndLeavesWhatItLeadsTo)
+{
+    std::filesystem::create_directory(HostPath("old"));
+    std::filesystem::create_directory_symlink("../work", HostPath("old/link"));
+    FileFaults::FailNext(FileStep::kRename, EXDEV);
+    EXPECT_EQ(Move("old", "new"), kNoErr);
+    EXPECT_EQ(Contents("new/link/deep/three"), "3");
+    EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
+    EXPECT_EQ(List("old").first, kNotFoundErr);
 }
 
 static void RunOnSmallStack(std::function<void()> body)

@@ -4,6 +4,8 @@
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/texts/TDSubString.h"
+#include <set>
+#include <thread>
 
 class TextStreamsTest : public FilesFixture {
 protected:
@@ -101,4 +103,43 @@ TEST_F(TextStreamsTest, GoesOnBehindTheLastLine)
     }
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(read(&four, false), "1");
+}
+
+TEST_F(TextStreamsTest, ReadsTheLineBehindWhatWasWritten)
+{
+    Put("a", "first\nsecond\nthird\n");
+    const uint32_t refnum = Open("a");
+    const LText written("FIRST\n");
+    LText line;
+    EXPECT_EQ(FPWriteText(refnum, false, &written.h, &m_map, kString, nullptr, 0), kNoErr);
+    EXPECT_EQ(FPReadText(refnum, false, nullptr, true, false, &line.h, &m_map, kString, kNumber, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(line.Str(), "second\n");
+    EXPECT_EQ(FPWriteText(refnum, false, &written.h, &m_map, kString, nullptr, 0), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(Contents("a"), "FIRST\nsecond\nFIRST\n");
+}
+
+TEST_F(TextStreamsTest, GivesEachLineToOneOfParallelLoops)
+{
+    constexpr int kLines = 2000;
+    std::string all;
+    for (int i = 0; i < kLines; i++)
+        all += std::to_string(i) + "\n";
+    Put("a", all);
+    const uint32_t refnum = Open("a");
+    std::vector<std::string> found[3];
+    std::vector<std::thread> threads;
+    for (auto& lines : found)
+        threads.emplace_back([&] {
+            for (LText line; !FPReadText(refnum, false, nullptr, true, false, &line.h, &m_map, kString, kNumber, nullptr, nullptr);)
+                lines.push_back(line.Str());
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    std::set<std::string> lines;
+    for (const auto& some : found)
+        lines.insert(some.begin(), some.end());
+    EXPECT_EQ(found[0].size() + found[1].size() + found[2].size(), size_t(kLines));
+    EXPECT_EQ(lines.size(), size_t(kLines));
+    EXPECT_EQ(FPClose(refnum), kNoErr);
 }

@@ -1,8 +1,10 @@
-/* A library of buffers as simple as can be: nobody waits. The status is 1 where nothing was moved. */
+/* A library of buffers as simple as can be: nobody waits, and the time-out asked for is only noted. The status is 1 where nothing
+   was moved. */
 enum { kFifos = 8, kRoom = 4096 };
-struct Fifo { unsigned depth, slot, first, count; int sizes[64], used, instances; char bytes[kRoom]; };
+struct Time { unsigned words[4]; };
+struct Fifo { unsigned depth, slot, first, count; int sizes[64], used, instances; struct Time times[64]; char bytes[kRoom]; };
 static struct Fifo gFifos[kFifos];
-int gLiveFifos, gLiveInstances;
+int gLiveFifos, gLiveInstances, gTimeout;
 
 static void Copy(char* to, const char* from, int size)
 {
@@ -28,18 +30,21 @@ void DestroyHintCNBFIFOInstance(struct Fifo* fifo) {}
 void ResetCallbackCNBFIFO(void* argument) {}
 void UnreserveCallbackCNBFIFO(void* argument) {}
 
-int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int timeout, int* status, unsigned* a, void* b, void* time)
+int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int timeout, int* status, unsigned* a, void* b, const struct Time* time)
 {
+    gTimeout = timeout;
     *status = fifo->count == fifo->depth;
     if (*status)
         return 0;
     const unsigned place = (fifo->first + fifo->count++) % fifo->depth;
     fifo->sizes[place] = size;
+    fifo->times[place] = time ? *time : (struct Time){{0}};
     Copy(fifo->bytes + place * fifo->slot, data, size);
     return 0;
 }
-int ReadCNBFIFO(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b)
+int ReadCNBFIFOWithTimestamp(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b, struct Time* time)
 {
+    gTimeout = timeout;
     *status = fifo->count == 0;
     if (*status)
         return 0;
@@ -47,10 +52,12 @@ int ReadCNBFIFO(struct Fifo* fifo, char* data, int* size, int timeout, int* stat
     fifo->first = (fifo->first + 1) % fifo->depth;
     fifo->count--;
     *size = fifo->sizes[place];
+    if (time)
+        *time = fifo->times[place];
     Copy(data, fifo->bytes + place * fifo->slot, *size);
     return 0;
 }
-int ReadCNBFIFOWithTimestamp(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b, void* time)
+int ReadCNBFIFO(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b)
 {
-    return ReadCNBFIFO(fifo, data, size, timeout, status, a, b);
+    return ReadCNBFIFOWithTimestamp(fifo, data, size, timeout, status, a, b, 0);
 }

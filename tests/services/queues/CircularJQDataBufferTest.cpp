@@ -2,6 +2,7 @@
 #include "services/queues/CircularJQDataBuffer.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/LeakCheck.h"
 #include "text/strings/LString.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
@@ -124,4 +125,12 @@ TEST_F(CircularJQDataBufferTest, ALimitOfZeroIsNone)
         ASSERT_EQ(buffer.Insert(&value, true), kNoErr);
     }
     EXPECT_EQ(buffer.Count(), 5000);
+}
+
+TEST_F(CircularJQDataBufferTest, EndsWithAllThatItHolds)
+{
+    const LeakCheck leaks(0);
+    CircularJQDataBuffer buffer(10, 100, m_type, true);
+    for (int32_t i = 0; i < 150; i++)
+        EXPECT_EQ(Add(buffer, "text"), kNoErr);
 }

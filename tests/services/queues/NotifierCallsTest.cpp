@@ -1,5 +1,6 @@
 #include "services/queues/Waiters.h"
 #include "support/DebugLines.h"
+#include "support/LeakCheck.h"
 #include <array>
 
 namespace {
@@ -214,4 +215,22 @@ TEST_F(NotifierCallsTest, EventsGetACopyOfTheNotification)
     EXPECT_EQ(Send(0, 13), kArgErr);
     Component<INotifierEvents>::Provide(nullptr);
     EXPECT_EQ(got, 12);
+}
+
+TEST_F(NotifierCallsTest, WaitsForSeveralLeaveNothingBehind)
+{
+    Many many{m_notifiers[0], m_notifiers[1]}, wrong{m_notifiers[0], 77};
+    EXPECT_EQ(Send(m_notifiers[0], 8), kNoErr);
+    const auto wait = [&] {
+        m_a.seen = 0;
+        EXPECT_EQ(many.Wait(m_a, &m_types), kCompletedErr);
+        EXPECT_EQ(many.Wait(m_a, &m_types, 0), kNoErr);
+        m_a.WaitUntilWoken();
+        EXPECT_TRUE(m_a.TakeOff());
+        EXPECT_EQ(wrong.Wait(m_a, &m_types), kArgErr);
+    };
+    wait();
+    const LeakCheck leaks(0);
+    for (int32_t i = 0; i < 20; i++)
+        wait();
 }

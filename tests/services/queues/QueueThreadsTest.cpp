@@ -2,6 +2,7 @@
 #include "services/queues/Waiters.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
+#include "support/LeakCheck.h"
 #include <atomic>
 #include <list>
 
@@ -108,19 +109,12 @@ protected:
     std::atomic<int64_t> m_sum = 0;
 };
 
-uint32_t HandleCount()
-{
-    MemStatsRec stats;
-    EXPECT_EQ(DSMemStats(&stats), kNoErr);
-    return stats.unlockedHandles + stats.lockedHandles;
-}
-
 }  // namespace
 
 TEST_F(QueueThreadsTest, NothingIsLostOrLeftBehind)
 {
     const uint32_t queue = Obtain();
-    const uint32_t handles = HandleCount();
+    const uint32_t handles = HandlesInUse();
     {
         std::list<EngineThread> threads;
         for (int32_t i = 0; i < 3; i++) {
@@ -135,7 +129,7 @@ TEST_F(QueueThreadsTest, NothingIsLostOrLeftBehind)
     EXPECT_EQ(QueueStatus(nullptr, queue, nullptr, &readers, &writers, &count, nullptr, nullptr, -1, nullptr, 0, nullptr), kNoErr);
     EXPECT_EQ(readers + writers + count, 0);
     Release(queue);
-    EXPECT_LE(HandleCount(), handles);
+    EXPECT_LE(HandlesInUse(), handles);
 }
 
 // Whoever waits when a queue ends is woken, also when it is just about to wait.

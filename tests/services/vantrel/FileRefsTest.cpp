@@ -117,7 +117,9 @@ TEST_F(VantrelFiles, LoseWhatHadFailedOnly)
     EXPECT_EQ(Write(refnum, &cube.h, kCube, "c"), kVntDimensionsErr);
     EXPECT_EQ(VNTFileClose(refnum), kNoErr);
     refnum = Open("a.vnt");
-    EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"b"}), kVntNothingErr) << "a failed write spoils what is pending";
+    EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"b"}), kNoErr) << "what was written before the failure is whole";
+    EXPECT_EQ(back.List(), values.List());
+    EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"c"}), kVntNothingErr);
     EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"a"}), kNoErr);
     EXPECT_EQ(VNTFileClose(refnum), kNoErr);
 }

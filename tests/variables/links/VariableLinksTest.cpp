@@ -2,7 +2,9 @@
 #include "core/signals/Occurrence.h"
 #include "linker/dataspace/UnitsWithData.h"
 #include "linker/items/LinkBlock.h"
+#include "support/FailingMemory.h"
 #include "text/IUnknown.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
@@ -40,11 +42,12 @@ protected:
     }
 
     // Types travel as places in a list: a number, a text, a Boolean, void.
-    enum TypePlace : int16_t { kNumber = 1, kText, kBoolean, kVoid };
+    enum TypePlace : int16_t { kNumber = 1, kText, kBoolean, kVoid, kNetworkConfig };
     static MgErr Read(LinkBlock& block, LinkObj* refer)
     {
         TMTypeList types;
-        for (const TDR& type : {GetiL(), GetStringTD(), GetBoolTD(), GetVoidTD()})
+        const TDR network = TDRCluster(TDWCluster("config") << GetStringTD() << GetiL() << GetiL());
+        for (const TDR& type : {GetiL(), GetStringTD(), GetBoolTD(), GetVoidTD(), network})
             EXPECT_EQ(types.AddTD(type.GetTDImpPtr()), kNoErr);
         JQDataOptions options(&types, nullptr, block.writer.GetVersion(), false, false);
         LoadState load(refer->Identity(), LoadStateFlags::kNoDialog);
@@ -137,6 +140,20 @@ TEST_F(VariableLinks, StopUnitsThatWereCompiledForOtherData)
     EXPECT_TRUE(UnitOf(text)->m_linkObj->GetRefs().At(0)->PatchStatusBad());
 }
 
+// Where the variable is served, and how much is buffered, changes nothing for compiled code.
+TEST_F(VariableLinks, LetUnitsNameOtherAddresses)
+{
+    constexpr char kOnNetwork[] = "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}";
+    for (const auto& [unit, address, buffer] : {std::tuple("First", "one.", 5u), {"Second", "two.", 5u}, {"Third", "one.", 500u}}) {
+        LinkBlock block;
+        block.Begin(KQToAbsoluteVariableLinkRef::kType).Name("Rig:Tank.jqlib:Level").Text("").Text("").Text(kItem).Text(kOnNetwork);
+        Type(Type(block, kNumber), kNetworkConfig).Text(address).Number(buffer).Number(0).Number(0).Number(0);
+        LinkObj* const object = UnitOf(UnitWithData(unit))->m_linkObj;
+        EXPECT_EQ(Read(block, object), kNoErr);
+        EXPECT_FALSE(object->GetRefs().At(0)->PatchStatusBad()) << unit;
+    }
+}
+
 TEST_F(VariableLinks, ServeNobodyWithoutAnInterfaceOrASoundConfiguration)
 {
     const DSLinkObj* const unknown = UnitThatUses("First", "Rig:Tank.jqlib:Level", kNumber, kUnknown);
@@ -223,14 +240,42 @@ TEST_F(VariableLinks, WriteOnlyIntoPlainWords)
 {
     DSLinkObj* const data = UnitWithData("Unit");
     LinkBlock ofData, ofUnit;
-    OfData(ofData, "Rig:Tank.jqlib:Level", {kEnd - 4, kEnd, kFirst + 2, 16, -4});
+    OfData(ofData, "Rig:Tank.jqlib:Level", {kEnd - 4});
     OfUnit(ofUnit, "Rig:Tank.jqlib:Level");
-    const auto tag = data->GetDS()->Header()->tag;
     EXPECT_EQ(Read(ofData, data), kNoErr);
     EXPECT_EQ(Read(ofUnit, UnitOf(data)->m_linkObj), kNoErr);
     EXPECT_TRUE(RecordAt(data, kEnd - 4));
-    EXPECT_EQ(At<uint32_t>(data, kFirst), 0u);
-    EXPECT_EQ(data->GetDS()->Header()->tag, tag);
+    for (const int32_t place : {kEnd, kFirst + 2, 16, -4, kEnd - 4}) {
+        LinkBlock other;
+        OfData(other, "Rig:Tank.jqlib:Depth", {place});
+        EXPECT_EQ(Read(other, data), kCorruptErr) << place;
+    }
+}
+
+TEST_F(VariableLinks, GoWithTheirUnitWhateverMemoryLacked)
+{
+    LinkBlock ofData, ofUnit;
+    OfData(ofData, "Rig:Tank.jqlib:Level", {kFirst});
+    OfUnit(ofUnit, "Rig:Tank.jqlib:Level");
+    const AutoDSHandle<UHandle> dataBytes(ofData.Finish()), unitBytes(ofUnit.Finish());
+    TMTypeList types;
+    for (const TDR& type : {GetiL(), GetStringTD(), GetBoolTD(), GetVoidTD()})
+        ASSERT_EQ(types.AddTD(type.GetTDImpPtr()), kNoErr);
+    ForEachFailingAllocation([&] {
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        DSLinkObj* const data = UnitWithData("Unit");
+        LinkObj* const unit = UnitOf(data)->m_linkObj;
+        JQDataOptions options(&types, nullptr, kNewestFile, false, false);
+        LoadState load(unit->Identity(), LoadStateFlags::kNoDialog);
+        gAllocRefuseProc = refuse;
+        const MgErr err = data->UnFlattenRefs(&options, dataBytes, &load), unitErr = unit->UnFlattenRefs(&options, unitBytes, &load);
+        gAllocRefuseProc = nullptr;
+        EXPECT_EQ(unit->RemoveRecurse(), kNoErr);
+        EXPECT_TRUE(WatchLinkObjs(VariableRunTimeInfoLinkObj::kType).empty());
+        gAllocRefuseProc = refuse;
+        return !err && !unitErr;
+    });
+    m_lines.Take();
 }
 
 struct OldRecord {

@@ -1,6 +1,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "platform/StackRoom.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/TDHooks.h"
 #include "types/core/saved/TMTypeList.h"
@@ -75,7 +76,12 @@ JQDataReaderNesting::JQDataReaderNesting(JQDataReader* reader, int32_t levels) :
 int32_t JQDataReader::ReadData(const TDR& type, void* datum, int32_t count)
 {
     const JQDataReaderNesting nesting(this);
-    return type && !GetError() ? type.GetTDImpPtr()->ReadData(this, datum, count) : 0;
+    if (!type || GetError())
+        return 0;
+    int32_t size = 0;
+    if (const MgErr err = CodeOf([&] { size = WithStackLeft([&] { return type.GetTDImpPtr()->ReadData(this, datum, count); }); }))
+        SetError(err);
+    return size;
 }
 
 bool JQDataReader::TakeRoom(double bytes)

@@ -1,6 +1,8 @@
 #include "types/core/variants/JQDataWriter.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "platform/StackRoom.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/TDHooks.h"
@@ -50,9 +52,10 @@ uint32_t JQDataWriter::WriteData(const TDR& type, const void* datum, int32_t cou
         SetError(kArgErr);
     MgErr err = GetError();
     m_nesting++;
-    const int32_t size = type.WriteData(this, datum, count, &err);
+    int32_t size = 0;
+    const MgErr failure = CodeOf([&] { size = WithStackLeft([&] { return type.WriteData(this, datum, count, &err); }); });
     m_nesting--;
-    SetError(err);
+    SetError(failure ? failure : err);
     return size;
 }
 

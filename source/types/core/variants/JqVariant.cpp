@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "platform/StackRoom.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -337,7 +338,7 @@ MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* 
     }
     MgErr err = JqVariantAllocateIfNeeded(slot);
     if (!err)
-        err = (*slot)->CopyFrom(*source, context);
+        err = CodeOf([&] { return WithStackLeft([&] { return (*slot)->CopyFrom(*source, context); }); });
     if (*slot)
         DropEmptyJqVariant(slot);
     return err;

@@ -1,4 +1,5 @@
 #include "core/JQExcept.h"
+#include "platform/StackRoom.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -47,7 +48,7 @@ static int32_t CompareAttributes(const JqVariant::Attributes& a, const JqVariant
     return 0;
 }
 
-static int32_t Compare(const JqVariant* a, const JqVariant* b, int32_t typeFlags, DataOptions options)
+static int32_t CompareParts(const JqVariant* a, const JqVariant* b, int32_t typeFlags, DataOptions options)
 {
     static const JqVariant& none = *new JqVariant;
     const JqVariant &left = a ? *a : none, &right = b ? *b : none;
@@ -57,12 +58,14 @@ static int32_t Compare(const JqVariant* a, const JqVariant* b, int32_t typeFlags
     return CompareAttributes(left.GetAttributes(), right.GetAttributes());
 }
 
-int32_t JqVariantCompare(const JqVariant* a, const JqVariant* b)
+static int32_t Compare(const JqVariant* a, const JqVariant* b, int32_t typeFlags, DataOptions options)
 {
     int32_t order = 1;  // without memory they count as different
-    (void)CodeOf([&] { order = Compare(a, b, 0, {}); });
+    (void)CodeOf([&] { order = WithStackLeft([&] { return CompareParts(a, b, typeFlags, options); }); });
     return order;
 }
+
+int32_t JqVariantCompare(const JqVariant* a, const JqVariant* b) { return Compare(a, b, 0, {}); }
 int32_t JqVariantCompareIgnoringTypedefs(const JqVariant* a, const JqVariant* b) { return Compare(a, b, kCmpAnyTypedef, {}); }
 int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, int32_t crossContext, int32_t flat)
 {

@@ -2,8 +2,8 @@
 #include "core/memory/MemoryManager.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
-#include "types/core/variants/JQDataWriter.h"
 #include "types/core/variants/JqVariant.h"
+#include "types/core/variants/SizedWriting.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/numbers/TDVoid.h"
 
@@ -23,32 +23,6 @@ static void WriteParts(JQDataWriter* writer, const JqVariant& variant)
     }
 }
 
-// With the same writer, whose own way of writing counts, too.
-template <class Write> static uint32_t Measure(JQDataWriter* writer, Write write)
-{
-    PreflightOutputBuf counter;
-    const std::list<int32_t> indices = writer->GetDataOptions()->collectedIndices;  // writing uses them up
-    OutputBuf* const buffer = writer->SetBuffer(&counter);
-    write();
-    writer->SetBuffer(buffer);
-    writer->GetDataOptions()->collectedIndices = indices;
-    return counter.GetBytesWritten();
-}
-
-// The length comes first, so the parts wait for it. Measuring them instead would double the work with each level.
-static void WriteWithLength(JQDataWriter* writer, const JqVariant& variant)
-{
-    HandleOutputBuf parts(0);
-    OutputBuf* const buffer = writer->SetBuffer(&parts);
-    WriteParts(writer, variant);
-    writer->SetBuffer(buffer);
-    const UHandle flat = writer->GetError() ? nullptr : parts.GetHandle(false);
-    if (!flat)
-        return writer->SetError(kMemErr);
-    writer->WriteU32(kLengthSize + parts.GetBytesWritten());
-    writer->WriteBytes(*flat, parts.GetBytesWritten());
-}
-
 uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant)
 {
     if (writer->GetError())
@@ -57,7 +31,7 @@ uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant)
     const JqVariant& written = variant ? *variant : none;
     const uint32_t start = writer->GetBuffer()->GetBytesWritten();
     if (writer->GetVersion() <= kLastOldTDVersion) {
-        WriteWithLength(writer, written);
+        WriteBehindLength(writer, kLengthSize, [&] { WriteParts(writer, written); });
     } else {
         writer->WriteU32(writer->GetVersion());
         WriteParts(writer, written);
@@ -67,7 +41,7 @@ uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant)
 
 uint32_t MeasureJqVariant(JQDataWriter* writer, const JqVariant* variant)
 {
-    return Measure(writer, [&] { WriteJqVariant(writer, variant); });
+    return MeasureWriting(writer, [&] { WriteJqVariant(writer, variant); });
 }
 
 // Versions from 8.0 on, of any stage.

@@ -1,5 +1,6 @@
 #include "types/kinds/containers/ArrayBlock.h"
 #include "core/memory/MemoryManager.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include <algorithm>
@@ -29,8 +30,7 @@ MgErr ArrayBlock::Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool
 
 MgErr ArrayBlock::Cut(UHandle array, uint32_t oldCount, uint32_t count, bool keepHeader) const
 {
-    for (uint32_t i = count; holdHandles && i < oldCount; i++)
-        td->DeflateData(At(array, i), At(array, i + 1), true);
+    (void)ReleaseData(*td, At(array, count), oldCount - count);  // there are always more of them
     if (!count && !keepHeader)
         ClearMem(*array, offset);
     return DSSetHandleSize(array, BlockSize(count));

@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -109,8 +110,7 @@ int32_t TDArrayImp::DeflateData(void* start, void* end, int32_t dispose) const
         }
         if (capacity.kind == ArrayCapacity::kBounded && elts.HasRoomFor(array, capacity.count))
             count = capacity.count;  // also those that are not in use
-        for (int32_t i = 0; i < count; i++)
-            released += elts.td->DeflateData(elts.At(array, i), elts.At(array, i + 1), true);
+        released += ReleaseData(*elts.td, elts.At(array, 0), uint32_t(count));
     }
     released += DSGetHandleSize(array);
     if (!dispose)

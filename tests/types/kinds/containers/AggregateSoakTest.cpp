@@ -1,6 +1,7 @@
 // Random types with random data, sound and damaged. FQ_SOAK holds another number of them.
 #include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
+#include "support/LeakCheck.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/measurement/MeasureServices.h"
@@ -123,13 +124,6 @@ private:
 };
 }  // namespace
 
-static uint32_t LiveHandles()
-{
-    uint32_t count = 0;
-    DSMemStats2(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &count, nullptr, nullptr, nullptr, nullptr, nullptr);
-    return count;
-}
-
 static MgErr Read(const TDR& td, const std::string& flat, void* datum, uint32_t version = kThisVersion)
 {
     MemInputBuf buffer(flat.data(), flat.size());
@@ -173,14 +167,14 @@ TEST(AggregateSoak, DataSurviveEveryRoadAndDamageIsAnError)
         const TDR td = random.Type(3);
         const std::string flat = random.Flat(td), damaged = random.Damaged(flat);
         SCOPED_TRACE(FlatRecord(td) + " " + DigitsOf(flat.data(), flat.size()) + " " + DigitsOf(damaged.data(), damaged.size()));
-        const uint32_t handles = LiveHandles();
+        const uint32_t handles = HandlesInUse();
         CheckSoundData(td, flat);
         {
             TestDatum datum(td);
             refused += Read(td, damaged, datum.Data(), random.Below(2) ? kThisVersion : kLastBooleanU16Version) != kNoErr;
             Written(td, datum.Data());
         }
-        EXPECT_EQ(LiveHandles(), handles);
+        EXPECT_EQ(HandlesInUse(), handles);
     }
     EXPECT_GT(refused, rounds / 10);
 }

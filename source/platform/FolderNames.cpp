@@ -1,0 +1,123 @@
+#include "platform/FolderNames.h"
+#include "platform/WordLocks.h"
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <dirent.h>
+#include <fcntl.h>
+#include <mutex>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <unordered_set>
+#include <vector>
+
+namespace {
+
+struct KnownFolder {
+    dev_t disk;
+    ino_t id;
+    timespec changed;
+    std::unordered_multiset<uint32_t> names;  // a number for each; what has the same number is looked for on the disk
+
+    bool IsCurrent(const struct stat& status) const
+    {
+        return changed.tv_sec == status.st_mtim.tv_sec && changed.tv_nsec == status.st_mtim.tv_nsec;
+    }
+};
+
+constexpr size_t kMostFolders = 4;
+constinit WordLock gLock;
+std::vector<KnownFolder>& Folders()  // the one that was used last comes first
+{
+    static std::vector<KnownFolder>& folders = *new std::vector<KnownFolder>;  // files are written until the process ends
+    return folders;
+}
+
+uint32_t NumberOf(const char* name)
+{
+    uint32_t number = 2166136261;
+    for (; *name; name++)
+        number = (number ^ uint32_t(std::tolower(static_cast<unsigned char>(*name)))) * 16777619;
+    return number;
+}
+
+KnownFolder* Find(const struct stat& status)
+{
+    std::vector<KnownFolder>& folders = Folders();
+    const auto found = std::ranges::find_if(folders, [&](const KnownFolder& one) { return one.id == status.st_ino && one.disk == status.st_dev; });
+    if (found == folders.end())
+        return nullptr;
+    std::rotate(folders.begin(), found, found + 1);
+    return &folders.front();
+}
+
+bool ReadNames(int folder, std::unordered_multiset<uint32_t>* names)
+{
+    const int descriptor = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    DIR* const entries = descriptor < 0 ? nullptr : fdopendir(descriptor);
+    if (!entries) {
+        if (descriptor >= 0)
+            ::close(descriptor);
+        return false;
+    }
+    const struct Closer {
+        DIR* entries;
+        ~Closer() { ::closedir(entries); }
+    } closer{entries};
+    errno = 0;
+    while (const dirent* entry = ::readdir(entries))
+        names->insert(NumberOf(entry->d_name));
+    return !errno;
+}
+
+}  // namespace
+
+bool MayHoldName(int folder, const std::string& name)
+{
+    struct stat status;
+    if (fstat(folder, &status) != 0)
+        return true;
+    const std::lock_guard lock(gLock);
+    KnownFolder* known = Find(status);
+    if (!known || !known->IsCurrent(status)) {
+        KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, {}};
+        if (!ReadNames(folder, &fresh.names))
+            return true;
+        std::vector<KnownFolder>& folders = Folders();
+        if (!known) {
+            folders.resize(std::min(folders.size(), kMostFolders - 1));
+            known = &*folders.insert(folders.begin(), KnownFolder{});
+        }
+        *known = std::move(fresh);
+    }
+    return known->names.contains(NumberOf(name.c_str()));
+}
+
+FolderChange::FolderChange(int folder) : m_folder(folder)
+{
+    struct stat status;
+    const std::lock_guard lock(gLock);
+    const KnownFolder* const known = Folders().empty() || fstat(folder, &status) != 0 ? nullptr : Find(status);
+    m_isKnown = known && known->IsCurrent(status);
+}
+
+void FolderChange::Note(const std::string& name, bool isNew) const
+{
+    struct stat status;
+    if (!m_isKnown || fstat(m_folder, &status) != 0)
+        return;
+    const std::lock_guard lock(gLock);
+    KnownFolder* const known = Find(status);
+    if (!known)
+        return;
+    const uint32_t number = NumberOf(name.c_str());
+    try {
+        if (isNew)
+            known->names.insert(number);
+        else if (const auto found = known->names.find(number); found != known->names.end())
+            known->names.erase(found);
+        known->changed = status.st_mtim;
+    } catch (const std::bad_alloc&) {
+        Folders().erase(Folders().begin());  // it will be read anew
+    }
+}

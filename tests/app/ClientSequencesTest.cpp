@@ -1,0 +1,310 @@
+// Clients who open applications and units, read and write all that there is, call methods and close again, in random order, beside a
+// model of what they have to see. FQ_SOAK holds how many seconds it goes on; the seed stands in the message of a failure, and
+// --gtest_random_seed repeats it.
+#include "app/RunningEngine.h"
+#include "data/space/FlatBuffer.h"
+#include "server/KQRef.h"
+#include "server/members/Members.h"
+#include "server/properties/ValueCell.h"
+#include "server/running/RunKQMethod.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "types/kinds/TestDatum.h"
+#include <chrono>
+#include <fstream>
+#include <map>
+#include <random>
+#include <set>
+
+namespace {
+
+const PropMethOptions kLocal(PropMethOptions::kLocalCaller);
+
+// What a client sees of a property: its value as bytes, or why he doesn't get it.
+struct Seen {
+    MgErr err = kNoErr;
+    std::string value;
+    bool operator==(const Seen&) const = default;
+};
+std::ostream& operator<<(std::ostream& out, const Seen& seen) { return out << "err " << seen.err << ", " << testing::PrintToString(seen.value); }
+
+struct Unit {
+    std::string name;
+    int32_t left = 0, right = 2, total = 0;
+    std::map<uint32_t, Seen> properties;
+};
+
+class ClientSequences : public RunningEngine {
+protected:
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_random.seed(RandomSeed());
+        for (const char* const file : {"sum.kq", "tally.kq"})
+            Place(file);
+        m_apps = gAppRefJar.Size();
+        m_app = ReadAll(0, kClassApplication);
+    }
+
+    uint32_t Draw(uint32_t below) { return std::uniform_int_distribution<uint32_t>(0, below - 1)(m_random); }
+
+    static MgErr Ask(uint32_t ref, int32_t classId, uint32_t id, void* value, bool reads)
+    {
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, id, value, reads, classId);
+        int32_t error = 0;
+        uint32_t failing = 0;
+        const MgErr err = classId == kClassApplication
+                              ? JQAppRefAttrVector(kLocalAppRef, nullptr, 1, &entry, kLocal, &error, &failing, nullptr, nullptr)
+                              : KQRefAttrVector(ref, nullptr, 1, &entry, kLocal, &error, &failing, nullptr, nullptr, nullptr);
+        return err ? err : error;
+    }
+    static std::string Flat(const TDR& type, const void* data)
+    {
+        std::string flat(size_t(FlatSizeTDR(type, data, kThisVersion)), '\0');
+        FlattenDataToBuffer(flat.data(), type, data, kThisVersion);
+        return flat;
+    }
+    static Seen Read(uint32_t ref, int32_t classId, uint32_t id)
+    {
+        const TDR& type = FindProperty(classId, id).TypeFor(true);
+        TestDatum datum(type ? type : GetuL());
+        Seen seen{Ask(ref, classId, id, datum.Data(), true), {}};
+        if (!seen.err && type)
+            seen.value = Flat(type, datum.Data());
+        return seen;
+    }
+    // All that don't change by themselves, and don't open anything.
+    static std::map<uint32_t, Seen> ReadAll(uint32_t ref, int32_t classId)
+    {
+        static const std::set<uint32_t> kAlwaysNew{8, 28, 30, 104, 131, 144, 145, 205, 210, 504, 546, 547, 554, 557, 623, 641, 544, 664};
+        const bool isApp = classId == kClassApplication;
+        std::map<uint32_t, Seen> all;
+        for (uint32_t id = isApp ? 0 : 500; id < (isApp ? 250u : 690u); id++)
+            if (FindProperty(classId, id).TypeFor(true) && !kAlwaysNew.contains(id))
+                all[id] = Read(ref, classId, id);
+        return all;
+    }
+
+    // Sound or not, as it comes.
+    void Fill(const TDR& type, void* data)
+    {
+        const ValueCell value(data);
+        const std::string number = std::to_string(Draw(10));
+        static const char* const kTexts[] = {"", "+*", "+pump*", "-valve", "no|pattern", "name"};
+        if (type == GetBoolTD())
+            value.PutBool(Draw(2));
+        else if (type == GetStringTD())
+            value.PutText(std::string_view(Draw(4) ? "name " + number : ""));
+        else if (type == GetPathTD())
+            value.PutPath(&static_cast<const PathRef&>(Draw(4) ? PathRef("/c/made/" + number, PathRef::kStringUnix) : PathRef()));
+        else if (type == GetStr1DTD())
+            value.PutTexts(std::vector<std::string>(Draw(3), kTexts[Draw(std::size(kTexts))]));
+        else if (type == GetPath1DTD())
+            value.PutPaths(std::vector<PathRef>(Draw(3), PathRef("/c/" + number, PathRef::kStringUnix)));
+        else if (type.DataSize() == 4 && type.IsNumeric())
+            value.PutNumber(Draw(4) ? Draw(10) : 70000 + Draw(10));
+    }
+
+    // One property is written: it has the value, or stays, and so do all others.
+    void WriteOne(uint32_t ref, int32_t classId, std::map<uint32_t, Seen>* model)
+    {
+        // A web server, and the debugger, answer later or aren't there; a host's switch; whether the unit has left its library.
+        static const std::set<uint32_t> kNotHere{46, 151, 152, 561, 582};
+        static const std::set<uint32_t> kAdjusted{40, 93, 148, 150};  // to what they can have
+        static const std::map<uint32_t, std::set<uint32_t>> kTogether{{234, {175, 193, 194, 217, 230}}, {39, {40}}, {93, {32}}, {32, {93}}};
+        const auto at = std::next(model->begin(), Draw(uint32_t(model->size())));
+        const uint32_t id = at->first;
+        const TDR& type = FindProperty(classId, id).TypeFor(false);
+        if (!type || kNotHere.contains(id))
+            return;
+        TestDatum datum(type);
+        Fill(type, datum.Data());
+        const std::string written = Flat(type, datum.Data());
+        const MgErr err = Ask(ref, classId, id, datum.Data(), false);
+        m_steps << "write " << id << " " << testing::PrintToString(written) << ": " << err << "\n";
+        const std::map<uint32_t, Seen> now = ReadAll(ref, classId);
+        for (const auto& [other, seen] : now) {
+            const auto together = kTogether.find(id);
+            const bool mayChange = !err && (other == id || (together != kTogether.end() && together->second.contains(other)));
+            if (!mayChange) {
+                EXPECT_EQ(seen, (*model)[other]) << "property " << other << " after that of " << id << Steps();
+            }
+        }
+        if (!err && !kAdjusted.contains(id)) {
+            EXPECT_EQ(now.at(id).value, written) << "property " << id << Steps();
+        }
+        *model = now;
+    }
+
+    // -- Units
+
+    struct Opened {
+        uint32_t ref;
+        std::string unit;
+    };
+    void OpenOne()
+    {
+        static const char* const kFiles[] = {"sum.kq", "tally.kq"};
+        const std::string file = kFiles[Draw(2)];
+        uint32_t ref = 0;
+        MgErr err = kNoErr;
+        if (const uint32_t how = Draw(3); how == 0) {
+            const PathRef path("/c/" + file, PathRef::kStringUnix);
+            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
+            EXPECT_EQ(err, kNoErr) << Steps();
+        } else if (how == 1) {
+            err = KQRefGetByName(kLocalAppRef, QualifiedName(file), TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
+            EXPECT_EQ(err, m_units.contains(file) ? kNoErr : 1004) << Steps();
+        } else {
+            std::ifstream in(std::string(UNIT_FILES) + "/" + file, std::ios::binary);
+            LStrHandle bytes = nullptr;
+            ValueCell(&bytes).PutText(std::string(std::istreambuf_iterator<char>(in), {}));
+            JQObjParamRec parameters[3];
+            parameters[1].data = &ref, parameters[2].data = &bytes;
+            err = JQAppRefDoMethod(kLocalAppRef, nullptr, 2038, 3, parameters, kLocal, nullptr, nullptr, nullptr);
+            EXPECT_EQ(err, kNoErr) << Steps();
+            DSDisposeHandle(bytes);
+        }
+        m_steps << "open " << file << ": " << err << "\n";
+        if (err || !TargetKQ(ref))
+            return;
+        const std::string name = TargetKQ(ref)->m_identity.GetDelimitedName();
+        m_opened.push_back({ref, name});
+        if (!m_units.contains(name))
+            m_units[name] = {file, 0, 2, 0, ReadAll(ref, kClassUnit)};
+    }
+    void CloseOne()
+    {
+        std::swap(m_opened[Draw(uint32_t(m_opened.size()))], m_opened.back());
+        const Opened closed = m_opened.back();
+        m_opened.pop_back();
+        uint8_t stays = 0;
+        const bool isLast = std::ranges::count(m_opened, closed.unit, &Opened::unit) == 0;
+        if (isLast) {
+            EXPECT_EQ(Ask(closed.ref, kClassUnit, 597, &stays, false), kNoErr) << Steps();
+        }
+        m_steps << "close " << closed.unit << "\n";
+        EXPECT_EQ(KQRefRelease(closed.ref), kNoErr) << Steps();
+        EXPECT_EQ(KQRefRelease(closed.ref), kBadKQRefErr) << Steps();
+        if (!isLast)
+            return;
+        m_units.erase(closed.unit);
+        RunUntil([&] { return !Knows(closed.unit); });
+    }
+    static bool Knows(const std::string& name)
+    {
+        for (const Gexon* unit = GetMyComputerJQContext()->FirstKQ(); unit; unit = unit->m_testSet.next)
+            if (unit->m_identity.GetDelimitedName() == name)
+                return true;
+        return false;
+    }
+
+    MgErr Value(uint32_t ref, const char* label, int32_t* number, bool reads)
+    {
+        JqVariant value, *place = &value;
+        LStrHandle name = nullptr;
+        ValueCell(&name).PutText(std::string_view(label));
+        EXPECT_EQ(value.SetContents(number, GetiL()), kNoErr);
+        JQObjParamRec parameters[3];
+        parameters[reads ? 0 : 2].data = &place, parameters[1].data = &name;
+        const MgErr err = KQRefDoMethod(ref, nullptr, reads ? 1052 : 1051, reads ? 2 : 3, parameters, kLocal, nullptr, nullptr, nullptr);
+        DSDisposeHandle(name);
+        return err ? err : reads ? value.GetI32(number) : kNoErr;
+    }
+    void RunOne(const Opened& opened)
+    {
+        Unit& unit = m_units[opened.unit];
+        const bool adds = unit.name == "sum.kq";
+        m_steps << "run " << opened.unit << "\n";
+        if (adds)
+            for (const auto& [label, value] : {std::pair("left", &unit.left), {"right", &unit.right}}) {
+                *value = int32_t(Draw(1000));
+                EXPECT_EQ(Value(opened.ref, label, value, false), kNoErr) << Steps();
+            }
+        uint8_t waits = 0;
+        JQObjParamRec parameters[2];
+        parameters[1].data = &waits;
+        EXPECT_EQ(KQRefDoMethod(opened.ref, nullptr, kRunMethod, 2, parameters, kLocal, nullptr, nullptr, nullptr), kNoErr) << Steps();
+        RunUntil([&] { return !IsActive(TargetKQ(opened.ref)); });
+        unit.total = adds ? unit.left + unit.right : unit.total + 1;
+    }
+    void CheckValues()
+    {
+        for (const Opened& opened : m_opened) {
+            int32_t total = -1;
+            EXPECT_EQ(Value(opened.ref, m_units[opened.unit].name == "sum.kq" ? "total" : "count", &total, true), kNoErr) << Steps();
+            EXPECT_EQ(total, m_units[opened.unit].total) << opened.unit << Steps();
+        }
+    }
+
+    // Whatever comes along, it is answered, and changes nothing that others see.
+    void CallAny(const Opened* opened)
+    {
+        // These run, stop, open and close, or wait for an answer; the rest of them changes settings.
+        static const std::set<uint32_t> kOthers{1003, 1004, 1127, 1148, 2019, 2022, 2327, 2147, 2148, 2069};
+        const int32_t classId = opened ? kClassUnit : kClassApplication;
+        const uint32_t number = opened ? 1000 + Draw(181) : 2005 + Draw(394);
+        const MethodFacts method = FindMethod(classId, number);
+        if (kOthers.contains(number))
+            return;
+        std::vector<std::unique_ptr<TestDatum>> values;
+        std::vector<JQObjParamRec> parameters(std::max<size_t>(method.types.size(), 1));
+        for (size_t i = 0; i < method.types.size(); i++)
+            if (const TDR& type = method.TypeOf(int32_t(i)); type && !method.IsOutput(int32_t(i)) && Draw(2)) {
+                values.push_back(std::make_unique<TestDatum>(type));
+                Fill(type, values.back()->Data());
+                parameters[i].data = values.back()->Data();
+            }
+        m_steps << "call " << number << "\n";
+        const int32_t count = int32_t(parameters.size());
+        const MgErr err = opened ? KQRefDoMethod(opened->ref, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr)
+                                 : JQAppRefDoMethod(kLocalAppRef, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr);
+        EXPECT_NE(err, kDoneLaterErr) << number;
+    }
+
+    void Step()
+    {
+        const Opened* const one = m_opened.empty() ? nullptr : &m_opened[Draw(uint32_t(m_opened.size()))];
+        switch (Draw(7)) {
+        case 0: return m_opened.size() < 6 ? OpenOne() : CloseOne();
+        case 1: return one ? CloseOne() : OpenOne();
+        case 2: return one ? RunOne(*one) : OpenOne();
+        case 3: return WriteOne(0, kClassApplication, &m_app);
+        case 4: return one ? WriteOne(one->ref, kClassUnit, &m_units[one->unit].properties) : OpenOne();
+        case 5: return CallAny(nullptr);
+        default: return CallAny(one);
+        }
+    }
+    std::string Steps() const
+    {
+        const std::string steps = m_steps.str();
+        return "\nseed " + std::to_string(testing::UnitTest::GetInstance()->random_seed()) + ", the last steps:\n" +
+               steps.substr(steps.size() - std::min<size_t>(steps.size(), 600));
+    }
+
+    std::mt19937 m_random;
+    std::ostringstream m_steps;
+    std::map<uint32_t, Seen> m_app;
+    std::map<std::string, Unit> m_units;
+    std::vector<Opened> m_opened;
+    uint32_t m_apps = 0;
+};
+
+TEST_F(ClientSequences, SeeWhatTheyHaveDone)
+{
+    const char* const soak = getenv("FQ_SOAK");
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? atoi(soak) : 0);
+    for (int32_t step = 0; (step < 150 || std::chrono::steady_clock::now() < end) && !HasFailure(); step++) {
+        Step();
+        CheckValues();
+    }
+    while (!m_opened.empty())
+        CloseOne();
+    RunUntil([] { return !gKQRefJar.Size() && !GetMyComputerJQContext()->FirstKQ(); });
+    EXPECT_EQ(gAppRefJar.Size(), m_apps) << Steps();
+}
+
+}  // namespace

@@ -1,0 +1,86 @@
+#pragma once
+#include "net/JQSocket.h"
+#include "net/ServiceLocator.h"
+#include "platform/Sockets.h"
+#include "support/EngineThread.h"
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <poll.h>
+#include <string>
+#include <vector>
+
+#define LOCATOR_HEAD "HTTP/1.0 200 OK\r\n"
+
+// A service locator that answers each request with the same text, and notes the request lines. It serves one after the other.
+class Locator {
+public:
+    explicit Locator(std::string reply = LOCATOR_HEAD "\r\nport=1")
+        : m_reply(std::move(reply)), m_socket(SocketOpen(false)), m_thread([this] { Serve(); })
+    {
+    }
+    ~Locator()
+    {
+        m_isOver = true;
+        JQSocket(SocketOpen(false)).Connect({0x7F000001, gServiceLocatorPort});
+        m_thread.Join();
+        gServiceLocatorPort = 3580;
+    }
+    // So many must come: who ignores the reply may be done before the request is read.
+    std::vector<std::string> Requests(size_t count)
+    {
+        std::unique_lock lock(m_lock);
+        m_came.wait(lock, [&] { return m_requests.size() >= count; });
+        return std::exchange(m_requests, {});
+    }
+
+    // Whether somebody came with a request while another name was being deleted.
+    bool WasHurried() const { return m_wasHurried; }
+
+private:
+    void WaitForOthers()
+    {
+        constexpr int kMs = 100;
+        pollfd waiting{m_socket.GetFd(), POLLIN, 0};
+        m_wasHurried = m_wasHurried || poll(&waiting, 1, kMs) > 0;
+    }
+    bool Listen()
+    {
+        SocketAddress own;
+        SocketBind(m_socket.GetFd(), {0x7F000001, 0});
+        SocketListen(m_socket.GetFd(), 5);
+        SocketGetAddress(m_socket.GetFd(), &own);
+        gServiceLocatorPort = own.port;
+        return true;
+    }
+    void Serve()
+    {
+        while (!m_isOver) {
+            SocketAddress peer;
+            const auto client = m_socket.Accept(&peer);
+            std::string request;
+            char letter;
+            while (!request.ends_with("\r\n\r\n") && client->Recv(&letter, 1) == 1)
+                request += letter;
+            if (request.empty())
+                continue;
+            {
+                std::lock_guard lock(m_lock);
+                m_requests.push_back(request);
+            }
+            m_came.notify_all();
+            if (request.starts_with("GET delete?"))
+                WaitForOthers();
+            client->Send(m_reply.data(), int32_t(m_reply.size()));
+        }
+    }
+
+    const std::string m_reply;
+    std::mutex m_lock;
+    std::condition_variable m_came;
+    std::vector<std::string> m_requests;
+    std::atomic<bool> m_isOver{false}, m_wasHurried{false};
+    JQSocket m_socket;
+    const bool m_listens = Listen();
+    EngineThread m_thread;
+};
