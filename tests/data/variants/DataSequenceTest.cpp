@@ -9,6 +9,7 @@
 #include "support/DebugLines.h"
 #include "support/Texts.h"
 #include "types/core/variants/JqVariantInterface.h"
+#include "types/flat/OldTypeForm.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -132,8 +133,15 @@ class DataSequence : public testing::Test {
 public:
     DataSequence()
     {
+        SetReadOldTDProc(DoReadOldTD);
+        SetWriteOldTDProc(DoWriteOldTD);
         for (std::unique_ptr<Variable>& variable : m_variables)
             variable = std::make_unique<Variable>(SomeKind());
+    }
+    ~DataSequence()
+    {
+        SetReadOldTDProc(nullptr);
+        SetWriteOldTDProc(nullptr);
     }
 
     uint32_t Below(uint32_t limit) { return m_random() % limit; }
@@ -289,9 +297,10 @@ public:
     void VariantThroughAString()
     {
         Variant &from = SomeVariant(), &to = SomeVariant();
+        const uint32_t version = Below(2) ? kThisVersion : kLastOldTDVersion;
         LText flat;
-        EXPECT_EQ(JqVariantFlattenExp(from.variant, &flat.h, kThisVersion), kNoErr);
-        EXPECT_EQ(JqVariantUnFlattenExp(&to.variant, (*flat.h)->str, uint32_t((*flat.h)->cnt), kThisVersion, 0), kNoErr);
+        ASSERT_EQ(JqVariantFlattenExp(from.variant, &flat.h, version), kNoErr);
+        EXPECT_EQ(JqVariantUnFlattenExp(&to.variant, (*flat.h)->str, uint32_t((*flat.h)->cnt), version, 0), kNoErr);
         to.content = from.content;
         to.attributes = std::map(from.attributes);
     }

@@ -9,6 +9,7 @@
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/flat/DiagramTypes.h"
+#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDDotNet.h"
@@ -42,6 +43,16 @@ TEST_F(VariantPrimitivesTest, MoveDataInAndOut)
     EXPECT_EQ(number, 7);
     EXPECT_EQ(SwapJqVariantWithGData(m_variant, &number, &m_map, kNumber), kNoErr);
     EXPECT_EQ(number, 8);
+}
+
+// Comparing the types takes memory, too. Compiled code can't catch what is thrown.
+TEST_F(VariantPrimitivesTest, ConvertArraysWhenMemoryIsShort)
+{
+    const SomeMap map{TDRArray(1, GetiL()), TDRArray(1, GetfD())};
+    TestDatum numbers(TDRArray(1, GetiL()), "00000001 00000007"), converted(TDRArray(1, GetfD()));
+    ForEachFailingAllocation([&] { return !ConvertGDataToJqVariantExec(numbers.Data(), &map, 0, &m_variant); });
+    ForEachFailingAllocation([&] { return !ConvertJqVariantToGDataExec(m_variant, converted.Data(), &map, 1); });
+    EXPECT_EQ(converted.Digits(), Compact("00000001 401C0000 00000000"));
 }
 
 TEST_F(VariantPrimitivesTest, LookAtTheValueWithoutACopy)

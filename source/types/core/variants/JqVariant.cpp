@@ -322,7 +322,7 @@ MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& ty
 {
     MgErr err = JqVariantAllocateIfNeeded(slot);
     if (!err)
-        err = (*slot)->SetContents(data, type, options, copyFlags);
+        err = CodeOf([&] { return (*slot)->SetContents(data, type, options, copyFlags); });
     if (!err)
         DropEmptyJqVariant(slot);
     return err;
@@ -357,7 +357,7 @@ std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err)
 MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type)
 {
     const JqVariant none;
-    const MgErr err = (variant ? *variant : none).GetContents(data, type);
+    const MgErr err = CodeOf([&] { return (variant ? *variant : none).GetContents(data, type); });  // compiled code calls this
     if (err && data)
         (void)type.ResetToDefaultData(data);
     return err;
