@@ -12,6 +12,7 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/TestDatum.h"
+#include <algorithm>
 #include <chrono>
 #include <fstream>
 #include <map>

@@ -8,6 +8,7 @@
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TSServer.h"
 #include "support/EngineThread.h"
+#include <algorithm>
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "linker/units/DownLoadableLinkObj.h"
 #include "support/EngineThread.h"
 #include "units/testset/TestSet.h"
+#include <algorithm>
 #include <fstream>
 #include <random>
 

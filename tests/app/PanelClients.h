@@ -6,6 +6,7 @@
 #include "panels/serving/FPServerConnection.h"
 #include "server/NetworkServers.h"
 #include "core/DebugStream.h"
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <random>

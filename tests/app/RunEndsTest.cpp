@@ -18,6 +18,7 @@
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "units/testset/TestSet.h"
+#include <algorithm>
 #include <random>
 
 namespace {

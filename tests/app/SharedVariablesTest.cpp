@@ -9,6 +9,7 @@
 #include "variables/objects/FilePack.h"
 #include "variables/objects/TagCalls.h"
 #include "variables/pubsub/KavloBrowser.h"
+#include <algorithm>
 #include <fstream>
 
 namespace {

@@ -2,6 +2,7 @@
 #include "platform/Clock.h"
 #include "support/SettingsServices.h"
 #include "support/TestApp.h"
+#include <algorithm>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <sys/stat.h>

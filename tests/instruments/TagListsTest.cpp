@@ -6,6 +6,7 @@
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/HeldClock.h"
+#include <algorithm>
 #include <gmock/gmock.h>
 
 namespace {

@@ -9,6 +9,7 @@
 #include "remotecall/TSServer.h"
 #include "server/AccessSettings.h"
 #include "server/AppServerExec.h"
+#include <algorithm>
 
 class RemoteServerTest : public ContextTest {
 protected:

@@ -11,6 +11,7 @@
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
 #include "units/KQKinds.h"
+#include <algorithm>
 #include <ctime>
 #include <map>
 #include <random>

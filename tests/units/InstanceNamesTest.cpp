@@ -3,6 +3,7 @@
 #include "loading/MemResFile.h"
 #include "units/instances/InstanceKQTable.h"
 #include "units/UnitsFixture.h"
+#include <algorithm>
 
 class InstanceNames : public UnitsTest {};
 

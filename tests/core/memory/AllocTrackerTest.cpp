@@ -8,7 +8,7 @@ namespace {
 
 TEST(OperatorNew, FailsAsItsKindDoes)
 {
-    std::unique_ptr<char[]> empty(new char[0]), other(new char[0]);
+    const auto empty = std::make_unique<char[]>(0), other = std::make_unique<char[]>(0);
     EXPECT_NE(empty.get(), other.get());
     ForEachFailingAllocation([] {
         int* quiet = new (std::nothrow) int;

@@ -2,6 +2,7 @@
 #include "core/ServiceRegistry.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <numeric>

@@ -6,6 +6,7 @@
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "core/times/Clock.h"
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <thread>
 

@@ -13,6 +13,7 @@
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/texts/TDSubString.h"
+#include <algorithm>
 
 namespace {
 class TDPrintTest : public testing::Test {

@@ -12,6 +12,7 @@
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include <algorithm>
 
 namespace {
 class DataSpaceOpsTest : public testing::Test {

@@ -3,6 +3,7 @@
 #include "exec/mirror/Wire.h"
 #include "exec/units/KQExecutionInterface.h"
 #include "support/DebugLines.h"
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <barrier>
 #include <thread>

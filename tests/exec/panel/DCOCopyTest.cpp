@@ -7,6 +7,7 @@
 #include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include <algorithm>
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
+#include <algorithm>
 #include <gmock/gmock.h>
 #include <thread>
 

@@ -4,6 +4,7 @@
 #include "core/memory/AllocTracker.h"
 #include "server/AsyncRef.h"
 #include "support/EngineThread.h"
+#include <algorithm>
 #include <random>
 
 namespace {

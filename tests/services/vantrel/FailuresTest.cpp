@@ -5,6 +5,7 @@
 #include "services/vantrel/WaveformFields.h"
 #include "support/FailingMemory.h"
 #include "types/core/variants/JqVariantInterface.h"
+#include <algorithm>
 
 namespace {
 

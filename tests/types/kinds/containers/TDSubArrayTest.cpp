@@ -6,6 +6,7 @@
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/TestTarget.h"
+#include <algorithm>
 
 struct View {
     void* data;
