@@ -50,9 +50,12 @@ double Logx(double base, double x)
     return isClose && std::pow(base, whole) == x ? whole : power;
 }
 
+static bool IsWhole(double x) { return x == std::floor(x); }
+
 double Remainder(double x, double y, double quotient, double small)
 {
-    if (std::fabs(quotient) < small && quotient != 0 && quotient == std::floor(quotient))
+    const bool areExact = IsWhole(x) && IsWhole(y);
+    if (!areExact && std::fabs(quotient) < small && quotient != 0 && IsWhole(quotient))
         return 0;
     const double rest = std::fmod(x, y);
     return rest == 0 ? 0 : (rest < 0) != (y < 0) ? rest + y : rest;
@@ -62,11 +65,6 @@ double Remainder(double x, double y, double quotient, double small)
 
 static Complex Of(const std::complex<double>& z) { return {z.real(), z.imag()}; }
 static std::complex<double> ToLibrary(Complex z) { return {z.re, z.im}; }
-
-// Where several roundings would add up, quotients are computed in twice the precision.
-using Wide = std::complex<long double>;
-static Wide Widen(Complex z) { return {z.re, z.im}; }
-static Complex Of(const Wide& z) { return {double(z.real()), double(z.imag())}; }
 
 Complex Multiply(Complex x, Complex y)
 {
@@ -95,30 +93,118 @@ Complex FromPolar(Complex z)
     return z;
 }
 
-// Scaled, so that the squares neither overflow nor vanish.
-template <class T> static std::complex<T> Inverse(T re, T im)
+// Scaled, so that the squares neither overflow nor vanish. The part of a small z is scaled before the division, as far as it can be: it
+// may have no digits to lose.
+Complex Recip(Complex z)
 {
-    if (im == 0)
-        return {1 / re, -im};
-    if (std::isinf(re) || std::isinf(im))
-        return {std::copysign(T(0), re), -std::copysign(T(0), im)};
-    const int power = -std::ilogb(std::max(std::fabs(re), std::fabs(im)));
-    const T a = std::scalbn(re, power), b = std::scalbn(im, power), square = a * a + b * b;
-    return {std::scalbn(a / square, power), std::scalbn(-b / square, power)};
+    if (z.im == 0)
+        return {1 / z.re, -z.im};
+    if (isinf(z.re) || isinf(z.im))
+        return {std::copysign(0., z.re), -std::copysign(0., z.im)};
+    const int power = -std::ilogb(std::max(std::fabs(z.re), std::fabs(z.im))), before = std::clamp(power, 0, 1000);
+    const double a = std::scalbn(z.re, power), b = std::scalbn(z.im, power), square = a * a + b * b;
+    const auto quotient = [=](double part) { return std::scalbn(std::scalbn(part, power + before) / square, power - before); };
+    return {quotient(z.re), quotient(-z.im)};
 }
 
-Complex Recip(Complex z) { return Of(Inverse(z.re, z.im)); }
 Complex Sin(Complex z) { return Of(std::sin(ToLibrary(z))); }
 Complex Cos(Complex z) { return Of(std::cos(ToLibrary(z))); }
-Complex Tan(Complex z) { return Of(std::tan(Widen(z))); }
-Complex Cot(Complex z)
-{
-    const Wide tangent = std::tan(Widen(z));
-    return Of(Inverse(tangent.real(), tangent.imag()));
-}
 Complex Sinh(Complex z) { return Of(std::sinh(ToLibrary(z))); }
 Complex Cosh(Complex z) { return Of(std::cosh(ToLibrary(z))); }
-Complex Tanh(Complex z) { return Of(std::tanh(Widen(z))); }
+
+// -- Tangents
+// The library's is wrong by up to six units in the last place, since its roundings add up. Here they are kept.
+
+namespace {
+
+// The rest is what was lost when the value was rounded.
+struct Exact {
+    double value, rest;
+};
+
+Exact Sum(double larger, double smaller)
+{
+    const double sum = larger + smaller;
+    return {sum, smaller - (sum - larger)};
+}
+Exact Sum(Exact x, Exact y)
+{
+    const bool isSmaller = std::fabs(x.value) < std::fabs(y.value);
+    const Exact sum = isSmaller ? Sum(y.value, x.value) : Sum(x.value, y.value);
+    return {sum.value, sum.rest + x.rest + y.rest};
+}
+Exact Product(Exact x, Exact y)
+{
+    const double product = x.value * y.value;
+    return {product, std::fma(x.value, y.value, -product) + x.value * y.rest + x.rest * y.value};
+}
+double Quotient(Exact x, Exact y, double inverse)  // of y
+{
+    const double quotient = x.value * inverse;
+    return quotient - (std::fma(quotient, y.value, -x.value) - x.rest + quotient * y.rest) * inverse;
+}
+
+// What the imaginary part y gives to a tangent: sinh(y) cosh(y) and sinh(y)^2, both multiplied by the weight.
+struct Hyperbolic {
+    Exact product, square;
+    double weight;
+};
+
+Hyperbolic HyperbolicOf(double y)
+{
+    if (y < 0.35) {
+        const double w = y * y;
+        const Exact sinh = Sum(y, y * w / 6 * (1 + w / 20 * (1 + w / 42 * (1 + w / 72 * (1 + w / 110 * (1 + w / 156))))));
+        const Exact cosh = Sum(1, w / 2 * (1 + w / 12 * (1 + w / 30 * (1 + w / 56 * (1 + w / 90 * (1 + w / 132))))));
+        return {Product(sinh, cosh), Product(sinh, sinh), 1};
+    }
+    const double power = std::exp(-2 * y);  // so that nothing overflows
+    const Exact square = Product({power, 0}, {power, 0}), rest = Sum(1, -power);
+    return {Sum({1, 0}, {-square.value, -square.rest}), Product(rest, rest), 4 * power};
+}
+
+// (sin x cos x + i sinh y cosh y) / (main^2 + sinh(y)^2): with the cosine as main the tangent, with the sine the cotangent's conjugate.
+Complex TangentOf(double sine, double cosine, double main, double y)
+{
+    const Hyperbolic h = HyperbolicOf(std::fabs(y));
+    const Exact weighted = Product({main, 0}, {h.weight, 0});
+    const Exact divisor = Sum(Product(weighted, {main, 0}), h.square);
+    const Exact product = Product(Product({sine, 0}, {cosine, 0}), {h.weight, 0});
+    const double inverse = 1 / divisor.value;
+    return {Quotient(product, divisor, inverse), std::copysign(Quotient(h.product, divisor, inverse), y)};
+}
+
+bool IsFinite(Complex z) { return std::isfinite(z.re) && std::isfinite(z.im); }
+
+}  // namespace
+
+Complex Tan(Complex z)
+{
+    if (!IsFinite(z))
+        return Of(std::tan(ToLibrary(z)));
+    const double cosine = std::cos(z.re);
+    return TangentOf(std::sin(z.re), cosine, cosine, z.im);
+}
+
+Complex Cot(Complex z)
+{
+    constexpr double kTiny = 0x1p-27;  // from here down it is 1/z
+    if (!IsFinite(z))
+        return Recip(Tan(z));
+    if (std::fabs(z.re) < kTiny && std::fabs(z.im) < kTiny)
+        return Recip(z);
+    const double sine = std::sin(z.re);
+    const Complex conjugate = TangentOf(sine, std::cos(z.re), sine, z.im);
+    return {conjugate.re, -conjugate.im};
+}
+
+Complex Tanh(Complex z)
+{
+    const Complex w = Tan({-z.im, z.re});
+    return {w.im, -w.re};
+}
+
+// -- Inverse functions
 
 // On the real axis the functions below jump where they have two values. The sign of a zero must not choose between them.
 static std::complex<double> BesideRealAxis(Complex z)
@@ -138,12 +224,25 @@ Complex Asinh(Complex z)
 Complex Acosh(Complex z) { return Of(std::acosh(std::complex(z.re, z.im == 0 ? 0 : z.im))); }
 Complex Atanh(Complex z) { return Of(std::atanh(BesideRealAxis(z))); }
 
-Complex Sinc(Complex z)
+// The imaginary part loses digits in the quotient, which is therefore computed in twice the precision.
+static Complex SincByQuotient(Complex z)
 {
-    if (std::hypot(z.re, z.im) > 0x1p-16)
-        return Of(std::sin(Widen(z)) / Widen(z));
+    if (std::hypot(z.re, z.im) > 0x1p-16) {
+        const std::complex<long double> wide(z.re, z.im), sinc = std::sin(wide) / wide;
+        return {double(sinc.real()), double(sinc.imag())};
+    }
     const Complex square = Multiply(z, z);  // close to 0 the imaginary part is too small for a quotient
     return {1 - square.re / 6, 0 - square.im / 6 * (1 - square.re / 10)};
+}
+
+// A tiny part of z only makes the imaginary part smaller, in proportion. Twice the precision needs numbers that are not as tiny.
+Complex Sinc(Complex z)
+{
+    double& smaller = std::fabs(z.re) < std::fabs(z.im) ? z.re : z.im;
+    const int power = std::fabs(smaller) < 0x1p-600 ? 500 : 0;
+    smaller = std::ldexp(smaller, power);
+    const Complex sinc = SincByQuotient(z);
+    return {sinc.re, std::ldexp(sinc.im, -power)};
 }
 
 // -- 64-bit integers

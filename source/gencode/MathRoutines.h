@@ -33,7 +33,8 @@ Complex FromPolar(Complex z);  // an infinite magnitude stays finite in the dire
 double Logn(double x);
 double Mantissa(double x, double* exponent);  // from 1 up to 2
 double Logx(double base, double x);           // of a power it is the whole exponent
-// With the sign of y. Where the quotient, as it was rounded, is whole and small, nothing remains: 1 by 0.1 gives 0.
+// With the sign of y. Fractions are rounded numbers: where the quotient, as it was rounded, is whole and small, nothing remains.
+// So 1 by 0.1 gives 0.
 double Remainder(double x, double y, double quotient, double small);
 
 // Formulas, each rounded by whoever stores it.
@@ -117,7 +118,7 @@ template <class T> void RTfGetMantExp(const T* x, T* mantissa, T* exponent)
 
 template <class T> void RTfRem(const T* x, const T* y, T* result)
 {
-    constexpr T kSmall = T(1ull << (std::numeric_limits<T>::digits - 13));  // its rounding hides less than a 8192th of y
+    constexpr T kSmall = T(1ull << std::numeric_limits<T>::digits);  // beyond it every number is whole
     Store(result, Remainder(*x, *y, T(*x / *y), kSmall));
 }
 

@@ -96,3 +96,27 @@ INSTANTIATE_TEST_SUITE_P(Files, BadProgram, testing::Values(
     BadFile{"Newer", [](std::string unit) { return WithVersion(unit, 17); }, "a newer version saved it"},
     BadFile{"DamagedCode", [](std::string unit) { return unit.replace(unit.rfind("\x78\x9C") + 20, 20, 20, 'x'); }, "the file is damaged"}),
     [](const auto& info) { return info.param.name; });
+
+// What somebody who writes a unit is told before it is compiled.
+TEST(UnitDescriptions, AreRefusedWithTheReason)
+{
+    const TempRoot root;
+    const struct {
+        const char *text, *reason;
+    } cases[] = {
+        {"output total I32\nclump Main\ncall Again mine\n", "a unit that calls itself needs a line \"reentrant\""},
+        {"output total I32\nclump Main\ncall Other yours\n", "there is no unit \"yours\" beside it"},
+        {"ouput total I32\n", "\"ouput\" is not known"},
+    };
+    const fs::path unit = root.HostPath() / "mine.unit", header = root.HostPath() / "mine.h";
+    for (const auto& c : cases) {
+        std::ofstream(unit) << c.text;
+        Program tool((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str());
+        EXPECT_TRUE(tool.WaitFor(c.reason)) << tool.Seen();
+        EXPECT_EQ(tool.End(), 1);
+        EXPECT_FALSE(fs::exists(header));
+    }
+    std::ofstream(unit) << "reentrant\n" << cases[0].text;
+    EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str()).End(), 0);
+    EXPECT_TRUE(fs::exists(header));
+}

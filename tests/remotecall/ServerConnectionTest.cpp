@@ -297,7 +297,9 @@ TEST_F(ServerConnections, StayWhenTheServerMoves)
 TEST_F(ServerConnections, FindTheServerByItsNameAfterItWasOff)
 {
     Locator locator;
+    Component<IServer>::Provide(GetServerNames());
     m_context->SetServiceName(NewLStrFromStdString("Pumps"));
+    Component<IServer>::Provide(nullptr);
     EXPECT_EQ(TSSetServerStatus(m_context, false), kNoErr);
     EXPECT_EQ(TSSetServerStatus(m_context, true), kNoErr);
     std::vector<std::string> told;

@@ -11,6 +11,9 @@
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
 #include "units/KQKinds.h"
+#include <ctime>
+#include <map>
+#include <random>
 #include <thread>
 
 namespace {
@@ -128,6 +131,67 @@ TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
     EXPECT_EQ(JQObjRefRelease(ref), kBadObjRefErr);
     EXPECT_EQ(m_main.RunPosted(), 1);
     EXPECT_EQ(m_panels.ended, std::vector{ref});
+}
+
+// Programs and clients make, name, compare and release references in any order, also those that are gone. FQ_SOAK: seconds to run.
+TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
+{
+    struct Believed {
+        int32_t uid, part;
+        bool isImplicit;
+        enum { kUsable, kReleased, kEnded } state = kUsable;
+    };
+    const char* const soak = getenv("FQ_SOAK");
+    const time_t end = time(nullptr) + (soak ? atoi(soak) : 0);
+    const uint32_t seed = soak ? uint32_t(time(nullptr)) : 1;
+    std::mt19937 random(seed);
+    std::map<uint32_t, Believed> refs{{0, {0, 0, false, Believed::kEnded}}, {12345, {0, 0, false, Believed::kEnded}}};
+    const auto any = [&] { return *std::next(refs.begin(), random() % refs.size()); };
+    for (int32_t step = 0; (step < 1000 || time(nullptr) < end) && !HasFailure(); step++) {
+        SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
+        const int32_t uid = 1 + int32_t(random() % 4), part = int32_t(random() % 3) - 1;
+        switch (random() % 6) {
+        case 0:
+        case 1: refs[Make(uid, part)] = {uid, part, false}; break;
+        case 2: {
+            const auto known = std::ranges::find_if(refs, [&](const auto& each) { return each.second.isImplicit && each.second.uid == uid && each.second.part == part; });
+            uint32_t ref = 0;
+            EXPECT_EQ(JQObjUIDGetImplicitControlRef(m_unit.get(), uid, 0, part, 0, &ref), kNoErr);
+            if (known != refs.end())
+                EXPECT_EQ(ref, known->first);
+            refs[ref] = {uid, part, true};
+            break;
+        }
+        case 3:
+        case 4: {
+            const auto [ref, believed] = any();
+            const bool byProgram = random() % 2;
+            MgErr err = kNoErr;
+            if (byProgram)
+                std::thread([&, number = ref] { err = JQObjRefRelease(number); }).join();
+            else
+                err = JQObjRefRelease(ref);
+            EXPECT_EQ(err, believed.state == Believed::kUsable ? kNoErr : kBadObjRefErr);
+            if (believed.state == Believed::kUsable && !believed.isImplicit)
+                refs[ref].state = byProgram ? Believed::kReleased : Believed::kEnded;
+            break;
+        }
+        default:
+            m_main.RunPosted();
+            for (auto& [ref, believed] : refs)
+                if (believed.state == Believed::kReleased)
+                    believed.state = Believed::kEnded;
+        }
+        const auto [a, first] = any();
+        const auto [b, second] = any();
+        const bool areUsable = first.state == Believed::kUsable && second.state == Believed::kUsable;
+        EXPECT_EQ(CompareJQObjRefs(a, b), a == b || (areUsable && first.uid == second.uid && first.part == second.part));
+        for (const auto& [ref, believed] : refs)
+            EXPECT_EQ(bool(IsJQObjRefNum(nullptr, int32_t(ref), kControl)), believed.state == Believed::kUsable) << ref;
+        EXPECT_EQ(gJQObjRefJar.Size(), std::ranges::count_if(refs, [](const auto& each) { return each.second.state != Believed::kEnded; }));
+        if (refs.size() > 60)  // their numbers may come again
+            std::erase_if(refs, [](const auto& each) { return each.second.state == Believed::kEnded && each.first; });
+    }
 }
 
 TEST_F(ObjectRefs, LeadToTheDataOfTheirUnit)

@@ -9,7 +9,7 @@
 
 class Program {
 public:
-    Program(const char* path, const char* argument)
+    template <class... Arguments> explicit Program(const char* path, Arguments... arguments)
     {
         int output[2];
         if (pipe(output))
@@ -20,7 +20,7 @@ public:
             dup2(output[1], STDERR_FILENO);
             close(output[0]);
             close(output[1]);
-            execlp("qemu-ppc", "qemu-ppc", "-L", "/usr/powerpc-linux-gnu", path, argument, nullptr);
+            execlp("qemu-ppc", "qemu-ppc", "-L", "/usr/powerpc-linux-gnu", path, arguments..., nullptr);
             _exit(127);
         }
         close(output[1]);

@@ -13,12 +13,36 @@ bool IsZipExtension(const std::string& name) { return PathRef::GetExtension(name
 
 // -- Where the bytes come from
 
-// The engine's own file system, whose paths mean nothing to others.
-static voidpf OpenFileOfPath(voidpf, const void* path, int)
-{
-    File file = nullptr;
-    return FMOpen(&file, static_cast<ConstPath>(path), kFMReadOnly, kFMDenyNone) ? nullptr : file;
-}
+// The engine's own file system, whose paths and files mean nothing to others.
+namespace {
+struct FileReader {
+    static voidpf Open(voidpf, const void* path, int)
+    {
+        File file = nullptr;
+        return FMOpen(&file, static_cast<ConstPath>(path), kFMReadOnly, kFMDenyNone) ? nullptr : file;
+    }
+    static uLong Read(voidpf, voidpf file, void* buffer, uLong count)
+    {
+        int32_t read = 0;
+        (void)FMRead(static_cast<File>(file), int32_t(std::min<uLong>(count, INT32_MAX)), &read, buffer);  // too few tell it
+        return uLong(read);
+    }
+    static uLong Write(voidpf, voidpf, const void*, uLong) { return 0; }
+    static ZPOS64_T Tell(voidpf, voidpf file)
+    {
+        int64_t position = -1;
+        (void)FMTell64(static_cast<File>(file), &position);
+        return ZPOS64_T(position);
+    }
+    static long Seek(voidpf, voidpf file, ZPOS64_T offset, int origin)
+    {
+        constexpr int32_t kModes[] = {kFMFromStart, kFMFromCurrent, kFMFromEnd};
+        return origin < 0 || origin > 2 || FMSeek64(static_cast<File>(file), int64_t(offset), kModes[origin]) ? -1 : 0;
+    }
+    static int Close(voidpf, voidpf file) { return FMClose(static_cast<File>(file)); }
+    static int Error(voidpf, voidpf) { return 0; }
+};
+}  // namespace
 
 struct Zip::MemoryReader {
     static voidpf jq_zip_open_file_func(voidpf memory, const void*, int) { return memory; }
@@ -62,9 +86,8 @@ MgErr Zip::OpenZipFile(const PathRef& path, int32_t mode)
         return kNotSupportedErr;
     if (!IsZipExtension(path.Name()))
         return kArgErr;
-    zlib_filefunc64_def functions;
-    fill_fopen64_filefunc(&functions);
-    functions.zopen64_file = OpenFileOfPath;
+    zlib_filefunc64_def functions{FileReader::Open, FileReader::Read, FileReader::Write, FileReader::Tell,
+                                  FileReader::Seek, FileReader::Close, FileReader::Error, nullptr};
     CloseZip();
     return Opened(unzOpen2_64(&path, &functions), kNotFoundErr);
 }

@@ -106,7 +106,7 @@ static MgErr DescribeIOName(const AppMethodCall& call)
 // -- Units
 
 // The unit stays open as long as the caller keeps the reference: if he doesn't want it, only until this is over.
-static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t options, int32_t result, KQPersistFlags2 marks = {})
+static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t options, int32_t result, KQPersistFlags2 marks = KQPersistFlags2())
 {
     KQRef* ref = nullptr;
     call.Give(result, 0u);

@@ -69,7 +69,7 @@ public:
             return *code == 's' && !IsIdentifierStart(*at) ? at : known->second.end;
         const uint8_t* const behind = SkipValue(at, end, *code);
         if (behind - at > kLongValue)
-            m_known[code] = {at, std::strchr("efgEFG", *code) ? std::find_if_not(at + 1, behind, IsDigit) : behind, behind};
+            m_known[code] = {at, std::strchr("efgEFG", *code) ? std::find_if_not(at, behind, IsDigit) : behind, behind};
         return behind;
     }
 

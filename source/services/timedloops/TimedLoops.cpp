@@ -150,6 +150,9 @@ static int32_t MakeSource(int32_t kind, bool skips, uint32_t argument, TimingSou
     return 0;
 }
 
+// In place of an alarm's reference. A release takes back what was made, and nothing twice: references are used again, by others' loops.
+enum : int32_t { kNoAlarm = -1, kNothingReserved = -2 };
+
 static void MakeAlarm(const char* name, int32_t number, uint32_t argument, TimedLoopAlarmRecord* alarm, ErrorIOClust* error)
 {
     constexpr size_t kMaxName = 255;
@@ -158,7 +161,7 @@ static void MakeAlarm(const char* name, int32_t number, uint32_t argument, Timed
     const std::string whole = (std::to_string(number) + (name ? name : "")).substr(0, kMaxName);
     gRoutines.newAlarm(whole.c_str(), argument, alarm, error);
     if (error->status)
-        alarm->reference = -1;
+        alarm->reference = kNoAlarm;
 }
 
 int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument, int32_t number,
@@ -166,6 +169,8 @@ int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* al
 {
     error->status = 0;
     error->code = kNoErr;
+    if (reserves)
+        alarm->reference = kNothingReserved;
     if (const MgErr err = gLibraryError) {
         Report(error, err, "Loading tlsched_library");
         return 7;
@@ -179,14 +184,13 @@ int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* al
         }
         if (const int32_t answer = MakeSource(kind, skipsSource, sourceArgument, &source, error))
             return answer;
-        if (error->status)
-            alarm->reference = -2;
         MakeAlarm(name, number, alarmArgument, alarm, error);
     } else {
-        if (!skipsSource && alarm->reference != -2 && HasOwnSource(kind))
+        if (!skipsSource && alarm->reference != kNothingReserved && HasOwnSource(kind))
             gRoutines.deleteSource(sourceArgument, &source, error);
         if (alarm->reference >= 0)
             gRoutines.deleteAlarm(alarm, error);
+        alarm->reference = kNothingReserved;
     }
     DSDisposeHandle(source.left);
     return ReserveController(controller, reserves);

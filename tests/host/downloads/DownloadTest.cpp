@@ -66,6 +66,24 @@ TEST_F(Downloads, BringWhatIsMissing)
     ExpectCleanHandling();
 }
 
+// The host's next try brings it again.
+TEST_F(Downloads, LeaveNothingOfAUnitThatWasRefused)
+{
+    const LinkIdentity refused(QualifiedName("sent.kq"), m_context, nullptr);
+    const std::string manifest = Manifest({"sent.kq"}), image = Image("sent.kq");
+    for (int32_t tries = 0; tries < 3; tries++) {
+        Talk([&](TalkingHost& host) {
+            host.Tell(kOpDownloadManifest, manifest);
+            host.HearUntil(kOpRequestLinkObjImage);
+            host.Tell(kOpDownLoadImage, image, 77);
+            EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003);
+            EXPECT_EQ(host.HearUntil(kOpDownloadManifestAck).error, 10);
+        });
+        EXPECT_EQ(FindKQByIdentity(refused), nullptr);
+    }
+    ExpectCleanHandling();
+}
+
 TEST_F(Downloads, EndWhenTheHostHasNoImage)
 {
     const std::string manifest = Manifest({"a.kq", "b.kq"});

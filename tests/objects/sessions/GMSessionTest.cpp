@@ -5,11 +5,13 @@
 #include "objects/StartedClasses.h"
 #include "objects/sessions/ClassDefinition.h"
 #include "objects/sessions/GenClass.h"
+#include "objects/sessions/RunningContext.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
+#include <gmock/gmock.h>
 #include <thread>
 
 namespace {
@@ -286,6 +288,28 @@ TEST_F(GMSessionTest, ALibraryThatThrowsLeavesTheObjectFree)
     RefObject* refnum = Named("dev1");
     for (int32_t i = 0; i < 2; i++)
         EXPECT_EQ(GMOpenSesn("Meters", "Throwing", kRefUserDefined, &refnum, &m_map, 0, true), 1138);
+}
+
+static std::vector<uint32_t> gContextsOfOpens;
+extern "C" MgErr OpenInContext(LStrHandle* name, uint32_t* session, const uint32_t* context)
+{
+    gContextsOfOpens.push_back(*context);
+    *session = 300 + LHStrLen(*name);
+    return kNoErr;
+}
+
+// The driver has both procedures.
+TEST_F(GMSessionTest, IsOpenedInTheContextOfTheProgramIfTheDriverWantsIt)
+{
+    EXPECT_EQ(GMRegisterRCGenSessionInfo("Meters", "InContext", "Quormex", "OpenThrowing", "", -1, kRefUserDefined, 1, nullptr, nullptr, "OpenInContext"), kNoErr);
+    EXPECT_EQ(m_map.AddEntry(TypeMapEntry(TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Meters", "InContext")), 0)), kNoErr);
+    RefObject* refnum = Named("dev1", 2);
+    EXPECT_EQ(GMOpenSesn("Meters", "InContext", kRefUserDefined, &refnum, &m_map, 2, true), kMemErr);  // no program runs
+    EXPECT_EQ(gContextsOfOpens.size(), 0u);
+    const RunningContext program;  // of no application
+    EXPECT_EQ(GMOpenSesn("Meters", "InContext", kRefUserDefined, &refnum, &m_map, 2, true), kNoErr);
+    EXPECT_THAT(gContextsOfOpens, testing::ElementsAre(0u));
+    EXPECT_EQ(SessionOf(refnum), 304u);
 }
 
 static std::vector<RefObject*> gOpenedMeanwhile;

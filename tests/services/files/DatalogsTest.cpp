@@ -424,13 +424,13 @@ TEST_F(DatalogsTest, KeepTheRecordsOfParallelLoops)
         const uint32_t shared = NewLog(type);
         const auto append = [&](bool isShared) {
             uint32_t refnum = shared;
-            if (!isShared)
+            if (!isShared) {
                 ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum), kNoErr);
+            }
             const int32_t number = 7;
             for (int i = 0; i < kEach; i++)
                 EXPECT_EQ(type == kInt32 ? FPWriteDatalog(refnum, &m_map, kInt32Log, kInt32, &number) : WriteString(refnum, TextOf(i)), kNoErr);
-            if (!isShared)
-                EXPECT_EQ(FPClose(refnum), kNoErr);
+            EXPECT_TRUE(isShared || !FPClose(refnum));
         };
         std::vector<std::thread> threads;
         for (int i = 0; i < kThreads; i++)
@@ -452,8 +452,7 @@ TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
         uint32_t refnum = NewLog(kString);
         const auto records = [&] {  // it may be this that fails
             int32_t count = -1;
-            if (FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr))
-                EXPECT_EQ(FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr), kNoErr);
+            EXPECT_TRUE(!FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr) || !FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr));
             return uint32_t(count);
         };
         FileFaults::FailAfter(int32_t(seed), seed % 2 ? EIO : ENOSPC);
@@ -477,8 +476,7 @@ TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
                 model.resize(now);
             } else if (kind == 9) {
                 EXPECT_TRUE(!FPClose(refnum) || FileFaults::HasFailed());
-                if (OpenLog("log", kOpenFile, kString, &refnum))
-                    ASSERT_EQ(OpenLog("log", kOpenFile, kString, &refnum), kNoErr);
+                ASSERT_TRUE(!OpenLog("log", kOpenFile, kString, &refnum) || !OpenLog("log", kOpenFile, kString, &refnum));
             }
         }
         FileFaults::Stop();

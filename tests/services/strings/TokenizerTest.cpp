@@ -97,6 +97,14 @@ TEST(Tokenizer, TakesTimeInProportion)
     }
 }
 
+// The number that begins behind the first point ends elsewhere.
+TEST(Tokenizer, ReadsLongNumbersFromEachPlaceAnew)
+{
+    const std::string digits(100, '1');
+    StringList none({}), operators({"%f;"});
+    EXPECT_EQ(Tokens("." + digits + ".5;", none, operators, false, nullptr), "<.><" + digits + ".5;:0>");
+}
+
 TEST(Tokenizer, FindsNothingOutsideTheText)
 {
     for (int32_t offset : {-1, 3, 4, INT32_MAX}) {

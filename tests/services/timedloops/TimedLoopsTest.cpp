@@ -8,6 +8,9 @@
 #include "support/SettingsServices.h"
 #include "text/strings/StringUtils.h"
 #include <array>
+#include <ctime>
+#include <numeric>
+#include <random>
 
 namespace {
 
@@ -87,6 +90,62 @@ TEST_F(TimedLoops, ReserveASourceAndAnAlarm)
     EXPECT_EQ(m_alarm.reference, -2);
     EXPECT_EQ(Reserve("1", false), 0);
     EXPECT_EQ(sources + alarms, 0) << "nothing was made";
+}
+
+// The library may have given its reference to another loop by then.
+TEST_F(TimedLoops, AreReleasedOnce)
+{
+    EXPECT_EQ(Reserve("1"), 7);  // without the library
+    TimedLoopLoadLibrary();
+    int32_t &sources = Of<int32_t>("gSources"), &alarms = Of<int32_t>("gAlarms");
+    sources = alarms = 0;
+    EXPECT_EQ(Reserve("1", false), 0);
+    for (const char* refused : {"9", "5"}) {
+        EXPECT_EQ(Reserve("1"), 0);
+        for (int32_t times = 0; times < 2; times++)
+            EXPECT_EQ(Reserve("1", false), 0);
+        (void)Reserve(refused);
+        EXPECT_EQ(m_error.status, 1);
+        EXPECT_EQ(Reserve(refused, false), 0);
+        EXPECT_EQ(sources, 0) << refused;
+        EXPECT_EQ(alarms, 0) << refused;
+    }
+}
+
+// Programs reserve and release their loops in any order, with sources of all kinds, good and bad ones. FQ_SOAK: seconds to run.
+TEST_F(TimedLoops, HaveWhatTheyReservedAndNothingElse)
+{
+    struct Loop {
+        TimedLoopAlarmRecord alarm{};
+        std::string kind;
+        bool isReserved = false;
+        int32_t alarms = 0, sources = 0;
+    };
+    TimedLoopLoadLibrary();
+    const int32_t &sources = Of<int32_t>("gSources"), &alarms = Of<int32_t>("gAlarms");
+    const char* const soak = getenv("FQ_SOAK");
+    const time_t end = time(nullptr) + (soak ? atoi(soak) : 0);
+    const uint32_t seed = soak ? uint32_t(time(nullptr)) : 1;
+    std::mt19937 random(seed);
+    std::array<Loop, 4> loops;
+    for (int32_t step = 0; (step < 3000 || time(nullptr) < end) && !HasFailure(); step++) {
+        SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
+        Loop& loop = loops[random() % loops.size()];
+        const bool reserves = loop.kind.empty() || (!loop.isReserved && random() % 4), fails = random() % 5 == 0;
+        if (reserves)
+            loop.kind = "013456789"[random() % 9];
+        const char kind = loop.kind[0];
+        const bool hasSource = kind == '1' || kind == '8', isBad = kind == '5' || kind == '9';
+        const int32_t answer = TimedLoopReserveUnreserveProc("Loop", &loop.alarm, &m_error, 0, 1, reserves && fails ? ~0u : 0, loop.kind.c_str(), false, reserves, 0);
+        EXPECT_EQ(answer, reserves && kind == '5' ? 7 : 0);
+        const bool isWhole = reserves && !isBad && !(fails && hasSource);
+        EXPECT_EQ(m_error.status, reserves && !isWhole);
+        loop.isReserved = reserves;
+        loop.alarms = isWhole;
+        loop.sources = isWhole && hasSource;
+        EXPECT_EQ(alarms, std::accumulate(loops.begin(), loops.end(), 0, [](int32_t sum, const Loop& each) { return sum + each.alarms; }));
+        EXPECT_EQ(sources, std::accumulate(loops.begin(), loops.end(), 0, [](int32_t sum, const Loop& each) { return sum + each.sources; }));
+    }
 }
 
 TEST_F(TimedLoops, AreActivatedWithTheirSources)

@@ -8,6 +8,7 @@
 #include "types/core/TDHooks.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/TDJQVariant.h"
+#include "types/flat/OldTypeForm.h"
 #include "types/kinds/FlatKinds.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
@@ -364,6 +365,31 @@ TEST(JqVariant, OldRecordsAreWrittenOnceForEachLevel)
     EXPECT_EQ(written, 21);
     EXPECT_EQ(digits.substr(0, 8), "00000100");  // 21 records of a length, a type and a count, and one number
     EXPECT_EQ(digits.size(), 512u);
+}
+
+// Versions up to 8.0 began a record with its length, and had each type in place.
+TEST(JqVariant, KeepsAttributesInTheOldestRecords)
+{
+    constexpr uint32_t kOldVersion = 0x07108001;
+    const StartedTypes types;
+    SetReadOldTDProc(DoReadOldTD);
+    SetWriteOldTDProc(DoWriteOldTD);
+    const Text unit("volts");
+    Slot written(GetiL(), 7), inner(GetiL(), 10), read;
+    ASSERT_EQ(JqVariantCStrSetStringAttr(&inner.v, "unit", unit.h), kNoErr);
+    ASSERT_EQ(JqVariantCStrSetStringAttr(&written.v, "unit", unit.h), kNoErr);
+    ASSERT_EQ(JqVariantSetAttributeByName(&written.v, "range", &inner.v, GetJqVariantTD()), kNoErr);
+    const std::string digits = FlatData(GetJqVariantTD(), &written.v, 1, kOldVersion) + "0000002A";
+    int32_t used = 0;
+    EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1, GetNonSwappingEndianizer(), &used, kOldVersion), kNoErr);
+    SetReadOldTDProc(nullptr);
+    SetWriteOldTDProc(nullptr);
+    EXPECT_EQ(size_t(used), digits.size() / 2 - 4);  // what follows is the next datum's
+    ASSERT_EQ(NamesOf(read.v), "range unit ");
+    EXPECT_EQ(*static_cast<const int32_t*>(read.v->GetData()), 7);
+    const JqVariant& kept = *read.v->GetAttributes().at("range");
+    EXPECT_EQ(*static_cast<const int32_t*>(kept.GetData()), 10);
+    EXPECT_EQ(TextOf(*static_cast<const LStrHandle*>(kept.GetAttributes().at("unit")->GetData())), "volts");
 }
 
 TEST(JqVariant, AnswersWithoutMemory)
