@@ -259,19 +259,19 @@ static bool CanReset(Gexon* unit)
     return state && state->CanReset();
 }
 
-static bool SomethingCanReset(const JQContext* context)
+static Gexon* FirstThatCanReset(const JQContext* context)
 {
-    for (TestSetIterator unit(context); unit; ++unit)
-        if (CanReset(*unit))
-            return true;
-    return false;
+    TestSetIterator unit(context);
+    while (unit && !CanReset(*unit))
+        ++unit;
+    return *unit;
 }
 
 MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t initArg)
 {
     if (behavior == m_execBehavior)
         return kNoErr;
-    const bool busy = SomethingCanReset(this);
+    const bool busy = FirstThatCanReset(this);
     if (m_execBehavior)
         m_execBehavior->Uninitialize();
     MgErr result = kNoErr;
@@ -316,13 +316,21 @@ static const char* Unsettled(Gexon* unit)
     return !reservedOK ? " has a number of un-accounted reservedCount" : stateOK ? nullptr : " is in invalid state";
 }
 
+// All are told to end before it waits for any. While it waits for one, others may go, and the context with them.
 void JQContext::CheckKQStates()
 {
+    int32_t ending = 0;
     for (TestSetIterator unit(this); unit; ++unit) {
         if (!CanReset(*unit))
             continue;
         Component<IEditor>::Get().RemoveHiliteKQ(*unit);
-        ResetKQ(StateOf(*unit)->DataBlock(), 1);
+        ResetKQ(StateOf(*unit)->DataBlock(), 0);
+        ending++;
+    }
+    for (Gexon* unit = FirstThatCanReset(this); unit && ending > 0; unit = FirstThatCanReset(this), ending--) {
+        ResetKQ(StateOf(unit)->DataBlock(), 1);
+        if (!IsValidContext(this))
+            return;
     }
     bool problem = false;
     for (TestSetIterator unit(this); unit; ++unit) {

@@ -167,6 +167,27 @@ TEST_F(ContextNotify, WhatRunsIsResetWhenTheBehaviorChanges)
     CloseJQContextObj(&context);
 }
 
+TEST_F(ContextNotify, UnitsThatEndMayTakeOthersAlong)
+{
+    struct EndsAll : TestBehavior {
+        using TestBehavior::TestBehavior;
+        MgErr ResetKQ(DataSpace* space, int32_t wait) override
+        {
+            const JQContext* const context = reinterpret_cast<TestUnit*>(space)->context;
+            EXPECT_FALSE(context->NoKQsLoaded()) << "that one has gone";
+            while (wait && context->FirstKQ())
+                TestUnit::Of(context->FirstKQ())->Leave();
+            return kNoErr;
+        }
+    };
+    JQContext* context = Open("Cell");
+    std::vector<std::string> log;
+    context->SetTargetExecBehavior(new EndsAll(&log), 0);
+    TestUnit first(context, kKQActive), second(context, kKQActive);
+    EXPECT_EQ(context->SetTargetExecBehavior(nullptr, 0), kNoErr);
+    CloseJQContextObj(&context);
+}
+
 TEST_F(ContextNotify, TheSystemIsIdleWhenNoUnitRuns)
 {
     JQContext* context = Open("Cell");

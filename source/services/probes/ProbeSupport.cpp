@@ -58,11 +58,12 @@ void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal)
         Component<IDebuggee>::Get().ChangeProbeFlag(header, clump, kHasProbes, true);
 }
 
-static void TakeOffList(DSHeader* header, Gexon* probe)
+// False: it was on none.
+static bool TakeOffList(DSHeader* header, Gexon* probe)
 {
     const ThMutexHolder lock(header->entry.rights);
     if (!ListsProbe(header, probe))
-        return;
+        return false;
     auto* before = static_cast<Gexon*>(header->probeUnits);
     if (before == probe) {
         header->probeUnits = probe->m_probe.next;
@@ -72,15 +73,14 @@ static void TakeOffList(DSHeader* header, Gexon* probe)
         before->m_probe.next = probe->m_probe.next;
     }
     probe->m_probe.next = nullptr;
-    if (probe->Kind() == kStandardKQ) {
+    if (probe->Kind() == kStandardKQ)
         CountSmartProbes(-1);
-        probe->SetPurgeability(true);
-    }
     const auto* other = static_cast<const Gexon*>(header->probeUnits);
     while (other && other->m_probe.clump != probe->m_probe.clump)
         other = other->m_probe.next;
     if (!other)
         Component<IDebuggee>::Get().ChangeProbeFlag(header, probe->m_probe.clump, kHasProbes, false);
+    return true;
 }
 
 void UnhookProbe(Gexon* probe)
@@ -100,12 +100,14 @@ void UnhookProbe(Gexon* probe)
         DBG_REPORT(kDWarnInternal, "bad DS handle in UnhookProbe");
         return;
     }
-    TakeOffList(header, probe);
+    const bool wasListed = TakeOffList(header, probe);
     if (isSmart)
         StopSmartProbe(probe);
     probe->m_probe.dataSpace = nullptr;
     if (isSmart)
         UnreserveProbe(probe);
+    if (isSmart && wasListed)
+        probe->SetPurgeability(true);  // not before: whoever is served while it waits for the probe's end could take it away
 }
 
 void MarkProbePanelElements(Gexon* probe)

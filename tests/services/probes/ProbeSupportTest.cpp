@@ -96,6 +96,28 @@ TEST_F(ProbeSupport, HangOnADataSpace)
     m_header->probeUnits = nullptr;
 }
 
+// Others are served while the main loop waits for a probe's end.
+TEST_F(ProbeSupport, MayGoOnceTheyHaveEnded)
+{
+    struct Behavior : TestBehavior {
+        using TestBehavior::TestBehavior;
+        void Reset(DataSpace* space, int32_t) override { EXPECT_FALSE(KQHoldCountIsZero(space->Header()->unit)); }
+    };
+    std::vector<std::string> log;
+    ASSERT_EQ(m_context->SetTargetExecBehavior(new Behavior(&log), 0), kNoErr);
+    Gexon* const probe = Unit(kStandardKQ, "Probe");
+    AddKQToTestSet(probe);
+    MgErr err;
+    probe->m_execution.dataBlock = DataSpaceCreate(&err, probe, 16, 0, &m_map);
+    ASSERT_EQ(err, kNoErr);
+    HookProbe(probe, m_space, 2, 1);
+    UnhookProbe(probe);
+    EXPECT_TRUE(KQHoldCountIsZero(probe));
+    DataSpaceDispose(std::exchange(probe->m_execution.dataBlock, nullptr));
+    DisposeInstrument(probe, false);
+    EXPECT_EQ(m_context->SetTargetExecBehavior(nullptr, 0), kNoErr);
+}
+
 TEST_F(ProbeSupport, FindValuesOfSignals)
 {
     const int32_t number = Offset(2), pointer = Offset(3);
