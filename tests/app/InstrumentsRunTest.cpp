@@ -199,13 +199,13 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
     EXPECT_EQ(m_standIn->OpenObjects(), 2) << "its event, too";
 }
 
-// Nobody could end it but who closes its session.
+// A read is ended, and its session stays for others. A wait for events ends with the session alone.
 TEST_F(InstrumentsRunTest, AProgramThatWaitsForEverCanBeClosed)
 {
     for (const uint32_t event : {uint32_t(0), uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
         Gexon* const unit = Hark(event);
         RemoveUnit(unit);
-        EXPECT_EQ(m_standIn->OpenObjects(), 0) << event;
+        EXPECT_EQ(m_standIn->OpenObjects(), event ? 0 : 1) << event;
     }
 }
 
