@@ -1,8 +1,10 @@
 /* A library of buffers as simple as can be: nobody waits, and the time-out asked for is only noted. The status is 1 where nothing
-   was moved. */
+   was moved. Whoever moves something has the buffer to himself meanwhile. */
+#include <sched.h>
+
 enum { kFifos = 8, kRoom = 4096 };
 struct Time { unsigned words[4]; };
-struct Fifo { unsigned depth, slot, first, count; int sizes[64], used, instances; struct Time times[64]; char bytes[kRoom]; };
+struct Fifo { char isTaken; unsigned depth, slot, first, count; int sizes[64], used, instances; struct Time times[64]; char bytes[kRoom]; };
 static struct Fifo gFifos[kFifos];
 int gLiveFifos, gLiveInstances, gTimeout;
 
@@ -11,6 +13,13 @@ static void Copy(char* to, const char* from, int size)
     while (size-- > 0)
         *to++ = *from++;
 }
+
+static void Take(struct Fifo* fifo)
+{
+    while (__atomic_test_and_set(&fifo->isTaken, __ATOMIC_ACQUIRE))
+        sched_yield();
+}
+static void GiveBack(struct Fifo* fifo) { __atomic_clear(&fifo->isTaken, __ATOMIC_RELEASE); }
 
 struct Fifo* CreateCNBFIFO(unsigned depth, unsigned slot, unsigned option1, unsigned option2)
 {
@@ -30,24 +39,20 @@ void DestroyHintCNBFIFOInstance(struct Fifo* fifo) {}
 void ResetCallbackCNBFIFO(void* argument) {}
 void UnreserveCallbackCNBFIFO(void* argument) {}
 
-int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int timeout, int* status, unsigned* a, void* b, const struct Time* time)
+static int Put(struct Fifo* fifo, const char* data, int size, const struct Time* time)
 {
-    gTimeout = timeout;
-    *status = fifo->count == fifo->depth;
-    if (*status)
-        return 0;
+    if (fifo->count == fifo->depth)
+        return 1;
     const unsigned place = (fifo->first + fifo->count++) % fifo->depth;
     fifo->sizes[place] = size;
     fifo->times[place] = time ? *time : (struct Time){{0}};
     Copy(fifo->bytes + place * fifo->slot, data, size);
     return 0;
 }
-int ReadCNBFIFOWithTimestamp(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b, struct Time* time)
+static int Get(struct Fifo* fifo, char* data, int* size, struct Time* time)
 {
-    gTimeout = timeout;
-    *status = fifo->count == 0;
-    if (*status)
-        return 0;
+    if (!fifo->count)
+        return 1;
     const unsigned place = fifo->first;
     fifo->first = (fifo->first + 1) % fifo->depth;
     fifo->count--;
@@ -55,6 +60,23 @@ int ReadCNBFIFOWithTimestamp(struct Fifo* fifo, char* data, int* size, int timeo
     if (time)
         *time = fifo->times[place];
     Copy(data, fifo->bytes + place * fifo->slot, *size);
+    return 0;
+}
+
+int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int timeout, int* status, unsigned* a, void* b, const struct Time* time)
+{
+    gTimeout = timeout;
+    Take(fifo);
+    *status = Put(fifo, data, size, time);
+    GiveBack(fifo);
+    return 0;
+}
+int ReadCNBFIFOWithTimestamp(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b, struct Time* time)
+{
+    gTimeout = timeout;
+    Take(fifo);
+    *status = Get(fifo, data, size, time);
+    GiveBack(fifo);
     return 0;
 }
 int ReadCNBFIFO(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b)
