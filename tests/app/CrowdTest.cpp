@@ -153,7 +153,11 @@ protected:
             ThSleep(int32_t(random() % 100));  // and reads nothing
     }
 
+#ifdef __SANITIZE_ADDRESS__  // which can't give the largest blocks back under the emulator
+    static constexpr uint32_t kMuch = 25 << 20;
+#else
     static constexpr uint32_t kMuch = 250 << 20;
+#endif
     RTProtocol* m_protocol = nullptr;
     uint16_t m_panels = 0, m_calls = 0;
     std::atomic<bool> m_ends = false;
