@@ -161,7 +161,7 @@ ConfigManager* GetConfigManager() { return gConfigManager; }
 
 template <class Work> static MgErr InManager(Work work)
 {
-    return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : MgErr(kFailureErr);
+    return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : kFailureErr;
 }
 
 MgErr CfgGetDefault(QuadChar type, TokenName name, void* value)
@@ -198,7 +198,7 @@ MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* val
     ConfigManager* manager = nullptr;
     MgErr err = CreateConfigManagerForPath(file, &manager);
     if (!manager)
-        return err ? err : MgErr(kFailureErr);
+        return err ? err : kFailureErr;
     err = manager->GetDefault(type, name, value);
     manager->RemoveRef();
     return err;

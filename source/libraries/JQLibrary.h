@@ -49,7 +49,6 @@ public:
     void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }
     // kItselfAsFriendErr; kForeignFriendErr: it belongs to another context.
     [[nodiscard]] MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);
-    static constexpr MgErr kItselfAsFriendErr = 1560, kForeignFriendErr = 1561;
 
     // -- What it says of itself
     LibraryFolder& Contents() { return m_contents; }

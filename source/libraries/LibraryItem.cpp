@@ -107,9 +107,9 @@ bool LibraryItem::TakesScopeOfFolder()
 MgErr LibraryItem::SetScope(Scope scope)
 {
     if (m_parent && m_parent->GetScope())
-        return kScopeOfFolderErr;
+        return kWrongStateErr;
     if (!scope && !InheritsFrom(LibraryFolder::kType))
-        return kNoScopeErr;
+        return kMissingValueErr;
     m_scope = scope;
     return kNoErr;
 }

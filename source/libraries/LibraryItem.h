@@ -39,7 +39,6 @@ public:
     // kNoScope: only folders, which then leave what they hold alone; others give it their own.
     enum Scope : int32_t { kNoScope = 0, kPublic = 1, kPrivate = 2, kProtected = 3, kCommunity = 4 };
     static constexpr QuadChar kType = MakeQuadChar("LBIT");
-    static constexpr MgErr kNoScopeErr = 1088, kScopeOfFolderErr = 1000;
 
     LibraryItem(JQLibrary* library, const _GUID& guid) : m_library(library), m_guid(guid) {}
     virtual ~LibraryItem() = default;
@@ -60,7 +59,7 @@ public:
     // Leaves its folder and ends. What has to be loaded to be let go is loaded first.
     virtual MgErr Delete(bool loadIfMissing);
 
-    // kScopeOfFolderErr: the folder decides. kNoScopeErr.
+    // kWrongStateErr: the folder decides. kMissingValueErr.
     [[nodiscard]] virtual MgErr SetScope(Scope scope);
     Scope GetScope(bool* inherited = nullptr) const;  // inherited: from the folder
     virtual void ResetScope();                        // takes that of its folder, else public unless it has one

@@ -109,7 +109,7 @@ MgErr OpenDocumentFile(LinkIdentity* identity, LoadState* load, const LibraryLoa
 
 // -- Objects
 
-MgErr CheckVersion(uint32_t version, MgErr older) { return version == gJQAPIVersion ? kNoErr : version < gJQAPIVersion ? older : kNewerLibraryErr; }
+MgErr CheckVersion(uint32_t version, MgErr older) { return version == gJQAPIVersion ? kNoErr : version < gJQAPIVersion ? older : kNewerVersionErr; }
 
 bool IsPackedFile(const LinkIdentity& identity) { return IsJQLibpPath(*identity.GetRawPath()); }
 

@@ -453,7 +453,7 @@ private:
             LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), m_library->Identity().GetContext(), isAbsolute ? &path : nullptr);
         m_friends.push_back(identity);
         const MgErr err = m_rec ? kNoErr : m_library->AddFriend(identity, isLibrary);
-        return err == JQLibrary::kItselfAsFriendErr || err == JQLibrary::kForeignFriendErr ? kCorruptErr : err;
+        return err == kItselfAsFriendErr || err == kForeignFriendErr ? kCorruptErr : err;
     }
 
     JQLibrary* const m_library;

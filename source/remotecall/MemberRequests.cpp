@@ -53,7 +53,7 @@ private:
         TSrvrLog(kLogServer, TSMessageName(kPropertyMessages[int32_t(To())]), "nAttrs=%ld", long(m_vector.Count()));
         PropAsyncRefBase* async = nullptr;
         const MgErr err = ReadAndWrite(&async);
-        return err == kDoneLaterErr ? AnswerLater(async) : err;
+        return err == kInProgressErr ? AnswerLater(async) : err;
     }
 
     MgErr ReadAndWrite(PropAsyncRefBase** async)
@@ -147,7 +147,7 @@ private:
         TSrvrLog(kLogServer, TSMessageName(kMethodMessages[int32_t(To())]), "ref=0x%08lx; meth=%d", static_cast<unsigned long>(Ref()), m_method);
         MethAsyncRef* async = nullptr;
         const MgErr err = Call(&async);
-        return err == kDoneLaterErr ? AnswerLater(async) : err;
+        return err == kInProgressErr ? AnswerLater(async) : err;
     }
 
     MgErr Call(MethAsyncRef** async)

@@ -59,7 +59,7 @@ MgErr ServerParamVectorRequest::CheckRefs() const
     for (int32_t i = 0; connection && i < m_vector.Count() && !err; i++)
         if (const JQObjParamRec& entry = m_vector.Entries()[i]; entry.data && !(entry.flags & kParamIsRead))
             err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) {
-                return Holds(*connection, ClassOf(type), *ref) ? kNoErr : MgErr(kBadObjRefErr);
+                return Holds(*connection, ClassOf(type), *ref) ? kNoErr : kBadObjRefErr;
             });
     return err;
 }
@@ -97,7 +97,7 @@ bool ServerParamVectorRequest::ExecuteSelf()
     if (!ResolveConnection())
         return false;
     MgErr err = PerformRequest();
-    if (err == kDoneLaterErr)
+    if (err == kInProgressErr)
         return true;
     const bool hasText = err;
     err = err ? err : Answer();

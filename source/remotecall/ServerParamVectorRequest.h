@@ -31,7 +31,7 @@ protected:
                 self->m_failingIndex = ended->erri, self->m_entryError = ended->ierr;
             self->AnsweredLater(*ended);
         };
-        return kDoneLaterErr;
+        return kInProgressErr;
     }
 
     ParamVector m_vector;
@@ -43,7 +43,7 @@ protected:
     uint8_t m_errorText[256] = {};
 
 private:
-    // kDoneLaterErr: see AnswerLater.
+    // kInProgressErr: see AnswerLater.
     virtual MgErr PerformRequest() = 0;
     virtual bool HandsOutRefs(const JQObjParamRec& entry) const = 0;
     virtual MgErr ReturnRequest() = 0;  // sends the answer

@@ -119,7 +119,7 @@ MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method
     const CallFrame frame(errorText, async);
     AppRefCore* const app = ResolveJQAppRef(appRef);
     const auto call = [&] { return app->AppDoMethod(appRef, callerContext, method, count, parameters, options, errorText, async, connection); };
-    const MgErr err = app ? frame.Ask(app, call) : MgErr(kBadAppRefErr);
+    const MgErr err = app ? frame.Ask(app, call) : kBadAppRefErr;
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
@@ -131,6 +131,6 @@ MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t cou
     *failingIndex = 0;
     AppRefCore* const app = ResolveJQAppRef(appRef);
     const auto ask = [&] { return app->AppAttrVector(appRef, callerContext, count, vector, options, error, failingIndex, errorText, async); };
-    const MgErr err = app ? frame.Ask(app, ask) : MgErr(kBadAppRefErr);
+    const MgErr err = app ? frame.Ask(app, ask) : kBadAppRefErr;
     return DefaultsAfterError(err, vector, *failingIndex, count);
 }

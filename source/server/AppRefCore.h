@@ -28,7 +28,7 @@ constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machin
 class AppRefCore;
 extern CookieJar<AppRefCore*> gAppRefJar;
 
-// Results are error codes; kDoneLaterErr: the answer comes through the asynchronous reference that was handed out. Error texts
+// Results are error codes; kInProgressErr: the answer comes through the asynchronous reference that was handed out. Error texts
 // are Pascal strings of up to 255 characters, of the caller.
 class AppRefCore {
 public:

@@ -24,7 +24,7 @@ static MgErr EnterInList(Gexon* unit, const KQRef& ref)
     const ThMutexHolder holder(gKQRefMutex);
     if (!unit->m_clientRefs.list)
         unit->m_clientRefs.list.reset(new (std::nothrow) GenericList<uint32_t>);
-    const MgErr err = unit->m_clientRefs.list ? unit->m_clientRefs.list->Insert(ref.selfRef, kListEnd) : MgErr(kMemErr);
+    const MgErr err = unit->m_clientRefs.list ? unit->m_clientRefs.list->Insert(ref.selfRef, kListEnd) : kMemErr;
     if (!err && ref.refFlags & kKQRefUncounted)
         unit->m_clientRefs.uncounted++;
     return err;

@@ -16,7 +16,6 @@ enum KQRefReservation : uint32_t {
     kKQRefReserved = 2,    // to run: the data space is chosen, and may be called
 };
 
-constexpr MgErr kNotReservedErr = 1027;
 
 enum KqroFlags : uint32_t {
     kKqroNeedsFriends = 0x1,             // to run its unit: the caller is no friend of its library
@@ -108,7 +107,7 @@ DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
 
 // -- Opening, on the main thread. The type is that of the connector pane, or of the references; null: any. The texts are
-// Pascal strings, and may be null. 1025: no application has that refnum; kDoneLaterErr: the answer comes through *async.
+// Pascal strings, and may be null. kBadAppRefErr: no application has that refnum; kInProgressErr: the answer comes through *async.
 [[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
                                    uint32_t* ref, PStr errorText, GetKQAsyncRef** async);
 [[nodiscard]] MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password,
@@ -129,7 +128,7 @@ inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 
 // -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
-// kBadKQRefErr, 1043: it runs elsewhere, 1027: it isn't reserved.
+// kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
 [[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace);
 MgErr KQRefFinishNativeCall(uint32_t ref);
 

@@ -22,7 +22,7 @@ MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int3
     const CallFrame frame(errorText, async);
     KQRef* const record = ResolveUnmarked(ref);
     const auto call = [&] { return record->app->KQDoMethod(record, callerContext, method, count, parameters, options, errorText, async, block); };
-    const MgErr err = record ? frame.Ask(record->app, call) : MgErr(kBadKQRefErr);
+    const MgErr err = record ? frame.Ask(record->app, call) : kBadKQRefErr;
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
@@ -36,7 +36,7 @@ MgErr KQRefAttrVector(uint32_t ref, JQContext* callerContext, uint32_t count, JQ
     const auto ask = [&] {
         return record->app->KQAttrVector(record, callerContext, count, vector, options, error, failingIndex, errorText, async, callerData);
     };
-    const MgErr err = record ? frame.Ask(record->app, ask) : MgErr(kBadKQRefErr);
+    const MgErr err = record ? frame.Ask(record->app, ask) : kBadKQRefErr;
     return DefaultsAfterError(err, vector, *failingIndex, count);
 }
 
@@ -46,7 +46,7 @@ MgErr KQRefAbort(uint32_t ref)
     JQObjParamRec result;
     MethAsyncRef* async = nullptr;
     const MgErr err = KQRefDoMethod(ref, nullptr, kAbort, 1, &result, PropMethOptions(), nullptr, &async, nullptr);
-    return err == kDoneLaterErr ? kNoErr : err;  // the other machine has been told
+    return err == kInProgressErr ? kNoErr : err;  // the other machine has been told
 }
 
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText)

@@ -7,8 +7,6 @@
 #include "units/Gexon.h"
 #include <cstring>
 
-constexpr MgErr kNoUnitThereErr = 1004, kRecursionErr = 1042;
-
 // -- Would a call of the unit come back to the caller?
 
 static bool LeadsToCalls(const LinkRef* ref)
@@ -71,7 +69,7 @@ static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, u
     Gexon* const caller = clump->dataSpace->unit;
     Gexon* const unit = UnitAt(clump->dataSpace, offset);
     if (!unit)
-        return flags & kStatKQRefMayMiss ? kNoErr : kNoUnitThereErr;
+        return flags & kStatKQRefMayMiss ? kNoErr : kNotInMemoryErr;
     const bool reserves = flags & kStatKQRefReserves;
     if (reserves && WouldRecurse(unit, caller))
         return kRecursionErr;

@@ -4,9 +4,6 @@
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
 
-constexpr MgErr kForbiddenErr = 1032;        // to clients elsewhere
-constexpr MgErr kNotInThisSystemErr = 1043;  // but in one where programs are written
-
 enum JQObjParamFlags : uint32_t {
     kParamIsRead = 0x1,       // of a property. Else it is written
     kParamHasPath = 0x2,      // path instead of id

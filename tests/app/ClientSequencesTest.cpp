@@ -264,7 +264,7 @@ protected:
         const int32_t count = int32_t(parameters.size());
         const MgErr err = opened ? KQRefDoMethod(opened->ref, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr)
                                  : JQAppRefDoMethod(kLocalAppRef, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr);
-        EXPECT_NE(err, kDoneLaterErr) << number;
+        EXPECT_NE(err, kInProgressErr) << number;
     }
 
     void Step()

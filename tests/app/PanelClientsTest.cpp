@@ -463,7 +463,7 @@ static Ended* Colour(Gexon* unit, uint32_t* value, Ended* ended)
     entry.data = value;
     EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
     EXPECT_EQ(JQObjRefAttrVector(object, nullptr, kControl, 1, &entry, PropMethOptions(PropMethOptions::kLocalCaller), &error, &index, text, &async, nullptr),
-              kDoneLaterErr);
+              kInProgressErr);
     if (async) {
         async->uDat = ended;
         async->cbak = [](PropAsyncRefBase* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
@@ -553,7 +553,7 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     uint8_t text[256];
     EXPECT_EQ(JQObjRefDoMethod(object, nullptr, kSubPanel, {0, int32_t(kInsertKQ), 0, 0, 2, parameters}, PropMethOptions(PropMethOptions::kLocalCaller), text,
                                &async, nullptr),
-              kDoneLaterErr);
+              kInProgressErr);
     Ended ended;
     ASSERT_TRUE(async);
     async->uDat = &ended;

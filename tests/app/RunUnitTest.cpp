@@ -68,7 +68,7 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
     for (const int32_t left : {40, -2, 7}) {
         Set(unit, kLeft, left);
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << testing::PrintToString(m_lines.Take());
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQWrongStateErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kWrongStateErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_EQ(Get<int32_t>(unit, kTotal), left + 2);
         EXPECT_EQ(Get<int32_t>(unit, kCount), ++runs);
@@ -442,9 +442,9 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
         uint32_t state;
         MgErr run, retry;
     } cases[] = {
-        {kKQBad, kKQBadErr, kKQBadErr},           {kKQActive, kKQWrongStateErr, kKQWrongStateErr},
-        {kKQReserved, kKQWrongStateErr, kKQWrongStateErr}, {kKQActiveReserved, kKQWrongStateErr, kKQWrongStateErr},
-        {kKQRunning, kKQWrongStateErr, kKQWrongStateErr},  {kKQResuming, kKQWrongStateErr, kKQWrongStateErr},
+        {kKQBad, kKQBadErr, kKQBadErr},           {kKQActive, kWrongStateErr, kWrongStateErr},
+        {kKQReserved, kWrongStateErr, kWrongStateErr}, {kKQActiveReserved, kWrongStateErr, kWrongStateErr},
+        {kKQRunning, kWrongStateErr, kWrongStateErr},  {kKQResuming, kWrongStateErr, kWrongStateErr},
     };
     for (const auto& c : cases) {
         state->SetKQExecState(c.state, false);
@@ -453,14 +453,14 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
         EXPECT_EQ(state->GetKQExecState(), c.state);
     }
     state->SetKQExecState(kKQSuspended, false);
-    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQWrongStateErr);
+    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kWrongStateErr);
     state->SetKQExecState(kKQIdle, false);
     EXPECT_EQ(Behavior()->DoPauseCommand(state), kNoErr);  // it will stop at its first node
     EXPECT_TRUE(unit->GetDebugger()->IsPaused());
     unit->GetDebugger()->SetKQOn();
-    EXPECT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kKQWrongStateErr);
+    EXPECT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kWrongStateErr);
     unit->m_persistFlags1 |= kKQSubroutine;
-    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQOnlyCalledErr);
+    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kWrongKQKindErr);
     unit->m_persistFlags1 &= ~kKQSubroutine;
     state->SetCompiledBad();
     EXPECT_EQ(state->Go(), kKQBadErr);
@@ -944,7 +944,7 @@ TEST_F(UnitsOfLibraries, StayInThem)
     uint32_t ref = 0;
     ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
     ASSERT_EQ(KQRefGetByPtr(unit, &ref, 0, nullptr, nullptr), kNoErr);
-    for (const auto& [isInLibrary, err] : {std::pair(uint8_t(0), MgErr(kNotInThisSystemErr)), {uint8_t(1), MgErr(kNoErr)}}) {
+    for (const auto& [isInLibrary, err] : {std::pair(uint8_t(0), kNotInThisSystemErr), {uint8_t(1), kNoErr}}) {
         constexpr uint32_t kInLibrary = 561;
         uint8_t value = isInLibrary;
         EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(kInLibrary), &value), err);

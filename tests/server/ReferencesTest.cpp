@@ -153,7 +153,7 @@ TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
     ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, kKQRefOwnChoiceOfDS | kKQRefClonesHere, &ref), kNoErr);
     ref->targetDS = &own;
     for (int32_t i = 0; i < 2; i++)
-        EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kKQOnlyCalledErr) << "also the second time";
+        EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kWrongKQKindErr) << "also the second time";
     EXPECT_FALSE(IsKqroReentrantTargetRunning(ref));
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }

@@ -261,7 +261,6 @@ static void MoveParams(KQParamTable* call, intptr_t distance)
 
 DSHeader* TakeClone(DSHeader* pooled, QElement* caller)
 {
-    constexpr MgErr kNoCloneErr = 1529;
     DataSpace* const clone = pooled->clonePool->GetElt();
     DSHeader* const calling = caller->dataSpace;
     if (!clone) {

@@ -144,7 +144,7 @@ public:
         m_header->startNodes = nullptr;
         if (!FindStartNodes())
             return kArgErr;
-        return m_init->debugNodeCount ? FindNodes() : MgErr(kNoErr);
+        return m_init->debugNodeCount ? FindNodes() : kNoErr;
     }
 
 private:
@@ -323,7 +323,7 @@ public:
         if (const MgErr err = TableFinder(header, init).Find())
             return err;
         IDebugger* const debugger = DebuggerOf(header);
-        return debugger ? debugger->KQInitProcStage(init->debugNodeCount) : MgErr(kNoErr);
+        return debugger ? debugger->KQInitProcStage(init->debugNodeCount) : kNoErr;
     }
 
     void KQDisposeProcStage(DSHeader* header) override

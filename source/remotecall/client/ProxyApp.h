@@ -47,16 +47,16 @@ public:
     // To an object there. It belongs to the unit, or without one to the connection.
     [[nodiscard]] MgErr NewProxyJQObjRef(Gexon* owner, int32_t classId, uint32_t flags, JQObjRef** ref);
 
-    // The answer goes to the request, which *async gets; kDoneLaterErr. After an error the request is gone. Its cookie, by which the
+    // The answer goes to the request, which *async gets; kInProgressErr. After an error the request is gone. Its cookie, by which the
     // answer finds it, stands in the packet already.
     template <class Request, class Out>
     static MgErr Send(ClientConnection& connection, TCPServerPacket& packet, std::unique_ptr<Request> request, Out** async)
     {
-        if (const MgErr err = request->GetCookie() ? connection.SendPacket(packet) : MgErr(kMemErr))
+        if (const MgErr err = request->GetCookie() ? connection.SendPacket(packet) : kMemErr)
             return err;
         *async = request.get();
         AddAsyncRef(request.release());
-        return kDoneLaterErr;
+        return kInProgressErr;
     }
 
     // Ends one that waits. False: it is null, or has ended already.

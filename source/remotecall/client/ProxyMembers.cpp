@@ -75,7 +75,7 @@ MgErr ProxyApp::AppDoMethod(uint32_t appRef, JQContext*, int32_t method, int32_t
     ClientConnectionPtr connection;
     const MgErr status = Connected(&connection);
     if (!connection)
-        return method == kSetPingTiming ? MgErr(kArgErr) : status;
+        return method == kSetPingTiming ? kArgErr : status;
     if (method == kSetPingTiming) {
         const MgErr err = connection->SetPingTiming(count, parameters);
         return err ? err : connection->Status();
@@ -83,7 +83,7 @@ MgErr ProxyApp::AppDoMethod(uint32_t appRef, JQContext*, int32_t method, int32_t
     CheckConnAsyncRef* waiter = nullptr;
     const MgErr err = status ? status : connection->CheckNow(&waiter);
     *async = waiter;
-    return err ? err : waiter ? MgErr(kDoneLaterErr) : kNoErr;
+    return err ? err : waiter ? kInProgressErr : kNoErr;
 }
 
 // -- Units

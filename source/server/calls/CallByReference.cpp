@@ -119,7 +119,6 @@ static CallStatus* StatusOf(const KQParamTable* pristine) { return reinterpret_c
 MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle places,
                      uint32_t* inputMask, int32_t keepsWorking)
 {
-    constexpr MgErr kRecursionErr = 1042;
     constexpr uint32_t kPrepared = 0x800000;
     const TDRFunction pane = PaneOf(callee);
     CallStatus* const status = StatusOf(pristine);

@@ -107,7 +107,7 @@ MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, QuadChar* t
 
 MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type)
 {
-    return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : MgErr(kArgErr);
+    return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : kArgErr;
 }
 MgErr FileInContainer(const PathRef* path, QuadChar* type) { return FileInContainerWrapper(path, type); }
 

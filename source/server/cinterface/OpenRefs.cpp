@@ -66,7 +66,7 @@ MgErr MayRunKQ(uint32_t kqRef)
     const KQRef* const ref = ResolveKQRef(kqRef);
     if (!ref || !ref->targetKQ)
         return kBadKQRefErr;
-    return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : ref->kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : MgErr(kNoErr);
+    return ref->kqroFlags & kKqroAccessDenied ? kLibraryAccessErr : ref->kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : kNoErr;
 }
 
 CallInProgress::CallInProgress(uint32_t kqRef) : m_kqRef(kqRef), m_error(Add(&Tracked::called, kqRef)) {}

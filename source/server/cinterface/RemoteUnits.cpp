@@ -41,7 +41,7 @@ static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, char* errorText)
     (void)AskMain([&](PStr) {
         const KQRef* const ref = ResolveKQRef(kqRef);
         appRef = ref ? ref->appRef : 0;
-        return ref ? kNoErr : MgErr(kBadKQRefErr);
+        return ref ? kNoErr : kBadKQRefErr;
     });
     UHandle words = nullptr;
     MgErr err = JQGetAppProperty(appRef, kAppVersion, &version, errorText);
@@ -146,7 +146,7 @@ static MgErr Adopt(uint32_t kqRef, const TDR& pane)
         return kFailureErr;
     }
     Gexon* unit = nullptr;
-    MgErr err = pane ? PxCalleeFindOrCreate(ref->targetKQ->m_identity, pane, &unit) : MgErr(kArgErr);
+    MgErr err = pane ? PxCalleeFindOrCreate(ref->targetKQ->m_identity, pane, &unit) : kArgErr;
     err = err ? err : KQCreateParamTableForRemoteKQ(ref);
     if (err)
         return err;
@@ -206,9 +206,9 @@ public:
             return kFailureErr;
         }
         if (std::exchange(record->isCalled, true))
-            return kKQWrongStateErr;  // it holds the values of another call
+            return kWrongStateErr;  // it holds the values of another call
         const MgErr err = Send(*ref, *record);
-        record->isCalled = err == kDoneLaterErr;
+        record->isCalled = err == kInProgressErr;
         return err;
     }
 
@@ -226,7 +226,7 @@ private:
             return err;
         }
         (void)request.release();
-        return kDoneLaterErr;
+        return kInProgressErr;
     }
 
     const uint32_t m_kqRef;

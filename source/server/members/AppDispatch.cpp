@@ -46,7 +46,7 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
         if (reads)
             return AppGetAttribute(*this, property, entry.data);
         const MgErr err = AppSetAttribute(*this, property, entry.data, &entry, async && !pending ? &pending : nullptr);
-        if (err == kDoneLaterErr)
+        if (err == kInProgressErr)
             pending->erri = uint32_t(&entry - vector) + 1;
         return err;
     });
@@ -55,7 +55,7 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
     if (*error)
         pending->ierr = *error, pending->erri = *failingIndex;
     *async = pending;
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,

@@ -18,7 +18,6 @@
 #include "server/ThisApp.h"
 #include "units/testset/TestSet.h"
 
-constexpr MgErr kNotOfThisKindErr = 1035, kNotOnTargetErr = 1013;
 constexpr uint32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
 
 static uint32_t FlagForKind(int16_t kind)
@@ -35,7 +34,7 @@ static MgErr CheckMember(const Gexon* unit, uint32_t flags, PStr errorText)
 {
     const uint32_t needed = FlagForKind(unit->Kind());
     if (needed && !(flags & needed))
-        return kNotOfThisKindErr;
+        return kWrongKQKindErr;
     if (!(flags & kNotOnThisTarget))
         return kNoErr;
     PutServerText(errorText, kNotOnThisTargetText, {unit->m_identity.GetDelimitedName()});
@@ -54,7 +53,7 @@ MgErr ThisApp::KQAttrVector(KQRef* ref, JQContext*, uint32_t count, JQObjParamRe
         this, ref->classId, count, vector,
         [=, this, number = ref->selfRef](int32_t* entryError, uint32_t* index, PStr text, PropAsyncRefBase** later) {
             KQRef* const found = ResolveKQRef(number);
-            return found ? KQAttrVectorInternal(found, count, vector, options, entryError, index, text, later, callerData) : MgErr(kBadKQRefErr);
+            return found ? KQAttrVectorInternal(found, count, vector, options, entryError, index, text, later, callerData) : kBadKQRefErr;
         },
         async);
 }
@@ -111,7 +110,7 @@ MgErr ThisApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count,
         this, ref->classId, method, count, parameters,
         [=, this, number = ref->selfRef](PStr text, MethAsyncRef** later) {
             KQRef* const found = ResolveKQRef(number);
-            return found ? KQDoMethodInternal(found, method, count, parameters, options, text, later, block) : MgErr(kBadKQRefErr);
+            return found ? KQDoMethodInternal(found, method, count, parameters, options, text, later, block) : kBadKQRefErr;
         },
         async);
 }

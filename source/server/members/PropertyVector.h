@@ -27,7 +27,7 @@ void WorkOffVector(uint32_t count, JQObjParamRec* vector, const PropMethOptions&
     for (uint32_t i = 0; i < count; i++) {
         uint8_t text[256] = {};
         const MgErr err = vector[i].data ? step(vector[i], text) : kNoErr;
-        if (!err || err == kDoneLaterErr)
+        if (!err || err == kInProgressErr)
             continue;
         if (!std::exchange(failed, true))
             outcome.Record(i, err, text);

@@ -226,7 +226,7 @@ static MgErr RunCommand(const AppMethodCall& call)
 static MgErr DisconnectHost(const AppMethodCall& call)
 {
     RTProtocol* const protocol = call.context.GetRTProtocol();
-    return protocol && RTProtocolIsListed(protocol) ? RTProtocolDisconnect(protocol, false) : MgErr(kNoErr);
+    return protocol && RTProtocolIsListed(protocol) ? RTProtocolDisconnect(protocol, false) : kNoErr;
 }
 
 static MgErr GiveVersion(const AppMethodCall& call)
@@ -242,7 +242,7 @@ static MgErr GiveOne(const AppMethodCall& call)
     return kNoErr;
 }
 
-static MgErr ShowPanelElsewhere(const AppMethodCall& call) { return call.Value<uint32_t>(1) && call.Value<uint32_t>(2) ? kNotInThisSystemErr : MgErr(kArgErr); }
+static MgErr ShowPanelElsewhere(const AppMethodCall& call) { return call.Value<uint32_t>(1) && call.Value<uint32_t>(2) ? kNotInThisSystemErr : kArgErr; }
 
 namespace {
 
@@ -264,7 +264,7 @@ static MgErr ConfigureWebServer(const AppMethodCall& call)
         return err;
     }
     (void)ref.release();
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 std::span<const AppMethod> AppContextMethods()

@@ -66,8 +66,8 @@ void JQObjRefJarUninit();
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
 MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
 
-MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // 1055
-MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // 1055 also once somebody has released it
+MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // kBadObjRefErr
+MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also once somebody has released it
 // Of the unit that the reference is to, or that owns the object. Null: none, or elsewhere. Compiled code calls it.
 DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object

@@ -69,7 +69,7 @@ MgErr ThisApp::ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, uint32_t co
         if (IsRealError(err))
             return err;
     }
-    return *async ? MgErr(kDoneLaterErr) : MgErr(kNoErr);
+    return *async ? kInProgressErr : kNoErr;
 }
 
 MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
@@ -90,7 +90,7 @@ MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec
         if (IsRealError(err))
             return err;
     }
-    return *async ? MgErr(kDoneLaterErr) : MgErr(kNoErr);
+    return *async ? kInProgressErr : kNoErr;
 }
 
 // -- By refnum

@@ -179,7 +179,7 @@ template <class Text> static void HandBack(PostedRefPB* pb, Text text)
 {
     (void)CodeOf([&] {
         const std::string whole = Joined(*pb, text());
-        return whole.empty() ? MgErr(kNoErr) : LStrFromPtr(&pb->errorText, int32_t(whole.size()), whole.data());
+        return whole.empty() ? kNoErr : LStrFromPtr(&pb->errorText, int32_t(whole.size()), whole.data());
     });
 }
 
@@ -225,7 +225,7 @@ template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(
     Ref* async = nullptr;
     pb->reply = nullptr;
     pb->error = CodeOf([&] { return ask(pb, errorText, &async); });
-    if (pb->error == kDoneLaterErr && async) {
+    if (pb->error == kInProgressErr && async) {
         CKQServerMethPropActive::Raise();
         return WaitForAnswer(pb, async, Answered<Block, Ref>);
     }

@@ -59,7 +59,7 @@ template <class Run> MgErr Replay(Run run, const char* className, std::string* e
     uint8_t text[256] = {};
     MgErr err = CodeOf([&] { return run(text); });
     *errorText = StdStringFromPStr(text);
-    if (err == kDoneLaterErr) {
+    if (err == kInProgressErr) {
         DBG_REPORT(kDWarn, className << "::Finish : Unable to handle ncInProgress here");
         err = kFailureErr;
     }
@@ -122,7 +122,7 @@ template <class Ref, class Out> MgErr Keep(std::unique_ptr<Ref> ref, Out** async
     Ref* const kept = ref.get();
     waiting.calls.push_back(std::move(ref));
     *async = kept;
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 }  // namespace

@@ -36,7 +36,7 @@ static uint32_t AccessOfKind(int32_t kind) { return kind == kStreamReader ? uint
 
 // -- The end point behind a refnum
 
-static NetworkStream* StreamOf(IObject* object, JQStatus& status, int32_t code = kBadVariableRefErr)
+static NetworkStream* StreamOf(IObject* object, JQStatus& status, int32_t code = kBadObjRefErr)
 {
     IVariable* const variable = object ? object->asVariable(status) : nullptr;
     NetworkStream* const stream = variable ? variable->asNetworkStream(status) : nullptr;
@@ -99,7 +99,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const TDR refnumType = TypeAt(dataSpace->typeMap, refnumTypeIndex);
-        auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObject(*refnum, kBadObjRefErr, status);
         if (!object)
             return;
         const uint32_t access = kind ? AccessOfKind(*kind) : AccessOfType(refnumType);
@@ -164,7 +164,7 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
     enum { kWithPeer = 0, kOwnBuffer = 1 };
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         if (stream.getAccess(status) != IObject::kWriteAccess)
-            return status.raise(kBadVariableRefErr);
+            return status.raise(kBadObjRefErr);
         uint32_t unread = 0, unsent = 0;
         stream.getBufferInfo(nullptr, &unread, &unsent, nullptr, status);
         if (status.failed())

@@ -1,5 +1,5 @@
 // What compiled code calls to use end points of network streams: numbered routines, with the conventions of
-// VariableCallbacks.h. None waits: each says what to wait for before the next try. 1055 also: the refnum is no stream's.
+// VariableCallbacks.h. None waits: each says what to wait for before the next try. kBadObjRefErr also: the refnum is no stream's.
 #pragma once
 #include "text/strings/LString.h"
 

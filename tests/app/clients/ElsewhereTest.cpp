@@ -179,7 +179,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         EXPECT_EQ(KQInvokeMeth(unit, kGetTag, 4, fetching, m_text), kNoErr) << m_text;
         EXPECT_TRUE(hasWorked && isFlagged);
         uint32_t port = 0;
-        EXPECT_EQ(found ? found->GetContents(&port, GetuL()) : MgErr(kArgErr), kNoErr);
+        EXPECT_EQ(found ? found->GetContents(&port, GetuL()) : kArgErr, kNoErr);
         EXPECT_EQ(port, m_port);
         (void)GetJqVariantTD().DeflateDatum(&found, 1);
         EXPECT_EQ(CloseKQRef(&unit), kNoErr);
