@@ -103,7 +103,7 @@ bool ServerParamVectorRequest::ExecuteSelf()
     err = err ? err : Answer();
     if (err) {
         SetError(err);
-        RespondWithError(hasText ? m_errorText : nullptr);
+        RespondWithError(hasText ? m_outcome.errorText : nullptr);
     }
     return false;
 }
@@ -111,10 +111,10 @@ bool ServerParamVectorRequest::ExecuteSelf()
 void ServerParamVectorRequest::AnsweredLater(const AsyncRef& async)
 {
     const std::unique_ptr<ServerParamVectorRequest> ending(this);
-    StdStringToPStr(async.eStr, m_errorText);
+    StdStringToPStr(async.eStr, m_outcome.errorText);
     const MgErr err = async.err ? async.err : Answer();
     if (!err)
         return;
     SetError(err);
-    RespondWithError(async.err ? m_errorText : nullptr);
+    RespondWithError(async.err ? m_outcome.errorText : nullptr);
 }

@@ -28,7 +28,7 @@ protected:
         async->cbak = [](Async* ended, void* request) {
             auto* const self = static_cast<ServerParamVectorRequest*>(request);
             if constexpr (requires { ended->erri; })
-                self->m_failingIndex = ended->erri, self->m_entryError = ended->ierr;
+                self->m_outcome.failingIndex = ended->erri, self->m_outcome.error = ended->ierr;
             self->AnsweredLater(*ended);
         };
         return kInProgressErr;
@@ -37,10 +37,7 @@ protected:
     ParamVector m_vector;
     int32_t m_classId = -1;
 
-    // With what the dispatch gave, also later.
-    uint32_t m_failingIndex = 0;
-    int32_t m_entryError = kNoErr;
-    uint8_t m_errorText[256] = {};
+    VectorOutcome m_outcome;  // what the dispatch gave, also later. Of a method only the text
 
 private:
     // kInProgressErr: see AnswerLater.

@@ -123,14 +123,9 @@ MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
-MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                         int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async)
+MgErr JQAppRefAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
-    *error = kNoErr;
-    *failingIndex = 0;
     AppRefCore* const app = ResolveJQAppRef(appRef);
-    const auto ask = [&] { return app->AppAttrVector(appRef, callerContext, count, vector, options, error, failingIndex, errorText, async); };
-    const MgErr err = app ? frame.Ask(app, ask) : kBadAppRefErr;
-    return DefaultsAfterError(err, vector, *failingIndex, count);
+    const MgErr err = app ? AskForVector(app, outcome, [&] { return app->AppAttrVector(appRef, vector, options, outcome); }) : kBadAppRefErr;
+    return DefaultsAfterError(err, vector.data(), outcome->failingIndex, uint32_t(vector.size()));
 }

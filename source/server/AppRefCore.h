@@ -43,11 +43,9 @@ public:
                                KQRef** ref, PStr errorText, GetKQAsyncRef** async) = 0;
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
-    // -- Properties and methods. failingIndex counts from 1; 0: none failed.
-    virtual MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                               int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) = 0;
-    virtual MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                                int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) = 0;
+    // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.
+    virtual MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
+    virtual MgErr AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
     virtual MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                              const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) = 0;
     virtual MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
@@ -68,9 +66,7 @@ public:
     virtual MgErr DestroyProjRef(ProjRef* ref) = 0;
     virtual MgErr ReleaseJQTargetRef(JQTargetRef* ref) = 0;
     virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
-    virtual MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
-                                const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
-                                KQRefAttrPB* block) = 0;
+    virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
     virtual MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
                               PStr errorText, MethAsyncRef** async, KQRefMethPB* block) = 0;
     virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
@@ -120,5 +116,4 @@ void JQAppRefReleaseProc(void* appRef, void*, void*, void*);
 MgErr JQAppRefArrayRelease(const UHandle refs);  // as compiled code has them: a count, then the refnums. The first error
 MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                        const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection);
-MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                         int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async);
+MgErr JQAppRefAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);

@@ -26,6 +26,13 @@ private:
     Async* m_async;
 };
 
+// The same for properties.
+template <class Do> MgErr AskForVector(const AppRefCore* app, VectorOutcome* outcome, Do ask)
+{
+    *outcome = {.mayWait = outcome->mayWait};
+    return outcome->mayWait || app->IsThisApp() ? ask() : kArgErr;
+}
+
 constexpr bool IsRealError(MgErr err) { return err != kNoErr && err != kInProgressErr; }
 
 inline MgErr DefaultsAfterError(MgErr err, JQObjParamRec* vector, uint32_t from, uint32_t count)

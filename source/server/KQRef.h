@@ -120,8 +120,7 @@ DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
 MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                     PStr errorText, MethAsyncRef** async, KQRefMethPB* block);
-MgErr KQRefAttrVector(uint32_t ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                      uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData);
+MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
 MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }

@@ -26,18 +26,12 @@ MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int3
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
-MgErr KQRefAttrVector(uint32_t ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                      uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData)
+MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
-    *error = kNoErr;
-    *failingIndex = 0;
     KQRef* const record = ResolveUnmarked(ref);
-    const auto ask = [&] {
-        return record->app->KQAttrVector(record, callerContext, count, vector, options, error, failingIndex, errorText, async, callerData);
-    };
-    const MgErr err = record ? frame.Ask(record->app, ask) : kBadKQRefErr;
-    return DefaultsAfterError(err, vector, *failingIndex, count);
+    const auto ask = [&] { return record->app->KQAttrVector(record, vector, options, outcome); };
+    const MgErr err = record ? AskForVector(record->app, outcome, ask) : kBadKQRefErr;
+    return DefaultsAfterError(err, vector.data(), outcome->failingIndex, uint32_t(vector.size()));
 }
 
 MgErr KQRefAbort(uint32_t ref)

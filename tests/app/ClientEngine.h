@@ -80,11 +80,11 @@ protected:
     // The entry and the value wait for the answer, too.
     static MgErr StartRead(uint32_t ref, int32_t classId, uint32_t property, void* value, JQObjParamRec* entry, PropAsyncRefBase** async)
     {
-        int32_t error = 0;
-        uint32_t failing = 0;
+        VectorOutcome outcome;
         InitObjParamRec(entry, property, value, true, classId);
-        return classId == kClassApplication ? JQAppRefAttrVector(ref, nullptr, 1, entry, {}, &error, &failing, nullptr, async)
-                                            : KQRefAttrVector(ref, nullptr, 1, entry, {}, &error, &failing, nullptr, async, nullptr);
+        const MgErr err = classId == kClassApplication ? JQAppRefAttrVector(ref, {entry, 1}, {}, &outcome) : KQRefAttrVector(ref, {entry, 1}, {}, &outcome);
+        *async = outcome.async;
+        return err;
     }
     MgErr Read(uint32_t ref, int32_t classId, uint32_t property, void* value)
     {

@@ -55,12 +55,10 @@ protected:
     {
         JQObjParamRec entry;
         InitObjParamRec(&entry, id, value, reads, classId);
-        int32_t error = 0;
-        uint32_t failing = 0;
-        const MgErr err = classId == kClassApplication
-                              ? JQAppRefAttrVector(kLocalAppRef, nullptr, 1, &entry, kLocal, &error, &failing, nullptr, nullptr)
-                              : KQRefAttrVector(ref, nullptr, 1, &entry, kLocal, &error, &failing, nullptr, nullptr, nullptr);
-        return err ? err : error;
+        VectorOutcome outcome{.mayWait = false};
+        const MgErr err = classId == kClassApplication ? JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, kLocal, &outcome)
+                                                       : KQRefAttrVector(ref, {&entry, 1}, kLocal, &outcome);
+        return err ? err : outcome.error;
     }
     static std::string Flat(const TDR& type, const void* data)
     {

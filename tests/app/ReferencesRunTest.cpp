@@ -371,14 +371,14 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere)}) {
-        uint32_t ref = 0, index = 0;
+        uint32_t ref = 0;
         ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
         LStrHandle name = nullptr;
         JQObjParamRec entry;
-        int32_t err = kNoErr;
+        VectorOutcome outcome;
         InitObjParamRec(&entry, 500, &name, true, 2);
-        EXPECT_EQ(KQRefAttrVector(ref, nullptr, 1, &entry, PropMethOptions(PropMethOptions::kLocalCaller), &err, &index, nullptr, nullptr, nullptr), kNoErr);
-        EXPECT_EQ(err, kNoErr);
+        EXPECT_EQ(KQRefAttrVector(ref, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kNoErr);
+        EXPECT_EQ(outcome.error, kNoErr);
         EXPECT_EQ(StdStringFromLStr(name, true), "sum.kq") << options;
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([] { return !Find("/c/sum.kq"); });

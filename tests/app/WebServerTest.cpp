@@ -41,15 +41,13 @@ protected:
     {
         JQObjParamRec entry;
         InitObjParamRec(&entry, property, value, reads, kClassApplication);
-        int32_t error = kNoErr;
-        uint32_t failing = 0;
-        PropAsyncRefBase* later = nullptr;
-        const MgErr err = JQAppRefAttrVector(kLocalAppRef, nullptr, 1, &entry, {}, &error, &failing, nullptr, &later);
+        VectorOutcome outcome;
+        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, {}, &outcome);
         if (err == kInProgressErr && told) {
-            later->uDat = told;
-            later->cbak = [](PropAsyncRefBase* ref, void* waiting) { *static_cast<Told*>(waiting) = {ref->ierr, ref->erri}; };
+            outcome.async->uDat = told;
+            outcome.async->cbak = [](PropAsyncRefBase* ref, void* waiting) { *static_cast<Told*>(waiting) = {ref->ierr, ref->erri}; };
         }
-        return err ? err : error;
+        return err ? err : outcome.error;
     }
     template <class T> static T Read(uint32_t property)
     {

@@ -33,11 +33,10 @@ public:
     explicit FakeObserver(bool controls) : m_controls(controls) {}
     bool TakesReads() const override { return m_controls; }
     bool TakesMethod(uint32_t) const override { return m_controls; }
-    MgErr SendAttrVector(JQObjRef&, int32_t, uint32_t count, JQObjParamRec* vector, const PropMethOptions&, PropAsyncRefBase**, int32_t*, uint32_t*,
-                         PStr) override
+    MgErr SendAttrVector(JQObjRef&, int32_t, PropertyVector vector, const PropMethOptions&, PropAsyncRefBase**) override
     {
-        for (uint32_t i = 0; i < count; i++)
-            seen += vector[i].data ? 'x' : '-';
+        for (const JQObjParamRec& entry : vector)
+            seen += entry.data ? 'x' : '-';
         return result;
     }
     MgErr SendMethod(JQObjRef&, int32_t, const JQMethCallRec& call, MethAsyncRef**) override { return seen += std::to_string(call.method), result; }
@@ -224,13 +223,12 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     FakeObserver watches(false), controls(true);
     const uint32_t ref = Make(5);
     uint32_t value = 7;
-    int32_t error = 0;
-    uint32_t index = 0;
+    VectorOutcome outcome{.mayWait = false};
     JQObjParamRec entries[2];
     entries[0].data = entries[1].data = &value;
     entries[1].flags = kParamIsRead, entries[1].type = GetuL();
     const auto vector = [&](uint32_t options) {
-        return JQObjRefAttrVector(ref, nullptr, kControl, 2, entries, PropMethOptions(options), &error, &index, nullptr, nullptr, nullptr);
+        return JQObjRefAttrVector(ref, kControl, entries, PropMethOptions(options), &outcome);
     };
     EXPECT_EQ(vector(0), kNoErr);
     EXPECT_EQ(value, 7u) << "nobody shows it";

@@ -28,8 +28,8 @@ public:
     MgErr GetRefByName(uint32_t, const QualifiedName&, const TDR&, uint32_t, LStrHandle, Gexon*, KQRef**, PStr, GetKQAsyncRef**) override { return 1; }
     MgErr GetRefByPath(uint32_t, ConstPath, const TDR&, uint32_t, LStrHandle, Gexon*, KQRef**, PStr, GetKQAsyncRef**) override { return 1; }
     void CheckKQRefObj(KQRef*) override {}
-    MgErr KQAttrVector(KQRef*, JQContext*, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**, DSHeader*) override { return 1; }
-    MgErr AppAttrVector(uint32_t, JQContext*, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**) override { return 1; }
+    MgErr KQAttrVector(KQRef*, PropertyVector, Opt, VectorOutcome*) override { return 1; }
+    MgErr AppAttrVector(uint32_t, PropertyVector, Opt, VectorOutcome*) override { return 1; }
     MgErr KQDoMethod(KQRef*, JQContext*, int32_t method, int32_t, JQObjParamRec*, Opt, PStr, MethAsyncRef**, KQRefMethPB*) override { return method; }
     MgErr AppDoMethod(uint32_t, JQContext*, int32_t, int32_t, JQObjParamRec*, Opt, PStr, MethAsyncRef**, const ConnInfo*) override { return 1; }
     MgErr GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, LStrHandle, _LStrArray**, int32_t, LStrHandle, uint32_t, JQObjRef**, std::string*,
@@ -42,8 +42,7 @@ public:
     MgErr DestroyProjRef(ProjRef*) override { return 1; }
     MgErr ReleaseJQTargetRef(JQTargetRef*) override { return 1; }
     MgErr DestroyJQTargetRef(JQTargetRef*) override { return 1; }
-    MgErr ObjAttrVector(JQObjRef*, JQContext*, int32_t, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**,
-                        KQRefAttrPB*) override { return 1; }
+    MgErr ObjAttrVector(JQObjRef*, int32_t, PropertyVector, Opt, VectorOutcome*) override { return 1; }
     MgErr ObjDoMethod(JQObjRef*, JQContext*, int32_t, JQMethCallRec, Opt, PStr, MethAsyncRef**, KQRefMethPB*) override { return 1; }
     MgErr TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
     MgErr ProjAttrVector(ProjRef*, JQContext*, Opt, KQRefAttrPB*, PStr, PropAsyncRefBase**) override { return 1; }

@@ -59,14 +59,14 @@ MgErr ObjectCalls::Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr
     return err;
 }
 
-MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                                  PropAsyncRefBase** async, int32_t*, uint32_t*, PStr)
+MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async)
 {
     const auto isWritten = [](const JQObjParamRec& entry) { return entry.data && !(entry.flags & kParamIsRead); };
-    if (!Answers() && std::none_of(vector, vector + count, isWritten))
+    if (!Answers() && std::ranges::none_of(vector, isWritten))
         return kNoErr;
-    MemberRequest request{.classId = classId, .count = count, .entries = vector, .options = options};
-    return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector, object.GetOwnerKQ()) : nullptr, async);
+    const auto count = uint32_t(vector.size());
+    MemberRequest request{.classId = classId, .count = count, .entries = vector.data(), .options = options};
+    return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector.data(), object.GetOwnerKQ()) : nullptr, async);
 }
 
 // The unit's reference, which means nothing to him, gives way to his own number.

@@ -70,10 +70,8 @@ public:
                        PStr errorText, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
-    MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                       int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) override;
-    MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                        int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) override;
+    MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
+    MgErr AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
     MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                      const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
     MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
@@ -92,9 +90,7 @@ public:
     MgErr DestroyProjRef(ProjRef* ref) override;
     MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
     MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
-    MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
-                        const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
-                        KQRefAttrPB* block) override;
+    MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
     MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
                       PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
     MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
@@ -129,7 +125,7 @@ private:
                                KQRef** ref, GetKQAsyncRef** async);
     struct Asked;
     template <class Request, class Out> MgErr Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Request> request, Out** async);
-    MgErr AskProperties(const Asked& whom, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, PropAsyncRefBase** async);
+    MgErr AskProperties(const Asked& whom, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async);
     MgErr CallMethod(const Asked& whom, int32_t method, uint32_t flagsHigh, uint32_t flagsLow, int32_t count, JQObjParamRec* parameters,
                      MethAsyncRef** async);
     MgErr Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t client, const TDR& from, const TDR& to, int32_t flags,

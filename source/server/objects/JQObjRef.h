@@ -78,8 +78,6 @@ MgErr CleanUpKQObjReferences(Gexon* unit);                                // all
 void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app);                // those of one application; null: of all
 
 // For the refnum, which may be none.
-MgErr JQObjRefAttrVector(uint32_t ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
-                         const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
-                         KQRefAttrPB* block);
+MgErr JQObjRefAttrVector(uint32_t ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
 MgErr JQObjRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
                        MethAsyncRef** async, KQRefMethPB* block);

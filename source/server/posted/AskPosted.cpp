@@ -122,22 +122,27 @@ template <class Ask> static MgErr AskObject(KQRefPB* pb, Ask ask)
 static MgErr ReadOrWrite(KQRefAttrPB* pb, PStr errorText, PropAsyncRefBase** async)
 {
     const PropMethOptions options(PropMethOptions::kLocalCaller | (pb->goesOnAfterErrors ? uint32_t(PropMethOptions::kGoOnAfterErrors) : 0));
-    JQContext* const context = pb->caller->GetContext();
+    const PropertyVector vector(pb->properties, pb->count);
+    const auto tell = [&](MgErr err, const VectorOutcome& outcome) {
+        pb->entryError = outcome.error;
+        pb->failingIndex = outcome.failingIndex;
+        PStrCpy(errorText, outcome.errorText);
+        *async = outcome.async;
+        return err;
+    };
+    VectorOutcome outcome;
     switch (KindOf(pb->classId)) {
     case Asked::kUnit:
         if (pb->ref == kOwnRef)
             if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, errorText))
                 return err;
-        return KQRefAttrVector(pb->ref, context, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async,
-                               pb->clump ? pb->clump->dataSpace : nullptr);
+        return tell(KQRefAttrVector(pb->ref, vector, options, &outcome), outcome);
     case Asked::kProject: return kNotInThisSystemErr;
     case Asked::kTarget: return JQTargetRefAttrVectorEntry(pb, options, errorText, async);
     case Asked::kApp:
-        return JQAppRefAttrVector(AppRefOf(*pb), context, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async);
+        return tell(JQAppRefAttrVector(AppRefOf(*pb), vector, options, &outcome), outcome);
     case Asked::kObject:
-        return AskObject(pb, [&](uint32_t ref) {
-            return JQObjRefAttrVector(ref, context, pb->classId, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async, pb);
-        });
+        return AskObject(pb, [&](uint32_t ref) { return tell(JQObjRefAttrVector(ref, pb->classId, vector, options, &outcome), outcome); });
     }
     return kNotSupportedErr;
 }
