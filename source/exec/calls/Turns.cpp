@@ -75,7 +75,7 @@ void PrepareCallee(DSHeader* header, const QElement* caller)
     }
     if (!call->unit)
         call->unit = header->unit;
-    if (call->flags > 0xFFFF)
+    if (call->flags > kCallOptionsHold)
         header->needsDebugCheck |= 2;
 }
 

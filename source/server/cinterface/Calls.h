@@ -7,10 +7,10 @@
 class JQContext;
 
 enum JQCallFlags : uint32_t {
-    kCallFlagA = 0x01,         // these four are for the unit's code
-    kCallFlagB = 0x02,         // only with the first
-    kCallFlagC = 0x04,
-    kCallFlagD = 0x08,
+    kShowsPanelInCall = 0x01,
+    kOpensPanelInCall = 0x02,  // only with the first
+    kLogsCall = 0x04,
+    kSuspendsCall = 0x08,
     kCallIgnoresPause = 0x10,  // a single step of the caller goes on behind the unit
     kCallRunsCleanups = 0x20,  // the unit gives back what it has opened
     kCallIsNested = 0x40,
