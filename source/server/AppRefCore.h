@@ -86,6 +86,23 @@ public:
     virtual bool IsThisApp() const = 0;
     virtual void DPrintfAppRef(const char* format, ...) const = 0;
 
+    // Any answer may release the last reference to an application elsewhere, which then ends. Whoever goes on with it after that is
+    // inside of it. Main thread.
+    class Inside {
+    public:
+        explicit Inside(AppRefCore* app) : m_app(app) { m_app->m_inside++; }
+        ~Inside()
+        {
+            if (--m_app->m_inside == 0 && m_app->m_hasEnded)
+                delete m_app;
+        }
+        Inside(const Inside&) = delete;
+        Inside& operator=(const Inside&) = delete;
+
+    private:
+        AppRefCore* const m_app;
+    };
+
     JQContext* GetContext() const { return m_context; }
     AsyncRef*& AsyncRefs() { return m_asyncRefs; }  // the first of those that wait for an answer of this application
     int32_t NumAppRefs() const;  // that are open
@@ -97,7 +114,10 @@ protected:
     MgErr FreeAppRef(uint32_t appRef);  // either
     static std::string FormatLine(const char* format, va_list args, const char* withoutFormat);  // for the log
 
+    bool m_hasEnded = false;  // goes as soon as nobody is inside
+
 private:
+    int32_t m_inside = 0;
     JQContext* const m_context;
     AsyncRef* m_asyncRefs = nullptr;
     mutable Lock<"AppRefCore"> m_appRefsLock;

@@ -61,6 +61,7 @@ MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, uint32_t kqroFlags, uint32_t opt
 
 bool DeleteKQRefObj(KQRef* ref)
 {
+    const std::shared_ptr<RemoteRecord> record = std::move(ref->remoteRecord);  // it ends without the lock
     const ThMutexHolder holder(gKQRefMutex);
     gKQRefJar.DisposeCookie(ref->selfRef);
     Gexon* const unit = ref->targetKQ;

@@ -8,6 +8,7 @@
 #include "core/threads/ThMutex.h"
 #include "server/AppRefCore.h"
 #include <atomic>
+#include <memory>
 #include <vector>
 
 enum KQRefReservation : uint32_t {
@@ -72,6 +73,7 @@ struct KQRef {
     void* proxyArgument = nullptr;
     DataSpace* proxyCaller = nullptr;    // while it is reserved to be called through one
     int32_t classId = 0;
+    std::shared_ptr<struct RemoteRecord> remoteRecord;  // of calls that outside code makes of a unit elsewhere; its proxy caller lies there
 };
 
 extern CookieJar<KQRef*> gKQRefJar;

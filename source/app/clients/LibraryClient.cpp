@@ -170,10 +170,7 @@ static MgErr Reserve(uint32_t index, const JQClientPtr& client, EPDSRecord* reco
         (void)ReleaseKQEPDS(entryPoint, header);
         return err;
     }
-    KQParam* const params = header->paramTable->Params();
-    for (int32_t i = 0; i < header->paramTable->count; i++)
-        params[i].size = 0;  // the caller passes every value, and wants every output
-    *record = {types, params, header};
+    *record = {types, header->paramTable->Params(), header};
     return kNoErr;
 }
 

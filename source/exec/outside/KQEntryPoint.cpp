@@ -48,7 +48,7 @@ static MgErr RunCall(DSHeader* header, EContext* context, int32_t keepPauseMark)
 {
     const int32_t mark = TakePauseWord(context, keepPauseMark);
     if (header->paramTable)
-        header->paramTable->flags |= 0xFFFF;
+        header->paramTable->flags |= kCallOptionsHold;
     const bool ran = SynchGo(context, header, kSynchGoCall);
     if (mark)
         SetPauseWord(context, mark);
@@ -184,6 +184,12 @@ int32_t KQEntryPoint::CacheExhausted()
     return 1;
 }
 
+static void PassAll(KQParamTable* table)
+{
+    for (int32_t i = 0; table && i < table->count; i++)
+        table->Params()[i].size = 0;
+}
+
 MgErr KQEntryPoint::ReserveDS(DSHeader** header)
 {
     if (!header)
@@ -196,8 +202,10 @@ MgErr KQEntryPoint::ReserveDS(DSHeader** header)
     Hold();
     m_callers++;
     *header = GetElt();
-    if (*header)
+    if (*header) {
+        PassAll((*header)->paramTable);
         return kNoErr;
+    }
     m_callers--;
     const MgErr err = m_error ? m_error.load() : kUnspecifiedErr;
     ReleaseEntryPointEC(0);

@@ -29,7 +29,8 @@ public:
     void Close();
     void Dispose();  // the same, then its end. Who has a data space keeps it alive until he gives it back
 
-    // Any thread. The calling thread has an execution context between these two.
+    // Any thread. The calling thread has an execution context between these two. Its caller passes every value and wants every
+    // output, until he says otherwise of a terminal.
     [[nodiscard]] MgErr ReserveDS(DSHeader** header);
     MgErr ReleaseDS(DSHeader* header);
 

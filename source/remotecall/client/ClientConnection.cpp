@@ -114,10 +114,8 @@ void ClientConnection::HandleReadWithError(MgErr err, const std::string& text)
 
 void ClientConnection::EndRequests(MgErr err, const std::string& text)
 {
-    if (!m_app)
-        return;
-    const ProxyApp::Inside inside(m_app);
-    AwakenAllSleepers(m_app, err, text);
+    if (m_app)
+        AwakenAllSleepers(m_app, err, text);
 }
 
 void ClientConnection::LogHeader(LogLevel level, const char* title) const

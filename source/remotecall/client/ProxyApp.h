@@ -1,8 +1,7 @@
 // An application on another machine, as programs here know it: what they ask of it goes there, and the answers come later. Main loop;
 // only releases come from any thread.
 //
-// It lives as long as there are references: its own refnums, and references to its units. Any answer may release the last one, so
-// whoever goes on with the object after that is Inside it.
+// It lives as long as there are references: its own refnums, and references to its units.
 #pragma once
 #include "context/ContextNotify.h"
 #include "context/TargetExecBehavior.h"
@@ -12,21 +11,6 @@
 
 class ProxyApp final : public AppRefCore, private CntxtObserver {
 public:
-    class Inside {
-    public:
-        explicit Inside(ProxyApp* app) : m_app(app) { m_app->m_inside++; }
-        ~Inside()
-        {
-            if (--m_app->m_inside == 0 && m_app->m_hasEnded)
-                delete m_app;
-        }
-        Inside(const Inside&) = delete;
-        Inside& operator=(const Inside&) = delete;
-
-    private:
-        ProxyApp* const m_app;
-    };
-
     ProxyApp(JQContext* context, const std::string& machine, const NCAddr& peer);
 
     // -- Its connection, which ends before it, or with it
@@ -136,6 +120,4 @@ private:
     const uint32_t m_selfRef;
     std::atomic<uint32_t> m_connection = 0;  // its cookie
     uint32_t m_kqroRefCount = 0;             // references to units
-    int32_t m_inside = 0;
-    bool m_hasEnded = false;
 };

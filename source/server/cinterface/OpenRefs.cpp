@@ -5,7 +5,6 @@
 #include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/cinterface/MainCall.h"
-#include "server/cinterface/RemoteUnits.h"
 #include "server/cinterface/TypeForms.h"
 #include "server/KQRef.h"
 #include "server/opening/Opening.h"
@@ -57,7 +56,6 @@ MgErr CloseOpenRef(uint32_t kqRef)
 {
     RemoveOne(&Tracked::open, kqRef);
     ForgetFlatPane(kqRef);
-    DisposeRemoteRecord(kqRef);
     return KQRefRelease(kqRef);
 }
 

@@ -135,7 +135,6 @@ MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t re
         return kFailureErr;
     for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
         const TDR terminal = pane.GetEltTD(i);
-        params[i].size = 0;
         if (terminal.IsVoid() || !params[i].value)
             continue;
         if (pane.IsOutputTerminal(i) != (i < kParameter) || i >= kCallbackTerminals) {
