@@ -25,7 +25,7 @@ constexpr bool IsAllowed(int32_t result) { return result == kAccessAllowed || re
 
 class JQLibrary : public DownLoadableLinkObj {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("LIBR");
+    static constexpr QuadChar kType = kLibraryLinkObjType;
 
     // Where an item stands in its library.
     enum ItemPosition : int32_t { kPublicItem = 0, kProtectedItem = 1, kPrivateItem = 2, kCommunityItem = 3, kItemNotFound = 5, kItemScopeUnknown = 6 };

@@ -88,7 +88,7 @@ private:
 // Entries that stand for nothing which the linker loads.
 class LibraryNonFileItem : public LibraryItem {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("LBNF");
+    static constexpr QuadChar kType = kNonFileItem;
 
     LibraryNonFileItem(JQLibrary* library, const std::string& name, const _GUID& guid) : LibraryItem(library, guid), m_name(name) {}
     QuadChar GetType() const override { return kType; }
@@ -107,8 +107,8 @@ public:
     QuadChar GetType() const override { return type; }
     bool InheritsFrom(QuadChar other) const override { return other == type || LibraryItem::InheritsFrom(other); }
 };
-using LibraryHelpItem = LibraryTextItem<MakeQuadChar("LBHE")>;
-using LibraryHyperlinkItem = LibraryTextItem<MakeQuadChar("LBHL")>;
+using LibraryHelpItem = LibraryTextItem<kHelpItem>;
+using LibraryHyperlinkItem = LibraryTextItem<kHyperlinkItem>;
 
 // The kind of item that a GUID in the library's file means; isKnown may be null. Any other GUID means a plain file.
 QuadChar LibItemTypeFromGUID(const _GUID& guid, bool* isKnown);

@@ -46,7 +46,7 @@ private:
     bool CanExecuteImmediatelySelf() const override
     {
         const auto disturbs = [&](const JQObjParamRec& entry) { return !(entry.flags & kParamIsRead) && Has(entry, kNeedsRootLevel); };
-        return IsAtRootLevel() || std::ranges::none_of(Properties(), disturbs);
+        return IsAtRootLevel() || std::none_of(m_vector.Entries(), m_vector.Entries() + m_vector.Count(), disturbs);
     }
 
     MgErr PerformRequest() override
@@ -80,7 +80,7 @@ private:
         return err;
     }
 
-    PropertyVector Properties() const { return {m_vector.Entries(), size_t(m_vector.Count())}; }
+    PropertyVector Properties() { return {m_vector.Entries(), size_t(m_vector.Count())}; }
     bool Has(const JQObjParamRec& entry, uint32_t flag) const
     {
         const auto i = size_t(&entry - m_vector.Entries());

@@ -12,13 +12,13 @@
 static bool LeadsToCalls(const LinkRef* ref)
 {
     constexpr uint32_t kBSVRCalls = 1 << 28;
-    return ref->Is(MakeQuadChar("KQKQ")) || (ref->Is(MakeQuadChar("BSVR")) && ref->HasFlags(kBSVRCalls));
+    return ref->Is(kCallRef) || (ref->Is(kStaticRef) && ref->HasFlags(kBSVRCalls));
 }
 
 static bool GoesOnBelow(const LinkRef* ref)
 {
     const Gexon* const unit = GetKQFromLinkObj(ref->GetRefee());
-    return !ref->Is(MakeQuadChar("KQKQ")) || (unit && unit->IsReentrant() && !(unit->m_persistFlags1 & kKQSharedClones));
+    return !ref->Is(kCallRef) || (unit && unit->IsReentrant() && !(unit->m_persistFlags1 & kKQSharedClones));
 }
 
 static bool IsBelow(LinkObj* caller, const LinkObj* target)
