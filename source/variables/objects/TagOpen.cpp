@@ -15,8 +15,6 @@ using namespace fq::variable;
 using namespace fq::variable::dynamic;
 namespace hyx = fq::hyx;
 
-static constexpr int32_t kOtherClassErr = int32_t(0x8BBB0060);
-
 // Null: the status has failed.
 static const IVarTypeFeaturePack* PackOf(const URL& url, JQStatus& status)
 {
@@ -121,7 +119,6 @@ static Leaf ResolveTagLeafClass(const URL& url, const std::string& className, JQ
 // there is none.
 static Leaf TrySchemes(const URL& url, const std::string& className, JQStatus& status)
 {
-    constexpr int32_t kNoSchemeErr = int32_t(0x8BBB0005);
     JQStatus failures;
     Leaf leaf;
     bool isFound = false;

@@ -95,10 +95,9 @@ MgErr SharedVariableDynamicOpenCallback(int32_t flavor, const uint32_t* refnum, 
 MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
                                                   uint32_t access, int32_t* isError)
 {
-    constexpr int32_t kClosedMeanwhileErr = int32_t(0x8BBB004F);
     *isError = 0;
     return StatusOf(isError, [&](JQStatus& status) {
-        auto object = FindObject(*refnum, kClosedMeanwhileErr, status);
+        auto object = FindObject(*refnum, kClosedErr, status);
         if (!object)
             return;
         const OpenRequest request(dataSpace, typeIndex, refnumTypeIndex);
