@@ -13,7 +13,6 @@ using namespace fq::variable::dynamic;
 
 namespace {
 
-
 using TagOpen = WithFileVariables;
 using TagCalls = WithFileVariables;
 
