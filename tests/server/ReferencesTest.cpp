@@ -1,6 +1,7 @@
 #include "context/ContextTesting.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/AppServerExec.h"
+#include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
@@ -16,6 +17,7 @@ public:
     explicit FakeApp(JQContext* context) : AppRefCore(context), ref(NewAppRef()) {}
     const uint32_t ref;
     int released = 0;
+    void End() { m_hasEnded = true; }
 
     MgErr Release(KQRef* kqRef) override 
     {
@@ -88,6 +90,29 @@ TEST_F(References, ApplicationRefnumsEndOnce)
     EXPECT_EQ(JQAppRefRelease(ref), kArgErr);
     EXPECT_EQ(app.NumAppRefs(), 0);
     EXPECT_NE(app.CreateJQAppReference(), 0u);  // the end of the application takes it along
+}
+
+TEST_F(References, AnApplicationMayEndWithAnAnswer)
+{
+    class Request final : public MethAsyncRef {
+    public:
+        Request(AppRefCore* app, int32_t* answers) : MethAsyncRef(app, 1, 0, 0, nullptr)
+        {
+            uDat = answers;
+            cbak = [](MethAsyncRef* ref, void* count) {
+                ++*static_cast<int32_t*>(count);
+                static_cast<FakeApp*>(ref->apro)->End();
+            };
+        }
+        const char* GetClassString() const override { return "Request"; }
+    };
+    auto* const app = new FakeApp(m_context);
+    int32_t answers = 0;
+    for (int32_t i = 0; i < 3; i++)
+        AddAsyncRef(new Request(app, &answers));
+    AwakenAllSleepers(app, kConnClosedErr, "");
+    EXPECT_EQ(answers, 3) << "each hears of it";
+    EXPECT_EQ(gAppRefJar.Size(), 0) << "and then it is gone";
 }
 
 TEST_F(References, CallsUnderWayDelayTheRelease)
