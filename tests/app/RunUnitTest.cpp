@@ -22,6 +22,7 @@
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
+#include "support/Sequences.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
@@ -852,18 +853,14 @@ TEST_F(UnitsOfLibraries, TakeTheirClassAlongWhenTheirLastReferenceGoes)
 }
 
 // The class's file changes, and units that use it come and go, in random order: all have the class that the first of them brought.
-// FQ_SOAK holds how many seconds it goes on.
 TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
 {
     static const char* const kFiles[] = {"/c/plant.kq", "/c/meter.kq", "/c/flow.kq"};
     Place("meter.kq"), Place("plant.kq");
-    std::mt19937 random(RandomSeed());
-    const auto draw = [&](size_t below) { return std::uniform_int_distribution<size_t>(0, below - 1)(random); };
-    const char* const soak = getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? atoi(soak) : 0);
     int32_t onDisk = 42, inMemory = 0;
     std::vector<std::pair<uint32_t, size_t>> refs;  // and which file it is
-    for (int32_t step = 0; (step < 60 || std::chrono::steady_clock::now() < end) && !HasFailure(); step++) {
+    const auto step = [&](Sequence& sequence) {
+        const auto draw = [&](size_t below) { return size_t(sequence.Below(uint32_t(below))); };
         const size_t what = draw(4);
         if (what == 0) {
             WritePump(onDisk = int32_t(draw(1000)));
@@ -879,11 +876,16 @@ TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
                 RunUntil([] { return !IsClassThere(); });
         } else if (const auto& [ref, file] = refs[draw(refs.size())]; file == 0) {
             RunToEnd(TargetKQ(ref));
-            EXPECT_EQ(Get(TargetKQ(ref), kPlantFlow), 2 * inMemory) << "step " << step << " of seed " << RandomSeed() - 1 << Lines();
+            EXPECT_EQ(Get(TargetKQ(ref), kPlantFlow), 2 * inMemory) << Lines();
         }
-    }
-    for (const auto& [ref, file] : refs)
-        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    };
+    RunSequences(1, [&](Sequence& sequence) {
+        for (int32_t i = 0; i < 60 && !HasFailure(); i++)
+            step(sequence);
+        for (const auto& [ref, file] : std::exchange(refs, {}))
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !IsClassThere(); });
+    });
 }
 
 TEST_F(UnitsOfLibraries, AreNotTakenForThoseOfOtherLibraries)

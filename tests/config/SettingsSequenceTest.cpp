@@ -1,5 +1,6 @@
-// Settings are written, read, removed and read after a restart in random order, beside a plain table of them. FQ_SOAK: seconds to run.
+// Settings are written, read, removed and read after a restart in random order, beside a plain table of them.
 #include "ConfigServices.h"
+#include "support/Sequences.h"
 #include <chrono>
 #include <list>
 #include <map>
@@ -171,10 +172,7 @@ private:
 
 TEST_F(SettingsSequence, EqualsItsModel)
 {
-    const char* const soak = std::getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? std::atoi(soak) : 0);
-    for (uint32_t seed = 1; !HasFailure() && (seed <= 20 || std::chrono::steady_clock::now() < end); seed++)
-        Run(seed);
+    RunSequences(20, [this](const Sequence& sequence) { Run(sequence.Seed()); });
 }
 
 }  // namespace

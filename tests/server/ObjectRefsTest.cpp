@@ -7,6 +7,7 @@
 #include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/ThisApp.h"
+#include "support/Sequences.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
@@ -133,7 +134,7 @@ TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
     EXPECT_EQ(m_panels.ended, std::vector{ref});
 }
 
-// Programs and clients make, name, compare and release references in any order, also those that are gone. FQ_SOAK: seconds to run.
+// Programs and clients make, name, compare and release references in any order, also those that are gone.
 TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
 {
     struct Believed {
@@ -141,14 +142,10 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         bool isImplicit;
         enum { kUsable, kReleased, kEnded } state = kUsable;
     };
-    const char* const soak = getenv("FQ_SOAK");
-    const time_t end = time(nullptr) + (soak ? atoi(soak) : 0);
-    const uint32_t seed = soak ? uint32_t(time(nullptr)) : 1;
-    std::mt19937 random(seed);
-    std::map<uint32_t, Believed> refs{{0, {0, 0, false, Believed::kEnded}}, {12345, {0, 0, false, Believed::kEnded}}};
+    std::mt19937 random;
+    std::map<uint32_t, Believed> refs;
     const auto any = [&] { return *std::next(refs.begin(), random() % refs.size()); };
-    for (int32_t step = 0; (step < 300 || time(nullptr) < end) && !HasFailure(); step++) {
-        SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
+    const auto step = [&] {
         const int32_t uid = 1 + int32_t(random() % 4), part = int32_t(random() % 3) - 1;
         switch (random() % 6) {
         case 0:
@@ -190,7 +187,18 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         EXPECT_EQ(gJQObjRefJar.Size(), std::ranges::count_if(refs, [](const auto& each) { return each.second.state != Believed::kEnded; }));
         if (refs.size() > 60)  // their numbers may come again
             std::erase_if(refs, [](const auto& each) { return each.second.state == Believed::kEnded && each.first; });
-    }
+    };
+    RunSequences(3, [&](const Sequence& sequence) {
+        random.seed(sequence.Seed());
+        refs = {{0, {0, 0, false, Believed::kEnded}}, {12345, {0, 0, false, Believed::kEnded}}};
+        for (int32_t i = 0; i < 100 && !HasFailure(); i++) {
+            SCOPED_TRACE(i);
+            step();
+        }
+        EXPECT_EQ(CleanUpKQObjReferences(m_unit.get()), kNoErr);
+        m_main.RunPosted();
+        EXPECT_EQ(gJQObjRefJar.Size(), 0);
+    });
 }
 
 TEST_F(ObjectRefs, LeadToTheDataOfTheirUnit)

@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "external/ExtFuncName.h"
 #include "files/paths/PathFunctions.h"
+#include "linker/graph/KindNames.h"
 #include "types/core/TDHooks.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
