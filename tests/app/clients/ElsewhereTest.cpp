@@ -210,7 +210,7 @@ TEST_F(Elsewhere, ConnectorPanesMayChange)
 TEST_F(Elsewhere, TheRecordOfCallsEndsWithItsReference)
 {
     uint32_t app = Open();
-    const uint32_t before = gKQRefJar.Size();
+    const int32_t before = gKQRefJar.Size();
     const auto reserveAndLeave = [&] {
         uint32_t unit = 0;
         KQParam* params = nullptr;
