@@ -206,14 +206,17 @@ private:
             node.error.code = 5;
             return Guarded<&ScriptNodeExec>(&node.space.header, &table, hasCluster ? &node.error : nullptr, 0);
         };
-        if (sequence.OneIn(10)) {
+        const ScriptVariable& first = table.Variables()[0];
+        const bool setsNumber = table.count && !(first.isOutput & 1) && !first.type && node.space.names[0][0] == 'x';  // else each run changes it again
+        if (setsNumber && sequence.OneIn(4)) {
             sequence.Note(" and each allocation fails once");
+            const MgErr withMemory = run();
             ForEachFailingAllocation([&] {
                 std::ranges::copy(data, node.data);
                 const MgErr err = run();
                 EXPECT_EQ(Of("gBegun"), 0);
                 EXPECT_EQ(node.error.status, hasCluster && err);
-                return err != kMemErr && err != kScriptOutputErr;
+                return err == withMemory;
             });
             std::ranges::copy(data, node.data);
         }
