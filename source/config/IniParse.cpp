@@ -84,20 +84,24 @@ private:
             return false;
         m_section = &m_content->sections.FindOrAdd(name);
         m_section->isFromFile = true;
-        m_section->keys.Reserve(m_section->keys.Count() + LinesBelow(text.data()));
+        if (!m_section->keys.Count())
+            m_section->keys.Reserve(LinesBelow(text.data()));
         if (m_keepsComments)
             m_section->remark.Append(text.substr(end + 1));
         TakeComments(&m_section->comments);
         return true;
     }
 
-    // Up to the next section: so many keys need room at most.
-    size_t LinesBelow(const char* line) const
+    // Up to the next section: so many keys need room at most. No line is counted for two sections.
+    size_t LinesBelow(const char* line)
     {
         size_t count = 0;
+        if (line < m_counted)
+            return count;
         std::string_view rest(line, size_t(m_end - line));
         for (size_t end; (end = rest.find('\n')) != rest.npos && !rest.substr(end + 1).starts_with('['); count++)
             rest.remove_prefix(end + 1);
+        m_counted = rest.data();
         return count;
     }
 
@@ -149,7 +153,7 @@ private:
     const uint32_t m_flags;
     const bool m_keepsComments;
     IniSection* m_section = nullptr;
-    const char *m_lineBegin = nullptr, *m_end = nullptr;
+    const char *m_lineBegin = nullptr, *m_end = nullptr, *m_counted = nullptr;
     const char* m_comments = nullptr;  // the first of the lines that wait for an item; null: there are none
 };
 
