@@ -175,7 +175,7 @@ public:
     const char* GetClassString() const override { return "NamedOpening"; }
     void Answer(bool isAllowed)
     {
-        const MgErr err = !isAllowed ? MgErr(kForbiddenErr) : IsThere() ? CodeOf([this] { return OpenAllowedKQ(m_call); }) : MgErr(kConnClosedErr);
+        const MgErr err = !isAllowed ? kForbiddenErr : IsThere() ? CodeOf([this] { return OpenAllowedKQ(m_call); }) : kConnClosedErr;
         Finish(err, StdStringFromPStr(m_text), nullptr);
     }
 
@@ -215,14 +215,14 @@ static MgErr OpenNamedKQ(const AppMethodCall& call)
         AnswerOpening(question->opening, isAllowed);
     });
     if (question->answer)
-        return *question->answer ? OpenAllowedKQ(call) : MgErr(kForbiddenErr);
+        return *question->answer ? OpenAllowedKQ(call) : kForbiddenErr;
     auto opening = std::make_unique<NamedOpening>(call);
     question->opening = opening->GetCookie();
     if (!question->opening)
         return kMemErr;
     *call.async = opening.get();
     AddAsyncRef(opening.release());
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 // -- Settings
