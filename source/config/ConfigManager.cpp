@@ -115,7 +115,7 @@ MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
         if (isInMemory && !inMemoryOnly)
             DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
                                                             << ") is now asked to be removed from file! Not recommended.");
-        const MgErr err = inMemoryOnly ? MgErr(kNoErr) : m_file->RemoveKey(token);
+        const MgErr err = inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
         const bool mayGo = !err || err == kNotFoundErr;  // without a file it is in memory only
         const MgErr memoryErr = isInMemory && mayGo ? m_memory->RemoveKey(token) : kNoErr;
         return err ? err : memoryErr;
