@@ -24,8 +24,9 @@ TEST(MgErr, HasOneNameAndATextForEachNumber)
         const std::string name = (*i)[1], number = (*i)[2];
         const auto [other, isNew] = seen.emplace(std::stoi(number), name);
         EXPECT_TRUE(isNew) << name << " and " << other->second;
-        if (name != "kNoErr" && name != "kCompletedErr")
+        if (name != "kNoErr" && name != "kCompletedErr") {
             EXPECT_NE(texts.find("code=\"" + number + "\""), texts.npos) << name;
+        }
     }
     EXPECT_EQ(seen[kArgErr], "kArgErr");
 }

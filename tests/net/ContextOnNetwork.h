@@ -3,6 +3,7 @@
 #include "config/Settings.h"
 #include "context/ContextTesting.h"
 #include "core/threads/ThThread.h"
+#include "net/MessageConnection.h"
 #include "net/NetFixture.h"
 #include <functional>
 
