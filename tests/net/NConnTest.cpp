@@ -268,8 +268,13 @@ TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
 
 TEST_F(ConnectionTest, AConnectToNobodyIsRefused)
 {
+    // A port that is taken by somebody who doesn't listen: any other one can be another program's.
+    const JQSocket taken(SocketOpen(false));
+    ASSERT_EQ(SocketBind(taken.GetFd(), {0x7F000001, 0}), 0);
+    SocketAddress own;
+    ASSERT_EQ(SocketGetAddress(taken.GetFd(), &own), 0);
     uint32_t conn = 0;
-    const NCAddr addr = Local(1);  // a port that was just given up can still answer, or be another test's
+    const NCAddr addr = Local(own.port);
     const MgErr err = NCConnectLow(nullptr, &addr, Note, 0, -1, &conn, 0, nullptr, 0);
     if (err == kInProgressErr) {
         const Event event = Next();
