@@ -268,13 +268,12 @@ TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
 
 TEST_F(ConnectionTest, AConnectToNobodyIsRefused)
 {
-    // A port that is taken by somebody who doesn't listen: any other one can be another program's.
-    const JQSocket taken(SocketOpen(false));
-    ASSERT_EQ(SocketBind(taken.GetFd(), {0x7F000001, 0}), 0);
-    SocketAddress own;
-    ASSERT_EQ(SocketGetAddress(taken.GetFd(), &own), 0);
     uint32_t conn = 0;
-    const NCAddr addr = Local(own.port);
+    SocketAddress taken{0x7F000001, 0};  // somebody has the port, so that nobody else can listen there
+    const JQSocket holder(SocketOpen(false));
+    ASSERT_EQ(SocketBind(holder.GetFd(), taken), 0);
+    ASSERT_EQ(SocketGetAddress(holder.GetFd(), &taken), 0);
+    const NCAddr addr = Local(taken.port);
     const MgErr err = NCConnectLow(nullptr, &addr, Note, 0, -1, &conn, 0, nullptr, 0);
     if (err == kInProgressErr) {
         const Event event = Next();
