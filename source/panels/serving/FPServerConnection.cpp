@@ -68,11 +68,10 @@ void FPServerConnection::CommandAction()
     }
     const auto held = shared_from_this();
     ClientCommand command{*this, Header(), Data()};
-    const ClientCommandKind* const kind = FindClientCommandKind(info->number);
     if (!MaySendCommand(*info))
         Refuse(*info);
-    else if (kind && (!kind->needsSpace || command.Space()))
-        kind->run(command);
+    else if (!info->Needs(kFPLoaded) || command.Space())
+        info->run(command);
 }
 
 constexpr uint32_t kLongText = 64 << 20;
