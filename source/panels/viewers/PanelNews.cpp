@@ -29,10 +29,15 @@ void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element)
         Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, All);
 }
 
+// An older value that is on its way to who has control would replace the one that he has set.
 void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element)
 {
+    const auto doesNotKnow = [=](const PanelViewer& viewer) {
+        const FPServerConnectionPtr controller = viewer.hasControl ? HeldFPConnection(viewer.connection) : nullptr;
+        return !controller || controller->MayStillHear(viewer.serverRef, element);
+    };
     if (dataSpace)
-        Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, [](const PanelViewer& viewer) { return !viewer.hasControl; });
+        Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, doesNotKnow);
 }
 
 void FPPDrawSetKQReserved(Gexon* unit, bool runs) { Tell(unit, kFPKQReserved, FPReservedWords{0, runs}, All); }
