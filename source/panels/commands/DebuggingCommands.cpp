@@ -84,7 +84,7 @@ void commands::SetAfterProbes(ClientCommand& command)
 {
     const KQInstrState wanted(command.header.Words<FPSetStateWords>().instrState);
     Gexon* const unit = command.Unit();
-    command.Reply(kFPAfterProbesSet, unit ? SetAfterProbesOf(unit, wanted) : MgErr(kArgErr));
+    command.Reply(kFPAfterProbesSet, unit ? SetAfterProbesOf(unit, wanted) : kArgErr);
 }
 
 void commands::SendProbeValue(ClientCommand& command)
