@@ -4,6 +4,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 static void CreateMutex(ThMutex* mutex, const char* name, const char* failure)
@@ -71,19 +72,17 @@ MechPlace* MechFactory::LockPlaceOf(uint32_t refnum)
     MechPlace* const place = PlaceOf(refnum);
     if (!place)
         return nullptr;
-    ThMutexAcquire(place->mutex);
-    if (PlaceOf(refnum) == place)
+    place->lock.lock();
+    if (IsLive(refnum))
         return place;
-    ThMutexRelease(place->mutex);  // it has just gone
+    place->lock.unlock();  // it has just gone
     return nullptr;
 }
 
 MechPlace* MechFactory::FreePlace()
 {
     if (m_freePlaces.empty()) {
-        auto place = std::make_unique<MechPlace>();
-        CreateMutex(&place->mutex, nullptr, "Failed create mutex in MechUnit");
-        m_places.push_back(std::move(place));
+        m_places.push_back(std::make_unique<MechPlace>());
         m_freePlaces.reserve(m_places.capacity());  // releases need no memory
         m_freePlaces.push_back(m_places.back().get());
     }
@@ -103,7 +102,7 @@ MgErr MechFactory::CheckContext(const MechUnit& unit, const JQContext* context, 
 
 uint32_t MechFactory::AddRefnum(MechPlace* place)
 {
-    const ThMutexHolder holder(place->mutex);
+    const std::lock_guard holder(place->lock);
     std::vector<uint32_t>& refnums = place->unit->refnums;
     refnums.push_back(0);
     const uint32_t refnum = m_jar.NewCookie(place);
@@ -207,7 +206,7 @@ MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool fo
         if (context && context != unit->context)
             return GetCtxtError();
         const Name key(unit->context, unit->name);
-        const ThMutexHolder unitHolder(place->mutex);
+        const std::lock_guard unitHolder(place->lock);
         taken = TakeRefnums(unit, refnum, force);
         const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
         const bool livesOn = !unit->refnums.empty();

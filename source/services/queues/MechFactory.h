@@ -81,7 +81,7 @@ public:
     [[nodiscard]] MgErr FlushMech(const QElement* element, uint32_t refnum, const TDR& type, void* output);
     // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
     MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
-    bool IsLive(uint32_t refnum) const { return PlaceOf(refnum); }
+    bool IsLive(uint32_t refnum) const { return m_jar.IsACookie(refnum); }
 
 private:
     friend class HeldUnit;
@@ -137,7 +137,7 @@ public:
     ~HeldUnit()
     {
         if (m_place)
-            ThMutexRelease(m_place->mutex);
+            m_place->lock.unlock();
     }
     HeldUnit(const HeldUnit&) = delete;
     HeldUnit& operator=(const HeldUnit&) = delete;

@@ -3,11 +3,26 @@
 #include "text/strings/FormatParser.h"
 #include "text/strings/StringFmtPrint.h"
 #include <algorithm>
+#include <array>
+#include <numeric>
+#include <string>
+#include <utility>
 
 // Most of a format is read here, so these are asked without a call.
 static bool IsDigitHere(uint8_t c) { return uint8_t(c - '0') < 10; }
 static bool IsUpperHere(uint8_t c) { return uint8_t(c - 'A') < 26; }
 static std::string_view View(const uint8_t* from, const uint8_t* to) { return {reinterpret_cast<const char*>(from), size_t(to - from)}; }
+
+// Views of single characters have to last as long as the others.
+static std::string_view ViewOfCharacter(uint8_t c)
+{
+    static constexpr auto kAll = [] {
+        std::array<char, 256> all;
+        std::iota(all.begin(), all.end(), char(0));
+        return all;
+    }();
+    return {&kAll[c], 1};
+}
 
 FormatReader::FormatReader(std::string_view format)
     : m_cursor(reinterpret_cast<const uint8_t*>(format.data())), m_end(m_cursor + format.size()), m_decimalPoint(GetDecimalPoint())
@@ -17,8 +32,7 @@ FormatReader::Piece FormatReader::Next()
 {
     while (m_cursor < m_end) {
         if (*m_cursor == '\\') {
-            m_character = char(ParseEscapeChar(&m_cursor, m_end));
-            m_text = {&m_character, 1};
+            m_text = ViewOfCharacter(uint8_t(ParseEscapeChar(&m_cursor, m_end)));
             return kCharacter;
         }
         if (*m_cursor != '%') {
@@ -151,6 +165,70 @@ void FormatReader::ReadConversion()
     ReadCode();
     m_conversion.text = View(m_percent, m_cursor);
 }
+
+// -- Formats taken apart
+
+struct FormatParts::Kept {
+    bool Is(std::string_view other, int32_t most) const { return conversions == most && decimalPoint == GetDecimalPoint() && format == other; }
+    void Read(std::string_view other, int32_t most);
+
+    std::string format;
+    std::vector<FormatPart> parts;
+    int32_t conversions = -1;  // -1: not read to its end
+    uint8_t decimalPoint = 0;  // the system's, when it was read
+};
+
+void FormatParts::Kept::Read(std::string_view other, int32_t most)
+{
+    conversions = -1;
+    parts.clear();
+    format = other;
+    decimalPoint = GetDecimalPoint();
+    FormatReader reader(format);
+    int32_t left = most;
+    for (FormatReader::Piece piece = reader.Next(); piece != FormatReader::kEnd; piece = reader.Next()) {
+        if (piece == FormatReader::kConversion && left-- > 0) {
+            parts.push_back({piece, reader.DecimalPoint(), {}, reader.Conversion()});
+            continue;
+        }
+        if (piece == FormatReader::kConversion) {
+            reader.TakeAsText();
+            piece = FormatReader::kText;
+        }
+        parts.push_back({piece, reader.DecimalPoint(), reader.Text(), {}});
+    }
+    conversions = most;
+}
+
+struct FormatParts::Keeper {
+    // Constants of programs stay where they are, so their address tells them apart at once.
+    std::unique_ptr<Kept>& PlaceOf(std::string_view format)
+    {
+        const auto address = uint32_t(reinterpret_cast<uintptr_t>(format.data()));
+        return places[(address >> 3 ^ address >> 9) % std::size(places)];
+    }
+    static Keeper& OfThread()
+    {
+        static thread_local Keeper keeper;
+        return keeper;
+    }
+    std::unique_ptr<Kept> places[32];
+};
+
+FormatParts::FormatParts(std::string_view format, int32_t conversions)
+    : m_place(Keeper::OfThread().PlaceOf(format)), m_kept(std::move(m_place))
+{
+    if (!m_kept)
+        m_kept = std::make_unique<Kept>();
+    if (!m_kept->Is(format, conversions))
+        m_kept->Read(format, conversions);
+}
+
+FormatParts::~FormatParts() { m_place = std::move(m_kept); }
+
+std::string_view FormatParts::Format() const { return m_kept->format; }
+const FormatPart* FormatParts::begin() const { return m_kept->parts.data(); }
+const FormatPart* FormatParts::end() const { return begin() + m_kept->parts.size(); }
 
 CharacterSet::CharacterSet(std::string_view set)
 {
