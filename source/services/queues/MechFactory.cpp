@@ -73,7 +73,7 @@ MechPlace* MechFactory::LockPlaceOf(uint32_t refnum)
     if (!place)
         return nullptr;
     place->lock.lock();
-    if (IsLive(refnum))
+    if (place->firstRefnum == refnum || IsLive(refnum))
         return place;
     place->lock.unlock();  // it has just gone
     return nullptr;
@@ -89,10 +89,8 @@ MechPlace* MechFactory::FreePlace()
     return m_freePlaces.back();
 }
 
-MgErr MechFactory::CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
+MgErr MechFactory::ReportContext(const JQContext* context, const char* caller) const
 {
-    if (context == unit.context)
-        return kNoErr;
     if (!context)
         DBG_REPORT(kDWarn, "NULL context in MechFactory::" << caller);
     return GetCtxtError();
@@ -110,6 +108,8 @@ uint32_t MechFactory::AddRefnum(MechPlace* place)
         refnums.pop_back();
         throw JQExcept(kMemErr, "Failed create cookie1 in MechFactory", __FILE__, __LINE__);
     }
+    if (refnums.size() == 1)
+        place->firstRefnum = refnum;
     return refnums.back() = refnum;
 }
 
@@ -171,9 +171,12 @@ MgErr MechFactory::ObtainMech(QElement* element, LStrHandle name, const TDR& typ
 // -- Releasing
 
 // Nobody finds the unit through them any more.
-std::vector<uint32_t> MechFactory::TakeRefnums(MechUnit* unit, uint32_t refnum, bool force)
+std::vector<uint32_t> MechFactory::TakeRefnums(MechPlace* place, uint32_t refnum, bool force)
 {
+    MechUnit* const unit = place->unit.get();
     std::vector<uint32_t> taken{refnum};
+    if (force || place->firstRefnum == refnum)
+        place->firstRefnum = 0;
     if (force)
         taken.swap(unit->refnums);
     else
@@ -207,7 +210,7 @@ MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool fo
             return GetCtxtError();
         const Name key(unit->context, unit->name);
         const std::lock_guard unitHolder(place->lock);
-        taken = TakeRefnums(unit, refnum, force);
+        taken = TakeRefnums(place, refnum, force);
         const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
         const bool livesOn = !unit->refnums.empty();
         if (!livesOn) {

@@ -95,9 +95,13 @@ private:
     MgErr Find(const Name& name, const TDR& type, uint32_t* refnum);
     void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy);
     uint32_t AddRefnum(MechPlace* place);
-    std::vector<uint32_t> TakeRefnums(MechUnit* unit, uint32_t refnum, bool force);
+    std::vector<uint32_t> TakeRefnums(MechPlace* place, uint32_t refnum, bool force);
     void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
-    MgErr CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const;
+    MgErr CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
+    {
+        return context == unit.context ? kNoErr : ReportContext(context, caller);
+    }
+    MgErr ReportContext(const JQContext* context, const char* caller) const;
     MgErr Publish(MechUnit& unit, uint32_t refnum, void* notification);
     MgErr FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen);
 

@@ -34,6 +34,7 @@ public:
 struct MechPlace {
     RecursiveWordLock lock;          // a wait may name a notifier twice
     std::unique_ptr<MechUnit> unit;  // null: the place is free. Changes under the factory's lock
+    uint32_t firstRefnum = 0;        // mostly the only one; 0 when it has gone
 };
 
 class QueueUnit final : public MechUnit {
