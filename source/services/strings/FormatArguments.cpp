@@ -53,8 +53,8 @@ MgErr CheckFormatString(const FormatParts& format, const FormatArguments& argume
     int32_t& fail = failIndex ? *failIndex : unused;
     fail = 0;
     for (const FormatPart& part : format) {
-        if (part.piece != FormatReader::kConversion)
-            continue;
+        if (!part.hasConversion)
+            break;
         const FormatConversion& conversion = part.conversion;
         hasPositions |= conversion.position > 0;
         reached = conversion.position ? conversion.position : reached + 1;

@@ -3,8 +3,6 @@
 #include "text/strings/FormatParser.h"
 #include "text/strings/StringFmtPrint.h"
 #include <algorithm>
-#include <array>
-#include <numeric>
 #include <string>
 #include <utility>
 
@@ -12,17 +10,6 @@
 static bool IsDigitHere(uint8_t c) { return uint8_t(c - '0') < 10; }
 static bool IsUpperHere(uint8_t c) { return uint8_t(c - 'A') < 26; }
 static std::string_view View(const uint8_t* from, const uint8_t* to) { return {reinterpret_cast<const char*>(from), size_t(to - from)}; }
-
-// Views of single characters have to last as long as the others.
-static std::string_view ViewOfCharacter(uint8_t c)
-{
-    static constexpr auto kAll = [] {
-        std::array<char, 256> all;
-        std::iota(all.begin(), all.end(), char(0));
-        return all;
-    }();
-    return {&kAll[c], 1};
-}
 
 FormatReader::FormatReader(std::string_view format)
     : m_cursor(reinterpret_cast<const uint8_t*>(format.data())), m_end(m_cursor + format.size()), m_decimalPoint(GetDecimalPoint())
@@ -32,7 +19,8 @@ FormatReader::Piece FormatReader::Next()
 {
     while (m_cursor < m_end) {
         if (*m_cursor == '\\') {
-            m_text = ViewOfCharacter(uint8_t(ParseEscapeChar(&m_cursor, m_end)));
+            m_character = char(ParseEscapeChar(&m_cursor, m_end));
+            m_text = {&m_character, 1};
             return kCharacter;
         }
         if (*m_cursor != '%') {
@@ -173,6 +161,7 @@ struct FormatParts::Kept {
     void Read(std::string_view other, int32_t most);
 
     std::string format;
+    std::string texts;  // of all parts, with their escapes resolved
     std::vector<FormatPart> parts;
     int32_t conversions = -1;  // -1: not read to its end
     uint8_t decimalPoint = 0;  // the system's, when it was read
@@ -182,21 +171,26 @@ void FormatParts::Kept::Read(std::string_view other, int32_t most)
 {
     conversions = -1;
     parts.clear();
+    texts.clear();
+    texts.reserve(other.size());  // no text is longer than it stands in the format, so the views last
     format = other;
     decimalPoint = GetDecimalPoint();
     FormatReader reader(format);
-    int32_t left = most;
+    size_t start = 0;
+    const auto add = [&](const FormatConversion& conversion, bool isThere) {
+        parts.push_back({std::string_view(texts).substr(start), conversion, reader.DecimalPoint(), isThere});
+        start = texts.size();
+    };
     for (FormatReader::Piece piece = reader.Next(); piece != FormatReader::kEnd; piece = reader.Next()) {
-        if (piece == FormatReader::kConversion && left-- > 0) {
-            parts.push_back({piece, reader.DecimalPoint(), {}, reader.Conversion()});
+        if (piece == FormatReader::kConversion && int32_t(parts.size()) < most) {
+            add(reader.Conversion(), true);
             continue;
         }
-        if (piece == FormatReader::kConversion) {
+        if (piece == FormatReader::kConversion)
             reader.TakeAsText();
-            piece = FormatReader::kText;
-        }
-        parts.push_back({piece, reader.DecimalPoint(), reader.Text(), {}});
+        texts += reader.Text();
     }
+    add({}, false);
     conversions = most;
 }
 
@@ -224,7 +218,11 @@ FormatParts::FormatParts(std::string_view format, int32_t conversions)
         m_kept->Read(format, conversions);
 }
 
-FormatParts::~FormatParts() { m_place = std::move(m_kept); }
+FormatParts::~FormatParts()
+{
+    if (m_kept->format.size() <= kLongestKept)
+        m_place = std::move(m_kept);
+}
 
 std::string_view FormatParts::Format() const { return m_kept->format; }
 const FormatPart* FormatParts::begin() const { return m_kept->parts.data(); }

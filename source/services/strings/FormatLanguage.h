@@ -63,14 +63,15 @@ private:
     const uint8_t* m_percent = nullptr;
     FormatConversion m_conversion;
     std::string_view m_text;
+    char m_character = 0;
     uint8_t m_decimalPoint;
 };
 
 struct FormatPart {
-    FormatReader::Piece piece;
-    uint8_t decimalPoint;
-    std::string_view text;  // of a conversion: none
+    std::string_view text;  // in front of the conversion
     FormatConversion conversion;
+    uint8_t decimalPoint;
+    bool hasConversion;     // else the format ends with the text
 };
 
 // A format taken apart. Programs use the same few again and again, so each thread keeps those that it used last.
@@ -89,6 +90,7 @@ public:
 private:
     struct Kept;
     struct Keeper;
+    static constexpr size_t kLongestKept = 1000;
     std::unique_ptr<Kept>& m_place;  // empty while the format is in use
     std::unique_ptr<Kept> m_kept;
 };

@@ -258,10 +258,9 @@ void Formatter::Run(const FormatParts& format)
 {
     int32_t next = 0;
     for (const FormatPart& part : format) {
-        if (part.piece != FormatReader::kConversion) {
-            RoomFor(part.text.size(), m_text) += part.text;
-            continue;
-        }
+        RoomFor(part.text.size(), m_text) += part.text;
+        if (!part.hasConversion)
+            break;
         m_part = &part;
         if (part.conversion.position && !m_arguments.IsSingle())
             next = part.conversion.position - 1;
