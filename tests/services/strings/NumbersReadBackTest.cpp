@@ -106,7 +106,7 @@ public:
     Number ThroughFormat(const NumberType& how, const Number& number, std::string* text)
     {
         Number read, source = number;
-        EXPECT_EQ(FormatValues(FormatArguments(how.type, source.bytes.data()), how.format, false, text), kNoErr);
+        EXPECT_EQ(FormatValue(how.type, source.bytes.data(), how.format, text), kNoErr);
         EXPECT_EQ(ScanSingleValue(how.type, how.format, *text, nullptr, read.bytes.data()), 0) << *text;
         return read;
     }
