@@ -280,6 +280,12 @@ public:
             call->flags |= kOpensPanel;
     }
 
+    void ForgetStepsInto(DSHeader* header) override
+    {
+        for (KQParamTable* call = header->paramTable; call; call = call->next)
+            __atomic_fetch_and(&call->flags, ~kOpensPanel, __ATOMIC_RELAXED);
+    }
+
     void SetTmpBreakPtAtCallerNIdx(DSHeader* header) override
     {
         Gexon* caller = nullptr;
