@@ -4,6 +4,7 @@
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
 #include "context/ContextIterators.h"
+#include "exec/systems/ExecQ.h"
 #include "headless/interfaces/IDebugger.h"
 #include "panels/connection/RDListener.h"
 #include "support/Sequences.h"
@@ -71,6 +72,7 @@ public:
         return kHasEnded;
     }
     const Standing& Held() const { return m_held; }
+    bool HasResult() const { return m_at + 1 >= m_steps.size(); }  // only its end is left
     bool IsAtCall() const
     {
         return std::ranges::any_of(m_units[size_t(m_held.unit)].nodes, [&](const Node& node) { return node.number == m_held.node && node.callee != kNobody; });
@@ -289,6 +291,8 @@ protected:
         for (WatchedUnit& used : m_units)
             if (used.user == program.unit)
                 used.user = kNobody;
+        if (program.walk->HasResult())
+            HasEnded(program);
         program.walk.reset();
     }
     static void HasEnded(Program& program)
@@ -391,7 +395,9 @@ protected:
         for (int32_t i = 0; i < int32_t(m_units.size()); i++)
             if (const Standing* const held = HeldIn(i); Unit(i).picture->HeldAt() != (held ? held->node : 0))
                 return false;
-        return std::ranges::all_of(m_programs, [this](const Program& program) { return Runs(program) == program.walk.has_value(); });
+        const auto waiting = std::ranges::count_if(m_programs, [](const Program& program) { return program.walk && program.state == Walk::kWaits; });
+        return Unit(kDoubles).gexon->m_execution.DataBlock()->Header()->entry.waitQueue->count == waiting &&
+               std::ranges::all_of(m_programs, [this](const Program& program) { return Runs(program) == program.walk.has_value(); });
     }
     void AwaitModel()
     {
