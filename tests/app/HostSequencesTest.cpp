@@ -62,11 +62,13 @@ protected:
     // False: he vanishes as soon as he is asked for the unit of that number.
     bool Download(Host& host, const std::vector<std::string>& units, int32_t vanishes = -1)
     {
+        host.Tell(kOpBeginDeployment, "");
         host.Tell(kOpDownloadManifest, DownloadManifest(units, GetMyComputerJQContext()));
         for (int32_t asked = 0;;) {
             const RTCommandHeader header = host.Hear();
             if (header.opCode == kOpDownloadManifestAck) {
                 EXPECT_EQ(header.error, kNoErr);
+                host.Tell(kOpEndDeployment, "");
                 return true;
             }
             if (header.opCode == kOpDownLoadAck) {

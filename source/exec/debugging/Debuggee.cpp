@@ -282,7 +282,7 @@ public:
     void ForgetStepsInto(DSHeader* header) override
     {
         for (KQParamTable* call = header->paramTable; call; call = call->next)
-            __atomic_fetch_and(&call->flags, ~kOpensPanel, __ATOMIC_RELAXED);
+            __atomic_fetch_and(&call->flags, ~uint32_t(kCallPausesAtStart), __ATOMIC_RELAXED);
     }
 
     void SetTmpBreakPtAtCallerNIdx(DSHeader* header) override
