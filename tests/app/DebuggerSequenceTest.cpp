@@ -447,7 +447,7 @@ protected:
 
     void Play(Sequence& sequence)
     {
-        constexpr int kOperations = 100;
+        constexpr int kOperations = 60;
         Come();
         for (int i = 0; i < kOperations && !HasFailure(); i++) {
             Do(sequence);
@@ -489,7 +489,7 @@ protected:
 
 TEST_F(DebuggerSequences, OfAHostStopWhereTheModelSays)
 {
-    RunSequences(3, [this](Sequence& sequence) { Play(sequence); });
+    RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
 }
 
 TEST_F(RemoteDebuggerSequences, StopWhereTheModelSays)

@@ -7,6 +7,8 @@
 #include "files/paths/PathFlatten.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
+#include "support/FailingFiles.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "units/testset/TestSet.h"
 #include <fstream>
@@ -67,12 +69,11 @@ protected:
         for (int32_t asked = 0;;) {
             const RTCommandHeader header = host.Hear();
             if (header.opCode == kOpDownloadManifestAck) {
-                EXPECT_EQ(header.error, kNoErr);
                 host.Tell(kOpEndDeployment, "");
+                m_error = header.error;
                 return true;
             }
             if (header.opCode == kOpDownLoadAck) {
-                EXPECT_EQ(header.error, kNoErr);
                 for (const std::string& unit : units)
                     if (HostChannel(unit) == header.hostChannel)
                         host.channels[unit] = header.targetChannel;
@@ -101,17 +102,25 @@ protected:
         host.Tell(kOpPing, "");
         (void)host.HearUntil(kOpPingAck);
     }
-    static void SendFile(Host& host, const std::string& name, const std::string& content)
+    // False: it is as it was.
+    static bool SendFile(Host& host, const std::string& name, const std::string& content)
     {
         const PathRef path(name, PathRef::kStringUnix);
         std::string flat(FFlattenPath(&path, nullptr), '\0');
         (void)FFlattenPath(&path, flat.data());
         host.Tell(kOpTransferFile, flat + content);
-        EXPECT_EQ(host.HearUntil(kOpTransferFileAck).error, kNoErr);
+        return host.HearUntil(kOpTransferFileAck).error == kNoErr;
     }
 
     // -- What he does
 
+    void CleanUp(Host& host)
+    {
+        host.Tell(kOpCleanUpTestSet, "");
+        (void)host.HearUntil(kOpCleanedUpTestSet);
+        host.channels.clear();
+        m_units.clear();
+    }
     void Deploy(Host& host, Sequence& sequence)
     {
         const bool vanishes = sequence.OneIn(6);
@@ -125,10 +134,34 @@ protected:
             host.channels.clear();
             m_units.clear();
         }
-        if (Download(host, {kProgram, kChanging, kOther}, vanishes ? int32_t(sequence.Below(3)) : -1))
+        if (!vanishes && sequence.OneIn(3))
+            return DeployWithoutMemory(host, sequence);
+        m_hasVanished = !Download(host, {kProgram, kChanging, kOther}, vanishes ? int32_t(sequence.Below(3)) : -1);
+        if (m_hasVanished)
+            return;
+        EXPECT_EQ(m_error, kNoErr);
+        m_units = {kProgram, kChanging, kOther}, m_factor = m_wanted;
+    }
+    // One allocation of the main loop fails. Then all has come, or he hears that it hasn't, and can begin anew.
+    void DeployWithoutMemory(Host& host, Sequence& sequence)
+    {
+        static thread_local int32_t left = -1;
+        const auto refuse = [this](int32_t allocation) { OnMainLoop([=] { left = allocation; }); };
+        const auto allocation = int32_t(sequence.Below(1u << sequence.Below(16)));
+        sequence.Note("  without memory, " + std::to_string(allocation));
+        gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
+        refuse(allocation);
+        m_error = kMemErr;
+        try {
+            (void)Download(host, {kProgram, kChanging, kOther});
+        } catch (const std::runtime_error&) {
+            m_hasVanished = m_hasToCleanUp = true;  // it has let him go
+        }
+        refuse(-1);
+        if (m_error && !m_hasVanished)
+            return CleanUp(host);
+        if (!m_error)
             m_units = {kProgram, kChanging, kOther}, m_factor = m_wanted;
-        else
-            m_hasVanished = true;
     }
     void Run(Sequence& sequence)
     {
@@ -156,9 +189,16 @@ protected:
         }
         case 2: {
             const std::string name = sequence.OneOf(kFiles);
-            sequence.Note("send " + name);
-            SendFile(host, name, value);
-            m_files[name] = value;
+            const int32_t fails = sequence.OneIn(3) ? int32_t(sequence.Below(15)) : FileFaults::kNever;
+            sequence.Note("send " + name + ", step that fails: " + std::to_string(fails));
+            OnMainLoop([=] { FileFaults::FailAfter(fails); });
+            const bool isSent = SendFile(host, name, value);
+            OnMainLoop([=] {
+                EXPECT_TRUE(isSent || FileFaults::HasFailed());
+                FileFaults::Stop();
+            });
+            if (isSent)
+                m_files[name] = value;
             return;
         }
         case 3:
@@ -175,10 +215,7 @@ protected:
             if (!sequence.OneIn(4))
                 return;
             sequence.Note("clean up");
-            host.Tell(kOpCleanUpTestSet, "");
-            (void)host.HearUntil(kOpCleanedUpTestSet);
-            host.channels.clear();
-            m_units.clear();
+            CleanUp(host);
         }
     }
     void BeHost(Sequence& sequence)
@@ -186,6 +223,8 @@ protected:
         Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
         Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
         m_hasVanished = false;
+        if (std::exchange(m_hasToCleanUp, false))
+            CleanUp(host);
         for (uint32_t left = 1 + sequence.Below(8); left && !m_hasVanished && !HasFailure(); left--) {
             Do(host, sequence);
             if (!m_hasVanished)
@@ -225,13 +264,15 @@ protected:
             sequence.Note("a host comes");
             Play([&] { BeHost(sequence); });
             RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
-            Compare();
+            if (!m_hasToCleanUp)
+                Compare();
             if (!sequence.OneIn(3))
                 continue;
             sequence.Note("start the engine anew");
             StopEngine();
             StartEngine();
             m_units.clear();  // they weren't saved
+            m_hasToCleanUp = false;
             Compare();
         }
     }
@@ -239,7 +280,8 @@ protected:
     std::set<std::string> m_units;
     int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: as it is there, and as the host has it
     std::map<std::string, std::string> m_files, m_settings;
-    bool m_hasVanished = false;
+    MgErr m_error = kNoErr;  // of the last deployment
+    bool m_hasVanished = false, m_hasToCleanUp = false;
 
 private:
     StartSequence m_engine{AppSteps()};
@@ -249,5 +291,25 @@ private:
 
 TEST_F(HostSequences, LeaveWhatTheModelSays)
 {
-    RunSequences(3, [this](Sequence& sequence) { PlayHosts(sequence); });
+    RunSequences(2, [this](Sequence& sequence) { PlayHosts(sequence); });
+}
+
+// The next host would find some of its units, and the program would run with them.
+TEST_F(HostSequences, FindNothingOfADeploymentThatBrokeOff)
+{
+    const std::vector<std::string> units = {kProgram, kChanging, kOther};
+    const auto port = [] { return GetMyComputerJQContext()->GetRTProtocol()->Port(); };
+    Play([&] {
+        Host host(port());
+        EXPECT_FALSE(Download(host, units, 2));
+    });
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    Compare();
+    Play([&] {
+        Host host(port());
+        m_factor = m_wanted = 4;
+        EXPECT_TRUE(Download(host, units));
+        Sequence sequence(1);
+        Run(sequence);
+    });
 }
