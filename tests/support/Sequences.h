@@ -10,7 +10,8 @@
 
 class Sequence {
 public:
-    explicit Sequence(uint32_t seed) : m_random(seed) {}
+    explicit Sequence(uint32_t seed) : m_seed(seed), m_random(seed) {}
+    uint32_t Seed() const { return m_seed; }  // for those who draw otherwise
     uint32_t Below(uint32_t limit) { return uint32_t(m_random() % limit); }
     bool OneIn(uint32_t count) { return !Below(count); }
     template <class T, size_t size> T& OneOf(T (&values)[size]) { return values[Below(size)]; }
@@ -23,6 +24,7 @@ public:
     const std::string& Operations() const { return m_operations; }
 
 private:
+    const uint32_t m_seed;
     std::mt19937 m_random;
     std::string m_operations;
 };

@@ -20,7 +20,7 @@ FPDCOData::~FPDCOData()
 static MgErr NewDefaultDatum(const TDR& type, void** datum)
 {
     *datum = DSNewPClr(uint32_t(type.DataSize()));  // its object releases it, also what was made before a failure
-    return *datum ? type.InflateDefData(*datum, 0, 0) : MgErr(kMemErr);
+    return *datum ? type.InflateDefData(*datum, 0, 0) : kMemErr;
 }
 
 MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context)

@@ -7,8 +7,6 @@
 
 namespace fq::variable::dynamic {
 
-static constexpr int32_t kStreamTypeErr = -314351, kStreamRightErr = -314352;
-
 namespace {
 
 class OpenCheck {

@@ -7,11 +7,6 @@
 namespace fq::variable::dynamic {
 
 static constexpr int32_t kOpenTimeout = 5000;
-enum WSQErr : int32_t {
-    kClosedErr = int32_t(0x8BBB004F),
-    kClosedForReadingErr = int32_t(0x8BBB0067),
-    kBufferOfOneErr = int32_t(0x8BBB0068),
-};
 
 // -- Opening
 

@@ -110,7 +110,7 @@ void VantrelSequence::Read(Sequence& sequence, DataFile& file)
     sequence.Note("read " + std::to_string(count) + " of " + channel + " from " + std::to_string(offset));
     Values<double> values{7, 7};
     const Names names{channel};
-    const MgErr expected = known == file.channels.end() ? MgErr(kVntNothingErr) : MgErr(kNoErr);
+    const MgErr expected = known == file.channels.end() ? kVntNothingErr : kNoErr;
     if (Disturbed(sequence, [&] { return VantrelFixture::Read(file.refnum, &values.h, kDoubles, names, offset, &count); }, expected))
         return;
     const auto first = known->second.begin() + ptrdiff_t(offset);
