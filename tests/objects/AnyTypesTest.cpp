@@ -18,6 +18,8 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JqVariantInterface.h"
+#include "types/flat/FlatReader.h"
+#include "types/flat/FlatWriter.h"
 #include "types/flat/OldTypeForm.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/ArrayBlock.h"
@@ -249,6 +251,16 @@ protected:
             (void)read.Digits();
     }
 
+    // As outside code has it, which doesn't tell a typedef's library.
+    static void TypeThroughARecord(Sequence&, const TDR& type, TestDatum&)
+    {
+        int16_t* const record = TDIterReadWrite::FlattenTD(type);
+        if (!record)
+            return;  // too long
+        EXPECT_EQ(TDIterReadWrite::UnflattenTD(record, nullptr, gJQAPIVersion).CmpTD(type, kCmpAnyTypedef), 0u);
+        DSDisposePtr(record);
+    }
+
     // The same with an allocation that fails: the answer is an error, or as if nothing had been.
     static void WithoutMemory(Sequence& sequence, const TDR& type, TestDatum& datum)
     {
@@ -287,7 +299,7 @@ protected:
             const char* name;
             void (*run)(Sequence&, const TDR&, TestDatum&);
         } kSteps[] = {{"through a string", ThroughAString}, {"copied", Copied}, {"in a variant", InAVariant}, {"through XML", ThroughXML},
-                      {"converted", Converted}, {"damaged", Damaged}, {"without memory", WithoutMemory}};
+                      {"converted", Converted}, {"damaged", Damaged}, {"without memory", WithoutMemory}, {"its type through a record", TypeThroughARecord}};
         const TDR type = SomeType(sequence);
         TestDatum datum(type);
         Fill(sequence, type, datum.Data());
