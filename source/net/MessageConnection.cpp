@@ -154,6 +154,7 @@ void MessageConnection::WriteDone(MgErr err)
     if (!err)
         return HasSent(*written);
     m_cantSend = true;
+    Queue().RemoveIf([](const ConnWriteQueElm&) { return true; });
     MMShowMemFullInfo(kMemFullGeneral);  // if that is why
     if (err == kMemErr || err == kNetTimeoutErr)
         End(err);
