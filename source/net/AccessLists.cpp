@@ -242,7 +242,7 @@ static MgErr BuildListOfSetting(int32_t number, UHandle* list)
 {
     const std::lock_guard hold(gAccessPatternsLock);
     const AccessSetting* const setting = GetAccessSetting(number);
-    return setting ? BuildAccessList(list, setting->rules) : MgErr(kArgErr);
+    return setting ? BuildAccessList(list, setting->rules) : kArgErr;
 }
 
 static bool SettingAllows(int32_t number, uint32_t ip, AccessCheck check)

@@ -280,7 +280,6 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
     AsClient([&] {
         constexpr uint32_t kUnitName = 500, kAbort = 1004, kSetControlValue = 1051, kAppClass = 1, kUnitClass = 2;
         const uint32_t unit = Open("/c/sum.kq", TDR());
-        constexpr MgErr kNotRunningErr = 1000;
         const int32_t number = 0x1234;
         Reply reply;
         Ask<TCPServerParamPacket>(&reply, kTSKQAttrVectorSend, [&](TCPServerParamPacket& packet) {
@@ -306,7 +305,7 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
             for (const uint32_t word : {unit, kUnitClass, kAbort, 1u, 0u, 0u})
                 packet.PutLong(word);
         });
-        EXPECT_EQ(reply.header.err, kNotRunningErr) << "it takes nothing, but has a place for a result";
+        EXPECT_EQ(reply.header.err, kWrongStateErr) << "it takes nothing, but has a place for a result";
     });
 }
 
@@ -328,7 +327,7 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
                 for (const uint32_t word : {others, 2u, 1004u, 1u, 0u, 0u})
                     packet.PutLong(word);
             });
-            EXPECT_EQ(reply.header.err, message == kTSCallSend ? MgErr(kArgErr) : MgErr(kBadKQRefErr));
+            EXPECT_EQ(reply.header.err, message == kTSCallSend ? kArgErr : kBadKQRefErr);
         }
         Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
             for (const uint32_t word : {unit, 2u, kHandOver, 2u, 0u, 0u, 0u})

@@ -175,7 +175,7 @@ public:
     const char* GetClassString() const override { return "NamedOpening"; }
     void Answer(bool isAllowed)
     {
-        const MgErr err = !isAllowed ? MgErr(kForbiddenErr) : IsThere() ? CodeOf([this] { return OpenAllowedKQ(m_call); }) : MgErr(kConnClosedErr);
+        const MgErr err = !isAllowed ? kForbiddenErr : IsThere() ? CodeOf([this] { return OpenAllowedKQ(m_call); }) : kConnClosedErr;
         Finish(err, StdStringFromPStr(m_text), nullptr);
     }
 
@@ -215,14 +215,14 @@ static MgErr OpenNamedKQ(const AppMethodCall& call)
         AnswerOpening(question->opening, isAllowed);
     });
     if (question->answer)
-        return *question->answer ? OpenAllowedKQ(call) : MgErr(kForbiddenErr);
+        return *question->answer ? OpenAllowedKQ(call) : kForbiddenErr;
     auto opening = std::make_unique<NamedOpening>(call);
     question->opening = opening->GetCookie();
     if (!question->opening)
         return kMemErr;
     *call.async = opening.get();
     AddAsyncRef(opening.release());
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 // -- Settings
@@ -288,7 +288,7 @@ static MgErr RunCommand(const AppMethodCall& call)
 static MgErr DisconnectHost(const AppMethodCall& call)
 {
     RTProtocol* const protocol = call.context.GetRTProtocol();
-    return protocol && RTProtocolIsListed(protocol) ? RTProtocolDisconnect(protocol, false) : MgErr(kNoErr);
+    return protocol && RTProtocolIsListed(protocol) ? RTProtocolDisconnect(protocol, false) : kNoErr;
 }
 
 static MgErr GiveVersion(const AppMethodCall& call)
@@ -304,7 +304,7 @@ static MgErr GiveOne(const AppMethodCall& call)
     return kNoErr;
 }
 
-static MgErr ShowPanelElsewhere(const AppMethodCall& call) { return call.Value<uint32_t>(1) && call.Value<uint32_t>(2) ? kNotInThisSystemErr : MgErr(kArgErr); }
+static MgErr ShowPanelElsewhere(const AppMethodCall& call) { return call.Value<uint32_t>(1) && call.Value<uint32_t>(2) ? kNotInThisSystemErr : kArgErr; }
 
 namespace {
 
@@ -326,7 +326,7 @@ static MgErr ConfigureWebServer(const AppMethodCall& call)
         return err;
     }
     (void)ref.release();
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 std::span<const AppMethod> AppContextMethods()
