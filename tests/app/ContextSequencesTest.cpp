@@ -1,7 +1,7 @@
 // Applications beside the engine's own are opened, held, and let go in random order, and start and end each other's units. The model is
-// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it. FQ_SOAK holds
-// how many seconds it goes on; the seed stands in the message of a failure. The second test disturbs all that: an allocation or a step
-// with a file fails, and the engine is stopped. What fails then has changed nothing, and what lets go never fails.
+// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it.
+// The second test disturbs all that: an allocation or a step with a file fails, and the engine is stopped. What fails then has changed
+// nothing, and what lets go never fails.
 #include "app/RunningEngine.h"
 #include "context/CompNode.h"
 #include "context/ContextIterators.h"
@@ -15,6 +15,7 @@
 #include "server/members/Members.h"
 #include "server/ThisApp.h"
 #include "support/FailingFiles.h"
+#include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include <list>
@@ -77,7 +78,7 @@ protected:
     std::string Steps() const
     {
         const std::string steps = m_steps.str();
-        return "\nseed " + std::to_string(RandomSeed()) + ", the last steps:\n" + steps.substr(steps.size() - std::min<size_t>(steps.size(), 900));
+        return "\nThe last steps:\n" + steps.substr(steps.size() - std::min<size_t>(steps.size(), 900));
     }
     template <class Condition> void Await(const std::string& what, Condition condition)
     {
@@ -374,26 +375,29 @@ protected:
         }
     }
 
-    void RunFor(int32_t steps)
+    void Run(bool isDisturbed)
     {
-        const char* const soak = getenv("FQ_SOAK");
-        const uint32_t begin = MilliSecs(), limit = soak ? uint32_t(atoi(soak)) * 1000 : 0;
-        for (int32_t step = 0; (step < steps || MilliSecs() - begin < limit) && !HasFailure(); step++) {
-            Step();
-            if (Draw(2))
-                Compare();
-            if (m_isDisturbed && !Draw(100))
-                StartAgain();
-        }
-        if (HasFailure())
-            return;
-        LetAllGo();
-        RunUntil([] { return !gKQRefJar.Size(); });
-        EXPECT_EQ(gAppRefJar.Size(), m_appRefs) << Steps();
-        EXPECT_EQ(Contexts(), m_others) << Steps();
+        RunSequences(1, [=, this](const Sequence& sequence) {
+            m_random.seed(sequence.Seed());
+            m_isDisturbed = isDisturbed;
+            for (int32_t step = 0; step < 300 && !HasFailure(); step++) {
+                Step();
+                if (Draw(2))
+                    Compare();
+                if (isDisturbed && !Draw(100))
+                    StartAgain();
+            }
+            m_isDisturbed = false;
+            if (HasFailure())
+                return;
+            LetAllGo();
+            RunUntil([] { return !gKQRefJar.Size(); });
+            EXPECT_EQ(gAppRefJar.Size(), m_appRefs) << Steps();
+            EXPECT_EQ(Contexts(), m_others) << Steps();
+        });
     }
 
-    std::mt19937 m_random{RandomSeed()};
+    std::mt19937 m_random;
     bool m_isDisturbed = false, m_wasHit = false;
     std::ostringstream m_steps;
     std::list<App> m_apps;
@@ -401,12 +405,7 @@ protected:
     uint32_t m_appRefs = 0;
 };
 
-TEST_F(ContextSequences, AreWhatUsersBelieve) { RunFor(300); }
-
-TEST_F(ContextSequences, AreAlsoWhenTheyAreDisturbed)
-{
-    m_isDisturbed = true;
-    RunFor(300);
-}
+TEST_F(ContextSequences, AreWhatUsersBelieve) { Run(false); }
+TEST_F(ContextSequences, AreAlsoWhenTheyAreDisturbed) { Run(true); }
 
 }  // namespace
