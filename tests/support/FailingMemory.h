@@ -23,3 +23,14 @@ template <class Task> void ForEachFailingAllocation(Task task, int32_t each = 1)
             return;
     }
 }
+
+// Runs the task while one allocation of this thread fails: the one after so many others.
+template <class Task> void WithFailingAllocation(int32_t after, Task task)
+{
+    static thread_local int32_t left;
+    left = after;
+    gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
+    task();
+    gAllocRefuseProc = nullptr;
+    left = -1;
+}

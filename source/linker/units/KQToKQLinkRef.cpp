@@ -85,7 +85,7 @@ void KQToKQLinkRef::NoteOtherCallee(KQLinkObj* refee)
 {
     const bool otherName = !(Identity() == refee->Identity());
     if (otherName)
-        MarkKQLinkChanged(Caller());
+        MarkKQOutdated(Caller());
     if (otherName || CheckForCompileNeededByInlining(refee))
         Component<IEditor>::Get().SetKQCompileNeeded(Caller(), 0);
 }
@@ -94,7 +94,7 @@ void KQToKQLinkRef::Unbind(Gexon* oldCallee)
 {
     UnlinkCallerFromCallee(oldCallee, Caller(), CallsBeside(this, oldCallee->m_linkObj));
     if (m_refee->HasFlags(kObjBeingRemoved) && !IsBeingRemoved())
-        MarkKQLinkChanged(Caller());  // its code would call into nothing
+        LoseCallee();
 }
 
 void KQToKQLinkRef::Bind()
@@ -107,11 +107,10 @@ void KQToKQLinkRef::Bind()
     const bool isIllegal = Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(caller, callee);
     LinkCallerToCallee(caller, callee);
     callee->m_execution.AdjustPriority();
-    if (!FitsCallee() || isIllegal) {
+    if (!TakeCalleesState() || isIllegal)
         caller->m_persistFlags2 &= ~kKQFitsItsCallees;
+    if (isIllegal)
         MarkKQLinkChanged(caller);
-    }
-    TakeCalleesState();
 }
 
 MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
@@ -124,7 +123,7 @@ MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
     if (Gexon* const old = Callee(); old && refee != m_refee)
         Unbind(old);
     else if (!old && !refee)
-        MarkKQLinkChanged(Caller());
+        LoseCallee();
     m_refee = refee;
     if (refee)
         Bind();
@@ -159,19 +158,19 @@ bool KQToStaticKQLinkRef::DoesBadRefeeCauseBadRefer() const
     return Calls() && !IsLenient() && !(Caller()->m_execution.execState & kKQInUse);
 }
 
+bool KQToStaticKQLinkRef::FitsCallee() const
+{
+    return Calls() ? IsLenient() || KQToKQBaseLinkRef::FitsCallee() : FitsDescriptor();
+}
+
 void KQToStaticKQLinkRef::Bind()
 {
     Gexon* const caller = Caller();
     CheckLinkErrs(nullptr);
-    if (!Calls() && !DescriptorsEqual(GetRefeeDescriptor(), m_type))
-        MarkKQLinkChanged(caller);
-    if (Calls() && !IsLenient() && !FitsCallee()) {
+    if (!TakeCalleesState() && Calls())
         caller->m_persistFlags2 &= ~kKQFitsItsCallees;
-        MarkKQLinkChanged(caller);
-    }
     if (Calls() && !(caller->m_persistFlags1 & kKQSubKQNotReservable) && !Callee()->MayPatchNow() && !(m_staticFlags & kNoSearch))
         MarkKQPersistFlags(caller, kKQSubKQNotReservable);
-    TakeCalleesState();
 }
 
 MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
@@ -188,6 +187,6 @@ MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
     if (newRefee)
         Bind();
     else if (waited)
-        MarkKQLinkChanged(Caller());
+        LoseCallee();
     return kNoErr;
 }

@@ -65,6 +65,7 @@ protected:
     MgErr PatchCore(LinkObj* newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
     uint32_t CompareOptions(const TDR& current) const override;
+    bool FitsCallee() const override;
 
 private:
     bool IsLenient() const { return m_staticFlags & kNoSearch && Caller()->m_persistFlags1 & kKQNoDiagram; }
