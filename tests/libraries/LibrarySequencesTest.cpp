@@ -63,18 +63,23 @@ protected:
 
     static JQLibrary* FindLibrary(const std::string& name) { return static_cast<JQLibrary*>(LinkObjFindByName(Ident(name), JQLibrary::kType)); }
     static Gexon* FindUnit(const std::string& name) { return GetKQFromLinkObj(LinkObjFindByName(Ident(name), kAnyKQLinkObjType)); }
-    // What its file lists now, unless it is in memory.
-    bool ModelLoads(const std::string& name, const std::string& path)
+    // What its file lists now, unless one of its name is in memory.
+    void ModelLoads(const std::string& name, const std::string& path)
     {
         const auto file = m_disk.find(path);
         if (!m_libraries.contains(name) && file != m_disk.end() && !file->second.isDamaged)
-            m_libraries[name] = file->second.scopes;
-        return m_libraries.contains(name);
+            m_libraries[name] = {path, file->second.scopes};
     }
+    // There is one of each name. Who asks for another file gets it as well, if his file is sound.
     void Open(Sequence& sequence, const std::string& name, const std::string& path)
     {
+        const auto loaded = m_libraries.find(name);
+        const auto file = m_disk.find(path);
+        const bool isThere = (loaded != m_libraries.end() && loaded->second.path == path) || (file != m_disk.end() && !file->second.isDamaged);
         sequence.Note("open " + path);
-        EXPECT_EQ(Load(name, path) != nullptr, ModelLoads(name, path)) << m_err;
+        JQLibrary* const library = Load(name, path);
+        ModelLoads(name, path);
+        EXPECT_EQ(library, isThere ? FindLibrary(name) : nullptr) << m_err;
     }
     void ReadAnew(Sequence& sequence, const std::string& name)
     {
@@ -82,7 +87,7 @@ protected:
         file.isDamaged = false;
         sequence.Note(name + " is read again, and lists" + TextOf(file.scopes));
         EXPECT_EQ(ReadAgain(FindLibrary(name), TextOf(file)), kNoErr);
-        m_libraries[name] = file.scopes;
+        m_libraries[name].scopes = file.scopes;
     }
     void CloseLibrary(Sequence& sequence, const std::string& name)
     {
@@ -106,7 +111,7 @@ protected:
         EXPECT_EQ(LinkBlock().Begin(KQToLibRef::kType).Name(library, "../" + library).Read(unit->m_linkObj, m_load.Get()), kNoErr);
         (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // as at the end of each load
         unit->SetPurgeability(false);  // as those have it that a client has opened
-        (void)ModelLoads(library, path);
+        ModelLoads(library, path);
         m_units.insert(name);
     }
     // The last one takes its library along.
@@ -152,13 +157,13 @@ protected:
     {
         for (const char* const library : kLibraries) {
             const auto model = m_libraries.find(library);
-            EXPECT_EQ(Seen(library), model == m_libraries.end() ? std::nullopt : std::optional(model->second)) << library;
+            EXPECT_EQ(Seen(library), model == m_libraries.end() ? std::nullopt : std::optional(model->second.scopes)) << library;
         }
         Gexon* const stranger = FindUnit("stranger.kq");
         for (const std::string& name : m_units) {
             const size_t colon = name.find(':');
             const auto library = m_libraries.find(name.substr(0, colon));
-            const Scopes none, &scopes = library == m_libraries.end() ? none : library->second;
+            const Scopes none, &scopes = library == m_libraries.end() ? none : library->second.scopes;
             const auto listed = scopes.find(name.substr(colon + 1));
             Gexon* const unit = FindUnit(name);
             ASSERT_TRUE(unit) << name;
@@ -181,7 +186,11 @@ protected:
     }
 
     std::map<std::string, FileOfLibrary> m_disk;
-    std::map<std::string, Scopes> m_libraries;
+    struct Loaded {
+        std::string path;
+        Scopes scopes;
+    };
+    std::map<std::string, Loaded> m_libraries;
     std::set<std::string> m_units;
 };
 
