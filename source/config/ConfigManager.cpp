@@ -99,9 +99,9 @@ MgErr ConfigManager::Write(QuadChar type, TokenName name, const void* value, boo
         if (!err && isInMemory && !inMemoryOnly)
             DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
                                                             << ") is now asked to persist in file! Not recommended.");
-        if (!err && (isInMemory || inMemoryOnly))
-            err = m_memory->WriteKey(token, text);
-        return err || inMemoryOnly ? err : m_file->WriteKey(token, text);
+        if (!err && !inMemoryOnly)
+            err = m_file->WriteKey(token, text);
+        return err || !(isInMemory || inMemoryOnly) ? err : m_memory->WriteKey(token, text);  // last: what fails changes nothing
     });
 }
 
@@ -111,14 +111,14 @@ MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
         const std::string token = name.Text();
         if (token.empty())
             return kArgErr;
-        if (m_memory->KeyExists(token)) {
-            if (!inMemoryOnly)
-                DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
-                                                                << ") is now asked to be removed from file! Not recommended.");
-            if (MgErr err = m_memory->RemoveKey(token))
-                return err;
-        }
-        return inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
+        const bool isInMemory = m_memory->KeyExists(token);
+        if (isInMemory && !inMemoryOnly)
+            DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
+                                                            << ") is now asked to be removed from file! Not recommended.");
+        const MgErr err = inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
+        const bool mayGo = !err || err == kNotFoundErr;  // without a file it is in memory only
+        const MgErr memoryErr = isInMemory && mayGo ? m_memory->RemoveKey(token) : kNoErr;
+        return err ? err : memoryErr;
     });
 }
 
@@ -161,7 +161,7 @@ ConfigManager* GetConfigManager() { return gConfigManager; }
 
 template <class Work> static MgErr InManager(Work work)
 {
-    return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : MgErr(kFailureErr);
+    return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : kFailureErr;
 }
 
 MgErr CfgGetDefault(QuadChar type, TokenName name, void* value)
@@ -198,7 +198,7 @@ MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* val
     ConfigManager* manager = nullptr;
     MgErr err = CreateConfigManagerForPath(file, &manager);
     if (!manager)
-        return err ? err : MgErr(kFailureErr);
+        return err ? err : kFailureErr;
     err = manager->GetDefault(type, name, value);
     manager->RemoveRef();
     return err;

@@ -163,7 +163,8 @@ protected:
         uint32_t ref = 0;
         MgErr err = kNoErr;
         if (ofMemory) {
-            WithFailingAllocation(step, [&] { err = OpenFile(file, &ref); });
+            const FailingAllocation failing(step);
+            err = OpenFile(file, &ref);
         } else {
             FileFaults::FailAfter(step);
             err = OpenFile(file, &ref);

@@ -1,9 +1,10 @@
-// Settings are written, read, removed and read after a restart in random order, beside a plain table of them. FQ_SOAK: seconds to run.
+// Settings are written, read, removed and read after a restart in random order, beside a plain table of them, while the disk fails,
+// the process ends, and people edit the file.
 #include "ConfigServices.h"
-#include <chrono>
+#include "support/FailingFiles.h"
+#include "support/Sequences.h"
 #include <list>
 #include <map>
-#include <random>
 
 namespace {
 
@@ -11,15 +12,14 @@ using Texts = std::vector<std::string>;
 
 class SettingsSequence : public ConfigServices {
 protected:
-    void Run(uint32_t seed)
+    void Run(Sequence& sequence)
     {
-        m_random.seed(seed);
+        m_sequence = &sequence;
         for (auto& table : m_tables)
             table.clear();
         std::filesystem::remove(PrefFile());
         std::filesystem::remove(RootFolder() + "/c/other.ini");
         for (int step = 0; step < 60 && !HasFailure(); step++) {
-            SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
             Step();
             for (int table = 0; table < kTables; table++)
                 for (int name = 0; name < kNames; name++)
@@ -35,7 +35,7 @@ private:
     static constexpr QuadChar kTypes[kNames] = {kCfgI32, kCfgStdString, kCfgStdStringVectorEscaped, kCfgPath, kCfgPathRefList};
     static constexpr const char* kNameTexts[kNames] = {"number", "text", "items", "path.of", "paths"};
 
-    int Below(int limit) { return int(m_random() % uint32_t(limit)); }
+    int Below(int limit) { return int(m_sequence->Below(uint32_t(limit))); }
 
     std::string SomeText()
     {
@@ -69,62 +69,132 @@ private:
 
     void Step()
     {
-        const int table = Below(kTables), name = Below(kNames), kind = Below(10);
+        const int table = Below(kTables), name = Below(kNames), kind = Below(16);
         if (kind == 0)
             Restart();
         else if (kind < 3)
             Remove(table, name);
+        else if (kind == 3)
+            EditByHand(table);
+        else if (kind == 4 && table != kMemory)
+            WriteAndEnd(table, name);
         else
             Write(table, name);
     }
     void Restart()
     {
+        m_sequence->Note("restart");
         TearDown();
         SetUp();
         m_tables[kMemory].clear();
     }
     void Remove(int table, int name)
     {
+        m_sequence->Note("remove " + Place(table, name));
+        const bool isBad = SpoilDisk();
         const MgErr err = Manager(table)->Remove(kTypes[name], kNameTexts[name], table == kMemory);
+        FileFaults::Stop();
+        if (err && isBad && err != kNotFoundErr)
+            return;
         EXPECT_TRUE(!err || !m_tables[table].contains(name)) << err;
         m_tables[table].erase(name);
         if (table == kFile)
             m_tables[kMemory].erase(name);
     }
+    // One time in three, until FileFaults::Stop.
+    bool SpoilDisk()
+    {
+        const int step = Below(25), kind = Below(9);
+        if (kind > 2)
+            return false;
+        if (kind == 0) {
+            m_sequence->Note("but there is room for " + std::to_string(10 * step) + " bytes");
+            FileFaults::LimitDisk(10 * step);
+        } else {
+            m_sequence->Note("but step " + std::to_string(step) + " fails");
+            FileFaults::FailAfter(step, kind == 1 ? EIO : ENOSPC);
+        }
+        return true;
+    }
+    static std::string Place(int table, int name) { return std::string(table == kFile ? "" : table == kMemory ? "in memory: " : "elsewhere: ") + kNameTexts[name]; }
 
+    // -- Writing
+
+    struct Value {
+        Texts texts;  // as they will be read
+        int32_t number = 0;
+        std::list<PathRef> paths;
+    };
+    Value SomeValue(int table, int name)
+    {
+        Value value;
+        if (name == 0) {
+            value.number = Below(1000000) - 500000;
+            value.texts = {std::to_string(value.number)};
+        } else if (name == 1) {
+            value.texts = {SomeText()};
+        } else if (name == 2) {
+            value.texts = Texts(size_t(1 + Below(3)));
+            for (std::string& item : value.texts)
+                item = SomeText() + "x";
+        } else {
+            for (int i = name == 3 ? 0 : Below(3); i >= 0; i--)
+                value.texts.push_back(TextOf(value.paths.emplace_back(SomePath())));
+        }
+        m_sequence->Note("write " + Place(table, name) + " = " + testing::PrintToString(value.texts));
+        return value;
+    }
+    static MgErr Put(int table, int name, const Value& value)
+    {
+        const void* const data[kNames] = {&value.number, value.texts.data(), &value.texts, name == 3 ? &value.paths.front() : nullptr, &value.paths};
+        return Manager(table)->Write(kTypes[name], kNameTexts[name], data[name], table == kMemory);
+    }
+    // What fails changes nothing.
     void Write(int table, int name)
     {
-        Texts value;
-        MgErr err = kNoErr;
-        const Manager manager(table);
-        const auto write = [&](QuadChar type, const void* data) { err = manager->Write(type, kNameTexts[name], data, table == kMemory); };
-        if (name == 0) {
-            const auto number = int32_t(m_random());
-            value = {std::to_string(number)};
-            write(kCfgI32, &number);
-        } else if (name == 1) {
-            value = {SomeText()};
-            write(kCfgStdString, value.data());
-        } else if (name == 2) {
-            value = Texts(size_t(1 + Below(3)));
-            for (std::string& item : value)
-                item = SomeText() + "x";
-            write(kCfgStdStringVectorEscaped, &value);
-        } else if (name == 3) {
-            const PathRef path = SomePath();
-            value = {TextOf(path)};
-            write(kCfgPath, &path);
-        } else {
-            std::list<PathRef> paths;
-            for (int i = Below(3); i >= 0; i--)
-                value.push_back(TextOf(paths.emplace_back(SomePath())));
-            write(kCfgPathRefList, &paths);
-        }
-        EXPECT_EQ(err, kNoErr) << kNameTexts[name] << ": " << testing::PrintToString(value);
-        m_tables[table][name] = value;
-        if (table == kFile && m_tables[kMemory].contains(name))
-            m_tables[kMemory][name] = value;
+        const Value value = SomeValue(table, name);
+        const bool isBad = SpoilDisk();
+        const MgErr err = Put(table, name, value);
+        FileFaults::Stop();
+        EXPECT_TRUE(!err || isBad) << err;
+        if (!err)
+            Keep(table, name, value);
     }
+    void Keep(int table, int name, const Value& value)
+    {
+        m_tables[table][name] = value.texts;
+        if (table == kFile && m_tables[kMemory].contains(name))
+            m_tables[kMemory][name] = value.texts;
+    }
+    // Another process writes, and is killed: there is the old value or the new one.
+    void WriteAndEnd(int table, int name)
+    {
+        const Value value = SomeValue(table, name);
+        const int step = Below(25);
+        m_sequence->Note("by a process that ends at step " + std::to_string(step));
+        const pid_t child = fork();
+        if (!child) {
+            FileFaults::FailAfter(step, FileFaults::kEndProcess);
+            _exit(Put(table, name, value) != kNoErr);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        EXPECT_EQ(status, 0);
+        Texts now;
+        Restart();  // what was in memory would hide it
+        if (!Read(Manager(table), name, &now) && now == value.texts)
+            m_tables[table][name] = now;
+    }
+    // Lines that are no settings, other sections, other letters in names: all of it stays, and hides nothing.
+    void EditByHand(int table)
+    {
+        static constexpr const char* kLines[] = {"\n; a remark\n", "\nno setting\n", "\n[others]\nnumber=5\n", "\n=\n", "\n\n\n", "\r\n\xFF\xFE = \t\r\n"};
+        const std::string path = table == kOtherFile ? RootFolder() + "/c/other.ini" : PrefFile().string(), line = kLines[Below(std::size(kLines))];
+        m_sequence->Note("add to " + path + ": " + testing::PrintToString(line));
+        std::ofstream(path, std::ios::app) << line;
+    }
+
+    // -- Reading
 
     static MgErr Read(const Manager& manager, int name, Texts* value)
     {
@@ -165,16 +235,13 @@ private:
         }
     }
 
-    std::mt19937 m_random;
+    Sequence* m_sequence = nullptr;
     std::map<int, Texts> m_tables[kTables];
 };
 
 TEST_F(SettingsSequence, EqualsItsModel)
 {
-    const char* const soak = std::getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? std::atoi(soak) : 0);
-    for (uint32_t seed = 1; !HasFailure() && (seed <= 20 || std::chrono::steady_clock::now() < end); seed++)
-        Run(seed);
+    RunSequences(20, [&](Sequence& sequence) { Run(sequence); });
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 inline void InstallModule(const std::string& name, const std::string& folder = "/c/fq-rt/system")
 {
     std::filesystem::create_directories(RootFolder() + folder);
-    std::filesystem::copy(std::string(TEST_MODULES "/") + name, RootFolder() + folder);
+    std::filesystem::copy(std::string(TEST_MODULES "/") + name, RootFolder() + folder, std::filesystem::copy_options::overwrite_existing);
 }
 
 // The module of real-time FIFOs, which has another name on the target.

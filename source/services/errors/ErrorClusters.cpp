@@ -88,14 +88,14 @@ static std::string FullSource(std::string_view source, LStrHandle appendInfo, DS
     return text;
 }
 
-// Without memory for all of it, what has room.
+// Without memory for all of it, what has room: a text from before would tell of another error.
 static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, LStrHandle appendInfo, DSHeader* header)
 {
     const MgErr err = CodeOf([&] {
         const std::string text = FullSource(source, appendInfo, header);
         return SetLStrHandleText(&cluster->source, text.data(), int32_t(text.size()));
     });
-    if (err && cluster->source && !source.empty()) {
+    if (err && cluster->source) {
         const int32_t length = std::min(LHStrLen(cluster->source), int32_t(source.size()));
         memmove((*cluster->source)->str, source.data(), length);
         (*cluster->source)->cnt = length;
@@ -103,8 +103,9 @@ static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, LStrHan
     return err;
 }
 
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source,
-                                    LStrHandle appendInfo, DSHeader* header, int32_t extra)
+// The program has to see that there is an error, also when there is no memory for its text. So the text is made last.
+template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t status, int32_t code, MakeSource makeSource, LStrHandle appendInfo,
+                                             DSHeader* header, int32_t extra)
 {
     if (!cluster) {
         DBG_REPORT(kDWarn, "NULL error cluster");
@@ -114,7 +115,16 @@ MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32
     cluster->code = code;
     if (status && header)
         TellObservers(&IExecutionObserver::ErrorIO, header, code, extra);
-    return StoreSource(cluster, SourceView(sourceKind, source), appendInfo, header);
+    decltype(makeSource()) source{};
+    const MgErr err = CodeOf([&] { source = makeSource(); });
+    const MgErr storing = StoreSource(cluster, source, appendInfo, header);
+    return err ? err : storing;
+}
+
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source,
+                                    LStrHandle appendInfo, DSHeader* header, int32_t extra)
+{
+    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, extra);
 }
 
 // -- Errors that nobody reads
@@ -162,24 +172,21 @@ static std::string ListText(int32_t listId)
 
 static std::string ArgumentText(int32_t argument) { return " (arg " + std::to_string(argument) + ")"; }
 
-static MgErr SetFromText(ErrorIOClust* cluster, int32_t status, int32_t code, const std::string& text, LStrHandle appendInfo,
-                         DSHeader* header, int32_t extra)
+static std::string ListTextWithArgument(int32_t listId, int32_t argument)
 {
-    return SetErrorIOClustWithAppendInfo(cluster, status, code, kErrSourceCStr, text.c_str(), appendInfo, header, extra);
+    const std::string text = ListText(listId);
+    return text.empty() || !argument ? text : text + ArgumentText(argument);
 }
 
 MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, DSHeader* header, int32_t extra)
 {
-    return SetFromText(cluster, status, code, ListText(listId), nullptr, header, extra);
+    return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, extra);
 }
 
 MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, DSHeader* header,
                              int32_t extra)
 {
-    std::string text = ListText(listId);
-    if (!text.empty() && argument > 0)
-        text += ArgumentText(argument);
-    return SetFromText(cluster, status, code, text, nullptr, header, extra);
+    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argument, 0)); }, nullptr, header, extra);
 }
 
 MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
@@ -187,29 +194,33 @@ MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, int32_t status, int32_
 {
     if (!LHStrLen(source))
         return SetErrorIOClustWithArg(cluster, status, code, listId, argument, header, extra);
-    std::string text = ListText(listId);
-    const bool found = !text.empty();
-    if (hasName && name)
-        (text += ' ') += ViewOf(name);
-    if (found && argument > 0)
-        text += ArgumentText(argument);
-    const std::string own(ViewOf(source));
-    return SetFromText(cluster, status, code, listTextFirst ? text + ' ' + own : own + ' ' + text, nullptr, header, extra);
+    const auto makeText = [=] {
+        std::string text = ListText(listId);
+        const bool found = !text.empty();
+        if (hasName && name)
+            (text += ' ') += ViewOf(name);
+        if (found && argument > 0)
+            text += ArgumentText(argument);
+        const std::string own(ViewOf(source));
+        return listTextFirst ? text + ' ' + own : own + ' ' + text;
+    };
+    return Set(cluster, status, code, makeText, nullptr, header, extra);
 }
 
-static MgErr SetWithInfo(ErrorIOClust* cluster, int32_t status, int32_t code, const std::string& text, LStrHandle* appendInfo,
+static MgErr SetWithInfo(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, LStrHandle* appendInfo,
                          DSHeader* header, int32_t extra)
 {
-    const MgErr err = SetFromText(cluster, status, code, text, appendInfo ? *appendInfo : nullptr, header, extra);
+    const auto makeText = [=] { return ListTextWithArgument(listId, argument); };
+    const MgErr err = Set(cluster, status, code, makeText, appendInfo ? *appendInfo : nullptr, header, extra);
     if (appendInfo)
-        (void)SetLStrHandleText(appendInfo, nullptr, 0);  // an empty text has no handle
+        DSDisposeHandleAndClear(appendInfo);
     return err;
 }
 
 MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, LStrHandle* appendInfo,
                                           DSHeader* header, int32_t extra)
 {
-    return SetWithInfo(cluster, status, code, ListText(listId), appendInfo, header, extra);
+    return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, extra);
 }
 
 // Where a property node has the information, and the number of the argument that failed.
@@ -219,16 +230,13 @@ static int32_t ArgumentOf(const int32_t* params) { return params ? params[15] : 
 MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params,
                                            DSHeader* header, int32_t extra)
 {
-    return SetWithInfo(cluster, status, code, ListText(listId), InfoOf(params), header, extra);
+    return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, extra);
 }
 
 MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
                                  int32_t extra)
 {
-    std::string text = ListText(listId);
-    if (const int32_t argument = ArgumentOf(params); argument && !text.empty())
-        text += ArgumentText(argument);
-    return SetWithInfo(cluster, status, code, text, InfoOf(params), header, extra);
+    return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, extra);
 }
 
 // -- Names of nodes
@@ -265,5 +273,5 @@ MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr
         DBG_REPORT(kDWarn, "Missing data name 'DNm#'(" << listId << ")[" << index << "]");
     const std::string text = mode == kBothNames ? BothNames(user, data, listId, index) : data.empty() ? user : data;
     StdStringToPStr(text, name);
-    return mode == kBothNames ? MgErr(kNoErr) : err;
+    return mode == kBothNames ? kNoErr : err;
 }

@@ -87,16 +87,19 @@ struct ScriptRun {
             return kBadScriptErr;
         if (calls.execute && calls.execute(table->instance, &line, &column, serverText) == kScriptOk)
             return kNoErr;
-        return line && column ? Fail(kScriptRunErr, {std::to_string(line), std::to_string(column)}) : MgErr(kScriptRunSomewhereErr);
+        return line && column ? Fail(kScriptRunErr, {std::to_string(line), std::to_string(column)}) : kScriptRunSomewhereErr;
     }
 
+    // Also what it throws ends between the server's two calls.
     MgErr Run()
     {
         if (calls.beginExecute)
             calls.beginExecute(table->instance);
-        MgErr err = Pass(false);
-        err = err ? err : Execute();
-        err = err ? err : Pass(true);
+        const MgErr err = CodeOf([this] {
+            MgErr first = Pass(false);
+            first = first ? first : Execute();
+            return first ? first : Pass(true);
+        });
         if (calls.endExecute)
             calls.endExecute(table->instance);
         serverText[sizeof serverText - 1] = 0;
@@ -123,24 +126,30 @@ static std::string Message(MgErr code, const std::vector<std::string>& details, 
     return serverText.empty() ? message : message + " Server:\"" + serverText + "\"";
 }
 
+// What it throws for want of memory reaches the program, too: in its error cluster.
+static MgErr RunScript(DSHeader* header, ScriptNodeTable* table, std::string* message)
+{
+    if (!table->server) {
+        *message = Message(kNoScriptServerErr, {ScriptServerFolder().ToString(PathRef::kStringDisplay)}, "");
+        return kNoScriptServerErr;
+    }
+    if (!table->instance) {
+        *message = Message(kNoScriptInstanceErr, {}, "");
+        return kNoScriptInstanceErr;
+    }
+    ScriptRun run{header, table, table->server->Calls()};
+    const MgErr err = run.Run();
+    if (err)
+        *message = Message(err, run.details, run.serverText);
+    return err;
+}
+
 MgErr ScriptNodeExec(DSHeader* header, ScriptNodeTable* table, ErrorIOClust* cluster, int32_t extra)
 {
     if (!IsTable(table, "ScriptNodeExec: Corrupted Script RunTime Table!"))
         return kNoScriptServerErr;
-    MgErr err = kNoErr;
     std::string message;
-    if (!table->server) {
-        err = kNoScriptServerErr;
-        message = Message(err, {ScriptServerFolder().ToString(PathRef::kStringDisplay)}, "");
-    } else if (!table->instance) {
-        err = kNoScriptInstanceErr;
-        message = Message(err, {}, "");
-    } else {
-        ScriptRun run{header, table, table->server->Calls()};
-        err = run.Run();
-        if (err)
-            message = Message(err, run.details, run.serverText);
-    }
+    const MgErr err = CodeOf([&] { return RunScript(header, table, &message); });
     if (err && cluster)
         (void)SetErrorIOClust(cluster, true, err, kErrSourceCStr, message.c_str(), header, extra);
     return err;

@@ -194,8 +194,11 @@ template <class Work> int32_t With(const char* entry, uint32_t number, Work work
     return found == gConnections.end() ? kUnknownErr : work(found->second);
 }
 
+// Nobody is there to connect with while the peer is gone.
 void Connect(uint32_t number, Connection& connection)
 {
+    if (gHoldsConnections || gItems[connection.address].isGone)
+        return;
     connection.isConnected = true;
     for (const Mode mode : {kReads, kWrites})
         gWorker.Tell(number, mode);
@@ -212,7 +215,7 @@ void TaggerHold(int32_t holds)  // connections form only when this ends
     const std::lock_guard hold(gLock);
     gHoldsConnections = holds;
     for (auto& [number, connection] : gConnections)
-        if (!holds && !connection.isConnected)
+        if (!connection.isConnected)
             Connect(number, connection);
 }
 void TaggerPut(const char* address, double number)  // another machine writes
@@ -231,6 +234,14 @@ void TaggerLose(const char* address)  // the peer is gone
             connection.isConnected = false;
             gWorker.Tell(number, kReads);
         }
+}
+void TaggerReturn(const char* address)  // and is back
+{
+    const std::lock_guard hold(gLock);
+    gItems[address].isGone = false;
+    for (auto& [number, connection] : gConnections)
+        if (connection.address == address && !connection.isConnected)
+            Connect(number, connection);
 }
 void TaggerAnswer(const char* entry, int32_t code)  // once
 {
@@ -305,15 +316,14 @@ int32_t fq_tagger_jq_Connect3(const char* address, uint8_t option1, uint32_t acc
     made.occurrences[1] = writeOccurrence;
     made.bufferSize = uint32_t(std::max(parameterB, 1));
     made.hasTimestamps = option1;
-    if (!gHoldsConnections)
-        Connect(*connection, made);
+    Connect(*connection, made);
     return code;
 }
 int32_t fq_tagger_jq_Disconnect2(uint32_t connection)
 {
-    return With("disconnect", connection, [&](Connection& ended) {
-        gCalls += "disconnect " + ended.address + "\n";
-        gConnections.erase(connection);
+    return With("disconnect", connection, [&](Connection&) {
+        const auto ended = gConnections.extract(connection);  // whatever becomes of the note
+        gCalls += "disconnect " + ended.mapped().address + "\n";
         return 0;
     });
 }
@@ -352,8 +362,7 @@ int32_t fq_tagger_jq_ChangeConnectionReadWriteMode(uint32_t connection, uint32_t
         gCalls += "mode " + std::to_string(accessMode) + "\n";
         changed.mode = accessMode;
         changed.isConnected = false;
-        if (!gHoldsConnections)
-            Connect(connection, changed);
+        Connect(connection, changed);
         return 0;
     });
 }
