@@ -133,9 +133,9 @@ protected:
 
     // -- What users do
 
-    static MgErr OpenFile(const std::string& file, uint32_t* ref)
+    static PathRef PathOf(const std::string& file) { return PathRef("/c/" + file, PathRef::kStringUnix); }
+    static MgErr OpenFile(const PathRef& path, uint32_t* ref)
     {
-        const PathRef path("/c/" + file, PathRef::kStringUnix);
         return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
     }
     static std::string AnyFile(Sequence& sequence)
@@ -147,7 +147,7 @@ protected:
     {
         const std::string file = AnyFile(sequence);
         uint32_t ref = 0;
-        const MgErr err = OpenFile(file, &ref);
+        const MgErr err = OpenFile(PathOf(file), &ref);
         sequence.Note("open " + file + ": " + std::to_string(err));
         const UnitPtr unit = Load(file);
         EXPECT_EQ(err == kNoErr, unit != nullptr) << file;
@@ -158,16 +158,17 @@ protected:
     void OpenDisturbed(Sequence& sequence)
     {
         const std::string file = AnyFile(sequence);
+        const PathRef path = PathOf(file);
         const int32_t step = int32_t(sequence.Below(sequence.OneIn(2) ? 40 : 3000));
         const bool ofMemory = sequence.OneIn(2);
         uint32_t ref = 0;
         MgErr err = kNoErr;
         if (ofMemory) {
             const FailingAllocation failing(step);
-            err = OpenFile(file, &ref);
+            err = OpenFile(path, &ref);
         } else {
             FileFaults::FailAfter(step);
-            err = OpenFile(file, &ref);
+            err = OpenFile(path, &ref);
             FileFaults::Stop();
         }
         sequence.Note("open " + file + " while " + (ofMemory ? "allocation " : "file step ") + std::to_string(step) + " fails: " + std::to_string(err));
@@ -230,7 +231,7 @@ protected:
         if (m_memory.contains(name) || unit->isRunning)
             return;
         sequence.Note("rename " + unit->name + " to " + name);
-        const PathRef path("/c/" + name, PathRef::kStringUnix);
+        const PathRef path = PathOf(name);
         ChangeKQNameWrapper(unit->refs.back(), name, &path);
         m_memory.erase(unit->name);
         unit->name = name;
