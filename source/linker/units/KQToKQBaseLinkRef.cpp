@@ -106,12 +106,6 @@ bool KQToKQBaseLinkRef::PatchStatusBad() const
     return m_isForOtherTerminals || (m_info.MayUse() != m_hadAccess && Caller()->Kind() != kPxCallerKQ);
 }
 
-bool KQToKQBaseLinkRef::ClosesIllegalCircle() const
-{
-    return m_refee && ShouldCheckForRecursionInRefeeChanged() &&
-           Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(Caller(), m_refee);
-}
-
 static bool IsMarked(const Gexon* unit) { return bool(unit->m_persistFlags1 & kKQBadSubKQLink); }
 
 // A circle that they were on may be gone.

@@ -37,7 +37,6 @@ public:
     bool CheckInstInstMismatch() const;                   // true: the caller's code isn't for such a callee
 
     bool PatchStatusBad() const override;
-    bool ClosesIllegalCircle() const override;
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override;
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;

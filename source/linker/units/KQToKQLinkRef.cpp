@@ -96,6 +96,11 @@ void KQToKQLinkRef::Unbind(Gexon* oldCallee)
         LoseCallee();
 }
 
+bool KQToKQLinkRef::ClosesIllegalCircle() const
+{
+    return m_refee && Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(Caller(), m_refee);
+}
+
 void KQToKQLinkRef::Bind()
 {
     Gexon* const caller = Caller();
@@ -103,7 +108,7 @@ void KQToKQLinkRef::Bind()
     CheckLinkErrs(nullptr);
     if (m_inlined && GuidEquals(&m_inlineSignature, &gNullJQGuid))
         m_inlineSignature = InlineSignature(callee);
-    const bool isIllegal = Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(caller, callee);
+    const bool isIllegal = ClosesIllegalCircle();
     LinkCallerToCallee(caller, callee);
     callee->m_execution.AdjustPriority();
     if (!TakeCalleesState() || isIllegal)

@@ -26,6 +26,7 @@ public:
     bool IsDependencyForDownload() const override;
     TDR GetRefeeDescriptor() const override;
     bool ShouldCheckForRecursionInRefeeChanged() const override { return true; }
+    bool ClosesIllegalCircle() const override;
 
 protected:
     MgErr PatchCore(LinkObj* newRefee) override;
