@@ -2,7 +2,7 @@
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/units/KQLinkObj.h"
+#include "linker/units/KQToKQBaseLinkRef.h"
 #include "loading/LoadSteps.h"
 
 constexpr QuadChar kBaseRefs = kLinkBaseType, kExternalFunctionRefs = DSToExtFuncLinkRef::kType;
@@ -27,8 +27,8 @@ static void MarkBadRefs(Gexon* unit)
 
 static bool IsOnIllegalCircle(LinkObj* object)
 {
-    for (LinkRefIterator refs(object->GetRefs(), kBaseRefs); refs.More(); refs.Next())
-        if (refs.Current()->ClosesIllegalCircle())
+    for (LinkRefIterator refs(object->GetRefs(), KQToXLinkRef::kType); refs.More(); refs.Next())
+        if (static_cast<KQToXLinkRef*>(refs.Current())->ClosesIllegalCircle())
             return true;
     return false;
 }

@@ -42,7 +42,6 @@ public:
     bool IsBeingRemoved() const { return HasFlags(kRefBeingRemoved); }
     virtual int32_t CheckLinkErrs(LinkObj* refee);  // null: the refee that is bound
     virtual bool PatchStatusBad() const { return HasFlags(kRefLoadTried) && !GetRefee(); }
-    virtual bool ClosesIllegalCircle() const { return false; }  // a call by which a unit would wait for itself
 
     // -- Creation: the constructor, then this, once. kMemErr for null.
     static MgErr CompleteCreation(LinkRef* ref, LoadState* load, int32_t loadRefee);

@@ -18,7 +18,6 @@ struct KQLinkRefInfo {
     enum Access : uint32_t { kOutOfScope = 0, kMayUse = 1, kNotChecked = 2 };
 
     void UnFlatten(JQDataReader* reader);
-    bool MayUse() const { return infoVersion != kOutOfScope; }
 
     uint32_t infoVersion = kNotChecked;  // an Access
     LibVersion libVersion;               // of the library that it belongs to

@@ -103,7 +103,7 @@ bool KQToKQBaseLinkRef::PatchStatusBad() const
 {
     if (!m_refee)
         return m_lostCallee || KQToXLinkRef::PatchStatusBad();
-    return m_isForOtherTerminals || (m_info.MayUse() != m_hadAccess && Caller()->Kind() != kPxCallerKQ);
+    return m_isForOtherTerminals || (HasAccess() != m_hadAccess && Caller()->Kind() != kPxCallerKQ);
 }
 
 static bool IsMarked(const Gexon* unit) { return bool(unit->m_persistFlags1 & kKQBadSubKQLink); }
@@ -169,9 +169,9 @@ MgErr KQToKQBaseLinkRef::RefeeChanged()
 
 MgErr KQToKQBaseLinkRef::RefeeAccessScopeChanged()
 {
-    const bool couldUse = m_info.MayUse();
+    const bool couldUse = HasAccess();
     UpdateKQAccessState(&m_info, Callee(), Caller());
-    if (m_info.MayUse() != couldUse)
+    if (HasAccess() != couldUse)
         TellCaller();
     return kNoErr;
 }

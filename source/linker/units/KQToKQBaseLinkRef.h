@@ -14,6 +14,7 @@ public:
     bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
     MgErr RefeeChanged() override { return kNoErr; }
     int32_t UpdateNamePreflightRef(LoadState* load) override { return GetRefer()->FinishPartialLoad(load); }
+    virtual bool ClosesIllegalCircle() const { return false; }  // a call by which a unit would wait for itself
 
 protected:
     using LinkRef::LinkRef;
@@ -43,7 +44,7 @@ public:
 
 protected:
     KQToKQBaseLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info)
-        : KQToXLinkRef(refee, refer), m_refer(refer), m_type(type), m_info(info), m_compiledFor(type), m_hadAccess(info.MayUse())
+        : KQToXLinkRef(refee, refer), m_refer(refer), m_type(type), m_info(info), m_compiledFor(type), m_hadAccess(HasAccess())
     {
     }
     // Which differences between descriptors count, as CmpTD takes them.
@@ -60,6 +61,7 @@ protected:
     KQLinkRefInfo m_info;
 
 private:
+    bool HasAccess() const { return m_info.infoVersion != KQLinkRefInfo::kOutOfScope; }
     void TellCaller();                   // it is marked, or no longer
 
     const TDR m_compiledFor;             // m_type follows the callee
