@@ -496,6 +496,8 @@ MgErr JQLibrary::LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load,
         if (!err && reload) {
             m_contents.DeleteUnmarked();
             reader.DropOldFriends();
+            (void)TellRefersIChanged();  // units that are no members any more are bad
+            (void)TellRefersMyAccessScopeChanged();
         }
         return err;
     });

@@ -2,6 +2,7 @@
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/graph/LinkRef.h"
+#include "linker/units/KQToKQBaseLinkRef.h"
 #include "loading/LoadSteps.h"
 
 constexpr QuadChar kBaseRefs = kLinkBaseType, kExternalFunctionRefs = DSToExtFuncLinkRef::kType;
@@ -18,6 +19,20 @@ private:
 };
 }  // namespace
 
+static void MarkBadRefs(Gexon* unit)
+{
+    MarkBadKQRefs(unit, unit->m_linkObj, kBaseRefs);
+    MarkBadKQRefs(unit, Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock), kExternalFunctionRefs);
+}
+
+static bool IsOnIllegalCircle(LinkObj* object)
+{
+    for (LinkRefIterator refs(object->GetRefs(), KQToXLinkRef::kType); refs.More(); refs.Next())
+        if (static_cast<KQToXLinkRef*>(refs.Current())->ClosesIllegalCircle())
+            return true;
+    return false;
+}
+
 MgErr LoadKQRefs(Gexon* unit, LoadState* load)
 {
     LinkObj* const object = unit->m_linkObj;
@@ -27,8 +42,7 @@ MgErr LoadKQRefs(Gexon* unit, LoadState* load)
         const LoadingRefsScope loading(unit);
         (void)object->LoadRefees(load, 1, 0);  // what is missing makes the unit bad, not the load
     }
-    MarkBadKQRefs(unit, object, kBaseRefs);
-    MarkBadKQRefs(unit, Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock), kExternalFunctionRefs);
+    MarkBadRefs(unit);
     return object->RecalculateGoodBadState();
 }
 
@@ -45,12 +59,14 @@ void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType)
 
 void RecheckKQBaseRefs(Gexon* unit, bool quiet)
 {
-    LinkObj* const object = unit->m_linkObj;
-    if (!object || unit->m_flags5 & kKQLoadingRefs)
+    auto* const object = static_cast<KQLinkObj*>(unit->m_linkObj);
+    if (!object || unit->m_flags5 & kKQLoadingRefs || object->IsOutdated())
         return;
     const KQPersistFlags1 before = unit->m_persistFlags1;
     unit->m_persistFlags1 &= ~kKQBadSubKQLink;
-    MarkBadKQRefs(unit, object, kBaseRefs);
+    MarkBadRefs(unit);
+    if (before & kKQBadSubKQLink && !(unit->m_persistFlags1 & kKQBadSubKQLink) && IsOnIllegalCircle(object))
+        unit->m_persistFlags1 |= kKQBadSubKQLink;
     if (!quiet && unit->m_persistFlags1 != before)
         (void)object->TestIfSelfChangedGoodBadState(nullptr);
 }

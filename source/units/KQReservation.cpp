@@ -12,6 +12,7 @@
 #include "linker/graph/LinkRef.h"
 #include "linker/items/TypedefLinks.h"
 #include "units/CallerCalleeIter.h"
+#include "units/clones/KQClones.h"
 #include "units/KQImports.h"
 #include <memory>
 #include <set>
@@ -111,6 +112,8 @@ void KQReservation::DoDataSpace(DataSpace* dataSpace)
     if (!dataSpace)
         return;
     Begin({.dataSpace = dataSpace});
+    if (m_reserve)
+        KeepDataForClones(dataSpace);
     VisitDataSpace(dataSpace);
 }
 

@@ -116,6 +116,23 @@ TEST_F(CloneTest, GivesEachPlaceACloneWithDataOfItsOwn)
     EXPECT_EQ(RunsOf(m_unit), 1);
 }
 
+// Whatever it did since. What clients and hosts made a default, they have.
+TEST_F(CloneTest, BeginAsTheUnitWasLoaded)
+{
+    MakeReentrant();
+    for (int32_t i = 1; i <= 3; i++) {
+        EXPECT_EQ(Run(m_unit, i), i + 2);
+        Gexon* const clone = CloneFor(i);
+        ASSERT_TRUE(clone);
+        EXPECT_EQ(Run(clone, 40), 42);
+        EXPECT_EQ(RunsOf(clone), 1);
+    }
+    EXPECT_EQ(RunsOf(m_unit), 3);
+    DSHeader* const header = m_unit->m_execution.dataBlock->Header();
+    *DSDatum<int32_t>(header, DSFPElement(header, 1)->dataOffset) = 5;
+    EXPECT_EQ(Run(CloneFor(4), 40), 45);
+}
+
 // A host numbers the clones anew.
 TEST_F(CloneTest, ThoseThatAreKeptGoWithTheirNumber)
 {

@@ -1,16 +1,16 @@
-// Units that are opened, run, renamed and closed while their files change, in random order, beside a model of what users see.
+// Units that are opened, run, renamed and closed while their files change, in random order, beside a model of what users see. Now and
+// then one allocation or one step with a file fails.
 #include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
+#include "core/threads/ThEvent.h"
 #include "linker/rename/RenameUnit.h"
 #include "server/KQRef.h"
+#include "support/FailingFiles.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
-#include <chrono>
-#include <fstream>
 #include <map>
 #include <memory>
-#include <random>
 #include <set>
-#include <sstream>
 
 namespace {
 
@@ -19,17 +19,14 @@ struct Unit {
     std::string name, source;
     std::vector<uint32_t> refs;
     std::map<std::string, std::shared_ptr<Unit>> callees;  // null: there is none
-    bool missedOne = false;  // when it came: it can't run before it is loaded anew
+    int32_t runs = 0, often = 0;                           // its own, and at the first place where it calls another
+    bool isRunning = false;
 
     bool HasPaneOfSum() const { return source == "sum" || source == "less" || source == "times"; }
+    static bool Fits(const std::string& wanted, const Unit& callee) { return wanted == "sum.kq" ? callee.HasPaneOfSum() : callee.source + ".kq" == wanted; }
     bool IsGood() const
     {
-        if (missedOne)
-            return false;
-        for (const auto& [wanted, callee] : callees)
-            if (!callee || !callee->IsGood() || !(wanted == "sum.kq" ? callee->HasPaneOfSum() : callee->source == "sumtwice"))
-                return false;
-        return true;
+        return std::ranges::all_of(callees, [](const auto& call) { return call.second && call.second->IsGood() && Fits(call.first, *call.second); });
     }
     int32_t Compute(int32_t left, int32_t right) const
     {
@@ -51,13 +48,11 @@ using UnitPtr = std::shared_ptr<Unit>;
 
 class UnitSequences : public RunningEngine {
 protected:
-    void SetUp() override
+    void Begin()
     {
-        RunningEngine::SetUp();
-        for (const char* const source : {"sum", "sumtwice", "sumthrice"})
+        for (const char* const source : {"sum", "sumtwice", "sumthrice", "tally", "pooltally", "tallies", "endless", "caller"})
             Replace(source + std::string(".kq"), source);
     }
-    uint32_t Draw(uint32_t below) { return std::uniform_int_distribution<uint32_t>(0, below - 1)(m_random); }
 
     // -- Files
 
@@ -65,7 +60,6 @@ protected:
     // By what another unit's description made; "": it goes; "torn": half a file.
     void Replace(const std::string& file, const std::string& source)
     {
-        m_steps << file << " becomes \"" << source << "\"\n";
         m_disk[file] = source;
         std::filesystem::remove(OnDisk(file));
         if (source.empty())
@@ -75,18 +69,25 @@ protected:
         if (source == "torn")
             std::filesystem::resize_file(OnDisk(file), std::filesystem::file_size(from) / 2);
     }
-    void ReplaceOne()
+    void ReplaceOne(Sequence& sequence)
     {
-        static const char* const kSums[] = {"sum", "less", "times", "tally", "", "torn"};
+        static const char* const kSums[] = {"sum", "sum", "less", "times", "tally", "", "torn"};
         static const char* const kCallers[] = {"sumtwice", "sumtwice", ""};
-        if (Draw(4))
-            Replace("sum.kq", kSums[Draw(std::size(kSums))]);
-        else
-            Replace("sumtwice.kq", kCallers[Draw(std::size(kCallers))]);
+        const bool isSum = sequence.Below(4);
+        const std::string file = isSum ? "sum.kq" : "sumtwice.kq", source = isSum ? sequence.OneOf(kSums) : sequence.OneOf(kCallers);
+        sequence.Note(file + " becomes \"" + source + "\"");
+        Replace(file, source);
     }
 
     // -- The model's memory
 
+    static std::vector<std::string> CalleesOf(const std::string& source)
+    {
+        static const std::map<std::string, std::vector<std::string>> kCallees{
+            {"sumthrice", {"sumtwice.kq", "sum.kq"}}, {"sumtwice", {"sum.kq"}}, {"tallies", {"tally.kq", "pooltally.kq"}}, {"caller", {"endless.kq"}}};
+        const auto found = kCallees.find(source);
+        return found == kCallees.end() ? std::vector<std::string>() : found->second;
+    }
     UnitPtr Load(const std::string& file)
     {
         if (const auto found = m_memory.find(file); found != m_memory.end())
@@ -94,11 +95,10 @@ protected:
         const std::string source = m_disk[file];
         if (source.empty() || source == "torn")
             return nullptr;
-        const auto unit = std::make_shared<Unit>(Unit{file, source, {}, {}, false});
+        const auto unit = std::make_shared<Unit>(Unit{file, source, {}, {}});
         m_memory[file] = unit;
-        for (const char* const callee : {"sumtwice.kq", "sum.kq"})
-            if (source == "sumthrice" || (source == "sumtwice" && callee == std::string("sum.kq")))
-                unit->missedOne |= !(unit->callees[callee] = Load(callee));
+        for (const std::string& callee : CalleesOf(source))
+            unit->callees[callee] = Load(callee);
         BindWaiting(unit);
         return unit;
     }
@@ -108,6 +108,12 @@ protected:
         for (const auto& [name, caller] : m_memory)
             if (const auto wanted = caller->callees.find(unit->name); wanted != caller->callees.end() && !wanted->second)
                 wanted->second = unit;
+    }
+    bool SomebodyWaits() const
+    {
+        return std::ranges::any_of(m_memory, [](const auto& unit) {
+            return std::ranges::any_of(unit.second->callees, [](const auto& call) { return !call.second; });
+        });
     }
     static void Mark(const UnitPtr& unit, std::set<UnitPtr>* used)
     {
@@ -127,87 +133,128 @@ protected:
 
     // -- What users do
 
-    void OpenOne()
+    static PathRef PathOf(const std::string& file) { return PathRef("/c/" + file, PathRef::kStringUnix); }
+    static MgErr OpenFile(const PathRef& path, uint32_t* ref)
     {
-        static const char* const kFiles[] = {"sum.kq", "sumtwice.kq", "sumthrice.kq"};
-        (void)Open(kFiles[Draw(std::size(kFiles))]);
+        return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
     }
-    UnitPtr AnyOpened()
+    static std::string AnyFile(Sequence& sequence)
+    {
+        static const char* const kFiles[] = {"sum.kq", "sumtwice.kq", "sumthrice.kq", "tally.kq", "tallies.kq", "caller.kq"};
+        return sequence.OneOf(kFiles);
+    }
+    void Open(Sequence& sequence)
+    {
+        const std::string file = AnyFile(sequence);
+        uint32_t ref = 0;
+        const MgErr err = OpenFile(PathOf(file), &ref);
+        sequence.Note("open " + file + ": " + std::to_string(err));
+        const UnitPtr unit = Load(file);
+        EXPECT_EQ(err == kNoErr, unit != nullptr) << file;
+        if (!err && unit)
+            unit->refs.push_back(ref);
+    }
+    // Whether it can be opened or not, nothing stays of it.
+    void OpenDisturbed(Sequence& sequence)
+    {
+        const std::string file = AnyFile(sequence);
+        const PathRef path = PathOf(file);
+        const int32_t step = int32_t(sequence.Below(sequence.OneIn(2) ? 40 : 3000));
+        const bool ofMemory = sequence.OneIn(2);
+        uint32_t ref = 0;
+        MgErr err = kNoErr;
+        if (ofMemory) {
+            const FailingAllocation failing(step);
+            err = OpenFile(path, &ref);
+        } else {
+            FileFaults::FailAfter(step);
+            err = OpenFile(path, &ref);
+            FileFaults::Stop();
+        }
+        sequence.Note("open " + file + " while " + (ofMemory ? "allocation " : "file step ") + std::to_string(step) + " fails: " + std::to_string(err));
+        if (!err) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+    }
+    UnitPtr AnyOpened(Sequence& sequence)
     {
         std::vector<UnitPtr> opened;
         for (const auto& [name, unit] : m_memory)
             if (!unit->refs.empty())
                 opened.push_back(unit);
-        return opened.empty() ? nullptr : opened[Draw(uint32_t(opened.size()))];
+        return opened.empty() ? nullptr : opened[sequence.Below(uint32_t(opened.size()))];
     }
-    void Close(const UnitPtr& unit)
+    void Close(Sequence& sequence, const UnitPtr& unit)
     {
-        m_steps << "close " << unit->name << "\n";
-        EXPECT_EQ(KQRefRelease(unit->refs.back()), kNoErr) << Steps();
+        sequence.Note("close " + unit->name);
+        if (unit->isRunning && unit->refs.size() == 1) {
+            Gexon* const target = TargetKQ(unit->refs.back());
+            EXPECT_EQ(ContextDoResetKQ(target), kNoErr);
+            RunUntil([=] { return !IsActive(target); });
+            unit->isRunning = false;
+        }
+        EXPECT_EQ(KQRefRelease(unit->refs.back()), kNoErr);
         unit->refs.pop_back();
         DropUnused();
     }
-    void Run(const UnitPtr& unit)
+    void Run(Sequence& sequence, const UnitPtr& unit)
     {
-        m_steps << "run " << unit->name << "\n";
+        sequence.Note("run " + unit->name);
         Gexon* const target = TargetKQ(unit->refs.back());
-        if (!unit->IsGood()) {
-            EXPECT_NE(ContextRunKQ(target, 0, 0, 0), kNoErr) << Steps();
+        if (!unit->IsGood() || unit->isRunning) {
+            EXPECT_NE(ContextRunKQ(target, 0, 0, 0), kNoErr);
             return;
         }
-        if (unit->source == "tally")
-            return RunToEnd(target);
-        const int32_t left = int32_t(Draw(100));
-        Set(target, 0, left);
+        if (unit->source == "caller") {  // until it is closed
+            EXPECT_EQ(ContextRunKQ(target, 0, 0, 0), kNoErr);
+            unit->isRunning = true;
+            return;
+        }
+        const int32_t input = 1 + int32_t(sequence.Below(100));
+        if (unit->source != "tally")
+            Set(target, 0, unit->source == "tallies" ? 1 + input % 3 : input);
         RunToEnd(target);
-        const int32_t result = Get(target, unit->source == "sumthrice" ? 1 : unit->source == "sumtwice" ? 3 : 2);
-        EXPECT_EQ(result, unit->Result(left)) << unit->name << Steps();
+        unit->runs++;
+        if (unit->source == "tally") {
+            EXPECT_EQ(Get(target, 0), unit->runs) << unit->name;
+        } else if (unit->source == "tallies") {
+            unit->often += 2 * (1 + input % 3);
+            EXPECT_EQ(Get(target, 1), unit->often) << "each place has an instance that begins as the file has it";
+            EXPECT_EQ(Get(target, 2), unit->runs);
+        } else {
+            EXPECT_EQ(Get(target, unit->source == "sumthrice" ? 1 : unit->source == "sumtwice" ? 3 : 2), unit->Result(input)) << unit->name;
+        }
     }
-    void RenameOne(const UnitPtr& unit)
+    void Rename(Sequence& sequence, UnitPtr unit)
     {
-        const std::string name = Draw(3) ? "other" + std::to_string(Draw(3)) + ".kq" : unit->source + ".kq";
-        if (!m_memory.contains(name))
-            Rename(unit, name);
-    }
-    // A reference to a file's unit, which the model has, too; 0: it can't be opened.
-    uint32_t Open(const std::string& file)
-    {
-        const PathRef path("/c/" + file, PathRef::kStringUnix);
-        uint32_t ref = 0;
-        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
-        m_steps << "open " << file << ": " << err << "\n";
-        const UnitPtr unit = Load(file);
-        EXPECT_EQ(err == kNoErr, unit != nullptr) << file << Steps();
-        if (err || !unit)
-            return 0;
-        unit->refs.push_back(ref);
-        return ref;
-    }
-    void Rename(UnitPtr unit, const std::string& name)
-    {
-        m_steps << "rename " << unit->name << " to " << name << "\n";
-        const PathRef path("/c/" + name, PathRef::kStringUnix);
+        const std::string name = sequence.Below(3) ? "other" + std::to_string(sequence.Below(3)) + ".kq" : unit->source + ".kq";
+        if (m_memory.contains(name) || unit->isRunning)
+            return;
+        sequence.Note("rename " + unit->name + " to " + name);
+        const PathRef path = PathOf(name);
         ChangeKQNameWrapper(unit->refs.back(), name, &path);
         m_memory.erase(unit->name);
         unit->name = name;
         m_memory[name] = unit;
         BindWaiting(unit);
     }
-    void Step()
+    void Step(Sequence& sequence)
     {
-        const UnitPtr unit = AnyOpened();
-        switch (unit ? Draw(7) : Draw(2)) {
-        case 0: return ReplaceOne();
-        case 1: return OpenOne();
-        case 2: return Close(unit);
-        case 3: return RenameOne(unit);
-        default: return Run(unit);
+        const UnitPtr unit = AnyOpened(sequence);
+        switch (sequence.Below(unit ? 9 : 3)) {
+        case 0: return ReplaceOne(sequence);
+        case 1: return Open(sequence);
+        case 2: return SomebodyWaits() ? Open(sequence) : OpenDisturbed(sequence);  // whoever waits would keep what comes
+        case 3:
+        case 4: return Close(sequence, unit);
+        case 5: return Rename(sequence, unit);
+        default: return Run(sequence, unit);
         }
     }
 
     // -- What they see
 
-    std::map<std::string, std::string> Seen()
+    static std::map<std::string, std::string> Seen()
     {
         std::map<std::string, std::string> units;
         for (TestSetIterator all(GetMyComputerJQContext()); all; ++all)
@@ -215,42 +262,39 @@ protected:
                 units[(*all)->m_identity.GetDelimitedName()] = (*all)->IsBad() ? "bad" : "good";
         return units;
     }
-    std::map<std::string, std::string> Expected()
+    std::map<std::string, std::string> Expected() const
     {
         std::map<std::string, std::string> units;
         for (const auto& [name, unit] : m_memory)
             units[name] = unit->IsGood() ? "good" : "bad";
         return units;
     }
+    // What was closed may still be ending.
     void Check()
     {
-        for (int32_t i = 0; i < 100 && Seen() != Expected(); i++)
+        for (int32_t i = 0; i < 3000 && Seen() != Expected(); i++) {
             RunIdleStep(true);
-        EXPECT_EQ(Seen(), Expected()) << Steps() << Lines();
+            if (i > 100)
+                ThSleep(10);
+        }
+        EXPECT_EQ(Seen(), Expected()) << Lines();
         m_lines.Take();
     }
-    std::string Steps() const
-    {
-        const std::string steps = m_steps.str();
-        return "\nThe last steps:\n" + steps.substr(steps.size() - std::min<size_t>(steps.size(), 800));
-    }
 
-    std::mt19937 m_random;
-    std::ostringstream m_steps;
     std::map<std::string, std::string> m_disk;
     std::map<std::string, UnitPtr> m_memory;
 };
 
 TEST_F(UnitSequences, LinkWhatIsThere)
 {
-    RunSequences(1, [this](const Sequence& sequence) {
-        m_random.seed(sequence.Seed());
-        for (int32_t step = 0; step < 150 && !HasFailure(); step++) {
-            Step();
+    RunSequences(3, [this](Sequence& sequence) {
+        Begin();
+        for (int32_t i = 0; i < 80 && !HasFailure(); i++) {
+            Step(sequence);
             Check();
         }
-        while (const UnitPtr unit = AnyOpened())
-            Close(unit);
+        while (const UnitPtr unit = AnyOpened(sequence))
+            Close(sequence, unit);
         RunUntil([] { return !gKQRefJar.Size() && !GetMyComputerJQContext()->FirstKQ(); });
     });
 }

@@ -79,11 +79,22 @@ bool KQToUDClassAPILinkRef::RefreshAPICache()
 }
 
 // Who overrides the entry point may call what he overrides.
-void KQToUDClassAPILinkRef::CheckAPICallRecursion()
+LinkObj* KQToUDClassAPILinkRef::CalledUnit() const
 {
     Gexon* const unit = m_refee ? m_refee->GetKQ() : nullptr;
-    if (unit && unit->m_linkObj && !GetEldestAPI(m_refee)->IsOverriddenBy(m_refer))
-        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), unit->m_linkObj, kPropAll, nullptr);  // they are marked
+    return unit && unit->m_linkObj && !GetEldestAPI(m_refee)->IsOverriddenBy(m_refer) ? unit->m_linkObj : nullptr;
+}
+
+void KQToUDClassAPILinkRef::CheckAPICallRecursion()
+{
+    if (LinkObj* const unit = CalledUnit())
+        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), unit, kPropAll, nullptr);  // they are marked
+}
+
+bool KQToUDClassAPILinkRef::ClosesIllegalCircle() const
+{
+    LinkObj* const unit = CalledUnit();
+    return unit && Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(Caller(), unit);
 }
 
 MgErr KQToUDClassAPILinkRef::RefeeChanged()

@@ -40,6 +40,7 @@ public:
 
     // Its code would pass the wrong values, or may not call there any more.
     bool PatchStatusBad() const override { return (m_refee && !Fits()) || LinkRefBetween::PatchStatusBad(); }
+    bool ClosesIllegalCircle() const override;
     LinkIdentity GetRealLinkObjIdentity() const override { return APIIdentToUDClassIdent(Identity()); }
     bool IsDependencyForDownload() const override { return true; }
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
@@ -60,6 +61,7 @@ private:
     bool RefreshAPICache();
     void Bind(bool cacheChanged);
     bool Fits() const;
+    LinkObj* CalledUnit() const;  // null: none, or a call that closes no circle
 
     UDClassAPILinkCache m_cache;
     bool m_isForOtherTerminals = false;  // compiled for those that the API had once

@@ -111,7 +111,7 @@ void UDClassLibToMemberKQLinkRef::RefreshAttributes()
     changed |= RefreshMethodScope(member);
     if (changed) {
         unit->m_flags5 |= kKQCallsChanged;
-        MarkKQLinkChanged(unit);
+        MarkKQOutdated(unit);
     }
     (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);
 }

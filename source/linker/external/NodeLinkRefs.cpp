@@ -29,10 +29,10 @@ MgErr DSToCINLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t 
     if (!Write(dataSpace, refee, offset, code) || !code || !code->initialised)
         return kNoErr;
     if (unit->m_persistFlags1 & kKQSubroutine) {
-        MarkKQLinkChanged(unit);
+        MarkKQOutdated(unit);
     } else if (!m_check) {
         m_firstPatch = false;
-        MarkKQLinkChanged(unit);
+        MarkKQOutdated(unit);
         Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
     }
     return kNoErr;

@@ -4,7 +4,7 @@
 MgErr KQToXLinkRefShim::RefeeChanged()
 {
     if (Gexon* const unit = GetKQFromLinkObj(GetRefer()))
-        MarkKQLinkChanged(unit);
+        MarkKQOutdated(unit);
     return KQToXLinkRef::RefeeChanged();
 }
 

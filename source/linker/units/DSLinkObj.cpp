@@ -35,6 +35,16 @@ DSLinkObj::~DSLinkObj()
 {
     if (LinkObj* const unit = GetRealLinkObj())
         static_cast<KQLinkObj*>(unit)->RemoveAlias(this);
+    DataSpaceDispose(m_dataForClones);
+}
+
+void DSLinkObj::KeepDataForClones()
+{
+    MgErr err = kNoErr;
+    if (!m_dataForClones)
+        m_dataForClones = DataSpaceClone(&err, UnitOf(m_dataSpace), m_dataSpace);
+    if (err)
+        DBG_REPORT(kDWarn, "Clones of \"" << UnitOf(m_dataSpace) << "\" will begin with what it leaves: err=" << err);
 }
 
 LinkObj* DSLinkObj::GetRealLinkObj()

@@ -13,6 +13,9 @@ public:
     // Every reference is written into it at once, and taken out again. kMemErr; kArgErr: it was not there.
     [[nodiscard]] MgErr AddParallelDS(DataSpace* dataSpace);
     MgErr RemoveParallelDS(DataSpace* dataSpace);
+    // Clones begin as the unit was loaded, also when it has run itself since. Without memory they begin as it is then.
+    void KeepDataForClones();
+    DataSpace* DataForClones() const { return m_dataForClones ? m_dataForClones : m_dataSpace; }
 
     bool InheritsFrom(QuadChar type) const override { return type == kDSLinkObjType || KQAliasLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kDSLinkObjType; }
@@ -24,6 +27,7 @@ private:
     ~DSLinkObj() override;
 
     DataSpace* m_dataSpace;
+    DataSpace* m_dataForClones = nullptr;  // null: the unit never ran in its own data space
     GenericList<DataSpace*> m_parallel;
 };
 

@@ -15,6 +15,9 @@ public:
     Gexon* GetKQ() const { return m_unit; }
     // The unit is a clone that ends with this object.
     void SetDisposesClone() { m_disposesClone = true; }
+    // The unit's code was made for something that is another one now: it is bad until it is loaded anew.
+    void SetOutdated() { m_isOutdated = true; }
+    bool IsOutdated() const { return m_isOutdated; }
 
     // Which libraries may use the unit although it is not public; from its file. The first error, with what came before it.
     [[nodiscard]] MgErr ReadFriendshipGuidTable(JQDataReader* reader);
@@ -66,6 +69,7 @@ private:
     QuadChar m_type;
     Gexon* m_unit;
     bool m_disposesClone = false;
+    bool m_isOutdated = false;
     std::map<QualifiedName, JQGuidType, NameLess> m_friends;
 };
 

@@ -7,8 +7,10 @@
 #include "linker/LinkerImports.h"
 #include "linker/units/CallCycles.h"
 #include "linker/units/KQToKQLinkRef.h"
+#include "loading/LoadSteps.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "units/KQDisposal.h"
+#include <set>
 
 void MarkKQPersistFlags(Gexon* unit, KQPersistFlags1 flags)
 {
@@ -16,11 +18,17 @@ void MarkKQPersistFlags(Gexon* unit, KQPersistFlags1 flags)
     ChgKQState(unit, true);
 }
 
+void MarkKQOutdated(Gexon* unit)
+{
+    if (unit->m_linkObj)
+        static_cast<KQLinkObj*>(unit->m_linkObj)->SetOutdated();
+    MarkKQLinkChanged(unit);
+}
+
 // -- The callee's library
 
 void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, Gexon* caller)
 {
-    const bool couldUse = info->infoVersion != KQLinkRefInfo::kOutOfScope;
     if (callee->m_library) {
         switch (Component<IJQLibrary>::Get().CheckKQAccessScope(caller, callee)) {
         case 0: info->infoVersion = KQLinkRefInfo::kMayUse; break;
@@ -31,9 +39,6 @@ void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, Gexon* caller)
     } else if (!callee->IsInLibrary()) {
         info->infoVersion = KQLinkRefInfo::kMayUse;
     }
-    const bool canUse = info->infoVersion != KQLinkRefInfo::kOutOfScope;
-    if (canUse != couldUse && caller->Kind() != kPxCallerKQ)
-        MarkKQLinkChanged(caller);
 }
 
 void RefreshKQLibVersion(KQLinkRefInfo* info, const Gexon* callee)
@@ -89,20 +94,61 @@ bool KQToKQBaseLinkRef::CheckInstInstMismatch() const
 {
     const bool hasRunTypes = IsStandardFamily(Callee()->Kind()) && InheritsFrom(kProgramReturnRef);
     const TDR current = hasRunTypes ? GetRefeeDescriptor() : TDR(Callee()->GetCPTM());
-    return !DescriptorsEqual(current, m_type) || IsSubroutineNow(Callee(), Caller());
+    return !DescriptorsEqual(current, m_compiledFor) || IsSubroutineNow(Callee(), Caller());
 }
 
-bool KQToKQBaseLinkRef::FitsCallee()
+// -- What the caller is told
+
+bool KQToKQBaseLinkRef::PatchStatusBad() const
 {
-    m_isForOtherTerminals |= CheckInstInstMismatch();
-    return !m_isForOtherTerminals;
+    if (!m_refee)
+        return m_lostCallee || KQToXLinkRef::PatchStatusBad();
+    return m_isForOtherTerminals || (HasAccess() != m_hadAccess && Caller()->Kind() != kPxCallerKQ);
 }
 
-void KQToKQBaseLinkRef::TakeCalleesState()
+static bool IsMarked(const Gexon* unit) { return bool(unit->m_persistFlags1 & kKQBadSubKQLink); }
+
+// A circle that they were on may be gone.
+static void RecheckCallers(Gexon* callee)
 {
+    std::set<Gexon*> seen{callee};
+    for (std::vector<Gexon*> todo{callee}; !todo.empty();) {
+        Gexon* const unit = todo.back();
+        todo.pop_back();
+        for (Gexon* caller : unit->m_callers)
+            if (seen.insert(caller).second)
+                todo.push_back(caller);
+        if (unit != callee && IsMarked(unit))
+            RecheckKQBaseRefs(unit, false);
+    }
+}
+
+void KQToKQBaseLinkRef::TellCaller()
+{
+    if (PatchStatusBad())
+        return MarkKQLinkChanged(Caller());
+    if (!IsMarked(Caller()))
+        return;
+    RecheckKQBaseRefs(Caller(), false);
+    if (!IsMarked(Caller()))
+        RecheckCallers(Caller());
+}
+
+bool KQToKQBaseLinkRef::TakeCalleesState()
+{
+    m_lostCallee = false;
+    m_isForOtherTerminals = !FitsCallee();
     m_type = GetRefeeDescriptor();
     UpdateKQAccessState(&m_info, Callee(), Caller());
     RefreshKQLibVersion(&m_info, Callee());
+    TellCaller();
+    return !m_isForOtherTerminals;
+}
+
+void KQToKQBaseLinkRef::LoseCallee()
+{
+    m_lostCallee = true;
+    MarkKQLinkChanged(Caller());
 }
 
 // -- News about the callee
@@ -110,8 +156,10 @@ void KQToKQBaseLinkRef::TakeCalleesState()
 MgErr KQToKQBaseLinkRef::RefeeChanged()
 {
     const TDR current = GetRefeeDescriptor();
-    if (!DescriptorsEqual(current, m_type))
-        MarkKQLinkChanged(Caller());
+    if (!DescriptorsEqual(current, m_type)) {
+        m_isForOtherTerminals = !FitsCallee();
+        TellCaller();
+    }
     if (ShouldCheckForRecursionInRefeeChanged())
         (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), m_refee, kPropAll, nullptr);  // they are marked
     m_type = current;
@@ -121,7 +169,10 @@ MgErr KQToKQBaseLinkRef::RefeeChanged()
 
 MgErr KQToKQBaseLinkRef::RefeeAccessScopeChanged()
 {
+    const bool couldUse = HasAccess();
     UpdateKQAccessState(&m_info, Callee(), Caller());
+    if (HasAccess() != couldUse)
+        TellCaller();
     return kNoErr;
 }
 

@@ -84,7 +84,7 @@ void KQToKQLinkRef::NoteOtherCallee(KQLinkObj* refee)
 {
     const bool otherName = !(Identity() == refee->Identity());
     if (otherName)
-        MarkKQLinkChanged(Caller());
+        MarkKQOutdated(Caller());
     if (otherName || CheckForCompileNeededByInlining(refee))
         Component<IEditor>::Get().SetKQCompileNeeded(Caller(), 0);
 }
@@ -93,7 +93,12 @@ void KQToKQLinkRef::Unbind(Gexon* oldCallee)
 {
     UnlinkCallerFromCallee(oldCallee, Caller(), CallsBeside(this, oldCallee->m_linkObj));
     if (m_refee->HasFlags(kObjBeingRemoved) && !IsBeingRemoved())
-        MarkKQLinkChanged(Caller());  // its code would call into nothing
+        LoseCallee();
+}
+
+bool KQToKQLinkRef::ClosesIllegalCircle() const
+{
+    return m_refee && Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(Caller(), m_refee);
 }
 
 void KQToKQLinkRef::Bind()
@@ -103,14 +108,13 @@ void KQToKQLinkRef::Bind()
     CheckLinkErrs(nullptr);
     if (m_inlined && GuidEquals(&m_inlineSignature, &gNullJQGuid))
         m_inlineSignature = InlineSignature(callee);
-    const bool isIllegal = Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(caller, callee);
+    const bool isIllegal = ClosesIllegalCircle();
     LinkCallerToCallee(caller, callee);
     callee->m_execution.AdjustPriority();
-    if (!FitsCallee() || isIllegal) {
+    if (!TakeCalleesState() || isIllegal)
         caller->m_persistFlags2 &= ~kKQFitsItsCallees;
+    if (isIllegal)
         MarkKQLinkChanged(caller);
-    }
-    TakeCalleesState();
 }
 
 MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
@@ -123,7 +127,7 @@ MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
     if (Gexon* const old = Callee(); old && refee != m_refee)
         Unbind(old);
     else if (!old && !refee)
-        MarkKQLinkChanged(Caller());
+        LoseCallee();
     m_refee = refee;
     if (refee)
         Bind();
@@ -158,19 +162,19 @@ bool KQToStaticKQLinkRef::DoesBadRefeeCauseBadRefer() const
     return Calls() && !IsLenient() && !(Caller()->m_execution.execState & kKQInUse);
 }
 
+bool KQToStaticKQLinkRef::FitsCallee() const
+{
+    return Calls() ? IsLenient() || KQToKQBaseLinkRef::FitsCallee() : FitsDescriptor();
+}
+
 void KQToStaticKQLinkRef::Bind()
 {
     Gexon* const caller = Caller();
     CheckLinkErrs(nullptr);
-    if (!Calls() && !DescriptorsEqual(GetRefeeDescriptor(), m_type))
-        MarkKQLinkChanged(caller);
-    if (Calls() && !IsLenient() && !FitsCallee()) {
+    if (!TakeCalleesState() && Calls())
         caller->m_persistFlags2 &= ~kKQFitsItsCallees;
-        MarkKQLinkChanged(caller);
-    }
     if (Calls() && !(caller->m_persistFlags1 & kKQSubKQNotReservable) && !Callee()->MayPatchNow() && !(m_staticFlags & kNoSearch))
         MarkKQPersistFlags(caller, kKQSubKQNotReservable);
-    TakeCalleesState();
 }
 
 MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
@@ -187,6 +191,6 @@ MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
     if (newRefee)
         Bind();
     else if (waited)
-        MarkKQLinkChanged(Caller());
+        LoseCallee();
     return kNoErr;
 }

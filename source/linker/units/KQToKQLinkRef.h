@@ -26,6 +26,7 @@ public:
     bool IsDependencyForDownload() const override;
     TDR GetRefeeDescriptor() const override;
     bool ShouldCheckForRecursionInRefeeChanged() const override { return true; }
+    bool ClosesIllegalCircle() const override;
 
 protected:
     MgErr PatchCore(LinkObj* newRefee) override;
@@ -62,6 +63,7 @@ protected:
     MgErr PatchCore(LinkObj* newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
     uint32_t CompareOptions(const TDR& current) const override;
+    bool FitsCallee() const override;
 
 private:
     bool IsLenient() const { return m_staticFlags & kNoSearch && Caller()->m_persistFlags1 & kKQNoDiagram; }

@@ -1,7 +1,10 @@
 #include "units/clones/CloneNames.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOCopy.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/units/DSLinkObj.h"
 #include "linker/units/KQLinkObj.h"
 #include "linker/units/ParallelDS.h"
 #include "units/KQImports.h"
@@ -34,13 +37,39 @@ static void CopyTexts(Gexon* original, Gexon* clone)
     OrThrow(DSCopyHandle(clone->m_auxiliary.Slot(), original->m_auxiliary));
 }
 
+static DSLinkObj* LinkObjOf(DataSpace* dataSpace) { return static_cast<DSLinkObj*>(FindDSLinkObjForKQ(dataSpace)); }
+
+// Clients and hosts may have set them since the unit was loaded.
+static void TakeDefaults(DataSpace* from, DataSpace* to)
+{
+    DSHeader* const header = from->Header();
+    for (int32_t i = 0; DSFPElements(header) && i < header->fpElementCount; i++) {
+        const FPDCOInfoTableEntry& element = DSFPElements(header)[i];
+        OrThrow(CopyDCOValue(header, &element, DSData(header, element.dataOffset), DSData(to->Header(), element.dataOffset)));
+    }
+}
+
 static void CloneData(Gexon* original, Gexon* clone)
 {
-    MgErr err = kNoErr;
-    if (!original->m_execution.dataBlock)
+    DataSpace* const own = original->m_execution.dataBlock;
+    if (!own)
         return;
-    clone->m_execution.dataBlock = DataSpaceClone(&err, clone, original->m_execution.dataBlock);
+    const DSLinkObj* const object = LinkObjOf(own);
+    DataSpace* const source = object ? object->DataForClones() : own;
+    MgErr err = kNoErr;
+    clone->m_execution.dataBlock = DataSpaceClone(&err, clone, source);
     OrThrow(err);
+    if (source != own)
+        TakeDefaults(own, clone->m_execution.dataBlock);
+}
+
+void KeepDataForClones(DataSpace* dataSpace)
+{
+    const Gexon* const unit = dataSpace->Header()->unit;
+    if (!unit || unit->IsClone() || !unit->IsReentrant() || dataSpace != unit->m_execution.dataBlock)
+        return;
+    if (DSLinkObj* const object = LinkObjOf(dataSpace))
+        object->KeepDataForClones();
 }
 
 MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)

@@ -58,5 +58,6 @@ void DropReentrantClones(Gexon* unit);   // and is it no more, until then
 
 [[nodiscard]] MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number);
 void CloneKQUninit(Gexon* clone);
+void KeepDataForClones(DataSpace* dataSpace);  // before a reentrant unit runs itself
 
 IJQClone* GetJQCloneInterface();         // the component

@@ -1,4 +1,5 @@
 #include "linker/units/LinkedUnits.h"
+#include "loading/LoadSteps.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 
@@ -61,4 +62,77 @@ TEST_F(KQToKQLinkRefTest, EachKindTakesItsOwnKindOfUnit)
     Gexon* const caller = Unit("Caller");
     EXPECT_EQ(Call(caller, "Control")->GetRefee(), nullptr);
     EXPECT_EQ(Call(caller, "Control", kControlRef)->GetRefee(), object);
+}
+
+// A caller that was loaded while some of its callees were missing, or that outlived them.
+class LateCallees : public LinkedUnits {
+protected:
+    static TDR Pane(const TDR& terminal)
+    {
+        TDWFunction type(nullptr);
+        type << terminal;
+        EXPECT_EQ(type.AppendTerminalFlags(0), kNoErr);
+        return TDRFunction(type);
+    }
+    Gexon* CallerOf(const std::vector<std::string>& callees)
+    {
+        Gexon* const caller = Unit("Caller");
+        for (const std::string& callee : callees)
+            CallAs(caller, callee, TDR())->SetFlags(kRefLoadTried);
+        MarkBadKQRefs(caller, caller->m_linkObj, kLinkBaseType);
+        EXPECT_EQ(caller->m_linkObj->RecalculateGoodBadState(), kNoErr);
+        return caller;
+    }
+    static LinkRef* CallAs(Gexon* caller, const std::string& callee, const TDR& pane)
+    {
+        auto* const call = new KQToKQLinkRef(Ident(callee), ObjectOf(caller), kCallRef, pane, {}, false, gNullJQGuid);
+        EXPECT_EQ(LinkRef::CompleteCreation(call, nullptr, 0), kNoErr);
+        return call;
+    }
+};
+
+TEST_F(LateCallees, MakeTheirCallerGoodOnceAllAreThere)
+{
+    Gexon* const caller = CallerOf({"First", "Second"});
+    EXPECT_TRUE(caller->IsBad());
+    Unit("First");
+    EXPECT_TRUE(caller->IsBad());
+    Unit("Second");
+    EXPECT_FALSE(caller->IsBad());
+    EXPECT_EQ(caller->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+}
+
+TEST_F(LateCallees, HaveToBeWhatTheirCallerWasCompiledFor)
+{
+    Gexon* const caller = Unit("Caller");
+    Gexon* callee = Unit("Callee");
+    callee->SetCPTM(Pane(GetiL()));
+    CallAs(caller, "Callee", Pane(GetiL()));
+    EXPECT_FALSE(caller->IsBad());
+    for (const auto& [terminal, fits] : {std::pair(GetfD(), false), {GetfD(), false}, {GetiL(), true}}) {
+        EXPECT_EQ(callee->m_linkObj->RemoveNoRecurse(), kNoErr);
+        EXPECT_TRUE(caller->IsBad()) << "there is none";
+        callee = CreateKQOfKind(kStandardKQ, Ident("Callee"), nullptr);
+        callee->SetCPTM(Pane(terminal));
+        MgErr err = kNoErr;
+        ASSERT_TRUE(CreateKQLinkObj(&err, nullptr, callee, kKQLinkObjType, callee->m_identity, false)) << err;
+        EXPECT_EQ(caller->IsBad(), !fits);
+    }
+}
+
+TEST_F(LateCallees, DoNotAllowWhatIsForbidden)
+{
+    Gexon* const caller = CallerOf({"Late"});
+    Calls("Caller>Other");
+    Call(Unit("Other"), "Caller");  // each would wait for the other
+    Unit("Late");
+    EXPECT_TRUE(caller->IsBad());
+}
+
+TEST_F(LateCallees, DoNotHelpCodeThatIsForSomethingElse)
+{
+    Gexon* const caller = CallerOf({"Late"});
+    MarkKQOutdated(caller);
+    Unit("Late");
+    EXPECT_TRUE(caller->IsBad());
 }
