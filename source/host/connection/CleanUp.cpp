@@ -97,16 +97,24 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
 namespace {
 
 struct Closing {
-    const RTProtocol* protocol;
-    SplitTimer patience{5000};  // a host that no longer reads would keep the engine from stopping
+    RTProtocol* protocol;
+    SplitTimer patience{1000};  // a host that no longer reads would keep the engine from stopping
 };
 
 }  // namespace
 
+// Else the goodbye couldn't be sent, and the host has gone. Reading doesn't notice that, perhaps: the next command is read once the
+// main loop has done what was posted before, and an engine that ends does nothing of that any more.
+static bool IsSayingGoodbye(RTProtocol* protocol)
+{
+    const auto connection = protocol->HasHost() ? HeldConnection(protocol) : nullptr;
+    return connection && (connection->IsWriting() || connection->Queue().Count());
+}
+
 static MgErr IsConnectionClosed(void* argument, bool* done)
 {
     const auto& closing = *static_cast<const Closing*>(argument);
-    *done = !RTProtocolIsListed(closing.protocol) || !closing.protocol->HasHost() || !closing.patience.HasTimeLeft();
+    *done = !RTProtocolIsListed(closing.protocol) || !IsSayingGoodbye(closing.protocol) || !closing.patience.HasTimeLeft();
     return kNoErr;
 }
 

@@ -9,6 +9,7 @@
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/descriptors/TDVisitor.h"
+#include <bit>
 #include <cstring>
 
 // The last versions in which
@@ -320,14 +321,8 @@ public:
         return std::max(std::min(raw, m_max), m_min);
     }
 
-    // Most formats fit into 32 bits. This processor does the same with those in a fifth of the time.
     bool HasShortWords() const { return m_format.IsSigned() && m_format.WordLength() <= 32; }
-    auto ShortKeeper() const
-    {
-        return [unused = 32 - std::max(m_format.WordLength(), 1), min = int32_t(m_min), max = int32_t(m_max)](uint64_t raw) {
-            return uint64_t(int64_t(std::max(std::min(int32_t(uint32_t(raw) << unused) >> unused, max), min)));
-        };
-    }
+    void KeepShort(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const;
 
 private:
     uint64_t Word(const FXP& end, QuantizationMode inwards) const
@@ -338,6 +333,35 @@ private:
     FXP m_format;
     uint64_t m_min, m_max;
 };
+
+// Words of the data, from the 32 bits of each that count.
+template <class Keep> void StoreShort(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count, Keep keep)
+{
+    const auto store = [&](uint32_t offset, auto inOrder) {
+        for (; count > 0; count--, flat += sizeof(uint64_t), data += sizeof(uint64_t)) {
+            uint32_t low;
+            memcpy(&low, flat + offset, sizeof low);
+            Store(uint64_t(int64_t(keep(inOrder(low)))), data);
+        }
+    };
+    if (order->IsSwapping())
+        store(0, [](uint32_t low) { return __builtin_bswap32(low); });
+    else
+        store(4, [](uint32_t low) { return low; });
+}
+
+// Most formats fit into 32 bits, and most types have the whole range of theirs. This processor does with those in a small
+// part of the time what Keep does.
+void RawRange::KeepShort(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
+{
+    const uint32_t sign = 1u << (std::max(m_format.WordLength(), 1) - 1), used = sign | (sign - 1);
+    const auto extend = [=](uint32_t low) { return int32_t(((low & used) ^ sign) - sign); };
+    const int32_t min = int32_t(m_min), max = int32_t(m_max);
+    if (uint32_t(min) == 0 - sign && uint32_t(max) == sign - 1)
+        StoreShort(order, flat, data, count, extend);
+    else
+        StoreShort(order, flat, data, count, [=](uint32_t low) { return std::max(std::min(extend(low), max), min); });
+}
 }  // namespace
 
 void TDFixedPointImp::StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const
@@ -398,16 +422,33 @@ void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uin
     const int32_t size = DataSizeCore(nullptr);
     const uint32_t flatSize = FlatDatumSize(order, kNewestVersion);
     const RawRange range(*this);
-    if (range.HasShortWords() && !IncludesOverflowStatus()) {
-        for (const auto keep = range.ShortKeeper(); count > 0; count--, flat += sizeof(uint64_t), data += sizeof(uint64_t))
-            Store(keep(order->Read<uint64_t>(flat)), data);
-        return;
-    }
+    if (range.HasShortWords() && !IncludesOverflowStatus())
+        return range.KeepShort(order, flat, data, count);
     for (; count > 0; count--, flat += flatSize, data += size) {
         Store(range.Keep(order->Read<uint64_t>(flat)), data);
         if (IncludesOverflowStatus())
             data[kStatusOffset] = flat[kStatusOffset] & 1;
     }
+}
+
+// Programs write for old versions, and read that again into the type that they have today. Saved types know what their version
+// wrote.
+void TDFixedPointImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+{
+    const bool areDoubles = reader->GetVersion() <= kLastVersionAsDouble;
+    if (!areDoubles && (!IncludesOverflowStatus() || reader->GetVersion() > kLastVersionWithoutOverflowStatus))
+        return TDNumericImp::ReadRun(reader, data, count);
+    const int32_t size = DataSizeCore(nullptr);
+    auto* datum = static_cast<uint8_t*>(data);
+    for (int32_t i = 0; i < count && !reader->GetError(); i++) {
+        const uint64_t word = reader->ReadU64();
+        if (!data)
+            continue;
+        StoreValue(areDoubles ? FXP::InitFromFloat64(std::bit_cast<double>(word)) : Value(&word), false, datum, kFXPNoOverflowStatus);
+        datum += size;
+    }
+    if (data && reader->GetError())
+        ClearMem(data, count * size);
 }
 
 void TDFixedPointImp::WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const
