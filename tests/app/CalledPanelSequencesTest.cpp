@@ -2,6 +2,7 @@
 // and go: each run comes to its end, and everybody sees its result.
 #include "app/PanelClients.h"
 #include "panels/connection/FPProtocolGlobals.h"
+#include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include <deque>
 
@@ -176,10 +177,13 @@ private:
 
 TEST_F(CalledPanelSequences, LetEachRunComeToItsEnd)
 {
-    RunSequences(3, [this](Sequence& random) {
+    uint32_t handles = 0;  // after the first sequence, which makes what stays
+    RunSequences(3, [&](Sequence& random) {
         Begin(random);
         for (int32_t steps = 20; steps > 0 && !HasFailure(); steps--)
             Step();
         End();
+        handles = handles ? handles : HandlesInUse();
     });
+    EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
 }
