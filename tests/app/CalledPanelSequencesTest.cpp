@@ -82,7 +82,8 @@ protected:
     void SetUp() override
     {
         PanelClientsOfTheEngine::SetUp();
-        Place("doubles.kq");
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/doubles.kq", std::filesystem::path(RootFolder()) / "c/doubles.kq",
+                                   std::filesystem::copy_options::overwrite_existing);  // also when the test is repeated
     }
     void Begin(Sequence& random)
     {
