@@ -137,7 +137,7 @@ private:
             return kNoErr;
         if (opened.isExplicit)
             return kRightNotGrantedErr;
-        if (WasDisturbed("mode") || (lacksTimes && WasDisturbed("timestamps")))
+        if (((lacksRight || opened.isPublished) && WasDisturbed("mode")) || (lacksTimes && WasDisturbed("timestamps")))
             return kDisturbed;
         if (const MgErr err = lacksRight ? FailureToWait(opened) : kNoErr)
             return CloseModel(opened), err;

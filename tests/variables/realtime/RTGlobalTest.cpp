@@ -306,9 +306,8 @@ private:
     static void Change(User& user, Sequence& sequence)
     {
         ASSERT_EQ(Set1DArraySizeFromTDR(GetiL(), &user.array.Handle(), sequence.Below(6)), kNoErr);
-        auto* const words = reinterpret_cast<int32_t*>(*user.array.Handle());
-        for (int32_t i = 1; i <= words[0]; i++)
-            words[i] = int32_t(sequence.Below(100));
+        for (int32_t i = 1; user.array.Handle() && i <= user.array.Sizes()[0]; i++)
+            user.array.Sizes()[i] = int32_t(sequence.Below(100));
     }
     void WriteOne(User& user, std::optional<std::vector<int32_t>>* value)
     {
