@@ -183,7 +183,7 @@ uint32_t OpenAdds(JQContext* context, uint32_t* app)
     bool isThere = false;
     GetAppAsyncRef* opening = nullptr;
     const uint32_t port = GetRemoteCallServer()->ListeningPort(context);
-    if (NewAppRefObjByTCP(context, PText("127.0.0.1"), uint16_t(port), -1, app, nullptr, &opening) != kDoneLaterErr)
+    if (NewAppRefObjByTCP(context, PText("127.0.0.1"), uint16_t(port), -1, app, nullptr, &opening) != kInProgressErr)
         return 0;
     opening->uDat = &isThere;
     opening->cbak = [](GetAppAsyncRef* ref, void* done) { *static_cast<bool*>(done) = !ref->err; };
@@ -195,7 +195,7 @@ uint32_t OpenAdds(JQContext* context, uint32_t* app)
     const PathRef path("/c/adds.kq", PathRef::kStringUnix);
     GetKQAsyncRef* async = nullptr;
     uint32_t ref = 0;
-    if (KQRefGetByPath(*app, &path, pane, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async) != kDoneLaterErr)
+    if (KQRefGetByPath(*app, &path, pane, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async) != kInProgressErr)
         return 0;
     async->uDat = &ref;
     async->cbak = [](GetKQAsyncRef* answer, void* out) { *static_cast<uint32_t*>(out) = answer->err ? ~0u : answer->vRef; };

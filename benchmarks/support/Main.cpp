@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 #include <cstdio>
 #include <cstdlib>
+#include <gtest/gtest.h>
 #include <map>
 #include <string>
 #include <vector>
@@ -80,7 +81,8 @@ int main(int argc, char** argv)
         StartTestServices();
     PairReporter reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
+    const bool asExpected = testing::UnitTest::GetInstance()->ad_hoc_test_result().Passed();  // fixtures that tests have, too
     // Benchmarks leave running what several of them share: no destructors, which would run in any order.
     std::fflush(stdout);
-    std::_Exit(reporter.AllRan() ? 0 : 1);
+    std::_Exit(reporter.AllRan() && asExpected ? 0 : 1);
 }

@@ -27,8 +27,6 @@ struct Server {
         for (int32_t i = 0; i < kItems; i++)
             TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant", ("item" + std::to_string(i)).c_str(), 5, 1, 3, '\0');
     }
-    const TempRoot root;
-    const SettingsServices services;
 };
 
 std::unique_ptr<URL> Item(int32_t i)
@@ -41,7 +39,9 @@ std::unique_ptr<URL> Item(int32_t i)
 
 static void AskCache(benchmark::State& state)
 {
-    static const auto* const server [[maybe_unused]] = new Server;  // its module outlives it
+    static const auto* const root [[maybe_unused]] = new TempRoot;  // the module outlives it
+    const SettingsServices services;
+    static const Server server;
     const BrowsePlace place(*Item(50));  // as an open item has it
     for (auto _ : state) {
         JQStatus status;

@@ -30,7 +30,6 @@ static MgErr ReadTrailer(ConstPath path, AppFilesTrailer* trailer)
 
 MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, const PathRef* path)
 {
-    constexpr MgErr kNoTrailerErr = 101;
     Path own = nullptr;
     if (!path)
         if (MgErr err = FGetAppPath(&own))
@@ -39,7 +38,7 @@ MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, const PathRef* path)
     DBG_REPORT(kDPrintf, *file << " is my appfiles name");
     MgErr err = ReadTrailer(file, trailer);
     FDestroyPath(&own);
-    return err ? err : trailer->magic == MakeQuadChar("APPB") && trailer->version == 4 ? kNoErr : kNoTrailerErr;
+    return err ? err : trailer->magic == MakeQuadChar("APPB") && trailer->version == 4 ? kNoErr : kNotAnAppErr;
 }
 
 static bool IsRunTimeApp() { return gMGApp->GetIsRunTime() || gMGApp->GetIsFullFeatureRunTime(); }

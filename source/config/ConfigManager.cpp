@@ -91,7 +91,7 @@ MgErr ConfigManager::WriteText(const std::string& token, const std::string& text
     if (isInMemory && !inMemoryOnly)
         DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
                                                         << ") is now asked to persist in file! Not recommended.");
-    const MgErr err = inMemoryOnly ? MgErr(kNoErr) : NoteSaving(token, m_file->WriteKey(token, text));
+    const MgErr err = inMemoryOnly ? kNoErr : NoteSaving(token, m_file->WriteKey(token, text));
     return err || !(isInMemory || inMemoryOnly) ? err : m_memory->WriteKey(token, text);
 }
 
@@ -116,11 +116,11 @@ MgErr ConfigManager::RemoveText(const std::string& token, bool inMemoryOnly)
     if (isInMemory && !inMemoryOnly)
         DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
                                                         << ") is now asked to be removed from file! Not recommended.");
-    const MgErr err = inMemoryOnly ? MgErr(kNoErr) : m_file->RemoveKey(token);
+    const MgErr err = inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
     if (err && err != kNotFoundErr)  // without a file there is no such token in it
         return NoteSaving(token, err);
     (void)NoteSaving(token, kNoErr);
-    const MgErr memoryErr = isInMemory ? m_memory->RemoveKey(token) : MgErr(kNoErr);
+    const MgErr memoryErr = isInMemory ? m_memory->RemoveKey(token) : kNoErr;
     return err ? err : memoryErr;
 }
 
@@ -128,7 +128,7 @@ MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
 {
     return CodeOf([&]() -> MgErr {
         const std::string token = name.Text();
-        return token.empty() ? MgErr(kArgErr) : RemoveText(token, inMemoryOnly);
+        return token.empty() ? kArgErr : RemoveText(token, inMemoryOnly);
     });
 }
 
@@ -187,7 +187,7 @@ ConfigManager* GetConfigManager() { return gConfigManager; }
 
 template <class Work> static MgErr InManager(Work work)
 {
-    return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : MgErr(kFailureErr);
+    return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : kFailureErr;
 }
 
 MgErr CfgGetDefault(QuadChar type, TokenName name, void* value)
@@ -225,7 +225,7 @@ MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* val
     ConfigManager* manager = nullptr;
     MgErr err = CreateConfigManagerForPath(file, &manager);
     if (!manager)
-        return err ? err : MgErr(kFailureErr);
+        return err ? err : kFailureErr;
     err = manager->GetDefault(type, name, value);
     manager->RemoveRef();
     return err;

@@ -42,7 +42,7 @@ static MgErr TranslateIniError(int32_t status)
         {kIniBadTextErr, kArgErr},
     };
     const auto found = std::ranges::find(kErrors, status, [](const auto& entry) { return entry.status; });
-    return found == std::end(kErrors) ? MgErr(kIOErr) : found->err;
+    return found == std::end(kErrors) ? kIOErr : found->err;
 }
 
 FQINIConfigOperations::FQINIConfigOperations(const PathRef& file, const std::string& defaultSection)
@@ -62,7 +62,7 @@ MgErr FQINIConfigOperations::RefreshFromFile()
         return kNoErr;
     MgErr err = TranslateIniError(IniLoadFile(m_ini.get(), m_path.c_str()));
     if (err == kNotFoundErr && m_isUnsaved)  // the next write would bring what couldn't be saved
-        err = IniParse(m_ini.get(), "") ? MgErr(kConfigMemErr) : err;
+        err = IniParse(m_ini.get(), "") ? kConfigMemErr : err;
     if (err)
         return err;
     m_isUnsaved = false;
@@ -139,7 +139,7 @@ MgErr FQINIConfigOperations::ReadKey(const std::string& section, const std::stri
         return kArgErr;
     const MgErr err = FindKey(section, key, value);
     // Without the lock: who takes reports may read settings. Once, since every setting meets the same error.
-    const MgErr fileError = err == kConfigNotSetErr ? MgErr(kNoErr) : err;
+    const MgErr fileError = err == kConfigNotSetErr ? kNoErr : err;
     if (m_lastError.exchange(fileError) != fileError && fileError)
         DBG_REPORT(kDWarnInternal, "Cannot read the settings in " << m_path.c_str() << ": error " << err);
     return err;

@@ -11,7 +11,7 @@ namespace {
 MgErr ConfigParsePathPtr(const std::string& text, Path& value)
 {
     const MgErr err = FTextToPath(text.data(), int32_t(text.size()), &value);
-    return err && err != kMemErr ? MgErr(kConfigBadTextErr) : err;
+    return err && err != kMemErr ? kConfigBadTextErr : err;
 }
 std::string ConfigPathPtrToString(const Path& value) { return PathRef(value).ToString(PathRef::kStringDisplay); }
 

@@ -24,7 +24,7 @@ template <class Work> static MgErr WithType(QuadChar type, Work work)
 {
     return InRegistry([&]() -> MgErr {
         const auto found = gConfigTypeRegistryMap.find(type);
-        return found == gConfigTypeRegistryMap.end() ? MgErr(kConfigNoTypeErr) : work(found->second);
+        return found == gConfigTypeRegistryMap.end() ? kConfigNoTypeErr : work(found->second);
     });
 }
 
@@ -46,7 +46,7 @@ MgErr UnregisterConfigType(QuadChar type)
 MgErr ConfigTypeValueFromString(QuadChar type, const std::string& text, void* value)
 {
     const MgErr err = WithType(type, [&](const ConfigTypeFuncs& funcs) { return funcs.parse(text, value); });
-    return err == kMemErr ? MgErr(kConfigMemErr) : err;
+    return err == kMemErr ? kConfigMemErr : err;
 }
 
 MgErr ConfigTypeValueToString(QuadChar type, const void* value, std::string* text)

@@ -58,6 +58,13 @@ public:
 
     T* Find(std::string_view name) { return m_slots.empty() ? nullptr : At(SlotOf(name)); }
 
+    void Reserve(size_t count)
+    {
+        m_items.reserve(count);
+        if (m_slots.size() < 4 * count)
+            Index(std::vector<int32_t>(std::bit_ceil(4 * count)));
+    }
+
     // A missing one is added at the end.
     T& FindOrAdd(IniText name)
     {

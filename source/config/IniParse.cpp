@@ -1,7 +1,22 @@
 #include "config/IniData.h"
 #include <charconv>
+#include <cstring>
 
 static bool IsLineEnd(char c) { return uint8_t(c) <= '\r' && (c == '\n' || c == '\r' || !c); }
+
+// Four bytes at a time, as long as none of them can end a line.
+static size_t LengthOfLine(std::string_view text)
+{
+    size_t length = 0;
+    for (uint32_t word; length + 4 <= text.size(); length += 4) {
+        std::memcpy(&word, text.data() + length, 4);
+        if ((word - 0x0E0E0E0E) & ~word & 0x80808080)
+            break;
+    }
+    while (length < text.size() && !IsLineEnd(text[length]))
+        length++;
+    return length;
+}
 
 bool IniLines::Next(std::string_view* line)
 {
@@ -9,9 +24,7 @@ bool IniLines::Next(std::string_view* line)
         m_text.remove_prefix(1);
     if (m_text.empty())
         return false;
-    size_t length = 0;
-    while (length < m_text.size() && !IsLineEnd(m_text[length]))
-        length++;
+    const size_t length = LengthOfLine(m_text);
     *line = m_text.substr(0, length);
     m_end = length < m_text.size() ? m_text[length] : 0;
     m_text.remove_prefix(std::min(length + 1, m_text.size()));
@@ -45,13 +58,14 @@ public:
 
     void Parse(std::string_view text)
     {
+        m_end = text.data() + text.size();
         IniLines lines(text);
         for (std::string_view line; lines.Next(&line);) {
             m_lineBegin = line.data();
             if (!TakeLine(TrimIniText(line)) && m_keepsComments && !m_comments)
                 m_comments = m_lineBegin;
         }
-        m_lineBegin = text.data() + text.size();
+        m_lineBegin = m_end;
         TakeComments(&m_content->comments);
     }
 
@@ -70,10 +84,25 @@ private:
             return false;
         m_section = &m_content->sections.FindOrAdd(name);
         m_section->isFromFile = true;
+        if (!m_section->keys.Count())
+            m_section->keys.Reserve(LinesBelow(text.data()));
         if (m_keepsComments)
             m_section->remark.Append(text.substr(end + 1));
         TakeComments(&m_section->comments);
         return true;
+    }
+
+    // Up to the next section: so many keys need room at most. No line is counted for two sections.
+    size_t LinesBelow(const char* line)
+    {
+        size_t count = 0;
+        if (line < m_counted)
+            return count;
+        std::string_view rest(line, size_t(m_end - line));
+        for (size_t end; (end = rest.find('\n')) != rest.npos && !rest.substr(end + 1).starts_with('['); count++)
+            rest.remove_prefix(end + 1);
+        m_counted = rest.data();
+        return count;
     }
 
     bool TakeKey(std::string_view text)
@@ -124,7 +153,7 @@ private:
     const uint32_t m_flags;
     const bool m_keepsComments;
     IniSection* m_section = nullptr;
-    const char* m_lineBegin = nullptr;
+    const char *m_lineBegin = nullptr, *m_end = nullptr, *m_counted = nullptr;
     const char* m_comments = nullptr;  // the first of the lines that wait for an item; null: there are none
 };
 

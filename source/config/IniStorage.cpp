@@ -37,16 +37,22 @@ int32_t IniFileChanged(const IniFile* ini)
 
 // -- Loading
 
-// A pipe in its place would never end.
-static int32_t ReadAll(const char* path, std::string* text)
+// A pipe in its place would never end. The size is that of a moment ago, so it only says how much to ask for.
+static int32_t ReadAll(const char* path, int64_t size, std::string* text)
 {
     const int32_t descriptor = target::open(path, target::kReadOnly | target::kOnlyRegular, 0);
     if (descriptor < 0)
         return StatusOfLastError(kIniReadErr);
-    char block[8192];
+    size_t length = 0;
     int32_t count = 0;
-    while ((count = target::pread(descriptor, block, sizeof block, int64_t(text->size()))) > 0)
-        text->append(block, size_t(count));
+    text->resize(size_t(std::clamp<int64_t>(size + 1, 1024, 1 << 20)));
+    do {
+        length += size_t(count);
+        if (length == text->size())
+            text->resize(2 * length);
+        count = target::pread(descriptor, text->data() + length, uint32_t(text->size() - length), int64_t(length));
+    } while (count > 0);
+    text->resize(length);
     target::close(descriptor);
     return count ? kIniReadErr : kIniOk;
 }
@@ -59,7 +65,7 @@ int32_t IniLoadFile(IniFile* ini, const char* path)
         if (target::stat(path, &fileStatus) != 0)
             return StatusOfLastError(kIniReadErr);
         std::string text, newPath(path);
-        int32_t status = ReadAll(path, &text);
+        int32_t status = ReadAll(path, fileStatus.size, &text);
         if (!status)
             status = IniParse(ini, std::move(text));
         if (status)

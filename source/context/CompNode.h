@@ -11,9 +11,6 @@
 
 class JQSystem;
 
-constexpr MgErr kNoNodeNameErr = 1418;
-constexpr MgErr kOtherContextFlagsErr = 1427;
-
 class CompNode {
 public:
     CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, ConfigManager*);

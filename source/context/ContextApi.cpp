@@ -90,7 +90,7 @@ MgErr TakeAllJQContextsOffline()
     MgErr first = kNoErr;
     for (ContextListIter context; context.GetContext(); context.NextContext()) {
         const MgErr err = ContextGoOnline(context.GetContext(), 0, 0);
-        if (!first && err != kDoneLaterErr)
+        if (!first && err != kInProgressErr)
             first = err;
     }
     return first;
@@ -135,11 +135,10 @@ MgErr TargetURL(uint32_t appRef, LStrHandle* out)
 
 MgErr TargetClassName(uint32_t appRef, LStrHandle* out)
 {
-    constexpr MgErr kNoAppRefErr = 1055;
     if (!out)
         return kArgErr;
     const JQContext* context = JQContextFromAppRef(appRef);
-    return context ? DSCopyHandle(out, context->GetJQTarget()->ClassName()) : kNoAppRefErr;
+    return context ? DSCopyHandle(out, context->GetJQTarget()->ClassName()) : kBadObjRefErr;
 }
 
 MgErr IsRunningBuiltAppKQs(uint32_t appRef, int32_t* out)
@@ -176,7 +175,7 @@ MgErr ContextRunKQ(Gexon* unit, int32_t retrySuspended, int32_t askEditor, int32
 {
     JQContext* const context = OwnerOf(unit);
     if (!context)
-        return kKQWrongStateErr;
+        return kWrongStateErr;
     if (askEditor && !Component<IEditor>::Get().OnRunningKQ(unit))
         return kKQBadErr;
     return context->DoRunCommand(unit, retrySuspended, flushAutoSaves);

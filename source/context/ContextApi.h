@@ -3,8 +3,6 @@
 #include "config/ConfigTypes.h"
 #include "context/JQContext.h"
 
-constexpr MgErr kNoContextErr = 1424;
-
 // Gives the caller's reference back and clears *context. kNoContextErr: that is no context; it stays.
 MgErr CloseJQContextObj(JQContext** context);
 // The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
@@ -28,7 +26,7 @@ extern "C" {
 [[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, void* value);
 [[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, int32_t inMemoryOnly);
 [[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);
-[[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // 1055 without a context
+[[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // kBadObjRefErr without a context
 MgErr IsRunningBuiltAppKQs(uint32_t appRef, int32_t* out);
 // What this engine answers to everybody.
 inline MgErr TargetGetPPSymbol(...) { return kNotSupportedErr; }
@@ -40,7 +38,7 @@ inline int32_t IsBuildContext(...) { return 0; }
 inline MgErr GetComputingDeviceConfig(...) { return kNoErr; }
 }
 
-// -- Units, through the context that owns them. kNoExecBehaviorErr (a run: kKQWrongStateErr) when it runs none.
+// -- Units, through the context that owns them. kNoExecBehaviorErr (a run: kWrongStateErr) when it runs none.
 MgErr ContextRunKQ(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // kKQBadErr: the editor refuses
 MgErr ContextResetKQ(DataSpace*, int32_t wait);
 void ContextResetDataSpace(DataSpace*, int32_t wait);

@@ -5,8 +5,6 @@
 #include "context/JQContext.h"
 #include "config/ConfigManager.h"
 
-constexpr MgErr kNoRemoteDebugErr = 58;
-
 JQContextRemoteDebugAppHelper::JQContextRemoteDebugAppHelper(JQContext* context) : m_context(context)
 {
     ContextConfig& config = context->Config();
@@ -37,7 +35,7 @@ bool JQContextRemoteDebugAppHelper::IsRemoteDebugEnabled() const
 MgErr JQContextRemoteDebugAppHelper::StartRemoteDebugProtocol()
 {
     if (!IsRemoteDebugEnabled())
-        return kNoRemoteDebugErr;
+        return kProtocolErr;
     if (m_protocol)
         return kNoErr;
     IRemotePanel& panels = Component<IRemotePanel>::Get();

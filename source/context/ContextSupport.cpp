@@ -45,13 +45,13 @@ JQContext* CreateNewJQContext(JQContext* base, LStrHandle name, ConstPath path, 
     const MgErr failure = CodeOf([&] {
         AutoPtr<ConfigManager, RemoveRef> settings;
         if (!base)
-            return MgErr(kArgErr);
+            return kArgErr;
         if (MgErr bad = CreateConfigManagerForPath(path, settings.Slot()))
             return bad;
         if (!settings)
-            return MgErr(kArgErr);
+            return kArgErr;
         made = OpenBeside(base, name, *settings, flags, stateFlags, execSelector);
-        return MgErr(kNoErr);
+        return kNoErr;
     });
     if (err)
         *err = failure;

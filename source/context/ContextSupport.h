@@ -3,8 +3,6 @@
 #include "context/JQContext.h"
 #include <map>
 
-constexpr MgErr kContextNameTakenErr = 1426;
-
 // A private context beside the base, with settings of its own. Without a name it takes that of the setting "url", else
 // an untitled one. Null: *err (which may be null) is kContextNameTakenErr, kArgErr without a base, or why it failed. The
 // context belongs to the engine, which closes it in the end; who closes it earlier holds it by a ContextRefHolder.

@@ -100,7 +100,6 @@ MgErr DirChainGetDefault(const DirChain* chain, QuadChar type, const char* token
 }
 
 Path gTargetsDir = nullptr;
-constexpr MgErr kNoTargetsPathErr = 1407;
 
 // The setting's name can be translated, since people look for a folder of that name.
 static void TargetsFolderName(PStr name)

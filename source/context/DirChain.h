@@ -68,7 +68,7 @@ std::shared_ptr<JQTargetDirChain> RunTimeDirChain();
 MgErr DirChainGetDefault(const DirChain*, QuadChar type, const char* token, void* value);
 
 extern Path gTargetsDir;  // the folder with what belongs to single targets; null before the start
-MgErr InitTargetDir();    // 1407: the setting names no path
+MgErr InitTargetDir();    // kNoTargetsPathErr: the setting names no path
 void UninitTargetDir();
 
 extern "C" {

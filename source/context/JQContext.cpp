@@ -9,8 +9,6 @@
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
 
-constexpr MgErr kNoContextNameErr = 1420;
-
 ContextLists& TheContextLists()
 {
     static auto* lists = new ContextLists;
@@ -229,7 +227,7 @@ bool JQContext::IsRemoteExecution() const { return !m_execBehavior || m_execBeha
 
 MgErr JQContext::DoRunCommand(Gexon* unit, int32_t retrySuspended, int32_t flushAutoSaves)
 {
-    return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kKQWrongStateErr;
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kWrongStateErr;
 }
 
 MgErr JQContext::DoResetCommand(Gexon* unit, uint8_t flag)
@@ -279,13 +277,13 @@ MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t ini
         CheckKQStates();
     } else if (busy) {
         const MgErr err = Component<IJQMain>::Get().WPostUserProc({PostedCheckKQStates, {this}, true});
-        result = err ? err : kDoneLaterErr;
+        result = err ? err : kInProgressErr;
     }
     m_execBehavior = behavior;
     if (!m_execBehavior)
         return result;
     result = m_execBehavior->Initialize(this, 0, initArg);
-    if (result && result != kDoneLaterErr)
+    if (result && result != kInProgressErr)
         throw JQExcept(result, "THROW JQContext::SetTargetExecBehavior() :: Error initializing Exec Sub System of the target", _fileName_, __LINE__);
     return result;
 }

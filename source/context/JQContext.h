@@ -57,7 +57,7 @@ MgErr ProcessCtxtUninitQueue();
 
 class JQContext {
 public:
-    // Only CompNode::OpenJQContextObj makes contexts. 1420: no name or no binding; kMemErr: no application object.
+    // Only CompNode::OpenJQContextObj makes contexts. kNoContextNameErr: no name or no binding; kMemErr: no application object.
     JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, uint32_t flags,
               uint32_t stateFlags, ConfigManager* cfgManager);
     ~JQContext();
@@ -140,9 +140,9 @@ public:
     bool HasPartialLoadWord() const { return m_partialLoads > 0; }  // a library is being loaded in part
     void SetPartialLoads(int32_t count) { m_partialLoads = count; }
 
-    // -- Running. Without an execution behaviour kKQWrongStateErr for a run, kNoExecBehaviorErr for the others.
+    // -- Running. Without an execution behaviour kWrongStateErr for a run, kNoExecBehaviorErr for the others.
     TargetExecBehavior* ExecBehavior() const { return m_execBehavior; }
-    // Throws what the new one's Initialize fails with, except kDoneLaterErr, which it answers.
+    // Throws what the new one's Initialize fails with, except kInProgressErr, which it answers.
     MgErr SetTargetExecBehavior(TargetExecBehavior*, int32_t initArg);
     void* RTProtoServer() const;
     RTProtocol* GetRTProtocol() const;

@@ -26,9 +26,6 @@ public:
 using NewTagServiceProc = std::unique_ptr<ITargetTagService> (*)();
 inline constinit NewTagServiceProc gNewTargetTagService = nullptr;  // handed over at the start
 
-constexpr MgErr kNoShortNameErr = 1421;
-constexpr MgErr kNoSuchCommandErr = 1429;
-
 class JQTarget {
 public:
     virtual ~JQTarget();

@@ -10,15 +10,9 @@ class IjqContextDownloadNotify;
 class RDProtocolGlobals;
 class RTProtocol;
 
-// Results of commands, besides 0 and kNotSupportedErr (no debugger to pause with). A refused command changes nothing.
-enum : MgErr {
-    kDoneLaterErr = 55,         // no failure: the main loop will do it
-    kKQWrongStateErr = 1000,    // not in the unit's present state
-    kKQBadErr = 1003,           // the unit cannot run
-    kKQOnlyCalledErr = 1035,    // units of its kind run only when called
-    kNoExecBehaviorErr = 1422,  // the context runs no units
-};
-
+// Commands answer kInProgressErr when the main loop will do it, kNotSupportedErr without a debugger to pause with, and else
+// kWrongStateErr, kKQBadErr, kWrongKQKindErr for units that run only when called, or kNoExecBehaviorErr. A refused command
+// changes nothing.
 class TargetExecBehavior {
 public:
     TargetExecBehavior(const TargetExecBehavior&) = delete;
@@ -34,12 +28,12 @@ public:
         return left > 0 ? left : 0;
     }
 
-    virtual MgErr Initialize(JQContext*, int32_t, int32_t argument) = 0;  // kDoneLaterErr also lets the context live
+    virtual MgErr Initialize(JQContext*, int32_t, int32_t argument) = 0;  // kInProgressErr also lets the context live
     virtual MgErr Uninitialize() = 0;
 
     virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t flag, IjqContextDownloadNotify*) = 0;
     virtual MgErr CanDoRunCommand(IKQExecutionState*) = 0;
-    // retrySuspended: a suspended unit tries again what stopped it, instead of answering kKQWrongStateErr.
+    // retrySuspended: a suspended unit tries again what stopped it, instead of answering kWrongStateErr.
     virtual MgErr DoRunCommand(IKQExecutionState*, int32_t retrySuspended, int32_t flushAutoSaves) = 0;
     virtual MgErr DoFreeRunCommand(IKQExecutionState*, int32_t flag) = 0;
     virtual MgErr DoResetCommand(IKQExecutionState*, uint8_t flag) = 0;

@@ -34,7 +34,7 @@ constexpr ErrorOfSystem kFileSystemErrors[] = {
 template <size_t N> MgErr LookUp(const ErrorOfSystem (&table)[N], uint32_t code)
 {
     auto found = std::ranges::find(table, code, &ErrorOfSystem::code);
-    return found == std::end(table) ? MgErr(kIOErr) : found->err;
+    return found == std::end(table) ? kIOErr : found->err;
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 
 // The text has the bytes in the order in which they lie in memory: the processor is big-endian too.
 static constexpr char kForm[] = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
-static constexpr MgErr kGuidTextErr = 121;
 
 void MakeRandomGUID(JQGuidType* guid)
 {

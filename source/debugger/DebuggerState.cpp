@@ -18,54 +18,6 @@ DebuggerState::DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const
 {
 }
 
-// -- Marks
-
-MgErr DebuggerState::KQInitProcStage(int32_t nodes)
-{
-    const std::lock_guard lock(m_lock);
-    m_caller = {};
-    m_marks.clear();
-    return CodeOf([&] { m_marks.resize(nodes); });
-}
-
-DebuggerState::Marks DebuggerState::CopyMarks() const
-{
-    const std::lock_guard lock(m_lock);
-    return m_marks;
-}
-
-int32_t DebuggerState::CountNodes() const
-{
-    const std::lock_guard lock(m_lock);
-    return int32_t(m_marks.size());
-}
-
-bool DebuggerState::HasMark(int32_t node, uint8_t flags) const
-{
-    const std::lock_guard lock(m_lock);
-    return 0 < node && node < int32_t(m_marks.size()) && m_marks[node] & flags;
-}
-
-bool DebuggerState::HasMarks(uint8_t flags) const
-{
-    const std::lock_guard lock(m_lock);
-    return !m_marks.empty() && std::any_of(m_marks.begin() + 1, m_marks.end(), [=](uint8_t mark) { return mark & flags; });
-}
-
-void DebuggerState::ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on)
-{
-    constexpr uint8_t kKept = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
-    {
-        const std::lock_guard lock(m_lock);
-        const int32_t count = int32_t(m_marks.size());
-        const int32_t first = node == kAllNodes ? 1 : node, end = node == kAllNodes || node >= count ? count : node + 1;
-        for (int32_t i = first; 0 < first && i < end; i++)
-            m_marks[i] = on ? m_marks[i] | (flags & kKept) : m_marks[i] & ~(flags & kKept);
-    }
-    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        Debuggee().ChangeNodeDebugSettings(header, node, flags, on);
-}
-
 void DebuggerState::ChangeDebugState(uint32_t bits, bool on)
 {
     const uint32_t old = on ? m_flags.fetch_or(bits) : m_flags.fetch_and(~bits);

@@ -1,6 +1,7 @@
 // What is marked in a unit, which of its clumps are held, and whether it pauses, steps or is highlighted.
 //
-// Marks stand here and in the unit's data space, where execution reads them: who changes them changes both.
+// What people mark stands here and in the unit's data space, where execution reads it: ChangeMarks alone changes either. Execution's
+// own marks, as that of a step out of a call, are in the data space only.
 #pragma once
 #include "core/threads/Lock.h"
 #include "debugger/ISetDebuggerState.h"
@@ -66,15 +67,16 @@ private:
     };
 
     Marks CopyMarks() const;
-    void LoadMarks();                       // into the data space
-    bool TakeMarks(Marks marks, bool merge);
+    void ChangeMarks(int32_t node, uint8_t flags, bool on);  // under the lock, so both places have the same order of changes
+    void SetMarks(int32_t node, uint8_t marks);              // which of them are on. Under the lock
+    bool TakeMarks(const Marks& marks, bool merge);
     bool IsExpected(int32_t element);       // once. Under the lock
     void Insert(const CountedPtr<PendingNode>& node);
     bool DeletePendingqEIndex(int32_t element);
 
     Gexon* const m_unit;
     std::atomic<uint32_t> m_flags;
-    mutable Lock<"DebuggerState"> m_lock;   // of all that follows. Nothing but memory is taken under it
+    mutable Lock<"DebuggerState"> m_lock;   // of all that follows, and of the marks in the data space. Nothing but memory is taken under it
     Marks m_marks;                          // by node; the first is of none
     Nodes m_pending;
     std::vector<int32_t> m_expected;

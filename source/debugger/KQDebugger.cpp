@@ -129,9 +129,6 @@ bool KQDebugger::HasNodeBreakPoint(int32_t node) const
 
 void KQDebugger::CopyHiliteTableInfo(DSHeader* clone) const
 {
-    DSHeader* const own = ExecUnits().GetDSHeader(m_unit);
-    if (own)
-        Debuggee().CopyHiliteTableInfo(clone, own);
     if (auto* const debugger = dynamic_cast<KQDebugger*>(clone->unit->GetDebugger()))
         (void)debugger->MergeBreakPoints(*this, false, nullptr);
 }

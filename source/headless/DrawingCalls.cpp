@@ -60,7 +60,7 @@ NOT_SUPPORTED(WSetDocIcon) NOT_SUPPORTED(GetManagerLong) NOT_SUPPORTED(WWWOpenUR
 NOT_SUPPORTED(InstallFDFilter)
 
 // Statecharts have no folders of their own here.
-ANSWERS(1043, SCNewStateTunCompanion) ANSWERS(1043, SCDelStateTunCompanion) ANSWERS(1043, SCFindStateTunCompanion)
-ANSWERS(1043, SCNodeGetRealTunDir)
+ANSWERS(kNotInThisSystemErr, SCNewStateTunCompanion) ANSWERS(kNotInThisSystemErr, SCDelStateTunCompanion)
+ANSWERS(kNotInThisSystemErr, SCFindStateTunCompanion) ANSWERS(kNotInThisSystemErr, SCNodeGetRealTunDir)
 
 }

@@ -5,13 +5,11 @@
 #include "platform/Host.h"
 #include <new>
 
-constexpr MgErr kProtocolOffErr = 1032, kNoProtocolContextErr = 1425;
-
 MgErr RTExecBehavior::Initialize(JQContext* context, int32_t, int32_t argument)
 {
     m_context = context;
     const MgErr err = m_protocol ? m_protocol->Init(this, argument) : kNoErr;
-    return err == kProtocolOffErr ? kNoErr : err;
+    return err == kForbiddenErr ? kNoErr : err;
 }
 
 MgErr RTExecBehavior::Uninitialize()
@@ -44,7 +42,7 @@ MgErr RTEmbProtocol::Init(RTExecBehavior* behavior, int32_t)
         return kNoProtocolContextErr;
     }
     SetContext(behavior->Context());
-    return IsProtocolOff() ? kProtocolOffErr : InitFPProtoServer();
+    return IsProtocolOff() ? kForbiddenErr : InitFPProtoServer();
 }
 
 MgErr RTEmbProtocol::unInit()
@@ -58,7 +56,7 @@ MgErr RTEmbProtocol::GetJQRTHostIP(uint32_t* ip) const
     if (!ip)
         return kArgErr;
     *ip = m_hostIP;
-    return *ip ? MgErr(kNoErr) : kNotConnectedErr;
+    return *ip ? kNoErr : kNotConnectedErr;
 }
 
 FPObserver* RTEmbExecBehavior::GenerateLocalFPObserver(Gexon* unit)

@@ -25,7 +25,8 @@ private:
 class RTEmbProtocol final : public RTProtocol {
 public:
     ~RTEmbProtocol() override = default;
-    MgErr Init(RTExecBehavior* behavior, int32_t argument) override;  // 1425: without a context. 1032: the target doesn't want it
+    // kNoProtocolContextErr: without a context. kForbiddenErr: the target doesn't want it.
+    MgErr Init(RTExecBehavior* behavior, int32_t argument) override;
     MgErr unInit() override;
     MgErr GetJQRTHostIP(uint32_t* ip) const override;  // 64: there is no host
     MgErr SetJQRTHostIP(uint32_t ip) override { return m_hostIP = ip, kNoErr; }

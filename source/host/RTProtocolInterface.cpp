@@ -129,7 +129,7 @@ static struct : IStatechartHost {
     MgErr PostStatechartMessage(Gexon* unit, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted) override
     {
         DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
-        return dataSpace ? SendStatechartMessage(dataSpace, op, session, a, b, posted) : MgErr(kNoErr);
+        return dataSpace ? SendStatechartMessage(dataSpace, op, session, a, b, posted) : kNoErr;
     }
 } gStatechartHost;
 

@@ -78,7 +78,7 @@ MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
     const OMRCGenTypeProps* const props =
         GMGetClassProps(TDROMId(TDRUserDefinedDAZu(kUserDefinedTagKind, StdStringFromPStr(registeredAs).c_str(), nullptr)));
     const bool isKnown = props && !props->GetLibraryName().empty();
-    return isKnown ? LoadTagDriver(tagClass, *props, again) : MgErr(kNotFoundErr);
+    return isKnown ? LoadTagDriver(tagClass, *props, again) : kNotFoundErr;
 }
 
 // Calls the class's driver, if it has that routine. Nothing else may be thrown across it.

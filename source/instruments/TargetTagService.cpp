@@ -62,42 +62,42 @@ MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _
                                           const JqVariant* filter, int32_t flags, void* context)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, context) : MgErr(kNoProviderErr);
+    return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, context) : kNoProviderErr;
 }
 
 MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
                                                const JqVariant* filter, void* context)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, context) : MgErr(kArgErr);
+    return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, context) : kArgErr;
 }
 
 MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag,
                                                      LStr** text, int32_t flags, JqVariantArray*** items)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->GetIOControlRtClickMenuItems(appRef, object, kind, tagClass, tag, text, flags, items) : MgErr(kNoProviderErr);
+    return provider ? provider->GetIOControlRtClickMenuItems(appRef, object, kind, tagClass, tag, text, flags, items) : kNoProviderErr;
 }
 
 MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag,
                                                 LStr** item, int32_t flags, int32_t moreFlags)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->HandleIOControlMenuItem(appRef, object, kind, tagClass, tag, item, flags, moreFlags) : MgErr(kNoErr);
+    return provider ? provider->HandleIOControlMenuItem(appRef, object, kind, tagClass, tag, item, flags, moreFlags) : kNoErr;
 }
 
 MgErr TargetTagService::GetInfo(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags,
                                 const JqVariant* in, JqVariant* out)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->GetInfo(appRef, object, kind, tagClass, tag, flags, in, out) : MgErr(kNoProviderErr);
+    return provider ? provider->GetInfo(appRef, object, kind, tagClass, tag, flags, in, out) : kNoProviderErr;
 }
 
 MgErr TargetTagService::DoAction(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags,
                                  const JqVariant* in, JqVariant* out)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->DoAction(appRef, object, kind, tagClass, tag, flags, in, out) : MgErr(kNoProviderErr);
+    return provider ? provider->DoAction(appRef, object, kind, tagClass, tag, flags, in, out) : kNoProviderErr;
 }
 
 // Contexts
@@ -151,7 +151,7 @@ MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrAr
     return CodeOf([&]() -> MgErr {
         TargetTagService* const service = TagServiceOfContext(context);
         return service ? service->GetIOControlNames(context->GetImportedHandle(), tagClass, names, details, filter, flags, argument)
-                       : MgErr(kNoProviderErr);
+                       : kNoProviderErr;
     });
 }
 
@@ -161,7 +161,7 @@ MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LS
     return CodeOf([&]() -> MgErr {
         TargetTagService* const service = TagServiceOfContext(context);
         return service ? service->GetIOControlAttributes(context->GetImportedHandle(), tagClass, name, attributes, filter, argument)
-                       : MgErr(kArgErr);
+                       : kArgErr;
     });
 }
 
@@ -182,7 +182,7 @@ MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHan
     if (!Component<IAppServerExec>::IsProvided())
         return kNotSupportedErr;
     JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRef);
-    return context ? ResolveMachineAlias(context, alias, machine) : MgErr(kArgErr);
+    return context ? ResolveMachineAlias(context, alias, machine) : kArgErr;
 }
 
 // Applications
@@ -193,7 +193,7 @@ template <class Ask> static MgErr AskForServer(LStrHandle tagClass, LStrHandle s
     uint8_t name[256];
     LToPStr(tagClass ? *tagClass : nullptr, name);
     JqVariant* filter = nullptr;
-    const MgErr err = server ? JqVariantCStrSetStringAttr(&filter, "appKQServer", server) : MgErr(kNoErr);
+    const MgErr err = server ? JqVariantCStrSetStringAttr(&filter, "appKQServer", server) : kNoErr;
     const std::unique_ptr<JqVariant> owned(filter);
     return err ? err : ask(name, filter);
 }

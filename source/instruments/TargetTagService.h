@@ -39,7 +39,7 @@ TargetTagService* TagServiceOfContext(const JQContext* context);  // null: it ha
 
 // Chooses among the drivers of tags, the instruments and the names of machines, and registers the choice. Null: none fits.
 NameProvider* SearchNameProvider(uint32_t appRef, ConstPStr tagClass);
-[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, ConstPStr tagClass, NameProvider* provider);  // 53: no server
+[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, ConstPStr tagClass, NameProvider* provider);  // kNotSupportedErr: no server
 
 // For an application's users. server, which may be null, names the application server that is meant.
 [[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, LStrHandle server, _LStrArray*** names);

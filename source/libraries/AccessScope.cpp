@@ -7,7 +7,6 @@
 #include "linker/graph/LinkTable.h"
 #include "units/Gexon.h"
 
-constexpr QuadChar kLibraryDataType = MakeQuadChar("LDLO"), kClassType = MakeQuadChar("CLIB");
 
 // The member of a running unit that may use everything.
 static bool IsExempt(const LinkObj* caller)
@@ -122,7 +121,7 @@ int32_t JQLibrary::CheckCommunityAccess(const LinkObj* caller) const
     _GUID guid{};
     if (caller->InheritsFrom(kAnyKQLinkObjType))
         guid = static_cast<const KQLinkObj*>(caller)->FindFriendshipGuid(Identity().GetName());
-    else if (caller->InheritsFrom(kClassType))
+    else if (caller->InheritsFrom(kClassLinkObjType))
         guid = Component<IUDClass>::Get().FindFriendshipGuid(caller, Identity().GetName());
     else {
         DBG_REPORT(kDWarnInternal, caller->Identity() << " just asked for access to community scope, but we don't recognize it's linkObj type ("
@@ -136,7 +135,7 @@ int32_t JQLibrary::CheckCommunityAccess(const LinkObj* caller) const
 
 int32_t JQLibrary::GetScopeOfAccessControlledItem(const LinkObj& object)
 {
-    if (object.InheritsFrom(kLibraryDataType))
+    if (object.InheritsFrom(kLibraryDataLinkObjType))
         return kPublicItem;
     const bool isUnit = object.InheritsFrom(kAnyKQLinkObjType);
     if (!isUnit && !object.InheritsFrom(kType)) {

@@ -176,7 +176,7 @@ int32_t JQLibrary::FinishPartialLoad(LoadState* load)
 
 bool IsLibraryFileType(QuadChar fileType)
 {
-    for (const QuadChar type : {MakeQuadChar("LIBR"), MakeQuadChar("CLIB"), MakeQuadChar("JQSC"), MakeQuadChar("LIBP")})
+    for (const QuadChar type : {kLibraryLinkObjType, kClassLinkObjType, kStatechartLibraryType, kPackedLibraryLinkObjType})
         if (fileType == type)
             return true;
     return false;

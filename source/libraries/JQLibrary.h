@@ -25,7 +25,7 @@ constexpr bool IsAllowed(int32_t result) { return result == kAccessAllowed || re
 
 class JQLibrary : public DownLoadableLinkObj {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("LIBR");
+    static constexpr QuadChar kType = kLibraryLinkObjType;
 
     // Where an item stands in its library.
     enum ItemPosition : int32_t { kPublicItem = 0, kProtectedItem = 1, kPrivateItem = 2, kCommunityItem = 3, kItemNotFound = 5, kItemScopeUnknown = 6 };
@@ -49,7 +49,6 @@ public:
     void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }
     // kItselfAsFriendErr; kForeignFriendErr: it belongs to another context.
     [[nodiscard]] MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);
-    static constexpr MgErr kItselfAsFriendErr = 1560, kForeignFriendErr = 1561;
 
     // -- What it says of itself
     LibraryFolder& Contents() { return m_contents; }

@@ -7,7 +7,7 @@ class LibraryDataItemLinkObj;
 
 class LibraryDataItem final : public LibraryNonFileItem {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("LBDI");
+    static constexpr QuadChar kType = kDataItem;
 
     using LibraryNonFileItem::LibraryNonFileItem;
     ~LibraryDataItem() override;
@@ -32,7 +32,7 @@ private:
 
 class LibraryDataItemLinkObj final : public AliasLinkObj {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("LDLO");
+    static constexpr QuadChar kType = kLibraryDataLinkObjType;
 
     explicit LibraryDataItemLinkObj(LibraryDataItem* item);
     const JqVariant* GetItemData() const { return m_item ? m_item->GetItemData() : nullptr; }

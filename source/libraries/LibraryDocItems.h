@@ -42,14 +42,14 @@ public:
     MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) override { return this->template MakeLinkRef<Ref>(load, identity); }
 };
 
-class LibraryFileItem final : public LibraryDocItemOf<MakeQuadChar("LBFI"), LibToFileRef> {
+class LibraryFileItem final : public LibraryDocItemOf<kFileItem, LibToFileRef> {
 public:
     using LibraryDocItemOf::LibraryDocItemOf;
     MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) override;  // the file belongs to the library by name, too
 };
-using LibraryVariableItem = LibraryDocItemOf<MakeQuadChar("LBVR"), LibToVariableRef>;
+using LibraryVariableItem = LibraryDocItemOf<kVariableItem, LibToVariableRef>;
 
-class LibrarySubLibItem final : public LibraryDocItemOf<MakeQuadChar("LBLB"), LibToSubLibRef> {
+class LibrarySubLibItem final : public LibraryDocItemOf<kSubLibraryItem, LibToSubLibRef> {
 public:
     LibrarySubLibItem(JQLibrary* library, const _GUID& guid, Scope scope);
 };
@@ -64,7 +64,7 @@ public:
     Gexon* GetKQ(bool load, bool search = false);  // null: it is not in memory
     Gexon* GetLoadedKQ() { return GetKQ(false); }
 };
-using LibraryKQItem = LibraryDocItemOf<MakeQuadChar("LBKQ"), LibToKQRef, LibraryAbstractKQItem>;
+using LibraryKQItem = LibraryDocItemOf<kKQItem, LibToKQRef, LibraryAbstractKQItem>;
 
 // Reads or writes a property of a class. Classes know how to refer to it; others cannot hold one.
 class PropertyKQItem : public LibraryAbstractKQItem {

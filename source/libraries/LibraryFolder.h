@@ -10,7 +10,7 @@ class ReadLibLinkInfoRec;
 
 class LibraryFolder : public LibraryItem {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("LBFL");
+    static constexpr QuadChar kType = kFolderItem;
 
     LibraryFolder(JQLibrary* library, const std::string& name, const _GUID& guid, bool isContentsFolder = false)
         : LibraryItem(library, guid), m_name(name), m_isContentsFolder(isContentsFolder)

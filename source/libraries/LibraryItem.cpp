@@ -107,9 +107,9 @@ bool LibraryItem::TakesScopeOfFolder()
 MgErr LibraryItem::SetScope(Scope scope)
 {
     if (m_parent && m_parent->GetScope())
-        return kScopeOfFolderErr;
+        return kWrongStateErr;
     if (!scope && !InheritsFrom(LibraryFolder::kType))
-        return kNoScopeErr;
+        return kMissingValueErr;
     m_scope = scope;
     return kNoErr;
 }
@@ -151,18 +151,18 @@ QuadChar LibItemTypeFromGUID(const _GUID& guid, bool* isKnown)
         QuadChar type;
     };
     static constexpr Kind kKinds[] = {
-        {SoftwareFolderItemID, MakeQuadChar("LBFL")}, {KQItemID, MakeQuadChar("LBKQ")},          {HelpItemID, MakeQuadChar("LBHE")},
-        {HyperLinkItemID, MakeQuadChar("LBHL")},      {IOServerItemID, MakeQuadChar("LBNF")},    {LibraryDataItemID, MakeQuadChar("LBDI")},
-        {IIOFunctionBlockItemID, MakeQuadChar("LBFL")}, {VariableItemID, MakeQuadChar("LBVR")}, {gPropertyDefItemID, MakeQuadChar("CDef")},
+        {SoftwareFolderItemID, kFolderItem},   {KQItemID, kKQItem},             {HelpItemID, kHelpItem},
+        {HyperLinkItemID, kHyperlinkItem},     {IOServerItemID, kNonFileItem},  {LibraryDataItemID, kDataItem},
+        {IIOFunctionBlockItemID, kFolderItem}, {VariableItemID, kVariableItem}, {gPropertyDefItemID, kPropertyDefItem},
     };
     if (isKnown)
         *isKnown = true;
     if (IsLibraryKindGUID(guid))
-        return MakeQuadChar("LBLB");
+        return kSubLibraryItem;
     for (const Kind& kind : kKinds)
         if (guid == kind.guid)
             return kind.type;
     if (isKnown)
         *isKnown = false;
-    return MakeQuadChar("LBFI");
+    return kFileItem;
 }

@@ -39,7 +39,6 @@ public:
     // kNoScope: only folders, which then leave what they hold alone; others give it their own.
     enum Scope : int32_t { kNoScope = 0, kPublic = 1, kPrivate = 2, kProtected = 3, kCommunity = 4 };
     static constexpr QuadChar kType = MakeQuadChar("LBIT");
-    static constexpr MgErr kNoScopeErr = 1088, kScopeOfFolderErr = 1000;
 
     LibraryItem(JQLibrary* library, const _GUID& guid) : m_library(library), m_guid(guid) {}
     virtual ~LibraryItem() = default;
@@ -60,7 +59,7 @@ public:
     // Leaves its folder and ends. What has to be loaded to be let go is loaded first.
     virtual MgErr Delete(bool loadIfMissing);
 
-    // kScopeOfFolderErr: the folder decides. kNoScopeErr.
+    // kWrongStateErr: the folder decides. kMissingValueErr.
     [[nodiscard]] virtual MgErr SetScope(Scope scope);
     Scope GetScope(bool* inherited = nullptr) const;  // inherited: from the folder
     virtual void ResetScope();                        // takes that of its folder, else public unless it has one
@@ -89,7 +88,7 @@ private:
 // Entries that stand for nothing which the linker loads.
 class LibraryNonFileItem : public LibraryItem {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("LBNF");
+    static constexpr QuadChar kType = kNonFileItem;
 
     LibraryNonFileItem(JQLibrary* library, const std::string& name, const _GUID& guid) : LibraryItem(library, guid), m_name(name) {}
     QuadChar GetType() const override { return kType; }
@@ -108,8 +107,8 @@ public:
     QuadChar GetType() const override { return type; }
     bool InheritsFrom(QuadChar other) const override { return other == type || LibraryItem::InheritsFrom(other); }
 };
-using LibraryHelpItem = LibraryTextItem<MakeQuadChar("LBHE")>;
-using LibraryHyperlinkItem = LibraryTextItem<MakeQuadChar("LBHL")>;
+using LibraryHelpItem = LibraryTextItem<kHelpItem>;
+using LibraryHyperlinkItem = LibraryTextItem<kHyperlinkItem>;
 
 // The kind of item that a GUID in the library's file means; isKnown may be null. Any other GUID means a plain file.
 QuadChar LibItemTypeFromGUID(const _GUID& guid, bool* isKnown);

@@ -19,7 +19,6 @@
 #include "types/core/variants/DataVersion.h"
 #include <optional>
 
-constexpr QuadChar kLibraryType = JQLibrary::kType;
 
 NewClassLibraryProc gNewClassLibrary;
 
@@ -70,7 +69,7 @@ std::optional<MD5Digest> DigestFromHost(const LinkIdentity& identity)
 {
     const QuadChar type = PathRef::GetTypeFromExtension(identity.FileName());
     uint8_t digest[16];
-    if ((type != MakeQuadChar("LIBP") && type != MakeQuadChar("CLIB")) || !Component<IRTProtocol>::Get().GetDownloadedSignature(identity, digest))
+    if ((type != kPackedLibraryLinkObjType && type != kClassLinkObjType) || !Component<IRTProtocol>::Get().GetDownloadedSignature(identity, digest))
         return std::nullopt;
     return MD5Digest(digest);
 }
@@ -109,7 +108,7 @@ MgErr OpenDocumentFile(LinkIdentity* identity, LoadState* load, const LibraryLoa
 
 // -- Objects
 
-MgErr CheckVersion(uint32_t version, MgErr older) { return version == gJQAPIVersion ? kNoErr : version < gJQAPIVersion ? older : kNewerLibraryErr; }
+MgErr CheckVersion(uint32_t version, MgErr older) { return version == gJQAPIVersion ? kNoErr : version < gJQAPIVersion ? older : kNewerVersionErr; }
 
 bool IsPackedFile(const LinkIdentity& identity) { return IsJQLibpPath(*identity.GetRawPath()); }
 
@@ -206,8 +205,8 @@ LinkObj* Refuse(MgErr* err, const LinkIdentity& found, const LinkIdentity& wante
 
 LinkObj* FindLoaded(const LinkIdentity& identity)
 {
-    LinkObj* const byName = LinkObjFindByName(identity, kLibraryType);
-    return byName ? byName : LinkObjFindByNameEx(identity, kLibraryType);
+    LinkObj* const byName = LinkObjFindByName(identity, kLibraryLinkObjType);
+    return byName ? byName : LinkObjFindByNameEx(identity, kLibraryLinkObjType);
 }
 
 // The packed library that holds the identity comes first. True: that settled it.
@@ -230,7 +229,7 @@ bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
 LinkObj* Download(MgErr* err, const LinkIdentity& identity)
 {
     LinkObj* const object = Component<IRTProtocol>::Get().DownLoadableLinkObj_Download(err, identity);
-    if (object && object->InheritsFrom(kLibraryType))
+    if (object && object->InheritsFrom(kLibraryLinkObjType))
         return object;
     if (object)
         DBG_REPORT(kDWarn, "Did not download the correct type of LinkObj");
@@ -272,7 +271,7 @@ LinkObj* FindOrLoad(MgErr* err, const LinkIdentity& identity, LoadState* load, c
         return found;
     if (host.DownLoadableLinkObj_ShouldDownload(identity))
         return Download(err, identity);
-    if (LinkObj* const loaded = options.rec ? nullptr : LinkObjFindByNameEx(identity, kLibraryType))
+    if (LinkObj* const loaded = options.rec ? nullptr : LinkObjFindByNameEx(identity, kLibraryLinkObjType))
         return loaded->Identity() == identity || load->flags.Has(LoadStateFlags::kTopLevelNoQual) ? loaded : Refuse(err, loaded->Identity(), identity);
     return LoadFromFile(err, identity, load, options);
 }

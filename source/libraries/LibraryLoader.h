@@ -11,8 +11,6 @@ class LinkObj;
 class LoadState;
 class ReadLibLinkInfoRec;
 
-constexpr MgErr kOlderLibraryErr = 1452, kNewerLibraryErr = 1125, kOlderPackedLibraryErr = 1571;
-
 // What a caller may know or want beside the identity.
 struct LibraryLoadOptions {
     FileLocator* locator = nullptr;  // finds the file in its own way

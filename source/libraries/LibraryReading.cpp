@@ -182,7 +182,7 @@ LibraryItem* LibraryFolder::FindChild(QuadChar type, const std::string& name, bo
 
 static bool IsNonFileType(QuadChar type)
 {
-    return type == LibraryNonFileItem::kType || type == LibraryDataItem::kType || type == MakeQuadChar("LBHL") || type == MakeQuadChar("LBHE");
+    return type == LibraryNonFileItem::kType || type == LibraryDataItem::kType || type == kHyperlinkItem || type == kHelpItem;
 }
 
 std::unique_ptr<LibraryItem> LibraryFolder::NewNamedItem(const std::string& name, const _GUID& guid, QuadChar type, MgErr* err)
@@ -193,8 +193,8 @@ std::unique_ptr<LibraryItem> LibraryFolder::NewNamedItem(const std::string& name
         return nullptr;
     if (IsNonFileType(type))
         switch (library->PersistentGUIDToLibItemType(guid)) {
-        case MakeQuadChar("LBHE"): return std::make_unique<LibraryHelpItem>(library, name, guid);
-        case MakeQuadChar("LBHL"): return std::make_unique<LibraryHyperlinkItem>(library, name, guid);
+        case kHelpItem: return std::make_unique<LibraryHelpItem>(library, name, guid);
+        case kHyperlinkItem: return std::make_unique<LibraryHyperlinkItem>(library, name, guid);
         case LibraryNonFileItem::kType: return std::make_unique<LibraryNonFileItem>(library, name, guid);
         case LibraryDataItem::kType: return std::make_unique<LibraryDataItem>(library, name, guid);
         default:
@@ -237,11 +237,11 @@ MgErr LibraryFolder::FindOrAddNamedItem(bool reload, const _GUID& guid, const st
     return kNoErr;
 }
 
-static bool OnlyForClasses(QuadChar type) { return type == MakeQuadChar("CMem") || type == MakeQuadChar("CDef") || type == MakeQuadChar("CPrv"); }
+static bool OnlyForClasses(QuadChar type) { return type == kMemberItem || type == kPropertyDefItem || type == kPrivateDataItem; }
 
 static std::unique_ptr<LibraryDocItem> NewDocItem(JQLibrary* library, QuadChar type, const _GUID& guid, LibraryItem::Scope scope, MgErr* err)
 {
-    const bool isClass = library->InheritsFrom(MakeQuadChar("CLIB"));
+    const bool isClass = library->InheritsFrom(kClassLinkObjType);
     const bool fits = isClass ? type != LibraryKQItem::kType : !OnlyForClasses(type);
     if (!fits) {
         DBG_REPORT(kDWarn, (isClass ? "A UDClassLibrary cannot include this item type" : "Cannot create this item for anything other than a UDClassLibrary."));
@@ -329,7 +329,7 @@ private:
         if (facts.guid == FriendsListItemID)
             return ForEachChild(data, [&](IjqProjectDataItem* child) { return ReadFriend(child); });
         const QuadChar type = m_library->PersistentGUIDToLibItemType(facts.guid);
-        if (type == LibraryFolder::kType || type == PropertyFolder::kType || type == MakeQuadChar("CDef"))
+        if (type == LibraryFolder::kType || type == PropertyFolder::kType || type == kPropertyDefItem)
             return ReadFolder(folder, facts, data);
         LibraryItem* added = nullptr;
         if (IsNonFileType(type))
@@ -453,7 +453,7 @@ private:
             LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), m_library->Identity().GetContext(), isAbsolute ? &path : nullptr);
         m_friends.push_back(identity);
         const MgErr err = m_rec ? kNoErr : m_library->AddFriend(identity, isLibrary);
-        return err == JQLibrary::kItselfAsFriendErr || err == JQLibrary::kForeignFriendErr ? kCorruptErr : err;
+        return err == kItselfAsFriendErr || err == kForeignFriendErr ? kCorruptErr : err;
     }
 
     JQLibrary* const m_library;

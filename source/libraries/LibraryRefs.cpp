@@ -14,7 +14,6 @@
 #include "linker/saved/SaveInfo.h"
 #include "units/KQHealth.h"
 
-constexpr QuadChar kLibraryType = MakeQuadChar("LIBR");
 
 QualifiedName NameInLibrary(const QualifiedName& library, const std::string& fileName)
 {
@@ -116,10 +115,9 @@ int32_t LibToAbstractKQRef::LinkObjMatch(LinkObj* object, LoadState*) const
 
 MgErr LibToAbstractKQRef::PossiblyLoadRefeeIfReferComplete(LoadState* load)
 {
-    constexpr QuadChar kClassToUnitRef = MakeQuadChar("C2kq");
     if (!MayLoadNow())
         return kNoErr;
-    if (HasNoPlace(Identity()) || (Identity().IsInPackedLibrary() && !InheritsFrom(kClassToUnitRef)))
+    if (HasNoPlace(Identity()) || (Identity().IsInPackedLibrary() && !InheritsFrom(kAnyMemberRef)))
         (void)LoadRefee(load);  // a missing member is the refee's own trouble
     return kNoErr;
 }
@@ -182,7 +180,7 @@ MgErr LibToFriendRef::PatchCore(LinkObj* newRefee)
 
 int32_t ToContainerRef::LinkObjMatch(LinkObj* object, LoadState* load) const
 {
-    return object->InheritsFrom(kLibraryType) ? LinkRef::LinkObjMatch(object, load) : kNoMatch;
+    return object->InheritsFrom(kLibraryLinkObjType) ? LinkRef::LinkObjMatch(object, load) : kNoMatch;
 }
 
 MgErr ToContainerRef::PatchCore(LinkObj* newRefee)

@@ -46,10 +46,10 @@ private:
     LinkObj* m_refee = nullptr;
 };
 
-class LibToFileRef final : public LinkKind<LibraryLinkRef, MakeQuadChar("LBFL")> {
+class LibToFileRef final : public LinkKind<LibraryLinkRef, kLibraryToFileRef> {
 public:
     LibToFileRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
-    QuadChar GetRefeeType() const override { return MakeQuadChar("XFil"); }
+    QuadChar GetRefeeType() const override { return kFilePathLinkObjType; }
     bool PatchStatusBad() const override { return false; }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
 };
@@ -58,7 +58,7 @@ public:
 class LibToVariableRef final : public LinkKind<LibraryLinkRef, MakeQuadChar("LBVR")> {
 public:
     LibToVariableRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
-    QuadChar GetRefeeType() const override { return MakeQuadChar("VrLO"); }
+    QuadChar GetRefeeType() const override { return kVariableLinkObjType; }
     bool PatchStatusBad() const override { return false; }
     int32_t LinkObjMatch(LinkObj*, LoadState*) const override { return kNoMatch; }
 };
@@ -74,11 +74,11 @@ protected:
     using LibraryLinkRef::LibraryLinkRef;
 };
 
-class LibToAbstractKQRef : public LinkKind<LibToMemberRef, MakeQuadChar("LBAB")> {
+class LibToAbstractKQRef : public LinkKind<LibToMemberRef, kLibraryToKQRef> {
 public:
     LibToAbstractKQRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
-    QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const override { return MakeQuadChar("KQLB"); }
+    QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const override { return kOwningLibraryRef; }
     bool DoesBadRefeeCauseBadRefer() const override;  // a unit that is in this library indeed
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
@@ -100,7 +100,7 @@ public:
 class LibToSubLibRef final : public LinkKind<LibToMemberRef, MakeQuadChar("LBSB")> {
 public:
     LibToSubLibRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
-    QuadChar GetRefeeType() const override { return MakeQuadChar("LIBR"); }
+    QuadChar GetRefeeType() const override { return kLibraryLinkObjType; }
     bool ConsentsToPurgeRefee() const override { return MembersMayLeaveMemory(); }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
@@ -126,7 +126,7 @@ protected:
 class LibToFriendLibRef final : public LinkKind<LibToFriendRef, MakeQuadChar("LFrL")> {
 public:
     LibToFriendLibRef(const LinkIdentity& friendIdentity, LinkObj* library) : LinkKind(friendIdentity, library) {}
-    QuadChar GetRefeeType() const override { return MakeQuadChar("LIBR"); }
+    QuadChar GetRefeeType() const override { return kLibraryLinkObjType; }
 };
 
 class LibToFriendKQRef final : public LinkKind<LibToFriendRef, MakeQuadChar("LFrV")> {
@@ -139,7 +139,7 @@ public:
 
 class ToContainerRef : public LinkRef {
 public:
-    QuadChar GetRefeeType() const override { return MakeQuadChar("LIBR"); }
+    QuadChar GetRefeeType() const override { return kLibraryLinkObjType; }
     LinkObj* GetRefee() const override { return m_refee; }
     bool IsDependencyForDownload() const override { return true; }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
@@ -153,7 +153,7 @@ private:
     LinkObj* m_refee = nullptr;
 };
 
-class KQToLibRef final : public LinkKind<ToContainerRef, MakeQuadChar("KQLB")> {
+class KQToLibRef final : public LinkKind<ToContainerRef, kOwningLibraryRef> {
 public:
     KQToLibRef(const LinkIdentity& library, KQLinkObj* unit) : LinkKind(library, unit), m_unit(unit) {}
     QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const override { return LibToAbstractKQRef::kType; }

@@ -7,8 +7,6 @@
 class LinkIdentity;
 class IjqProjectDataItem;
 
-constexpr MgErr kSignatureErr = 89;
-
 // 32 hexadecimal digits. kSignatureErr: they aren't, and the digest stays.
 [[nodiscard]] MgErr MD5DigestFromText(MD5Digest* digest, const char* text, uint32_t length);
 bool IsLockWord(const std::string& text);  // "locked", or the beginning of it, even an empty one

@@ -5,7 +5,7 @@
 
 class JQPackedLibrary final : public JQLibrary {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("LIBP");
+    static constexpr QuadChar kType = kPackedLibraryLinkObjType;
 
     using JQLibrary::JQLibrary;
     [[nodiscard]] MgErr OpenFile();  // as PackedLibraryFile::Open

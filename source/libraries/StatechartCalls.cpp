@@ -1,5 +1,5 @@
 #include "libraries/StatechartCalls.h"
 
 #define STATECHART_CALL(name) \
-    MgErr name(...) { return kNoStatechartEditorErr; }
+    MgErr name(...) { return kNotInThisSystemErr; }
 STATECHART_CALLS(STATECHART_CALL)

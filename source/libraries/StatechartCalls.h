@@ -2,8 +2,6 @@
 #pragma once
 #include "core/MgErr.h"
 
-constexpr MgErr kNoStatechartEditorErr = 1043;
-
 #define STATECHART_CALLS(X) \
     X(SCLaunchTransConfigDlg) X(SCCanLaunchConfigDialog) X(SCBypassConfigDialogLock) X(SCRestoreConfigDialogLock) \
     X(SCRegisterDialogForNode) X(SCUnregisterDialogForNode) X(SCHasConfigDialog) X(SCGetConfigHilightColor) \

@@ -4,7 +4,7 @@
 #include "libraries/LibraryDocItems.h"
 #include "libraries/JQLibrary.h"
 
-inline constexpr QuadChar kStatechartLibraryType = MakeQuadChar("JQSC"), kStatechartItemType = MakeQuadChar("SKQI");
+inline constexpr QuadChar kStatechartItemType = MakeQuadChar("SKQI");
 
 class JQStatechartToKQRef final : public LinkKind<LibToAbstractKQRef, MakeQuadChar("S2KQ")> {
 public:

@@ -22,7 +22,6 @@
 #include "units/instances/InstanceNames.h"
 #include <algorithm>
 
-constexpr QuadChar kLibraryType = MakeQuadChar("LIBR");
 constexpr int32_t kWithFileName = 1;  // of LinkIdentity::SetPath
 
 FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileType, LoadState* load)
@@ -31,7 +30,7 @@ FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileType, LoadSt
     if (!IsAmalgamationPieceIdentity(identity))
         return;
     LinkIdentity whole = ComputeAmalgamatorIdentity(identity);
-    if (const LinkObj* const loaded = LinkObjFindByName(whole, kLibraryType))
+    if (const LinkObj* const loaded = LinkObjFindByName(whole, kLibraryLinkObjType))
         whole = loaded->Identity();
     m_amalgamation = std::make_unique<XMLFileLocator>(whole, PathRef::GetTypeFromExtension(whole.FileName()), load);
 }
@@ -50,9 +49,9 @@ MgErr FileLocator::FollowAmalgamation(const PathRef& path)
 MgErr FileLocator::LookForAmalgamation()
 {
     const LinkIdentity& whole = m_amalgamation->m_original;
-    if (const LinkObj* const loaded = LinkObjFindByName(whole, kLibraryType); loaded && loaded->GetPath())
+    if (const LinkObj* const loaded = LinkObjFindByName(whole, kLibraryLinkObjType); loaded && loaded->GetPath())
         return FollowAmalgamation(*loaded->GetPath());
-    if (LinkObjFindByNameEx(whole, kLibraryType)) {  // another one of that name keeps it from being loaded
+    if (LinkObjFindByNameEx(whole, kLibraryLinkObjType)) {  // another one of that name keeps it from being loaded
         m_amalgamationDone = true;
         return kNotFoundErr;
     }
@@ -207,7 +206,7 @@ MgErr FileLocator::SearchOwner()
     if (owner.GetNumParts() < 2)
         return kNotFoundErr;
     owner.RemovePart(owner.GetNumParts() - 1);
-    LinkObj* const library = LinkObjFindByName(owner, m_original.GetContext(), kLibraryType);
+    LinkObj* const library = LinkObjFindByName(owner, m_original.GetContext(), kLibraryLinkObjType);
     if (!library || !library->GetPath())
         return kNotFoundErr;
     if (!library->IsJQLibp() && !library->Identity().IsInPackedLibrary())

@@ -147,7 +147,7 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
 
 static bool IsKQRefType(QuadChar type)
 {
-    return type == kAnyKQLinkObjType || type == kControlKQLinkObjType || type == kKQLinkObjType || type == MakeQuadChar("POLY");
+    return type == kAnyKQLinkObjType || type == kControlKQLinkObjType || type == kKQLinkObjType || type == kPolyKQLinkObjType;
 }
 
 static LinkObj* Download(MgErr* err, const LinkIdentity& identity)

@@ -94,7 +94,7 @@ MgErr KQRF::Open(const FilePlace& place)
     int32_t refnum = 0;
     MgErr err = place.Open(&refnum);
     if (err && place.exists == kFileThere && !place.container)
-        return kNoUnitFileErr;
+        return kWrongFileKindErr;
     if (!err && HasArchiveMarker(refnum, true))
         err = kResourceNotFoundErr;  // it holds units, and is none
     if (!err)

@@ -7,8 +7,6 @@
 
 struct FilePlace;
 
-constexpr MgErr kNoUnitFileErr = 1059;
-
 class KQRF {
 public:
     KQRF() = default;
@@ -20,7 +18,7 @@ public:
     // Takes over an open file, and gives the refnum to read from. Version 0: the file is asked. An error leaves the
     // file to the caller. The output may be null.
     [[nodiscard]] MgErr Attach(int32_t* refnum, uint32_t version, uint32_t* versionOut);
-    // kArgErr: there are files already. kNoUnitFileErr: there is a file, but none that holds a unit.
+    // kArgErr: there are files already. kWrongFileKindErr: there is a file, but none that holds a unit.
     [[nodiscard]] MgErr Open(const FilePlace& place);
     MgErr OpenConglomerate();
     MgErr CloseConglomerate();

@@ -2,13 +2,12 @@
 #include "core/DebugStream.h"
 
 // Codes of the system for a load that it has nothing to say about.
-constexpr MgErr kUnitCannotLoadErr = 1124, kUnitTooNewErr = 1125, kUnitTooOldErr = 1126, kContextEndsErr = 1512;
 
 static MgErr SystemErrorFor(int32_t load)
 {
     switch (load) {
-    case kLoadTooOld: return kUnitTooOldErr;
-    case kLoadTooNew: return kUnitTooNewErr;
+    case kLoadTooOld: return kOlderVersionErr;
+    case kLoadTooNew: return kNewerVersionErr;
     case kFailureErr: return kContextEndsErr;
     case kLoadFailed: return kMemErr;
     default: return kUnitCannotLoadErr;

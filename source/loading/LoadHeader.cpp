@@ -93,10 +93,9 @@ static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, UHandle
         if (const MgErr err = source->GetHandle(kKQObjectHeaderResource, resID, header))
             return LoadFailure(err, kLoadNoUnit);
     } else if (source->GetHandle(kKQHeaderResource, resID, header)) {
-        constexpr MgErr kOnlyCompiledErr = 1059, kTooOldErr = 1126;
         int32_t exists = 0;
         const bool onlyCompiled = !source->Exists(kKQObjectHeaderResource, resID, &exists) && exists;
-        return onlyCompiled ? LoadFailure(kOnlyCompiledErr, kLoadHeaderOnly) : LoadFailure(kTooOldErr, kLoadTooOld);
+        return onlyCompiled ? LoadFailure(kWrongFileKindErr, kLoadHeaderOnly) : LoadFailure(kOlderVersionErr, kLoadTooOld);
     }
     return DSGetHandleSize(*header) < int32_t(KQHeader::kSize) ? LoadFailure(kCorruptErr, kLoadNoUnit) : LoadError::kSuccess;
 }

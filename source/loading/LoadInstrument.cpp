@@ -392,7 +392,7 @@ static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load
     if (file.Depth() < 1)
         return LoadFailure(kNotFoundErr, kLoadNoPackedLibrary);
     const LinkIdentity packed = LinkIdentity::LinkIdentityFromPath(&file, identity.GetContext());
-    if (LinkObj* const library = LinkObjFindByName(packed, MakeQuadChar("LIBR"))) {
+    if (LinkObj* const library = LinkObjFindByName(packed, kLibraryLinkObjType)) {
         if (PackedLibraryFile* const contents = library->GetPackedFile())
             load->typeListOverride = contents->ExportedTypes();
         return LoadError::kSuccess;

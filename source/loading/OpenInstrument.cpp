@@ -128,7 +128,7 @@ MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unitOut, LoadSt
     }
     if (context && context->StateFlags() & (kContextCloseBegun | kContextMarked)) {
         DBG_REPORT(kDPrintf, context << " is being deleted. Can not load any KQs into this JQContext");
-        return kContextBeingDeletedErr;
+        return kNoFurtherLoadsErr;
     }
     const MgErr err = CodeOf([&] {
         const LinkIdentity identity = IdentityOf(path, context);

@@ -2,10 +2,8 @@
 #pragma once
 #include "linker/graph/LoadState.h"
 
-constexpr MgErr kContextBeingDeletedErr = 1532;
-
 // A path that is not absolute only names a unit that is loaded. The unit output may be null. kArgErr: no path.
-// kContextBeingDeletedErr. Else the error of the load; a unit that cannot run is opened all the same, and the load in
+// kNoFurtherLoadsErr. Else the error of the load; a unit that cannot run is opened all the same, and the load in
 // force, if there is one, has the reason among its problems.
 [[nodiscard]] MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unit, LoadStateFlags flags);
 

@@ -28,5 +28,5 @@ MgErr XMLFileLocator::ReadContents(UHandle* contents)
 {
     *contents = m_buffer.Detach();
     const File file = *contents ? nullptr : m_file.Detach();
-    return *contents ? MgErr(kNoErr) : file ? ReadFileIntoHandle(file, contents, false) : MgErr(kNotFoundErr);
+    return *contents ? kNoErr : file ? ReadFileIntoHandle(file, contents, false) : kNotFoundErr;
 }

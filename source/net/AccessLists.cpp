@@ -242,7 +242,7 @@ static MgErr BuildListOfSetting(int32_t number, UHandle* list)
 {
     const std::lock_guard hold(gAccessPatternsLock);
     const AccessSetting* const setting = GetAccessSetting(number);
-    return setting ? BuildAccessList(list, setting->rules) : MgErr(kArgErr);
+    return setting ? BuildAccessList(list, setting->rules) : kArgErr;
 }
 
 static bool SettingAllows(int32_t number, uint32_t ip, AccessCheck check)
@@ -253,7 +253,6 @@ static bool SettingAllows(int32_t number, uint32_t ip, AccessCheck check)
 
 constexpr int32_t kHostsSetting = 233;
 MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(kHostsSetting, list); }
-bool HostMayConnect(uint32_t ip) { return SettingAllows(kHostsSetting, ip, TcpAccessCheck); }
 bool PanelClientMayWatch(uint32_t ip) { return SettingAllows(209, ip, TcpAccessCheck); }
 bool PanelClientMayControl(uint32_t ip) { return SettingAllows(209, ip, TcpAccessHasCRight); }
 

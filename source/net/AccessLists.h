@@ -63,7 +63,6 @@ const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr
 // Whoever replaces the patterns of a setting holds it: those that ask below may be on any thread.
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
 [[nodiscard]] MgErr BuildHostAccessList(UHandle* list);  // of the setting for development hosts
-bool HostMayConnect(uint32_t ip);         // by that setting
 bool PanelClientMayWatch(uint32_t ip);    // by that of the web server
 bool PanelClientMayControl(uint32_t ip);  // the same
 extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes

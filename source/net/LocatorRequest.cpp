@@ -180,7 +180,7 @@ void SendRequestStateMachine::Read()
 
 bool SendRequestStateMachine::Keep(int32_t count)
 {
-    MgErr err = m_reply.size() + count > kMaxReply ? MgErr(kBadLocatorReplyErr) : kNoErr;
+    MgErr err = m_reply.size() + count > kMaxReply ? kBadLocatorReplyErr : kNoErr;
     try {
         m_reply.append(m_buffer, err ? 0 : count);
     } catch (const std::bad_alloc&) {

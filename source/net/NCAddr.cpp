@@ -142,5 +142,5 @@ MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly)
 
 MgErr NCAddrToStr(const NCAddr* addr, PStr text, int32_t numericOnly)
 {
-    return addr->kind == kIPAddr ? NCIPToStr2(addr->ip, text, numericOnly) : MgErr(kArgErr);
+    return addr->kind == kIPAddr ? NCIPToStr2(addr->ip, text, numericOnly) : kArgErr;
 }

@@ -49,7 +49,7 @@ MgErr NCInit()
 {
     ThMutexHolder lock(gNCRights);
     if (!gNCInited)
-        gNCInited = gNCRights ? SetUp() : MgErr(kMemErr);
+        gNCInited = gNCRights ? SetUp() : kMemErr;
     return *gNCInited;
 }
 

@@ -152,7 +152,7 @@ static MgErr ResultOfConnect(const JQSocket& socket)
 static void ContinueConnect(NConnInfo& conn)
 {
     const bool isReady = std::exchange(conn.canWrite, false);
-    MgErr err = isReady ? ResultOfConnect(*conn.sock) : IsOver(conn.write) ? MgErr(kNetTimeoutErr) : MgErr(kInProgressErr);
+    MgErr err = isReady ? ResultOfConnect(*conn.sock) : IsOver(conn.write) ? kNetTimeoutErr : kInProgressErr;
     if (!err || err == kInProgressErr)
         err = conn.sock->FinishConnect(err);
     if (err == kInProgressErr && isReady && Watch(conn, conn.write))

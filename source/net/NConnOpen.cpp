@@ -8,7 +8,7 @@ static SocketAddress AddressOf(const NCAddr& addr) { return {addr.ip, addr.port}
 static MgErr LastErr(const NConnInfo& conn)
 {
     const MgErr err = SockToMgErr(conn.sock->GetSockError());
-    return err ? err : MgErr(kFailureErr);
+    return err ? err : kFailureErr;
 }
 
 static MgErr Bind(const NConnInfo& conn, const SocketAddress& address)
@@ -97,7 +97,7 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
         return std::exchange(conn->acceptErr, kNoErr);
     if (!timeoutMs) {
         const MgErr err = WatchForClients(*conn);
-        return err ? err : MgErr(kNetTimeoutErr);
+        return err ? err : kNetTimeoutErr;
     }
     return WaitFor(*conn, conn->read, NewOperation(*conn, callback, refcon, timeoutMs));
 }
@@ -165,7 +165,7 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, const uint32_t*
     if (!systemError && (group || ttl))
         systemError = conn.sock->SetMulticast(group ? *group : 0, local.ip, group, ttl);
     const MgErr err = SockToMgErr(systemError);
-    return err == kInProgressErr ? MgErr(kFailureErr) : err;
+    return err == kInProgressErr ? kFailureErr : err;
 }
 
 MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* cookie, int32_t monitorThread)
@@ -186,10 +186,10 @@ MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint1
 static MgErr CheckSend(const NConnInfo& conn, uint32_t ip)
 {
     if (!conn.receivesMulticast && !conn.sendsMulticast)
-        return IsGroup(ip) ? MgErr(kMulticastOnPlainErr) : kNoErr;
+        return IsGroup(ip) ? kMulticastOnPlainErr : kNoErr;
     if (!conn.sendsMulticast)
         return kReceiveOnlyErr;
-    return IsGroup(ip) ? kNoErr : MgErr(kPlainOnMulticastErr);
+    return IsGroup(ip) ? kNoErr : kPlainOnMulticastErr;
 }
 
 MgErr NCWriteTo(uint32_t cookie, const void* buf, int32_t count, int32_t timeoutMs, NCCallback, uint32_t, const NCAddr* to)
@@ -248,7 +248,7 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
     block.datagram = {wanted, 0, buf};
     const MgErr err = ReceiveDatagram(*conn, block);
     if (err == kInProgressErr)
-        return timeoutMs ? WaitFor(*conn, conn->read, std::move(operation)) : MgErr(kNetTimeoutErr);
+        return timeoutMs ? WaitFor(*conn, conn->read, std::move(operation)) : kNetTimeoutErr;
     if (!err) {
         *count = block.event.peer.actCount;
         *from = block.event.peer.addr;

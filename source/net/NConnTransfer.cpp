@@ -182,7 +182,7 @@ static MgErr TakeTurn(uint32_t cookie, const Request& request, int32_t wanted, b
     if (err == kInProgressErr && request.timeoutMs)
         return WaitFor(*conn, place, std::move(operation));
     if (err == kInProgressErr && !block.isCutShort)
-        err = isWrite ? MgErr(kNetTimeoutErr) : GiveUpReading(*conn, block);
+        err = isWrite ? kNetTimeoutErr : GiveUpReading(*conn, block);
     *request.count = block.event.transfer.actCount;
     return err;
 }

@@ -32,7 +32,7 @@ static constexpr ErrorOfSocket kErrors[] = {
 MgErr SockToMgErr(int32_t systemError)
 {
     const auto found = std::ranges::find(kErrors, systemError, &ErrorOfSocket::systemError);
-    const MgErr err = found == std::end(kErrors) ? MgErr(kFailureErr) : found->err;
+    const MgErr err = found == std::end(kErrors) ? kFailureErr : found->err;
     if (gNCCallbackDebugging && err && err != kInProgressErr)
         DBG_REPORT(kDPrintf, "SockToMgErr: sErr=" << systemError << ": " << strerror(systemError));
     if (found == std::end(kErrors))

@@ -9,7 +9,7 @@ static constexpr uint32_t kLength = sizeof(uint32_t);
 
 MgErr SetPacketSize(UHandle packet, uint32_t size, uint32_t* out)
 {
-    const MgErr err = DSGetHandleSize(packet) >= size ? MgErr(kNoErr) : DSSetHandleSize(packet, size);
+    const MgErr err = DSGetHandleSize(packet) >= size ? kNoErr : DSSetHandleSize(packet, size);
     *out = err ? 0 : size;
     return err;
 }

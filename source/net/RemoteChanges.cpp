@@ -84,5 +84,5 @@ MgErr ReceivedChanges::TakeMethod()
         return kArgErr;
     if (object)
         object->Commit(*async, m_channel.GetSelfRef());
-    return async ? MgErr(kNoErr) : kArgErr;
+    return async ? kNoErr : kArgErr;
 }

@@ -299,7 +299,7 @@ MgErr ServLocRememberRegisteredServiceName(const char* name)
     });
 }
 
-MgErr ServLocForgetRegisteredServiceName(const char* name) { return name ? gManageSLRegisteredJQServices.Forget(name) : MgErr(kArgErr); }
+MgErr ServLocForgetRegisteredServiceName(const char* name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
 
 namespace {
 struct ServLocInterfaceService : BasicService {

@@ -8,12 +8,6 @@
 #include <string>
 #include <string_view>
 
-enum : MgErr {
-    kBadLocatorReplyErr = 1509,
-    kLocatorRefusedErr = 1510,
-    kNoServicePortErr = 1511,  // nobody of that name is known
-};
-
 struct LocatorDone {
     void (*proc)(MgErr err, void* data);
     void* data;

@@ -134,7 +134,7 @@ MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, cons
     record->conn = conn;
     record->address = address;
     uint32_t host;
-    const MgErr err = LHStrLen(service) ? HostOf(address, &host) : MgErr(kArgErr);
+    const MgErr err = LHStrLen(service) ? HostOf(address, &host) : kArgErr;
     if (err) {
         record->wait.conn = 0;
         return Finish(&record->wait, err);
@@ -170,7 +170,7 @@ MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* re
 {
     if (size <= 0 || uint32_t(mode) > kReadSome) {  // the modes beyond are for the engine itself
         DSDisposeHandle(std::exchange(*record->text, nullptr));
-        return Finish(&record->wait, size ? MgErr(kArgErr) : kNoErr);
+        return Finish(&record->wait, size ? kArgErr : kNoErr);
     }
     if (size > INT32_MAX - 4)
         return Finish(&record->wait, kMemErr);
@@ -359,7 +359,7 @@ MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t t
 {
     NCAddr from{};
     int32_t count = size;
-    MgErr err = size < 0 || size > INT32_MAX - 4 ? MgErr(kArgErr) : SetLength(record->text, size);
+    MgErr err = size < 0 || size > INT32_MAX - 4 ? kArgErr : SetLength(record->text, size);
     if (!err) {
         record->err = kInProgressErr;
         err = NCReadFrom(conn, (**record->text)->str, &count, timeoutMs, HasReceived, uint32_t(record), &from);

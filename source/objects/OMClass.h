@@ -14,11 +14,6 @@
 class OMClass;
 class OMRCGenTypeProps;
 
-enum OMErr : MgErr {
-    kNoOMClassMgrErr = 1112,  // no manager serves the OM id
-    kNoOMClassErr = 1113,     // nobody knows its class
-};
-
 // Guards the lists of classes, of their parents and of their events. Asked for while gRefObjMutex is held, never the other
 // way round.
 ThMutex GetOMClassesMutex();

@@ -6,9 +6,8 @@ OMLinkerInterface* GetOMLinkerInterface() { return GetModularizationInterface<OM
 
 static MgErr Refuse(const char* operation)
 {
-    constexpr MgErr kNotInThisSystem = 1043;
     DBG_REPORT(kDWarn, operation << " : This function should never be called in this version of Quormex.");
-    return kNotInThisSystem;
+    return kNotInThisSystemErr;
 }
 
 MgErr OMLinkerInterface::OMLinkerRemoveLinkRef(OMLinkerMgr*, BasicObject*, const TDROMId&) { return Refuse("OMLinkerRemoveLinkRef"); }

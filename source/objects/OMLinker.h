@@ -14,7 +14,7 @@ class OMJQObjLinkerMgr final : public OMLinkerMgr {};  // of application objects
 class OMLinkerInterface {
 public:
     OMLinkerMgr* CreateOMJQObjLinkerMgr() { return new OMJQObjLinkerMgr; }  // the caller releases it
-    // Always 1043.
+    // Always kNotInThisSystemErr.
     MgErr OMLinkerRemoveLinkRef(OMLinkerMgr*, BasicObject*, const TDROMId&);
     MgErr OMLinkerAddLinkRef(OMLinkerMgr*, ObjectHeap*, BasicObject*);
     MgErr OMLinkerLinkRefNeedsUpdate(OMLinkerMgr*, BasicObject*);

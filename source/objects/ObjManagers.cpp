@@ -237,7 +237,7 @@ MgErr OMFlushPendingEvents(uint32_t session, int16_t kind, LStrHandle kindName, 
         if (const MgErr err = IdOfSession(session, kind, kindName, className, &id))
             return err;
         RefObject* const refnum = GMFindObjectOfSession(session, StdStringFromLStr(kindName));
-        return refnum ? Component<IObjMgrImports>::Get().FlushPendingUDRefnumEvents(refnum) : MgErr(kNoErr);
+        return refnum ? Component<IObjMgrImports>::Get().FlushPendingUDRefnumEvents(refnum) : kNoErr;
     });
 }
 

@@ -17,8 +17,6 @@ ThMutex gRefObjMutex;
 static std::vector<RefObject*> gRefList, gVRefList;
 static std::unordered_set<const RefObject*> gListedRefObjs;  // of both
 
-static constexpr MgErr kNoRefnumErr = 1055;
-
 static void ReadTableSize(const char* setting, int32_t* log2)
 {
     int32_t value = *log2;
@@ -304,7 +302,7 @@ MgErr NewUniquifiedRefObj(RefObject** object)
     }
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(*object, false))
-        return kNoRefnumErr;
+        return kBadObjRefErr;
     return CodeOf([&]() -> MgErr {
         std::unique_ptr<RefObject> copy = CopyAsClosed(**object);
         RefObject* listed = nullptr;

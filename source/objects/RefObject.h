@@ -113,7 +113,7 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
 [[nodiscard]] MgErr FindOrAddRefObj(RefObject* object, RefObject** found, bool lock);
 int32_t RefObjCompare(const RefObject& a, const RefObject& b);  // 0: one and the same. Takes no lock
 
-// Variables whose name is open several times: each gets an object with a number of its own. kFailureErr; 1055: null
+// Variables whose name is open several times: each gets an object with a number of its own. kFailureErr; kBadObjRefErr: null
 [[nodiscard]] MgErr NewUniquifiedRefObj(RefObject** object);
 // Closed: its number becomes the one of closed objects, or the object goes.
 void ReleaseUniquifiedRefObj(RefObject* object, bool lock, bool remove);

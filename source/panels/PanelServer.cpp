@@ -16,9 +16,9 @@ RDProtocolGlobals* StateOf(const JQContext* context) { return context->RemoteDeb
 
 class PanelServer final : public IPanelServer {
     // This engine shows nobody's panels.
-    MgErr ConnectionStatus(bool servers, UHandle* records) override { return servers ? FPGetConnectionStatus(records) : MgErr(kNoErr); }
+    MgErr ConnectionStatus(bool servers, UHandle* records) override { return servers ? FPGetConnectionStatus(records) : kNoErr; }
     MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) override { return KQConnectionStatus(unit, records, active); }
-    MgErr NetLoad(bool servers, uint32_t since, UHandle* records) override { return servers ? FPGetNetLoadData(since, records) : MgErr(kNoErr); }
+    MgErr NetLoad(bool servers, uint32_t since, UHandle* records) override { return servers ? FPGetNetLoadData(since, records) : kNoErr; }
 
     MgErr EndPanelOf(Gexon* unit, const std::string& host, uint16_t port) override
     {
@@ -42,7 +42,7 @@ class PanelServer final : public IPanelServer {
         RDProtocolGlobals* const state = StateOf(context);
         if (!state)
             return kNotSupportedErr;
-        return on ? state->TurnOn() : (state->TurnOff(), MgErr(kNoErr));
+        return on ? state->TurnOn() : (state->TurnOff(), kNoErr);
     }
     std::string DebuggerText(const JQContext* context) override { return StateOf(context) ? StateOf(context)->ServiceName() : std::string(); }
 

@@ -77,7 +77,7 @@ private:
         if (!async)
             return kFailureErr;
         if (async->Stage() != ProxyCallerAsyncRef::kIdle || !async->BeginCall())
-            return kKQWrongStateErr;  // a call that is in progress, here or on another thread, keeps its inputs
+            return kWrongStateErr;  // a call that is in progress, here or on another thread, keeps its inputs
         err = CallRecord(header, m_pane).Fill(m_params);
         async->EndCall();
         if (err)

@@ -9,7 +9,7 @@ static constinit CookieJar<ConnInfo*> gConnections;
 // A connection is held from its look-up on: it can't end in between.
 static constinit Lock<"gConnectionsLock"> gConnectionsLock;
 
-MgErr InitConnections() { return gConnections.IsValid() ? MgErr(kNoErr) : gConnections.Create(); }
+MgErr InitConnections() { return gConnections.IsValid() ? kNoErr : gConnections.Create(); }
 
 void DisposeConnections()
 {

@@ -33,8 +33,11 @@ private:
         if (Error())
             return;
         const auto kind = HaveOwnFlags(HasOwnFlags(), m_classId) ? ParamVector::kPropertiesWithOwnFlags : ParamVector::kProperties;
-        ReadVector(reader, kind, -1, [&](const JQObjParamRec& entry, int32_t) -> const TDR& {
-            return FindProperty(m_classId, NumberOf(entry)).TypeFor(entry.flags & kParamIsRead);
+        ReadVector(reader, kind, -1, [&](const JQObjParamRec& entry, int32_t i) -> const TDR& {
+            const PropertyFacts property = FindProperty(m_classId, entry);
+            m_flags.resize(size_t(i) + 1);
+            m_flags.back() = FlagsOf(property, entry);
+            return entry.flags & kParamHasPath ? GNullTD() : property.TypeFor(entry.flags & kParamIsRead);
         });
         if (!Error() && GetPeerVersion() > kLastWithoutOptions)
             m_options = PropMethOptions(reader.ReadLong() & ~uint32_t(PropMethOptions::kLocalCaller));
@@ -42,56 +45,53 @@ private:
 
     bool CanExecuteImmediatelySelf() const override
     {
-        const auto disturbs = [&](const JQObjParamRec& entry) {
-            return !(entry.flags & kParamIsRead) && GetEntryPropFlags(m_classId, entry) & kNeedsRootLevel;
-        };
+        const auto disturbs = [&](const JQObjParamRec& entry) { return !(entry.flags & kParamIsRead) && Has(entry, kNeedsRootLevel); };
         return IsAtRootLevel() || std::none_of(m_vector.Entries(), m_vector.Entries() + m_vector.Count(), disturbs);
     }
 
     MgErr PerformRequest() override
     {
         TSrvrLog(kLogServer, TSMessageName(kPropertyMessages[int32_t(To())]), "nAttrs=%ld", long(m_vector.Count()));
-        PropAsyncRefBase* async = nullptr;
-        const MgErr err = ReadAndWrite(&async);
-        return err == kDoneLaterErr ? AnswerLater(async) : err;
+        const MgErr err = ReadAndWrite();
+        return err == kInProgressErr ? AnswerLater(m_outcome.async) : err;
     }
 
-    MgErr ReadAndWrite(PropAsyncRefBase** async)
+    MgErr ReadAndWrite()
     {
-        const auto count = uint32_t(m_vector.Count());
-        JQObjParamRec* const entries = m_vector.Entries();
         switch (To()) {
-        case Addressee::kApp:
-            return JQAppRefAttrVector(Ref(), Context(), count, entries, m_options, &m_entryError, &m_failingIndex, m_errorText, async);
-        case Addressee::kUnit:
-            return KQRefAttrVector(Ref(), Context(), count, entries, m_options, &m_entryError, &m_failingIndex, m_errorText, async, nullptr);
+        case Addressee::kApp: return JQAppRefAttrVector(Ref(), Properties(), m_options, &m_outcome);
+        case Addressee::kUnit: return KQRefAttrVector(Ref(), Properties(), m_options, &m_outcome);
         case Addressee::kProject: return kArgErr;
-        case Addressee::kTarget: return AskTarget(async);
-        default:
-            return JQObjRefAttrVector(Ref(), Context(), m_classId, count, entries, m_options, &m_entryError, &m_failingIndex, m_errorText, async,
-                                      nullptr);
+        case Addressee::kTarget: return AskTarget();
+        default: return JQObjRefAttrVector(Ref(), m_classId, Properties(), m_options, &m_outcome);
         }
     }
 
-    MgErr AskTarget(PropAsyncRefBase** async)
+    MgErr AskTarget()
     {
         KQRefAttrPB block;
         block.classId = m_classId;
         block.ref = Ref();
         block.count = uint32_t(m_vector.Count());
         block.properties = m_vector.Entries();
-        const MgErr err = JQTargetRefAttrVectorEntry(&block, m_options, m_errorText, async);
-        m_entryError = block.entryError;
-        m_failingIndex = block.failingIndex;
+        const MgErr err = JQTargetRefAttrVectorEntry(&block, m_options, m_outcome.errorText, &m_outcome.async);
+        m_outcome.error = block.entryError;
+        m_outcome.failingIndex = block.failingIndex;
         return err;
     }
 
-    bool HandsOutRefs(const JQObjParamRec& entry) const override { return GetEntryPropFlags(m_classId, entry) & kHandsOutRefs; }
+    PropertyVector Properties() { return {m_vector.Entries(), size_t(m_vector.Count())}; }
+    bool Has(const JQObjParamRec& entry, uint32_t flag) const
+    {
+        const auto i = size_t(&entry - m_vector.Entries());
+        return i < m_flags.size() && m_flags[i] & flag;
+    }
+    bool HandsOutRefs(const JQObjParamRec& entry) const override { return Has(entry, kHandsOutRefs); }
 
     MgErr ReturnRequest() override
     {
         TCPServerParamPacket packet;
-        const ParamVector::Outcome outcome{m_failingIndex, m_entryError, m_errorText};
+        const ParamVector::Outcome outcome{m_outcome.failingIndex, m_outcome.error, m_outcome.errorText};
         const MgErr err = packet.SetNParams(uint32_t(m_vector.Count()));
         return err ? err : Respond(packet, [&](const ServerConnection& connection) {
             m_vector.Put(packet, connection.PeerVersion(), &outcome, HasOwnFlags());
@@ -99,6 +99,7 @@ private:
     }
 
     PropMethOptions m_options;
+    std::vector<uint64_t> m_flags;  // of the properties that have a value, by their place
 };
 
 class ServerMethRequest final : public ServerParamVectorRequest {
@@ -147,7 +148,7 @@ private:
         TSrvrLog(kLogServer, TSMessageName(kMethodMessages[int32_t(To())]), "ref=0x%08lx; meth=%d", static_cast<unsigned long>(Ref()), m_method);
         MethAsyncRef* async = nullptr;
         const MgErr err = Call(&async);
-        return err == kDoneLaterErr ? AnswerLater(async) : err;
+        return err == kInProgressErr ? AnswerLater(async) : err;
     }
 
     MgErr Call(MethAsyncRef** async)
@@ -157,8 +158,8 @@ private:
         JQObjParamRec* const parameters = m_vector.Entries();
         switch (To()) {
         case Addressee::kApp:
-            return JQAppRefDoMethod(Ref(), Context(), m_method, count, parameters, none, m_errorText, async, ResolveConnection().get());
-        case Addressee::kUnit: return KQRefDoMethod(Ref(), Context(), m_method, count, parameters, none, m_errorText, async, nullptr);
+            return JQAppRefDoMethod(Ref(), Context(), m_method, count, parameters, none, m_outcome.errorText, async, ResolveConnection().get());
+        case Addressee::kUnit: return KQRefDoMethod(Ref(), Context(), m_method, count, parameters, none, m_outcome.errorText, async, nullptr);
         case Addressee::kProject: return kArgErr;
         case Addressee::kTarget: {
             KQRefMethPB block;
@@ -167,12 +168,12 @@ private:
             block.method = m_method;
             block.count = count;
             block.parameters = parameters;
-            return JQTargetRefDoMethodEntry(&block, none, m_errorText, async);
+            return JQTargetRefDoMethodEntry(&block, none, m_outcome.errorText, async);
         }
         default: {
             const uint32_t kind = To() == Addressee::kObject ? 0 : To() == Addressee::kPlugInObject ? 4 : 8;
             const JQMethCallRec call{kind, m_method, uint32_t(m_ownFlags >> 32), uint32_t(m_ownFlags), count, parameters};
-            return JQObjRefDoMethod(Ref(), Context(), m_classId, call, none, m_errorText, async, nullptr);
+            return JQObjRefDoMethod(Ref(), Context(), m_classId, call, none, m_outcome.errorText, async, nullptr);
         }
         }
     }

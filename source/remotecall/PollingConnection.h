@@ -6,8 +6,6 @@
 #include <memory>
 #include <vector>
 
-constexpr MgErr kUnresponsiveErr = 1130;
-
 // Waits for the next sign of life.
 class CheckConnAsyncRef final : public MethAsyncRef {
 public:

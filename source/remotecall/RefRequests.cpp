@@ -93,7 +93,7 @@ private:
         uint8_t text[256] = {};
         uint32_t ref = 0;
         const bool isKnown = !m_appRef || connection->Holds(ServerConnection::kAppRefs, m_appRef);
-        MgErr err = isKnown ? Open(m_appRef ? m_appRef : connection->GetAppRefnum(), &ref, text) : MgErr(kBadAppRefErr);
+        MgErr err = isKnown ? Open(m_appRef ? m_appRef : connection->GetAppRefnum(), &ref, text) : kBadAppRefErr;
         err = err ? err : connection->AddKQRef(ref);
         if (TSShouldLog(kLogServer))
             Log(err, ref);

@@ -141,7 +141,7 @@ private:
         if (isRenamed) {
             converted.Init(type);
             value = converted.GetData();
-            if (const MgErr err = value ? own.CopyDataConvert(type, entry.data, converted.GetData(), 0) : MgErr(kMemErr))
+            if (const MgErr err = value ? own.CopyDataConvert(type, entry.data, converted.GetData(), 0) : kMemErr)
                 return err;
         }
         *size += m_packet.PutData(value, type, m_peerVersion);
@@ -236,14 +236,14 @@ private:
         const auto unflatten = [&](const TDR& wanted, void* datum) {
             const MgErr err = m_reader.UnFlattenData(wanted, datum, m_reply.peerVersion, int32_t(typeSize), int32_t(size - typeSize), m_reader.Context(), false);
             if (err)  // what has been read of it may hold numbers of the other side
-                (void)VisitAllObjRefs(wanted, datum, [](const TDR&, uint32_t* ref) { return *ref = 0, MgErr(kNoErr); });
+                (void)VisitAllObjRefs(wanted, datum, [](const TDR&, uint32_t* ref) { return *ref = 0, kNoErr; });
             OrThrow(err);
         };
         if (!isRenamed)
             return unflatten(type, data);
         TempDatum former;
         former.Init(FormerTypeRead());
-        OrThrow(former.GetData() ? kNoErr : MgErr(kMemErr));
+        OrThrow(former.GetData() ? kNoErr : kMemErr);
         unflatten(FormerTypeRead(), former.GetData());
         OrThrow(FormerTypeRead().CopyDataConvert(type, former.GetData(), data, 0));
     }
@@ -276,7 +276,7 @@ void PropAsyncRef::Read(const MemberReply& reply)
     EntryReader entries(reply);
     TCPPacketInflateHelper& reader = reply.reader;
     err = ReadGuarded(reply, [&] {
-        OrThrow(reader.ReadLong() == nEnt && nEnt ? kNoErr : MgErr(kArgErr));
+        OrThrow(reader.ReadLong() == nEnt && nEnt ? kNoErr : kArgErr);
         erri = reader.ReadLong();
         ierr = MgErr(reader.ReadLong());
         for (uint32_t i = 0; i < nEnt; i++) {
@@ -314,7 +314,7 @@ void ProxyAppMethAsyncRef::Read(const MemberReply& reply)
         return;
     const MethodFacts method = FindMethod(clas, uint32_t(msel));
     err = ReadGuarded(reply, [&] {
-        OrThrow(count == nPar ? kNoErr : MgErr(kArgErr));
+        OrThrow(count == nPar ? kNoErr : kArgErr);
         for (int32_t i = 0; i < count; i++) {
             entries.ReadFlags(pVec[i]);
             entries.ReadValue(pVec[i], TypeOfParameter(method, pVec[i], i), false, method.flags & kHandsOutRefs);

@@ -20,7 +20,6 @@
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <algorithm>
 
-constexpr MgErr kBadVersionErr = 1037, kNoFurtherAppsErr = 1532, kNotAuthorizedErr = 1379, kUnknownMessageErr = 1091;
 constexpr int32_t kProjectItemClass = 74;
 
 constexpr int32_t kTimeToGreetMs = 60000;
@@ -233,9 +232,9 @@ void ServerConnection::HandleGreeting()
     SetPeerVersion(ConvertProtocolVersionToJQVersionIfNeeded(negotiated));
     const JQContext* const context = Context();
     if (!context || context->StateFlags() & kContextMarked)
-        return Refuse(kTSServerSaysHeaveno, PeerVersion() >= kFirstToKnowWhy ? kNoFurtherAppsErr : MgErr(kConnRefusedErr));
+        return Refuse(kTSServerSaysHeaveno, PeerVersion() >= kFirstToKnowWhy ? kNoFurtherLoadsErr : kConnRefusedErr);
     if (!PeerVersion())
-        return Refuse(kTSServerSaysHeaveno, kBadVersionErr);
+        return Refuse(kTSServerSaysHeaveno, kPeerVersionErr);
     if (!MayConnect())
         return Refuse(kTSServerSaysHeaveno, NotAuthorized());
     SetGreeted();

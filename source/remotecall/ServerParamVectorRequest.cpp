@@ -59,7 +59,7 @@ MgErr ServerParamVectorRequest::CheckRefs() const
     for (int32_t i = 0; connection && i < m_vector.Count() && !err; i++)
         if (const JQObjParamRec& entry = m_vector.Entries()[i]; entry.data && !(entry.flags & kParamIsRead))
             err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) {
-                return Holds(*connection, ClassOf(type), *ref) ? kNoErr : MgErr(kBadObjRefErr);
+                return Holds(*connection, ClassOf(type), *ref) ? kNoErr : kBadObjRefErr;
             });
     return err;
 }
@@ -97,13 +97,13 @@ bool ServerParamVectorRequest::ExecuteSelf()
     if (!ResolveConnection())
         return false;
     MgErr err = PerformRequest();
-    if (err == kDoneLaterErr)
+    if (err == kInProgressErr)
         return true;
     const bool hasText = err;
     err = err ? err : Answer();
     if (err) {
         SetError(err);
-        RespondWithError(hasText ? m_errorText : nullptr);
+        RespondWithError(hasText ? m_outcome.errorText : nullptr);
     }
     return false;
 }
@@ -111,10 +111,10 @@ bool ServerParamVectorRequest::ExecuteSelf()
 void ServerParamVectorRequest::AnsweredLater(const AsyncRef& async)
 {
     const std::unique_ptr<ServerParamVectorRequest> ending(this);
-    StdStringToPStr(async.eStr, m_errorText);
+    StdStringToPStr(async.eStr, m_outcome.errorText);
     const MgErr err = async.err ? async.err : Answer();
     if (!err)
         return;
     SetError(err);
-    RespondWithError(async.err ? m_errorText : nullptr);
+    RespondWithError(async.err ? m_outcome.errorText : nullptr);
 }

@@ -28,22 +28,19 @@ protected:
         async->cbak = [](Async* ended, void* request) {
             auto* const self = static_cast<ServerParamVectorRequest*>(request);
             if constexpr (requires { ended->erri; })
-                self->m_failingIndex = ended->erri, self->m_entryError = ended->ierr;
+                self->m_outcome.failingIndex = ended->erri, self->m_outcome.error = ended->ierr;
             self->AnsweredLater(*ended);
         };
-        return kDoneLaterErr;
+        return kInProgressErr;
     }
 
     ParamVector m_vector;
     int32_t m_classId = -1;
 
-    // With what the dispatch gave, also later.
-    uint32_t m_failingIndex = 0;
-    int32_t m_entryError = kNoErr;
-    uint8_t m_errorText[256] = {};
+    VectorOutcome m_outcome;  // what the dispatch gave, also later. Of a method only the text
 
 private:
-    // kDoneLaterErr: see AnswerLater.
+    // kInProgressErr: see AnswerLater.
     virtual MgErr PerformRequest() = 0;
     virtual bool HandsOutRefs(const JQObjParamRec& entry) const = 0;
     virtual MgErr ReturnRequest() = 0;  // sends the answer

@@ -189,5 +189,5 @@ MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, void* datum, uint32
         (void)type.DeflateDatum(datum, true);
     m_offset = m_size;
     Fail();
-    return err ? err : MgErr(kFailureErr);
+    return err ? err : kFailureErr;
 }

@@ -94,7 +94,7 @@ static std::string FlatTypeWithSize(const TDR& type, uint32_t peerVersion)
     JQDataOptions options(TypeVersionFor(peerVersion));
     AutoDSHandle<UHandle> flat;
     const MgErr err = FlattenSingleTD(&options, type, flat.Slot(), nullptr);
-    OrThrow(err == kMemErr ? err : MgErr(kNoErr));
+    OrThrow(err == kMemErr ? err : kNoErr);
     if (err)
         return {};
     const uint32_t size = DSGetHandleSize(flat);

@@ -62,7 +62,7 @@ static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool i
     const auto octet = [&](int32_t shift) { return int32_t(peer.ip >> shift & 0xFF); };
     uint8_t text[256];
     const std::string name = NCIPToStr2(peer.ip, text, 1) ? "" : StdStringFromPStr(text);
-    const MgErr err = found && isAllowed ? Serve(found->context, name, peer, socket) : MgErr(kForbiddenErr);
+    const MgErr err = found && isAllowed ? Serve(found->context, name, peer, socket) : kForbiddenErr;
     if (!err)
         return TSrvrLog(kLogServer, "New incoming connection", "CONNECTION ACCEPTED; client=\"%s\" (%ld.%ld.%ld.%ld)", name.c_str(), octet(24),
                         octet(16), octet(8), octet(0));
@@ -121,13 +121,12 @@ static void ListenCallback(NCEvt* event, uint32_t socket)
 
 static MgErr Listen(JQContext* context, uint16_t* port)
 {
-    constexpr MgErr kOutOfRangeErr = 8;
     ContextConfig& config = context->Config();
     *port = uint16_t(config.tcpPort);
     if (*port != config.tcpPort) {
         DBG_REPORT(kDPrintf, "TSSetServerStatus: KQ Server port is being forced to another port -- override port = "
                                  << *port << ", contextConfig.tcpPort = " << config.tcpPort);
-        return kOutOfRangeErr;
+        return kPermissionErr;
     }
     if (const MgErr err = BuildAccessList(&config.tcp.list, config.tcp.patterns))
         return err;
@@ -297,7 +296,7 @@ MgErr TSRestartServer(JQContext* context)
 {
     if (!context)
         return kArgErr;
-    return FindListener(context) ? TSSetServerStatus(context, true) : MgErr(kNoErr);
+    return FindListener(context) ? TSSetServerStatus(context, true) : kNoErr;
 }
 
 void TSShutdownServer(JQContext* context)

@@ -119,18 +119,13 @@ MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method
     const CallFrame frame(errorText, async);
     AppRefCore* const app = ResolveJQAppRef(appRef);
     const auto call = [&] { return app->AppDoMethod(appRef, callerContext, method, count, parameters, options, errorText, async, connection); };
-    const MgErr err = app ? frame.Ask(app, call) : MgErr(kBadAppRefErr);
+    const MgErr err = app ? frame.Ask(app, call) : kBadAppRefErr;
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
-MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                         int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async)
+MgErr JQAppRefAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
-    *error = kNoErr;
-    *failingIndex = 0;
     AppRefCore* const app = ResolveJQAppRef(appRef);
-    const auto ask = [&] { return app->AppAttrVector(appRef, callerContext, count, vector, options, error, failingIndex, errorText, async); };
-    const MgErr err = app ? frame.Ask(app, ask) : MgErr(kBadAppRefErr);
-    return DefaultsAfterError(err, vector, *failingIndex, count);
+    const MgErr err = app ? AskForVector(app, outcome, [&] { return app->AppAttrVector(appRef, vector, options, outcome); }) : kBadAppRefErr;
+    return DefaultsAfterError(err, vector.data(), outcome->failingIndex, uint32_t(vector.size()));
 }

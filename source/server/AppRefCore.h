@@ -28,7 +28,7 @@ constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machin
 class AppRefCore;
 extern CookieJar<AppRefCore*> gAppRefJar;
 
-// Results are error codes; kDoneLaterErr: the answer comes through the asynchronous reference that was handed out. Error texts
+// Results are error codes; kInProgressErr: the answer comes through the asynchronous reference that was handed out. Error texts
 // are Pascal strings of up to 255 characters, of the caller.
 class AppRefCore {
 public:
@@ -43,11 +43,9 @@ public:
                                KQRef** ref, PStr errorText, GetKQAsyncRef** async) = 0;
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
-    // -- Properties and methods. failingIndex counts from 1; 0: none failed.
-    virtual MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                               int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) = 0;
-    virtual MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                                int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) = 0;
+    // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.
+    virtual MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
+    virtual MgErr AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
     virtual MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                              const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) = 0;
     virtual MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
@@ -68,9 +66,7 @@ public:
     virtual MgErr DestroyProjRef(ProjRef* ref) = 0;
     virtual MgErr ReleaseJQTargetRef(JQTargetRef* ref) = 0;
     virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
-    virtual MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
-                                const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
-                                KQRefAttrPB* block) = 0;
+    virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
     virtual MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
                               PStr errorText, MethAsyncRef** async, KQRefMethPB* block) = 0;
     virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
@@ -90,6 +86,23 @@ public:
     virtual bool IsThisApp() const = 0;
     virtual void DPrintfAppRef(const char* format, ...) const = 0;
 
+    // Any answer may release the last reference to an application elsewhere, which then ends. Whoever goes on with it after that is
+    // inside of it. Main thread.
+    class Inside {
+    public:
+        explicit Inside(AppRefCore* app) : m_app(app) { m_app->m_inside++; }
+        ~Inside()
+        {
+            if (--m_app->m_inside == 0 && m_app->m_hasEnded)
+                delete m_app;
+        }
+        Inside(const Inside&) = delete;
+        Inside& operator=(const Inside&) = delete;
+
+    private:
+        AppRefCore* const m_app;
+    };
+
     JQContext* GetContext() const { return m_context; }
     AsyncRef*& AsyncRefs() { return m_asyncRefs; }  // the first of those that wait for an answer of this application
     int32_t NumAppRefs() const;  // that are open
@@ -101,7 +114,10 @@ protected:
     MgErr FreeAppRef(uint32_t appRef);  // either
     static std::string FormatLine(const char* format, va_list args, const char* withoutFormat);  // for the log
 
+    bool m_hasEnded = false;  // goes as soon as nobody is inside
+
 private:
+    int32_t m_inside = 0;
     JQContext* const m_context;
     AsyncRef* m_asyncRefs = nullptr;
     mutable Lock<"AppRefCore"> m_appRefsLock;
@@ -120,5 +136,4 @@ void JQAppRefReleaseProc(void* appRef, void*, void*, void*);
 MgErr JQAppRefArrayRelease(const UHandle refs);  // as compiled code has them: a count, then the refnums. The first error
 MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                        const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection);
-MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                         int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async);
+MgErr JQAppRefAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);

@@ -43,13 +43,13 @@ static MgErr RunForRef(DataSpace* dataSpace)
     Gexon* const unit = dataSpace->Header()->unit;
     if (IsKqroReentrantTargetRunning(ref)) {
         DBG_REPORT(kDPrintf, "KqroDoRunCommand: " << unit << " can not be run. This target KQ is already active");
-        return kKQWrongStateErr;
+        return kWrongStateErr;
     }
     if (!IsRunnableKQType(unit->Kind()))
-        return kKQOnlyCalledErr;
+        return kWrongKQKindErr;
     KqroDoRunCommand(ref);
     TargetExecBehavior* const behavior = unit->GetContext()->ExecBehavior();
-    if (const MgErr err = behavior ? behavior->Go(dataSpace) : MgErr(kKQWrongStateErr)) {
+    if (const MgErr err = behavior ? behavior->Go(dataSpace) : kWrongStateErr) {
         KqroKQBecomeIdle(ref);
         return err;
     }

@@ -125,6 +125,7 @@ static AsyncRef* TakeNext(AppRefCore* app, AsyncRefTest test, const void* argume
 
 void AwakenSleepers(AppRefCore* app, AsyncRefTest test, const void* argument, MgErr err, const std::string& errorText)
 {
+    const AppRefCore::Inside inside(app);
     while (AsyncRef* const ref = TakeNext(app, test, argument)) {
         ref->Finish(err, errorText, nullptr);
         delete ref;

@@ -1,4 +1,4 @@
-// Answers that come later. An operation that can't answer at once gives kDoneLaterErr and hands out one of these; its caller
+// Answers that come later. An operation that can't answer at once gives kInProgressErr and hands out one of these; its caller
 // sets a callback in it and goes to sleep.
 //
 // While it waits it hangs in the list of its application reference, and whoever takes it out (RemoveAsyncRef gives 0 to one

@@ -18,7 +18,7 @@ public:
 
     bool MayWait() const { return m_mayWait; }  // there is a place for an answer that comes later
     // Another machine answers later: who has no place for the answer doesn't ask it.
-    template <class Do> MgErr Ask(const AppRefCore* app, Do ask) const { return m_mayWait || app->IsThisApp() ? ask() : MgErr(kArgErr); }
+    template <class Do> MgErr Ask(const AppRefCore* app, Do ask) const { return m_mayWait || app->IsThisApp() ? ask() : kArgErr; }
 
 private:
     const bool m_mayWait;
@@ -26,7 +26,14 @@ private:
     Async* m_async;
 };
 
-constexpr bool IsRealError(MgErr err) { return err != kNoErr && err != kDoneLaterErr; }
+// The same for properties.
+template <class Do> MgErr AskForVector(const AppRefCore* app, VectorOutcome* outcome, Do ask)
+{
+    *outcome = {.mayWait = outcome->mayWait};
+    return outcome->mayWait || app->IsThisApp() ? ask() : kArgErr;
+}
+
+constexpr bool IsRealError(MgErr err) { return err != kNoErr && err != kInProgressErr; }
 
 inline MgErr DefaultsAfterError(MgErr err, JQObjParamRec* vector, uint32_t from, uint32_t count)
 {

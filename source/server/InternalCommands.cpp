@@ -93,7 +93,7 @@ static MgErr SetMirrorState(const JqVariant* parameters, JqVariant**)
 
 static MgErr GetMirror(const JqVariant*, JqVariant** output)
 {
-    return gDPrintfMirror ? SetText(output, StdStringFromLStr(gDPrintfMirror->GetText())) : MgErr(kMemErr);
+    return gDPrintfMirror ? SetText(output, StdStringFromLStr(gDPrintfMirror->GetText())) : kMemErr;
 }
 
 // Of engines for developers.

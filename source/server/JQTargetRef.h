@@ -35,7 +35,6 @@ private:
 };
 
 constexpr int32_t kJQTargetClass = 91;
-constexpr MgErr kBadObjRefErr = 1055;
 
 extern CookieJar<JQTargetRef*> gJQTargetRefJar;
 [[nodiscard]] MgErr JQTargetRefJarInit();

@@ -24,7 +24,7 @@ static MgErr EnterInList(Gexon* unit, const KQRef& ref)
     const ThMutexHolder holder(gKQRefMutex);
     if (!unit->m_clientRefs.list)
         unit->m_clientRefs.list.reset(new (std::nothrow) GenericList<uint32_t>);
-    const MgErr err = unit->m_clientRefs.list ? unit->m_clientRefs.list->Insert(ref.selfRef, kListEnd) : MgErr(kMemErr);
+    const MgErr err = unit->m_clientRefs.list ? unit->m_clientRefs.list->Insert(ref.selfRef, kListEnd) : kMemErr;
     if (!err && ref.refFlags & kKQRefUncounted)
         unit->m_clientRefs.uncounted++;
     return err;
@@ -61,6 +61,7 @@ MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, uint32_t kqroFlags, uint32_t opt
 
 bool DeleteKQRefObj(KQRef* ref)
 {
+    const std::shared_ptr<RemoteRecord> record = std::move(ref->remoteRecord);  // it ends without the lock
     const ThMutexHolder holder(gKQRefMutex);
     gKQRefJar.DisposeCookie(ref->selfRef);
     Gexon* const unit = ref->targetKQ;

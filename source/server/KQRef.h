@@ -8,6 +8,7 @@
 #include "core/threads/ThMutex.h"
 #include "server/AppRefCore.h"
 #include <atomic>
+#include <memory>
 #include <vector>
 
 enum KQRefReservation : uint32_t {
@@ -16,7 +17,6 @@ enum KQRefReservation : uint32_t {
     kKQRefReserved = 2,    // to run: the data space is chosen, and may be called
 };
 
-constexpr MgErr kNotReservedErr = 1027;
 
 enum KqroFlags : uint32_t {
     kKqroNeedsFriends = 0x1,             // to run its unit: the caller is no friend of its library
@@ -73,6 +73,7 @@ struct KQRef {
     void* proxyArgument = nullptr;
     DataSpace* proxyCaller = nullptr;    // while it is reserved to be called through one
     int32_t classId = 0;
+    std::shared_ptr<struct RemoteRecord> remoteRecord;  // of calls that outside code makes of a unit elsewhere; its proxy caller lies there
 };
 
 extern CookieJar<KQRef*> gKQRefJar;
@@ -108,7 +109,7 @@ DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
 
 // -- Opening, on the main thread. The type is that of the connector pane, or of the references; null: any. The texts are
-// Pascal strings, and may be null. 1025: no application has that refnum; kDoneLaterErr: the answer comes through *async.
+// Pascal strings, and may be null. kBadAppRefErr: no application has that refnum; kInProgressErr: the answer comes through *async.
 [[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
                                    uint32_t* ref, PStr errorText, GetKQAsyncRef** async);
 [[nodiscard]] MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password,
@@ -121,15 +122,14 @@ DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
 MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                     PStr errorText, MethAsyncRef** async, KQRefMethPB* block);
-MgErr KQRefAttrVector(uint32_t ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                      uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData);
+MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
 MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 
 // -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
-// kBadKQRefErr, 1043: it runs elsewhere, 1027: it isn't reserved.
+// kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
 [[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace);
 MgErr KQRefFinishNativeCall(uint32_t ref);
 

@@ -22,22 +22,16 @@ MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int3
     const CallFrame frame(errorText, async);
     KQRef* const record = ResolveUnmarked(ref);
     const auto call = [&] { return record->app->KQDoMethod(record, callerContext, method, count, parameters, options, errorText, async, block); };
-    const MgErr err = record ? frame.Ask(record->app, call) : MgErr(kBadKQRefErr);
+    const MgErr err = record ? frame.Ask(record->app, call) : kBadKQRefErr;
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }
 
-MgErr KQRefAttrVector(uint32_t ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                      uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData)
+MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
-    *error = kNoErr;
-    *failingIndex = 0;
     KQRef* const record = ResolveUnmarked(ref);
-    const auto ask = [&] {
-        return record->app->KQAttrVector(record, callerContext, count, vector, options, error, failingIndex, errorText, async, callerData);
-    };
-    const MgErr err = record ? frame.Ask(record->app, ask) : MgErr(kBadKQRefErr);
-    return DefaultsAfterError(err, vector, *failingIndex, count);
+    const auto ask = [&] { return record->app->KQAttrVector(record, vector, options, outcome); };
+    const MgErr err = record ? AskForVector(record->app, outcome, ask) : kBadKQRefErr;
+    return DefaultsAfterError(err, vector.data(), outcome->failingIndex, uint32_t(vector.size()));
 }
 
 MgErr KQRefAbort(uint32_t ref)
@@ -46,7 +40,7 @@ MgErr KQRefAbort(uint32_t ref)
     JQObjParamRec result;
     MethAsyncRef* async = nullptr;
     const MgErr err = KQRefDoMethod(ref, nullptr, kAbort, 1, &result, PropMethOptions(), nullptr, &async, nullptr);
-    return err == kDoneLaterErr ? kNoErr : err;  // the other machine has been told
+    return err == kInProgressErr ? kNoErr : err;  // the other machine has been told
 }
 
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText)

@@ -5,6 +5,6 @@
 
 class IKQRefOpenHook {
 public:
-    // kDoneLaterErr: the answer comes through *async. Null: the caller can't wait.
+    // kInProgressErr: the answer comes through *async. Null: the caller can't wait.
     virtual MgErr Opened(Gexon*, AppRefCore*, uint32_t kqRef, GetKQAsyncRef** async) { return kNoErr; }
 };

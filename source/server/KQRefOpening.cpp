@@ -7,20 +7,18 @@
 #include "units/Gexon.h"
 #include <cstring>
 
-constexpr MgErr kNoUnitThereErr = 1004, kRecursionErr = 1042;
-
 // -- Would a call of the unit come back to the caller?
 
 static bool LeadsToCalls(const LinkRef* ref)
 {
     constexpr uint32_t kBSVRCalls = 1 << 28;
-    return ref->Is(MakeQuadChar("KQKQ")) || (ref->Is(MakeQuadChar("BSVR")) && ref->HasFlags(kBSVRCalls));
+    return ref->Is(kCallRef) || (ref->Is(kStaticRef) && ref->HasFlags(kBSVRCalls));
 }
 
 static bool GoesOnBelow(const LinkRef* ref)
 {
     const Gexon* const unit = GetKQFromLinkObj(ref->GetRefee());
-    return !ref->Is(MakeQuadChar("KQKQ")) || (unit && unit->IsReentrant() && !(unit->m_persistFlags1 & kKQSharedClones));
+    return !ref->Is(kCallRef) || (unit && unit->IsReentrant() && !(unit->m_persistFlags1 & kKQSharedClones));
 }
 
 static bool IsBelow(LinkObj* caller, const LinkObj* target)
@@ -71,7 +69,7 @@ static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, u
     Gexon* const caller = clump->dataSpace->unit;
     Gexon* const unit = UnitAt(clump->dataSpace, offset);
     if (!unit)
-        return flags & kStatKQRefMayMiss ? kNoErr : kNoUnitThereErr;
+        return flags & kStatKQRefMayMiss ? kNoErr : kNotInMemoryErr;
     const bool reserves = flags & kStatKQRefReserves;
     if (reserves && WouldRecurse(unit, caller))
         return kRecursionErr;

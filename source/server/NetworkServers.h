@@ -16,14 +16,14 @@ class IRemoteCallServer {
 public:
     virtual uint32_t ListeningPort(const JQContext*) { return 0; }  // 0: it doesn't listen
     // At the port of the context's settings. kNotSupportedErr: there is no server to start.
-    virtual MgErr SetServerStatus(JQContext*, bool on) { return on ? MgErr(kNotSupportedErr) : kNoErr; }
+    virtual MgErr SetServerStatus(JQContext*, bool on) { return on ? kNotSupportedErr : kNoErr; }
     virtual void ShutDown(JQContext*) {}             // null: for all contexts. Its clients are told
     virtual bool IsConnected() { return false; }     // to anybody, also as a client. Any thread
 
     // Its log. The title says who changes it.
     virtual bool IsLogging() { return false; }
     virtual PathRef LogPath() { return PathRef(); }
-    virtual MgErr SetLogging(bool on, ConstPStr title) { return on ? MgErr(kNotSupportedErr) : kNoErr; }
+    virtual MgErr SetLogging(bool on, ConstPStr title) { return on ? kNotSupportedErr : kNoErr; }
     virtual MgErr SetLogPath(const PathRef&, ConstPStr title) { return kNotSupportedErr; }
 };
 
@@ -53,9 +53,8 @@ class IPanelObserver {
 public:
     virtual bool TakesReads() const = 0;   // somebody there controls the panel, and answers what is read
     virtual bool TakesMethod(uint32_t method) const = 0;
-    // kDoneLaterErr: the answer comes through *async.
-    virtual MgErr SendAttrVector(JQObjRef& object, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                                 PropAsyncRefBase** async, int32_t* error, uint32_t* failingIndex, PStr errorText) = 0;
+    // kInProgressErr: the answer comes through *async.
+    virtual MgErr SendAttrVector(JQObjRef& object, int32_t classId, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async) = 0;
     virtual MgErr SendMethod(JQObjRef& object, int32_t classId, const JQMethCallRec& call, MethAsyncRef** async) = 0;
 
 protected:

@@ -59,7 +59,7 @@ extern CookieJar<ProjRef*> gProjRefJar;
 
 bool IsProjClassId(int32_t classId);
 inline bool IsProjRefNum(uint32_t) { return false; }
-MgErr GetProjRef(uint32_t ref, ProjRef** out, bool validates);  // 1055
+MgErr GetProjRef(uint32_t ref, ProjRef** out, bool validates);  // kBadObjRefErr
 bool CompareProjRefs(uint32_t a, uint32_t b);                   // the same item, or provider
 inline int32_t CompareSceneRefs(uint32_t, uint32_t) { return 0; }
 inline MgErr ProjRefRelease(uint32_t) { return kNotInThisSystemErr; }

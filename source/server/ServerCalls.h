@@ -3,9 +3,7 @@
 #include "headless/interfaces/Forward.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
-
-constexpr MgErr kForbiddenErr = 1032;        // to clients elsewhere
-constexpr MgErr kNotInThisSystemErr = 1043;  // but in one where programs are written
+#include <span>
 
 enum JQObjParamFlags : uint32_t {
     kParamIsRead = 0x1,       // of a property. Else it is written
@@ -46,6 +44,18 @@ public:
 
 private:
     uint32_t m_word = 0;
+};
+
+class PropAsyncRefBase;
+
+// Properties that are asked for together, and what became of them.
+using PropertyVector = std::span<JQObjParamRec>;
+struct VectorOutcome {
+    bool mayWait = true;                // there is somebody to call back. Without him no other machine is asked
+    MgErr error = kNoErr;               // of the first that failed
+    uint32_t failingIndex = 0;          // which one, from 1
+    uint8_t errorText[256] = {};        // a Pascal string
+    PropAsyncRefBase* async = nullptr;  // with kInProgressErr: the answer comes through it
 };
 
 // A method of an object.

@@ -19,10 +19,8 @@ public:
                              PStr errorText, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
-    MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                             int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) override;
-    MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                              int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) override;
+    MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
+    MgErr AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
     MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                            const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
     MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
@@ -40,9 +38,7 @@ public:
     MgErr DestroyProjRef(ProjRef* ref) override;
     MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
     MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
-    MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
-                              const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
-                              KQRefAttrPB* block) override;
+    MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
     MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
                             PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
     MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText,
@@ -64,18 +60,15 @@ public:
     void DPrintfAppRef(const char* format, ...) const override;  // one line for the log; the text stands first in it
 
     // What the vectors and methods above come to when nothing has to wait, and what calls that waited do.
-    MgErr AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error, uint32_t* failingIndex,
-                                PStr errorText, PropAsyncRefBase** async);
+    MgErr AppAttrVectorInternal(PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
     MgErr AppDoMethodInternal(int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
                               MethAsyncRef** async, const ConnInfo* connection);
     MgErr AppDoMethodImplementation(const Method<AppMethodCall>& method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                                     PStr errorText, MethAsyncRef** async, const ConnInfo* connection);
-    MgErr KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                               uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData);
+    MgErr KQAttrVectorInternal(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
     MgErr KQDoMethodInternal(KQRef* ref, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
                              MethAsyncRef** async, KQRefMethPB* block);
-    MgErr ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                                int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, KQRefAttrPB* block);
+    MgErr ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
     MgErr ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
                               MethAsyncRef** async, KQRefMethPB* block);
 

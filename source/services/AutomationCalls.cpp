@@ -17,19 +17,18 @@ MgErr AutoOpen(const DSTM* map, uint32_t entry)
     const TDR& type = map->GetTME(entry).GetTD();
     if (!type.IsAutoRef())
         return kArgErr;
-    return NamesInterface(type) ? kAutomationErr : MgErr(kNoErr);
+    return NamesInterface(type) ? kAutomationErr : kNoErr;
 }
 
 static MgErr CloseOne(const TDR& type, const void* refnum)
 {
-    constexpr MgErr kManagedErr = 1043, kNoRefnumErr = 1045;
     if (type.IsDotNetRef())
-        return TDRDotNetRefnum(type).HasTypeName() ? kManagedErr : MgErr(kNoErr);
+        return TDRDotNetRefnum(type).HasTypeName() ? kNotInThisSystemErr : kNoErr;
     if (!type.IsAutoRef() || !NamesInterface(type))
         return kNoErr;
     if (!refnum)
         DBG_REPORT(kDWarn, "Null TDP in AutoClose");
-    return refnum ? kAutomationErr : kNoRefnumErr;
+    return refnum ? kAutomationErr : kNothingToCloseErr;
 }
 
 MgErr AutoClose(const DSTM* map, uint32_t entry, const void* refnum)
@@ -42,7 +41,7 @@ MgErr AutoClose(const DSTM* map, uint32_t entry, const void* refnum)
     if (!refnum || !element.IsAutoRef())
         return CloseOne(element, refnum);
     const UHandle elements = *static_cast<const UHandle*>(refnum);
-    return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, refnum) : MgErr(kNoErr);
+    return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, refnum) : kNoErr;
 }
 
 MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t, DSHeader* header, int32_t extra)

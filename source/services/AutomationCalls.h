@@ -4,8 +4,6 @@
 #include "services/errors/ErrorClusters.h"
 #include "types/core/DSTM.h"
 
-constexpr MgErr kAutomationErr = 3001;  // no automation object can be reached
-
 extern "C" {
 
 // Of the refnum type at that entry. kArgErr: it is no automation refnum. A refnum that names no interface has nothing to open.

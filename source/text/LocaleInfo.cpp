@@ -116,7 +116,7 @@ static MgErr CopyText(const LocaleRecord* record, uint32_t index, LStrHandle* ou
 {
     const LStrHandle text = record ? record->texts[index] : nullptr;
     const MgErr err = LStrFromPtr(out, LHStrLen(text), LHStrBuf(text));
-    return record ? err : kNoLocaleErr;
+    return record ? err : kMemErr;
 }
 
 MgErr LocaleTime::GetFormat(uint32_t format, LStrHandle* out) const

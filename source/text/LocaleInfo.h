@@ -18,8 +18,7 @@ enum LocaleZone : uint32_t { kStandardZone = 0, kDaylightZone = 1, kUTCZone = 2,
 
 // The time manager makes the record at start-up and releases it at the end; in between it is only read, so any
 // thread may. An out is a handle variable and may hold null; an empty text leaves it null.
-// Results are 0, kArgErr for a bad argument, or kNoLocaleErr.
-constexpr MgErr kNoLocaleErr = 2;  // there is no record
+// Results are 0, kArgErr for a bad argument, or kMemErr.
 
 class LocaleTime {
 public:

@@ -26,11 +26,11 @@ static constexpr struct {
     {0x80000003, 1184},
     {0x80000035, 1184},
     {0x80004001, kNotImplementedErr},
-    {0x80004003, 1},
+    {0x80004003, kArgErr},
     {0x80070005, 1101},
-    {0x80070006, 1},
-    {0x8007000E, 2},
-    {0x80070057, 1},
+    {0x80070006, kArgErr},
+    {0x8007000E, kMemErr},
+    {0x80070057, kArgErr},
     {0x8ABD0001, 1139},
     {0x8ABD0002, 1140},
     {0x8ABD0003, 1141},
@@ -51,5 +51,5 @@ MgErr HResultToMgErr(int32_t result)
     if (result >= 0)
         return kNoErr;
     const auto found = std::ranges::find(kErrors, uint32_t(result), [](const auto& row) { return row.result; });
-    return found == std::end(kErrors) ? MgErr(kFailureErr) : found->err;
+    return found == std::end(kErrors) ? kFailureErr : found->err;
 }

@@ -2,7 +2,5 @@
 #pragma once
 #include "text/IUnknown.h"
 
-constexpr MgErr kNotImplementedErr = 1072;  // also data of a type that has no objects
-
 int32_t MgErrToHResult(MgErr err);
 MgErr HResultToMgErr(int32_t result);  // kNoErr for every success; kFailureErr for failures it does not know

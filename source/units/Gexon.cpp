@@ -105,7 +105,7 @@ bool Gexon::IsInLibrary() const
     return !IsEmbeddedInstance() && GetOriginal()->m_identity.GetName().GetNumParts() > 1;
 }
 
-bool Gexon::IsClassMember() const { return m_library && m_library->Is(MakeQuadChar("CLIB")); }
+bool Gexon::IsClassMember() const { return m_library && m_library->Is(kClassLinkObjType); }
 
 bool Gexon::IsEmbeddedInstance() const
 {

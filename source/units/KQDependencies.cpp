@@ -9,7 +9,6 @@
 #include "units/KQImports.h"
 #include <deque>
 
-constexpr QuadChar kMethodRef = MakeQuadChar("KQPI");
 
 namespace {
 

@@ -26,5 +26,5 @@ struct KQDependencyOptions {
 
 using KQIdentities = std::set<LinkIdentity, IdentityLess>;
 
-// The outputs are emptied first; one may be null. 42: both are. kMemErr. kNoErr, and no units, for one without link object.
+// The outputs are emptied first; one may be null. kFailureErr: both are. kMemErr. kNoErr, and no units, for one without link object.
 [[nodiscard]] MgErr GetKQDependencies(Gexon* unit, KQIdentities* identities, std::set<LinkObj*>* objects, const KQDependencyOptions& options);

@@ -14,7 +14,7 @@ template <class Kind> static Gexon* Make(const LinkIdentity& identity, MgErr* er
 static Gexon* Refuse(const LinkIdentity&, MgErr* err)
 {
     if (err)
-        *err = 1553;
+        *err = kKQKindErr;
     return nullptr;
 }
 

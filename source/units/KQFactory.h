@@ -7,7 +7,7 @@ namespace KQFactory {
 using Factory = Gexon* (*)(const LinkIdentity& identity, MgErr* err);
 // Null: there are no such units. A number that is no kind is reported.
 Factory GetFactory(uint32_t kind);
-// Null, and no error, for a kind without factory; 1553 for one that is refused.
+// Null, and no error, for a kind without factory; kKQKindErr for one that is refused.
 Gexon* CreateInstance(uint32_t kind, const LinkIdentity& identity, MgErr* err);
 }
 inline Gexon* CreateKQOfKind(uint32_t kind, const LinkIdentity& identity, MgErr* err)

@@ -34,10 +34,10 @@ static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
     if (!toLibrary)
         return 0;
     if (!unit->m_library) {
-        LinkObj* library = LinkObjFindByName(toLibrary->Identity(), MakeQuadChar("LIBR"));
+        LinkObj* library = LinkObjFindByName(toLibrary->Identity(), kLibraryLinkObjType);
         return library && library->HasFlags(kObjIncomplete) ? 0 : 6;
     }
-    if (!FindLinkRefInList(unit->m_library->GetRefs(), unit->m_identity, MakeQuadChar("LBAB"), false) && !(unit->m_flags6 & kKQSmartProbe))
+    if (!FindLinkRefInList(unit->m_library->GetRefs(), unit->m_identity, kLibraryToKQRef, false) && !(unit->m_flags6 & kKQSmartProbe))
         return 7;
     const bool breaksRules = unit->CheckDynamicDispatchInterface(errList, reply);
     const int32_t invalid = Component<IJQLibrary>::Get().ValidateMember(unit->m_library, unit);

@@ -319,7 +319,7 @@ void KQReservation::VisitClasses(Gexon* unit)
     IUDClass& classes = Component<IUDClass>::Get();
     if (unit->IsClassMember() && !unit->HasPersist2Bit27())
         (void)(m_reserve ? classes.ReserveUDClass(unit->m_library, this) : classes.UnreserveUDClass(unit->m_library, this));
-    ForEachRef(unit, MakeQuadChar("KQPI"), [&](LinkObj* api) {
+    ForEachRef(unit, kMethodRef, [&](LinkObj* api) {
         if (void* const udClass = classes.GetTargetUDClass(api))
             (void)(m_reserve ? classes.ReserveUDClassAPI(udClass, this, api) : classes.UnreserveUDClassAPI(udClass, this, api));
     });

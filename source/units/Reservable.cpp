@@ -7,7 +7,6 @@
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
 
-constexpr QuadChar kStaticRef = KQToStaticKQLinkRef::kType;
 static bool Calls(const LinkRef* staticRef) { return static_cast<const KQToStaticKQLinkRef*>(staticRef)->Calls(); }
 
 static void MarkSubKQNotReservable(Gexon* unit)

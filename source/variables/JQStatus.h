@@ -2,6 +2,7 @@
 // does nothing, and the first error stays. One caller at a time uses a status and its copies.
 #pragma once
 #include "core/MgErr.h"
+#include "variables/VariableErrors.h"
 #include <source_location>
 
 namespace fq::variable {
@@ -64,21 +65,6 @@ private:
     bool m_status = false;  // an error, not a warning
     int32_t m_code = 0;
     Detail* m_detail = nullptr;
-};
-
-// Codes that several kinds of variables share.
-enum VariableErr : int32_t {
-    kNoValueYetErr = int32_t(0x8BBB0006),          // nothing was written, or it says nothing of its type
-    kRightNotGrantedErr = int32_t(0x8BBB0014),
-    kAliasUnresolvedErr = int32_t(0x8BBB0045),     // a warning: the configured address is used
-    kNoSinglePointLibraryErr = int32_t(0x8BBB0046),
-    kNoSubscriptionsErr = int32_t(0x8BBB0047),     // the publish-subscribe module can't move values by itself
-    kNoPubSubLibraryErr = int32_t(0x8BBB0048),
-    kVariableTypeErr = int32_t(0x8BBB004B),        // the value has another type than the node
-    kNoIOLibraryErr = int32_t(0x8BBB004C),
-    kWireTypeErr = int32_t(0x8BBB004D),            // the wire has another type than the open object
-    kNotSupportedByObjectErr = int32_t(0x8BBB004E),
-    kNotOpenErr = int32_t(0x8BBB0061),
 };
 
 }  // namespace fq::variable

@@ -5,8 +5,6 @@
 
 namespace fq::variable {
 
-constexpr int32_t kBrowseFailedErr = int32_t(0x8ABC700A);  // no such item, or it can't be browsed
-
 // What the items of one place, or all below it, may take here: sound machines have far fewer, and a broken or hostile one may
 // go on for ever.
 inline constinit size_t gMostListed = 100'000'000;  // tests have less

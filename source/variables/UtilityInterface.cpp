@@ -79,7 +79,7 @@ void StartTarget(const char* configFileName)
 
 int32_t UtilityInterface::Start_fqdp_target_end(const char* configFileName)
 {
-    constexpr int32_t kFailed = 0, kStarted = 1, kRunsAlready = 2, kExistsErr = int32_t(0x80DF000B), kExistsTooErr = int32_t(0x80DF001F);
+    constexpr int32_t kFailed = 0, kStarted = 1, kRunsAlready = 2, kHasStartedErr = int32_t(0x80DF000B), kHasStartedTooErr = int32_t(0x80DF001F);
     if (gTargetRuns)
         return kRunsAlready;
     const MgErr err = CodeOf([=] { StartTarget(configFileName); });
@@ -87,7 +87,7 @@ int32_t UtilityInterface::Start_fqdp_target_end(const char* configFileName)
     if (!err)
         return kStarted;
     DBG_REPORT(kDPrintf, "Failed to start fqdp_target_end or failed to apply config. Error code was " << err);
-    return err == kExistsErr || err == kExistsTooErr ? kRunsAlready : kFailed;
+    return err == kHasStartedErr || err == kHasStartedTooErr ? kRunsAlready : kFailed;
 }
 
 void UtilityInterface::Stop_fqdp_target_end()

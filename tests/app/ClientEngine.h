@@ -52,14 +52,14 @@ protected:
     {
         GetAppAsyncRef* async = nullptr;
         const MgErr err = NewAppRefObjByTCP(context, reinterpret_cast<ConstPStr>("\011127.0.0.1"), uint16_t(port), timeoutMs, &answer->ref, nullptr, &async);
-        if (err == kDoneLaterErr)
+        if (err == kInProgressErr)
             answer->Await(async);
         return err;
     }
     uint32_t Open(uint32_t port, JQContext* context = GetMyComputerJQContext())
     {
         Answer<GetAppAsyncRef> answer;
-        EXPECT_EQ(Start(&answer, port, 30000, context), kDoneLaterErr);
+        EXPECT_EQ(Start(&answer, port, 30000, context), kInProgressErr);
         RunUntil([&] { return answer.hasCome; });
         EXPECT_EQ(answer.err, kNoErr);
         return answer.ref;
@@ -71,7 +71,7 @@ protected:
         Answer<GetKQAsyncRef> answer;
         GetKQAsyncRef* async = nullptr;
         const PathRef path(name, PathRef::kStringUnix);
-        EXPECT_EQ(KQRefGetByPath(app, &path, type, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &answer.ref, nullptr, &async), kDoneLaterErr);
+        EXPECT_EQ(KQRefGetByPath(app, &path, type, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &answer.ref, nullptr, &async), kInProgressErr);
         answer.Await(async);
         RunUntil([&] { return answer.hasCome; });
         EXPECT_EQ(answer.err, err);
@@ -80,11 +80,11 @@ protected:
     // The entry and the value wait for the answer, too.
     static MgErr StartRead(uint32_t ref, int32_t classId, uint32_t property, void* value, JQObjParamRec* entry, PropAsyncRefBase** async)
     {
-        int32_t error = 0;
-        uint32_t failing = 0;
+        VectorOutcome outcome;
         InitObjParamRec(entry, property, value, true, classId);
-        return classId == kClassApplication ? JQAppRefAttrVector(ref, nullptr, 1, entry, {}, &error, &failing, nullptr, async)
-                                            : KQRefAttrVector(ref, nullptr, 1, entry, {}, &error, &failing, nullptr, async, nullptr);
+        const MgErr err = classId == kClassApplication ? JQAppRefAttrVector(ref, {entry, 1}, {}, &outcome) : KQRefAttrVector(ref, {entry, 1}, {}, &outcome);
+        *async = outcome.async;
+        return err;
     }
     MgErr Read(uint32_t ref, int32_t classId, uint32_t property, void* value)
     {
@@ -92,7 +92,7 @@ protected:
         PropAsyncRefBase* async = nullptr;
         JQObjParamRec entry;
         const MgErr err = StartRead(ref, classId, property, value, &entry, &async);
-        if (err != kDoneLaterErr)
+        if (err != kInProgressErr)
             return err;
         answer.Await(async);
         RunUntil([&] { return answer.hasCome; });

@@ -1,12 +1,12 @@
 // Clients who open applications and units, read and write all that there is, call methods and close again, in random order, beside a
-// model of what they have to see. FQ_SOAK holds how many seconds it goes on; the seed stands in the message of a failure, and
-// --gtest_random_seed repeats it.
+// model of what they have to see.
 #include "app/RunningEngine.h"
 #include "data/space/FlatBuffer.h"
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "server/properties/ValueCell.h"
 #include "server/running/RunKQMethod.h"
+#include "support/Sequences.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -42,7 +42,6 @@ protected:
     void SetUp() override
     {
         RunningEngine::SetUp();
-        m_random.seed(RandomSeed());
         for (const char* const file : {"sum.kq", "tally.kq"})
             Place(file);
         m_apps = gAppRefJar.Size();
@@ -55,12 +54,10 @@ protected:
     {
         JQObjParamRec entry;
         InitObjParamRec(&entry, id, value, reads, classId);
-        int32_t error = 0;
-        uint32_t failing = 0;
-        const MgErr err = classId == kClassApplication
-                              ? JQAppRefAttrVector(kLocalAppRef, nullptr, 1, &entry, kLocal, &error, &failing, nullptr, nullptr)
-                              : KQRefAttrVector(ref, nullptr, 1, &entry, kLocal, &error, &failing, nullptr, nullptr, nullptr);
-        return err ? err : error;
+        VectorOutcome outcome{.mayWait = false};
+        const MgErr err = classId == kClassApplication ? JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, kLocal, &outcome)
+                                                       : KQRefAttrVector(ref, {&entry, 1}, kLocal, &outcome);
+        return err ? err : outcome.error;
     }
     static std::string Flat(const TDR& type, const void* data)
     {
@@ -264,7 +261,7 @@ protected:
         const int32_t count = int32_t(parameters.size());
         const MgErr err = opened ? KQRefDoMethod(opened->ref, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr)
                                  : JQAppRefDoMethod(kLocalAppRef, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr);
-        EXPECT_NE(err, kDoneLaterErr) << number;
+        EXPECT_NE(err, kInProgressErr) << number;
     }
 
     void Step()
@@ -283,8 +280,7 @@ protected:
     std::string Steps() const
     {
         const std::string steps = m_steps.str();
-        return "\nseed " + std::to_string(testing::UnitTest::GetInstance()->random_seed()) + ", the last steps:\n" +
-               steps.substr(steps.size() - std::min<size_t>(steps.size(), 600));
+        return "\nThe last steps:\n" + steps.substr(steps.size() - std::min<size_t>(steps.size(), 600));
     }
 
     std::mt19937 m_random;
@@ -297,16 +293,17 @@ protected:
 
 TEST_F(ClientSequences, SeeWhatTheyHaveDone)
 {
-    const char* const soak = getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? atoi(soak) : 0);
-    for (int32_t step = 0; (step < 150 || std::chrono::steady_clock::now() < end) && !HasFailure(); step++) {
-        Step();
-        CheckValues();
-    }
-    while (!m_opened.empty())
-        CloseOne();
-    RunUntil([] { return !gKQRefJar.Size() && !GetMyComputerJQContext()->FirstKQ(); });
-    EXPECT_EQ(gAppRefJar.Size(), m_apps) << Steps();
+    RunSequences(1, [this](const Sequence& sequence) {
+        m_random.seed(sequence.Seed());
+        for (int32_t step = 0; step < 150 && !HasFailure(); step++) {
+            Step();
+            CheckValues();
+        }
+        while (!m_opened.empty())
+            CloseOne();
+        RunUntil([] { return !gKQRefJar.Size() && !GetMyComputerJQContext()->FirstKQ(); });
+        EXPECT_EQ(gAppRefJar.Size(), m_apps) << Steps();
+    });
 }
 
 }  // namespace

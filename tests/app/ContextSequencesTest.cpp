@@ -1,6 +1,5 @@
 // Applications beside the engine's own are opened, held, and let go in random order, and start and end each other's units. The model is
-// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it. FQ_SOAK holds
-// how many seconds it goes on; the seed stands in the message of a failure.
+// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it.
 #include "app/RunningEngine.h"
 #include "context/CompNode.h"
 #include "context/ContextIterators.h"
@@ -10,6 +9,7 @@
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "server/ThisApp.h"
+#include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include <list>
@@ -71,7 +71,7 @@ protected:
     std::string Steps() const
     {
         const std::string steps = m_steps.str();
-        return "\nseed " + std::to_string(RandomSeed()) + ", the last steps:\n" + steps.substr(steps.size() - std::min<size_t>(steps.size(), 900));
+        return "\nThe last steps:\n" + steps.substr(steps.size() - std::min<size_t>(steps.size(), 900));
     }
     template <class Condition> void Await(const std::string& what, Condition condition)
     {
@@ -289,7 +289,7 @@ protected:
         }
     }
 
-    std::mt19937 m_random{RandomSeed()};
+    std::mt19937 m_random;
     std::ostringstream m_steps;
     std::list<App> m_apps;
     size_t m_others = 0;
@@ -298,19 +298,20 @@ protected:
 
 TEST_F(ContextSequences, AreWhatUsersBelieve)
 {
-    const char* const soak = getenv("FQ_SOAK");
-    const uint32_t begin = MilliSecs(), limit = soak ? uint32_t(atoi(soak)) * 1000 : 0;
-    for (int32_t step = 0; (step < 300 || MilliSecs() - begin < limit) && !HasFailure(); step++) {
-        Step();
-        if (Draw(2))
-            Compare();
-    }
-    if (HasFailure())
-        return;
-    LetAllGo();
-    RunUntil([] { return !gKQRefJar.Size(); });
-    EXPECT_EQ(gAppRefJar.Size(), m_appRefs) << Steps();
-    EXPECT_EQ(Contexts(), m_others) << Steps();
+    RunSequences(1, [this](const Sequence& sequence) {
+        m_random.seed(sequence.Seed());
+        for (int32_t step = 0; step < 300 && !HasFailure(); step++) {
+            Step();
+            if (Draw(2))
+                Compare();
+        }
+        if (HasFailure())
+            return;
+        LetAllGo();
+        RunUntil([] { return !gKQRefJar.Size(); });
+        EXPECT_EQ(gAppRefJar.Size(), m_appRefs) << Steps();
+        EXPECT_EQ(Contexts(), m_others) << Steps();
+    });
 }
 
 }  // namespace

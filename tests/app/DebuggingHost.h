@@ -1,9 +1,12 @@
 // A development host that debugs units: it keeps a picture of each, as the engine tells it.
 #pragma once
+#include "context/ContextApi.h"
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerState.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "host/TalkingHost.h"
+#include "host/TestHost.h"
+#include "host/connection/RTProtocol.h"
 #include "panels/units/UnitState.h"
 #include "support/Written.h"
 #include "text/streams/BinDataReader.h"
@@ -27,24 +30,15 @@ struct Picture {
     DebuggerState state;
 };
 
-// The link is a TalkingHost, or one that says and hears as it does.
-template <class Link> class DebuggingHost : public Link {
+// Who debugs units from elsewhere, whatever he is connected by.
+class Watcher {
 public:
-    using Link::Link;
+    virtual ~Watcher() = default;
 
-    Picture& Attach(const std::string& unit, uint32_t hostChannel = 0)
-    {
-        this->Tell(kOpAttach, Counted(Counted(unit)), hostChannel);
-        const RTCommandHeader answer = Await(kOpAttachAck);
-        EXPECT_EQ(answer.error, kNoErr) << unit;
-        HostUnitState unitState{};
-        EXPECT_GT(this->tail.size(), sizeof unitState);
-        std::memcpy(&unitState, this->tail.data(), std::min(this->tail.size(), sizeof unitState));
-        Picture& picture = *m_pictures.emplace_back(std::make_unique<Picture>(unitState.debuggerRef, answer.targetChannel));
-        Read(sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
-        return picture;
-    }
-    // Here as there: what the engine is told by its host it doesn't tell him.
+    virtual Picture& Attach(const std::string& unit, uint32_t hostChannel = 0) = 0;
+    virtual void Update() = 0;  // takes all that has been said until now
+
+    // Here as there: what the engine is told by somebody it doesn't tell him.
     void Change(Picture& picture, const DebugMethod& method)
     {
         const std::string record = Written([&](BinDataWriter& writer) {
@@ -52,9 +46,8 @@ public:
             method.Serialize(writer, nullptr, nullptr);
         });
         method.Execute(&picture.state);
-        this->Tell(kOpRAsyncMethod, record);
-        this->Tell(kOpPing, "");  // whose answer comes once the change has been made
-        (void)Await(kOpPingAck);
+        SendChange(record);
+        Update();  // the answer comes once the change has been made
     }
     void Mark(Picture& picture, int32_t node, uint8_t flags, bool on = true) { Change(picture, {kChangeUserBreakPoints, {node, flags, on}}); }
     void Fire(Picture& picture) { Change(picture, {kFire, {picture.state.FirstPendingNode()->qeIndex}}); }
@@ -63,6 +56,46 @@ public:
         Change(picture, {kChangeDebugState, {kDebugPaused | kDebugStepping, false}});
         Mark(picture, kAllNodes, kNodeStep, false);
         Fire(picture);
+    }
+
+protected:
+    virtual void SendChange(const std::string& record) = 0;
+
+    Picture& Add(uint32_t engineRef, uint32_t channel) { return *m_pictures.emplace_back(std::make_unique<Picture>(engineRef, channel)); }
+    void TakeTransaction(BinDataReader& reader)
+    {
+        CountedPtr<RTransaction> transaction;
+        ASSERT_EQ(RTransaction::UnFlatten(1, reader, &transaction), kNoErr);
+        for (const auto& picture : m_pictures)
+            if (picture->ref == transaction->ServerRef())
+                picture->state.CommitLocal(*transaction);
+    }
+
+private:
+    std::vector<std::unique_ptr<Picture>> m_pictures;
+};
+
+// The link is a TalkingHost, or one that says and hears as it does.
+template <class Link> class DebuggingHost : public Link, public Watcher {
+public:
+    using Link::Link;
+
+    Picture& Attach(const std::string& unit, uint32_t hostChannel = 0) override
+    {
+        this->Tell(kOpAttach, Counted(Counted(unit)), hostChannel);
+        const RTCommandHeader answer = Await(kOpAttachAck);
+        EXPECT_EQ(answer.error, kNoErr) << unit;
+        HostUnitState unitState{};
+        EXPECT_GT(this->tail.size(), sizeof unitState);
+        std::memcpy(&unitState, this->tail.data(), std::min(this->tail.size(), sizeof unitState));
+        Picture& picture = Add(unitState.debuggerRef, answer.targetChannel);
+        Read(sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
+        return picture;
+    }
+    void Update() override
+    {
+        this->Tell(kOpPing, "");
+        (void)Await(kOpPingAck);
     }
     void WaitUntilHeld(const Picture& picture)
     {
@@ -86,6 +119,7 @@ public:
     }
 
 private:
+    void SendChange(const std::string& record) override { this->Tell(kOpRAsyncMethod, record); }
     void Take(const RTCommandHeader& header)
     {
         if (header.opCode == kOpRTransaction)
@@ -96,14 +130,25 @@ private:
                     TakeTransaction(reader);
             });
     }
-    void TakeTransaction(BinDataReader& reader)
-    {
-        CountedPtr<RTransaction> transaction;
-        ASSERT_EQ(RTransaction::UnFlatten(1, reader, &transaction), kNoErr);
-        for (const auto& picture : m_pictures)
-            if (picture->ref == transaction->ServerRef())
-                picture->state.CommitLocal(*transaction);
-    }
-
-    std::vector<std::unique_ptr<Picture>> m_pictures;
 };
+
+// On the test's own thread, which is the engine's main loop.
+class OwnLink : public TestHost {
+public:
+    explicit OwnLink(RunUntil runUntil) : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil))
+    {
+        EXPECT_EQ(Establish(), 0u);
+    }
+    void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0, uint32_t targetChannel = 0, uint32_t argument = 0)
+    {
+        SendCommand(opCode, data, targetChannel, {argument}, hostChannel);
+    }
+    RTCommandHeader Hear()
+    {
+        Message message = ReceiveMessage();
+        tail = std::move(message.tail);
+        return message.header;
+    }
+    std::string tail;  // of what was heard last
+};
+using DevelopmentHost = DebuggingHost<OwnLink>;

@@ -5,7 +5,6 @@
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "headless/interfaces/IDebugger.h"
-#include "host/TestHost.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTProtocol.h"
 #include "linker/units/DownLoadableLinkObj.h"
@@ -16,24 +15,6 @@
 #include <random>
 
 namespace {
-
-// On the test's own thread, which is the engine's main loop.
-class OwnLink : public TestHost {
-public:
-    explicit OwnLink(RunUntil runUntil) : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil))
-    {
-        EXPECT_EQ(Establish(), 0u);
-    }
-    void Tell(int32_t opCode, const std::string& data, uint32_t = 0) { SendCommand(opCode, data); }
-    RTCommandHeader Hear()
-    {
-        Message message = ReceiveMessage();
-        tail = std::move(message.tail);
-        return message.header;
-    }
-    std::string tail;  // of what was heard last
-};
-using DevelopmentHost = DebuggingHost<OwnLink>;
 
 class DebuggingRunTest : public RunningEngine {
 protected:

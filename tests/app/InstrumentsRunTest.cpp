@@ -199,13 +199,13 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
     EXPECT_EQ(m_standIn->OpenObjects(), 2) << "its event, too";
 }
 
-// A read is ended, and its session stays for others. A wait for events ends with the session alone.
+// Whatever it waits for: its session stays for others.
 TEST_F(InstrumentsRunTest, AProgramThatWaitsForEverCanBeClosed)
 {
     for (const uint32_t event : {uint32_t(0), uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
         Gexon* const unit = Hark(event);
         RemoveUnit(unit);
-        EXPECT_EQ(m_standIn->OpenObjects(), event ? 0 : 1) << event;
+        EXPECT_EQ(m_standIn->OpenObjects(), 1) << event;
     }
 }
 

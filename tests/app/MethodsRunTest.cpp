@@ -81,7 +81,7 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
     EXPECT_EQ(Set("right", 12), kNoErr) << Text();
     bool ended = false;
     MethAsyncRef* run = nullptr;
-    ASSERT_EQ(Call(kRun, {nullptr}, &run), kDoneLaterErr) << Text();
+    ASSERT_EQ(Call(kRun, {nullptr}, &run), kInProgressErr) << Text();
     run->uDat = &ended;
     run->cbak = [](MethAsyncRef* ref, void* done) {
         EXPECT_EQ(ref->err, kNoErr);

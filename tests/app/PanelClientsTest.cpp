@@ -454,17 +454,14 @@ static Ended* Colour(Gexon* unit, uint32_t* value, Ended* ended)
 {
     constexpr int32_t kControl = 6, kNumberOnPanel = 5;
     static JQObjParamRec entry;
-    uint32_t object = 0, index = 0;
-    int32_t error = 0;
-    uint8_t text[256];
-    PropAsyncRefBase* async = nullptr;
+    uint32_t object = 0;
+    VectorOutcome outcome;
     entry.id = 0x6332000;
     entry.type = GetuL();
     entry.data = value;
     EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
-    EXPECT_EQ(JQObjRefAttrVector(object, nullptr, kControl, 1, &entry, PropMethOptions(PropMethOptions::kLocalCaller), &error, &index, text, &async, nullptr),
-              kDoneLaterErr);
-    if (async) {
+    EXPECT_EQ(JQObjRefAttrVector(object, kControl, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kInProgressErr);
+    if (PropAsyncRefBase* const async = outcome.async) {
         async->uDat = ended;
         async->cbak = [](PropAsyncRefBase* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
     }
@@ -553,7 +550,7 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     uint8_t text[256];
     EXPECT_EQ(JQObjRefDoMethod(object, nullptr, kSubPanel, {0, int32_t(kInsertKQ), 0, 0, 2, parameters}, PropMethOptions(PropMethOptions::kLocalCaller), text,
                                &async, nullptr),
-              kDoneLaterErr);
+              kInProgressErr);
     Ended ended;
     ASSERT_TRUE(async);
     async->uDat = &ended;

@@ -15,7 +15,7 @@ struct OtherMachine {
     {
         s_asked = StdStringFromPStr(machine) + ":" + std::to_string(port);
         s_async = *async = new GetAppAsyncRef(context->GetThisApp(), *ref = 77);
-        return kDoneLaterErr;
+        return kInProgressErr;
     }
     static void Answer(MgErr err, const std::string& text)
     {

@@ -249,7 +249,7 @@ TEST_F(ReferencesRun, CallsInTheBackgroundCallBack)
     ASSERT_EQ(CallInstrumentAsync(&path, Ended::Call, &ended, &ended.ref, &ended.reservation, params), kNoErr);
     EXPECT_EQ(KQRefGetRefReservation(ended.ref), uint32_t(kKQRefReserved));
     ProxyCallerAsyncRef* again = nullptr;
-    EXPECT_EQ(KQRefStartProxyCall(ended.ref, &again), kKQWrongStateErr);
+    EXPECT_EQ(KQRefStartProxyCall(ended.ref, &again), kWrongStateErr);
     RunUntil([&] { return gKQRefJar.Size() == 0; });
     EXPECT_EQ(ended.calls, 1);
     EXPECT_EQ(ended.total, 11);
@@ -267,7 +267,7 @@ TEST_F(ReferencesRun, OneCallAtATimeGoesThroughAReference)
         EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(end->ref, end->reservation), kNoErr);
     };
     ASSERT_EQ(CallInstrumentAsync(&path, callback, &ended, &ended.ref, &ended.reservation, {}), kNoErr);
-    EXPECT_EQ(CallReservedKQRefv(ended.ref, {}), kKQWrongStateErr);
+    EXPECT_EQ(CallReservedKQRefv(ended.ref, {}), kWrongStateErr);
     EXPECT_EQ(ended.calls, 0);
     ContextResetDataSpace(PxCallerDS(ended.ref), 0);
     RunUntil([&] { return gKQRefJar.Size() == 0; });
@@ -288,14 +288,14 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
     RunUntil([&] { return async->InSyncGo(); });
     ProxyCallerAsyncRef* second = nullptr;
-    EXPECT_EQ(CallReservedKQRefv(ref, {}), kKQWrongStateErr);
-    EXPECT_EQ(KQRefStartProxyCall(ref, &second), kKQWrongStateErr);
+    EXPECT_EQ(CallReservedKQRefv(ref, {}), kWrongStateErr);
+    EXPECT_EQ(KQRefStartProxyCall(ref, &second), kWrongStateErr);
     EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNotReservedErr) << "it is being called";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     ContextResetDataSpace(call, 0);
     RunUntil([&] { return result != -1 && gKQRefJar.Size() == 0; });
     caller.join();
-    EXPECT_EQ(result, kCallStoppedErr);
+    EXPECT_EQ(result, kStoppedErr);
 }
 
 TEST_F(ReferencesRun, EntryPointsStopTheirCalls)
@@ -354,7 +354,7 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     EXPECT_EQ(KQRefPrepNativeCall(first, &dataSpace), kNoErr);
     EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "it is being called";
     EXPECT_EQ(KQRefFinishNativeCall(first), kNoErr);
-    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQWrongStateErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kWrongStateErr);
     EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
     RunToEnd(unit);
     EXPECT_EQ(KQRefRelease(untyped), kNoErr);
@@ -371,14 +371,14 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere)}) {
-        uint32_t ref = 0, index = 0;
+        uint32_t ref = 0;
         ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
         LStrHandle name = nullptr;
         JQObjParamRec entry;
-        int32_t err = kNoErr;
+        VectorOutcome outcome;
         InitObjParamRec(&entry, 500, &name, true, 2);
-        EXPECT_EQ(KQRefAttrVector(ref, nullptr, 1, &entry, PropMethOptions(PropMethOptions::kLocalCaller), &err, &index, nullptr, nullptr, nullptr), kNoErr);
-        EXPECT_EQ(err, kNoErr);
+        EXPECT_EQ(KQRefAttrVector(ref, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kNoErr);
+        EXPECT_EQ(outcome.error, kNoErr);
         EXPECT_EQ(StdStringFromLStr(name, true), "sum.kq") << options;
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([] { return !Find("/c/sum.kq"); });
@@ -496,13 +496,13 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
     };
     RunAnswer ended, stopped;
     KQRef* const sum = open("/c/sum.kq");
-    EXPECT_EQ(run(sum, {.waits = true, .releases = true}, &ended), kDoneLaterErr);
+    EXPECT_EQ(run(sum, {.waits = true, .releases = true}, &ended), kInProgressErr);
     RunUntil([&] { return ended.calls && !Find("/c/sum.kq"); });
     EXPECT_EQ(ended.err, kNoErr);
 
     KQRef* const endless = open("/c/endless.kq");
-    EXPECT_EQ(run(endless, {}, &stopped), kDoneLaterErr);
-    EXPECT_EQ(run(endless, {}, nullptr), kKQWrongStateErr) << "it runs";
+    EXPECT_EQ(run(endless, {}, &stopped), kInProgressErr);
+    EXPECT_EQ(run(endless, {}, nullptr), kWrongStateErr) << "it runs";
     EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
     RunUntil([&] { return stopped.calls > 0; });
     EXPECT_EQ(stopped.err, 1039);

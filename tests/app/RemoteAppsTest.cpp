@@ -55,8 +55,8 @@ protected:
 TEST_F(RemoteApps, ShareAConnection)
 {
     Answer<GetAppAsyncRef> first, second;
-    EXPECT_EQ(Start(&first, Port()), kDoneLaterErr);
-    EXPECT_EQ(Start(&second, Port()), kDoneLaterErr);
+    EXPECT_EQ(Start(&first, Port()), kInProgressErr);
+    EXPECT_EQ(Start(&second, Port()), kInProgressErr);
     RunUntil([&] { return first.hasCome && second.hasCome; });
     EXPECT_EQ(first.err | second.err, kNoErr);
     EXPECT_NE(first.ref, second.ref);
@@ -143,7 +143,7 @@ TEST_F(RemoteApps, MayEndInTheirAnswers)
     std::vector<Caller> callers(3, {0, &left});
     for (Caller& caller : callers) {
         GetAppAsyncRef* async = nullptr;
-        EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(Port()), 30000, &caller.ref, nullptr, &async), kDoneLaterErr);
+        EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(Port()), 30000, &caller.ref, nullptr, &async), kInProgressErr);
         async->uDat = &caller;
         async->cbak = [](GetAppAsyncRef*, void* data) {
             const auto* const self = static_cast<Caller*>(data);
@@ -158,7 +158,7 @@ TEST_F(RemoteApps, MayEndInTheirAnswers)
     PropAsyncRefBase* async = nullptr;
     LStrHandle name = nullptr;
     JQObjParamRec entry;
-    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kDoneLaterErr);
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kInProgressErr);
     async->uDat = reinterpret_cast<void*>(uintptr_t(unit));
     async->cbak = [](PropAsyncRefBase*, void* ref) { KQRefReleaseProc(ref, nullptr, nullptr, nullptr); };
     RunUntil([] { return !TSConnectionCount(); });
@@ -260,7 +260,7 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
     // The unit's reference goes before the answer comes.
     GetKQAsyncRef* async = nullptr;
     Answer<GetKQAsyncRef> answer;
-    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async), kDoneLaterErr);
+    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async), kInProgressErr);
     answer.Await(async);
     EXPECT_EQ(KQRefRelease(async->vRef), kNoErr);
     RunUntil([&] { return answer.hasCome; });
@@ -272,7 +272,7 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
     LStrHandle text = nullptr;
     Answer<PropAsyncRefBase> read;
     JQObjParamRec entry;
-    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kDoneLaterErr);
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kInProgressErr);
     read.Await(name);
     name->isAwaited = [](const void*) { return false; };
     RunUntil([&] { return read.hasCome; });
@@ -287,7 +287,7 @@ TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
     PropAsyncRefBase* async = nullptr;
     LStrHandle text = nullptr;
     JQObjParamRec entry;
-    EXPECT_EQ(StartRead(app, kClassApplication, kAppName, &text, &entry, &async), kDoneLaterErr);
+    EXPECT_EQ(StartRead(app, kClassApplication, kAppName, &text, &entry, &async), kInProgressErr);
     ExecPostedProcRec record{};
     record.proc = [](void*) { return 0; };
     async->uDat = &record;
@@ -318,7 +318,7 @@ TEST_F(RemoteApps, TellWhetherTheyAnswer)
     EXPECT_EQ(values[4], 10000);
     const auto connection = Proxy(app)->Connection();
     RunUntil([&] { return connection->SilentFor() > kLimit; });
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kDoneLaterErr);
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kInProgressErr);
     Answer<MethAsyncRef> answer;
     answer.Await(async);
     RunUntil([&] { return answer.hasCome; });
@@ -376,7 +376,7 @@ TEST_F(RemoteApps, CastReferences)
 
     TypeCastAsyncRef* async = nullptr;
     Answer<TypeCastAsyncRef> answer;
-    EXPECT_EQ(Proxy(app)->TypeCastKQRef(ResolveKQRef(unit), GetKQObjRefTD(), GetJQGenericObjRefTD(), 0, nullptr, nullptr, &async), kDoneLaterErr);
+    EXPECT_EQ(Proxy(app)->TypeCastKQRef(ResolveKQRef(unit), GetKQObjRefTD(), GetJQGenericObjRefTD(), 0, nullptr, nullptr, &async), kInProgressErr);
     answer.Await(async);
     RunUntil([&] { return answer.hasCome; });
     EXPECT_EQ(answer.err, kNotSupportedErr);
@@ -399,9 +399,9 @@ TEST_F(RemoteApps, TellWhoCanNotBeReached)
 {
     Answer<GetAppAsyncRef> answer;
     const MgErr err = Start(&answer, 1);  // a port that was just given up can be another test's
-    if (err == kDoneLaterErr)
+    if (err == kInProgressErr)
         RunUntil([&] { return answer.hasCome; });
-    EXPECT_EQ(err == kDoneLaterErr ? answer.err : err, kConnRefusedErr);
+    EXPECT_EQ(err == kInProgressErr ? answer.err : err, kConnRefusedErr);
     uint32_t ref = 0;
     GetAppAsyncRef* async = nullptr;
     EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("no.such.machine.example"), 1, 1000, &ref, nullptr, &async), kBadAddressErr);
@@ -458,7 +458,7 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
         Answer<PropAsyncRefBase> read;
         PropAsyncRefBase* name = nullptr;
         JQObjParamRec entry;
-        EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kDoneLaterErr);
+        EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kInProgressErr);
         read.Await(name);
         answerWith(kTSKQAttrVectorReturn, name);
         RunUntil([&] { return called.hasCome && read.hasCome; });
@@ -470,7 +470,7 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
         called = {};
         called.Await(call());
         RunUntil([&] { return called.hasCome; });
-    } while (called.err == kKQWrongStateErr);  // there the unit still runs for the last call
+    } while (called.err == kWrongStateErr);  // there the unit still runs for the last call
     EXPECT_EQ(called.err, kNoErr);
     EXPECT_EQ(values[2], 42);
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
@@ -483,7 +483,7 @@ TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
     PropAsyncRefBase* async = nullptr;
     LStrHandle name = nullptr;
     JQObjParamRec entry;
-    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kDoneLaterErr);
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kInProgressErr);
     Answer<PropAsyncRefBase> read;
     read.Await(async);
     EXPECT_EQ(ServersEnd()->SendSimpleMessage(kTSPingReturn, async->GetCookie()), kNoErr);
@@ -492,7 +492,7 @@ TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
     EXPECT_FALSE(name);
 
     // Of a unit without terminals: only the message tells whether it ran to its end.
-    for (const auto& [message, err] : {std::pair{kTSCallReturn, MgErr(kNoErr)}, {kTSResetDownReturn, MgErr(1039)}}) {
+    for (const auto& [message, err] : {std::pair{kTSCallReturn, kNoErr}, {kTSResetDownReturn, MgErr(1039)}}) {
         KQParamTable table{};
         auto* const call = new OwnCall(Proxy(app), unit, &table);
         Answer<ProxyCalleeAsyncRef> called;
@@ -611,7 +611,7 @@ TEST_F(RemoteApps, TellWhenThereIsNoMemory)
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     const TDR pane = PaneOf("sum.kq");
     const auto awaits = [](auto* answer, MgErr err, auto* async) {
-        if (err != kDoneLaterErr)
+        if (err != kInProgressErr)
             return err;
         answer->Await(async);
         RunUntil([=] { return answer->hasCome; });
@@ -659,7 +659,7 @@ TEST_F(RemoteAppsLeftOpen, EndWithTheEngine)
     const uint32_t app = Open(Port());
     (void)OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
     Answer<GetAppAsyncRef> waiting;
-    EXPECT_EQ(Start(&waiting, Port()), kDoneLaterErr);
+    EXPECT_EQ(Start(&waiting, Port()), kInProgressErr);
     Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/stalls.kq");
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
     RunUntil([] { return gKQRefJar.Size() == 4; });
@@ -673,7 +673,7 @@ TEST_F(RemoteApps, AreToldWhatIsGivenBackWhileTheyAreSilent)
     const JQSocket listener(SocketOpen(false));
     ASSERT_EQ(SocketBind(listener.GetFd(), address) | SocketListen(listener.GetFd(), 1) | SocketGetAddress(listener.GetFd(), &address), 0);
     Answer<GetAppAsyncRef> app;
-    ASSERT_EQ(Start(&app, address.port), kDoneLaterErr);
+    ASSERT_EQ(Start(&app, address.port), kInProgressErr);
     JQSocket peer(SocketAccept(listener.GetFd(), &address));
     const TSMessageHeader greeting{kNoErr, kTSServerSaysHeaveno, gJQEditorVersion, 0};
     ASSERT_EQ(peer.Send(&greeting, sizeof greeting), int32_t(sizeof greeting));

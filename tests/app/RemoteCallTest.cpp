@@ -2,12 +2,15 @@
 #include "app/RunningEngine.h"
 #include "config/Settings.h"
 #include "context/ContextConfig.h"
+#include "core/threads/ThEvent.h"
+#include "net/KnownNames.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/ParamVector.h"
 #include "remotecall/Messages.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TSServer.h"
 #include "server/AccessSettings.h"
+#include "server/AsyncRef.h"
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "support/ClassFiles.h"
@@ -70,8 +73,8 @@ protected:
         return header;
     }
 
-    // Sends what put writes, and gives the answer.
-    template <class Packet = TCPServerPacket, class Put> void Ask(Reply* reply, TSMessage message, Put put, uint32_t id = 5)
+    // Sends what put writes.
+    template <class Packet = TCPServerPacket, class Put> void Say(TSMessage message, Put put, uint32_t id = 5)
     {
         Packet packet;
         uint32_t size = 0;
@@ -84,6 +87,11 @@ protected:
         Send(TSMessageHeader{0, message, id, size});
         EXPECT_EQ(write(m_socket, body, size), ssize_t(size));
         DSDisposePtr(body);
+    }
+    // The same, and gives the answer.
+    template <class Packet = TCPServerPacket, class Put> void Ask(Reply* reply, TSMessage message, Put put, uint32_t id = 5)
+    {
+        Say<Packet>(message, put, id);
         TakeReply(reply);
     }
     void TakeReply(Reply* reply)
@@ -272,7 +280,6 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
     AsClient([&] {
         constexpr uint32_t kUnitName = 500, kAbort = 1004, kSetControlValue = 1051, kAppClass = 1, kUnitClass = 2;
         const uint32_t unit = Open("/c/sum.kq", TDR());
-        constexpr MgErr kNotRunningErr = 1000;
         const int32_t number = 0x1234;
         Reply reply;
         Ask<TCPServerParamPacket>(&reply, kTSKQAttrVectorSend, [&](TCPServerParamPacket& packet) {
@@ -298,7 +305,7 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
             for (const uint32_t word : {unit, kUnitClass, kAbort, 1u, 0u, 0u})
                 packet.PutLong(word);
         });
-        EXPECT_EQ(reply.header.err, kNotRunningErr) << "it takes nothing, but has a place for a result";
+        EXPECT_EQ(reply.header.err, kWrongStateErr) << "it takes nothing, but has a place for a result";
     });
 }
 
@@ -320,7 +327,7 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
                 for (const uint32_t word : {others, 2u, 1004u, 1u, 0u, 0u})
                     packet.PutLong(word);
             });
-            EXPECT_EQ(reply.header.err, message == kTSCallSend ? MgErr(kArgErr) : MgErr(kBadKQRefErr));
+            EXPECT_EQ(reply.header.err, message == kTSCallSend ? kArgErr : kBadKQRefErr);
         }
         Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
             for (const uint32_t word : {unit, 2u, kHandOver, 2u, 0u, 0u, 0u})
@@ -338,16 +345,52 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
     EXPECT_EQ(KQRefRelease(others), kNoErr);
 }
 
+namespace {
+
+class RemoteOpening : public RemoteCall {
+protected:
+    static void AllowHosts(const char* rule)
+    {
+        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, 233, &GetAccessSetting(233)->rules, nullptr, nullptr), kNoErr);
+    }
+    void SayOpenNamed()
+    {
+        constexpr uint32_t kOpenNamedKQ = 2038;
+        LStrHandle name = nullptr;
+        EXPECT_EQ(CToLHStr("sum.kq", &name), kNoErr);
+        const PathRef path("/c", PathRef::kStringUnix);
+        const PathRef* const given = &path;
+        Say<TCPServerParamPacket>(kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {0u, kOpenNamedKQ, 4u, 0u, 0u, uint32_t(kParamIsRead)})
+                packet.PutLong(word);
+            PutTyped(packet, 1, GetKQObjRefTD(), nullptr);
+            packet.PutLong(0);
+            PutTyped(packet, 2, GetStringTD(), &name);
+            packet.PutLong(0);
+            PutTyped(packet, 3, GetPathTD(), &given);
+        });
+        DSDisposeHandle(name);
+    }
+    MgErr OpenNamed()
+    {
+        Reply reply;
+        SayOpenNamed();
+        TakeReply(&reply);
+        return reply.header.err;
+    }
+};
+
+}  // namespace
+
 // Options that are the engine's own don't open what the lists of units and hosts keep closed.
-TEST_F(RemoteCall, HiddenUnitsStayHidden)
+TEST_F(RemoteOpening, HiddenUnitsStayHidden)
 {
     ServerAccess& units = GetMyComputerJQContext()->Config().kq;
-    AccessSetting& hosts = *GetAccessSetting(233);
     const auto allow = [&](const char* rule) {
         EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kUnits, 182, &units.patterns, &units.list, nullptr), kNoErr);
-        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, 233, &hosts.rules, nullptr, nullptr), kNoErr);
+        AllowHosts(rule);
     };
-    constexpr uint32_t kOpenSystemKQ = 2317, kOpenNamedKQ = 2038, kTrusted = kKQRefTrusted | kKQRefNoAccessCheck | kKQRefAnyKind;
+    constexpr uint32_t kOpenSystemKQ = 2317, kTrusted = kKQRefTrusted | kKQRefNoAccessCheck | kKQRefAnyKind;
     const auto open = [&] {
         Reply reply;
         Ask<TCPServerParamPacket>(&reply, kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
@@ -363,32 +406,53 @@ TEST_F(RemoteCall, HiddenUnitsStayHidden)
         });
         return reply.header.err;
     };
-    const auto openNamed = [&] {
-        LStrHandle name = nullptr;
-        EXPECT_EQ(CToLHStr("sum.kq", &name), kNoErr);
-        const PathRef path("/c", PathRef::kStringUnix);
-        const PathRef* const given = &path;
-        Reply reply;
-        Ask<TCPServerParamPacket>(&reply, kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
-            for (const uint32_t word : {0u, kOpenNamedKQ, 4u, 0u, 0u, uint32_t(kParamIsRead)})
-                packet.PutLong(word);
-            PutTyped(packet, 1, GetKQObjRefTD(), nullptr);
-            packet.PutLong(0);
-            PutTyped(packet, 2, GetStringTD(), &name);
-            packet.PutLong(0);
-            PutTyped(packet, 3, GetPathTD(), &given);
-        });
-        DSDisposeHandle(name);
-        return reply.header.err;
-    };
     allow("-*");
     AsClient([&] {
         EXPECT_EQ(open(), kForbiddenErr);
-        EXPECT_EQ(openNamed(), kForbiddenErr);
+        EXPECT_EQ(OpenNamed(), kForbiddenErr);
         allow("+*");
         EXPECT_EQ(open(), kNoErr);
-        EXPECT_EQ(openNamed(), kNoErr);
+        EXPECT_EQ(OpenNamed(), kNoErr);
     });
+}
+
+TEST_F(RemoteOpening, ByNameAsksForHostsOnOtherThreadsThanTheMainLoops)
+{
+    const KnownNames names;
+    AsClient([&] {
+        AllowHosts("+other.example");
+        EXPECT_EQ(OpenNamed(), kForbiddenErr);
+        AllowHosts("+panel.example");
+        EXPECT_EQ(OpenNamed(), kNoErr);
+    });
+    EXPECT_GT(names.ByOthers(), 0);
+    EXPECT_EQ(names.ByMainLoop(), 0);
+}
+
+TEST_F(RemoteOpening, ByNameOpensNothingForWhoHasGoneMeanwhile)
+{
+    static std::atomic<bool> asks, answers;
+    asks = answers = false;
+    const HostNames real = std::exchange(gHostNames, {[](uint32_t) {
+                                                          asks = true;
+                                                          while (!answers)
+                                                              ThSleep(1);
+                                                          return std::string("panel.example");
+                                                      },
+                                                      [](const std::string&) { return std::vector<uint32_t>{0x7F000001}; }});
+    AllowHosts("+*.example");
+    AsClient([&] {
+        SayOpenNamed();
+        while (!asks)
+            ThSleep(1);
+        EXPECT_EQ(shutdown(m_socket, SHUT_RDWR), 0);
+    });
+    RunUntil([] { return !TSConnectionCount(); });
+    EXPECT_EQ(AsyncRef::M_refJar.Size(), 1);
+    answers = true;
+    RunUntil([] { return !AsyncRef::M_refJar.Size(); });
+    EXPECT_EQ(gKQRefJar.Size(), 0);
+    gHostNames = real;
 }
 
 // Whoever is refused learns why, whatever he brought along.

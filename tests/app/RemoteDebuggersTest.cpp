@@ -4,6 +4,7 @@
 #include "../net/KnownNames.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
+#include "exec/interfaces/IDebuggee.h"
 #include "headless/interfaces/IDebugger.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
@@ -166,6 +167,26 @@ TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)
 
     debugger.Say(kFPDbgKQsRequest);
     EXPECT_EQ(debugger.HearOfUnits().header.error, 1444) << "he has got all";
+}
+
+// Who comes first is asked what he has marked.
+TEST_F(RemoteDebuggers, BringTheirBreakPoints)
+{
+    constexpr size_t kEntry = 8, kMarks = 5, kTimes = 2;
+    Load("doubles.kq");
+    PanelClient& debugger = Debug();
+    (void)AskIn(debugger);
+    const Refs units = AskForUnits(debugger);
+    TakeUnits(debugger, units);
+    const uint32_t ref = HearUntil(debugger, kFPNodeFlagsRequest).header.serverRef;
+    debugger.SayOf(ref, kFPNodeFlagsRequest);
+    std::string marks = HearUntil(debugger, kFPNodeFlags).data;
+    marks[kTimes * kEntry + kMarks] = char(kNodeBreak);
+    debugger.SayOf(ref, kFPNodeFlags, marks);
+    EXPECT_EQ(HearUntil(debugger, kFPNodeFlagsStatus).header.error, kNoErr);
+    EXPECT_TRUE(FindKQByName("doubles.kq")->GetDebugger()->HasNodeBreakPoint(kTimes));
+    debugger.SayOf(ref, kFPNodeFlagsRequest);
+    EXPECT_EQ(HearUntil(debugger, kFPNodeFlags).data, marks);
 }
 
 // Each place that calls a reentrant unit has a clone of it.

@@ -22,6 +22,7 @@
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
+#include "support/Sequences.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
@@ -68,7 +69,7 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
     for (const int32_t left : {40, -2, 7}) {
         Set(unit, kLeft, left);
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << testing::PrintToString(m_lines.Take());
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQWrongStateErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kWrongStateErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_EQ(Get<int32_t>(unit, kTotal), left + 2);
         EXPECT_EQ(Get<int32_t>(unit, kCount), ++runs);
@@ -442,9 +443,9 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
         uint32_t state;
         MgErr run, retry;
     } cases[] = {
-        {kKQBad, kKQBadErr, kKQBadErr},           {kKQActive, kKQWrongStateErr, kKQWrongStateErr},
-        {kKQReserved, kKQWrongStateErr, kKQWrongStateErr}, {kKQActiveReserved, kKQWrongStateErr, kKQWrongStateErr},
-        {kKQRunning, kKQWrongStateErr, kKQWrongStateErr},  {kKQResuming, kKQWrongStateErr, kKQWrongStateErr},
+        {kKQBad, kKQBadErr, kKQBadErr},           {kKQActive, kWrongStateErr, kWrongStateErr},
+        {kKQReserved, kWrongStateErr, kWrongStateErr}, {kKQActiveReserved, kWrongStateErr, kWrongStateErr},
+        {kKQRunning, kWrongStateErr, kWrongStateErr},  {kKQResuming, kWrongStateErr, kWrongStateErr},
     };
     for (const auto& c : cases) {
         state->SetKQExecState(c.state, false);
@@ -453,14 +454,14 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
         EXPECT_EQ(state->GetKQExecState(), c.state);
     }
     state->SetKQExecState(kKQSuspended, false);
-    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQWrongStateErr);
+    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kWrongStateErr);
     state->SetKQExecState(kKQIdle, false);
     EXPECT_EQ(Behavior()->DoPauseCommand(state), kNoErr);  // it will stop at its first node
     EXPECT_TRUE(unit->GetDebugger()->IsPaused());
     unit->GetDebugger()->SetKQOn();
-    EXPECT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kKQWrongStateErr);
+    EXPECT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kWrongStateErr);
     unit->m_persistFlags1 |= kKQSubroutine;
-    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQOnlyCalledErr);
+    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kWrongKQKindErr);
     unit->m_persistFlags1 &= ~kKQSubroutine;
     state->SetCompiledBad();
     EXPECT_EQ(state->Go(), kKQBadErr);
@@ -852,18 +853,14 @@ TEST_F(UnitsOfLibraries, TakeTheirClassAlongWhenTheirLastReferenceGoes)
 }
 
 // The class's file changes, and units that use it come and go, in random order: all have the class that the first of them brought.
-// FQ_SOAK holds how many seconds it goes on.
 TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
 {
     static const char* const kFiles[] = {"/c/plant.kq", "/c/meter.kq", "/c/flow.kq"};
     Place("meter.kq"), Place("plant.kq");
-    std::mt19937 random(RandomSeed());
-    const auto draw = [&](size_t below) { return std::uniform_int_distribution<size_t>(0, below - 1)(random); };
-    const char* const soak = getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? atoi(soak) : 0);
     int32_t onDisk = 42, inMemory = 0;
     std::vector<std::pair<uint32_t, size_t>> refs;  // and which file it is
-    for (int32_t step = 0; (step < 60 || std::chrono::steady_clock::now() < end) && !HasFailure(); step++) {
+    const auto step = [&](Sequence& sequence) {
+        const auto draw = [&](size_t below) { return size_t(sequence.Below(uint32_t(below))); };
         const size_t what = draw(4);
         if (what == 0) {
             WritePump(onDisk = int32_t(draw(1000)));
@@ -879,11 +876,16 @@ TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
                 RunUntil([] { return !IsClassThere(); });
         } else if (const auto& [ref, file] = refs[draw(refs.size())]; file == 0) {
             RunToEnd(TargetKQ(ref));
-            EXPECT_EQ(Get(TargetKQ(ref), kPlantFlow), 2 * inMemory) << "step " << step << " of seed " << RandomSeed() - 1 << Lines();
+            EXPECT_EQ(Get(TargetKQ(ref), kPlantFlow), 2 * inMemory) << Lines();
         }
-    }
-    for (const auto& [ref, file] : refs)
-        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    };
+    RunSequences(1, [&](Sequence& sequence) {
+        for (int32_t i = 0; i < 60 && !HasFailure(); i++)
+            step(sequence);
+        for (const auto& [ref, file] : std::exchange(refs, {}))
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !IsClassThere(); });
+    });
 }
 
 TEST_F(UnitsOfLibraries, AreNotTakenForThoseOfOtherLibraries)
@@ -944,7 +946,7 @@ TEST_F(UnitsOfLibraries, StayInThem)
     uint32_t ref = 0;
     ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
     ASSERT_EQ(KQRefGetByPtr(unit, &ref, 0, nullptr, nullptr), kNoErr);
-    for (const auto& [isInLibrary, err] : {std::pair(uint8_t(0), MgErr(kNotInThisSystemErr)), {uint8_t(1), MgErr(kNoErr)}}) {
+    for (const auto& [isInLibrary, err] : {std::pair(uint8_t(0), kNotInThisSystemErr), {uint8_t(1), kNoErr}}) {
         constexpr uint32_t kInLibrary = 561;
         uint8_t value = isInLibrary;
         EXPECT_EQ(KQSetAttribute(ResolveKQRef(ref), FindKQProperty(kInLibrary), &value), err);

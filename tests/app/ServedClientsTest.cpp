@@ -65,10 +65,9 @@ protected:
     {
         JQObjParamRec entry;
         InitObjParamRec(&entry, id, value, reads, kClassUnit);
-        int32_t error = 0;
-        uint32_t failing = 0;
-        const MgErr err = KQRefAttrVector(ref, nullptr, 1, &entry, kLocal, &error, &failing, nullptr, nullptr, nullptr);
-        return err ? err : error;
+        VectorOutcome outcome;
+        const MgErr err = KQRefAttrVector(ref, {&entry, 1}, kLocal, &outcome);
+        return err ? err : outcome.error;
     }
     static uint32_t Open(const char* file, uint32_t options = 0, MgErr expected = kNoErr)
     {

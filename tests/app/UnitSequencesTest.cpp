@@ -1,9 +1,9 @@
-// Units that are opened, run, renamed and closed while their files change, in random order, beside a model of what users see. FQ_SOAK
-// holds how many seconds it goes on; the seed stands in the message of a failure, and --gtest_random_seed repeats it.
+// Units that are opened, run, renamed and closed while their files change, in random order, beside a model of what users see.
 #include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
 #include "linker/rename/RenameUnit.h"
 #include "server/KQRef.h"
+#include "support/Sequences.h"
 #include <chrono>
 #include <fstream>
 #include <map>
@@ -54,7 +54,6 @@ protected:
     void SetUp() override
     {
         RunningEngine::SetUp();
-        m_random.seed(RandomSeed());
         for (const char* const source : {"sum", "sumtwice", "sumthrice"})
             Replace(source + std::string(".kq"), source);
     }
@@ -233,8 +232,7 @@ protected:
     std::string Steps() const
     {
         const std::string steps = m_steps.str();
-        return "\nseed " + std::to_string(testing::UnitTest::GetInstance()->random_seed()) + ", the last steps:\n" +
-               steps.substr(steps.size() - std::min<size_t>(steps.size(), 800));
+        return "\nThe last steps:\n" + steps.substr(steps.size() - std::min<size_t>(steps.size(), 800));
     }
 
     std::mt19937 m_random;
@@ -245,15 +243,16 @@ protected:
 
 TEST_F(UnitSequences, LinkWhatIsThere)
 {
-    const char* const soak = getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? atoi(soak) : 0);
-    for (int32_t step = 0; (step < 150 || std::chrono::steady_clock::now() < end) && !HasFailure(); step++) {
-        Step();
-        Check();
-    }
-    while (const UnitPtr unit = AnyOpened())
-        Close(unit);
-    RunUntil([] { return !gKQRefJar.Size() && !GetMyComputerJQContext()->FirstKQ(); });
+    RunSequences(1, [this](const Sequence& sequence) {
+        m_random.seed(sequence.Seed());
+        for (int32_t step = 0; step < 150 && !HasFailure(); step++) {
+            Step();
+            Check();
+        }
+        while (const UnitPtr unit = AnyOpened())
+            Close(unit);
+        RunUntil([] { return !gKQRefJar.Size() && !GetMyComputerJQContext()->FirstKQ(); });
+    });
 }
 
 }  // namespace

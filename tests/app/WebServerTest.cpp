@@ -41,15 +41,13 @@ protected:
     {
         JQObjParamRec entry;
         InitObjParamRec(&entry, property, value, reads, kClassApplication);
-        int32_t error = kNoErr;
-        uint32_t failing = 0;
-        PropAsyncRefBase* later = nullptr;
-        const MgErr err = JQAppRefAttrVector(kLocalAppRef, nullptr, 1, &entry, {}, &error, &failing, nullptr, &later);
-        if (err == kDoneLaterErr && told) {
-            later->uDat = told;
-            later->cbak = [](PropAsyncRefBase* ref, void* waiting) { *static_cast<Told*>(waiting) = {ref->ierr, ref->erri}; };
+        VectorOutcome outcome;
+        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, {}, &outcome);
+        if (err == kInProgressErr && told) {
+            outcome.async->uDat = told;
+            outcome.async->cbak = [](PropAsyncRefBase* ref, void* waiting) { *static_cast<Told*>(waiting) = {ref->ierr, ref->erri}; };
         }
-        return err ? err : error;
+        return err ? err : outcome.error;
     }
     template <class T> static T Read(uint32_t property)
     {
@@ -69,7 +67,7 @@ protected:
     static void Switch(bool on)
     {
         Told told;
-        EXPECT_EQ(Ask(kStatus, &on, false, &told), kDoneLaterErr);
+        EXPECT_EQ(Ask(kStatus, &on, false, &told), kInProgressErr);
         RunUntil([&] { return told.err != -1; });
         EXPECT_EQ(told.err, kNoErr);
         EXPECT_EQ(IsOn(), on);
@@ -136,10 +134,10 @@ TEST_F(WebServer, AnswersAtOnceWhileItStarts)
     int gate[2];
     ASSERT_EQ(pipe(gate), 0);
     setenv("WEB_SERVER_GATE", std::to_string(gate[0]).c_str(), 1);
-    EXPECT_EQ(Write(kStatus, uint8_t(1)), kDoneLaterErr);
+    EXPECT_EQ(Write(kStatus, uint8_t(1)), kInProgressErr);
     EXPECT_EQ(Read<uint16_t>(kPort), 0);
-    EXPECT_EQ(Write(kStatus, uint8_t(0)), kDoneLaterErr) << "it stops when it has started";
-    EXPECT_EQ(Write(kStatus, uint8_t(1)), kDoneLaterErr);
+    EXPECT_EQ(Write(kStatus, uint8_t(0)), kInProgressErr) << "it stops when it has started";
+    EXPECT_EQ(Write(kStatus, uint8_t(1)), kInProgressErr);
     EXPECT_EQ(write(gate[1], "12", 2), 2);
     RunUntil([] { return Calls() == "start stop end start "; });
     close(gate[0]);
@@ -151,7 +149,7 @@ TEST_F(WebServer, StaysOffWithoutItsLibrary)
     std::filesystem::remove(RootFolder() + "/c/fq-rt/system/webserver.out");
     Told told;
     bool on = true;
-    EXPECT_EQ(Ask(kStatus, &on, false, &told), kDoneLaterErr);
+    EXPECT_EQ(Ask(kStatus, &on, false, &told), kInProgressErr);
     RunUntil([&] { return told.err != -1; });
     EXPECT_EQ(told.err, kNotFoundErr);
     EXPECT_EQ(told.failing, 1u);

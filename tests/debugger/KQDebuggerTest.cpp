@@ -1,5 +1,6 @@
 #include "debugger/DebuggedUnit.h"
 #include "exec/systems/ExecQ.h"
+#include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/RunningExec.h"
 #include "support/Written.h"
@@ -267,6 +268,48 @@ TEST_F(KQDebuggerTest, MergesBreakPointsAndTellsOfEach)
     m_debugger.RemoveBreakPoints();
     EXPECT_TRUE(other.MergeBreakPoints(m_debugger, true, tell));
     EXPECT_EQ(changes, (std::vector<std::vector<int32_t>>{{1, 0, 1}, {3, 0, 0}}));
+}
+
+// A person steps out of a call just as the unit gets breakpoints from elsewhere.
+TEST_F(KQDebuggerTest, LeavesExecutionItsOwnMarks)
+{
+    m_debugger.ChangeTempBreakPoint(3, true);
+    EXPECT_EQ(Sync(BytesOf({0, 4, 0x00001010, 0}), true), kNoErr);
+    EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, 3), kNodeBreak | kNodeTempBreak);
+    EXPECT_EQ(Sync(BytesOf({0, 4, 0x00100000, 0})), kNoErr);
+    EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, 3), kNodeTempBreak);
+}
+
+TEST_F(KQDebuggerTest, MarksNodesInBothPlacesWhoeverElseDoes)
+{
+    constexpr int kRounds = 10;
+    struct : IDebuggee {
+        void ChangeNodeDebugSettings(DSHeader* header, int32_t node, uint8_t flags, bool on) override
+        {
+            if (on)
+                ThSleep(5);  // so that the other one gets ahead, if he can
+            GetDebuggee()->ChangeNodeDebugSettings(header, node, flags, on);
+        }
+    } slow;
+    Component<IDebuggee>::Provide(&slow);
+    std::atomic<int> begun = 0, done = 0;
+    const auto moveOn = [](std::atomic<int>& round) { ++round, round.notify_one(); };
+    EngineThread other([&] {
+        for (int round = 0; round < kRounds; round++) {
+            begun.wait(round);
+            m_debugger.ChangeHiliting(3, true);
+            moveOn(done);
+        }
+    });
+    for (int round = 0; round < kRounds; round++) {
+        moveOn(begun);
+        ThSleep(1);
+        m_debugger.ChangeHiliting(3, false);
+        done.wait(round);
+        EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, 3), uint8_t(State()[11])) << round;
+    }
+    other.Join();
+    Component<IDebuggee>::Provide(GetDebuggee());
 }
 
 TEST_F(KQDebuggerTest, ShowsBreakPointsFirst)

@@ -1,22 +1,15 @@
 // An application context with the embedded-host protocol, and a development host that the test plays over a socket. The test's
 // thread is the main loop.
 #pragma once
-#include "../context/ContextTesting.h"
-#include "../net/NetFixture.h"
 #include "TestHost.h"
-#include "config/Settings.h"
-#include "core/threads/ThThread.h"
 #include "host/RTEmbExecBehavior.h"
 #include "linker/graph/LinkTable.h"
-#include <functional>
+#include "net/ContextOnNetwork.h"
 
-class HostTest : public ContextTest {
+class HostTest : public ContextOnNetwork {
 protected:
-    explicit HostTest(const std::string& settings = "") : ContextTest("RT_FPProtocol.Port=0\nserviceLocatorEnabled=False\n" + settings)
+    explicit HostTest(const std::string& settings = "") : ContextOnNetwork("RT_FPProtocol.Port=0\nserviceLocatorEnabled=False\n" + settings)
     {
-        EXPECT_EQ(OccurrenceManagerService()->Init(), kNoErr);
-        EXPECT_EQ(ConnectionManagerService()->Init(), kNoErr);
-        EXPECT_EQ(ReadSettings(true), kNoErr);
         InitLinker();
         gNewDefaultExecBehavior = []() -> TargetExecBehavior* { return new RTEmbExecBehavior; };
         m_context = Open("Main", 0, GetConfigManager());
@@ -29,23 +22,6 @@ protected:
         RunLoop();
         gNewDefaultExecBehavior = nullptr;
         UninitLinker();
-        DisposeSettings();
-        EXPECT_EQ(ConnectionManagerService()->Uninit(), kNoErr);
-        EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
-    }
-
-    void RunLoop()
-    {
-        ProcessThreadOccurrences();
-        m_main.RunPosted();
-        MessageConnection::ServeCalls();
-    }
-    void RunLoopUntil(const std::function<bool()>& done)
-    {
-        while (!done()) {
-            RunLoop();
-            ThSleep(1);
-        }
     }
 
     // Connected to the context's listener, and closed with the object.

@@ -49,8 +49,8 @@ TEST_F(LibraryTest, KeepsFoldersFirst)
     EXPECT_EQ(a->SetScope(LibraryItem::kCommunity), kNoErr);
     c->AddChild(entry("e"));
     EXPECT_EQ(c->Children()[0]->GetScope(), LibraryItem::kCommunity);
-    EXPECT_EQ(c->SetScope(LibraryItem::kPublic), LibraryItem::kScopeOfFolderErr);
-    EXPECT_EQ(top.Children()[1]->SetScope(LibraryItem::kNoScope), LibraryItem::kNoScopeErr);
+    EXPECT_EQ(c->SetScope(LibraryItem::kPublic), kWrongStateErr);
+    EXPECT_EQ(top.Children()[1]->SetScope(LibraryItem::kNoScope), kMissingValueErr);
     EXPECT_EQ(a->Delete(true), kNoErr);
     EXPECT_EQ(Tree(top), "d b P()");
 }
@@ -130,7 +130,7 @@ TEST_F(LibraryTest, RefusesWhatCannotBe)
         {"twice the same", File(Unit("a.kq") + Unit("a.kq")), kCorruptErr},
         {"two folders of one name", File(Item("F", "Folder") + Item("F", "Folder")), kCorruptErr},
         {"scope", File(Item("a.kq", "KQ", Property("FQ.LibItem.Scope", "5", "Int"), "../a.kq")), kCorruptErr},
-        {"newer", File("", "10008001"), kNewerLibraryErr},
+        {"newer", File("", "10008001"), kNewerVersionErr},
         {"older", File("", "10007000"), kOlderLibraryErr},
         {"signed without a password", File("") + "<?sig 00112233445566778899AABBCCDDEEFF?>", kSignatureErr},
         {"password without signature", File(Property("FQ.Lib.Locked", "00112233445566778899AABBCCDDEEFF")), kSignatureErr},

@@ -233,7 +233,7 @@ TEST_F(RequestVectors, LeaveNoNumberOfTheOtherSides)
         PropAsyncRef answer(nullptr, 2, 1, &entry, nullptr);
         answer.cbak = [](PropAsyncRefBase*, void*) {};
         TCPPacketInflateHelper reader(nullptr, body);
-        answer.FinishWith({reader, gJQEditorVersion, [](const TDR&, uint32_t* number) { return *number = 5, MgErr(kNoErr); }});
+        answer.FinishWith({reader, gJQEditorVersion, [](const TDR&, uint32_t* number) { return *number = 5, kNoErr; }});
         EXPECT_EQ(answer.err, tooMuch ? kFailureErr : kNoErr);
         EXPECT_EQ(ref, tooMuch ? 0u : 5u);
     }

@@ -1,9 +1,7 @@
 // An application context whose server of remote calls listens, and clients that the test plays over sockets. The test's thread is the
 // main loop.
 #pragma once
-#include "../context/ContextTesting.h"
-#include "../net/NetFixture.h"
-#include "config/Settings.h"
+#include "net/ContextOnNetwork.h"
 #include "remotecall/ServerConnection.h"
 #include "remotecall/TestClient.h"
 #include "remotecall/TSServer.h"
@@ -11,14 +9,11 @@
 #include "server/AppServerExec.h"
 #include <algorithm>
 
-class RemoteServerTest : public ContextTest {
+class RemoteServerTest : public ContextOnNetwork {
 protected:
     explicit RemoteServerTest(const std::string& settings = "")
-        : ContextTest("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserviceLocatorEnabled=False\n" + settings)
+        : ContextOnNetwork("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserviceLocatorEnabled=False\n" + settings)
     {
-        EXPECT_EQ(OccurrenceManagerService()->Init(), kNoErr);
-        EXPECT_EQ(ConnectionManagerService()->Init(), kNoErr);
-        EXPECT_EQ(ReadSettings(true), kNoErr);
         EXPECT_EQ(GetAppServerService()->Init(), kNoErr);
         Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
         m_context = Open("Main", 0, GetConfigManager());
@@ -34,26 +29,10 @@ protected:
         RunLoop();
         Component<IKQServerSecurity>::Provide(nullptr);
         EXPECT_EQ(GetAppServerService()->Uninit(), kNoErr);
-        DisposeSettings();
-        EXPECT_EQ(ConnectionManagerService()->Uninit(), kNoErr);
-        EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
     }
 
     uint16_t Port() const { return uint16_t(GetRemoteCallServer()->ListeningPort(m_context)); }
 
-    void RunLoop()
-    {
-        ProcessThreadOccurrences();
-        m_main.RunPosted();
-        MessageConnection::ServeCalls();
-    }
-    void RunLoopUntil(const std::function<bool()>& done)
-    {
-        while (!done()) {
-            RunLoop();
-            ThSleep(1);
-        }
-    }
     bool Reported(std::string_view text)
     {
         return std::ranges::any_of(m_lines.Take(), [&](const DebugLine& line) { return line.text.find(text) != std::string::npos; });

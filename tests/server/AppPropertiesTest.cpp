@@ -52,16 +52,14 @@ protected:
 
     MgErr Vector(std::span<JQObjParamRec> entries, uint32_t options)
     {
-        m_error = 0, m_index = 0, m_text[0] = 0;
-        return m_self->AppAttrVector(0, nullptr, uint32_t(entries.size()), entries.data(), PropMethOptions(options), &m_error, &m_index, m_text, nullptr);
+        m_outcome = VectorOutcome();
+        return m_self->AppAttrVector(0, entries, PropMethOptions(options), &m_outcome);
     }
 
     AlignedTypes m_types;
     JQContext* m_context;
     std::unique_ptr<ThisApp> m_self;
-    int32_t m_error = 0;
-    uint32_t m_index = 0;
-    uint8_t m_text[256] = {};
+    VectorOutcome m_outcome;
 };
 
 TEST_F(AppProperties, AnswerWhatTheyHaveAndSayWhatTheyLack)
@@ -153,8 +151,8 @@ TEST_F(AppProperties, AccessListsChangeAsAWhole)
     EXPECT_EQ(AppGetAttribute(*m_self, FindAppProperty(kUnitAccess), list.Data()), kNoErr);
     EXPECT_EQ(cell.Texts(), (std::vector<std::string>{"+Pump*", "-Secret"}));
     const auto allows = [&](const char* name, ConstPath path = nullptr) {
-        CToPStr(name, m_text);
-        return GetKQServerSecurity()->ExportListAllows(m_context->Config().kq.list, m_text, path);
+        CToPStr(name, m_outcome.errorText);
+        return GetKQServerSecurity()->ExportListAllows(m_context->Config().kq.list, m_outcome.errorText, path);
     };
     const PathRef endless("/" + std::string(300, 'x'), PathRef::kStringUnix);
     EXPECT_TRUE(allows("Pump 1")) << "clients may open it";
@@ -175,13 +173,13 @@ TEST_F(AppProperties, AVectorStopsAtItsFirstErrorUnlessItGoesOn)
         entries[i].type = GetuL();
     }
     EXPECT_EQ(Vector(entries, PropMethOptions::kLocalCaller), kNoErr);
-    EXPECT_EQ(m_error, 1028);
-    EXPECT_EQ(m_index, 2u);
+    EXPECT_EQ(m_outcome.error, 1028);
+    EXPECT_EQ(m_outcome.failingIndex, 2u);
     EXPECT_EQ(os, 14u);
     EXPECT_EQ(unknown + processor, 0u) << "what wasn't read has its default";
 
     EXPECT_EQ(Vector(entries, PropMethOptions::kLocalCaller | PropMethOptions::kGoOnAfterErrors), kNoErr);
-    EXPECT_EQ(m_index, 2u);
+    EXPECT_EQ(m_outcome.failingIndex, 2u);
     EXPECT_EQ(processor, 14u);
 }
 
@@ -192,7 +190,7 @@ TEST_F(AppProperties, ClientsElsewhereMayBeShutOut)
     entry.flags = kParamIsRead, entry.id = kOSCode, entry.data = &os;
     m_context->Config().appPropertiesEnabled = 0;
     EXPECT_EQ(Vector({&entry, 1}, 0), 1032);
-    EXPECT_EQ(os + m_index, 0u);
+    EXPECT_EQ(os + m_outcome.failingIndex, 0u);
     EXPECT_EQ(Vector({&entry, 1}, PropMethOptions::kLocalCaller), kNoErr);
     EXPECT_EQ(os, 14u);
 }
@@ -204,8 +202,8 @@ TEST_F(AppProperties, ClientsElsewhereCannotChooseTheTypeOfAValue)
         JQObjParamRec entry;
         entry.flags = kParamIsRead | flags, entry.id = kVersion, entry.data = tooSmall, entry.type = GetuB();
         EXPECT_EQ(Vector({&entry, 1}, 0), kNoErr);
-        EXPECT_EQ(m_error, kFailureErr);
-        EXPECT_EQ(m_self->AppDoMethod(0, nullptr, 2156, 1, &entry, PropMethOptions(), m_text, nullptr, nullptr), kFailureErr);
+        EXPECT_EQ(m_outcome.error, kFailureErr);
+        EXPECT_EQ(m_self->AppDoMethod(0, nullptr, 2156, 1, &entry, PropMethOptions(), m_outcome.errorText, nullptr, nullptr), kFailureErr);
     }
 }
 

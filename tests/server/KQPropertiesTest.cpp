@@ -108,16 +108,14 @@ TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
     entries[0].data = entries[1].data = &off;
     entries[2].id = kType, entries[2].data = &type, entries[2].flags = kParamIsRead;
     m_unit->m_persistFlags1 |= kKQSubroutine;
-    int32_t error = 0;
-    uint32_t index = 0;
-    uint8_t text[256];
+    VectorOutcome outcome;
     const auto vector = [&](uint32_t options) {
-        error = 0, index = 0;
-        return m_self->KQAttrVector(m_ref, nullptr, 3, entries, PropMethOptions(options), &error, &index, text, nullptr, nullptr);
+        outcome = VectorOutcome();
+        return m_self->KQAttrVector(m_ref, entries, PropMethOptions(options), &outcome);
     };
     EXPECT_EQ(vector(PropMethOptions::kLocalCaller | PropMethOptions::kGoOnAfterErrors), kNoErr);
-    EXPECT_EQ(error, 1027);
-    EXPECT_EQ(index, 1u);
+    EXPECT_EQ(outcome.error, 1027);
+    EXPECT_EQ(outcome.failingIndex, 1u);
     EXPECT_EQ(type, 1u);
     EXPECT_EQ(m_unit->m_clientRefs.served, 0u);
     m_context->Config().kqPropertiesEnabled = 0;
@@ -126,7 +124,7 @@ TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
     Use(kControlKQ);
     m_context->Config().kqPropertiesEnabled = 1;
     JQObjParamRec run;
-    EXPECT_EQ(m_self->KQDoMethod(m_ref, nullptr, 1003, 1, &run, PropMethOptions(), text, nullptr, nullptr), 1035) << "a control has nothing to run";
+    EXPECT_EQ(m_self->KQDoMethod(m_ref, nullptr, 1003, 1, &run, PropMethOptions(), outcome.errorText, nullptr, nullptr), 1035) << "a control has nothing to run";
 }
 
 }  // namespace

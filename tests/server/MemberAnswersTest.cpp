@@ -90,11 +90,9 @@ protected:
             return whose == kApp ? m_self->AppDoMethod(0, nullptr, int32_t(number), 1, &entry, local, text, nullptr, nullptr)
                                  : m_self->KQDoMethod(m_ref, nullptr, int32_t(number), 1, &entry, local, text, nullptr, nullptr);
         entry.id = number, entry.data = value, entry.flags = access == kRead ? uint32_t(kParamIsRead) : 0;
-        int32_t error = kNoErr;
-        uint32_t index = 0;
-        const MgErr err = whose == kApp ? m_self->AppAttrVector(0, nullptr, 1, &entry, local, &error, &index, text, nullptr)
-                                        : m_self->KQAttrVector(m_ref, nullptr, 1, &entry, local, &error, &index, text, nullptr, nullptr);
-        return err ? err : error;
+        VectorOutcome outcome;
+        const MgErr err = whose == kApp ? m_self->AppAttrVector(0, {&entry, 1}, local, &outcome) : m_self->KQAttrVector(m_ref, {&entry, 1}, local, &outcome);
+        return err ? err : outcome.error;
     }
 };
 

@@ -7,6 +7,7 @@
 #include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/ThisApp.h"
+#include "support/Sequences.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
@@ -33,11 +34,10 @@ public:
     explicit FakeObserver(bool controls) : m_controls(controls) {}
     bool TakesReads() const override { return m_controls; }
     bool TakesMethod(uint32_t) const override { return m_controls; }
-    MgErr SendAttrVector(JQObjRef&, int32_t, uint32_t count, JQObjParamRec* vector, const PropMethOptions&, PropAsyncRefBase**, int32_t*, uint32_t*,
-                         PStr) override
+    MgErr SendAttrVector(JQObjRef&, int32_t, PropertyVector vector, const PropMethOptions&, PropAsyncRefBase**) override
     {
-        for (uint32_t i = 0; i < count; i++)
-            seen += vector[i].data ? 'x' : '-';
+        for (const JQObjParamRec& entry : vector)
+            seen += entry.data ? 'x' : '-';
         return result;
     }
     MgErr SendMethod(JQObjRef&, int32_t, const JQMethCallRec& call, MethAsyncRef**) override { return seen += std::to_string(call.method), result; }
@@ -134,7 +134,7 @@ TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
     EXPECT_EQ(m_panels.ended, std::vector{ref});
 }
 
-// Programs and clients make, name, compare and release references in any order, also those that are gone. FQ_SOAK: seconds to run.
+// Programs and clients make, name, compare and release references in any order, also those that are gone.
 TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
 {
     struct Believed {
@@ -142,14 +142,10 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         bool isImplicit;
         enum { kUsable, kReleased, kEnded } state = kUsable;
     };
-    const char* const soak = getenv("FQ_SOAK");
-    const time_t end = time(nullptr) + (soak ? atoi(soak) : 0);
-    const uint32_t seed = soak ? uint32_t(time(nullptr)) : 1;
-    std::mt19937 random(seed);
-    std::map<uint32_t, Believed> refs{{0, {0, 0, false, Believed::kEnded}}, {12345, {0, 0, false, Believed::kEnded}}};
+    std::mt19937 random;
+    std::map<uint32_t, Believed> refs;
     const auto any = [&] { return *std::next(refs.begin(), random() % refs.size()); };
-    for (int32_t step = 0; (step < 300 || time(nullptr) < end) && !HasFailure(); step++) {
-        SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
+    const auto step = [&] {
         const int32_t uid = 1 + int32_t(random() % 4), part = int32_t(random() % 3) - 1;
         switch (random() % 6) {
         case 0:
@@ -191,7 +187,18 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         EXPECT_EQ(gJQObjRefJar.Size(), std::ranges::count_if(refs, [](const auto& each) { return each.second.state != Believed::kEnded; }));
         if (refs.size() > 60)  // their numbers may come again
             std::erase_if(refs, [](const auto& each) { return each.second.state == Believed::kEnded && each.first; });
-    }
+    };
+    RunSequences(3, [&](const Sequence& sequence) {
+        random.seed(sequence.Seed());
+        refs = {{0, {0, 0, false, Believed::kEnded}}, {12345, {0, 0, false, Believed::kEnded}}};
+        for (int32_t i = 0; i < 100 && !HasFailure(); i++) {
+            SCOPED_TRACE(i);
+            step();
+        }
+        EXPECT_EQ(CleanUpKQObjReferences(m_unit.get()), kNoErr);
+        m_main.RunPosted();
+        EXPECT_EQ(gJQObjRefJar.Size(), 0);
+    });
 }
 
 TEST_F(ObjectRefs, LeadToTheDataOfTheirUnit)
@@ -224,13 +231,12 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     FakeObserver watches(false), controls(true);
     const uint32_t ref = Make(5);
     uint32_t value = 7;
-    int32_t error = 0;
-    uint32_t index = 0;
+    VectorOutcome outcome{.mayWait = false};
     JQObjParamRec entries[2];
     entries[0].data = entries[1].data = &value;
     entries[1].flags = kParamIsRead, entries[1].type = GetuL();
     const auto vector = [&](uint32_t options) {
-        return JQObjRefAttrVector(ref, nullptr, kControl, 2, entries, PropMethOptions(options), &error, &index, nullptr, nullptr, nullptr);
+        return JQObjRefAttrVector(ref, kControl, entries, PropMethOptions(options), &outcome);
     };
     EXPECT_EQ(vector(0), kNoErr);
     EXPECT_EQ(value, 7u) << "nobody shows it";

@@ -1,6 +1,7 @@
 #include "context/ContextTesting.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/AppServerExec.h"
+#include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
@@ -16,6 +17,7 @@ public:
     explicit FakeApp(JQContext* context) : AppRefCore(context), ref(NewAppRef()) {}
     const uint32_t ref;
     int released = 0;
+    void End() { m_hasEnded = true; }
 
     MgErr Release(KQRef* kqRef) override 
     {
@@ -28,8 +30,8 @@ public:
     MgErr GetRefByName(uint32_t, const QualifiedName&, const TDR&, uint32_t, LStrHandle, Gexon*, KQRef**, PStr, GetKQAsyncRef**) override { return 1; }
     MgErr GetRefByPath(uint32_t, ConstPath, const TDR&, uint32_t, LStrHandle, Gexon*, KQRef**, PStr, GetKQAsyncRef**) override { return 1; }
     void CheckKQRefObj(KQRef*) override {}
-    MgErr KQAttrVector(KQRef*, JQContext*, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**, DSHeader*) override { return 1; }
-    MgErr AppAttrVector(uint32_t, JQContext*, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**) override { return 1; }
+    MgErr KQAttrVector(KQRef*, PropertyVector, Opt, VectorOutcome*) override { return 1; }
+    MgErr AppAttrVector(uint32_t, PropertyVector, Opt, VectorOutcome*) override { return 1; }
     MgErr KQDoMethod(KQRef*, JQContext*, int32_t method, int32_t, JQObjParamRec*, Opt, PStr, MethAsyncRef**, KQRefMethPB*) override { return method; }
     MgErr AppDoMethod(uint32_t, JQContext*, int32_t, int32_t, JQObjParamRec*, Opt, PStr, MethAsyncRef**, const ConnInfo*) override { return 1; }
     MgErr GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, LStrHandle, _LStrArray**, int32_t, LStrHandle, uint32_t, JQObjRef**, std::string*,
@@ -42,8 +44,7 @@ public:
     MgErr DestroyProjRef(ProjRef*) override { return 1; }
     MgErr ReleaseJQTargetRef(JQTargetRef*) override { return 1; }
     MgErr DestroyJQTargetRef(JQTargetRef*) override { return 1; }
-    MgErr ObjAttrVector(JQObjRef*, JQContext*, int32_t, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**,
-                        KQRefAttrPB*) override { return 1; }
+    MgErr ObjAttrVector(JQObjRef*, int32_t, PropertyVector, Opt, VectorOutcome*) override { return 1; }
     MgErr ObjDoMethod(JQObjRef*, JQContext*, int32_t, JQMethCallRec, Opt, PStr, MethAsyncRef**, KQRefMethPB*) override { return 1; }
     MgErr TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
     MgErr ProjAttrVector(ProjRef*, JQContext*, Opt, KQRefAttrPB*, PStr, PropAsyncRefBase**) override { return 1; }
@@ -89,6 +90,29 @@ TEST_F(References, ApplicationRefnumsEndOnce)
     EXPECT_EQ(JQAppRefRelease(ref), kArgErr);
     EXPECT_EQ(app.NumAppRefs(), 0);
     EXPECT_NE(app.CreateJQAppReference(), 0u);  // the end of the application takes it along
+}
+
+TEST_F(References, AnApplicationMayEndWithAnAnswer)
+{
+    class Request final : public MethAsyncRef {
+    public:
+        Request(AppRefCore* app, int32_t* answers) : MethAsyncRef(app, 1, 0, 0, nullptr)
+        {
+            uDat = answers;
+            cbak = [](MethAsyncRef* ref, void* count) {
+                ++*static_cast<int32_t*>(count);
+                static_cast<FakeApp*>(ref->apro)->End();
+            };
+        }
+        const char* GetClassString() const override { return "Request"; }
+    };
+    auto* const app = new FakeApp(m_context);
+    int32_t answers = 0;
+    for (int32_t i = 0; i < 3; i++)
+        AddAsyncRef(new Request(app, &answers));
+    AwakenAllSleepers(app, kConnClosedErr, "");
+    EXPECT_EQ(answers, 3) << "each hears of it";
+    EXPECT_EQ(gAppRefJar.Size(), 0) << "and then it is gone";
 }
 
 TEST_F(References, CallsUnderWayDelayTheRelease)
@@ -153,7 +177,7 @@ TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
     ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, kKQRefOwnChoiceOfDS | kKQRefClonesHere, &ref), kNoErr);
     ref->targetDS = &own;
     for (int32_t i = 0; i < 2; i++)
-        EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kKQOnlyCalledErr) << "also the second time";
+        EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kWrongKQKindErr) << "also the second time";
     EXPECT_FALSE(IsKqroReentrantTargetRunning(ref));
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }

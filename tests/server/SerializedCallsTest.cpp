@@ -28,8 +28,8 @@ TEST(SerializedCalls, WaitForTheOneInProgress)
 {
     Asked asked;
     EXPECT_EQ(asked.Call(1, kNoErr, true, [&] {
-        EXPECT_EQ(asked.Call(2, kDoneLaterErr), kDoneLaterErr);
-        EXPECT_EQ(asked.Call(3, kArgErr), kDoneLaterErr);
+        EXPECT_EQ(asked.Call(2, kInProgressErr), kInProgressErr);
+        EXPECT_EQ(asked.Call(3, kArgErr), kInProgressErr);
         EXPECT_EQ(asked.Call(4, kNoErr, false), kNoErr) << "it isn't marked";
         EXPECT_TRUE(asked.answers.empty());
     }), kNoErr);

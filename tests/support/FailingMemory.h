@@ -3,6 +3,26 @@
 #include "core/memory/AllocTracker.h"
 #include <gtest/gtest.h>
 
+// One allocation of the calling thread fails, after so many that succeed. For tests that don't try them all.
+class FailingAllocation {
+public:
+    explicit FailingAllocation(int32_t after)
+    {
+        s_left = after;
+        gAllocRefuseProc = [](size_t) { return s_left >= 0 && s_left-- == 0; };
+    }
+    ~FailingAllocation()
+    {
+        gAllocRefuseProc = nullptr;
+        s_left = -1;
+    }
+    FailingAllocation(const FailingAllocation&) = delete;
+    static bool HasFailed() { return s_left < 0; }
+
+private:
+    static inline thread_local int32_t s_left = -1;
+};
+
 // Runs the task with its first allocation failing, then with its second, and so on, until none of them failed.
 // The task checks the failures itself and returns true when it succeeded. A small example:
 //     ForEachFailingAllocation([] { UHandle h = DSNewHandle(8); DSDisposeHandle(h); return h != nullptr; });

@@ -2,6 +2,7 @@
 // always has the same sequences. FQ_SOAK: so many seconds with other ones. FQ_SEED: only the one that a failure has named.
 #pragma once
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <random>
@@ -9,14 +10,21 @@
 
 class Sequence {
 public:
-    explicit Sequence(uint32_t seed) : m_random(seed) {}
+    explicit Sequence(uint32_t seed) : m_seed(seed), m_random(seed) {}
+    uint32_t Seed() const { return m_seed; }  // for those who draw otherwise
     uint32_t Below(uint32_t limit) { return uint32_t(m_random() % limit); }
     bool OneIn(uint32_t count) { return !Below(count); }
     template <class T, size_t size> T& OneOf(T (&values)[size]) { return values[Below(size)]; }
-    void Note(const std::string& operation) { m_operations += "\n  " + operation; }
+    void Note(const std::string& operation)
+    {
+        m_operations += "\n  " + operation;
+        if (std::getenv("FQ_TELL"))  // for those that end the process
+            fprintf(stderr, "  %s\n", operation.c_str());
+    }
     const std::string& Operations() const { return m_operations; }
 
 private:
+    const uint32_t m_seed;
     std::mt19937 m_random;
     std::string m_operations;
 };

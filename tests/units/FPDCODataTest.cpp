@@ -1,7 +1,12 @@
+#include "core/JQExcept.h"
+#include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/core/variants/DataPtr.h"
 #include "types/kinds/texts/TDString.h"
 #include "units/UnitsFixture.h"
 
@@ -92,4 +97,20 @@ TEST_F(FPDCODataTest, ReleasesTheTextsOfItsValues)
     const LeakCheck leaks(0);
     const CountedPtr<FPDCOData> data = new FPDCOData(nullptr);
     EXPECT_EQ(data->Init(GetStringTD(), &text.h, &text.h, nullptr), kNoErr);
+}
+
+// A cluster's first field may be there when the second has no memory.
+TEST_F(FPDCODataTest, LeavesNothingOfHalfAValue)
+{
+    TDWArray pair(1, GetiL());
+    EXPECT_EQ(pair.SetDimSize(0, FixedSize(2)), kNoErr);
+    const TDR type = TDRCluster(TDWCluster("pairs") << TDR(pair) << TDR(pair));
+    const OwnedDatum value(type);
+    const LeakCheck leaks(0);
+    ForEachFailingAllocation([&] {
+        return CodeOf([&] {
+            const CountedPtr<FPDCOData> data = new FPDCOData(nullptr);
+            return data->Init(type, value.GetData(), value.GetData(), nullptr);
+        }) == kNoErr;
+    });
 }

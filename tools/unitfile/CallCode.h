@@ -52,7 +52,6 @@ static inline ResumePoint StopAfter(struct NodeStop* stop, ResumePoint (*next)(s
 
 /* -- Calls that the unit makes: the debugger finds them by their nodes. */
 struct UnitCallSite { int record, node; unsigned options; };
-enum { kOpensPanel = 0x80400000 };  /* and closes it afterwards */
 
 static inline void LinkCalls(const struct UnitCallSite* site, int count)
 {
@@ -62,7 +61,7 @@ static inline void LinkCalls(const struct UnitCallSite* site, int count)
     for (const struct UnitCallSite* end = site + count; site < end; site++) {
         struct KQParamTable* call = (struct KQParamTable*)UNIT_AT(site->record);
         call->callerNode = site->node;
-        call->flags = site->options | 0xFFFF;
+        call->flags = site->options | kCallOptionsHold;
         call->next = 0;
         last = last->next = call;
     }

@@ -367,7 +367,7 @@ static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
     std::string calls, charts;
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         calls += "{" + std::to_string(layout.Call(i).record) + ", " + std::to_string(unit.CallNumber(i)) +
-                 (unit.calls[i].opensPanel ? ", kOpensPanel}, " : ", 0}, ");
+                 (unit.calls[i].opensPanel ? ", kCallShowsPanel | kCallOpensPanel}, " : ", 0}, ");
     for (uint32_t i = 0; i < unit.Terminals().size(); i++)
         if (const int32_t chart = layout.Chart(i))
             charts += std::to_string(chart) + ", ";

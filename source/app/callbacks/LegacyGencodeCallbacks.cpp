@@ -431,7 +431,7 @@ static const RTRoutine kRoutines[] = {
     /* 326 */ ROUTINE(ReleaseInterfaceToData),
     /* 327 */ ROUTINE(SetInterfaceDataPtr),
     /* 328 */ ROUTINE(RTFXPSqrt),
-    /* 329 */ ANSWERING(DTT_TraceUserString, 1043),
+    /* 329 */ ANSWERING(DTT_TraceUserString, kNotInThisSystemErr),
     /* 330 */ ROUTINE(GlobalVariableRTGlobalReserve),
     /* 331 */ ROUTINE(GlobalVariableRTGlobalUnreserve),
     /* 332 */ ROUTINE(SharedVariableDynamicReadCallback),

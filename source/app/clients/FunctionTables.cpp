@@ -23,7 +23,7 @@ MgErr JQAppGetAppServices(...) { return kNotSupportedErr; }
 
 static MgErr GetCookieFromJQClassInstance(const void* value, uint32_t* cookie)
 {
-    return value && cookie ? CommonCreateCookieForJQClassInstance(value, cookie) : MgErr(kArgErr);
+    return value && cookie ? CommonCreateCookieForJQClassInstance(value, cookie) : kArgErr;
 }
 
 static MgErr ReplaceCookieWithJQClassInstance(uint32_t kqRef, void* value)

@@ -41,7 +41,7 @@ MgErr CJQClient::WaitUntilReady()
         return m_error;
     if (ThIsStartUpThread() && LoopPostType() == 1 && !WIsAtRootLevel()) {
         DBG_REPORT(kDWarn, "Welcome to Deadlock. Population - you.");
-        return kInvalidClientErr;
+        return kUnspecifiedErr;
     }
     (void)ThMsgEventWaitAndPump(m_readyEvent, ShouldPumpOSMsgs());
     ThEventSignal(m_readyEvent);  // for the next one who waits
@@ -167,7 +167,7 @@ MgErr InitJQClient(CJQClient** out, uint32_t kindAndOptions, const void* argumen
     return CodeOf([&]() -> MgErr {
         const JQClientPtr client = MakeClient(kind, argument);
         if (!Register(client))
-            return kInvalidClientErr;
+            return kUnspecifiedErr;
         const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = PostedInitJQClient,
                                                                   .args = {client.get(), nullptr, nullptr, nullptr},
                                                                   .loopKind = client->LoopPostType(),
@@ -183,7 +183,7 @@ MgErr InitJQClient(CJQClient** out, uint32_t kindAndOptions, const void* argumen
 MgErr WaitJQClientReady(CJQClient* client)
 {
     const JQClientPtr found = FindJQClient(client);
-    return found ? found->WaitUntilReady() : kInvalidClientErr;
+    return found ? found->WaitUntilReady() : kUnspecifiedErr;
 }
 
 MgErr UninitJQClient(CJQClient* client)
@@ -193,7 +193,7 @@ MgErr UninitJQClient(CJQClient* client)
         return kNoErr;
     if (Component<IJQMain>::Get().PurgePostedProcs(PostedInitJQClient, client)) {
         (void)Unregister(client);
-        found->BecomeReady(kInvalidClientErr);
+        found->BecomeReady(kUnspecifiedErr);
         return kNoErr;
     }
     gJQClientExiting = 1;
@@ -230,7 +230,7 @@ void StopJQClients()
     }
     for (const JQClientPtr& client : ending) {
         (void)Component<IJQMain>::Get().PurgePostedProcs(PostedInitJQClient, client.get());
-        client->BecomeReady(gAppInitializeErr ? gAppInitializeErr : kInvalidClientErr);
+        client->BecomeReady(gAppInitializeErr ? gAppInitializeErr : kUnspecifiedErr);
         client->StopCalls();
     }
 }

@@ -6,8 +6,6 @@
 #include <atomic>
 #include <memory>
 
-constexpr MgErr kInvalidClientErr = 1018;
-
 enum JQClientKind : int32_t { kLibraryClient = 1, kGenericClient = 2, kUIThreadClient = 4 };
 
 // Ends on the main thread, when its last user has gone.
@@ -26,7 +24,7 @@ public:
     int32_t Kind() const { return m_kind; }
     bool IsReady() const { return m_isReady; }
     void BecomeReady(MgErr err);  // the first error stays
-    // Until it is ready, on any thread. On the main thread the event loops go on; kInvalidClientErr: they would wait for each other.
+    // Until it is ready, on any thread. On the main thread the event loops go on; kUnspecifiedErr: they would wait for each other.
     MgErr WaitUntilReady();
 
 protected:

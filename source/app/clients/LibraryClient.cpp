@@ -53,7 +53,7 @@ void CDLLClient::OpenLibrary()
 {
     constexpr uint32_t kFlags = kPrivateContext | kApplyChanges_NoParticipation | kRemoteDebugContext;
     if (m_strings.size() < 2 || !m_strings.back())
-        OrThrow(kInvalidClientErr);
+        OrThrow(kUnspecifiedErr);
     const std::string& file = *m_strings.back();
     Path path = &m_path;
     OrThrow(FTextToPath(file.data(), int32_t(file.size()), &path));
@@ -154,12 +154,12 @@ static MgErr Reserve(uint32_t index, const JQClientPtr& client, EPDSRecord* reco
     const TDR* const* types = nullptr;
     DSHeader* header = nullptr;
     if (!entryPoint)
-        return kInvalidClientErr;
+        return kUnspecifiedErr;
     if (const MgErr err = ReserveKQEPDS(entryPoint, &header, &types))
         return err;
     if (!header) {
         DBG_REPORT(kDWarn, "NULL dsp but no error from ReserveKQEPDS()");
-        return kInvalidClientErr;
+        return kUnspecifiedErr;
     }
     const MgErr err = CodeOf([&] {
         Reservations& reservations = TheReservations();
@@ -170,20 +170,17 @@ static MgErr Reserve(uint32_t index, const JQClientPtr& client, EPDSRecord* reco
         (void)ReleaseKQEPDS(entryPoint, header);
         return err;
     }
-    KQParam* const params = header->paramTable->Params();
-    for (int32_t i = 0; i < header->paramTable->count; i++)
-        params[i].size = 0;  // the caller passes every value, and wants every output
-    *record = {types, params, header};
+    *record = {types, header->paramTable->Params(), header};
     return kNoErr;
 }
 
 MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record)
 {
     if (!record)
-        return kInvalidClientErr;
+        return kUnspecifiedErr;
     *record = {};
     const JQClientPtr found = FindLibrary(client);
-    return found && !found->WaitUntilReady() ? Reserve(index, found, record) : kInvalidClientErr;
+    return found && !found->WaitUntilReady() ? Reserve(index, found, record) : kUnspecifiedErr;
 }
 
 MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
@@ -208,7 +205,7 @@ MgErr CallKQFromDll(uint32_t index, CJQClient* client, const EPDSRecord* record)
 {
     const JQClientPtr found = FindReservation(index, client, record, false);
     if (!found || !LibraryOf(found).MayBeCalled())  // the engine ends, and the unit with it
-        return kInvalidClientErr;
+        return kUnspecifiedErr;
     return CallKQEntryOnECTX(record->header, nullptr, found->ShouldPumpOSMsgs());
 }
 
@@ -216,7 +213,7 @@ MgErr ReleaseEPDS(uint32_t index, CJQClient* client, const EPDSRecord* record)
 {
     const JQClientPtr found = FindReservation(index, client, record, true);
     if (!found)
-        return kInvalidClientErr;
+        return kUnspecifiedErr;
     (void)ReleaseKQEPDS(LibraryOf(found).EntryPoint(index), record->header);
     return kNoErr;
 }
@@ -231,7 +228,7 @@ void ReleaseThreadEC()
 MgErr WaitJQDLLReady(CJQClient* client, char* text, int32_t length)
 {
     const JQClientPtr found = FindLibrary(client);
-    const MgErr err = found ? found->WaitUntilReady() : kInvalidClientErr;
+    const MgErr err = found ? found->WaitUntilReady() : kUnspecifiedErr;
     const std::string message = !found ? "Invalid client" : err && found->IsReady() ? LibraryOf(found).ErrorText() : "";
     if (text && length > 0) {
         std::strncpy(text, message.c_str(), size_t(length));

@@ -54,7 +54,7 @@ private:
     std::atomic<bool> m_isStopped = false;
 };
 
-// Built libraries call these by name. kInvalidClientErr: no such client, entry point or record, or the client has failed.
+// Built libraries call these by name. kUnspecifiedErr: no such client, entry point or record, or the client has failed.
 extern "C" {
 
 // The text, which is cut to the length, is that of the unit that failed.

@@ -140,7 +140,7 @@ MgErr CallErrorHandler(UnhandledError* error)
         return opened.Error();
     Gexon* const unit = TargetKQ(opened.Ref());
     if (!unit || unit->m_execution.GetKQExecState() & kKQActive)
-        return kKQWrongStateErr;  // it might wait for the clump
+        return kWrongStateErr;  // it might wait for the clump
     const KQCallParams params = ParamsFor(error, TDRFunction(unit->GetCPTM()));
     const MgErr err = CallInstrumentAsync(gPathDefaultErrorHandlerKQ, ErrorHandlerHasEnded, error, &error->ref, &error->reservation, params);
     if (!err)

@@ -21,14 +21,14 @@ int32_t UDClassLibInheritsLinkRef::LinkObjMatch(LinkObj* object, LoadState* load
     return LinkKind::LinkObjMatch(object, load);
 }
 
-MgErr UDClassLibInheritsLinkRef::PossiblyLoadRefeeIfReferComplete(LoadState* load) { return MayLoadNow() ? LoadRefee(load) : MgErr(kNoErr); }
+MgErr UDClassLibInheritsLinkRef::PossiblyLoadRefeeIfReferComplete(LoadState* load) { return MayLoadNow() ? LoadRefee(load) : kNoErr; }
 
 MgErr UDClassLibInheritsLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     const LinkIdentity parent = Identity();  // this reference may go meanwhile
     const LinkObj* const library = LoadLibraryForRef(&err, parent, load);
-    return library && !library->InheritsFrom(UDClassLibrary::kType) ? MgErr(kCorruptErr) : err;
+    return library && !library->InheritsFrom(UDClassLibrary::kType) ? kCorruptErr : err;
 }
 
 // The child gets its class as soon as the parent has one.
@@ -51,7 +51,7 @@ MgErr UDClassLibInheritsLinkRef::PatchCore(LinkObj* newRefee)
     if (err || !newRefee)
         return err;
     const bool isBuilt = child->GetClass() && !child->GetClass()->IsPlaceholder();
-    return isBuilt && !changes ? MgErr(kNoErr) : TakeParentClass(child, static_cast<UDClassLibrary*>(newRefee)->GetClass());
+    return isBuilt && !changes ? kNoErr : TakeParentClass(child, static_cast<UDClassLibrary*>(newRefee)->GetClass());
 }
 
 MgErr UDClassLibInheritsLinkRef::RefeeChanged()

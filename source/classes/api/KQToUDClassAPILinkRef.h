@@ -29,7 +29,7 @@ public:
     UDClassAPILinkCache cache;
 };
 
-class KQToUDClassAPILinkRef : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQPI"), UDClassAPILinkObj::kType, UDClassAPILinkObj, KQLinkObj> {
+class KQToUDClassAPILinkRef : public LinkRefBetween<KQToXLinkRef, kMethodRef, UDClassAPILinkObj::kType, UDClassAPILinkObj, KQLinkObj> {
 public:
     KQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj* unit, const UDClassAPILinkCache& cache = {});
 

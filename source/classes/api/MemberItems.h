@@ -15,7 +15,7 @@ protected:
     template <class Ref> MgErr MakeClassLinkRef(LoadState* load, const LinkIdentity& unit, UDClassLibToKQLinkRef::CreateOrLoad how);
 };
 
-class MemberKQItem final : public LinkKind<UDClassKQItem, MakeQuadChar("CMem")> {
+class MemberKQItem final : public LinkKind<UDClassKQItem, kMemberItem> {
 public:
     MemberKQItem(JQLibrary* library, const _GUID& guid) : LinkKind(library, guid) {}
     ~MemberKQItem() override { RemoveLinkRef(); }  // which still asks for the facts
@@ -42,7 +42,7 @@ private:
     bool m_mustOverride = false, m_mustCallParent = false;
 };
 
-class PrivateDataCtlItem final : public LinkKind<UDClassKQItem, MakeQuadChar("CPrv")> {
+class PrivateDataCtlItem final : public LinkKind<UDClassKQItem, kPrivateDataItem> {
 public:
     PrivateDataCtlItem(JQLibrary* library, const _GUID& guid) : LinkKind(library, guid) {}
     // The control has one name only, which the library gives it.

@@ -134,7 +134,7 @@ MgErr UDClassLibToMemberKQLinkRef::NewlyAdded(CreateOrLoad how)
     const int32_t list = ListOf(unit ? DynamicDispatchTerminalIndex(unit) < 0 : GetMember()->IsStaticMethod());
     err = CodeOf([&] {
         library->MemberIdentities(list).push_back(Identity());
-        return library->GetClass() ? EnterList(library->GetClass(), unit, list) : MgErr(kNoErr);
+        return library->GetClass() ? EnterList(library->GetClass(), unit, list) : kNoErr;
     });
     if (err)
         return err;
@@ -145,12 +145,11 @@ MgErr UDClassLibToMemberKQLinkRef::NewlyAdded(CreateOrLoad how)
 
 MgErr UDClassLibToMemberKQLinkRef::LoadRefeeInternal(LoadState* load)
 {
-    constexpr MgErr kRefusedKindErr = 1553;
     const bool wasQuiet = load->flags.Has(LoadStateFlags::kNoDlgForPolyKQInAppLibs);
     load->flags.Set(LoadStateFlags::kNoDlgForPolyKQInAppLibs);
     const LinkRefWatcher self(this);
     const MgErr err = LinkKind::LoadRefeeInternal(load);
-    if (err == kRefusedKindErr && self.Get())
+    if (err == kKQKindErr && self.Get())
         m_isStubbedOut = true;
     if (!wasQuiet)
         load->flags.Clear(LoadStateFlags::kNoDlgForPolyKQInAppLibs);
@@ -247,7 +246,7 @@ static MgErr FallBackToParent(UDClassAPILinkObj* api)
 {
     const UDClassAPILinkObj* const parent = api->GetParentAPI();
     api->SetKQ(parent ? parent->GetKQ() : nullptr);
-    return parent ? api->TellRefersIChanged() : MgErr(kNoErr);
+    return parent ? api->TellRefersIChanged() : kNoErr;
 }
 
 MgErr UDClassLibToMemberKQLinkRef::Remove(bool recurse)

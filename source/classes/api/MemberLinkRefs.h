@@ -9,7 +9,7 @@ class MemberKQItem;
 class UDClassAPILinkObj;
 class UDClassLibrary;
 
-class UDClassLibToKQLinkRef : public LinkKind<LibToAbstractKQRef, MakeQuadChar("C2kq")> {
+class UDClassLibToKQLinkRef : public LinkKind<LibToAbstractKQRef, kAnyMemberRef> {
 public:
     enum CreateOrLoad : int32_t { kCreated = 0, kLoaded = 1 };
 
@@ -26,7 +26,7 @@ protected:
 
 // Binds a member to its class: it enters the class's lists, and implements the APIs of its class and of those that inherit
 // it. When it goes, they fall back to what the parent has.
-class UDClassLibToMemberKQLinkRef final : public LinkKind<UDClassLibToKQLinkRef, MakeQuadChar("C2KQ")>, public MemberInterface {
+class UDClassLibToMemberKQLinkRef final : public LinkKind<UDClassLibToKQLinkRef, kMemberRef>, public MemberInterface {
 public:
     UDClassLibToMemberKQLinkRef(const LinkIdentity& unit, LinkObj* library, LibraryDocItem* item) : LinkKind(unit, library, item) {}
     MemberKQItem* GetMember() const;
@@ -54,7 +54,7 @@ private:
 };
 
 // The control is stored in the library's own file.
-class UDClassLibToPrivDataCtlLinkRef final : public LinkKind<UDClassLibToKQLinkRef, MakeQuadChar("C2Pr")> {
+class UDClassLibToPrivDataCtlLinkRef final : public LinkKind<UDClassLibToKQLinkRef, kPrivateDataRef> {
 public:
     UDClassLibToPrivDataCtlLinkRef(const LinkIdentity& control, LinkObj* library, LibraryDocItem* item) : LinkKind(control, library, item) {}
 
@@ -76,7 +76,7 @@ public:
     UDClassLibrary* GetClassLibrary() const;   // the child's, its refer
     UDClassLibrary* GetParentLibrary() const;  // null: it isn't in memory
 
-    QuadChar GetRefeeType() const override { return MakeQuadChar("CLIB"); }
+    QuadChar GetRefeeType() const override { return kClassLinkObjType; }
     bool IsDependencyForDownload() const override { return true; }
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
     bool DoesBadReferCauseBadRefee() const override { return true; }

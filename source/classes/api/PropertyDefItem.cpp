@@ -186,5 +186,5 @@ MgErr UDClassLibrary::PropertyDefChanged(PropertyDefItem* folder, bool notifyAPI
         if (const MgErr err = m_apis.RefreshClassAPIs(load.Get()))
             return err;
     }
-    return notifyAPIs ? folder->TellAccessorAPIs() : MgErr(kNoErr);
+    return notifyAPIs ? folder->TellAccessorAPIs() : kNoErr;
 }

@@ -7,7 +7,7 @@ class UDClassLibrary;
 
 class PropertyDefItem final : public LibraryFolder {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("CDef");
+    static constexpr QuadChar kType = kPropertyDefItem;
 
     // Both names are the folder's, until its attributes are there.
     PropertyDefItem(UDClassLibrary* library, const std::string& name, const _GUID& guid);

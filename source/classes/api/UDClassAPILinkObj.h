@@ -16,7 +16,7 @@ class UDClassLibrary;
 
 class UDClassAPILinkObj final : public AliasLinkObj {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("UDPI");
+    static constexpr QuadChar kType = kClassAPILinkObjType;
 
     UDClassAPILinkObj(const LinkIdentity& identity, UDClassLibrary* library);  // enters the library's set
 
@@ -108,7 +108,7 @@ public:
 };
 
 // To the member that implements it, in its class or the nearest above.
-class APIToNearestImplKQLinkRef final : public LinkRefBetween<LinkRef, MakeQuadChar("AP2I"), MakeQuadChar("BSKQ"), LinkObj, UDClassAPILinkObj> {
+class APIToNearestImplKQLinkRef final : public LinkRefBetween<LinkRef, MakeQuadChar("AP2I"), kAnyKQLinkObjType, LinkObj, UDClassAPILinkObj> {
 public:
     APIToNearestImplKQLinkRef(const LinkIdentity& refee, UDClassAPILinkObj* refer) : LinkRefBetween(refee, refer) {}
     MgErr RefeeChanged() override { return kNoErr; }

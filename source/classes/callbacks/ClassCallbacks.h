@@ -7,9 +7,6 @@
 class DSTM;
 struct DSHeader;
 
-constexpr MgErr kPlaceholderClassErr = 1373, kClassNotInMemoryErr = 1393, kNoImplementationErr = 1394, kNotClassLibraryErr = 1059,
-                kNotOfTargetClassErr = 1448, kOtherContextErr = 1486, kBadLibraryErr = 1498, kImplementationNotReservedErr = 1530;
-
 MgErr UDClassInstCopy(const UDClassInstPtr* from, UDClassInstPtr* to);
 MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value);
 MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t index, void* data);  // all values inside

@@ -2,13 +2,6 @@
 #pragma once
 #include "classes/data/ClassMutation.h"
 
-enum ClassDataError : MgErr {
-    kNotOfExpectedClassErr = 1400,
-    kNewerClassDataErr = 1401,
-    kUnknownClassDataErr = 1402,  // of a version that the class doesn't know any more
-    kClassDataMismatchErr = 1403,
-};
-
 struct ClassDataProblems {
     MgErr NotOfExpectedClass(const LinkIdentity& expected, const std::string& stored) const;
     MgErr NoHistory(const LinkIdentity& cls, const LibVersion& stored) const;

@@ -42,7 +42,7 @@ private:
         const MgErr err = m_problems.Mismatch(cls->GetIdentity());
         m_value.PointToDefaultDefault(cls);
         (void)m_value.SeparateFromDefaultDefault();
-        return err ? err : MgErr(kCancelledErr);
+        return err ? err : kCancelledErr;
     }
 
     // -- What to do with a level
@@ -111,9 +111,9 @@ private:
         }
         const int32_t size = TakeSize();
         if (size <= 0)  // also after an error
-            return size || m_reader->GetError() ? MgErr(kCorruptErr) : RestoreDefault(cls);
+            return size || m_reader->GetError() ? kCorruptErr : RestoreDefault(cls);
         int32_t consumed = 0;
-        MgErr err = SharesDefault(m_value) ? m_value.SeparateFromDefaultDefault() : MgErr(kNoErr);
+        MgErr err = SharesDefault(m_value) ? m_value.SeparateFromDefaultDefault() : kNoErr;
         if (err)
             consumed = m_reader->ReadData(cls->GetOneLvlTDR(), nullptr);
         else if (action == ReadAction::kReadAsStored)

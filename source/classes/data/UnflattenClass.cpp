@@ -78,7 +78,7 @@ public:
     MgErr Read(UDClassInstPtr* value)
     {
         const MgErr err = ReadOver(value);
-        const MgErr ownErr = value && !m_dropsValues && SharesDefault(*value) ? value->SeparateFromDefaultDefault() : MgErr(kNoErr);
+        const MgErr ownErr = value && !m_dropsValues && SharesDefault(*value) ? value->SeparateFromDefaultDefault() : kNoErr;
         return err ? err : ownErr;
     }
 
@@ -142,7 +142,7 @@ private:
         rest->blocks = 0;
         if (m_class != m_expected)
             value->PointToDefaultDefault(m_class);
-        return m_reader->TakeRoom(m_class->InstanceSize()) ? MgErr(kNoErr) : kCorruptErr;
+        return m_reader->TakeRoom(m_class->InstanceSize()) ? kNoErr : kCorruptErr;
     }
 
     // Values are mostly of the class that is expected, or of that of the one before.
@@ -155,12 +155,11 @@ private:
             return err;
         if (m_class && m_class->GetIdentity().GetName().EqualsExact(name))
             return kNoErr;
-        constexpr MgErr kNotLoadedErr = 1373;
         m_found.Reset();
         const MgErr err = AddOrGetClass(name, m_reader->GetContext(), m_found.Slot(), m_loadedOnly ? kFindLoadedClass : kFindOrMakePlaceholder);
         m_class = m_found;
         if (err)
-            return m_loadedOnly && (err == kNotFoundErr || err == kNotLoadedErr) ? OMUDClass::kNotResolvedErr : err;
+            return m_loadedOnly && (err == kNotFoundErr || err == kPlaceholderClassErr) ? kNotResolvedErr : err;
         return m_loadedOnly ? m_class->CheckResolved() : kNoErr;
     }
 
@@ -169,7 +168,7 @@ private:
     {
         constexpr uint32_t kNameAlignment = 4;
         if (m_reader->IsXML())
-            return OMUDClass::kNotResolvedErr;
+            return kNotResolvedErr;
         LStrOutputBuf buffer(4096);
         JQDataWriter writer(&buffer, m_reader->GetVersion(), GetNonSwappingEndianizer());
         writer.WriteU32(levels);
@@ -225,7 +224,7 @@ MgErr OMUDClass::Unflatten(OMUDClass* expected, uint16_t flags, UDClassInstPtr* 
                 failed = unflattener.Read(values ? &values[i] : nullptr);
             return failed;
         });
-    err = err == kCorruptErr ? MgErr(kClassDataMismatchErr) : err;
+    err = err == kCorruptErr ? kClassDataMismatchErr : err;
     if (err)
         reader->SetError(err);
     return err;

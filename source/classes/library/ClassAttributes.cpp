@@ -96,8 +96,7 @@ std::unique_ptr<LibraryFolder> UDClassLibrary::NewPropertyDefFolder(const std::s
 
 std::string ClassNameToPrivateDataCtlName(const std::string& classFile)
 {
-    constexpr QuadChar kClassFileType = MakeQuadChar("CLIB");
-    const bool hasExtension = PathRef::HasExtensionOfType(classFile, kClassFileType);
+    const bool hasExtension = PathRef::HasExtensionOfType(classFile, kClassLinkObjType);
     return classFile.substr(0, hasExtension ? classFile.rfind('.') : std::string::npos) + ".ctl";
 }
 

@@ -42,7 +42,7 @@ static MgErr ExtractFrom(const LinkIdentity& identity, bool byPlace, int32_t* re
     const ScopedLoadState load(identity, byPlace ? LoadStateFlags::kTopLevelNoQual : LoadStateFlags::kNone, true, 0, gLoadState);
     LinkObj* const loaded = LoadLibraryForRef(&err, identity, load.Get());
     if (!loaded || !loaded->InheritsFrom(UDClassLibrary::kType))
-        return err ? err : MgErr(kNotFoundErr);
+        return err ? err : kNotFoundErr;
     err = OpenPrivateDataCtlImage(static_cast<const UDClassLibrary*>(loaded)->FlattenedPrivateDataCTL(), refnum);
     (void)loaded->Purge(0, 1);  // it may have found other users meanwhile
     return err;

@@ -33,7 +33,7 @@ enum UDClassLibFlag : uint32_t {
 
 class UDClassLibrary final : public JQLibrary {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("CLIB");
+    static constexpr QuadChar kType = kClassLinkObjType;
     enum MemberList : int32_t { kDynamicMembers = 0, kStaticMembers = 1, kOtherMembers = 2, kMemberLists = 3 };
 
     UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed);

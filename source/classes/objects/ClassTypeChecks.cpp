@@ -23,7 +23,7 @@ static TDTraverseValue NoteUnresolved(const TDR& type, void* error)
     OMUDClass* cls = nullptr;
     MgErr& err = *static_cast<MgErr*>(error);
     if (AddOrGetClass(type, nullptr, &cls, kFindLoadedClass))
-        return err = OMUDClass::kNotResolvedErr, kStop;
+        return err = kNotResolvedErr, kStop;
     const AutoRelease<OMUDClass> held(cls);
     err = cls->CheckResolved();
     return err ? kStop : kTDTraverseOn;
@@ -31,7 +31,7 @@ static TDTraverseValue NoteUnresolved(const TDR& type, void* error)
 
 MgErr TDRContainsUnresolvedForDiagUDClass(const TDR& type)
 {
-    MgErr err = type.DefinedType(0) ? kNoErr : OMUDClass::kNotResolvedErr;
+    MgErr err = type.DefinedType(0) ? kNoErr : kNotResolvedErr;
     const MgErr thrown = err ? kNoErr : CodeOf([&] { (void)type.Traverse(NoteUnresolved, &err, TDRShouldRecurse_Always); });
     return thrown ? thrown : err;
 }

@@ -5,7 +5,5 @@
 class OMUDClass;
 struct UDClassInstPtr;
 
-constexpr MgErr kUnrelatedCopyErr = 53;
-
 // Into an empty datum. A placeholder keeps the stored form. The last error is for bytes that don't fit the class.
 [[nodiscard]] MgErr CopyThroughFlatData(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* cls, MgErr misfit = kMemErr);

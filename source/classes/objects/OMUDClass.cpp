@@ -69,7 +69,7 @@ OMUDClass* OMUDClass::ChildOnPathTo(const OMUDClass* ancestor, OMUDClass* cls)
 
 MgErr OMUDClass::CheckIsSameOrDescendant(const OMUDClass* target) const
 {
-    return target && (target == this || target->IsAncestorOf(this)) ? kNoErr : kNotRelatedErr;
+    return target && (target == this || target->IsAncestorOf(this)) ? kNoErr : kWrongClassErr;
 }
 
 void OMUDClass::Outlive(const UDClassLibrary* library)

@@ -22,7 +22,6 @@ class XMLDataWriter;
 
 class OMUDClass final : public OMClass {
 public:
-    static constexpr MgErr kNotRelatedErr = 1057, kNotResolvedErr = 1527, kBadClassErr = 1531;
     enum DataLevel : int32_t { kNotKnownYet = -2, kNoLevel = -1 };  // else its place in the type of all levels
 
     OMUDClass();                                      // to become the class that all others descend from
@@ -87,7 +86,7 @@ public:
     bool IsAncestorOf(const OMUDClass* cls) const;  // not of itself
     static OMUDClass* CommonAncestor(OMUDClass* a, OMUDClass* b);  // null: one is null or a placeholder
     static OMUDClass* ChildOnPathTo(const OMUDClass* ancestor, OMUDClass* cls);
-    [[nodiscard]] MgErr CheckIsSameOrDescendant(const OMUDClass* target) const;  // kNotRelatedErr
+    [[nodiscard]] MgErr CheckIsSameOrDescendant(const OMUDClass* target) const;  // kWrongClassErr
 
     // -- Its data
     const TDRUDClassInst& GetInstanceType() const { return m_instanceType; }

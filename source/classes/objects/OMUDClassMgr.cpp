@@ -301,7 +301,7 @@ MgErr OMUDClassMgr::Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMUDClass* const known = cls->IsPlaceholder() ? RegisteredAs(cls->GetIdentity(), kAnyClass) : nullptr;
-    const MgErr err = known ? MgErr(kNoErr) : AddClass(cls);
+    const MgErr err = known ? kNoErr : AddClass(cls);
     if (!err)
         Give(known ? known : cls, entered->Slot());
     return err;

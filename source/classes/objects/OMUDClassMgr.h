@@ -33,7 +33,7 @@ public:
     bool EqualsKind(const TDROMId& id) const override { return EqualsKind(id.GetKind()); }
     bool ProviderExists(const TDROMId&, const JQContext*) override { return !Init(); }
     OMClass* DAZuExists(const TDROMId& id, const JQContext* context) override;
-    MgErr CreateCacheForId(const TDROMId&) override { return 53; }
+    MgErr CreateCacheForId(const TDROMId&) override { return kNotSupportedErr; }
     MgErr AddClass(OMClass* cls) override;
     MgErr RemoveClass(OMClass* cls) override;
     MgErr AddClass(const TDROMId&, const std::string&, const std::string&, const std::string&) override { return kArgErr; }

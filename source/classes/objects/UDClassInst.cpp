@@ -186,7 +186,7 @@ MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, O
         return kMemErr;
     const FoundClass held(cls);
     if (!cls->IsPlaceholder() && !target->IsPlaceholder() && cls->CheckIsSameOrDescendant(target))
-        return kUnrelatedCopyErr;
+        return kNotSupportedErr;
     if (cls == from.GetClass())
         return CopyInSameContext(from, to);
     UDClassInstPtr copy;
@@ -214,7 +214,7 @@ MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, const
 MgErr UDClassInstPtr::CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& type)
 {
     if (!type.IsUDClassInst())
-        return kUnrelatedCopyErr;
+        return kNotSupportedErr;
     if (!from)
         return kArgErr;
     OMUDClass* cls = nullptr;

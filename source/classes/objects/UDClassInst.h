@@ -31,7 +31,7 @@ struct UDClassInstPtr {
     [[nodiscard]] MgErr ResetForZeroIteration(const UDClassInstPtr& pattern);  // ... of the pattern's class
     [[nodiscard]] MgErr AdoptFlatData(UHandle* flat);  // of a placeholder class; takes the handle in any case
 
-    // A null context: that of the destination's class. kArgErr: no value. kMemErr. 53: the destination's class is no relative.
+    // A null context: that of the destination's class. kArgErr: no value. kMemErr. kNotSupportedErr: the destination's class is no relative.
     [[nodiscard]] static MgErr Copy(const UDClassInstPtr& from, UDClassInstPtr* to, const JQContext* context);
     [[nodiscard]] static MgErr CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& type);
     static MgErr SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr err);  // exchanged unless there is an error

@@ -232,7 +232,7 @@ MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UH
     UHandle array = nullptr;
     if (wanted.any) {
         const MgErr err = NewArray(block, sizes, dimensions, taken, wanted.count, &array, [&](uint8_t* first) {
-            return taken ? Gathering{block, source->dimensions, sourceDimensions, first, taken}.Gather(source->dataPtr, 0) : MgErr(kNoErr);
+            return taken ? Gathering{block, source->dimensions, sourceDimensions, first, taken}.Gather(source->dataPtr, 0) : kNoErr;
         });
         if (err)
             return err;

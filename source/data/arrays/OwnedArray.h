@@ -6,7 +6,7 @@
 
 class OwnedArray {
 public:
-    explicit OwnedArray(IUnknown* object) : m_object(object), m_err(object ? Find() : MgErr(kFailureErr)) {}
+    explicit OwnedArray(IUnknown* object) : m_object(object), m_err(object ? Find() : kFailureErr) {}
     OwnedArray(const OwnedArray&) = delete;
     OwnedArray& operator=(const OwnedArray&) = delete;
 
@@ -26,7 +26,7 @@ private:
         void* const slot = data->GetInternalDataPtr(false);
         if (slot)
             m_slot = static_cast<UHandle*>(slot);
-        return slot ? MgErr(kNoErr) : MgErr(kFailureErr);
+        return slot ? kNoErr : kFailureErr;
     }
 
     UHandle m_none = nullptr;

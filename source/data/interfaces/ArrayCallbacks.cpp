@@ -36,7 +36,7 @@ static MgErr CheckOneDimension(IJQArray* array)
 {
     uint32_t dimensions;
     const MgErr err = array->GetNumDimensions(&dimensions);
-    return err || dimensions == 1 ? err : MgErr(kArgErr);
+    return err || dimensions == 1 ? err : kArgErr;
 }
 
 // Stores an empty array of elements that nobody has described yet.
@@ -87,7 +87,7 @@ MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result)
     if (!err)
         err = GetArrayElementAddress(*slot, &index, &element);
     if (err)
-        return err == kNoSuchElementErr ? MgErr(kNoErr) : err;
+        return err == kNoSuchElementErr ? kNoErr : err;
     if (index && HasUndescribedElements(*slot))
         return kFailureErr;  // only the first one's place is known
     MoveBlock(element, result, std::min(BytesFrom(element, *slot), kResultSize));
@@ -241,7 +241,7 @@ MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* sp
     uint32_t count;
     if (const MgErr err = array->GetNumDimensions(&count))
         return err;
-    return count == dimensions ? array->GetArraySpecifier(specifier) : MgErr(kArgErr);
+    return count == dimensions ? array->GetArraySpecifier(specifier) : kArgErr;
 }
 
 // Data of any type

@@ -111,7 +111,7 @@ static TDR MakeArrayTypeWithDims(const TDR& type, int32_t dimensions)
 {
     const TDW copy = (type.IsSubArrayOnly() ? ArrayStorageTD(type) : type).CloneOrCheckOut();
     TDWArrayBase array(copy.GetTDImpPtr());
-    OrThrow(array ? array.Imp()->ClearDims() : MgErr(kMemErr));  // a declared size may have been that of another dimension
+    OrThrow(array ? array.Imp()->ClearDims() : kMemErr);  // a declared size may have been that of another dimension
     OrThrow(array.SetNumDims(dimensions));
     return array.CheckIn();
 }
@@ -529,7 +529,7 @@ MgErr CopyIntoArrayObject(UHandle source, IJQArray* array)
         return kFailureErr;
     if (IsTyped(*storage))
         return storage->CopyData(&source, owned.GetSlot(), nullptr, 0);
-    return HasRoomForElements(*storage, source) ? DSCopyHandle(owned.GetSlot(), source) : MgErr(kArgErr);
+    return HasRoomForElements(*storage, source) ? DSCopyHandle(owned.GetSlot(), source) : kArgErr;
 }
 
 MgErr GetArrayElementAddress(IJQArray* array, const uint32_t* indices, uint8_t** address)

@@ -139,5 +139,5 @@ MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t
     const TDR* const type = FindTDR(typeDesc);
     if (!type)
         return kFailureErr;
-    return data ? CodeOf([=] { *object = new CJQCluster(typeDesc, *type, data, interfaceOwnsData); }) : MgErr(kArgErr);
+    return data ? CodeOf([=] { *object = new CJQCluster(typeDesc, *type, data, interfaceOwnsData); }) : kArgErr;
 }

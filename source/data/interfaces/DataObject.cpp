@@ -53,7 +53,7 @@ static MgErr CompareObjects(IJQData* object, IJQData* other, int32_t* equal)
         return err;
     const TDR* const td = FindTDR(type);
     void *datum, *otherDatum;
-    if (const MgErr err = td ? FindDatum(object, &datum) : MgErr(kFailureErr))
+    if (const MgErr err = td ? FindDatum(object, &datum) : kFailureErr)
         return err;
     if (const MgErr err = FindDatum(other, &otherDatum))
         return err;
@@ -75,7 +75,7 @@ MgErr ObjectOfPart(const TDR& type, void* datum, int32_t makeCopy, IJQData** obj
         return JQDataInterfaceFactory(type, datum, makeCopy ? kCopyDatum : kReferToDatum, true, object);
     IJQData* const part = *static_cast<IJQData**>(datum);
     if (!part || makeCopy)
-        return part ? part->Copy(object) : MgErr(kFailureErr);
+        return part ? part->Copy(object) : kFailureErr;
     part->AddRef();
     *object = part;
     return kNoErr;

@@ -15,12 +15,6 @@ struct SubArray;
 // A sub-array's datum looks the same: the first element, and for each dimension its size and the bytes between neighbours.
 using ArraySpecifier = SubArray;
 
-// Beyond the common codes.
-enum : MgErr {
-    kNoSuchElementErr = 1304,  // an index outside the array
-    kNoSuchFieldErr = 1514,    // an index outside the cluster
-};
-
 class IJQData : public IUnknown {
 public:
     virtual MgErr GetType(IJQTypeDescriptor** type) = 0;       // with a reference for the caller
@@ -248,5 +242,5 @@ template <class T> [[nodiscard]] MgErr QueryInterfaceAsMgErr(IUnknown* object, c
     void* answer = nullptr;
     const MgErr err = HResultToMgErr(object->QueryInterface(id, &answer));
     *found = err ? nullptr : static_cast<T*>(answer);
-    return err || answer ? err : MgErr(kFailureErr);
+    return err || answer ? err : kFailureErr;
 }

@@ -36,7 +36,7 @@ public:
             return kArgErr;
         *result = 0;
         const TDR* const td = FindTDR(other);
-        return td ? CodeOf([&] { *result = m_tdr.CmpTD(*td, options); }) : MgErr(kFailureErr);
+        return td ? CodeOf([&] { *result = m_tdr.CmpTD(*td, options); }) : kFailureErr;
     }
     MgErr GetTypeCode(int16_t* code) override
     {

@@ -338,7 +338,7 @@ MgErr BitwiseUnflattenTDR(int32_t, const UHandle* bits, JqVariant* const* type, 
 
 MgErr BitwiseUnflattenRTTDR(int32_t, const UHandle* bits, JqVariant* const* type, void* datum)
 {
-    return type && *type ? UnflattenFrom(bits, (*type)->GetType(), datum) : MgErr(kArgErr);
+    return type && *type ? UnflattenFrom(bits, (*type)->GetType(), datum) : kArgErr;
 }
 
 void FXPFlattenToU32(const int64_t* value, uint32_t* word) { *word = uint32_t(*value); }

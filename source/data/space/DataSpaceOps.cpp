@@ -35,7 +35,7 @@ MgErr CopyDataDSTM(const DSTM* map, int32_t index, const void* source, void* des
 
 MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination)
 {
-    return type ? type->CopyData(source, destination, nullptr, 0) : MgErr(kFailureErr);
+    return type ? type->CopyData(source, destination, nullptr, 0) : kFailureErr;
 }
 
 // Flattened strings
@@ -43,9 +43,8 @@ MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination)
 MgErr FlattenInLStrDSTM(LStrHandle* string, const DSTM* map, int32_t index, const void* datum, uint32_t version, int32_t typeFlags,
                         UHandle* type, int32_t includeSizes, int16_t order)
 {
-    constexpr MgErr kNoTypeStringErr = 1109;
     const TDR& datumTD = TypeAt(map, index);
-    const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, typeFlags) ? kNoTypeStringErr : kNoErr;
+    const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, typeFlags) ? kXMLUnreadableErr : kNoErr;
     const uint32_t drop = includeSizes ? 0 : BytesOfLeadingSizes(datumTD);
     const MgErr err = FlattenInLStrCore(string, datumTD, datum, version, drop, EndianizerFromSelector(order));
     return err ? err : typeErr;

@@ -13,7 +13,7 @@ int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, void* start, void* en
 MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, void* datum);
 MgErr CopyDataDSTM(const DSTM* map, int32_t index, const void* source, void* destination, int32_t options);
 
-// See FlatString.h. Type becomes the descriptor as diagrams have it, unless null; 1109: it could not, but the string is
+// See FlatString.h. Type becomes the descriptor as diagrams have it, unless null; kXMLUnreadableErr: it could not, but the string is
 // complete. Order is what EndianizerFromSelector knows.
 MgErr FlattenInLStrDSTM(LStrHandle* string, const DSTM* map, int32_t index, const void* datum, uint32_t version, int32_t typeFlags,
                         UHandle* type, int32_t includeSizes, int16_t order);

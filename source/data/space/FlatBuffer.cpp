@@ -19,7 +19,7 @@ uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& 
     const uint32_t read = reader.ReadData(type, datum, 1);
     MgErr failure;
     (void)input.GetDataPointer(0, failure);  // only asks for the buffer's own error
-    failure = failure ? MgErr(kFlattenedDataErr) : reader.GetError();
+    failure = failure ? kFlattenedDataErr : reader.GetError();
     if (err)
         *err = failure;
     if (!failure)

@@ -299,5 +299,5 @@ MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, c
     if (!to.IsArrayInterface())
         return StoreArray(to, image, static_cast<UHandle*>(destination), version, context);
     OwnedArray object(*static_cast<IUnknown**>(destination));
-    return object.GetError() ? MgErr(kFailureErr) : StoreArray(TDRArray(TDRArrayBase(to)), image, object.GetSlot(), version, context);
+    return object.GetError() ? kFailureErr : StoreArray(TDRArray(TDRArrayBase(to)), image, object.GetSlot(), version, context);
 }

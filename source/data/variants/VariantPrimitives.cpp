@@ -80,7 +80,7 @@ static MgErr Flatten(const JqVariant* variant, LStrHandle* flat, uint32_t versio
     if (const MgErr err = writer.GetError())
         return err;
     const LStrHandle text = buffer.GetLStrHandle(true);
-    return text ? DSDisposeHandle(std::exchange(*flat, text)) : MgErr(kMemErr);
+    return text ? DSDisposeHandle(std::exchange(*flat, text)) : kMemErr;
 }
 
 MgErr JqVariantFlattenExp(const JqVariant* variant, LStrHandle* flat, uint32_t version)
@@ -152,5 +152,5 @@ MgErr GetVariantPtrIfValid(JqVariant* variant, void** datum, const void* fallbac
     const TDR& type = TypeAt(map, index);
     const bool isValid = variant && variant->GetData() && !(variant->GetType().CmpTD(type, 0) & ~kDiffSlight);
     *datum = isValid ? variant->GetData() : buffer;
-    return isValid ? MgErr(kNoErr) : type.CopyData(fallback, buffer, nullptr, 0);
+    return isValid ? kNoErr : type.CopyData(fallback, buffer, nullptr, 0);
 }

@@ -26,7 +26,7 @@ MgErr GetVariantPtrIfValid(JqVariant* variant, void** datum, const void* fallbac
 extern "C" {  // external code calls these by name
 // A whole variant. After a failure the handle, and the variant, are as they were.
 MgErr JqVariantFlattenExp(const JqVariant* variant, LStrHandle* flat, uint32_t version);
-// In the context of an application that is referred to; 0: the engine's own. 1025: there is none.
+// In the context of an application that is referred to; 0: the engine's own. kBadAppRefErr: there is none.
 MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application);
 // The default value of a type as diagrams have it; null and the empty array leave the variant empty. kFlattenedDataErr: a damaged type.
 MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant);

@@ -206,7 +206,7 @@ private:
     MgErr SetAttribute(const char* name, const void* value, const TDR& type)
     {
         JqVariant** const attributes = Attributes();
-        return !attributes ? MgErr(kArgErr) : CodeOf([=] { return JqVariantSetAttributeByName(attributes, name, value, type); });
+        return !attributes ? kArgErr : CodeOf([=] { return JqVariantSetAttributeByName(attributes, name, value, type); });
     }
     // Without a type only whether there is one.
     MgErr GetAttribute(const char* name, void* value, const TDR& type) const
@@ -215,7 +215,7 @@ private:
         return CodeOf([=]() -> MgErr {
             if (!attributes || !*attributes || !(*attributes)->HasAttributeNamed(name))
                 return kArgErr;
-            return type ? (*attributes)->GetAttribute(name, value, type) : MgErr(kNoErr);
+            return type ? (*attributes)->GetAttribute(name, value, type) : kNoErr;
         });
     }
     int32_t GetNumber(const char* name, void* value, const TDR& type) const { return MgErrToHResult(GetAttribute(name, value, type)); }

@@ -7,7 +7,7 @@
 #include "types/core/variants/JqVariant.h"
 #include <charconv>
 
-void XMLDataReader::Fail(XMLDataError err) { throw JQExcept(err, "XML data", __FILE__, __LINE__); }
+void XMLDataReader::Fail(MgErr err) { throw JQExcept(err, "XML data", __FILE__, __LINE__); }
 
 // A comment may stand anywhere, also inside a value or a tag, and what is left around it may be the start of another one.
 static bool RemoveComments(std::string* text)
@@ -42,13 +42,13 @@ XMLDataReader::XMLDataReader(std::string_view text, const JQContext* context) : 
 
 // Tags
 
-uint32_t XMLDataReader::Find(std::string_view text, uint32_t from, XMLDataError notFound) const
+uint32_t XMLDataReader::Find(std::string_view text, uint32_t from, MgErr notFound) const
 {
     const size_t found = m_text.find(text, from);
     return found == m_text.npos ? Fail(notFound), 0 : found;
 }
 
-XMLDataReader::Tag XMLDataReader::PeekTag(XMLDataError notFound) const
+XMLDataReader::Tag XMLDataReader::PeekTag(MgErr notFound) const
 {
     const uint32_t start = Find("<", m_position, notFound), end = Find(">", start, notFound);
     const std::string_view inside(m_text.data() + start + 1, end - start - 1);

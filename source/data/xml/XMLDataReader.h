@@ -11,17 +11,6 @@
 class JqVariant;
 class TDRCluster;
 
-enum XMLDataError : MgErr {
-    kXMLNoTextErr = 1102,
-    kXMLNoValueErr = 1103,      // no element of a value where one is due
-    kXMLNoEndErr = 1104,
-    kXMLNoChildErr = 1105,      // the element lacks a part, or it has another place
-    kXMLMismatchErr = 1106,     // the value is of another type, or elements don't nest
-    kXMLEnumItemsErr = 1107,    // the type has other items
-    kXMLBadValueErr = 1108,
-    kXMLUnreadableErr = 1109,   // no data of that type can be read
-};
-
 class XMLDataReader {
 public:
     XMLDataReader(std::string_view text, const JQContext* context);
@@ -55,9 +44,9 @@ private:
         bool used;
     };
 
-    [[noreturn]] static void Fail(XMLDataError err);
-    uint32_t Find(std::string_view text, uint32_t from, XMLDataError notFound) const;
-    Tag PeekTag(XMLDataError notFound = kXMLNoChildErr) const;
+    [[noreturn]] static void Fail(MgErr err);
+    uint32_t Find(std::string_view text, uint32_t from, MgErr notFound) const;
+    Tag PeekTag(MgErr notFound = kXMLNoChildErr) const;
     Tag GetNextTag();
     Tag FindFirstTag();  // of a value
     void SkipToEndOf(const Tag& tag);

@@ -87,7 +87,7 @@ void XMLDataReader::ReadPath(std::string_view element, void* data)
 {
     const std::string text = PlainFromXML(ReadVal(element));
     if (const MgErr err = FTextToPath(text.data(), int32_t(text.size()), static_cast<Path*>(data)))
-        OrThrow(err == kMemErr ? err : MgErr(kXMLBadValueErr));
+        OrThrow(err == kMemErr ? err : kXMLBadValueErr);
     if (text == "<Not A Path>")
         FNotAPath(*static_cast<Path*>(data));
 }

@@ -11,7 +11,7 @@
 
 static ThMutex gProfileMutex;
 
-MgErr InitProfileLock() { return gProfileMutex ? MgErr(kNoErr) : ThMutexCreate(&gProfileMutex, "profileMutex"); }
+MgErr InitProfileLock() { return gProfileMutex ? kNoErr : ThMutexCreate(&gProfileMutex, "profileMutex"); }
 void UninitProfileLock() { ThMutexDestroy(std::exchange(gProfileMutex, nullptr)); }
 AutoProfProtect::AutoProfProtect() : ThMutexHolder(gProfileMutex) {}
 

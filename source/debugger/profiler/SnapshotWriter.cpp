@@ -11,27 +11,25 @@ static double SecondsOf(const _HRTime& time)
     return time.nanoseconds ? time.nanoseconds / 1e9 : 0.0;
 }
 
+// The average of a run comes last.
 static void WriteFigures(BinDataWriter& writer, const ProfRec& figures, bool withMemory)
 {
+    const _HRTime& own = figures.times[ProfRec::kOwn];
+    const double ownSeconds = SecondsOf(own);
     for (const _HRTime& time : figures.times)
-        writer.WriteF64(SecondsOf(time));
+        writer.WriteF64(HRTimeCompare(&time, &own) ? SecondsOf(time) : ownSeconds);  // as the elements' is, in most units
     if (withMemory)
         for (const ProfRec::Figures& memory : {figures.bytes, figures.blocks})
             for (const uint32_t word : {memory.average, memory.minimum, memory.maximum})
                 writer.WriteU32(word);
     writer.WriteI32(int32_t(figures.runs));
-}
-
-static void WriteAverage(BinDataWriter& writer, const ProfRec& figures)
-{
-    writer.WriteF64(figures.runs ? SecondsOf(figures.times[ProfRec::kOwn]) / figures.runs : 0.0);
+    writer.WriteF64(figures.runs ? ownSeconds / figures.runs : 0.0);
 }
 
 static void WritePart(BinDataWriter& writer, const ProfSnapshotSubRow& part, const ProfSnapshotRow& row, bool withMemory)
 {
     writer.WriteI16(part.kind);
     WriteFigures(writer, part.figures, withMemory);
-    WriteAverage(writer, part.figures);
     if (part.kind != kRowOfGlobal) {
         writer.WriteLStrFromNarrow(part.name);
         writer.WritePStrFromNarrow(part.displayName, 1);
@@ -52,7 +50,6 @@ void FlattenSnapshot(const ProfileSnapshot& snapshot, BinDataWriter& writer)
         writer.WriteLStrFromNarrow(row.name);
         writer.WritePStrFromNarrow(row.displayName, 1);
         WriteFigures(writer, row.figures, snapshot.withMemory);
-        WriteAverage(writer, row.figures);
         writer.WriteI32(int32_t(row.parts.size()));
         for (const ProfSnapshotSubRow& part : row.parts)
             WritePart(writer, part, row, snapshot.withMemory);

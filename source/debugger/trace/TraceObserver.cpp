@@ -29,7 +29,7 @@ MgErr TraceObserver::AttachThingToExec(TracingThing thing)
         return kNoErr;
     }
     const bool isFirst = !m_isAttached[!thing];
-    const MgErr err = isFirst ? ExecObserverDispatcher::GetInstance()->AttachObserver(this) : MgErr(kNoErr);
+    const MgErr err = isFirst ? ExecObserverDispatcher::GetInstance()->AttachObserver(this) : kNoErr;
     if (isFirst)
         DBG_REPORT(kDPrintf, "TraceObserver::AttachThingToExec: Attaching first observer (" << NameOf(thing) << ") to exec. err = " << err);
     else

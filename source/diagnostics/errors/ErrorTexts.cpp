@@ -15,7 +15,6 @@ void (*gAddErrorFolders)(std::vector<PathRef>* folders);
 
 static constexpr char kOwnFile[] = "quormex.err";
 static constexpr char kUnlocalizedUnspecifiedErrStr[] = "Unspecified error occurred.";
-static constexpr MgErr kUnspecifiedErr = 1018;
 
 namespace {
 

@@ -71,13 +71,12 @@ DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* call
 
 SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)
 {
-    constexpr uint32_t kCopyWhenBusy = 0x04000000;
     DSHeader* const header = HeaderOf(entry);
     EContext* const context = BeginTurn(caller);
     KQParamTable* const call = CallOf(caller);
     if (call && !call->unit && !call->observerWord)
         call->unit = header->unit;
-    switch (reinterpret_cast<uintptr_t>(TakeSubroutine(header, caller, call && call->flags & kCopyWhenBusy))) {
+    switch (reinterpret_cast<uintptr_t>(TakeSubroutine(header, caller, call && call->flags & kCallCopiesWhenBusy))) {
     case kCallerWaits: return kSubrWaits;
     case kCalleeBusy: caller->savedResumePoint = caller->resumePoint; return kSubrWaits;
     case kCallerMayNot:
@@ -124,19 +123,18 @@ int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { re
 
 // -- Around the run
 
-enum CallOptions : uint16_t { kShowsPanel = 0x9080, kOpensPanel = 0x40, kLogs = 0x2000, kSuspends = 0x1000 };
-
-static void TakeOptions(DSHeader* header, int16_t options)
+static void TakeOptions(DSHeader* header, uint32_t options)
 {
+    constexpr uint32_t kUpdatesPanel = kCallShowsPanel | kCallSuspends | kCallPausesAtStart;
     const bool isPlain = !options && !header->needsDebugCheck;
     uint8_t* const state = header->callState;
-    header->panelUpdateLatch = !isPlain && (header->debugFlags[0] || options & kShowsPanel);
+    header->panelUpdateLatch = !isPlain && (header->debugFlags[0] || options & kUpdatesPanel);
     state[0] = state[1] = 0;
     if (isPlain)
         return;
-    state[0] = uint8_t((header->debugFlags[1] & ~kPanelIsCleared) | (options < 0 ? kPanelIsShown : 0) | (options & kOpensPanel ? kPanelOpens : 0) |
-                       (options & kLogs ? kPanelIsLogged : 0));
-    state[1] = uint8_t(header->suspendOnCall | (options & kSuspends ? 1 : 0));
+    state[0] = uint8_t((header->debugFlags[1] & ~kPanelIsCleared) | (options & kCallShowsPanel ? kPanelIsShown : 0) |
+                       (options & kCallOpensPanel ? kPanelOpens : 0) | (options & kCallLogs ? kPanelIsLogged : 0));
+    state[1] = uint8_t(header->suspendOnCall | (options & kCallSuspends ? 1 : 0));
     if (state[1])
         state[0] |= kPanelIsShown | kPanelOpens;
     if (state[0] & kPanelIsShown || state[1])
@@ -148,24 +146,23 @@ bool HasToSuspend(const DSHeader* header)
 {
     const QElement* const caller = header->entry.caller;
     const KQParamTable* const call = caller ? CallOf(caller) : nullptr;
-    return header->suspendOnCall || !call || call->flags >> 16 & kSuspends;
+    return header->suspendOnCall || !call || call->flags & kCallSuspends;
 }
 
 int32_t ApplyCallerOptions(DSHeader* header)
 {
-    constexpr uint32_t kOptionsAreNew = 0x200000;
     constexpr int32_t kClearUpdate = 4;
     const QElement* const caller = header->entry.caller;
     KQParamTable* const call = caller ? CallOf(caller) : nullptr;
-    if (!call || !(call->flags & 0xFFFF)) {
+    if (!call || !(call->flags & kCallOptionsHold)) {
         header->panelUpdateLatch = 1;
         header->callState[0] = header->callState[1] = 0;
     } else {
         header->needsDebugCheck &= ~2;
-        TakeOptions(header, int16_t(call->flags >> 16));
+        TakeOptions(header, call->flags & ~kCallOptionsHold);
     }
     if (call)
-        call->flags &= ~kOptionsAreNew;
+        call->flags &= ~kCallOptionsAreNew;
     header->updated = 0;
     if (!(header->debugFlags[1] & kPanelIsCleared) || !header->updateQueue)
         return 0;

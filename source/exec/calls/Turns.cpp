@@ -75,7 +75,7 @@ void PrepareCallee(DSHeader* header, const QElement* caller)
     }
     if (!call->unit)
         call->unit = header->unit;
-    if (call->flags > 0xFFFF)
+    if (call->flags > kCallOptionsHold)
         header->needsDebugCheck |= 2;
 }
 
@@ -261,7 +261,6 @@ static void MoveParams(KQParamTable* call, intptr_t distance)
 
 DSHeader* TakeClone(DSHeader* pooled, QElement* caller)
 {
-    constexpr MgErr kNoCloneErr = 1529;
     DataSpace* const clone = pooled->clonePool->GetElt();
     DSHeader* const calling = caller->dataSpace;
     if (!clone) {

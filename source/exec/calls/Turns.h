@@ -13,13 +13,11 @@ inline DSHeader* HeaderOf(KQEntryRec* entry)
     return reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entry));
 }
 
-constexpr uint32_t kWaitsForUnit = 0x800000;  // in the flags of a call: what the debugger asked for when it steps into it
-
 inline KQParamTable* CallOf(const QElement* caller) { return static_cast<KQParamTable*>(caller->paramTable); }
-inline void ForgetRequest(QElement* caller)
+inline void ForgetRequest(QElement* caller)  // to step into the unit
 {
     if (KQParamTable* const call = CallOf(caller))
-        call->flags &= ~kWaitsForUnit;
+        call->flags &= ~kCallPausesAtStart;
 }
 inline int32_t ObserverWord(const QElement* caller) { return CallOf(caller) ? CallOf(caller)->observerWord : 0; }
 

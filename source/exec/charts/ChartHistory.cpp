@@ -291,7 +291,7 @@ public:
             return kNoErr;
         CountLost(news.total - news.filled);
         const int32_t wrapped = std::max(news.filled - news.next, 0), rest = news.filled - wrapped;
-        const MgErr err = wrapped ? Append(m_capacity - wrapped, wrapped, lineSize) : MgErr(kNoErr);
+        const MgErr err = wrapped ? Append(m_capacity - wrapped, wrapped, lineSize) : kNoErr;
         return err || !rest ? err : Append(news.next - rest, rest, lineSize);
     }
 
@@ -328,7 +328,7 @@ private:
 MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPlace& place)
 {
     const ThMutexHolder lock(chart->lock);
-    return chart->update.total ? ChartUpdate(chart, pointType, place).Move() : MgErr(kNoErr);
+    return chart->update.total ? ChartUpdate(chart, pointType, place).Move() : kNoErr;
 }
 
 void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t tmi, TDR* type)

@@ -37,7 +37,6 @@ int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, v
                            DataSpace* registering);
 
 // One for each clump; null takes it back. kArgErr: no element. kMemErr. kElementResetErr: it is being reset.
-constexpr MgErr kElementResetErr = 41;
 MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument);
 
 // The unit of the data space has ended, or was stopped. Through its execution state, so that mirrors follow.

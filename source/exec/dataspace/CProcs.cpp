@@ -178,13 +178,12 @@ MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IK
 
 int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit)
 {
-    constexpr MgErr kStoppedOnPurpose = 1393;
     const QElement* const caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
     if (caller && caller != &header->goElement && caller != &header->invariantElement) {
         CodeErrorStopMsg(caller->dataSpace->owner, node, error, unit);
         return 0;
     }
-    return error == kStoppedOnPurpose ? 0 : PostErrorStop(header, node, error, unit);
+    return error == kClassNotInMemoryErr ? 0 : PostErrorStop(header, node, error, unit);
 }
 
 int32_t NormalKQReserveUnReserveProc(DSHeader* header)

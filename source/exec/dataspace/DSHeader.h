@@ -71,11 +71,26 @@ struct KQParam {
 };
 enum { kKQParamSizeUnknown = 0x8000000, kKQParamOwnParent = 0x40000000 };
 
+/* How one call is to run: KQParamTable's flags. */
+enum KQCallFlag {
+    kCallOptionsHold = 0xFFFF,        /* any of these: so do the upper ones */
+    kCallRunsUnstepped = 0x00100000,  /* an event started the unit: single steps pass it by */
+    kCallOptionsAreNew = 0x00200000,  /* the debugger steps to the next call */
+    kCallOpensPanel = 0x00400000,     /* and closes it afterwards */
+    kCallPausesAtStart = 0x00800000,  /* the debugger steps into the unit */
+    kCallReturnsHome = 0x02000000,    /* to the execution system of its caller */
+    kCallCopiesWhenBusy = 0x04000000, /* a busy subroutine: its inputs are taken as they are, and nobody waits */
+    kCallCopiesOutputs = 0x08000000,  /* in place of handing over their addresses */
+    kCallSuspends = 0x10000000,
+    kCallLogs = 0x20000000,           /* the values of the panel */
+#define kCallShowsPanel 0x80000000u
+};
+
 struct KQParamTable {
     struct ProfRec* profile;         /* of the calls made there; null: nobody measures them */
     Gexon* unit;
     struct KQParamTable* next;       /* of a chain that the debugger walks */
-    uint32_t flags;
+    uint32_t flags;                  /* KQCallFlag */
     int32_t callerNode;
     uint32_t tag;                    /* "PTAB" */
     int32_t observerWord;            /* for execution observers, when the caller enters the unit */

@@ -102,7 +102,7 @@ MgErr KQInitializer::Initialize()
     FindLists();
     FindClumps();
     FindProfilerResults();
-    MgErr err = m_isDamaged ? MgErr(kMemErr) : debugErr ? debugErr : PrepareElements();
+    MgErr err = m_isDamaged ? kMemErr : debugErr ? debugErr : PrepareElements();
     if (!err)
         BuildParamTable();
     if (m_isDamaged) {

@@ -25,7 +25,6 @@ namespace {
 // A node's entry in the data space's table.
 enum EntryByte { kHilited, kStepTaken, kProbes = 4, kFlags, kStepPending };
 
-constexpr uint32_t kOpensPanel = 0x800000, kOptionsAreNew = 0x200000;  // in the flags of a call record
 constexpr int32_t kUnitNode = 1;                                        // stands for the unit as a whole
 
 uint8_t* EntryOf(const DSHeader* header, int32_t node)  // null: there is no such node
@@ -144,7 +143,7 @@ public:
         m_header->startNodes = nullptr;
         if (!FindStartNodes())
             return kArgErr;
-        return m_init->debugNodeCount ? FindNodes() : MgErr(kNoErr);
+        return m_init->debugNodeCount ? FindNodes() : kNoErr;
     }
 
 private:
@@ -277,7 +276,7 @@ public:
         while (call && call->callerNode != node)
             call = call->next;
         if (call)
-            call->flags |= kOpensPanel;
+            call->flags |= kCallPausesAtStart;
     }
 
     void SetTmpBreakPtAtCallerNIdx(DSHeader* header) override
@@ -323,7 +322,7 @@ public:
         if (const MgErr err = TableFinder(header, init).Find())
             return err;
         IDebugger* const debugger = DebuggerOf(header);
-        return debugger ? debugger->KQInitProcStage(init->debugNodeCount) : MgErr(kNoErr);
+        return debugger ? debugger->KQInitProcStage(init->debugNodeCount) : kNoErr;
     }
 
     void KQDisposeProcStage(DSHeader* header) override
@@ -341,7 +340,7 @@ public:
     void SubKQStartUpStage(DSHeader* header) override
     {
         const CallSite site(header);
-        if (header->debugTable && site.call && site.call->flags & kOpensPanel)
+        if (header->debugTable && site.call && site.call->flags & kCallPausesAtStart)
             PauseAtStart(header);
         if (!site.IsWatched() && !(FlagsOf(header, kUnitNode) & kNodeStep))
             return;
@@ -373,7 +372,7 @@ public:
     {
         const auto* const args = static_cast<const SStepArgs*>(element->savedResumePoint);
         if (args->stage != 2 && args->nextCall && FlagsOf(header, args->nextCall) & (kNodeStep | kNodeHilite))
-            DSDatum<KQParamTable>(header, args->callOffset)->flags |= kOptionsAreNew;
+            DSDatum<KQParamTable>(header, args->callOffset)->flags |= kCallOptionsAreNew;
     }
 
     void SStepCompleteStage(DSHeader* header, const SStepArgs* args) override

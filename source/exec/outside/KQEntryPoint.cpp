@@ -48,22 +48,22 @@ static MgErr RunCall(DSHeader* header, EContext* context, int32_t keepPauseMark)
 {
     const int32_t mark = TakePauseWord(context, keepPauseMark);
     if (header->paramTable)
-        header->paramTable->flags |= 0xFFFF;
+        header->paramTable->flags |= kCallOptionsHold;
     const bool ran = SynchGo(context, header, kSynchGoCall);
     if (mark)
         SetPauseWord(context, mark);
-    return ran ? kNoErr : kMissingUnitErr;
+    return ran ? kNoErr : kUnspecifiedErr;
 }
 
 MgErr CallKQEntryOnECTX(DSHeader* header, EContext* context, int32_t keepPauseMark)
 {
     if (!header)
-        return kMissingUnitErr;
+        return kUnspecifiedErr;
     if (context)
         return RunCall(header, context, keepPauseMark);
     EContext* const borrowed = GetEntryPointEC();
     if (!borrowed)
-        return kMissingUnitErr;
+        return kUnspecifiedErr;
     const MgErr err = RunCall(header, borrowed, keepPauseMark);
     ReleaseEntryPointEC(0);
     return err;
@@ -184,22 +184,30 @@ int32_t KQEntryPoint::CacheExhausted()
     return 1;
 }
 
+static void PassAll(KQParamTable* table)
+{
+    for (int32_t i = 0; table && i < table->count; i++)
+        table->Params()[i].size = 0;
+}
+
 MgErr KQEntryPoint::ReserveDS(DSHeader** header)
 {
     if (!header)
-        return kMissingUnitErr;
+        return kUnspecifiedErr;
     *header = nullptr;
     if (m_error)
         return m_error;
     if (m_closing || !GetEntryPointEC())
-        return kMissingUnitErr;
+        return kUnspecifiedErr;
     Hold();
     m_callers++;
     *header = GetElt();
-    if (*header)
+    if (*header) {
+        PassAll((*header)->paramTable);
         return kNoErr;
+    }
     m_callers--;
-    const MgErr err = m_error ? m_error.load() : kMissingUnitErr;
+    const MgErr err = m_error ? m_error.load() : kUnspecifiedErr;
     ReleaseEntryPointEC(0);
     Drop();
     return err;
@@ -208,7 +216,7 @@ MgErr KQEntryPoint::ReserveDS(DSHeader** header)
 MgErr KQEntryPoint::ReleaseDS(DSHeader* header)
 {
     if (!header)
-        return kMissingUnitErr;
+        return kUnspecifiedErr;
     m_callers--;
     ReleaseElt(header);
     ReleaseEntryPointEC(0);
@@ -286,7 +294,7 @@ MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, const TDR* cons
 {
     if (!entryPoint) {
         *header = nullptr;
-        return kMissingUnitErr;
+        return kUnspecifiedErr;
     }
     if (paramTDs)
         *paramTDs = entryPoint->ParamTDs();
@@ -295,5 +303,5 @@ MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, const TDR* cons
 
 MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header)
 {
-    return entryPoint ? entryPoint->ReleaseDS(header) : kMissingUnitErr;
+    return entryPoint ? entryPoint->ReleaseDS(header) : kUnspecifiedErr;
 }

@@ -17,10 +17,8 @@ enum ParamClass : uint32_t { kParamOut = 0x20000000, kParamByValue = 0x40000000,
 MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane);
 
 // Runs the unit that the proxy caller's data space stands for. Without a context, on one of its own for the calling thread.
-// kMissingUnitErr: nothing ran. keepPauseMark: a single step stops inside the unit.
+// kUnspecifiedErr: nothing ran. keepPauseMark: a single step stops inside the unit.
 MgErr CallKQEntryOnECTX(DSHeader* header, EContext* context, int32_t keepPauseMark);
-
-constexpr MgErr kMissingUnitErr = 1018;
 
 // Data spaces of one reentrant unit, so that several threads can call it at the same time. More are made on the main
 // thread when all are taken; until then a caller waits. After the first failure to make one, everybody gets that error.
@@ -31,7 +29,8 @@ public:
     void Close();
     void Dispose();  // the same, then its end. Who has a data space keeps it alive until he gives it back
 
-    // Any thread. The calling thread has an execution context between these two.
+    // Any thread. The calling thread has an execution context between these two. Its caller passes every value and wants every
+    // output, until he says otherwise of a terminal.
     [[nodiscard]] MgErr ReserveDS(DSHeader** header);
     MgErr ReleaseDS(DSHeader* header);
 
@@ -62,7 +61,7 @@ private:
     std::atomic<int32_t> m_users = 1;        // these, growth that is under way, and the owner
 };
 
-// The same for callers that don't throw. A null entry point or data space: kMissingUnitErr.
+// The same for callers that don't throw. A null entry point or data space: kUnspecifiedErr.
 MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t kqRef);
 void DisposeKQEntryPoint(KQEntryPoint** entryPoint);
 MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, const TDR* const** paramTDs);

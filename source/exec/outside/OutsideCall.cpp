@@ -12,8 +12,6 @@
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 
-constexpr uint32_t kCopiesOutputs = 0x08000000, kReturnsToCallersSystem = 0x02000000, kOutputsDelivered = 0xFFFF;
-
 DSHeader* UnitRun::Caller() const { return reinterpret_cast<DataSpace*>(m_header->callerWord)->Header(); }
 
 void* UnitRun::CalleeDone()
@@ -24,7 +22,7 @@ void* UnitRun::CalleeDone()
         isReset = m_header->goElement.eventWait == 1;
         if (!isReset) {
             DeliverOutputs();
-            m_header->paramTable->flags |= kOutputsDelivered;
+            m_header->paramTable->flags |= kCallOptionsHold;
             AtomicIncrement(&m_header->callCounter);
         }
     }
@@ -51,7 +49,7 @@ void UnitRun::DeliverOutputs()
         void* const value = caller->paramTable->Params()[element->connNum].value;
         if (!(slot.size & kKQParamOwnParent))
             continue;
-        if (!(m_header->paramTable->flags & kCopiesOutputs))
+        if (!(m_header->paramTable->flags & kCallCopiesOutputs))
             slot.value = value;
         else if (const MgErr err = CopyDCOValue(caller, element, value, slot.value))
             DBG_REPORT(kDWarn, "an output of a call is not delivered: " << err);
@@ -60,7 +58,7 @@ void UnitRun::DeliverOutputs()
 
 bool UnitRun::HasToHopTo(int32_t systemIndex) const
 {
-    return m_header->paramTable->flags & kReturnsToCallersSystem && m_element->context->index != systemIndex;
+    return m_header->paramTable->flags & kCallReturnsHome && m_element->context->index != systemIndex;
 }
 
 void* UnitRun::HopTo(int32_t systemIndex, uint32_t nextStage)

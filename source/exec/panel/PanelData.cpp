@@ -123,7 +123,7 @@ static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const voi
     const uint32_t read = UnflattenDataFromBuffer(bytes, length, value.type, received.GetData(), DSGetKQContext(header), &err,
                                                   kFlatDataVersion, GetNonSwappingEndianizer(), 0);
     if (err || read != length)
-        return err ? err : MgErr(kFlattenedDataErr);
+        return err ? err : kFlattenedDataErr;
     uint8_t* const datum = static_cast<uint8_t*>(value.datum);
     std::swap_ranges(datum, datum + value.type.DataSize(), static_cast<uint8_t*>(received.GetData()));
     return kNoErr;

@@ -142,8 +142,15 @@ private:
         return 1;
     }
 
+    // Its run's number has changed already, so the record would count as valid while the clump ends, and frees its block.
+    bool IsClumpStopped() const { return __atomic_load_n(&m_clump->eventWait, __ATOMIC_SEQ_CST) == 1; }
+
     int32_t Post()
     {
+        if (IsClumpStopped()) {
+            ExecPostedProcRec::Dispose(m_record);
+            return 0;
+        }
         const uint32_t resumption = m_record->pb->resumption;
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
         (void)OnOccurrence(resumption, 0);

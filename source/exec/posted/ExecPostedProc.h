@@ -44,6 +44,6 @@ struct ExecPostedProcRec {
 void InitEPPCache();             // throws JQExcept
 void UninitEPPCache();
 
-// 0: the clump goes on, since the procedure is done, or cannot be called, which is reported. Else it waits. The loop kind is
-// that of the event loops which may run it; with bit 31 it never runs at once.
+// 0: the clump goes on, since the procedure is done, or cannot be called, which is reported, or the clump is being stopped and
+// would not wait for it. Else it waits. The loop kind is that of the event loops which may run it; with bit 31 it never runs at once.
 extern "C" int32_t ExecPostedProcRecPost(DSHeader* header, ExecPostedProcPB* pb, int32_t selector, uint32_t loopKind);

@@ -47,12 +47,12 @@ MgErr DefaultExecBehavior::CanDoRunCommand(IKQExecutionState* state)
     const uint32_t now = state->GetKQExecState();
     if (IsOneOf(now, {kKQActive, kKQReserved, kKQActiveReserved, kKQRunning, kKQRetrying, kKQActiveReservedRunning})) {
         DBG_REPORT(kDPrintf, "DoRunCommand: " << DebugName(unit) << " can not be run. eState=" << DbgFmtHex(now));
-        return kKQWrongStateErr;
+        return kWrongStateErr;
     }
     if (ExecUnits().GetInstrState(unit) & kKQNoPatching)
-        return kKQWrongStateErr;
+        return kWrongStateErr;
     if (state->IsSubroutineKQ() && now != kKQBad)
-        return kKQOnlyCalledErr;
+        return kWrongKQKindErr;
     Editor().PrepareForRun(unit);
     if (state->GetKQExecState() != kKQBad)
         return kNoErr;
@@ -71,13 +71,13 @@ MgErr DefaultExecBehavior::DoRunCommand(IKQExecutionState* state, int32_t retryS
     if (IsOneOf(now, kIdleStates)) {
         if (flushAutoSaves)
             Editor().FlushPendingAutoSaves(unit);
-        return IsRunnableKQType(state->KQType()) ? Go(state->DataBlock()) : kKQOnlyCalledErr;
+        return IsRunnableKQType(state->KQType()) ? Go(state->DataBlock()) : kWrongKQKindErr;
     }
     if (now == kKQSuspended && retrySuspended)
         return Retry(state), kNoErr;
     if (now != kKQSuspended)
         DBG_REPORT(kDPrintf, "DoRunCommand: " << DebugName(unit) << " unknown eState=" << DbgFmtHex(now));
-    return kKQWrongStateErr;
+    return kWrongStateErr;
 }
 
 MgErr DefaultExecBehavior::DoFreeRunCommand(IKQExecutionState* state, int32_t)
@@ -191,7 +191,7 @@ MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, int32_t wait)
     DSHeader* const header = dataSpace->Header();
     const bool isActive = IsOneOf(GetKQExecState(header), {kKQActive, kKQActiveReserved, kKQRetrying, kKQActiveReservedRunning});
     if (!isActive && !Server().IsKqroReentrantTargetRunning(dataSpace) && dataSpace != GetInvariantDataSpace())
-        return kKQWrongStateErr;
+        return kWrongStateErr;
     if (IDebugger* const debugger = ExecUnits().GetDebugger(header->unit); debugger && debugger->IsHiliting())
         Editor().HInvalPanel(header->unit);
     if (DSUnitKind(header) == kProxyCaller)

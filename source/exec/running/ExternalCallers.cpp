@@ -27,9 +27,8 @@ void NotifyExternalCallerAbort(ConstPStr fileName)
 
 void MarkParamTableEventCallback(DSHeader* header)
 {
-    constexpr uint32_t kFiredByEvent = 0x100000;
     if (header->paramTable)
-        header->paramTable->flags |= kFiredByEvent;
+        header->paramTable->flags |= kCallRunsUnstepped;
 }
 
 void KQCodeFailure(DSHeader* header, int32_t procIndex)

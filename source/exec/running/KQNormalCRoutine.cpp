@@ -230,7 +230,7 @@ bool PostKQDoneRunning(DataSpace* dataSpace)
     return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0, PostLevel::kAny);
 }
 
-bool TopLevelRunsUnstepped(const DSHeader* header) { return header->paramTable && header->paramTable->flags & 0x00100000; }
+bool TopLevelRunsUnstepped(const DSHeader* header) { return header->paramTable && header->paramTable->flags & kCallRunsUnstepped; }
 
 void KQPanelWaitEventProc(DSHeader* header)
 {

@@ -197,7 +197,7 @@ void KQExecutionInterface::UpdateRunningStatePrivate()
 MgErr KQExecutionInterface::Go()
 {
     if (!IsServer())
-        return ServerRef() && MirroredChange(this, kGoPrivate, {}).IsSent() ? kNoErr : MgErr(kNoExecBehaviorErr);
+        return ServerRef() && MirroredChange(this, kGoPrivate, {}).IsSent() ? kNoErr : kNoExecBehaviorErr;
     uint8_t name[256], line[256];
     JQContext* const context = ExecUnits().GetKQContext(ownerKQ);
     ExecUnits().DelimitedName(ownerKQ, name);
@@ -239,13 +239,13 @@ MgErr KQExecutionInterface::CheckCanGo() const
                                      1 << kKQRetrying | 1 << kKQActiveReservedRunning;
     if (IsRunnableKQType(kqType) && kBusyStates >> state & 1) {
         DBG_REPORT(kDPrintf, "LocalGoRights: " << DbgFmtPStr(name().data()) << " can not be run. eState=" << DbgFmtHex(state));
-        return kKQWrongStateErr;
+        return kWrongStateErr;
     }
     if (Component<IKQDataLog>::Get().PrepareAllLogPathsForRun(ownerKQ, HasParamTable(kqType)))
         return kArgErr;
     if (HasParamTable(kqType) && !Header()->paramTable) {
         DBG_REPORT(kDWarn, DbgFmtPStr(name().data()) << " was trying to execute when it had not been compiled correctly");
-        return kKQWrongStateErr;
+        return kWrongStateErr;
     }
     return kNoErr;
 }

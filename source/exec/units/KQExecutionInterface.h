@@ -60,7 +60,7 @@ public:
     void AdjustPriority() override;           // to the highest of its callers; never lowers it
 
     // -- Running
-    [[nodiscard]] MgErr Go() override;        // kKQBadErr, kKQWrongStateErr, kNoExecBehaviorErr
+    [[nodiscard]] MgErr Go() override;        // kKQBadErr, kWrongStateErr, kNoExecBehaviorErr
     void Resume() override;
     void Retry() override;
     void CallCleanupProcs() override;

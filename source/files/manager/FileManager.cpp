@@ -194,7 +194,7 @@ static MgErr CopyAsNew(ConstPath source, ConstPath destination, CopyEnd end)
     const UnixPath from(source), to(destination);
     if (const MgErr err = from.Error() ? from.Error() : to.Error())
         return err;
-    return FExists(destination) ? MgErr(kExistsErr) : CodeOf([&] { return Copy(source, destination, end); });
+    return FExists(destination) ? kExistsErr : CodeOf([&] { return Copy(source, destination, end); });
 }
 
 MgErr FCopy(ConstPath source, ConstPath destination) { return CopyAsNew(source, destination, kNothingThereYet); }

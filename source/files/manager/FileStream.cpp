@@ -93,7 +93,7 @@ MgErr FileStream::Read(void* to, uint32_t count, uint32_t* read)
     *read = 0;
     if (!count)
         return kNoErr;
-    MgErr err = m_reads ? WriteOut() : MgErr(kIOErr);
+    MgErr err = m_reads ? WriteOut() : kIOErr;
     auto* const bytes = static_cast<uint8_t*>(to);
     while (!err && (*read += TakeAhead(bytes + *read, count - *read)) < count) {
         const uint32_t left = count - *read;
@@ -107,7 +107,7 @@ MgErr FileStream::Read(void* to, uint32_t count, uint32_t* read)
 MgErr FileStream::Peek(std::span<const uint8_t>* bytes)
 {
     *bytes = {};
-    MgErr err = m_reads ? WriteOut() : MgErr(kIOErr);
+    MgErr err = m_reads ? WriteOut() : kIOErr;
     if (!err && m_next == m_held)
         err = Fill();
     if (!err)
@@ -135,7 +135,7 @@ MgErr FileStream::WriteBytes(const uint8_t* from, uint32_t count, uint32_t* writ
     while (*written < count) {
         const int32_t moved = target::pwrite(m_descriptor, from + *written, count - *written, m_place);
         if (moved <= 0)
-            return moved ? CheckedFileCall(moved) : MgErr(kDiskFullErr);
+            return moved ? CheckedFileCall(moved) : kDiskFullErr;
         *written += uint32_t(moved);
         m_place += moved;
     }

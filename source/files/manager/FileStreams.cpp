@@ -26,7 +26,7 @@ static MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode
     const int32_t descriptor = memory ? target::open(text, access | flags, 0777) : -1;
     if (descriptor < 0) {
         operator delete(memory);
-        return memory ? CheckedFileCall(descriptor) : MgErr(kMemErr);
+        return memory ? CheckedFileCall(descriptor) : kMemErr;
     }
     *file = new (memory) FileStream(descriptor, !(access & target::kWriteOnly), access != target::kReadOnly);
     return kNoErr;

@@ -9,7 +9,6 @@ class KQRefObj;
 class ThisApp;
 
 // What a number gives that is no live reference to an application, or to a unit.
-constexpr MgErr kBadAppRefErr = 1025, kBadKQRefErr = 1026;
 
 class IAppServerExec {
 public:
@@ -23,10 +22,10 @@ public:
     virtual uint32_t GetSelfRef(ThisApp*) { return 0; }
     virtual int32_t NAppRefs(ThisApp*) { return 0; }
     virtual JQContext* GetContextFromAppRef(uint32_t) { return nullptr; }
-    // An internal command by its name; 1429: there is none of that name.
-    virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, JqVariant** out) { return 1429; }
+    // An internal command by its name; kNoSuchCommandErr: there is none of that name.
+    virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, JqVariant** out) { return kNoSuchCommandErr; }
 
-    // References to units. A number that names none gives null, or 1026.
+    // References to units. A number that names none gives null, or kBadKQRefErr.
     virtual bool IsLocalKQRef(uint32_t) { return false; }
     virtual Gexon* TargetKQ(uint32_t) { return nullptr; }
     virtual DataSpace* TargetDS(uint32_t) { return nullptr; }
@@ -60,7 +59,7 @@ public:
     virtual void ForgetDSInKQRefList(DataSpace*) {}
     virtual void ProtocolGlobals_RemotePanelCloseInstrument(Gexon*) {}
 
-    // Runs that a reference asked for. 1026: no reference runs the data space.
+    // Runs that a reference asked for. kBadKQRefErr: no reference runs the data space.
     virtual bool IsKqroReentrantTargetRunning(DataSpace*) { return false; }
     virtual MgErr KqroDoRunCommand(DataSpace*) { return kBadKQRefErr; }
     virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return kBadKQRefErr; }

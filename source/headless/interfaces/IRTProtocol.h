@@ -25,7 +25,7 @@ public:
     virtual bool GetDownloadedSignature(const LinkIdentity&, uint8_t signature[16]) { return false; }  // false: it hasn't come from the host
     virtual DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity&)
     {
-        *error = 7;
+        *error = kNotFoundErr;
         return nullptr;
     }
 

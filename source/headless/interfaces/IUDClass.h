@@ -17,13 +17,13 @@ public:
     virtual bool OnlyCallsParent(const LinkRef* toMethod) { return false; }       // so overrides are never reached
     virtual Gexon* GetDispatchedKQ(const LinkObj* method) { return nullptr; }     // behind a method whose calls are dispatched
     // The unit that implements a method, by the method's identity. Else the error of the names.
-    virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return 7; }
+    virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return kNotFoundErr; }
     virtual int32_t MarkAppRefers_API(Gexon*, uint64_t mark, uint64_t visited) { return 0; }
     virtual int32_t FindDynamicDispatchInputTerminal(Gexon*) { return -1; }  // -1: it has none
     // The units that may call a class's member by dispatch: through the class, or through a child that doesn't override it.
     virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}
     virtual bool OverridesMemberThatForbidsIt(Gexon*, int32_t mode) { return false; }
-    virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return 7; }  // an error at the top
+    virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return kNotFoundErr; }  // an error at the top
     virtual JQGuidType FindFriendshipGuid(const LinkObj* udClass, const QualifiedName& library) { return {}; }  // as units have them
 
     // Reservation of the classes whose methods a unit calls, and what follows once they are free again.

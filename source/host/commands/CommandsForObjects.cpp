@@ -15,8 +15,6 @@
 #include "types/core/variants/JQDataReader.h"
 #include "units/testset/TestSetCleanup.h"
 
-constexpr MgErr kStillThereErr = 1000, kNotInMemoryErr = 1004;
-
 // -- One object
 
 static void LetGoOfClients(Gexon* unit)
@@ -121,7 +119,7 @@ static void CloseApplication(HostCommand& command)
         CloseAll(AllThatBelongsTo(object, command));
         if (LinkObjFindByName(identity, kLinkBaseType)) {
             DBG_REPORT(kDWarn, "FinishDocMod: Couldn't close LinkObj required to be closed");
-            err = kStillThereErr;
+            err = kWrongStateErr;
         }
     }
     command.Answer(kOpCloseAppAck, IsDownloadedLinkObj(object) ? object : nullptr, command.Header().hostChannel, err, 0);

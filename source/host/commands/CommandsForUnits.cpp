@@ -26,8 +26,6 @@
 #include "units/testset/TestSet.h"
 #include <memory>
 
-constexpr MgErr kNotWaitingErr = 74, kNoElementErr = 16, kNotInMemoryErr = 1004, kNoUnitErr = 1026;
-
 // -- Attaching
 
 // Clones go by the name that the host is told with their state.
@@ -103,7 +101,7 @@ static void SetSuspend(HostCommand& command)
 
 static void SetAfterProbes(HostCommand& command)
 {
-    const MgErr err = command.Space() ? SetAfterProbesOf(command.Unit(), KQInstrState(command.Header().args[0])) : MgErr(kNoUnitErr);
+    const MgErr err = command.Space() ? SetAfterProbesOf(command.Unit(), KQInstrState(command.Header().args[0])) : kBadKQRefErr;
     command.Acknowledge(kOpSetAfterProbesStateAck, err);
 }
 
@@ -177,7 +175,7 @@ static void PostReset(HostCommand& command, int32_t answer, bool withUnit)
 static void ResetUnit(HostCommand& command) { PostReset(command, kOpDoResetCommandAck, true); }
 static void ResetSpace(HostCommand& command) { PostReset(command, kOpDoResetAck, false); }
 
-static void ResetNow(HostCommand& command) { command.Acknowledge(kOpResetKQAck, command.Space() ? ContextResetKQ(command.Space(), 0) : kNoUnitErr); }
+static void ResetNow(HostCommand& command) { command.Acknowledge(kOpResetKQAck, command.Space() ? ContextResetKQ(command.Space(), 0) : kBadKQRefErr); }
 
 // -- Elements that waited for the host
 
@@ -186,8 +184,8 @@ static void GoOn(HostCommand& command)
     const auto index = int32_t(command.Header().args[5]);
     MgErr err = kNoElementErr;
     if (DataSpace* const dataSpace = index > 0 ? command.Space() : nullptr)
-        err = ResumeWaitingElement(command.Connection(), {index, dataSpace}) ? MgErr(kNoErr) : kNotWaitingErr;
-    if (err == kNotWaitingErr)
+        err = ResumeWaitingElement(command.Connection(), {index, dataSpace}) ? kNoErr : kCorruptErr;
+    if (err == kCorruptErr)
         DBG_REPORT(kDWarn, "DoEnQRunQ: element not found");
     command.Answer(kOpEnQRunQAck, nullptr, command.Header().hostChannel, err, 0);
 }
@@ -205,7 +203,7 @@ static void SendProbeValue(HostCommand& command) { command.Acknowledge(kOpGetAPD
 static void RunSmartProbe(HostCommand& command)
 {
     const auto probe = int32_t(command.Header().args[0]);
-    command.Acknowledge(kOpRunSmartProbeAck, !command.Space() ? kNoUnitErr : probe <= 0 ? MgErr(kArgErr)
+    command.Acknowledge(kOpRunSmartProbeAck, !command.Space() ? kBadKQRefErr : probe <= 0 ? kArgErr
                                                                                         : Component<IProbeRuntime>::Get().RunSmartProbe(command.Space(), probe));
 }
 

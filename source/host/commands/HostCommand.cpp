@@ -34,16 +34,15 @@ DataSpace* HostCommand::Space() const
 
 MgErr HostCommand::NameChannel(DownLoadableLinkObj* object, const char* who) const
 {
-    constexpr MgErr kChannelErr = 1011;
     ChanInfo* channel = nullptr;
     if (CreateChannel(object, &channel) || !channel)
-        return kChannelErr;
+        return kNoCodeLoadedErr;
     if (!channel->hostChannel)
         channel->hostChannel = m_header.hostChannel;
     if (channel->hostChannel == m_header.hostChannel)
         return kNoErr;
     DBG_REPORT(kDWarn, who << ": chanInfoP->remoteChannelID != remoteChannelID");
-    return kChannelErr;
+    return kNoCodeLoadedErr;
 }
 
 void HostCommand::Answer(int32_t opCode, DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord) const

@@ -22,7 +22,7 @@ public:
     Gexon* Unit() const;  // null: it is about something else, or the unit has gone
     DataSpace* Space() const;
 
-    // Both sides have a number for the object from now on. 1011: the host has named it otherwise before, or it can't get one.
+    // Both sides have a number for the object from now on. kNoCodeLoadedErr: the host has named it otherwise before, or it can't get one.
     [[nodiscard]] MgErr NameChannel(DownLoadableLinkObj* object, const char* who) const;
 
     // Says how it went, and about what; bare, only how.

@@ -68,7 +68,7 @@ void BuildEmbeddedPath(PacketBuilder& packet)
 static void MoveServer(JQContext* context)
 {
     IRemoteCallServer& server = Component<IRemoteCallServer>::Get();
-    if (const MgErr err = server.ListeningPort(context) ? server.SetServerStatus(context, true) : MgErr(kNoErr))
+    if (const MgErr err = server.ListeningPort(context) ? server.SetServerStatus(context, true) : kNoErr)
         DBG_REPORT(kDWarn, "The server of remote calls can't change its port: err=" << err);
 }
 
@@ -129,7 +129,7 @@ public:
 private:
     uint32_t ReadWord()
     {
-        OrThrow(m_data.size() < kWord ? MgErr(kCorruptErr) : kNoErr);
+        OrThrow(m_data.size() < kWord ? kCorruptErr : kNoErr);
         const uint32_t word = ReadBE32(m_data.data());
         m_data = m_data.subspan(kWord);
         return word;
@@ -137,7 +137,7 @@ private:
     static Data TakeOne(Data* data)
     {
         Data block;
-        OrThrow(TakeBlock(data, &block) ? kNoErr : MgErr(kCorruptErr));
+        OrThrow(TakeBlock(data, &block) ? kNoErr : kCorruptErr);
         return block;
     }
     Data ReadBlock() { return TakeOne(&m_data); }
@@ -161,7 +161,7 @@ private:
 // The host's own defaults come, too. What counts at the next start are those here: a value is left out of the file for them only.
 int32_t SettingsReader::ReadPreference(Data* entries)
 {
-    OrThrow(entries->size() < kWord ? MgErr(kCorruptErr) : kNoErr);
+    OrThrow(entries->size() < kWord ? kCorruptErr : kNoErr);
     const auto index = int32_t(ReadBE32(entries->data()));
     *entries = entries->subspan(kWord);
     const Preference* const preference = IndexToPref(index);

@@ -13,7 +13,7 @@ static MgErr NameUnit(RTProtocol* protocol, JQObjReferenceInfo* info)
         return kNoErr;
     auto* const dataSpace = reinterpret_cast<DataSpace*>(info->dataSpace);
     info->hostChannel = dataSpace ? LookupHostChannel(protocol, LinkObjOfDataSpace(dataSpace)) : 0;
-    return info->hostChannel ? MgErr(kNoErr) : MgErr(kNotConnectedErr);
+    return info->hostChannel ? kNoErr : kNotConnectedErr;
 }
 
 MgErr RTEmbConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref,

@@ -40,7 +40,7 @@ MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTCon
         return kMemErr;
     }
     const MgErr err = connection->Send(std::move(element));
-    return err == kConnClosedErr ? MgErr(kNoErr) : err;
+    return err == kConnClosedErr ? kNoErr : err;
 }
 
 void RTProtocolWriteQueuedMessages(RTProtocol* protocol)

@@ -36,7 +36,7 @@ static MgErr SyncCallIsReturned(void* argument, bool* done)
     const auto& param = *static_cast<SyncCallParam*>(argument);
     const bool isGone = !param.connection->Protocol();
     *done = isGone || param.call->returned;
-    return isGone ? kNetTimeoutErr : MgErr(kNoErr);
+    return isGone ? kNetTimeoutErr : kNoErr;
 }
 
 MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, MgErr* error, uint32_t size, void* result, bool resultIsHandle)

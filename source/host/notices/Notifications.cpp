@@ -57,7 +57,7 @@ public:
         std::copy(args.begin(), args.end(), m_message.args);
         return *this;
     }
-    MgErr Send() { return HasHost() ? RTProtocolQueueMessage(m_protocol, m_message) : MgErr(kNoErr); }
+    MgErr Send() { return HasHost() ? RTProtocolQueueMessage(m_protocol, m_message) : kNoErr; }
     // The main loop sends what other threads queue as soon as it can.
     MgErr SendNow()
     {
@@ -80,7 +80,7 @@ Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 
 MgErr RJQKQStateInfo(DataSpace* dataSpace)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : MgErr(kArgErr);
+    return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : kArgErr;
 }
 
 MgErr RJQSendAppState(DataSpace* dataSpace)
@@ -133,7 +133,7 @@ MgErr RJQCloseInstrument(LinkObj* object)
 
 MgErr SendHiliteFlags(DataSpace* dataSpace)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, kHost).Send() : MgErr(kArgErr);
+    return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, kHost).Send() : kArgErr;
 }
 
 MgErr SendProfileData(JQContext* context)
@@ -171,13 +171,13 @@ MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
 
 MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(probe)}).Send() : MgErr(kArgErr);
+    return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(probe)}).Send() : kArgErr;
 }
 
 MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, kChannel).With({0, uint32_t(flag)}).Send()
-                     : MgErr(kArgErr);
+                     : kArgErr;
 }
 
 // The main loop sends it: the code may be in the midst of its unit's loading or removal, which the end of a connection would disturb.
@@ -189,7 +189,7 @@ MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int
     if (!message.HasHost())
         return kNoErr;
     const std::optional<ChartName> name = NameOfChart(header, offset);
-    return name ? message.With({uint32_t(name->element), uint32_t(name->chart), uint32_t(init)}).Send() : MgErr(kArgErr);
+    return name ? message.With({uint32_t(name->element), uint32_t(name->chart), uint32_t(init)}).Send() : kArgErr;
 }
 
 // The chart is emptied when the message is built: what was queued before it belongs to the old points.
@@ -237,7 +237,7 @@ static bool HasProtocol(const DataSpace* dataSpace)
 MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait)
 {
     const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, word, element, wait);
-    return err || HasProtocol(dataSpace) ? err : MgErr(kNotConnectedErr);
+    return err || HasProtocol(dataSpace) ? err : kNotConnectedErr;
 }
 
 MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait)

@@ -360,7 +360,7 @@ MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle name, UHandle* list,
         session->Read(&activities, &published);
         if (const MgErr err = list ? StoreList(activities, list) : kNoErr)
             return err;
-        return data ? JqVariantCopy(published.get(), data) : MgErr(kNoErr);
+        return data ? JqVariantCopy(published.get(), data) : kNoErr;
     });
 }
 

@@ -29,7 +29,7 @@ MgErr EJQLog(int32_t level, int32_t code, const char* text)
 {
     constexpr uint32_t kThisEngine = 41, kWorst = 3;
     const uint32_t severity = uint32_t(level) < kWorst ? uint32_t(level) : kWorst;
-    return RtLog_listLog(severity, code, kThisEngine, text, nullptr) ? MgErr(kMemErr) : MgErr(kNoErr);
+    return RtLog_listLog(severity, code, kThisEngine, text, nullptr) ? kMemErr : kNoErr;
 }
 
 MgErr EJQLogUnloadingLib(const void* library)
@@ -112,12 +112,12 @@ MgErr LogMissingDependencies(const LinkIdentity& identity)
     if (LinkObj* const unit = LinkObjFindByName(identity, kAnyKQLinkObjType))
         for (const LinkRef* ref : unit->GetRefs())
             if (!ref->GetRefee())
-                err = LogMissing(ref, kMissingRefeeErr);
+                err = LogMissing(ref, kNotInMemoryErr);
     if (LinkObj* const data = LinkObjFindByName(identity, kDSLinkObjType))
         for (const LinkRef* ref : data->GetRefs()) {
             const bool isFunction = ref->InheritsFrom(DSToExtFuncLinkRef::kType);
             if (isFunction ? HasNoFunction(ref) : !ref->GetRefee())
-                err = LogMissing(ref, isFunction ? MissingFunctionCode(ref) : int32_t(kMissingRefeeErr));
+                err = LogMissing(ref, isFunction ? MissingFunctionCode(ref) : int32_t(kNotInMemoryErr));
         }
     return err;
 }
@@ -125,7 +125,7 @@ MgErr LogMissingDependencies(const LinkIdentity& identity)
 MgErr LogKQLoadErrors(Gexon* unit)
 {
     const bool canRun = unit->m_execution.GetKQExecState();
-    return canRun || !unit->m_linkObj ? MgErr(kNoErr) : LogMissingDependencies(unit->m_identity);
+    return canRun || !unit->m_linkObj ? kNoErr : LogMissingDependencies(unit->m_identity);
 }
 
 static bool IsOpenedFrom(const Gexon* unit, ConstPath application)

@@ -3,7 +3,6 @@
 #include "headless/interfaces/Forward.h"
 #include "linker/graph/LinkIdentity.h"
 
-constexpr MgErr kMissingRefeeErr = 1004, kMissingExternalErr = 1078, kStartupAppMissingErr = 1079, kStartupAppInvalidErr = 1080;
 constexpr MgErr kTagEngineMissingErr = -2223;
 
 // Level 0 to 3; any other counts as 3. Any thread. kMemErr: it is lost.

@@ -1,5 +1,6 @@
 #include "instruments/gpib/GPIBBoards.h"
 #include "core/DebugStream.h"
+#include "instruments/gpib/GPIBStrings.h"
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -49,10 +50,9 @@ static void CloseDevices(GPIBBoard* board, uint16_t address, bool all)
 
 int32_t GPIBCloseDevOrUnit(int32_t number, uint32_t address)
 {
-    constexpr int32_t kNoBoardErr = 39;
     GPIBBoard* const board = GetGPIBBoard(number);
     if (!board)
-        return kNoBoardErr;
+        return kGPIBBoardErr;
     const bool all = uint16_t(address) == 0xFFFF;
     CloseDevices(board, uint16_t(address), all);
     if (all)

@@ -1,12 +1,12 @@
 #include "instruments/gpib/GPIBCalls.h"
 #include "core/memory/MemoryManager.h"
+#include "instruments/gpib/GPIBStrings.h"
 #include <iterator>
 
 static constexpr uint16_t kFailedStatus = 0x8000;
 
 static void Fail(GPIBStatusRec* record)
 {
-    constexpr int32_t kNoGPIBBoardErr = 11;
     record->error = kNoGPIBBoardErr;
     record->count = 0;
     record->status = kFailedStatus;
@@ -32,7 +32,7 @@ static MgErr FillBits(GPIBStatusBitsHandle* bits)
     return kNoErr;
 }
 
-static MgErr Empty(LStrHandle* text) { return text && *text ? DSDisposeHandleAndClear(text) : MgErr(kNoErr); }
+static MgErr Empty(LStrHandle* text) { return text && *text ? DSDisposeHandleAndClear(text) : kNoErr; }
 
 static void SetWord(uint16_t* word)
 {

@@ -5,7 +5,7 @@
 // A device on the bus: its primary address in the lower byte; in the upper one 0, or its secondary address and 96.
 constexpr uint16_t kNoGPIBAddress = 0xFFFF;
 
-constexpr uint32_t kGPIBAddressErr = 30, kGPIBCommandErr = 38, kGPIBBoardErr = 39;
+constexpr uint32_t kNoGPIBBoardErr = 11, kGPIBAddressErr = 30, kGPIBCommandErr = 38, kGPIBBoardErr = 39;
 
 enum MiscCommand : uint32_t {  // ORDER GPIB
     kMiscCac, kMiscCmd, kMiscDma, kMiscGts, kMiscIst, kMiscLlo, kMiscLoc, kMiscOff,

@@ -11,4 +11,3 @@ MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* map, int32_t targetI
 
 }
 
-constexpr MgErr kOtherIVIDriverErr = 102, kNoIVIClassErr = 103;

@@ -1,6 +1,7 @@
 #include "instruments/visa/VisaEvents.h"
 #include "context/JQContext.h"
 #include "core/threads/ThEvent.h"
+#include "core/times/Clock.h"
 #include "instruments/visa/VisaOpening.h"
 #include <algorithm>
 
@@ -146,26 +147,28 @@ static int32_t TakeFirst(const VisaHold& hold, const EventTypes& types, const Ar
     return status;
 }
 
-static int32_t WaitForOne(const VisaHold& hold, uint32_t type, uint32_t timeout, const Arrival& arrival)
+// The library can wait for one type, or for all that anybody has enabled.
+static int32_t WaitForAMoment(const VisaHold& hold, const EventTypes& types, uint32_t deadline, const Arrival& arrival)
 {
-    return timeout ? CallVisaAndWait(hold, &VisaCalls::viWaitOnEvent, type, timeout, arrival.type, arrival.context) : TakeFirst(hold, {type}, arrival);
+    constexpr uint32_t kMoment = 50;
+    if (types.size() > 1) {
+        ThSleep(1);
+        return TakeFirst(hold, types, arrival);
+    }
+    const uint32_t left = deadline == kVisaNoTimeout ? kMoment : std::min(kMoment, deadline - MilliSecs());
+    return CallVisa(&VisaCalls::viWaitOnEvent, hold.session, types.front(), left, arrival.type, arrival.context);
 }
 
-// The library can wait for one type, or for all that anybody has enabled.
-static int32_t WaitForAny(const VisaHold& hold, uint32_t timeout, const Arrival& arrival)
+// Nothing but the end of the session would end such a call of the library, and other programs use that, too.
+static int32_t WaitForAny(const VisaHold& hold, const EventTypes& types, uint32_t timeout, const Arrival& arrival)
 {
-    const EventTypes types = EnabledEvents(hold);
-    if (types.empty())
-        return kVisaNotEnabled;
     int32_t status = TakeFirst(hold, types, arrival);
     if (status != kVisaTimeout || !timeout)
         return status;
     const uint32_t deadline = VisaDeadline(timeout);
     const VisaWait wait(hold.record);
-    while (status == kVisaTimeout && !VisaDeadlineHasPassed(deadline)) {
-        ThSleep(1);
-        status = TakeFirst(hold, types, arrival);
-    }
+    while (status == kVisaTimeout && !VisaDeadlineHasPassed(deadline))
+        status = wait.IsStopped() ? int32_t(kVisaAborted) : WaitForAMoment(hold, types, deadline, arrival);
     return status;
 }
 
@@ -173,7 +176,8 @@ static int32_t WaitFor(const VisaHold& hold, uint32_t eventType, uint32_t timeou
 {
     if (eventType == kVisaIOCompletion)
         return kVisaInvalidEvent;
-    return eventType == kVisaAllEnabledEvents ? WaitForAny(hold, timeout, arrival) : WaitForOne(hold, eventType, timeout, arrival);
+    const EventTypes types = eventType == kVisaAllEnabledEvents ? EnabledEvents(hold) : EventTypes{eventType};
+    return types.empty() ? int32_t(kVisaNotEnabled) : WaitForAny(hold, types, timeout, arrival);
 }
 
 // -- The refnum of an event

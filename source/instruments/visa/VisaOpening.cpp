@@ -233,14 +233,12 @@ template <class Condition> static void CloseAllThat(Condition condition)
             (void)CloseInLibrary(&lost);
 }
 
-static bool IsBeingReset(const VisaWaitingClump& clump) { return __atomic_load_n(&clump.element->eventWait, __ATOMIC_RELAXED) == 1; }
-
 // True: there is one that hasn't been told yet.
 static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
     bool any = false;
     for (VisaWaitingClump& clump : record->waiting)
-        if (!clump.wasTold && IsBeingReset(clump))
+        if (!clump.wasTold && VIsBeingReset(clump.element))
             any = clump.wasTold = true;
     return any;
 }
@@ -249,7 +247,7 @@ static bool TellThoseBeingReset(VisaSesnRecord* record)
 void VisaEndCallsForResets()
 {
     CloseAllThat([](const VisaSesnRecord& record) {
-        return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.wasTold && IsBeingReset(clump); });
+        return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.wasTold && VIsBeingReset(clump.element); });
     });
     std::vector<uint32_t> sessions;
     {

@@ -62,7 +62,7 @@ int32_t VisaFindRsrc(LStrHandle expression, LStrArrayHandle* list, uint32_t* cou
     const int32_t status = FindInMode(LHStrLen(expression) > 0 ? StdStringFromLStr(expression) : "?*", findMode, &names);
     if (count)
         *count = uint32_t(names.size());
-    const MgErr err = list ? Fill(list, names) : MgErr(kNoErr);
+    const MgErr err = list ? Fill(list, names) : kNoErr;
     return status ? status : err;
 }
 

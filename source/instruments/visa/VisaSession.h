@@ -118,6 +118,8 @@ void VForgetCleanup(void (*proc)(void*), void* argument);
 
 // -- Calls that may last
 
+bool VIsBeingReset(const QElement* clump);
+
 // The calling clump waits inside the library: who ends its program finds the session by it.
 class VisaWait {
 public:
@@ -125,6 +127,7 @@ public:
     ~VisaWait();
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
+    bool IsStopped() const { return m_element && VIsBeingReset(m_element); }
 
 private:
     VisaSesnRecord* const m_record;

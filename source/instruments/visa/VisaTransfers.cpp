@@ -225,7 +225,7 @@ static MgErr CutRead(LStrHandle* data, uint32_t count, uint32_t limit)
         return kNoErr;
     if (!count)
         return DSDisposeHandleAndClear(data);
-    const MgErr err = count < limit ? DSSetHandleSize(*data, count + sizeof(int32_t)) : MgErr(kNoErr);
+    const MgErr err = count < limit ? DSSetHandleSize(*data, count + sizeof(int32_t)) : kNoErr;
     if (!err)
         (**data)->cnt = int32_t(count);
     return err;
@@ -318,7 +318,7 @@ int32_t VisaIO::CallLibrary(VisaTransfer* transfer)
 // A program that reads has no string then.
 int32_t VisaIO::HaveNothing(int32_t result)
 {
-    const MgErr err = m_isRead ? DSDisposeHandleAndClear(m_data) : MgErr(kNoErr);
+    const MgErr err = m_isRead ? DSDisposeHandleAndClear(m_data) : kNoErr;
     return err ? err : result;
 }
 

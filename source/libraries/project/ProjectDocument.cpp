@@ -61,7 +61,7 @@ MgErr CProjectData::CheckVersion()
         return kCorruptErr;
     if (version < gJQAPIVersion)
         SetDirty(1);
-    return version > gJQAPIVersion ? kNewerProjectErr : kNoErr;
+    return version > gJQAPIVersion ? kNewerVersionErr : kNoErr;
 }
 
 // No plugin ever adds itself.

@@ -9,15 +9,13 @@
 class CProjectDataItem;
 struct DocumentLink;
 
-constexpr MgErr kNewerProjectErr = 1125;
-
 int32_t CreateProjectData(IjqProjectData** document);  // with an empty project as its root
 
 // Whatever the result, *document may hold a document, which belongs to the caller. The path says where the contents come
-// from and may be null. kArgErr: no document could be made; 74: the contents are no sound project; 1125: they are newer
-// than the engine. A document of an older version is marked dirty.
+// from and may be null. kArgErr: no document could be made; kCorruptErr: the contents are no sound project; kNewerVersionErr:
+// they are newer than the engine. A document of an older version is marked dirty.
 [[nodiscard]] MgErr OpenProjectDataFromBuffer(IjqProjectData** document, ConstPath path, const char* bytes, uint32_t size);
-// Also 7: there is no such file; 8: it may not be read.
+// Also kNotFoundErr: there is no such file; kPermissionErr: it may not be read.
 [[nodiscard]] MgErr OpenProjectDataFromPath(IjqProjectData** document, ConstPath path, bool convertURLs, int32_t unused = 0);
 
 // The interfaces' methods stand in ProjectInterfaces.h.

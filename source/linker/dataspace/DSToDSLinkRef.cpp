@@ -83,7 +83,7 @@ DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLi
         if (isNew)
             return CompleteCreation(ref, nullptr, 1);
         ref->InsertOffset(offset);
-        return MgErr(kNoErr);
+        return kNoErr;
     });
     return ref;
 }

@@ -5,7 +5,7 @@
 #include "linker/graph/LinkKinds.h"
 #include "linker/units/DSLinkObj.h"
 
-class DSToDSLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSDS"), kDSLinkObjType> {
+class DSToDSLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, kDSToDSRef, kDSLinkObjType> {
 public:
     DSToDSLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
     // That of the refer with one offset more, or a new one. preallocate: see SetPreallocated. Null: *err says why.

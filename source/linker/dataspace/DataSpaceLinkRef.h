@@ -12,7 +12,7 @@ bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int32_t size);
 
 class DataSpaceLinkRef : public LinkRef {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("DSLR");
+    static constexpr QuadChar kType = kDataSpaceRef;
 
     bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
     LinkObj* GetRefee() const override { return m_refee; }

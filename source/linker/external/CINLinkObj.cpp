@@ -30,7 +30,7 @@ static void SendMessage(EXT_CODE_HEADER* code, Message message)
 int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err)
 {
     int32_t value = 0;
-    *err = code && code->version >= kFirstTableVersion ? EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value) : MgErr(kArgErr);
+    *err = code && code->version >= kFirstTableVersion ? EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value) : kArgErr;
     return *err ? 0 : value;
 }
 
@@ -94,12 +94,11 @@ CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, L
 
 CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, LoadState* load, int32_t file)
 {
-    constexpr MgErr kOldFormErr = 24;
     constexpr QuadChar kOldForm = MakeQuadChar("LIsb"), kPlatform = MakeQuadChar("PLAT");
     uint8_t name[256];
     StdStringToPStr(identity.SimpleName(), name);  // the file knows nothing of libraries
     UHandle data = nullptr;
-    *err = RGetNamed(file, kOldForm, name, &data) ? kNoErr : kOldFormErr;
+    *err = RGetNamed(file, kOldForm, name, &data) ? kNoErr : kOldCodeErr;
     for (const QuadChar type : {kPlatform, CINLinkObj::kType})
         if (!*err)
             *err = RGetNamed(file, type, name, &data);

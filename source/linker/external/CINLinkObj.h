@@ -5,7 +5,7 @@
 #include "linker/graph/LinkKinds.h"
 #include "linker/graph/RealLinkObj.h"
 
-class CINLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("JQSB")> {
+class CINLinkObj final : public LinkKind<LooseLinkObj, kCodeNodeLinkObjType> {
 public:
     CINLinkObj(const LinkIdentity& identity, EXT_CODE_HEADER* code) : LinkKind(identity), m_code(code) {}
     EXT_CODE_HEADER* Code() const { return m_code; }  // what the unit's code calls

@@ -6,7 +6,7 @@
 #include "linker/dataspace/DataSpaceLinkRef.h"
 #include "linker/external/ExtLinkObjs.h"
 
-class DSToExtFuncLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSEF"), ExtFuncLinkObj::kType> {
+class DSToExtFuncLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, kExtFuncRef, ExtFuncLinkObj::kType> {
 public:
     struct Place {
         int32_t record;

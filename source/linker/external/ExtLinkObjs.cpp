@@ -181,7 +181,7 @@ ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, Lo
     *err = CodeOf([&] {
         ExtFuncName name;
         if (!ParseExtFuncName(identity.FileName(), &name))
-            return MgErr(kNotFoundErr);
+            return kNotFoundErr;
         MgErr libraryErr = kNoErr;
         const ExtLibObj* const library = LoadExtLibObj(&libraryErr, LibraryOf(identity, ReplaceWildcard(name.library)), load);
         if (!library)

@@ -5,7 +5,7 @@
 #include "linker/graph/LinkKinds.h"
 #include "linker/graph/RealLinkObj.h"
 
-class ExtLibObj final : public LinkKind<LooseLinkObj, MakeQuadChar("XLib")> {
+class ExtLibObj final : public LinkKind<LooseLinkObj, kExtLibLinkObjType> {
 public:
     ExtLibObj(const LinkIdentity& identity, ExtLib_t* library) : LinkKind(identity), m_library(library) {}
     ExtLib_t* Library() const { return m_library; }
@@ -16,7 +16,7 @@ private:
     ExtLib_t* const m_library;
 };
 
-class ExtFuncLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("XFun")> {
+class ExtFuncLinkObj final : public LinkKind<LooseLinkObj, kExtFuncLinkObjType> {
 public:
     explicit ExtFuncLinkObj(const LinkIdentity& identity) : LinkKind(identity) {}
     void* Address() const { return m_address; }      // null: the library is not there, or doesn't have it

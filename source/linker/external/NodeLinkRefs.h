@@ -15,7 +15,7 @@ protected:
 };
 
 // To a code-interface node: the word is the address of its code.
-class DSToCINLinkRef final : public LinkRefKindTo<DSToNodeLinkRef, MakeQuadChar("DSCN"), CINLinkObj::kType> {
+class DSToCINLinkRef final : public LinkRefKindTo<DSToNodeLinkRef, kCodeNodeRef, CINLinkObj::kType> {
 public:
     DSToCINLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
     void SetFlags(bool check, bool firstPatch) { m_check = check, m_firstPatch = firstPatch; }  // as they were saved
@@ -29,7 +29,7 @@ private:
 };
 
 // To the server of script nodes: the word is the address of its link object.
-class DSToScriptLinkRef final : public LinkRefKindTo<DSToNodeLinkRef, MakeQuadChar("DSSC"), MakeQuadChar("SFTB")> {
+class DSToScriptLinkRef final : public LinkRefKindTo<DSToNodeLinkRef, kScriptRef, kScriptLinkObjType> {
 public:
     DSToScriptLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;

@@ -8,9 +8,7 @@
 bool gDoNotDetectDuplicateRefs = false;
 
 constexpr uint32_t kContextLoadsNoRefees = 0x10000;  // of a context's flags
-constexpr QuadChar kClassToPrivateData = MakeQuadChar("C2Pr");
 constexpr QuadChar kInterfaceRefs[] = {MakeQuadChar("HQXI"), MakeQuadChar("KQHQ")};
-constexpr QuadChar kLibraryToFile = MakeQuadChar("LBFL");
 
 // -- Creation
 
@@ -100,7 +98,7 @@ static bool IsInterfaceRef(const LinkRef& ref) { return ref.InheritsFrom(kInterf
 
 static bool IsEmbedded(const LinkRef& ref)
 {
-    return ref.InheritsFrom(kClassToPrivateData) || Component<IGexon>::Get().IsEmbeddedInstanceIdentity(ref.Identity());
+    return ref.InheritsFrom(kPrivateDataRef) || Component<IGexon>::Get().IsEmbeddedInstanceIdentity(ref.Identity());
 }
 
 MgErr LinkRef::LoadRefee(LoadState* load)
@@ -238,7 +236,7 @@ MgErr LinkRef::PatchCore(LinkObj* newRefee)
     }
     if (oldRefee)
         oldRefee->UnlinkRefdBy(this);
-    if (nameDiffers && !gDoNotDetectDuplicateRefs && !InheritsFrom(kLibraryToFile))
+    if (nameDiffers && !gDoNotDetectDuplicateRefs && !InheritsFrom(kLibraryToFileRef))
         if (LinkRef* duplicate = FindDuplicate(this))
             return MergeRef(duplicate);
     return kNoErr;

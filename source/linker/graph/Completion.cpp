@@ -5,11 +5,6 @@
 #include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
 
-constexpr QuadChar kClassAPILinkObj = MakeQuadChar("UDPI");
-constexpr QuadChar kUnitToItemRef = MakeQuadChar("KQ2X");
-constexpr QuadChar kUnitToAPIRef = MakeQuadChar("KQPI");
-constexpr QuadChar kCodeLibrary = MakeQuadChar("CLIB");
-
 MgErr LinkObj::CompleteCreation(LinkObj* object, LoadState* load)
 {
     if (!object)
@@ -104,7 +99,7 @@ static LinkObj* UnitBehind(LinkObj* refee)
     IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
     if (refee->InheritsFrom(kAnyKQLinkObjType))
         return refee;
-    if (!refee->InheritsFrom(kClassAPILinkObj) || refee->Identity().FileName()[0] == kNoImplementation)
+    if (!refee->InheritsFrom(kClassAPILinkObjType) || refee->Identity().FileName()[0] == kNoImplementation)
         return nullptr;
     LinkObj* api = Component<IUDClass>::Get().GetEldestAPI(refee);
     Gexon* unit = api ? units.GetKQForLinkObj(api) : nullptr;
@@ -117,8 +112,8 @@ static void GatherRefsOfCallee(LinkObj* callee, QuadChar kindToSkip, std::vector
     const Gexon* unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(callee);
     if (!unit || !(unit->m_flags6 & kKQLoading) || unit->IsControlKQ())
         return;
-    for (LinkRefIterator refs(callee->GetRefs(), kUnitToItemRef); refs.More(); refs.Next())
-        if (refs.Current()->InheritsFrom(kUnitToAPIRef) && MayLoad(refs.Current(), 1, kindToSkip))
+    for (LinkRefIterator refs(callee->GetRefs(), kAnyItemRef); refs.More(); refs.Next())
+        if (refs.Current()->InheritsFrom(kMethodRef) && MayLoad(refs.Current(), 1, kindToSkip))
             found.emplace_back(refs.Current());
 }
 
@@ -149,7 +144,7 @@ MgErr LinkObj::LoadRefees(LoadState* load, int32_t withUnit, QuadChar kindToSkip
             for (int32_t i = GetRefs().Count(); i-- > 0;) {
                 LinkRef* ref = GetRefs().At(i);
                 if (MayLoad(ref, withUnit, kindToSkip) &&
-                    (!librariesOnly || PathRef::GetTypeFromExtension(ref->Identity().FileName()) == kCodeLibrary))
+                    (!librariesOnly || PathRef::GetTypeFromExtension(ref->Identity().FileName()) == kClassLinkObjType))
                     refs.emplace_back(ref);
             }
             LoadUntilCancelled(refs, load);

@@ -2,16 +2,14 @@
 // meanwhile is not seen; what leaves one makes the walk skip another: who binds, loads or closes on the way walks over
 // watchers instead (LinkTable.h).
 #pragma once
-#include "core/Types.h"
 #include "core/lists/GenericList.h"
+#include "linker/graph/KindNames.h"
 #include <algorithm>
 
 class LinkObj;
 class LinkRef;
 
 constexpr int32_t kLinkBuckets = 751;
-// Every link object and every reference inherits from this kind; none is exactly it.
-constexpr QuadChar kLinkBaseType = MakeQuadChar("BASE");
 GenericList<LinkObj*>& ListOfBucket(int32_t bucket, const LinkObj*);
 GenericList<LinkRef*>& ListOfBucket(int32_t bucket, const LinkRef*);
 

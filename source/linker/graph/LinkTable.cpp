@@ -3,8 +3,6 @@
 #include "config/ConfigTypes.h"
 #include "core/lists/HashChains.h"
 
-constexpr QuadChar kOwningLibraryRef = MakeQuadChar("KQLB");
-
 struct LinkObj::NameLink {
     static LinkObj*& Next(LinkObj* object) { return object->m_nextOfName; }
     static uint32_t Hash(const LinkObj* object) { return object->m_identity.HashIgnoringPath(); }

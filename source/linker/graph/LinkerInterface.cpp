@@ -9,8 +9,6 @@
 
 MgErr (*gCloseAllCancelProc)(JQContext*) = nullptr;
 
-constexpr QuadChar kOutsideLibrary = MakeQuadChar("XLib");
-
 // -- Closing everything
 
 static bool IsClone(const LinkObj* object)
@@ -65,7 +63,7 @@ void LinkerInterface::NotifyLinkRefsContextBeingDestroyed(JQContext* context)
 
 LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, QuadChar type)
 {
-    return ::LinkObjFindByName(identity, type ? type : kOutsideLibrary);
+    return ::LinkObjFindByName(identity, type ? type : kExtLibLinkObjType);
 }
 
 LoadState* LinkerInterface::GetgLoadState() { return gLoadState; }

@@ -3,7 +3,7 @@
 #pragma once
 #include "linker/items/ItemLinkRef.h"
 
-class FilePathLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("XFil")> {
+class FilePathLinkObj final : public LinkKind<LooseLinkObj, kFilePathLinkObjType> {
 public:
     explicit FilePathLinkObj(const LinkIdentity& identity);
     uint32_t ModificationTime() const { return m_modificationTime; }  // when the object was made; 0: nobody knows

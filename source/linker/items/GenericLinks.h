@@ -35,7 +35,7 @@ private:
 // Loads the instance without asking or searching.
 class KQToInstantiationKQLinkRef final : public KQToKQLinkRef {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("KQIV");
+    static constexpr QuadChar kType = kInstanceRef;
 
     KQToInstantiationKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info, bool inlined,
                                const JQGuidType& signature)

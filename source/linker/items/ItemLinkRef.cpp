@@ -18,7 +18,6 @@ bool IsLenientUnit(const LinkObj* refer)
 
 static MgErr ParseBracedGuid(const std::string& text, fq::hyx::Guid* guid)
 {
-    constexpr MgErr kGuidTextErr = 121;
     if (text.size() != 38 || text.front() != '{' || text.back() != '}')
         return kGuidTextErr;
     JQGuidType value;

@@ -7,7 +7,7 @@
 class KQReservation;
 class TDW;
 
-class NonKQNonHeapToTypedefLinkRef : public LinkRefBetween<LinkRef, MakeQuadChar(".2TD"), MakeQuadChar("BSKQ")> {
+class NonKQNonHeapToTypedefLinkRef : public LinkRefBetween<LinkRef, MakeQuadChar(".2TD"), kAnyKQLinkObjType> {
 public:
     NonKQNonHeapToTypedefLinkRef(const LinkIdentity& typedefKQ, LinkObj* owner, const TDR& type) : LinkRefBetween(typedefKQ, owner), m_type(type) {}
 

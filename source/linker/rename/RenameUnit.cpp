@@ -7,8 +7,6 @@
 #include "linker/rename/StateBookkeeping.h"
 #include "units/Gexon.h"
 
-constexpr QuadChar kCallRef = MakeQuadChar("BSVB");
-constexpr QuadChar kDataSpaceRef = MakeQuadChar("DSLR");
 
 static IKQLinkerCallbacks& Units() { return Component<IKQLinkerCallbacks>::Get(); }
 
@@ -82,7 +80,7 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
         return;
     if (unit->IsReentrant())
         Component<IJQClone>::Get().RenameClones(unit, flag);
-    TellClonesOfCallees(object, kCallRef, oldIdentity, newIdentity);
+    TellClonesOfCallees(object, kAnyKQRef, oldIdentity, newIdentity);
     TellClonesOfCallees(DataSpaceLinkObj(unit), kDataSpaceRef, oldIdentity, newIdentity);
 }
 

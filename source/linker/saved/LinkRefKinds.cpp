@@ -46,11 +46,16 @@ QuadChar MapOldLinkRefType(QuadChar referType, QuadChar code)
         QuadChar newKind, referType, oldCode;
     };
     static constexpr OldType kOldTypes[] = {
-        {MakeQuadChar("DSDS"), MakeQuadChar("KQDS"), MakeQuadChar("KQDS")}, {MakeQuadChar("DSEF"), MakeQuadChar("KQDS"), MakeQuadChar("XFun")},
-        {MakeQuadChar("DSCN"), MakeQuadChar("KQDS"), MakeQuadChar("JQSB")}, {MakeQuadChar("DSSC"), MakeQuadChar("KQDS"), MakeQuadChar("SFTB")},
-        {MakeQuadChar("KQKQ"), MakeQuadChar("JQIN"), MakeQuadChar("JQIN")}, {MakeQuadChar("KQPR"), MakeQuadChar("JQIN"), MakeQuadChar("JQPR")},
-        {MakeQuadChar("KQPV"), MakeQuadChar("JQIN"), MakeQuadChar("POLY")}, {MakeQuadChar("KQCC"), MakeQuadChar("JQIN"), MakeQuadChar("JQCC")},
-        {MakeQuadChar("KQCC"), MakeQuadChar("JQCC"), MakeQuadChar("JQCC")}, {MakeQuadChar("KQCC"), MakeQuadChar("JQCC"), MakeQuadChar("CCCC")},
+        {kDSToDSRef, kDSLinkObjType, kDSLinkObjType},
+        {kExtFuncRef, kDSLinkObjType, kExtFuncLinkObjType},
+        {kCodeNodeRef, kDSLinkObjType, kCodeNodeLinkObjType},
+        {kScriptRef, kDSLinkObjType, kScriptLinkObjType},
+        {kCallRef, kKQLinkObjType, kKQLinkObjType},
+        {kProgramReturnRef, kKQLinkObjType, MakeQuadChar("JQPR")},
+        {kPolyRef, kKQLinkObjType, kPolyKQLinkObjType},
+        {kControlRef, kKQLinkObjType, kControlKQLinkObjType},
+        {kControlRef, kControlKQLinkObjType, kControlKQLinkObjType},
+        {kControlRef, kControlKQLinkObjType, MakeQuadChar("CCCC")},
     };
     for (const OldType& old : kOldTypes)
         if (old.referType == referType && old.oldCode == code)
@@ -87,7 +92,7 @@ static QuadChar ReadBlockHeader(JQDataReader* reader, const LinkObj* refer)
     if (descriptors < 0)
         reader->SetError(kCorruptErr);
     reader->Skip(descriptors < 0 ? 0 : 2 * descriptors);
-    const bool isUnit = referType == MakeQuadChar("JQIN") || referType == MakeQuadChar("JQCC");
+    const bool isUnit = referType == kKQLinkObjType || referType == kControlKQLinkObjType;
     if (descriptors && isUnit && reader->GetVersion() > 0x04107FFF)
         DBG_REPORT(kDWarn, "Why do we have a descriptor for \"" << refer->Identity() << "\"");
     return referType;

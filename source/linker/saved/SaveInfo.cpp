@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "external/ExtFuncName.h"
 #include "files/paths/PathFunctions.h"
+#include "linker/graph/KindNames.h"
 #include "types/core/TDHooks.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
@@ -231,7 +232,7 @@ MgErr KQToInlineSigSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity&
     constexpr uint32_t kFirstInlineFlag = 0x10004044;
     if (const MgErr err = TypedLinkSaveInfo::UnFlatten(reader, refer))
         return err;
-    if (kind != MakeQuadChar("KQKQ") || VersionShouldMutate(reader->GetVersion(), kFirstInlineFlag))
+    if (kind != kCallRef || VersionShouldMutate(reader->GetVersion(), kFirstInlineFlag))
         return reader->GetError();
     inlineFlag = reader->ReadBool();
     return inlineFlag ? ReadInlineGuid(reader, &inlineGuid) : reader->GetError();

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr MgErr kUnknownUnitErr = 42;
-
 class Reasons {
 public:
     explicit Reasons(std::vector<std::string>* texts) : m_texts(texts) {}
@@ -104,7 +102,7 @@ MgErr Reasons::AddFor(Gexon* unit)
     LinkObj* const dataSpace = unit->m_execution.dataBlock ? FindDSLinkObjForKQ(unit->m_execution.dataBlock) : nullptr;
     if (!unit->m_linkObj || !dataSpace) {
         DBG_REPORT(kDWarnInternal, "Loaded KQ " << unit << " doesn't have a LinkObj?");
-        return kUnknownUnitErr;
+        return kFailureErr;
     }
     MgErr err = kNoErr;
     const bool inUnit = AddForRefs(unit, unit->m_linkObj, &err);

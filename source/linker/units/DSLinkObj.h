@@ -4,8 +4,6 @@
 #include "headless/interfaces/Forward.h"
 #include "linker/graph/RealLinkObj.h"
 
-constexpr QuadChar kDSLinkObjType = MakeQuadChar("KQDS");
-
 class DSLinkObj final : public KQAliasLinkObj {
 public:
     DSLinkObj(DataSpace* dataSpace, const LinkIdentity& identity);

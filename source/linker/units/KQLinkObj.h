@@ -8,8 +8,6 @@
 
 class JQDataReader;
 
-constexpr QuadChar kKQLinkObjType = MakeQuadChar("JQIN"), kControlKQLinkObjType = MakeQuadChar("JQCC"), kAnyKQLinkObjType = MakeQuadChar("BSKQ");
-
 class KQLinkObj final : public DownLoadableLinkObj {
 public:
     KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity);

@@ -9,7 +9,7 @@
 
 class KQToXLinkRef : public LinkRef {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("KQ2X");
+    static constexpr QuadChar kType = kAnyItemRef;
 
     bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
     MgErr RefeeChanged() override { return kNoErr; }
@@ -21,7 +21,7 @@ protected:
 
 class KQToKQBaseLinkRef : public KQToXLinkRef {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("BSVB");
+    static constexpr QuadChar kType = kAnyKQRef;
 
     bool InheritsFrom(QuadChar type) const override { return type == kType || KQToXLinkRef::InheritsFrom(type); }
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }

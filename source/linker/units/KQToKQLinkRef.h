@@ -4,9 +4,6 @@
 #include "linker/graph/LinkKinds.h"
 #include "linker/units/KQToKQBaseLinkRef.h"
 
-constexpr QuadChar kCallRef = MakeQuadChar("KQKQ"), kProgramReturnRef = MakeQuadChar("KQPR"), kPolyRef = MakeQuadChar("KQPV"),
-                   kControlRef = MakeQuadChar("KQCC"), kAdaptiveRef = MakeQuadChar("KQAV");
-
 class KQToKQLinkRef : public KQToKQBaseLinkRef {
 public:
     // Inlined: the caller has the callee's code in its own, made from the callee of that signature (null: of any).
@@ -45,7 +42,7 @@ private:
 };
 
 // From a unit to one that it names without calling it, or that it calls through a reference of a fixed type.
-class KQToStaticKQLinkRef final : public LinkRefKindTo<KQToKQBaseLinkRef, MakeQuadChar("BSVR"), kAnyKQLinkObjType> {
+class KQToStaticKQLinkRef final : public LinkRefKindTo<KQToKQBaseLinkRef, kStaticRef, kAnyKQLinkObjType> {
 public:
     enum StaticFlags : uint32_t { kCalls = 0x10000000, kNoSearch = 0x40000000 };
 

@@ -7,8 +7,6 @@
 #include "files/manager/FileManager.h"
 #include "loading/containers/ArchiveDirectory.h"
 
-constexpr MgErr kNewerArchiveErr = 1438;
-
 [[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode);  // counts: each needs its CloseArchive
 MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when archives stay open for now
 // One call of either kind each; archives stay open between the first and the last.

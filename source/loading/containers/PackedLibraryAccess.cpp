@@ -7,7 +7,7 @@
 
 LinkObj* FindLoadedPackedLibrary(const std::string& library, JQContext* context)
 {
-    return LinkObjFindByName(QualifiedName(library), context, MakeQuadChar("LIBP"));
+    return LinkObjFindByName(QualifiedName(library), context, kPackedLibraryLinkObjType);
 }
 
 static LinkObj* LibraryAbove(LinkObj* library)

@@ -7,8 +7,6 @@
 #include "types/core/saved/TMTypeList.h"
 #include <memory>
 
-constexpr MgErr kOtherPlatformErr = 1573;
-
 // While the library is loaded.
 class PackedLibraryFile {
 public:

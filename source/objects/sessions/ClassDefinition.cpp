@@ -28,7 +28,7 @@ static GMClassInfo InfoOf(const GMRCClassDefinition& definition)
 
 MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition)
 {
-    return definition ? CodeOf([&] { return GMRegisterClass(InfoOf(*definition)); }) : MgErr(kArgErr);
+    return definition ? CodeOf([&] { return GMRegisterClass(InfoOf(*definition)); }) : kArgErr;
 }
 
 static void RegisterMember(const GMRCClassDefinition& definition, const GMRCClassDefinition* parent)
@@ -71,5 +71,5 @@ MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition)
     return definition ? CodeOf([&] {
         RegisterWithAncestors(*definition);
         RegisterDescendants(*definition);
-    }) : MgErr(kArgErr);
+    }) : kArgErr;
 }

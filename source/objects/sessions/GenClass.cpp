@@ -140,7 +140,7 @@ static void LinkToParent(OMRCGenClassMgr* mgr, OMClass* cls, const GMClassInfo& 
     if (!info.parent)
         return;
     OMClass* const parent = mgr->FindClass(info.parent);
-    OrThrow(parent ? mgr->AddParentForClass(cls, parent, kOMDerives) : MgErr(kArgErr));
+    OrThrow(parent ? mgr->AddParentForClass(cls, parent, kOMDerives) : kArgErr);
 }
 
 // Others find the class once it is complete.

@@ -31,7 +31,7 @@ static TDR DataTypeOf(const TDR& param)
     }
 }
 
-static MgErr Append(TDWCluster& cluster, const TDR& field) { return field ? cluster.AppendEltTD(field) : MgErr(kMemErr); }
+static MgErr Append(TDWCluster& cluster, const TDR& field) { return field ? cluster.AppendEltTD(field) : kMemErr; }
 
 OMRCGenEvent::OMRCGenEvent(int32_t code) : OMRCEvent("", code)
 {

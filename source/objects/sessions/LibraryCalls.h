@@ -2,8 +2,6 @@
 #pragma once
 #include "external/ModuleEntries.h"
 
-constexpr MgErr kLibraryFailedErr = 1138;  // it threw something
-
 template <class Call> MgErr CallLibrary(Call call)
 {
     return CallModule(call, kLibraryFailedErr);

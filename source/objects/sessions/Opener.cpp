@@ -60,7 +60,7 @@ MgErr Opener::Call(LStrHandle* name, uint32_t* session)
 {
     if (m_isProxied) {
         CProxyArgs args = m_proxyArgs.ForCall();
-        return m_leafClass ? CallWith(name, m_leafClass->className, m_leafClass->address, &args, session, &m_context) : MgErr(kArgErr);
+        return m_leafClass ? CallWith(name, m_leafClass->className, m_leafClass->address, &args, session, &m_context) : kArgErr;
     }
     if (m_leafClass)
         return m_takesContext ? CallWith(name, m_leafClass->className, m_leafClass->address, session, &m_context)

@@ -80,7 +80,7 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
     DBG_REPORT(kDWarn, "An error occured in an external library while saving data.");
     writer->WriteI32(length);
     writer->WriteZeros(length);
-    writer->SetError(err ? err : MgErr(kFailureErr));
+    writer->SetError(err ? err : kFailureErr);
     return length + 4;
 }
 
@@ -176,7 +176,7 @@ static MgErr Unflatten(const OMRCGenTypeProps& props, LStrHandle data, uint32_t*
 {
     UnflattenProc unflatten = nullptr;
     if (const MgErr err = props.Hook(kProcUnflatten).Resolve(&unflatten); err || !unflatten)
-        return err ? err : MgErr(kNotSupportedErr);
+        return err ? err : kNotSupportedErr;
     if (props.GetInheritanceMode() == kMatchParents)
         DBG_REPORT(kDWarnInternal, "GMFlatRefnumDataUnflatten does not support StrictInheritance");
     AutoDSHandle<LStrHandle> copy;

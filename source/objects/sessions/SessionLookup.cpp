@@ -89,7 +89,7 @@ MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, int32_t* hasId)
 
 MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, int32_t* hasId)
 {
-    return refnum && *refnum ? GMCookieToSesn(*refnum, session, hasId) : MgErr(kArgErr);
+    return refnum && *refnum ? GMCookieToSesn(*refnum, session, hasId) : kArgErr;
 }
 
 MgErr UDCookieToSesn(const RefObject* const* refnum, uint32_t* session) { return GMCookieToSesn(refnum ? *refnum : nullptr, session, nullptr); }
@@ -103,13 +103,13 @@ MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition*
 
 MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId)
 {
-    return info ? GetSession(refnum, definition, session, {hasId, info}) : MgErr(kArgErr);
+    return info ? GetSession(refnum, definition, session, {hasId, info}) : kArgErr;
 }
 
 MgErr GMCookieAndClassToSesnExt2(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, uint32_t* pair,
                                  int32_t* hasId)
 {
-    return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : MgErr(kArgErr);
+    return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : kArgErr;
 }
 
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName)

@@ -14,7 +14,6 @@
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-constexpr MgErr kWrongLeafClassErr = 1057;
 constexpr MgErr kExplicitlyClosedErr = -1950678961;
 
 // The class of the object
@@ -58,7 +57,7 @@ static MgErr AskForLeafClass(const TDRUserDefinedDAZu& id, const RefObject* refn
         return err;
     LeafClassProc proc = nullptr;
     const OMRCGenTypeProps* const props = GMGetClassProps(root->GetId());
-    const MgErr err = props ? props->Hook(kProcLeafClassForTag).Resolve(&proc) : MgErr(kArgErr);
+    const MgErr err = props ? props->Hook(kProcLeafClassForTag).Resolve(&proc) : kArgErr;
     if (err || !proc)
         return err;
     AutoDSHandle<LStrHandle> name;
@@ -89,7 +88,7 @@ static MgErr FindLeafClass(const GMRCClassDefinition* definition, const TDRUserD
         return kNoOMClassErr;
     }
     if (cls != ObjManagers::GetClass(chosen) && !ObjManagers::IsParent(chosen, found))
-        return kWrongLeafClassErr;
+        return kWrongClassErr;
     leaf->cls = FindLeafmostClassDef(definition, cls);
     if (!leaf->cls)
         return kNoOMClassErr;
@@ -134,7 +133,7 @@ static MgErr OpenSessions(RefObject* object, const LeafClass& leaf, bool byName,
     for (int32_t i = 0; i < count && !err; i++)
         err = CodeOf([&] { return OpenSession(*classes[i], object, leaf, i, count - 1, byName); });
     if (!RefObjLookupRefnum(object, false))
-        return err ? err : MgErr(kArgErr);
+        return err ? err : kArgErr;
     const bool hasAny = std::ranges::any_of(object->sessions, [](const RefObjSession& session) { return session.id.IsValid(); });
     if (err && hasAny)
         closes->Gather(*object);
@@ -152,7 +151,7 @@ static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass
     if (IsSessionRefObj(*refnum) && (*refnum)->uniqueNumber == RefObject::kExplicitlyOpenedThenClosed)
         return kExplicitlyClosedErr;
     RefObject* const object = *refnum;
-    return WaitToOpen(object) ? OpenSessions(object, leaf, byName, closes) : MgErr(kNoErr);
+    return WaitToOpen(object) ? OpenSessions(object, leaf, byName, closes) : kNoErr;
 }
 
 MgErr OpenSessionsOfAllLibraries(const GMRCClassDefinition* definition, const TDRUserDefinedDAZu& id, RefObject** refnum, const TDR& type, bool byName)

@@ -46,7 +46,7 @@ MgErr ObjectCalls::Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr
 {
     Connection* const peer = Peer();
     JQObjReferenceInfo info{};
-    if (const MgErr err = peer ? peer->FindRemoteJQObjRefOrRecepe(object.SelfRef(), &request.ref, &info) : MgErr(kNotConnectedErr))
+    if (const MgErr err = peer ? peer->FindRemoteJQObjRefOrRecepe(object.SelfRef(), &request.ref, &info) : kNotConnectedErr)
         return err;
     uint8_t* block = nullptr;
     uint32_t size = 0;
@@ -54,19 +54,19 @@ MgErr ObjectCalls::Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr
         return err;
     DataSpace* const space = object.GetOwnerKQ()->m_execution.dataBlock;
     const MgErr err = peer->SendAttrVector(space, block, int32_t(size), &info, reply.get(), !request.isMethod, int32_t(RefAtPeer()));
-    if (err == kDoneLaterErr)
+    if (err == kInProgressErr)
         *async = reply.release();
     return err;
 }
 
-MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                                  PropAsyncRefBase** async, int32_t*, uint32_t*, PStr)
+MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async)
 {
     const auto isWritten = [](const JQObjParamRec& entry) { return entry.data && !(entry.flags & kParamIsRead); };
-    if (!Answers() && std::none_of(vector, vector + count, isWritten))
+    if (!Answers() && std::ranges::none_of(vector, isWritten))
         return kNoErr;
-    MemberRequest request{.classId = classId, .count = count, .entries = vector, .options = options};
-    return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector, object.GetOwnerKQ()) : nullptr, async);
+    const auto count = uint32_t(vector.size());
+    MemberRequest request{.classId = classId, .count = count, .entries = vector.data(), .options = options};
+    return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector.data(), object.GetOwnerKQ()) : nullptr, async);
 }
 
 // The unit's reference, which means nothing to him, gives way to his own number.
@@ -160,7 +160,7 @@ static MgErr TakeObjects(std::span<const uint8_t> data, DataSpace* space, RJQObj
         info.dataSpace = reinterpret_cast<uint32_t>(space);
         if (!IsObjectOf(space->Header()->unit, info.local))
             info.local = 0;
-        err = objects.GetByRemote(info.remote, nullptr) ? objects.Add(info) : MgErr(kNoErr);
+        err = objects.GetByRemote(info.remote, nullptr) ? objects.Add(info) : kNoErr;
     }
     return err;
 }
@@ -182,9 +182,9 @@ void FinishObjectCall(const ObjectAnswer& answer, DataSpace* space, RJQAsyncRefL
         DBG_REPORT(kDWarnInternal, "No async ref in FinishDDOPropOrMethCallDone");
         return;
     }
-    MgErr err = answer.made ? objects.AssociateRemoteRefWithLocalRef(asked, answer.made) : MgErr(kNoErr);
+    MgErr err = answer.made ? objects.AssociateRemoteRefWithLocalRef(asked, answer.made) : kNoErr;
     if (!err)
-        err = answer.offset <= answer.data.size() ? TakeObjects(answer.data.subspan(answer.offset), space, objects) : MgErr(kCorruptErr);
+        err = answer.offset <= answer.data.size() ? TakeObjects(answer.data.subspan(answer.offset), space, objects) : kCorruptErr;
     if (!err)
         err = answer.error;
     if (err || !answer.offset)

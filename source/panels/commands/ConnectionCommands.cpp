@@ -7,7 +7,6 @@
 #include "panels/commands/ClientCommand.h"
 #include "panels/connection/RDListener.h"
 
-constexpr MgErr kClientAddressErr = 1341, kPanelProtocolErr = 1344, kPanelVersionErr = 1345, kDebuggedAlreadyErr = 1443;
 constexpr uint32_t kPanelProtocolVersion = 17, kEngineVersion = 0x10008000;
 
 static MgErr CheckClientVersion(const FPHeader& request)

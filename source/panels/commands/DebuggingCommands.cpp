@@ -82,7 +82,7 @@ static void SetKQFlags(ClientCommand& command)
 static void SetAfterProbes(ClientCommand& command)
 {
     Gexon* const unit = command.Unit();
-    command.Reply(kFPAfterProbesSet, unit ? SetAfterProbesOf(unit, KQInstrState(command.header.args[0])) : MgErr(kArgErr));
+    command.Reply(kFPAfterProbesSet, unit ? SetAfterProbesOf(unit, KQInstrState(command.header.args[0])) : kArgErr);
 }
 
 static void SendProbeValue(ClientCommand& command)

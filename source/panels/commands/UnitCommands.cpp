@@ -1,6 +1,7 @@
 // What clients ask about units, and change in them.
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
 #include "headless/interfaces/IDebugger.h"
 #include "net/RemoteChanges.h"
 #include "panels/commands/ClientCommand.h"
@@ -23,17 +24,18 @@ static void SendNodeFlags(ClientCommand& command) { (void)command.connection.Sen
 // Who only shows the panel marks nothing: a marked node can stop the unit.
 static void TakeNodeFlags(ClientCommand& command)
 {
+    enum { kMarks = 5, kEntrySize = 8 };  // of a node's entry, as it is sent to him
     DSHeader* const header = command.Space()->Header();
     const bool fits = command.data.size() == SizeOfNodeFlags(*header);
     if (!fits)
         DBG_REPORT(kDWarn, "# of NodeFlag not correct!");
     IDebugger* const debugger = fits && command.connection.Debugs() ? command.Unit()->GetDebugger() : nullptr;
     for (int32_t node = 1; debugger && header->debugTable && node < header->debugNodeCount; node++) {
-        const uint8_t now = DSGetTableEntryByIdx(header->debugTable, node)[0], wanted = command.data[size_t(node) * 8];
-        if (wanted & ~now)
-            debugger->ChgDSNodeDBGFlagsFlags(node, wanted & ~now, true);
-        if (now & ~wanted)
-            debugger->ChgDSNodeDBGFlagsFlags(node, now & ~wanted, false);
+        const uint8_t steps = debugger->IsSingleStepping() ? kNodeStep : 0;  // it may have waited for him since its launch
+        const uint8_t wanted = command.data[size_t(node) * kEntrySize + kMarks] | steps, now = Component<IDebuggee>::Get().SStepFlag(header, node);
+        for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})  // each by itself, as clones have some of them, too
+            if ((wanted ^ now) & mark)
+                debugger->ChgDSNodeDBGFlagsFlags(node, mark, wanted & mark);
     }
     command.Reply(kFPNodeFlagsStatus, fits ? kNoErr : kFailureErr);
 }

@@ -60,7 +60,7 @@ void FPConnection::Close(MgErr why)
         WriteOn();  // at the engine's end the main loop doesn't come by any more
         return;
     }
-    End(why ? why : MgErr(kConnClosedErr));
+    End(why ? why : kConnClosedErr);
 }
 
 // -- Sending

@@ -59,7 +59,7 @@ MgErr RDProtocolGlobals::Init(JQContext* context, bool listens)
     if (const MgErr err = CodeOf([&] { m_serviceName = ServiceNameFor(*context); }))
         return err;
     ProtocolGlobals::Init();
-    return listens ? TurnOn() : MgErr(kNoErr);
+    return listens ? TurnOn() : kNoErr;
 }
 
 static void Ignore(MgErr, void*) {}  // its port is in the log all the same
@@ -108,7 +108,7 @@ MgErr RDProtocolGlobals::WaitOnListen()
         NCAddr peer{};
         const MgErr err = NCWaitOnListen(m_listener, -1, ListenCallbackCover, 0, &socket, &peer);
         if (err)
-            return err == kInProgressErr ? MgErr(kNoErr) : err;
+            return err == kInProgressErr ? kNoErr : err;
         NewRDServerConnection(socket, peer);
     }
     return kNoErr;

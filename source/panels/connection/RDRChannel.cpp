@@ -28,7 +28,7 @@ MgErr RDRChannel::SendCommit(const RTransaction& transaction)
     }
     FPMsgInfo message(kFPTransactionCommit);
     message.transaction = CopyForClients(transaction);
-    return message.transaction->Methods().empty() ? MgErr(kNoErr) : connection->SendPacket(std::move(message));
+    return message.transaction->Methods().empty() ? kNoErr : connection->SendPacket(std::move(message));
 }
 
 MgErr RDRChannel::SendCommit(uint32_t serverRef, const AsyncMethod& method)

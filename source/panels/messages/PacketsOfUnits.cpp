@@ -16,8 +16,6 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr MgErr kPanelNotSentErr = 1348;
-
 // -- State
 
 static void BuildState(FPPacketBuilder& packet)
@@ -145,12 +143,12 @@ static void BuildPanel(FPPacketBuilder& packet)
     Gexon* const unit = packet.UnitIfAny();
     if (!unit)
         DBG_REPORT(kDWarnInternal, "FPServerConnection::BuildPacket: Couldn't resolve viRefS!");
-    const MgErr err = unit ? CodeOf([&] { return WritePanel(packet, *unit); }) : MgErr(kArgErr);
+    const MgErr err = unit ? CodeOf([&] { return WritePanel(packet, *unit); }) : kArgErr;
     if (!err)
         return;
     FPServerConnection& connection = packet.Connection();
     const std::string name = unit ? unit->m_identity.GetDelimitedName() : "";
-    (void)SendRefusal(connection, packet.Message().answers, err == kMemErr ? MgErr(kMemErr) : kPanelNotSentErr, name);
+    (void)SendRefusal(connection, packet.Message().answers, err == kMemErr ? kMemErr : kPanelNotSentErr, name);
     if (!unit || !FindRemoteFPObserver(unit, &connection))
         (void)connection.CloseKQForConnection(packet.Message().serverRef);  // he never had it, and a call may wait for it
     OrThrow(kFailureErr);  // the client stays

@@ -16,8 +16,6 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-constexpr MgErr kNotSentErr = 1348, kNoDebuggableUnitErr = 1444;
-
 MgErr ObserveForDebugger(fq::jq::remoteobject::RChannel* channel, Gexon* unit)
 {
     const MgErr err = unit->m_execution.AddRChannel(channel);
@@ -54,7 +52,7 @@ static MgErr SendLibraries(FPServerConnection& connection)
         if (!library || library->Identity().GetContext() != connection.GetJQContext() || has(library))
             continue;
         if (const MgErr err = SendLibrary(connection, library)) {
-            (void)SendRefusal(connection, 0, err == kMemErr ? MgErr(kMemErr) : kNotSentErr, library->Identity().GetDelimitedName());
+            (void)SendRefusal(connection, 0, err == kMemErr ? kMemErr : kPanelNotSentErr, library->Identity().GetDelimitedName());
             return err;
         }
     }
@@ -102,7 +100,7 @@ void SendDbgKQs(ClientCommand& command)
         if (const MgErr err = SendUnit(connection, unit, command.header.sequence))
             return void(SendRefusal(connection, command.header.sequence, err, unit->m_identity.GetDelimitedName()));
     FPMsgInfo end(units.empty() ? kFPMainKQDone : kFPKQsAnnounced);
-    (void)connection.SendPacket(std::move(end.Answering(command.header, units.empty() ? kNoDebuggableUnitErr : MgErr(kNoErr))));
+    (void)connection.SendPacket(std::move(end.Answering(command.header, units.empty() ? kNoDebuggableUnitErr : kNoErr)));
 }
 
 // -- Clones
@@ -193,7 +191,7 @@ class RDKQRefs final : public IKQRefOpenHook {
             return kNoErr;
         AddAsyncRef(waiting.get());
         *async = waiting.release();
-        return kDoneLaterErr;
+        return kInProgressErr;
     }
 
     // He answers for the unit itself; what it calls comes with it.

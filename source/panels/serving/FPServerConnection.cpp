@@ -20,8 +20,6 @@
 #include "units/testset/TestSet.h"
 #include <algorithm>
 
-constexpr MgErr kNoSuchUnitErr = 1026;
-
 FPServerConnection::FPServerConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs)
     : FPConnection(globals, number, peer, debugs), m_channel(number), m_lastRead(MilliSecs())
 {
@@ -218,7 +216,7 @@ MgErr FPServerConnection::CloseKQForConnection(uint32_t ref, bool now)
 {
     const ServedUnit* const found = units.Find(ref);
     if (!found)
-        return kNoSuchUnitErr;
+        return kBadKQRefErr;
     const ServedUnit unit = *found;
     units.Remove(ref);
     if (lastUnit == ref)

@@ -34,14 +34,14 @@ public:
 
     size_t GetOpenKQRefCount() const override { return units.Count(); }
     MgErr Serve(const ServedUnit& unit);  // kMemErr
-    // Takes one unit off the connection. Now: the unit is about to go. 1026: the connection hasn't got it.
+    // Takes one unit off the connection. Now: the unit is about to go. kBadKQRefErr: the connection hasn't got it.
     MgErr CloseKQForConnection(uint32_t ref, bool now = false);
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
     {
         return FindRemoteObject(objects, local, remote, info);
     }
-    // kDoneLaterErr: the reference gets the answer, or kConnClosedErr. The request (DSNewPtr) is no longer the caller's in any case.
+    // kInProgressErr: the reference gets the answer, or kConnClosedErr. The request (DSNewPtr) is no longer the caller's in any case.
     MgErr SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
                          int32_t kqRef) override;
 

@@ -92,13 +92,13 @@ private:
 
 void ImageLoad::Read()
 {
-    OrThrow(m_data.size() < sizeof m_image ? MgErr(kCorruptErr) : kNoErr);
+    OrThrow(m_data.size() < sizeof m_image ? kCorruptErr : kNoErr);
     std::memcpy(&m_image, m_data.data(), sizeof m_image);
     m_data = m_data.subspan(sizeof m_image);
     Bytes skipped;
     for (Bytes* const block : {&m_file, &skipped, &skipped, &skipped, &m_values})
-        OrThrow(TakeBlock(&m_data, block) ? kNoErr : MgErr(kCorruptErr));
-    OrThrow(m_file.empty() || !m_image.name[0] ? MgErr(kCorruptErr) : kNoErr);
+        OrThrow(TakeBlock(&m_data, block) ? kNoErr : kCorruptErr);
+    OrThrow(m_file.empty() || !m_image.name[0] ? kCorruptErr : kNoErr);
     DBG_REPORT(kDPrintf, "LoadKQFromMemImage: kqSize = " << m_file.size() << ", opDataHandleSz = " << m_values.size());
 }
 
@@ -108,7 +108,7 @@ void ImageLoad::Load()
                                 LoadStateFlags::kDoNotCloseKQRF | LoadStateFlags::kLoadKQCloneMapFromKQRsrc;
     LinkIdentity identity(QualifiedName(StdStringFromPStr(m_image.name)), m_connection.GetJQContext(), nullptr);
     OrThrow(SetOnTargetPath(&identity));
-    OrThrow(FindKQByIdentity(identity) ? MgErr(kFailureErr) : kNoErr);  // it would get that one
+    OrThrow(FindKQByIdentity(identity) ? kFailureErr : kNoErr);  // it would get that one
     AutoDSHandle<UHandle> file;
     OrThrow(DSCopyBlockToHandle(file.Slot(), m_file.data(), uint32_t(m_file.size())));
     LoadInstrumentSource* source = nullptr;
@@ -117,7 +117,7 @@ void ImageLoad::Load()
     (void)GetInstHandle(identity, &m_unit, kFlags, nullptr, &err, &source);
     if (source)
         (void)source->Close(m_unit);
-    OrThrow(m_unit ? kNoErr : err ? err : MgErr(kFailureErr));
+    OrThrow(m_unit ? kNoErr : err ? err : kFailureErr);
     DBG_REPORT(kDPrintf, "Successfully loaded " << m_unit);
 }
 
@@ -135,7 +135,7 @@ MgErr ImageLoad::SetUp()
     header->debugRequest |= uint8_t((marks & kKQDebugRecords ? 1 : 0) | (marks & kKQDebugFlag2 ? 2 : 0));
     header->debugFlags[0] = header->panelUpdateLatch = uint8_t(m_image.asksForUpdates);
     DSRecalcNeedsDebugCheck(header);
-    return m_values.empty() ? MgErr(kNoErr) : UnpackDSData(space, m_values, false);
+    return m_values.empty() ? kNoErr : UnpackDSData(space, m_values, false);
 }
 
 // From now on it goes with the connection.

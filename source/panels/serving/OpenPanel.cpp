@@ -15,9 +15,6 @@
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
 
-// Why a panel isn't opened.
-enum : MgErr { kNoPanelErr = 1348, kPanelRefusedErr, kPanelBrokenErr, kPanelKindErr, kPanelNotFoundErr, kPanelEditedErr };
-
 // -- Which unit
 
 // Parts of the name are those of libraries, and may become names of folders.
@@ -28,7 +25,7 @@ static QualifiedName ParsePanelName(const std::string& text)
         const size_t end = std::min(text.find('/', start), text.size());
         const std::string part = text.substr(start, end - start);
         const bool isName = !part.empty() && part != "." && part != ".." && part.find_first_of(std::string("\\:\0", 3)) == part.npos;
-        OrThrow(isName ? name.InsertPart(part, name.GetNumParts()) : MgErr(kPanelNotFoundErr));
+        OrThrow(isName ? name.InsertPart(part, name.GetNumParts()) : kPanelNotFoundErr);
         start = end + 1;
     }
     return name;
@@ -58,11 +55,11 @@ static Gexon* FindKQForRemotePanel(const std::string& text)
     uint8_t asked[256];
     StdStringToPStr(text, asked);
     const LinkIdentity identity(ParsePanelName(text), gMyComputerJQContext, nullptr);
-    OrThrow(KQAccessAllowed(asked, nullptr) ? kNoErr : MgErr(kPanelRefusedErr));
+    OrThrow(KQAccessAllowed(asked, nullptr) ? kNoErr : kPanelRefusedErr);
     Gexon* unit = FindKQByIdentity(identity);  // wherever its file lies
     if (!unit)
         unit = LoadForPanel(identity);
-    OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : MgErr(kPanelNotFoundErr));
+    OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : kPanelNotFoundErr);
     return unit;
 }
 
@@ -70,7 +67,7 @@ static Gexon* FindKQForRemotePanel(const std::string& text)
 static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
 {
     Gexon* const unit = FindKQByName(ParsePanelName(text), context);
-    OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : MgErr(kNoPanelErr));
+    OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : kPanelNotSentErr);
     return unit;
 }
 
@@ -97,7 +94,7 @@ MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, ui
     if (const MgErr err = KQRefGetByPtr(unit, ref, options, nullptr, nullptr))
         return err;
     const bool clones = unit->IsReentrant() && !connection.Debugs();
-    MgErr err = clones ? TakePanelClone(*ref) : MgErr(kNoErr);
+    MgErr err = clones ? TakePanelClone(*ref) : kNoErr;
     if (!err)
         err = CodeOf([&] {
             Gexon* const shown = OrThrow(UnitOfRefnum(*ref));
@@ -116,10 +113,10 @@ static void OpenByName(ClientCommand& command, const std::string& name)
     Gexon* const unit = connection.Debugs() ? FindKQForDebugger(name, connection.GetJQContext()) : FindKQForRemotePanel(name);
     if (connection.Debugs())
         EnterRemotePanelMode(unit);
-    MgErr refused = connection.Debugs() ? MgErr(kNoErr) : CheckPanel(unit);
+    MgErr refused = connection.Debugs() ? kNoErr : CheckPanel(unit);
     uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
     if (!refused && connection.Socket() && !ref && PrepareRemotePanelInstance(connection, unit, &ref))
-        refused = kNoPanelErr;
+        refused = kPanelNotSentErr;
     if (refused || !connection.Socket()) {  // he may have gone while it was loaded
         LeaveRemotePanelMode(unit);
         unit->Close(1);
@@ -135,8 +132,8 @@ static void OpenByName(ClientCommand& command, const std::string& name)
 static void SendAgain(ClientCommand& command)
 {
     const uint32_t ref = command.header.serverRef;
-    OrThrow(command.connection.units.Find(ref) && command.Unit() ? kNoErr : MgErr(kPanelNotFoundErr));
-    OrThrow(command.connection.Debugs() || MayShow(command.Unit()) ? kNoErr : MgErr(kPanelRefusedErr));
+    OrThrow(command.connection.units.Find(ref) && command.Unit() ? kNoErr : kPanelNotFoundErr);
+    OrThrow(command.connection.Debugs() || MayShow(command.Unit()) ? kNoErr : kPanelRefusedErr);
     OrThrow(SendKQDownloadInfo(command.connection, ref, command.header.sequence));
 }
 
@@ -187,7 +184,7 @@ void PanelHasArrived(ClientCommand& command)
     const uint32_t owner = opCode == kFPClientDownloadSubKQAck ? command.header.args[1] : 0;
     MgErr err = command.header.error;
     if (!err)
-        err = command.Unit() ? ShowPanel(command, owner) : MgErr(kArgErr);
+        err = command.Unit() ? ShowPanel(command, owner) : kArgErr;
     if (!err && connection.lastUnit && connection.lastUnit == ref)
         LastUnitHasCome(connection, opCode == kFPClientDownloadMainKQAck);
     if (!err)

@@ -177,7 +177,7 @@ MgErr UnpackDSData(DataSpace* dataSpace, std::span<const uint8_t> package, bool 
     const MgErr err = CodeOf([&] { return ReadValues(header, package.subspan(kWord), direct); });
     if (err && err != kFailureErr)
         DBG_REPORT(kDWarn, "Bad packet");
-    return err ? MgErr(kFailureErr) : MgErr(kNoErr);
+    return err ? kFailureErr : kNoErr;
 }
 
 void FinishUserUpdateDCODisplay(DataSpace* dataSpace, const PanelUpdate& update, std::span<const uint8_t> payload)

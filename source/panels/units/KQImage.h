@@ -4,8 +4,6 @@
 #include "panels/units/KQImageRecord.h"
 #include "headless/interfaces/Forward.h"
 
-constexpr MgErr kNoCodeForPlatformErr = 1012;
-
 // The unit's file as a whole, a new handle; of a clone that of its original. kNoCodeForPlatformErr: it has no diagram, and no
 // code for that platform. kArgErr: there is none for that platform. Null and 0 instead, if the caller can do without.
 [[nodiscard]] MgErr GetKQImage(Gexon* unit, QuadChar platform, bool allowNone, UHandle* image);

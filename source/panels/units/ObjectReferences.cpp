@@ -33,7 +33,7 @@ MgErr RJQObjectReferenceMapping::Get(Word word, uint32_t value, JQObjReferenceIn
     const JQObjReferenceInfo* const found = const_cast<RJQObjectReferenceMapping*>(this)->Find(word, value);
     if (found && info)
         *info = *found;
-    return found ? MgErr(kNoErr) : MgErr(kArgErr);
+    return found ? kNoErr : kArgErr;
 }
 
 MgErr RJQObjectReferenceMapping::Add(const JQObjReferenceInfo& info)
@@ -60,7 +60,7 @@ MgErr RJQObjectReferenceMapping::AssociateRemoteRefWithLocalRef(uint32_t local, 
     JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::local, local);
     if (found)
         found->remote = remote;
-    return found ? MgErr(kNoErr) : MgErr(kArgErr);
+    return found ? kNoErr : kArgErr;
 }
 
 MgErr RJQObjectReferenceMapping::AssociateLocalRefWithRemoteRef(uint32_t local, uint32_t remote)
@@ -69,7 +69,7 @@ MgErr RJQObjectReferenceMapping::AssociateLocalRefWithRemoteRef(uint32_t local, 
     JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::remote, remote);
     if (found)
         found->local = local;
-    return found ? MgErr(kNoErr) : MgErr(kArgErr);
+    return found ? kNoErr : kArgErr;
 }
 
 void RJQObjectReferenceMapping::UnresolveAll()
@@ -156,7 +156,7 @@ MgErr RJQAsyncRefList::AfterSending(MgErr err, const AsyncRef* ref, uint32_t seq
 {
     uint32_t extra = 0;
     const bool isCallers = !ref || (err && Get(sequence, &extra));  // else the connection's end was faster
-    return isCallers ? err : MgErr(kInProgressErr);
+    return isCallers ? err : kInProgressErr;
 }
 
 AsyncRef* RJQAsyncRefList::TakeLast(const Gexon* unit)

@@ -52,7 +52,7 @@ MgErr SetAfterProbesOf(Gexon* unit, KQInstrState state)
 {
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
     unit->m_instrState = state;
-    const MgErr err = state & kKQAfterProbesOn ? MgErr(probes.EnableAfterProbes(unit)) : MgErr(kNoErr);
+    const MgErr err = state & kKQAfterProbesOn ? MgErr(probes.EnableAfterProbes(unit)) : kNoErr;
     if (err || !(state & kKQAfterProbesOn)) {
         unit->m_instrState &= ~kKQAfterProbesOn;
         probes.DisposeAfterProbeFields(unit->m_execution.dataBlock);

@@ -23,7 +23,7 @@ MgErr CopyKQImage(const Gexon* unit, UHandle* file)
 {
     const auto found = Images().find(unit);
     *file = nullptr;
-    return found == Images().end() ? MgErr(kNotFoundErr) : DSCopyHandle(file, found->second);
+    return found == Images().end() ? kNotFoundErr : DSCopyHandle(file, found->second);
 }
 
 void ForgetKQImage(const Gexon* unit) { Images().erase(unit); }

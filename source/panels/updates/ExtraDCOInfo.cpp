@@ -27,7 +27,7 @@ MgErr EJQExtraDCOInfoList::ResetPreviousXValue(const DataSpace* dataSpace, int32
 {
     const std::lock_guard lock(m_lock);
     const auto found = m_charts.find(dataSpace);
-    return found == m_charts.end() ? MgErr(kArgErr) : found->second.ResetPreviousXValue(element, chart);
+    return found == m_charts.end() ? kArgErr : found->second.ResetPreviousXValue(element, chart);
 }
 
 void EJQExtraDCOInfoList::Remove(const Gexon* unit)

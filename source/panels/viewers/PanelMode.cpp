@@ -70,7 +70,7 @@ MgErr UpdatePanelStatus(Gexon* unit)
     const std::vector<FPObserver*> observers = FPObserversOf(unit);
     const bool isShown = std::ranges::any_of(observers, &FPObserver::showsPanel);
     const auto clients = std::ranges::count_if(observers, [](const FPObserver* each) { return each->showsPanel && each->IsRemotePanelObserver(); });
-    if (const MgErr err = isShown ? EnsureUpdateQueue(dataSpace->Header()) : MgErr(kNoErr))
+    if (const MgErr err = isShown ? EnsureUpdateQueue(dataSpace->Header()) : kNoErr)
         return err;
     if (bool(dataSpace->Header()->fpHeapStatus) != isShown || clients <= 1)  // the first one marks the elements, the last one unmarks them
         unit->m_execution.SetDSFPHeapStatus(isShown, false);

@@ -34,7 +34,7 @@ void RemoteFPObserver::SetFPObserverStatus(int32_t status)
 MgErr RemoteFPObserver::GiveupControlRight()
 {
     FPServerConnection* const connection = GetConnection();
-    const MgErr err = connection ? connection->SendPacket(FPMsgInfo(kFPGiveUpControl, GetKQRefS(), GetKQRefC())) : MgErr(kNoErr);
+    const MgErr err = connection ? connection->SendPacket(FPMsgInfo(kFPGiveUpControl, GetKQRefS(), GetKQRefC())) : kNoErr;
     SetFPObserverStatus(kIsToGiveUp);
     return err;
 }
@@ -43,7 +43,7 @@ MgErr RemoteFPObserver::GiveupControlRight()
 
 MgErr RemoteFPObserver::AddSubPanelKQ(uint32_t serverRef)
 {
-    return std::ranges::count(m_subPanels, serverRef) ? MgErr(kNoErr) : CodeOf([&] { m_subPanels.push_back(serverRef); });
+    return std::ranges::count(m_subPanels, serverRef) ? kNoErr : CodeOf([&] { m_subPanels.push_back(serverRef); });
 }
 
 void RemoteFPObserver::RemoveSubPanelKQ(uint32_t serverRef) { std::erase(m_subPanels, serverRef); }
@@ -78,7 +78,7 @@ MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t 
         OrThrow(EnsureLocalFPObserver(unit, nullptr));
         AddFPObserver(unit, observer.release());
         TellHost(unit);
-        return connection.Debugs() ? MgErr(kNoErr) : UpdatePanelStatus(unit);
+        return connection.Debugs() ? kNoErr : UpdatePanelStatus(unit);
     });
 }
 

@@ -8,8 +8,6 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-constexpr MgErr kNoAnswerErr = 1039;
-
 static bool Travels(const KQParam& param) { return !param.size && param.value; }
 
 static DSHeader* CalleeOf(uint32_t kqRef)  // null: it has gone
@@ -52,7 +50,7 @@ MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsync
         const TDRFunction pane(ref->targetKQ->GetCPTM());
         TCPServerParamPacket packet;
         OrThrow(packet.SetNParams(pane.NumTerminals()));
-        OrThrow(request->GetCookie() ? kNoErr : MgErr(kMemErr));
+        OrThrow(request->GetCookie() ? kNoErr : kMemErr);
         OrThrow(packet.Build([&] {
             WriteMessageHeader(packet, kNoErr, kTSCallSend, request->GetCookie());
             packet.PutLong(connection->kqRefs.FindServer(kqRef));
@@ -79,7 +77,7 @@ static void ReadOutput(TCPPacketInflateHelper& reader, uint32_t size, const TDR&
 {
     constexpr int32_t kAsCallersSeeIt = int32_t(0x80000008);
     const uint32_t typeSize = reader.SizeOfTypeLike(type, flatType, kAsCallersSeeIt, version);
-    OrThrow(typeSize && typeSize <= size ? kNoErr : MgErr(kFailureErr));
+    OrThrow(typeSize && typeSize <= size ? kNoErr : kFailureErr);
     OrThrow(reader.UnFlattenData(type, value, version, int32_t(typeSize), int32_t(size - typeSize), context, false));
 }
 
@@ -94,7 +92,7 @@ void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
     }
     const TDRFunction pane(ref->targetKQ->GetCPTM());
     if (!reply->Body()) {  // it was stopped there, unless it has ended and there is nothing to tell
-        err = pane.NumTerminals() || reply->Header().msg != kTSCallReturn ? kNoAnswerErr : kNoErr;
+        err = pane.NumTerminals() || reply->Header().msg != kTSCallReturn ? kStoppedErr : kNoErr;
         return;
     }
     ReplyReader reader(*this, *reply);
@@ -102,7 +100,7 @@ void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
         const std::vector<std::string>& flatTypes = reply->FlatTypesOf(pane);
         for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
             const uint32_t size = reader.ReadLong();
-            OrThrow(size <= uint32_t(reader.Left()) ? kNoErr : MgErr(kFailureErr));
+            OrThrow(size <= uint32_t(reader.Left()) ? kNoErr : kFailureErr);
             if (size && pane.IsOutputTerminal(i) && int32_t(i) < table->count && Travels(table->Params()[i]))
                 ReadOutput(reader, size, pane.GetEltTD(i), flatTypes[i], table->Params()[i].value, reply->PeerVersion(),
                            ref->targetKQ->GetContext());
@@ -204,7 +202,7 @@ private:
         if (CalleeOf(kqRef) != callee)  // the unit has gone, and its caller before it
             return;
         const MgErr err = CodeOf([&] {
-            OrThrow(IsStopped(callee) ? kNoAnswerErr : kNoErr);
+            OrThrow(IsStopped(callee) ? kStoppedErr : kNoErr);
             auto call = std::make_unique<ClumpsCall>(ResolveKQRef(kqRef)->app, kqRef, callee);
             OrThrow(TSMarshallPxCallBase(kqRef, PxCalleeParams(callee), call.get()));
             (void)call.release();

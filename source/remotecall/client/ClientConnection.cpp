@@ -34,7 +34,7 @@ MgErr ClientConnection::Connect()
         err = Connected();
     if (err && err != kInProgressErr)
         DBG_REPORT(kDPrintf, "CliEstablishConnection: connect failed, err " << err);
-    return err ? err : MgErr(kInProgressErr);
+    return err ? err : kInProgressErr;
 }
 
 MgErr ClientConnection::Connected()
@@ -60,10 +60,9 @@ MgErr ClientConnection::Connected()
 
 void ClientConnection::HandleGreeting()
 {
-    constexpr MgErr kBadVersionErr = 1037;
     SetPeerVersion(ConvertProtocolVersionToJQVersionIfNeeded(Header().uniqueID));
     if (!PeerVersion())
-        return EndRequests(kBadVersionErr);
+        return EndRequests(kPeerVersionErr);
     SetGreeted();
     (void)StartPingTimers();  // without them a peer who falls silent is noticed when the system does
     EndRequests(kNoErr);
@@ -115,10 +114,8 @@ void ClientConnection::HandleReadWithError(MgErr err, const std::string& text)
 
 void ClientConnection::EndRequests(MgErr err, const std::string& text)
 {
-    if (!m_app)
-        return;
-    const ProxyApp::Inside inside(m_app);
-    AwakenAllSleepers(m_app, err, text);
+    if (m_app)
+        AwakenAllSleepers(m_app, err, text);
 }
 
 void ClientConnection::LogHeader(LogLevel level, const char* title) const
@@ -191,9 +188,8 @@ MgErr ClientConnection::SetPingTiming(int32_t count, const JQObjParamRec* parame
 
 void ClientConnection::HandleUserChangeIfClient()
 {
-    constexpr MgErr kUserChangedErr = 63;
     DBG_REPORT(kDWarnInternal, "CliSendCredentials : Security is not enabled but we are trying to send credentials");
-    (void)Close(kUserChangedErr);
+    (void)Close(kConnRefusedErr);
 }
 
 // -- The end
@@ -234,7 +230,7 @@ void ClientConnection::CloseSelf(MgErr how)
     if (!m_app)
         return;
     const ProxyApp::Inside inside(m_app);
-    EndRequests(how ? how : MgErr(kConnClosedErr));  // perhaps with its last reference
+    EndRequests(how ? how : kConnClosedErr);  // perhaps with its last reference
     if (!m_app)
         return;
     ReleaseLocalRefs();

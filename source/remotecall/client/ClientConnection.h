@@ -10,7 +10,7 @@ public:
     // The limit is for all until the peer has greeted; -1: none.
     ClientConnection(const std::string& machine, const NCAddr& peer, int32_t timeoutMs, ProxyApp* app);
 
-    // kDoneLaterErr: what waits for the application ends once the peer has greeted, or can't be reached.
+    // kInProgressErr: what waits for the application ends once the peer has greeted, or can't be reached.
     [[nodiscard]] MgErr Connect();
     bool IsOpening() const { return !IsEstablished(); }
     void LetGo();  // the application needs it no more

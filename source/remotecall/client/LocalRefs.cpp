@@ -20,7 +20,7 @@ public:
             return GetAppRef(server, local);
         if (JQObjClassInherits(classId, kClassUnit))
             return GetKQRef(classId, server, local);
-        return IsProjClassId(classId) || IsJQTargetRefClass(classId) ? MgErr(kNotSupportedErr) : GetObjRef(classId, server, local);
+        return IsProjClassId(classId) || IsJQTargetRefClass(classId) ? kNotSupportedErr : GetObjRef(classId, server, local);
     }
 
 private:
@@ -31,7 +31,7 @@ private:
         if (*local)
             return kNoErr;
         *local = m_app.NewMirroredRefnum();
-        const MgErr err = *local ? m_connection.jqAppRefs.AddPair(*local, server) : MgErr(kMemErr);
+        const MgErr err = *local ? m_connection.jqAppRefs.AddPair(*local, server) : kMemErr;
         if (err)
             (void)m_app.ReleaseAppRef(*local);
         return err;
@@ -80,6 +80,6 @@ RefVisitor ProxifyObjRefs(ProxyApp& app, ClientConnection& connection, Gexon* ow
         if (err)
             DBG_REPORT(kDPrintf, "ProxifyObjRef: no reference for " << *ref << ", err=" << err);
         *ref = err ? 0 : local;
-        return MgErr(kNoErr);
+        return kNoErr;
     };
 }

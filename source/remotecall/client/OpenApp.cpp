@@ -60,7 +60,7 @@ static MgErr OpenAgain(ProxyApp* app, int32_t timeoutMs, uint32_t* ref, GetAppAs
     }
     *async = request.get();
     AddAsyncRef(request.release());
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 // -- For the first time
@@ -73,7 +73,7 @@ static MgErr OpenFirst(ProxyApp* app, const std::string& machine, int32_t timeou
         return kMemErr;
     app->SetConnection(*connection);
     const MgErr err = connection->Connect();
-    if (err != kDoneLaterErr)
+    if (err != kInProgressErr)
         return err;
     *async = request.get();
     AddAsyncRef(request.release());
@@ -104,10 +104,10 @@ MgErr NewAppRefObjByTCP(JQContext* context, ConstPStr machine, uint16_t port, in
         const ProxyApp::Inside inside(app);
         *ref = app->NewRefnum();
         const MgErr err = CodeOf([&] {
-            OrThrow(*ref ? kNoErr : MgErr(kMemErr));
+            OrThrow(*ref ? kNoErr : kMemErr);
             return known ? OpenAgain(app, timeoutMs, ref, async) : OpenFirst(app, name, timeoutMs, ref, async);
         });
-        if (err != kDoneLaterErr)
+        if (err != kInProgressErr)
             (void)app->ReleaseAppRef(std::exchange(*ref, 0));
         return err;
     });

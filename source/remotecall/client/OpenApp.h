@@ -3,7 +3,7 @@
 #include "headless/interfaces/Forward.h"
 #include "server/AsyncRef.h"
 
-// The name may be a dotted address; an empty one is this machine, which answers at once. Else kDoneLaterErr: *ref is valid from now on,
+// The name may be a dotted address; an empty one is this machine, which answers at once. Else kInProgressErr: *ref is valid from now on,
 // and *async tells when it can be used. Who opens the same machine again in the same context gets the same connection. kBadAddressErr:
 // nobody knows the machine. Main loop.
 [[nodiscard]] MgErr NewAppRefObjByTCP(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr errorText,

@@ -28,7 +28,7 @@ ProxyApp::~ProxyApp()
 MgErr ProxyApp::Connected(ClientConnectionPtr* connection) const
 {
     *connection = Connection();
-    return *connection ? (*connection)->Status() : MgErr(kConnClosedErr);
+    return *connection ? (*connection)->Status() : kConnClosedErr;
 }
 
 bool ProxyApp::Equal(const AppRefCore* other) const

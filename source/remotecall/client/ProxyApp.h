@@ -1,8 +1,7 @@
 // An application on another machine, as programs here know it: what they ask of it goes there, and the answers come later. Main loop;
 // only releases come from any thread.
 //
-// It lives as long as there are references: its own refnums, and references to its units. Any answer may release the last one, so
-// whoever goes on with the object after that is Inside it.
+// It lives as long as there are references: its own refnums, and references to its units.
 #pragma once
 #include "context/ContextNotify.h"
 #include "context/TargetExecBehavior.h"
@@ -12,21 +11,6 @@
 
 class ProxyApp final : public AppRefCore, private CntxtObserver {
 public:
-    class Inside {
-    public:
-        explicit Inside(ProxyApp* app) : m_app(app) { m_app->m_inside++; }
-        ~Inside()
-        {
-            if (--m_app->m_inside == 0 && m_app->m_hasEnded)
-                delete m_app;
-        }
-        Inside(const Inside&) = delete;
-        Inside& operator=(const Inside&) = delete;
-
-    private:
-        ProxyApp* const m_app;
-    };
-
     ProxyApp(JQContext* context, const std::string& machine, const NCAddr& peer);
 
     // -- Its connection, which ends before it, or with it
@@ -47,16 +31,16 @@ public:
     // To an object there. It belongs to the unit, or without one to the connection.
     [[nodiscard]] MgErr NewProxyJQObjRef(Gexon* owner, int32_t classId, uint32_t flags, JQObjRef** ref);
 
-    // The answer goes to the request, which *async gets; kDoneLaterErr. After an error the request is gone. Its cookie, by which the
+    // The answer goes to the request, which *async gets; kInProgressErr. After an error the request is gone. Its cookie, by which the
     // answer finds it, stands in the packet already.
     template <class Request, class Out>
     static MgErr Send(ClientConnection& connection, TCPServerPacket& packet, std::unique_ptr<Request> request, Out** async)
     {
-        if (const MgErr err = request->GetCookie() ? connection.SendPacket(packet) : MgErr(kMemErr))
+        if (const MgErr err = request->GetCookie() ? connection.SendPacket(packet) : kMemErr)
             return err;
         *async = request.get();
         AddAsyncRef(request.release());
-        return kDoneLaterErr;
+        return kInProgressErr;
     }
 
     // Ends one that waits. False: it is null, or has ended already.
@@ -70,10 +54,8 @@ public:
                        PStr errorText, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
-    MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                       int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) override;
-    MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                        int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) override;
+    MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
+    MgErr AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
     MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                      const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
     MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
@@ -92,9 +74,7 @@ public:
     MgErr DestroyProjRef(ProjRef* ref) override;
     MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
     MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
-    MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
-                        const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
-                        KQRefAttrPB* block) override;
+    MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
     MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
                       PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
     MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
@@ -129,7 +109,7 @@ private:
                                KQRef** ref, GetKQAsyncRef** async);
     struct Asked;
     template <class Request, class Out> MgErr Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Request> request, Out** async);
-    MgErr AskProperties(const Asked& whom, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, PropAsyncRefBase** async);
+    MgErr AskProperties(const Asked& whom, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async);
     MgErr CallMethod(const Asked& whom, int32_t method, uint32_t flagsHigh, uint32_t flagsLow, int32_t count, JQObjParamRec* parameters,
                      MethAsyncRef** async);
     MgErr Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t client, const TDR& from, const TDR& to, int32_t flags,
@@ -140,6 +120,4 @@ private:
     const uint32_t m_selfRef;
     std::atomic<uint32_t> m_connection = 0;  // its cookie
     uint32_t m_kqroRefCount = 0;             // references to units
-    int32_t m_inside = 0;
-    bool m_hasEnded = false;
 };

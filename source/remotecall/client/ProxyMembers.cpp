@@ -40,11 +40,12 @@ MgErr ProxyApp::Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Re
     return err ? err : Send(*connection, packet, std::move(request), async);
 }
 
-MgErr ProxyApp::AskProperties(const Asked& whom, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, PropAsyncRefBase** async)
+MgErr ProxyApp::AskProperties(const Asked& whom, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async)
 {
+    const auto count = uint32_t(vector.size());
     return CodeOf([&] {
-        return Ask(whom, {.count = count, .entries = vector, .options = options},
-                   std::make_unique<PropAsyncRef>(this, whom.classId, count, vector, whom.owner), async);
+        return Ask(whom, {.count = count, .entries = vector.data(), .options = options},
+                   std::make_unique<PropAsyncRef>(this, whom.classId, count, vector.data(), whom.owner), async);
     });
 }
 
@@ -60,10 +61,9 @@ MgErr ProxyApp::CallMethod(const Asked& whom, int32_t method, uint32_t flagsHigh
 
 // -- Applications
 
-MgErr ProxyApp::AppAttrVector(uint32_t appRef, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t*, uint32_t*,
-                              PStr, PropAsyncRefBase** async)
+MgErr ProxyApp::AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    return AskProperties({kTSAppAttrVectorSend, &ClientConnection::jqAppRefs, appRef, kClassApplication}, count, vector, options, async);
+    return AskProperties({kTSAppAttrVectorSend, &ClientConnection::jqAppRefs, appRef, kClassApplication}, vector, options, &outcome->async);
 }
 
 MgErr ProxyApp::AppDoMethod(uint32_t appRef, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions&, PStr,
@@ -75,7 +75,7 @@ MgErr ProxyApp::AppDoMethod(uint32_t appRef, JQContext*, int32_t method, int32_t
     ClientConnectionPtr connection;
     const MgErr status = Connected(&connection);
     if (!connection)
-        return method == kSetPingTiming ? MgErr(kArgErr) : status;
+        return method == kSetPingTiming ? kArgErr : status;
     if (method == kSetPingTiming) {
         const MgErr err = connection->SetPingTiming(count, parameters);
         return err ? err : connection->Status();
@@ -83,15 +83,14 @@ MgErr ProxyApp::AppDoMethod(uint32_t appRef, JQContext*, int32_t method, int32_t
     CheckConnAsyncRef* waiter = nullptr;
     const MgErr err = status ? status : connection->CheckNow(&waiter);
     *async = waiter;
-    return err ? err : waiter ? MgErr(kDoneLaterErr) : kNoErr;
+    return err ? err : waiter ? kInProgressErr : kNoErr;
 }
 
 // -- Units
 
-MgErr ProxyApp::KQAttrVector(KQRef* ref, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t*, uint32_t*, PStr,
-                             PropAsyncRefBase** async, DSHeader*)
+MgErr ProxyApp::KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    return AskProperties({kTSKQAttrVectorSend, &ClientConnection::kqRefs, ref->selfRef, ref->classId, ref->targetKQ}, count, vector, options, async);
+    return AskProperties({kTSKQAttrVectorSend, &ClientConnection::kqRefs, ref->selfRef, ref->classId, ref->targetKQ}, vector, options, &outcome->async);
 }
 
 MgErr ProxyApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions&, PStr,
@@ -103,12 +102,11 @@ MgErr ProxyApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count
 
 // -- Objects, projects, targets
 
-MgErr ProxyApp::ObjAttrVector(JQObjRef* ref, JQContext*, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                              int32_t*, uint32_t*, PStr, PropAsyncRefBase** async, KQRefAttrPB*)
+MgErr ProxyApp::ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
     constexpr uint32_t kOfPlugIn = 0x4;
     const TSMessage message = options.Word() & kOfPlugIn ? kTSObjAttrVectorSendForPlugInObject : kTSObjAttrVectorSend;
-    return AskProperties({message, &ClientConnection::jqObjRefs, ref->SelfRef(), classId, ref->GetOwnerKQ()}, count, vector, options, async);
+    return AskProperties({message, &ClientConnection::jqObjRefs, ref->SelfRef(), classId, ref->GetOwnerKQ()}, vector, options, &outcome->async);
 }
 
 MgErr ProxyApp::ObjDoMethod(JQObjRef* ref, JQContext*, int32_t classId, JQMethCallRec call, const PropMethOptions&, PStr, MethAsyncRef** async,
@@ -122,8 +120,7 @@ MgErr ProxyApp::ObjDoMethod(JQObjRef* ref, JQContext*, int32_t classId, JQMethCa
 
 MgErr ProxyApp::ProjAttrVector(ProjRef* ref, JQContext*, const PropMethOptions& options, KQRefAttrPB* block, PStr, PropAsyncRefBase** async)
 {
-    return AskProperties({kTSProjAttrVectorSend, &ClientConnection::projRefs, ref->SelfRef(), block->classId}, block->count, block->properties, options,
-                         async);
+    return AskProperties({kTSProjAttrVectorSend, &ClientConnection::projRefs, ref->SelfRef(), block->classId}, {block->properties, block->count}, options, async);
 }
 
 MgErr ProxyApp::ProjDoMethod(ProjRef* ref, JQContext*, const PropMethOptions&, KQRefMethPB* block, PStr, MethAsyncRef** async)
@@ -134,7 +131,7 @@ MgErr ProxyApp::ProjDoMethod(ProjRef* ref, JQContext*, const PropMethOptions&, K
 
 MgErr ProxyApp::JQTargetAttrVector(JQTargetRef* ref, const PropMethOptions& options, KQRefAttrPB* block, PStr, PropAsyncRefBase** async)
 {
-    return AskProperties({kTSJQTargetAttrVectorSend, &ClientConnection::jqTargetRefs, ref->SelfRef(), block->classId}, block->count, block->properties,
+    return AskProperties({kTSJQTargetAttrVectorSend, &ClientConnection::jqTargetRefs, ref->SelfRef(), block->classId}, {block->properties, block->count},
                          options, async);
 }
 

@@ -52,7 +52,7 @@ void GetObjAsyncRef::ReadReply(ConnInfo* reply)
     ReplyReader reader(*this, connection);
     const uint32_t server = reader.ReadLong();
     JQObjRef* ref = nullptr;
-    err = reader.HasFailed() ? MgErr(kFailureErr) : ResolveJQObjRef(oRef, &ref);
+    err = reader.HasFailed() ? kFailureErr : ResolveJQObjRef(oRef, &ref);
     err = err ? err : connection.jqObjRefs.AddPair(oRef, server);
     if (err && server)
         (void)connection.SendSimpleMessage(connection.jqObjRefs.release, server);
@@ -108,7 +108,7 @@ MgErr ProxyApp::GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int3
             }));
             return Send(*connection, packet, std::move(request), async);
         });
-        if (err != kDoneLaterErr)
+        if (err != kInProgressErr)
             (void)JQObjRefRelease(number);
         return err;
     });

@@ -34,7 +34,7 @@ MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const
         }
         (*ref)->reservation = pane ? kKQRefReserved : kKQRefFree;
         m_kqroRefCount++;
-        return MgErr(kNoErr);
+        return kNoErr;
     });
 }
 
@@ -64,7 +64,7 @@ private:
         ReplyReader reader(*this, connection);
         const uint32_t server = reader.ReadLong();
         const bool isReentrant = reader.ReadLong();
-        err = reader.HasFailed() ? MgErr(kFailureErr) : Take(connection, server, isReentrant);
+        err = reader.HasFailed() ? kFailureErr : Take(connection, server, isReentrant);
         if (err && server)
             (void)connection.SendSimpleMessage(connection.kqRefs.release, server);
     }
@@ -172,7 +172,7 @@ MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const Qual
         }));
         return Send(*connection, packet, std::move(request), async);
     });
-    if (err == kDoneLaterErr)
+    if (err == kInProgressErr)
         *ref = made;
     else
         (void)KQRefRelease(number);

@@ -119,8 +119,6 @@ static CallStatus* StatusOf(const KQParamTable* pristine) { return reinterpret_c
 MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle places,
                      uint32_t* inputMask, int32_t keepsWorking)
 {
-    constexpr MgErr kRecursionErr = 1042;
-    constexpr uint32_t kPrepared = 0x800000;
     const TDRFunction pane = PaneOf(callee);
     CallStatus* const status = StatusOf(pristine);
     uint32_t unused = 0;
@@ -135,7 +133,7 @@ MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamT
     status->ref = ref;
     if (!keepsWorking)
         CopyTable(working, pristine, pane.NumTerminals());
-    pristine->flags &= ~kPrepared;
+    pristine->flags &= ~kCallPausesAtStart;
     const CallShape shape(pane, working, pristine, callee->Header()->paramTable);
     for (uint32_t i = 0; i < CountOf(pane); i++) {
         const uint32_t with = pane.GetInplaceTerminal(i);

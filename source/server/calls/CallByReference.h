@@ -16,7 +16,7 @@ struct CallStatus {
 // may be null when there is none.
 int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle expectedPlaces, uint32_t expectedStomped, uint32_t expectedInplace);
 
-// Makes the record for the unit that is there; pristine is the one that was compiled. 1042: the unit runs further up in the
+// Makes the record for the unit that is there; pristine is the one that was compiled. kRecursionErr: the unit runs further up in the
 // chain of callers; the call through the reference is over then.
 MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle expectedPlaces,
                      uint32_t* inputMask, int32_t keepsWorking);

@@ -25,7 +25,7 @@ public:
         if (!m_call || m_call->BeginCall())
             return;
         (void)KQRefFinishNativeCall(ref);
-        m_error = kKQWrongStateErr;
+        m_error = kWrongStateErr;
     }
     ~RefInUse()
     {
@@ -53,7 +53,7 @@ static MgErr RunProxyCaller(DSHeader* header, CallOptions options, EContext* con
     if (const MgErr err = CallKQEntryOnECTX(header, context, options.messages))
         return err;
     const auto stage = async->Stage();
-    return stage == ProxyCallerAsyncRef::kKQRefDoneErrorStop || stage == ProxyCallerAsyncRef::kKQRefDoneReset ? kCallStoppedErr : kNoErr;
+    return stage == ProxyCallerAsyncRef::kKQRefDoneErrorStop || stage == ProxyCallerAsyncRef::kKQRefDoneReset ? kStoppedErr : kNoErr;
 }
 
 MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options)

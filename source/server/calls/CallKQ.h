@@ -2,15 +2,13 @@
 // of the unit's terminals, and converted to their types; what is not passed has the unit's own value.
 //
 // These codes come beside those of opening, reserving and converting. kArgErr: no such terminal, or an output without a place.
-// kCallStoppedErr: the unit was stopped before it had finished; there are no outputs.
+// kStoppedErr: the unit was stopped before it had finished; there are no outputs.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "server/KQCallParams.h"
 #include "server/proxy/ProxyCallerAsyncRef.h"
 
 class TDRFunction;
-
-constexpr MgErr kCallStoppedErr = 1039;
 
 struct CallKQArg {
     ConstPStr name;
@@ -44,7 +42,7 @@ MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, uint32_t reservation);
 void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async);
 
 // The call record of a reserved reference's proxy caller, ready for a new call unless another one is in progress. asIs: as it
-// stands. Remote: of another engine's unit. Both outputs may be null. 1027: it isn't reserved; kKQWrongStateErr.
+// stands. Remote: of another engine's unit. Both outputs may be null. kNotReservedErr: it isn't reserved; kWrongStateErr.
 [[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote = false);
 
 extern "C" {

@@ -21,7 +21,7 @@ static MgErr PrepareForCall(const KQRef& ref, bool remote)
     if (!async)
         return Missing("Async Ref was NULL");
     if (async->Stage() == ProxyCallerAsyncRef::kNNRunning || async->InSyncGo())
-        return kKQWrongStateErr;  // its record holds the values of the call that runs
+        return kWrongStateErr;  // its record holds the values of the call that runs
     return async->TransitionTo(ProxyCallerAsyncRef::kIdle, kNoErr, "");
 }
 

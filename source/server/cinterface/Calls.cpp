@@ -26,14 +26,13 @@
 
 static uint32_t RecordFlagsFor(uint32_t flags)
 {
-    constexpr uint32_t kCopiesOutputs = 0x08000000;
-    uint32_t word = kCopiesOutputs;
-    if (flags & kCallFlagA)
-        word |= flags & kCallFlagB ? 0x80400000 : 0x80000000;
-    if (flags & kCallFlagC)
-        word |= 0x20000000;
-    if (flags & kCallFlagD)
-        word |= 0x90000000;
+    uint32_t word = kCallCopiesOutputs;
+    if (flags & kShowsPanelInCall)
+        word |= flags & kOpensPanelInCall ? kCallShowsPanel | kCallOpensPanel : kCallShowsPanel;
+    if (flags & kLogsCall)
+        word |= kCallLogs;
+    if (flags & kSuspendsCall)
+        word |= kCallSuspends | kCallShowsPanel;
     return word;
 }
 
@@ -107,7 +106,7 @@ MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, QuadChar* t
 
 MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type)
 {
-    return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : MgErr(kArgErr);
+    return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : kArgErr;
 }
 MgErr FileInContainer(const PathRef* path, QuadChar* type) { return FileInContainerWrapper(path, type); }
 

@@ -7,10 +7,10 @@
 class JQContext;
 
 enum JQCallFlags : uint32_t {
-    kCallFlagA = 0x01,         // these four are for the unit's code
-    kCallFlagB = 0x02,         // only with the first
-    kCallFlagC = 0x04,
-    kCallFlagD = 0x08,
+    kShowsPanelInCall = 0x01,
+    kOpensPanelInCall = 0x02,  // only with the first
+    kLogsCall = 0x04,
+    kSuspendsCall = 0x08,
     kCallIgnoresPause = 0x10,  // a single step of the caller goes on behind the unit
     kCallRunsCleanups = 0x20,  // the unit gives back what it has opened
     kCallIsNested = 0x40,
@@ -26,8 +26,8 @@ struct JQThreadArray {
 
 extern "C" {
 
-// The caller has filled the unit's parameters, and finds the outputs there. The context may be null. 1027: it isn't reserved; 1039:
-// it was stopped.
+// The caller has filled the unit's parameters, and finds the outputs there. The context may be null. kNotReservedErr;
+// kStoppedErr: it was stopped.
 MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* context, char* errorText);
 // For whoever has marked parameters that he doesn't pass: tells how the unit treats them.
 MgErr SetParamTableFlags(uint32_t kqRef);

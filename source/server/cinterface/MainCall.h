@@ -27,9 +27,9 @@ protected:
     // For Do: what the server answered. Take writes what the caller wanted, and gives the error.
     template <class Ref, class Take> MgErr AnswerOf(MgErr err, Ref* async, Take take)
     {
-        if (err == kDoneLaterErr && !async)
+        if (err == kInProgressErr && !async)
             return kFailureErr;
-        if (err == kDoneLaterErr)
+        if (err == kInProgressErr)
             Expect(async, take);
         return err;
     }

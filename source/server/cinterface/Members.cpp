@@ -14,7 +14,7 @@ public:
     CIntGenTransaction(uint32_t ref, std::vector<JQObjParamRec> entries) : m_ref(ref), m_entries(std::move(entries)) {}
     virtual ~CIntGenTransaction() = default;
 
-    virtual MgErr PropertyCommon(PStr errorText, PropAsyncRefBase** async) = 0;
+    virtual MgErr PropertyCommon(VectorOutcome* outcome) = 0;
     virtual MgErr DoMethod(PStr errorText, MethAsyncRef** async) = 0;
 
 protected:
@@ -30,13 +30,7 @@ PropMethOptions LocalCaller() { return PropMethOptions(PropMethOptions::kLocalCa
 class AppTransaction final : public CIntGenTransaction {
 public:
     using CIntGenTransaction::CIntGenTransaction;
-    MgErr PropertyCommon(PStr errorText, PropAsyncRefBase** async) override
-    {
-        MgErr entryError = kNoErr;
-        uint32_t failing = 0;
-        const MgErr err = JQAppRefAttrVector(m_ref, nullptr, Count(), m_entries.data(), LocalCaller(), &entryError, &failing, errorText, async);
-        return err ? err : entryError;
-    }
+    MgErr PropertyCommon(VectorOutcome* outcome) override { return JQAppRefAttrVector(m_ref, m_entries, LocalCaller(), outcome); }
     MgErr DoMethod(PStr errorText, MethAsyncRef** async) override
     {
         return JQAppRefDoMethod(m_ref, nullptr, Method(), int32_t(Count()), m_entries.data(), LocalCaller(), errorText, async, nullptr);
@@ -46,13 +40,7 @@ public:
 class KQTransaction final : public CIntGenTransaction {
 public:
     using CIntGenTransaction::CIntGenTransaction;
-    MgErr PropertyCommon(PStr errorText, PropAsyncRefBase** async) override
-    {
-        MgErr entryError = kNoErr;
-        uint32_t failing = 0;
-        const MgErr err = KQRefAttrVector(m_ref, nullptr, Count(), m_entries.data(), LocalCaller(), &entryError, &failing, errorText, async, nullptr);
-        return err ? err : entryError;
-    }
+    MgErr PropertyCommon(VectorOutcome* outcome) override { return KQRefAttrVector(m_ref, m_entries, LocalCaller(), outcome); }
     MgErr DoMethod(PStr errorText, MethAsyncRef** async) override
     {
         return KQRefDoMethod(m_ref, nullptr, Method(), int32_t(Count()), m_entries.data(), LocalCaller(), errorText, async, nullptr);
@@ -64,9 +52,10 @@ public:
     explicit AskedProperty(std::unique_ptr<CIntGenTransaction> transaction) : m_transaction(std::move(transaction)) {}
     MgErr Do() override
     {
-        PropAsyncRefBase* async = nullptr;
-        const MgErr err = m_transaction->PropertyCommon(m_errorText, &async);
-        return AnswerOf(err, async, [](MainCall&, const PropAsyncRefBase& answer) { return answer.err ? answer.err : answer.ierr; });
+        VectorOutcome outcome;
+        const MgErr err = m_transaction->PropertyCommon(&outcome);
+        PStrCpy(m_errorText, outcome.errorText);
+        return AnswerOf(err ? err : outcome.error, outcome.async, [](MainCall&, const PropAsyncRefBase& answer) { return answer.err ? answer.err : answer.ierr; });
     }
 
 private:

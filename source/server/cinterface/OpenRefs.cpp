@@ -5,7 +5,6 @@
 #include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/cinterface/MainCall.h"
-#include "server/cinterface/RemoteUnits.h"
 #include "server/cinterface/TypeForms.h"
 #include "server/KQRef.h"
 #include "server/opening/Opening.h"
@@ -57,7 +56,6 @@ MgErr CloseOpenRef(uint32_t kqRef)
 {
     RemoveOne(&Tracked::open, kqRef);
     ForgetFlatPane(kqRef);
-    DisposeRemoteRecord(kqRef);
     return KQRefRelease(kqRef);
 }
 
@@ -66,7 +64,7 @@ MgErr MayRunKQ(uint32_t kqRef)
     const KQRef* const ref = ResolveKQRef(kqRef);
     if (!ref || !ref->targetKQ)
         return kBadKQRefErr;
-    return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : ref->kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : MgErr(kNoErr);
+    return ref->kqroFlags & kKqroAccessDenied ? kLibraryAccessErr : ref->kqroFlags & kKqroNeedsFriends ? kNeedsFriendsErr : kNoErr;
 }
 
 CallInProgress::CallInProgress(uint32_t kqRef) : m_kqRef(kqRef), m_error(Add(&Tracked::called, kqRef)) {}

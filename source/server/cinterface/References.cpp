@@ -60,7 +60,7 @@ MgErr CloseAppRef(uint32_t* appRef)
 {
     if (!appRef || !*appRef)
         return kArgErr;
-    return AskMain([ref = std::exchange(*appRef, 0)](PStr) { return ref == kLocalAppRef ? MgErr(kNoErr) : JQAppRefRelease(ref); });
+    return AskMain([ref = std::exchange(*appRef, 0)](PStr) { return ref == kLocalAppRef ? kNoErr : JQAppRefRelease(ref); });
 }
 
 // -- What a reserved unit hands out
@@ -113,7 +113,7 @@ public:
     {
         const AppRefCore* const app = IsCInterfaceReady() ? ResolveJQAppRef(m_place.appRef) : nullptr;
         if (!app)
-            return IsCInterfaceReady() ? kBadAppRefErr : MgErr(kFailureErr);
+            return IsCInterfaceReady() ? kBadAppRefErr : kFailureErr;
         isRemote = !app->IsThisApp();
         GetKQAsyncRef* async = nullptr;
         const MgErr err = Open(&async);

@@ -17,7 +17,6 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
-#include <map>
 #include <memory>
 
 constexpr uint32_t kAppVersion = 55, kReservation = 504, kFlatPane = 569, kTypeOfPane = 637;
@@ -41,7 +40,7 @@ static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, char* errorText)
     (void)AskMain([&](PStr) {
         const KQRef* const ref = ResolveKQRef(kqRef);
         appRef = ref ? ref->appRef : 0;
-        return ref ? kNoErr : MgErr(kBadKQRefErr);
+        return ref ? kNoErr : kBadKQRefErr;
     });
     UHandle words = nullptr;
     MgErr err = JQGetAppProperty(appRef, kAppVersion, &version, errorText);
@@ -55,8 +54,6 @@ static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, char* errorText)
 }
 
 // -- Records
-
-namespace {
 
 struct RemoteRecord {
     RemoteRecord(Gexon* unit, const TDRFunction& itsPane) : pane(itsPane), map(CreateCallDSTM(itsPane))
@@ -77,15 +74,6 @@ struct RemoteRecord {
     bool isCalled = false;
 };
 
-// By reference. Main thread.
-std::map<uint32_t, RemoteRecord>& Records()
-{
-    static std::map<uint32_t, RemoteRecord> records;
-    return records;
-}
-
-}  // namespace
-
 // Nothing is passed until the caller says so, by a 0 in the place of the mark.
 static void FillRecord(DSHeader* header, const TDRFunction& pane)
 {
@@ -101,37 +89,27 @@ static void FillRecord(DSHeader* header, const TDRFunction& pane)
     }
 }
 
+// Main thread.
 static RemoteRecord* FindRecord(uint32_t kqRef)
 {
-    const auto found = Records().find(kqRef);
-    return found == Records().end() ? nullptr : &found->second;
+    const KQRef* const ref = ResolveKQRef(kqRef);
+    return ref ? ref->remoteRecord.get() : nullptr;
 }
 static KQParamTable* TableOf(const RemoteRecord* record) { return record ? record->dataSpace->Header()->paramTable : nullptr; }
-
-void DisposeRemoteRecord(uint32_t kqRef)
-{
-    if (!FindRecord(kqRef))
-        return;
-    if (KQRefIsARefNum(kqRef)) {
-        const ThMutexHolder holder(gKQRefMutex);
-        ResolveKQRef(kqRef)->proxyCaller = nullptr;
-    }
-    Records().erase(kqRef);
-}
 
 // One that fits stays: the caller may still have its address.
 static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
 {
     return CodeOf([&] {
         const TDRFunction pane(ref->targetKQ->GetCPTM());
-        if (const RemoteRecord* const old = FindRecord(ref->selfRef); old && old->pane == pane)
+        if (ref->remoteRecord && ref->remoteRecord->pane == pane)
             return;
-        DisposeRemoteRecord(ref->selfRef);
         ForgetFlatPane(ref->selfRef);
-        DataSpace* const made = Records().try_emplace(ref->selfRef, ref->targetKQ, pane).first->second.dataSpace.get();
-        FillRecord(made->Header(), pane);
+        auto record = std::make_shared<RemoteRecord>(ref->targetKQ, pane);
+        FillRecord(record->dataSpace->Header(), pane);
         const ThMutexHolder holder(gKQRefMutex);
-        ref->proxyCaller = made;
+        ref->proxyCaller = record->dataSpace.get();
+        ref->remoteRecord.swap(record);
     });
 }
 
@@ -146,7 +124,7 @@ static MgErr Adopt(uint32_t kqRef, const TDR& pane)
         return kFailureErr;
     }
     Gexon* unit = nullptr;
-    MgErr err = pane ? PxCalleeFindOrCreate(ref->targetKQ->m_identity, pane, &unit) : MgErr(kArgErr);
+    MgErr err = pane ? PxCalleeFindOrCreate(ref->targetKQ->m_identity, pane, &unit) : kArgErr;
     err = err ? err : KQCreateParamTableForRemoteKQ(ref);
     if (err)
         return err;
@@ -200,15 +178,15 @@ public:
     MgErr Do() override
     {
         const KQRef* const ref = ResolveKQRef(m_kqRef);
-        RemoteRecord* const record = FindRecord(m_kqRef);
-        if (!ref || !record) {
+        RemoteRecord* const record = ref ? ref->remoteRecord.get() : nullptr;
+        if (!record) {
             DBG_REPORT(kDWarn, "JQRemoteCallEx: param table not set up");
             return kFailureErr;
         }
         if (std::exchange(record->isCalled, true))
-            return kKQWrongStateErr;  // it holds the values of another call
+            return kWrongStateErr;  // it holds the values of another call
         const MgErr err = Send(*ref, *record);
-        record->isCalled = err == kDoneLaterErr;
+        record->isCalled = err == kInProgressErr;
         return err;
     }
 
@@ -226,7 +204,7 @@ private:
             return err;
         }
         (void)request.release();
-        return kDoneLaterErr;
+        return kInProgressErr;
     }
 
     const uint32_t m_kqRef;

@@ -1,5 +1,5 @@
-// Units of other engines, for outside code. Its caller has no unit here from which the call could come, so the record of his calls is
-// made for the reference.
+// Units of other engines, for outside code. Its caller has no unit here from which the call could come, so the record of his calls
+// belongs to the reference.
 #pragma once
 #include "core/MgErr.h"
 #include <cstdint>
@@ -8,5 +8,3 @@
 MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText);
 MgErr UnreserveRemoteKQ(uint32_t kqRef, char* errorText);
 MgErr CallRemoteKQ(uint32_t kqRef, char* errorText);
-
-void DisposeRemoteRecord(uint32_t kqRef);  // main thread; other references have none

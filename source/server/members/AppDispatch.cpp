@@ -11,23 +11,17 @@
 #include "server/ThisApp.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
-MgErr ThisApp::AppAttrVector(uint32_t, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                             uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async)
+MgErr ThisApp::AppAttrVector(uint32_t, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    const bool beginsWithRead = count && (vector[0].flags & (kParamIsRead | kParamHasPath)) == kParamIsRead;
-    const SerializeKQServerCall guard(!beginsWithRead && AnyAttrFlag(kClassApplication, count, vector, kIsSerialized));
+    const bool beginsWithRead = !vector.empty() && (vector[0].flags & (kParamIsRead | kParamHasPath)) == kParamIsRead;
+    const SerializeKQServerCall guard(!beginsWithRead && AnyAttrFlag(kClassApplication, vector, kIsSerialized));
     if (!guard.ShouldSerialize())
-        return AppAttrVectorInternal(count, vector, options, error, failingIndex, errorText, async);
+        return AppAttrVectorInternal(vector, options, outcome);
     return SerializeVector(
-        this, kClassApplication, count, vector,
-        [=, this](int32_t* entryError, uint32_t* index, PStr text, PropAsyncRefBase** later) {
-            return AppAttrVectorInternal(count, vector, options, entryError, index, text, later);
-        },
-        async);
+        this, kClassApplication, vector, [=, this](VectorOutcome* later) { return AppAttrVectorInternal(vector, options, later); }, &outcome->async);
 }
 
-MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error, uint32_t* failingIndex,
-                                     PStr errorText, PropAsyncRefBase** async)
+MgErr ThisApp::AppAttrVectorInternal(PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
     const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
     if (!isLocal && !GetContext()->Config().appPropertiesEnabled) {
@@ -36,7 +30,7 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
     }
     // Only one of them can answer later.
     PropAsyncRefBase* pending = nullptr;
-    WorkOffVector(count, vector, options, {error, failingIndex, errorText}, [&](JQObjParamRec& entry, PStr) -> MgErr {
+    WorkOffVector(vector, options, outcome, [&](JQObjParamRec& entry, PStr) -> MgErr {
         const bool reads = entry.flags & kParamIsRead;
         const auto property = FindAppProperty(NumberOf(entry));
         if (!isLocal && property.flags & kLocalOnly)
@@ -45,17 +39,17 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
             return kFailureErr;
         if (reads)
             return AppGetAttribute(*this, property, entry.data);
-        const MgErr err = AppSetAttribute(*this, property, entry.data, &entry, async && !pending ? &pending : nullptr);
-        if (err == kDoneLaterErr)
-            pending->erri = uint32_t(&entry - vector) + 1;
+        const MgErr err = AppSetAttribute(*this, property, entry.data, &entry, pending ? nullptr : &pending);
+        if (err == kInProgressErr)
+            pending->erri = uint32_t(&entry - vector.data()) + 1;
         return err;
     });
     if (!pending)
         return kNoErr;
-    if (*error)
-        pending->ierr = *error, pending->erri = *failingIndex;
-    *async = pending;
-    return kDoneLaterErr;
+    if (outcome->error)
+        pending->ierr = outcome->error, pending->erri = outcome->failingIndex;
+    outcome->async = pending;
+    return kInProgressErr;
 }
 
 MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,

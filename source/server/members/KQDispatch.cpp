@@ -18,7 +18,6 @@
 #include "server/ThisApp.h"
 #include "units/testset/TestSet.h"
 
-constexpr MgErr kNotOfThisKindErr = 1035, kNotOnTargetErr = 1013;
 constexpr uint32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
 
 static uint32_t FlagForKind(int16_t kind)
@@ -35,7 +34,7 @@ static MgErr CheckMember(const Gexon* unit, uint32_t flags, PStr errorText)
 {
     const uint32_t needed = FlagForKind(unit->Kind());
     if (needed && !(flags & needed))
-        return kNotOfThisKindErr;
+        return kWrongKQKindErr;
     if (!(flags & kNotOnThisTarget))
         return kNoErr;
     PutServerText(errorText, kNotOnThisTargetText, {unit->m_identity.GetDelimitedName()});
@@ -44,19 +43,18 @@ static MgErr CheckMember(const Gexon* unit, uint32_t flags, PStr errorText)
 
 // -- Properties
 
-MgErr ThisApp::KQAttrVector(KQRef* ref, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                            uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData)
+MgErr ThisApp::KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    const SerializeKQServerCall guard(AnyAttrFlag(ref->classId, count, vector, kIsSerialized));
+    const SerializeKQServerCall guard(AnyAttrFlag(ref->classId, vector, kIsSerialized));
     if (!guard.ShouldSerialize())
-        return KQAttrVectorInternal(ref, count, vector, options, error, failingIndex, errorText, async, callerData);
+        return KQAttrVectorInternal(ref, vector, options, outcome);
     return SerializeVector(
-        this, ref->classId, count, vector,
-        [=, this, number = ref->selfRef](int32_t* entryError, uint32_t* index, PStr text, PropAsyncRefBase** later) {
+        this, ref->classId, vector,
+        [=, this, number = ref->selfRef](VectorOutcome* later) {
             KQRef* const found = ResolveKQRef(number);
-            return found ? KQAttrVectorInternal(found, count, vector, options, entryError, index, text, later, callerData) : MgErr(kBadKQRefErr);
+            return found ? KQAttrVectorInternal(found, vector, options, later) : kBadKQRefErr;
         },
-        async);
+        &outcome->async);
 }
 
 static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLocal, const JQObjParamRec& entry, PStr text)
@@ -80,8 +78,7 @@ static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLoc
     return reads ? KQGetAttribute(ref, property, entry.data) : KQSetAttribute(ref, property, entry.data);
 }
 
-MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                                    uint32_t* failingIndex, PStr errorText, PropAsyncRefBase**, DSHeader*)
+MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
     const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
     if (!isLocal && !GetContext()->Config().kqPropertiesEnabled) {
@@ -93,7 +90,7 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* v
         return kBadKQRefErr;
     ServedKQ served(unit, *ref, "ThisApp::KQAttrVectorInternal");
     bool reserved = false;
-    WorkOffVector(count, vector, options, {error, failingIndex, errorText}, [&](const JQObjParamRec& entry, PStr text) {
+    WorkOffVector(vector, options, outcome, [&](const JQObjParamRec& entry, PStr text) {
         return DoProperty(ref, served, reserved, isLocal, entry, text);
     });
     return kNoErr;
@@ -111,7 +108,7 @@ MgErr ThisApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count,
         this, ref->classId, method, count, parameters,
         [=, this, number = ref->selfRef](PStr text, MethAsyncRef** later) {
             KQRef* const found = ResolveKQRef(number);
-            return found ? KQDoMethodInternal(found, method, count, parameters, options, text, later, block) : MgErr(kBadKQRefErr);
+            return found ? KQDoMethodInternal(found, method, count, parameters, options, text, later, block) : kBadKQRefErr;
         },
         async);
 }

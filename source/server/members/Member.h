@@ -30,19 +30,19 @@ enum MemberFlags : uint32_t {
     kUsual = kReserves | kOfRunning,
 };
 
-// Why nothing is done.
+// Why nothing is done, and the error that says so.
 enum Reason : int16_t {
     kIsDone = -1,
-    kIgnored = 0,         // nothing happens, and nobody minds
-    kNoSubsystem = 42,
-    kNoService = 53,      // what would do it is missing here
-    kNoPanel = 1000,
-    kWhileEdited = 1013,  // systems in which programs are written can, in a unit that is being edited
-    kNowhere = 1028,      // no system can
-    kFixed = 1029,        // can only be read
-    kNoMethod = 1036,     // no system can call that
-    kElsewhere = 1043,    // systems in which programs are written can
-    kNoneOfThese = 1072,
+    kIgnored = kNoErr,                 // nothing happens, and nobody minds
+    kNoSubsystem = kFailureErr,
+    kNoService = kNotSupportedErr,     // what would do it is missing here
+    kNoPanel = kWrongStateErr,
+    kWhileEdited = kNotOnTargetErr,    // systems in which programs are written can, in a unit that is being edited
+    kNowhere = kNoPropertyErr,         // no system can
+    kFixed = kReadOnlyErr,             // can only be read
+    kNoMethod = kNoMethodErr,          // no system can call that
+    kElsewhere = kNotInThisSystemErr,  // systems in which programs are written can
+    kNoneOfThese = kNotImplementedErr,
 };
 
 using MemberType = const TDR& (*)();

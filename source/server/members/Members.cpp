@@ -43,17 +43,18 @@ PropertyFacts FindProperty(int32_t classId, const JQObjParamRec& entry)
     return entry.flags & kParamHasPath ? FollowPath(classId, entry.path) : FindProperty(classId, entry.id);
 }
 
-uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry)
+uint64_t FlagsOf(const PropertyFacts& property, const JQObjParamRec& entry)
 {
-    const PropertyFacts property = FindProperty(classId, entry);
     if (!property.type && entry.flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor))
         return uint64_t(entry.ownFlagsHigh) << 32 | entry.ownFlagsLow;
     return property.Exists() ? property.flags : ~uint64_t(0);
 }
 
-bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, uint32_t mask)
+uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry) { return FlagsOf(FindProperty(classId, entry), entry); }
+
+bool AnyAttrFlag(int32_t classId, PropertyVector vector, uint32_t mask)
 {
-    return std::any_of(vector, vector + count, [=](const JQObjParamRec& entry) { return FindProperty(classId, entry).flags & mask; });
+    return std::ranges::any_of(vector, [=](const JQObjParamRec& entry) { return FindProperty(classId, entry).flags & mask; });
 }
 
 bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)

@@ -15,9 +15,10 @@ MethodFacts FindMethod(int32_t classId, uint32_t number);
 inline uint32_t NumberOf(const JQObjParamRec& entry) { return entry.flags & kParamHasPath ? ~0u : entry.id; }
 
 // The entry's own count only where there is no row. All flags: no such class has that property.
+uint64_t FlagsOf(const PropertyFacts& property, const JQObjParamRec& entry);
 uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry);
 
-bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, uint32_t mask);
+bool AnyAttrFlag(int32_t classId, PropertyVector vector, uint32_t mask);
 
 // Clients elsewhere bring the types of objects from outside along. What the engine itself reads or writes is of the declared type,
 // or it would run over the value.

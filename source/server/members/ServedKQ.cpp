@@ -3,7 +3,6 @@
 #include "exec/dataspace/DataSpace.h"
 
 static constexpr uint32_t kMayUnlock = kKqroAuthenticated | kKqroAccessGranted;
-constexpr MgErr kReservedByOtherErr = 1000, kKQLockedErr = 1044;
 
 Gexon* KQOfRef(const KQRef* ref)
 {
@@ -48,7 +47,7 @@ MgErr ServedKQ::Unlock(const KQRef& ref, bool runsUnit)
 MgErr ServedKQ::Reserve(KQRef* ref, bool runsUnit)
 {
     if (ref->reservation == kKQRefReserved)
-        return kReservedByOtherErr;
+        return kWrongStateErr;
     if (ref->reservation == kKQRefHeld)
         return kNoErr;
     if (const MgErr err = Unlock(*ref, runsUnit))

@@ -13,7 +13,7 @@ public:
     ServedKQ& operator=(const ServedKQ&) = delete;
 
     // For what changes or runs the unit. kNotReservedErr: reservations are not given for it; kKQReservedErr: another reference
-    // has it; 1044: it is locked, and the reference may not unlock it.
+    // has it; kKQLockedErr: it is locked, and the reference may not unlock it.
     MgErr Reserve(KQRef* ref, bool runsUnit);
     void Forget() { m_unit = nullptr; }  // it is gone, or another one now
 

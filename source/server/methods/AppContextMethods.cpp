@@ -10,7 +10,7 @@
 #include "core/MGAppInterface.h"
 #include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
-#include "net/AccessLists.h"
+#include "net/AccessQuestions.h"
 #include "remotecall/ConnInfo.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
@@ -22,6 +22,8 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "units/Gexon.h"
+#include <memory>
+#include <optional>
 
 // A Pascal string of a parameter's text.
 struct ShortText {
@@ -150,10 +152,8 @@ static MgErr OpenSentKQ(const AppMethodCall& call, const std::string& file)
 }
 
 // By its name, or out of the bytes of its file, which the client sends in place of the name.
-static MgErr OpenNamedKQ(const AppMethodCall& call)
+static MgErr OpenAllowedKQ(const AppMethodCall& call)
 {
-    if (!call.isLocal && !(call.connection && HostMayConnect(call.connection->Peer().ip)))
-        return kForbiddenErr;
     if (const std::string file = call.Text(2); file.starts_with("RSRC\r\n"))
         return OpenSentKQ(call, file);
     PathRef path = call.PathValue(3);
@@ -161,6 +161,68 @@ static MgErr OpenNamedKQ(const AppMethodCall& call)
         path = FolderForUnits();
     path.Append(PathRef(call.Text(2), PathRef::kStringUnix));
     return OpenKQ(call, path, OptionsOf(call, 4), 1);
+}
+
+namespace {
+
+// A client waits until others than the main loop have found out whether his machine may; his parameters stay as long.
+class NamedOpening final : public MethAsyncRef {
+public:
+    explicit NamedOpening(const AppMethodCall& call)
+        : MethAsyncRef(&call.app, kClassApplication, 2038, 0, nullptr), m_call(call, m_text), m_client(call.connection->Cookie())
+    {
+    }
+    const char* GetClassString() const override { return "NamedOpening"; }
+    void Answer(bool isAllowed)
+    {
+        const MgErr err = !isAllowed ? kForbiddenErr : IsThere() ? CodeOf([this] { return OpenAllowedKQ(m_call); }) : kConnClosedErr;
+        Finish(err, StdStringFromPStr(m_text), nullptr);
+    }
+
+private:
+    bool IsThere() const { return IsAwaited() && FindConnection(m_client); }  // else nobody would give the unit back
+
+    uint8_t m_text[256] = {};
+    const AppMethodCall m_call;
+    const uint32_t m_client;
+};
+
+struct HostQuestion {
+    std::optional<bool> answer;
+    uint32_t opening = 0;  // that waits for it
+};
+
+}  // namespace
+
+static void AnswerOpening(uint32_t cookie, bool isAllowed)
+{
+    auto* const opening = static_cast<NamedOpening*>(AsyncRef::FindByCookie(cookie));
+    if (!opening || RemoveAsyncRef(opening->apro, opening))
+        return;  // the application has gone
+    const std::unique_ptr<NamedOpening> ending(opening);
+    ending->Answer(isAllowed);
+}
+
+static MgErr OpenNamedKQ(const AppMethodCall& call)
+{
+    if (call.isLocal)
+        return OpenAllowedKQ(call);
+    if (!call.connection)
+        return kForbiddenErr;
+    const auto question = std::make_shared<HostQuestion>();
+    AskWhetherHostMayConnect(call.connection->Peer().ip, [question](bool isAllowed) {
+        question->answer = isAllowed;
+        AnswerOpening(question->opening, isAllowed);
+    });
+    if (question->answer)
+        return *question->answer ? OpenAllowedKQ(call) : kForbiddenErr;
+    auto opening = std::make_unique<NamedOpening>(call);
+    question->opening = opening->GetCookie();
+    if (!question->opening)
+        return kMemErr;
+    *call.async = opening.get();
+    AddAsyncRef(opening.release());
+    return kInProgressErr;
 }
 
 // -- Settings
@@ -226,7 +288,7 @@ static MgErr RunCommand(const AppMethodCall& call)
 static MgErr DisconnectHost(const AppMethodCall& call)
 {
     RTProtocol* const protocol = call.context.GetRTProtocol();
-    return protocol && RTProtocolIsListed(protocol) ? RTProtocolDisconnect(protocol, false) : MgErr(kNoErr);
+    return protocol && RTProtocolIsListed(protocol) ? RTProtocolDisconnect(protocol, false) : kNoErr;
 }
 
 static MgErr GiveVersion(const AppMethodCall& call)
@@ -242,7 +304,7 @@ static MgErr GiveOne(const AppMethodCall& call)
     return kNoErr;
 }
 
-static MgErr ShowPanelElsewhere(const AppMethodCall& call) { return call.Value<uint32_t>(1) && call.Value<uint32_t>(2) ? kNotInThisSystemErr : MgErr(kArgErr); }
+static MgErr ShowPanelElsewhere(const AppMethodCall& call) { return call.Value<uint32_t>(1) && call.Value<uint32_t>(2) ? kNotInThisSystemErr : kArgErr; }
 
 namespace {
 
@@ -264,7 +326,7 @@ static MgErr ConfigureWebServer(const AppMethodCall& call)
         return err;
     }
     (void)ref.release();
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 std::span<const AppMethod> AppContextMethods()

@@ -16,8 +16,6 @@
 #include "types/kinds/numbers/TDVoid.h"
 #include <algorithm>
 
-constexpr MgErr kNoTypeErr = 1088;
-
 // -- By name, for the whole application, and for one context
 
 static constinit TagDataTable* gGlobalData = nullptr;  // main thread
@@ -45,7 +43,7 @@ static MgErr Fetch(const TagDataTable& table, const MethodCall& call, int32_t ke
     return err;
 }
 
-static MgErr StoreGlobal(const AppMethodCall& call) { return call.Has(2) ? StoreIn(gGlobalData, call) : MgErr(kArgErr); }
+static MgErr StoreGlobal(const AppMethodCall& call) { return call.Has(2) ? StoreIn(gGlobalData, call) : kArgErr; }
 static MgErr FetchGlobal(const AppMethodCall& call) { return Fetch(Existing(gGlobalData), call, 1, 2); }
 static MgErr DeleteGlobal(const AppMethodCall& call) { return Existing(gGlobalData).DeleteElement(call.Text(1)) ? kNoErr : kArgErr; }
 
@@ -58,7 +56,7 @@ static MgErr StoreInContext(const AppMethodCall& call)
 static MgErr FetchFromContext(const AppMethodCall& call)
 {
     const MgErr err = Fetch(Existing(call.context.TagData()), call, 1, 2);
-    return err || call.context.TagData() ? err : MgErr(kArgErr);
+    return err || call.context.TagData() ? err : kArgErr;
 }
 static MgErr CountInContext(const AppMethodCall& call)
 {
@@ -136,7 +134,7 @@ static MgErr CheckFunctions(const AppMethodCall& call)
 {
     const TDR expected = TypeAt(call, 3), actual = TypeAt(call, 4);
     if (!call.Value<JqVariant*>(3) || !call.Value<JqVariant*>(4) || expected.IsVoid() || actual.IsVoid())
-        return kNoTypeErr;
+        return kMissingValueErr;
     std::string why;
     call.GiveFlag(1, CheckFunctionTypeCompatibility(expected, actual, &why));
     call.GiveText(2, why);

@@ -52,7 +52,7 @@ static MgErr VersionOfProject(const AppMethodCall& call)
     CountedPtr<IjqProjectData> project;
     const MgErr err = OpenProjectDataFromPath(project.Out(), &path, false);
     uint32_t version = 0;
-    if (err && (err != kNewerProjectErr || !project))
+    if (err && (err != kNewerVersionErr || !project))
         return err;
     if (project->GetVersion(&version))
         return kFailureErr;
@@ -96,7 +96,6 @@ static MgErr Help(const AppMethodCall& call)
 
 static void RefuseNewer(const AppMethodCall& call)
 {
-    constexpr MgErr kNewerVersionErr = 1125;
     uint32_t version = 0;
     std::string text;
     OrThrow(GetKQVersionOfFile(call.PathValue(1), &version, &text));
@@ -121,7 +120,7 @@ template <bool kOldForm> static MgErr PaneSignature(const AppMethodCall& call)
     RefuseNewer(call);
     TDR pane;
     OrThrow(GetConnectorPaneTypeOfFile(&pane, gEditorJQContext, call.PathValue(1), kKQFile));
-    return pane ? ComputeTDCRC(pane, &call.Cell(out).As<uint32_t>(), kOldForm) : MgErr(kArgErr);
+    return pane ? ComputeTDCRC(pane, &call.Cell(out).As<uint32_t>(), kOldForm) : kArgErr;
 }
 
 static MgErr Interface(const AppMethodCall& call)
@@ -191,9 +190,8 @@ static MgErr ListTags(const AppMethodCall& call)
 
 static MgErr ExportedFiles(const AppMethodCall& call)
 {
-    constexpr MgErr kMissingErr = 1088;
     if (!call.Has(1) || !call.Has(2) || !call.Has(3))
-        return kMissingErr;
+        return kMissingValueErr;
     return JQLibpGetExportedFileList(call.PathValue(1), &call.Cell(2).As<LStrArrayHandle>(), &call.Cell(3).As<PathArrayHandle>());
 }
 

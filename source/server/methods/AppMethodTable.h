@@ -9,6 +9,11 @@ struct AppMethodCall : MethodCall {
         : MethodCall(count, parameters, text), app(target), context(*target.GetContext()), isLocal(local), connection(from), async(answersLater)
     {
     }
+    // For a client who has to wait: his connection may end meanwhile, and the text that came with the call has gone.
+    AppMethodCall(const AppMethodCall& call, PStr text)
+        : MethodCall(call, text), app(call.app), context(call.context), isLocal(call.isLocal), connection(nullptr), async(nullptr)
+    {
+    }
 
     ThisApp& app;
     JQContext& context;

@@ -6,7 +6,7 @@
 static MgErr GetAttribute(const JQTargetMethodCall& call)
 {
     const LStrHandle name = call.Value<LStrHandle>(1);
-    return name && call.Has(2) ? call.target.GetTargetAttributes(name, &call.Cell(2).As<LStrHandle>()) : MgErr(kArgErr);
+    return name && call.Has(2) ? call.target.GetTargetAttributes(name, &call.Cell(2).As<LStrHandle>()) : kArgErr;
 }
 
 static MgErr CallCommand(const JQTargetMethodCall& call)
@@ -14,7 +14,7 @@ static MgErr CallCommand(const JQTargetMethodCall& call)
     if (!call.Has(1) || !call.Has(2) || !call.Has(3))
         return kArgErr;
     const LStrHandle command = call.Value<LStrHandle>(1);
-    return command ? call.target.CallCommand(command, call.Value<JqVariant*>(2), call.VariantPlace(3)) : MgErr(kNoSuchCommandErr);
+    return command ? call.target.CallCommand(command, call.Value<JqVariant*>(2), call.VariantPlace(3)) : kNoSuchCommandErr;
 }
 
 static std::vector<PathRef> Resolved(const PathRef& path, const DirChain* chain)

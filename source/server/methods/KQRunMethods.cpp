@@ -10,8 +10,6 @@
 #include "server/running/RunKQMethod.h"
 #include <algorithm>
 
-constexpr MgErr kNotRunningErr = 1000;
-
 template <bool kFlushAutoSaves> static MgErr Run(const KQMethodCall& call)
 {
     const RunKQOptions options{.waits = call.Flag(1, true), .releases = call.Flag(2), .flushAutoSaves = kFlushAutoSaves};
@@ -21,7 +19,7 @@ template <bool kFlushAutoSaves> static MgErr Run(const KQMethodCall& call)
 static MgErr Stop(DataSpace* dataSpace)
 {
     constexpr int32_t kAborts = 1;
-    return dataSpace ? ContextResetKQ(dataSpace, kAborts) : MgErr(kNotRunningErr);
+    return dataSpace ? ContextResetKQ(dataSpace, kAborts) : kWrongStateErr;
 }
 
 static MgErr Abort(const KQMethodCall& call)
@@ -32,7 +30,7 @@ static MgErr Abort(const KQMethodCall& call)
     DataSpace* const own = call.unit.m_execution.dataBlock;
     const bool runs = call.unit.m_execution.GetKQExecState() & kKQActive || (own && own->Header()->running);
     if (!runs && !ref.dataSpaceOverride)
-        return kNotRunningErr;
+        return kWrongStateErr;
     Component<IEditor>::Get().RemoveHiliteKQ(&call.unit);
     return Stop(runs ? own : ref.dataSpaceOverride);
 }
@@ -68,11 +66,11 @@ static MgErr GiveOne(const KQMethodCall& call)
 
 // -- The unit's panel, which can only be shown elsewhere
 
-static MgErr SavePanelAs(const KQMethodCall& call) { return call.PathValue(1).IsValid() ? kNotSupportedErr : MgErr(kNotFoundErr); }
+static MgErr SavePanelAs(const KQMethodCall& call) { return call.PathValue(1).IsValid() ? kNotSupportedErr : kNotFoundErr; }
 static MgErr EndPanelOf(const KQMethodCall& call)
 {
     constexpr uint16_t kWebPort = 80;
-    return call.Has(1) ? Component<IPanelServer>::Get().EndPanelOf(&call.unit, call.Text(1), call.Value(2, kWebPort)) : MgErr(kArgErr);
+    return call.Has(1) ? Component<IPanelServer>::Get().EndPanelOf(&call.unit, call.Text(1), call.Value(2, kWebPort)) : kArgErr;
 }
 static MgErr ListPanels(const KQMethodCall& call)
 {

@@ -175,7 +175,7 @@ static MgErr WriteVariant(const KQMethodCall& call)
     }
     TempDatum datum;
     datum.Init(value.Type());
-    const MgErr err = datum.GetData() ? given->GetContents(datum.GetData(), value.Type()) : MgErr(kMemErr);
+    const MgErr err = datum.GetData() ? given->GetContents(datum.GetData(), value.Type()) : kMemErr;
     if (!err)
         value.Write(datum.GetData());
     return err;

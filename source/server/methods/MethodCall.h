@@ -8,6 +8,7 @@
 class MethodCall {
 public:
     MethodCall(int32_t count, JQObjParamRec* parameters, PStr text) : errorText(text), m_count(count), m_parameters(parameters) {}
+    MethodCall(const MethodCall& call, PStr text) : MethodCall(call.m_count, call.m_parameters, text) {}
 
     void* Place(int32_t i) const { return i < m_count ? m_parameters[i].data : nullptr; }
     bool Has(int32_t i) const { return Place(i) != nullptr; }

@@ -55,6 +55,6 @@ MgErr OpenKQFromBuffer(JQContext* context, LStrHandle buffer, ConstPath path, in
     return CodeOf([&] {
         const PathRef place = PathOrNewOne(path, context);
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&place, context);
-        return FindKQByIdentity(identity) ? MgErr(kNameTakenErr) : Load(identity, buffer, LoadStateFlagsFromMask(options), unit);
+        return FindKQByIdentity(identity) ? kNameTakenErr : Load(identity, buffer, LoadStateFlagsFromMask(options), unit);
     });
 }

@@ -66,8 +66,8 @@ void JQObjRefJarUninit();
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
 MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
 
-MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // 1055
-MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // 1055 also once somebody has released it
+MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // kBadObjRefErr
+MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also once somebody has released it
 // Of the unit that the reference is to, or that owns the object. Null: none, or elsewhere. Compiled code calls it.
 DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
@@ -78,8 +78,6 @@ MgErr CleanUpKQObjReferences(Gexon* unit);                                // all
 void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app);                // those of one application; null: of all
 
 // For the refnum, which may be none.
-MgErr JQObjRefAttrVector(uint32_t ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
-                         const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
-                         KQRefAttrPB* block);
+MgErr JQObjRefAttrVector(uint32_t ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
 MgErr JQObjRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
                        MethAsyncRef** async, KQRefMethPB* block);

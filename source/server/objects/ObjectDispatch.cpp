@@ -10,12 +10,10 @@
 #include "server/objects/JQObjRef.h"
 #include "server/ThisApp.h"
 #include <algorithm>
-#include <span>
 
-MgErr ThisApp::ObjAttrVector(JQObjRef* ref, JQContext*, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                             int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, KQRefAttrPB* block)
+MgErr ThisApp::ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    return ObjAttrVectorInternal(ref, classId, count, vector, options, error, failingIndex, errorText, async, block);
+    return ObjAttrVectorInternal(ref, classId, vector, options, outcome);
 }
 
 MgErr ThisApp::ObjDoMethod(JQObjRef* ref, JQContext*, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
@@ -27,7 +25,7 @@ MgErr ThisApp::ObjDoMethod(JQObjRef* ref, JQContext*, int32_t classId, JQMethCal
 static bool IsRead(const JQObjParamRec& entry) { return entry.flags & kParamIsRead; }
 
 // For those who can't answer: the same without what is read.
-static std::vector<JQObjParamRec> OnlyWrites(std::span<const JQObjParamRec> vector)
+static std::vector<JQObjParamRec> OnlyWrites(PropertyVector vector)
 {
     std::vector<JQObjParamRec> copy(vector.begin(), vector.end());
     for (JQObjParamRec& entry : copy)
@@ -46,30 +44,25 @@ template <class Async> static void Keep(Async* answer, Async** out, const char* 
     *out = answer;
 }
 
-MgErr ThisApp::ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
-                                     int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, KQRefAttrPB*)
+MgErr ThisApp::ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
     if (!options.Has(PropMethOptions::kLocalCaller) && !GetContext()->Config().controlPropertiesEnabled) {
         DBG_REPORT(kDPrintf, "ThisApp::ObjAttrVectorInternal : A remote app tried to do a forbidden obj attrVector!!");
         return kForbiddenErr;
     }
-    const CallFrame frame(errorText, async);
-    *error = kNoErr;
-    *failingIndex = 0;
-    const std::span entries(vector, count);
-    const bool isMixed = std::ranges::any_of(entries, IsRead) && !std::ranges::all_of(entries, IsRead);
+    const bool isMixed = std::ranges::any_of(vector, IsRead) && !std::ranges::all_of(vector, IsRead);
     std::vector<JQObjParamRec> writes;
     for (IPanelObserver* const observer : Component<IPanelServer>::Get().ObserversOf(ref->GetOwnerKQ())) {
         const bool getsAll = observer->TakesReads() || !isMixed;
         if (!getsAll && writes.empty())
-            writes = OnlyWrites(entries);
+            writes = OnlyWrites(vector);
         PropAsyncRefBase* answer = nullptr;
-        const MgErr err = observer->SendAttrVector(*ref, classId, count, getsAll ? vector : writes.data(), options, &answer, error, failingIndex, errorText);
-        Keep(answer, async, "ThisApp::ObjAttrVectorInternal ");
+        const MgErr err = observer->SendAttrVector(*ref, classId, getsAll ? vector : PropertyVector(writes), options, &answer);
+        Keep(answer, &outcome->async, "ThisApp::ObjAttrVectorInternal ");
         if (IsRealError(err))
             return err;
     }
-    return *async ? MgErr(kDoneLaterErr) : MgErr(kNoErr);
+    return outcome->async ? kInProgressErr : kNoErr;
 }
 
 MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
@@ -90,25 +83,18 @@ MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec
         if (IsRealError(err))
             return err;
     }
-    return *async ? MgErr(kDoneLaterErr) : MgErr(kNoErr);
+    return *async ? kInProgressErr : kNoErr;
 }
 
 // -- By refnum
 
-MgErr JQObjRefAttrVector(uint32_t number, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
-                         const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
-                         KQRefAttrPB* block)
+MgErr JQObjRefAttrVector(uint32_t number, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
-    *error = kNoErr;
-    *failingIndex = 0;
     JQObjRef* ref = nullptr;
     MgErr err = ResolveUnmarkedJQObjRef(number, &ref);
     if (!err)
-        err = frame.Ask(ref->App(), [&] {
-            return ref->App()->ObjAttrVector(ref, callerContext, classId, count, vector, options, error, failingIndex, errorText, async, block);
-        });
-    return DefaultsAfterError(err, vector, *failingIndex ? *failingIndex - 1 : 0, count);
+        err = AskForVector(ref->App(), outcome, [&] { return ref->App()->ObjAttrVector(ref, classId, vector, options, outcome); });
+    return DefaultsAfterError(err, vector.data(), outcome->failingIndex ? outcome->failingIndex - 1 : 0, uint32_t(vector.size()));
 }
 
 MgErr JQObjRefDoMethod(uint32_t number, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,

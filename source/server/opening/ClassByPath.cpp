@@ -49,14 +49,14 @@ static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t o
     if (library->InheritsFrom(UDClassLibrary::kType))
         return DefaultInstanceFromLibrary(static_cast<UDClassLibrary*>(library), context, value);
     (void)PostCloseOrPurgeLinkObj(library, true, false, false);  // it goes with the next close, at the latest
-    return kNotClassLibraryErr;
+    return kWrongFileKindErr;
 }
 
 static MgErr FindAndLoad(ConstPath path, uint32_t application, int32_t options, UDClassInstPtr* value)
 {
     const int32_t existence = FindPlace(*path, nullptr).exists;
     if (existence != kFileThere)
-        return existence == kNothingThere ? MgErr(kNotFoundErr) : kNotClassLibraryErr;
+        return existence == kNothingThere ? kNotFoundErr : kWrongFileKindErr;
     JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application);
     return context ? LoadClassLibrary(*path, context, options, value) : kNoContextErr;
 }

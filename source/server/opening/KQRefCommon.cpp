@@ -41,9 +41,9 @@ static MgErr CheckOpening(const Gexon* unit, bool calls, uint32_t options, uint3
     if (!(options & kKQRefAnyKind) && !IsRefKind(unit))
         return kWrongKQKindErr;
     if (!IsOpenTo(unit, options))
-        return kUnitRefusedErr;
+        return kWrongStateErr;
     if (calls && access)
-        return access & kKqroAccessDenied ? kAccessDeniedErr : kNeedsFriendsErr;
+        return access & kKqroAccessDenied ? kLibraryAccessErr : kNeedsFriendsErr;
     return options & kKQRefOwnChoiceOfDS && !unit->IsReentrant() ? kOnlyReentrantErr : kNoErr;
 }
 

@@ -116,7 +116,7 @@ void MainThreadWork::Try()
 {
     m_hasBegun = true;
     const MgErr err = CodeOf([&] { return Do(); });
-    if (err != kDoneLaterErr)
+    if (err != kInProgressErr)
         Answer(err);
 }
 
@@ -215,8 +215,7 @@ private:
 
 OpenedRef OpenOnMainThread(const std::function<OpenedRef()>& open)
 {
-    constexpr MgErr kEngineEndsErr = 1039;
     const CountedPtr<Opening> opening(new Opening(open));
-    const MgErr err = opening->Run(MainThreadWork::kInAnyLoop, kEngineEndsErr);
+    const MgErr err = opening->Run(MainThreadWork::kInAnyLoop, kStoppedErr);
     return err ? OpenedRef{err, 0} : opening->Opened();
 }

@@ -19,7 +19,7 @@ public:
     int32_t AddRef() { return ++m_references; }
     int32_t Release();
 
-    // kDoneLaterErr: somebody will call Answer, on the main thread, and has a reference until then.
+    // kInProgressErr: somebody will call Answer, on the main thread, and has a reference until then.
     virtual MgErr Do() = 0;
     virtual void Forget() {}  // main thread: nobody waits for that answer any more
     // Outside code is told at once that the main loop has ended. Programs still need it to be closed.
@@ -67,5 +67,5 @@ struct OpenedRef {
     MgErr err = kNoErr;
     uint32_t ref = 0;  // 0: the work gives none
 };
-// For units and references, which are opened and reserved there. 1039: the engine ends.
+// For units and references, which are opened and reserved there. kStoppedErr: the engine ends.
 OpenedRef OpenOnMainThread(const std::function<OpenedRef()>& open);

@@ -17,8 +17,6 @@
 #include "units/Gexon.h"
 #include "units/NewUnits.h"
 
-constexpr MgErr kNothingLoadedErr = 7, kNotAUnitErr = 1059, kContextRefusesErr = 1532;
-
 static bool IsExported(const LinkIdentity& identity, uint32_t options)
 {
     return options & kKQRefTrusted || Component<IKQServerSecurity>::Get().ExportListAllows(identity.GetContext()->Config().kq.list,
@@ -53,7 +51,7 @@ static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
 {
     const ConstPath path = identity.GetPath();
     if (path && FindPlace(*path, identity.GetContext()).exists == kFileThere)
-        return kNotAUnitErr;
+        return kWrongFileKindErr;
     return FindKQByIdentity(identity) ? kNameTakenErr : err;
 }
 
@@ -65,7 +63,7 @@ static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
     if (const MgErr err = locator.LocateFile())
         return WhyNotLocated(identity, err);
     if (!IsExported(locator.GetIdentity(), options))
-        return kNotExportedErr;
+        return kForbiddenErr;
     const Temporarily unattended(&gUnattended, options & kKQRefWithDialogs ? gUnattended : 1);
     const Temporarily templateMode(&gTemplate, MakesUnitOfTemplate(locator.GetIdentity(), options) ? int32_t(kInstantiatingTemplate) : gTemplate);
     LoadInstrumentSource* source = locator.GetKQSource();
@@ -73,7 +71,7 @@ static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
     (void)GetInstHandle(locator.GetIdentity(), unit, flags, nullptr, &err, &source);
     if (source)
         (void)source->Close(nullptr);  // the unit was there, under the name that the file gives it
-    return *unit ? kNoErr : err ? err : kNothingLoadedErr;
+    return *unit ? kNoErr : err ? err : kNotFoundErr;
 }
 
 // -- Opening
@@ -83,11 +81,11 @@ MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const TDR& type, uint32_t 
 {
     *out = nullptr;
     if (GetContext()->StateFlags() & kContextCloseBegun)
-        return kContextRefusesErr;
+        return kNoFurtherLoadsErr;
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, GetContext());
     Gexon* unit = FindOriginalKQByIdentity(identity);
     if (unit && !IsExported(unit->m_identity, options))
-        return kNotExportedErr;
+        return kForbiddenErr;
     if (unit && IsTemplate(unit) && !(options & kKQRefAnyTemplate))
         return kIsTemplateErr;
     if (!unit)
@@ -106,12 +104,12 @@ MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const TDR& type
 {
     *out = nullptr;
     if (GetContext()->StateFlags() & kContextCloseBegun)
-        return kContextRefusesErr;
+        return kNoFurtherLoadsErr;
     Gexon* const unit = FindKQByName(name, GetContext());
     if (!unit || unit->m_flags3 & kKQLeaving)
-        return kNoSuchUnitErr;
+        return kNotInMemoryErr;
     if (!IsExported(unit->m_identity, options))
-        return kNotExportedErr;
+        return kForbiddenErr;
     if (IsTemplate(unit) && !(options & kKQRefAnyTemplate))
         return kIsTemplateErr;
     return GetKQRefCommon(unit, type, options, password, caller, out, errorText);

@@ -3,9 +3,6 @@
 #include "server/KQRef.h"
 #include "server/ServerTexts.h"
 
-constexpr MgErr kUnitRefusedErr = 1000, kNoSuchUnitErr = 1004, kWrongPaneErr = 1031, kNotExportedErr = 1032, kWrongKQKindErr = 1035,
-                kOnlyReentrantErr = 1096, kIsTemplateErr = 1127, kAccessDeniedErr = 1390, kNameTakenErr = 1445, kNeedsFriendsErr = 1559;
-
 // Adds a line from the texts about references, with what it speaks of, which stands alone without the text; below what is there.
 void AddRefText(PStr errorText, ServerText entry, ConstPath path);
 void AddRefText(PStr errorText, ServerText entry, std::string_view name);

@@ -5,7 +5,6 @@
 MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, uint32_t* ref,
                      PStr errorText, GetKQAsyncRef** async)
 {
-    constexpr MgErr kNothingThereErr = 7;
     const CallFrame frame(errorText, async);
     *ref = 0;
     AppRefCore* const app = ResolveJQAppRef(appRef);
@@ -17,7 +16,7 @@ MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t 
         return CodeOf([&] { return app->GetRefByPath(appRef, path, type, options, password, caller, &record, errorText, later); });
     });
     if (IsRealError(err))
-        AddRefText(errorText, err == kNothingThereErr ? kNoKQFileText : kKQNotUsableText, path);
+        AddRefText(errorText, err == kNotFoundErr ? kNoKQFileText : kKQNotUsableText, path);
     *ref = err ? 0 : record->selfRef;
     return err;
 }
@@ -38,7 +37,7 @@ MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type
         return CodeOf([&] { return app->GetRefByName(appRef, name, type, options, password, caller, &record, errorText, async); });
     });
     if (IsRealError(err) && !name.ToString(text) && !text.empty())
-        AddRefText(errorText, err == kNoSuchUnitErr ? kNoKQOfThatNameText : kNameNotUsableText, text);
+        AddRefText(errorText, err == kNotInMemoryErr ? kNoKQOfThatNameText : kNameNotUsableText, text);
     *ref = err ? 0 : record->selfRef;
     return err;
 }

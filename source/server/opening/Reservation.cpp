@@ -13,8 +13,6 @@
 #include "units/KQDisposal.h"
 #include "units/KQReservation.h"
 
-constexpr MgErr kHeldByOthersErr = 1030, kBadUnitErr = 1003;
-
 bool IsFreeToClose(const Gexon* unit) { return KQHoldCountIsZero(unit) && !KQHasReferences(unit, nullptr); }
 
 static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, reserve); }
@@ -30,12 +28,12 @@ static MgErr CheckReservation(const KQRef* ref)
     if (KQHasRefsInXReservation(unit, kKQRefHeld))
         return kHeldByOthersErr;
     if (unit->m_instrState & kKQNoPatching)
-        return kUnitRefusedErr;
+        return kWrongStateErr;
     if (!(ref->refFlags & kKQRefTrusted) && ref->kqroFlags & (kKqroAccessDenied | kKqroNeedsFriends))
-        return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : kNeedsFriendsErr;
+        return ref->kqroFlags & kKqroAccessDenied ? kLibraryAccessErr : kNeedsFriendsErr;
     if (state == kKQBad)
-        return kBadUnitErr;
-    return state == kKQActive && !unit->IsReentrant() ? kUnitRefusedErr : kNoErr;
+        return kKQBadErr;
+    return state == kKQActive && !unit->IsReentrant() ? kWrongStateErr : kNoErr;
 }
 
 static LinkIdentity CallerOf(const KQRef* ref)
@@ -98,7 +96,7 @@ MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
     switch (state) {
     case kKQRefFree: return kNoErr;
     case kKQRefHeld: return kNotReservedErr;
-    case kKQRefReserved: return ref->targetKQ ? CodeOf([&] { return Reserve(ref); }) : MgErr(kBadKQRefErr);
+    case kKQRefReserved: return ref->targetKQ ? CodeOf([&] { return Reserve(ref); }) : kBadKQRefErr;
     }
     DBG_REPORT(kDWarnInternal, "KqroSetRefReservation : bogus res");
     return kArgErr;

@@ -31,7 +31,7 @@ class ReservedForCall {
 public:
     explicit ReservedForCall(uint32_t ref) : m_ref(ref), m_before(KQRefGetRefReservation(ref))
     {
-        m_error = ResolveKQRef(ref) ? KQRefSetRefReservation(ref, kKQRefReserved) : MgErr(kBadKQRefErr);
+        m_error = ResolveKQRef(ref) ? KQRefSetRefReservation(ref, kKQRefReserved) : kBadKQRefErr;
     }
     ~ReservedForCall()
     {

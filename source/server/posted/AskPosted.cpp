@@ -122,22 +122,27 @@ template <class Ask> static MgErr AskObject(KQRefPB* pb, Ask ask)
 static MgErr ReadOrWrite(KQRefAttrPB* pb, PStr errorText, PropAsyncRefBase** async)
 {
     const PropMethOptions options(PropMethOptions::kLocalCaller | (pb->goesOnAfterErrors ? uint32_t(PropMethOptions::kGoOnAfterErrors) : 0));
-    JQContext* const context = pb->caller->GetContext();
+    const PropertyVector vector(pb->properties, pb->count);
+    const auto tell = [&](MgErr err, const VectorOutcome& outcome) {
+        pb->entryError = outcome.error;
+        pb->failingIndex = outcome.failingIndex;
+        PStrCpy(errorText, outcome.errorText);
+        *async = outcome.async;
+        return err;
+    };
+    VectorOutcome outcome;
     switch (KindOf(pb->classId)) {
     case Asked::kUnit:
         if (pb->ref == kOwnRef)
             if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, errorText))
                 return err;
-        return KQRefAttrVector(pb->ref, context, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async,
-                               pb->clump ? pb->clump->dataSpace : nullptr);
+        return tell(KQRefAttrVector(pb->ref, vector, options, &outcome), outcome);
     case Asked::kProject: return kNotInThisSystemErr;
     case Asked::kTarget: return JQTargetRefAttrVectorEntry(pb, options, errorText, async);
     case Asked::kApp:
-        return JQAppRefAttrVector(AppRefOf(*pb), context, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async);
+        return tell(JQAppRefAttrVector(AppRefOf(*pb), vector, options, &outcome), outcome);
     case Asked::kObject:
-        return AskObject(pb, [&](uint32_t ref) {
-            return JQObjRefAttrVector(ref, context, pb->classId, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async, pb);
-        });
+        return AskObject(pb, [&](uint32_t ref) { return tell(JQObjRefAttrVector(ref, pb->classId, vector, options, &outcome), outcome); });
     }
     return kNotSupportedErr;
 }
@@ -179,7 +184,7 @@ template <class Text> static void HandBack(PostedRefPB* pb, Text text)
 {
     (void)CodeOf([&] {
         const std::string whole = Joined(*pb, text());
-        return whole.empty() ? MgErr(kNoErr) : LStrFromPtr(&pb->errorText, int32_t(whole.size()), whole.data());
+        return whole.empty() ? kNoErr : LStrFromPtr(&pb->errorText, int32_t(whole.size()), whole.data());
     });
 }
 
@@ -225,7 +230,7 @@ template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(
     Ref* async = nullptr;
     pb->reply = nullptr;
     pb->error = CodeOf([&] { return ask(pb, errorText, &async); });
-    if (pb->error == kDoneLaterErr && async) {
+    if (pb->error == kInProgressErr && async) {
         CKQServerMethPropActive::Raise();
         return WaitForAnswer(pb, async, Answered<Block, Ref>);
     }

@@ -121,7 +121,7 @@ int32_t GetKQRefEventProc(void* block)
         pb->appRef = CallerOf(*pb)->GetContext()->GetImportedHandle();
     Opening opening{pb, pb->typeMap ? pb->typeMap->GetTME(pb->type).GetTD() : TDR()};
     pb->error = CodeOf([&] { return opening.Open(); });
-    if (pb->error == kDoneLaterErr && opening.async)
+    if (pb->error == kInProgressErr && opening.async)
         return WaitForAnswer(pb, opening.async);
     if (pb->error)
         StoreErrorText(pb, opening.errorText);
@@ -146,8 +146,8 @@ static int32_t OpenAtPort(GetAppRefPB* pb, uint16_t port)
     LToPStr(*pb->machine, machine);
     pb->error = gJQAppRefGetByTCP ? CodeOf([&] {
         return gJQAppRefGetByTCP(CallerOf(*pb)->GetContext(), machine, port, pb->timer.TimeLeft(), &pb->ref, errorText, &async);
-    }) : MgErr(kNotSupportedErr);
-    if (pb->error == kDoneLaterErr && async)
+    }) : kNotSupportedErr;
+    if (pb->error == kInProgressErr && async)
         return WaitForAnswer(pb, async);
     if (pb->error)
         StoreErrorText(pb, errorText);
@@ -183,7 +183,7 @@ static int32_t LookForPort(GetAppRefPB* pb)
     uint32_t host = 0;
     const std::string service = StdStringFromLStr(pb->serviceName);
     LToPStr(*pb->machine, machine);
-    pb->error = service.empty() ? MgErr(kArgErr) : NCStrToIPs(machine, &host);
+    pb->error = service.empty() ? kArgErr : NCStrToIPs(machine, &host);
     if (pb->error)
         return 0;
     auto* const lookup = new PortLookup{pb->record};
@@ -193,10 +193,9 @@ static int32_t LookForPort(GetAppRefPB* pb)
 
 static MgErr OpenOwnApplication(GetAppRefPB* pb)
 {
-    constexpr MgErr kContextRefusesErr = 1532;
     ThisApp* const app = CallerOf(*pb)->GetContext()->GetThisApp();
     pb->ref = app ? app->CreateJQAppReference() : 0;
-    return pb->ref ? kNoErr : kContextRefusesErr;
+    return pb->ref ? kNoErr : kNoFurtherLoadsErr;
 }
 
 int32_t GetJQAppRefEventProc(void* block)

@@ -7,7 +7,7 @@
 
 class DSTM;
 
-// Opens an application on another machine; who speaks the protocol installs it. kDoneLaterErr: the answer comes through *async.
+// Opens an application on another machine; who speaks the protocol installs it. kInProgressErr: the answer comes through *async.
 class GetAppAsyncRef;
 using JQAppRefGetByTCPProc = MgErr (*)(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr errorText,
                                        GetAppAsyncRef** async);

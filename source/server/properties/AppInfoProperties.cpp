@@ -79,7 +79,7 @@ static void UnitsForClients(ThisApp& app, ValueCell value)
 static void Libraries(ValueCell value, const JQContext* context)
 {
     std::vector<std::string> names;
-    for (const LinkObjWatcher& watcher : WatchLinkObjs(MakeQuadChar("LIBR")))
+    for (const LinkObjWatcher& watcher : WatchLinkObjs(kLibraryLinkObjType))
         if (const LinkObj* const library = watcher.Get(); library && (!context || library->Identity().GetContext() == context))
             names.push_back(library->Identity().GetDelimitedName());
     value.PutTexts(names);

@@ -58,10 +58,9 @@ static void ReadPort(ThisApp& app, ValueCell value)
 
 static void WritePort(ThisApp& app, ValueCell value)
 {
-    constexpr MgErr kOutOfRangeErr = 8;
     const auto port = value.As<uint32_t>();
     if (port > UINT16_MAX)
-        throw JQExcept(kOutOfRangeErr, nullptr, _fileName_, __LINE__);
+        throw JQExcept(kPermissionErr, nullptr, _fileName_, __LINE__);
     JQContext* const context = app.GetContext();
     ContextConfig& config = context->Config();
     const int32_t before = std::exchange(config.tcpPortOverride, int32_t(port));

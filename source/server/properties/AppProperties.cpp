@@ -55,5 +55,5 @@ MgErr AppSetAttribute(ThisApp& app, const AppProperty& property, void* data, JQO
     if (err || !later)
         return err;
     *async = later;
-    return kDoneLaterErr;
+    return kInProgressErr;
 }

@@ -9,5 +9,5 @@ Property<ThisApp&> FindAppProperty(uint32_t number);  // one that refuses, where
 
 // The datum is of the property's type.
 MgErr AppGetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data);
-// The entry and the place for an answer that comes later may be null: some properties need them. kDoneLaterErr: it has been used.
+// The entry and the place for an answer that comes later may be null: some properties need them. kInProgressErr: it has been used.
 MgErr AppSetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async);

@@ -36,7 +36,6 @@ template <auto kBits> static void WritePanelFlag(KQRef& ref, Gexon& unit, ValueC
 // Execution looks after probes only where it is told to look.
 static void WriteAfterProbes(KQRef&, Gexon& unit, ValueCell value)
 {
-    constexpr MgErr kNotDebugCapableErr = 1076;
     if (value.IsTrue() != bool(unit.m_instrState & kKQAfterProbesOn) && !unit.CheckTargetSupport())
         OrThrow(kNotDebugCapableErr);
     if (Change<kKQAfterProbesOn>(unit, value.IsTrue()))

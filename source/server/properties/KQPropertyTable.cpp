@@ -86,11 +86,10 @@ static void CodeSize(KQRef&, Gexon& unit, ValueCell value)
 
 static uint32_t DataSize(const Gexon& unit)
 {
-    constexpr MgErr kRunsErr = 1000;
     int32_t total = 0;
     for (DataSpace* dataSpace = unit.m_execution.dataBlock; dataSpace; dataSpace = dataSpace->Header()->nextClone) {
         if (dataSpace->Header()->running)
-            Fail(kRunsErr);
+            Fail(kWrongStateErr);
         int32_t handles = 0, bytes = 0;
         DataSpaceMemoryUsage(dataSpace, &handles, &bytes);
         total += bytes;
@@ -123,14 +122,13 @@ static bool IsListedByItsLibrary(const Gexon& unit, const std::string& name)
 // list couldn't run any more.
 static void MoveInLibrary(KQRef&, Gexon& unit, ValueCell value)
 {
-    constexpr MgErr kInUseErr = 1000;
     const std::string name = unit.m_identity.SimpleName();
     if (value.IsTrue() == unit.IsInLibrary())
         return;
     if (unit.m_persistFlags2 & kKQClassPrivateData || value.IsTrue() != IsListedByItsLibrary(unit, name))
         Fail(kNotInThisSystemErr);
     if (unit.m_execution.GetKQExecState() > kKQIdle)
-        Fail(kInUseErr);
+        Fail(kWrongStateErr);
     if (value.IsTrue())
         ChangeKQNameByName(&unit, name, unit.m_identity.GetRawPath(), true, 0);
     else

@@ -25,7 +25,7 @@ KQParamTable* ProxyCallerAsyncRef::Table() const { return m_dataSpace->Header()-
 MgErr ProxyCallerAsyncRef::TransitionTo(CallStage stage, MgErr result, const std::string& errorText)
 {
     if (stage == kNNRunning && (m_stage != kIdle || !BeginCall()))
-        return kKQWrongStateErr;
+        return kWrongStateErr;
     err = result;
     eStr = errorText;
     switch (stage) {

@@ -13,7 +13,7 @@ public:
 
     ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace);
 
-    // To running: kKQWrongStateErr while a call is in progress. To one of the ends: calls back, then it is idle.
+    // To running: kWrongStateErr while a call is in progress. To one of the ends: calls back, then it is idle.
     MgErr TransitionTo(CallStage stage, MgErr err, const std::string& errorText);
     void UserCancel() override;  // stops the call; its caller is told so
     void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;
@@ -47,5 +47,5 @@ private:
     std::atomic<bool> m_isCalled = false;
 };
 
-// For calls that the remote-call protocol starts. kBadKQRefErr; 1027: it isn't reserved; kArgErr: it has no proxy caller.
+// For calls that the remote-call protocol starts. kBadKQRefErr; kNotReservedErr: it isn't reserved; kArgErr: it has no proxy caller.
 [[nodiscard]] MgErr KQRefStartProxyCall(uint32_t ref, ProxyCallerAsyncRef** out);

@@ -164,11 +164,10 @@ static bool HasPane(Gexon* unit, const TDR& pane)
 
 static MgErr Adopt(Gexon* unit, const TDR& pane)
 {
-    constexpr MgErr kPaneInUseErr = 1031;
     if (!pane || HasPane(unit, pane))
         return kNoErr;
     if (KQHasRefsInXReservation(unit, kKQRefReserved))
-        return kPaneInUseErr;
+        return kWrongPaneErr;
     unit->SetCPTM(pane);
     return kNoErr;
 }

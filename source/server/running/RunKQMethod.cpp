@@ -43,7 +43,6 @@ private:
     void End(MgErr result);
     void ForgetCleanups();
 
-    static constexpr MgErr kStoppedErr = 1039;
     const uint32_t m_ref;
     Gexon* const m_unit;  // its clean-ups run before it goes
     bool m_disposeKQRef = false;
@@ -73,7 +72,7 @@ MgErr ThisAppKQMethAsyncRef::WaitForEnd()
         return kMemErr;
     }
     AddAsyncRef(this);
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 MgErr ThisAppKQMethAsyncRef::WaitToRelease()
@@ -133,19 +132,17 @@ static void LogRun(const Gexon* unit)
 
 static MgErr CheckRun(const KQRef* ref, const Gexon* unit)
 {
-    constexpr MgErr kBadUnitErr = 1003;
     if (unit->m_execution.GetKQExecState() == kKQBad)
-        return kBadUnitErr;
+        return kKQBadErr;
     if (ref->kqroFlags & (kKqroAccessDenied | kKqroNeedsFriends))
-        return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : kNeedsFriendsErr;
+        return ref->kqroFlags & kKqroAccessDenied ? kLibraryAccessErr : kNeedsFriendsErr;
     return kNoErr;
 }
 
 static MgErr Start(const KQRef* ref, Gexon* unit, bool flushAutoSaves)
 {
-    constexpr MgErr kStaticCallUsesItErr = 1198;
     const MgErr err = ContextRunKQ(unit, 0, 0, flushAutoSaves);
-    return err == kKQWrongStateErr && ref->kqroFlags & kKqroStaysOnRelease ? kStaticCallUsesItErr : err;
+    return err == kWrongStateErr && ref->kqroFlags & kKqroStaysOnRelease ? kStaticCallUsesItErr : err;
 }
 
 static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsyncRef** async)
@@ -180,7 +177,7 @@ MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRe
     if (!unit)
         return kBadKQRefErr;
     const MgErr err = CodeOf([&] { return Run(ref, unit, options, async); });
-    if ((err == 1003 || err == kKQWrongStateErr) && errorText)
+    if ((err == kKQBadErr || err == kWrongStateErr) && errorText)
         AddRefText(errorText, kKQNotUsableText, unit->m_identity.GetRawPath());
     return err;
 }

@@ -10,8 +10,8 @@ struct RunKQOptions {
     bool flushAutoSaves = false;
 };
 
-// kDoneLaterErr: through *async; 1039 then: the run was stopped. kUnitRefusedErr: it runs already. 1003: it can't run. 1390, 1559:
-// its library doesn't let the caller.
+// kInProgressErr: through *async; kStoppedErr then: the run was stopped. kWrongStateErr: it runs already. kKQBadErr: it can't
+// run. kLibraryAccessErr, kNeedsFriendsErr: its library doesn't let the caller.
 [[nodiscard]] MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRef** async);
 
 // Methods and properties that work on the unit's data: from now on it keeps what its panel would show.

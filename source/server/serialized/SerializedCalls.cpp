@@ -59,7 +59,7 @@ template <class Run> MgErr Replay(Run run, const char* className, std::string* e
     uint8_t text[256] = {};
     MgErr err = CodeOf([&] { return run(text); });
     *errorText = StdStringFromPStr(text);
-    if (err == kDoneLaterErr) {
+    if (err == kInProgressErr) {
         DBG_REPORT(kDWarn, className << "::Finish : Unable to handle ncInProgress here");
         err = kFailureErr;
     }
@@ -93,8 +93,8 @@ private:
 
 class SerializePropAsyncRef final : public PropAsyncRefBase {
 public:
-    SerializePropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* vector, ReplayedVector call)
-        : PropAsyncRefBase(app, classId, count, vector), m_call(std::move(call))
+    SerializePropAsyncRef(AppRefCore* app, int32_t classId, PropertyVector vector, ReplayedVector call)
+        : PropAsyncRefBase(app, classId, uint32_t(vector.size()), vector.data()), m_call(std::move(call))
     {
     }
     const char* GetClassString() const override { return "SerializePropAsyncRef"; }
@@ -103,9 +103,15 @@ public:
         if (HasLostCaller())
             return PropAsyncRefBase::Finish(given, errorText, nullptr);
         std::string text = errorText;
-        PropAsyncRefBase* later = nullptr;
-        const auto call = [&](PStr message) { return m_call(&ierr, &erri, message, &later); };
+        VectorOutcome outcome;
+        const auto call = [&](PStr message) {
+            const MgErr asked = m_call(&outcome);
+            PStrCpy(message, outcome.errorText);
+            return asked;
+        };
         const MgErr result = given ? given : Replay(call, GetClassString(), &text);
+        ierr = outcome.error;
+        erri = outcome.failingIndex;
         if (result)
             ResetVectToDefault(pVec, int32_t(erri), int32_t(nEnt));
         PropAsyncRefBase::Finish(result, text, nullptr);
@@ -122,7 +128,7 @@ template <class Ref, class Out> MgErr Keep(std::unique_ptr<Ref> ref, Out** async
     Ref* const kept = ref.get();
     waiting.calls.push_back(std::move(ref));
     *async = kept;
-    return kDoneLaterErr;
+    return kInProgressErr;
 }
 
 }  // namespace
@@ -134,10 +140,10 @@ MgErr SerializeMethod(AppRefCore* app, int32_t classId, int32_t method, int32_t 
     return CodeOf([&] { return Keep(std::make_unique<SerializeMethAsyncRef>(app, classId, method, count, parameters, std::move(call)), async); });
 }
 
-MgErr SerializeVector(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* vector, ReplayedVector call, PropAsyncRefBase** async)
+MgErr SerializeVector(AppRefCore* app, int32_t classId, PropertyVector vector, ReplayedVector call, PropAsyncRefBase** async)
 {
     *async = nullptr;
-    return CodeOf([&] { return Keep(std::make_unique<SerializePropAsyncRef>(app, classId, count, vector, std::move(call)), async); });
+    return CodeOf([&] { return Keep(std::make_unique<SerializePropAsyncRef>(app, classId, vector, std::move(call)), async); });
 }
 
 // -- Those that run

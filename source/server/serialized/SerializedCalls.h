@@ -1,5 +1,5 @@
 // Some properties and methods must not run inside of another one: the tables of classes mark them. A marked call that comes
-// while another runs is kept, and its caller gets kDoneLaterErr; when the last one in progress has ended, those that wait
+// while another runs is kept, and its caller gets kInProgressErr; when the last one in progress has ended, those that wait
 // run one after the other, on its thread.
 #pragma once
 #include "context/TargetExecBehavior.h"
@@ -24,13 +24,12 @@ private:
 // The call as it will be made: whatever it needs may have ended by then, so it looks for it by refnum. The parameters stay the
 // caller's until he is called back.
 using ReplayedMethod = std::function<MgErr(PStr errorText, MethAsyncRef** async)>;
-using ReplayedVector = std::function<MgErr(int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async)>;
+using ReplayedVector = std::function<MgErr(VectorOutcome* outcome)>;
 
-// kDoneLaterErr: *async will be called back, and then ends by itself. kMemErr.
+// kInProgressErr: *async will be called back, and then ends by itself. kMemErr.
 [[nodiscard]] MgErr SerializeMethod(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters, ReplayedMethod call,
                                     MethAsyncRef** async);
-[[nodiscard]] MgErr SerializeVector(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* vector, ReplayedVector call,
-                                    PropAsyncRefBase** async);
+[[nodiscard]] MgErr SerializeVector(AppRefCore* app, int32_t classId, PropertyVector vector, ReplayedVector call, PropAsyncRefBase** async);
 
 // Whether a posted property or method is under way, or one that had to wait.
 class CKQServerMethPropActive {

@@ -48,7 +48,7 @@ MgErr WebServerLibrary::Load()
         DBG_REPORT(kDPrintf, "Error finding getIWebServer in web server dll.");
     if (entries)
         m_server = CallModule(entries->getIWebServer, nullptr);
-    return err || m_server ? err : MgErr(kFailureErr);
+    return err || m_server ? err : kFailureErr;
 }
 
 // -- Its modules

@@ -70,7 +70,7 @@ public:
     uint16_t Port() override;
     MgErr SetPort(uint16_t port) override;
     uint32_t Value() override { return m_library.Ask([](IWebServer& server) { return server.Value(); }, 0u); }
-    MgErr SetValue(uint32_t value) override { return m_library.Ask([=](IWebServer& server) { return server.SetValue(value); }, MgErr(kNoErr)); }
+    MgErr SetValue(uint32_t value) override { return m_library.Ask([=](IWebServer& server) { return server.SetValue(value); }, kNoErr); }
     MgErr GetLogging(PathRef* path, bool* on) override;
     MgErr SetLogging(bool on) override;
     MgErr SetLogPath(const PathRef& path) override;
@@ -271,7 +271,7 @@ MgErr WebServerModule::GetRootPath(PathRef* path)
             text[sizeof text - 1] = 0;
             return err ? err : ReadPath(text, path);
         },
-        MgErr(kArgErr));
+        kArgErr);
 }
 
 MgErr WebServerModule::SetRootPath(const PathRef& path)
@@ -280,7 +280,7 @@ MgErr WebServerModule::SetRootPath(const PathRef& path)
     if (const MgErr err = path.ToStringCore(&text, PathRef::kStringCommandLine))
         return err;
     DBG_REPORT(kDPrintf, "WebServer WebServerSetRootPath: " << text.c_str());
-    return m_library.Ask([&](IWebServer& server) { return server.SetRootPath(text.c_str()); }, MgErr(kNoErr));
+    return m_library.Ask([&](IWebServer& server) { return server.SetRootPath(text.c_str()); }, kNoErr);
 }
 
 uint16_t WebServerModule::Port()
@@ -292,7 +292,7 @@ uint16_t WebServerModule::Port()
 MgErr WebServerModule::SetPort(uint16_t port)
 {
     DBG_REPORT(kDPrintf, "WebServer SetInUseWebServerPort: " << uint32_t(port));
-    return m_library.Ask([=](IWebServer& server) { return server.SetPort(port); }, MgErr(kNoErr));
+    return m_library.Ask([=](IWebServer& server) { return server.SetPort(port); }, kNoErr);
 }
 
 MgErr WebServerModule::GetLogging(PathRef* path, bool* on)
@@ -308,15 +308,15 @@ MgErr WebServerModule::GetLogging(PathRef* path, bool* on)
                 *on = isOn != 0;
             if (err > 0)
                 return err;
-            return path ? ReadPath(text, path) : MgErr(kNoErr);
+            return path ? ReadPath(text, path) : kNoErr;
         },
-        MgErr(kArgErr));
+        kArgErr);
 }
 
 MgErr WebServerModule::SetLogging(bool on)
 {
     DBG_REPORT(kDPrintf, "WebServer WebServerSetLoggingStatus");
-    return m_library.Ask([=](IWebServer& server) { return server.SetLogging(on); }, MgErr(kNoErr));
+    return m_library.Ask([=](IWebServer& server) { return server.SetLogging(on); }, kNoErr);
 }
 
 MgErr WebServerModule::SetLogPath(const PathRef& path)
@@ -325,7 +325,7 @@ MgErr WebServerModule::SetLogPath(const PathRef& path)
     if (path.ToStringCore(&text, PathRef::kStringCommandLine))
         return kMemErr;
     DBG_REPORT(kDPrintf, "WebServer WebServerSetLoggingPath");
-    return m_library.Ask([&](IWebServer& server) { return server.SetLogPath(text.c_str()); }, MgErr(kNoErr));
+    return m_library.Ask([&](IWebServer& server) { return server.SetLogPath(text.c_str()); }, kNoErr);
 }
 
 std::unique_ptr<WebServerModule> gModule;

@@ -273,5 +273,5 @@ MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr
         DBG_REPORT(kDWarn, "Missing data name 'DNm#'(" << listId << ")[" << index << "]");
     const std::string text = mode == kBothNames ? BothNames(user, data, listId, index) : data.empty() ? user : data;
     StdStringToPStr(text, name);
-    return mode == kBothNames ? MgErr(kNoErr) : err;
+    return mode == kBothNames ? kNoErr : err;
 }

@@ -64,7 +64,7 @@ MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void
     constexpr int32_t kLookAgain = 20;
     std::shared_ptr<EventCallback> made(new EventCallback);
     if (parameterType) {
-        if (const MgErr err = parameter ? NewDatumCopy(parameterType, parameter, &made->m_parameter) : MgErr(kMemErr))
+        if (const MgErr err = parameter ? NewDatumCopy(parameterType, parameter, &made->m_parameter) : kMemErr)
             return err;
         made->m_parameterType = parameterType;
     }
@@ -135,7 +135,6 @@ MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t re
         return kFailureErr;
     for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
         const TDR terminal = pane.GetEltTD(i);
-        params[i].size = 0;
         if (terminal.IsVoid() || !params[i].value)
             continue;
         if (pane.IsOutputTerminal(i) != (i < kParameter) || i >= kCallbackTerminals) {
@@ -145,7 +144,7 @@ MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t re
         const Input* const input = i < kParameter ? nullptr : &inputs[i - kParameter];
         if (input && !input->datum)
             params[i].size = kUnitsOwn;
-        else if (const MgErr err = input ? input->type.CopyDataConvert(terminal, input->datum, params[i].value, 0) : MgErr(kNoErr))
+        else if (const MgErr err = input ? input->type.CopyDataConvert(terminal, input->datum, params[i].value, 0) : kNoErr)
             return err;
     }
     return InitParamTableFlags(params, m_pane);

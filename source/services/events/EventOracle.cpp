@@ -241,7 +241,7 @@ bool EventOracle::OccurEvent(const EventPtr& event, int32_t startAfter)
     for (const uint32_t observer : delivery.observers)
         (void)Occur(observer);  // it may have ended
     for (const EventRegistration& each : delivery.callbacks)
-        if (const MgErr failed = IsQueue(each.queue) ? each.callback->Call(event, each.ref) : MgErr(kNoErr))
+        if (const MgErr failed = IsQueue(each.queue) ? each.callback->Call(event, each.ref) : kNoErr)
             DBG_REPORT(kDWarn, "The callback of an event fails: " << failed);
     return delivery.isQueued;
 }

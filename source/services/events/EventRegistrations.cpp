@@ -82,7 +82,7 @@ MgErr DynEventRegister(DSHeader*, uint32_t refnum, DynEventRegHandle info, int32
 {
     const RegistrationPtr registration = Find(refnum);
     if (!registration || registration->Info() != info)
-        return kNoEventRegErr;
+        return kBadObjRefErr;
     return registers ? registration->Register() : registration->UnregisterAll();
 }
 
@@ -114,7 +114,7 @@ MgErr DynEventCheckRegInfo(int32_t count, const uint32_t* current, uint32_t* obs
 {
     MgErr err = kNoErr;
     if (!current || !observed || count <= 0)
-        return count > 0 ? kArgErr : MgErr(kNoErr);
+        return count > 0 ? kArgErr : kNoErr;
     if (std::equal(current, current + count, observed))
         return kNoErr;
     // A registration may have moved to another place, or stand in several.
@@ -140,7 +140,7 @@ static int32_t IsEventReqOrCallbackRefNum(JQContext*, int32_t refnum, int32_t) {
 
 MgErr InitEventRegistrations()
 {
-    MgErr err = gDynamicEventRegJar.IsValid() ? MgErr(kNoErr) : gDynamicEventRegJar.Create();
+    MgErr err = gDynamicEventRegJar.IsValid() ? kNoErr : gDynamicEventRegJar.Create();
     for (const int32_t kind : {kRefCallback, kRefEventReg})
         err = err ? err : RegisterIsARefnumFunction(kind, IsEventReqOrCallbackRefNum);
     return err;

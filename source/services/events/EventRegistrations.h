@@ -43,7 +43,7 @@ extern "C" {
 // Null: it has another number of entries, or there is no memory.
 DynEventRegHandle DynEventAllocRegInfo(int32_t count, int32_t isForCallbacks, uint32_t* refnum);
 // Wants what the entries say, and nothing of what they said before; or nothing at all any more. The first error; then the
-// entries behind it want nothing. kNoEventRegErr: no such registration
+// entries behind it want nothing. kBadObjRefErr: no such registration
 MgErr DynEventRegister(DSHeader* header, uint32_t refnum, DynEventRegHandle info, int32_t registers, int32_t);
 MgErr DynEventFreeRegInfo(DSHeader* header, uint32_t refnum, int32_t force, int32_t unregisterArgument, int32_t);  // kArgErr: no such registration
 // Sets the occurrence for the events of the current registrations, no longer for those of the observed ones.
@@ -51,7 +51,6 @@ MgErr DynEventCheckRegInfo(int32_t count, const uint32_t* current, uint32_t* obs
 void DynEventAllocGUIDInfo();
 
 }
-constexpr MgErr kNoEventRegErr = 1055;
 
 uint32_t FindEventRegistration(uint32_t refnum, DynEventRegHandle* info);  // its queue, or 0
 

@@ -45,5 +45,5 @@ MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch*
         if (needsUpdate)
             latch->needsUpdate = 0;
     }
-    return needsUpdate ? Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue) : MgErr(kNoErr);
+    return needsUpdate ? Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue) : kNoErr;
 }

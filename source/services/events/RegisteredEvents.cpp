@@ -54,7 +54,7 @@ static MgErr OpenCallback(const DynEventEntry& entry, Wish* wish)
     if (wish->refs.empty())
         return kNoErr;
     if (!entry.callback)
-        return entry.flags & kCallsUnit ? kBadKQRefErr : MgErr(kNoErr);
+        return entry.flags & kCallsUnit ? kBadKQRefErr : kNoErr;
     if (entry.parameterStays && former)
         return EventCallback::Create(entry.callback, former->ParameterType(), former->Parameter(), &wish->callback);
     return EventCallback::Create(entry.callback, TypeOf(entry.map, entry.parameterType, 0), entry.parameter, &wish->callback);
@@ -105,7 +105,7 @@ MgErr EventRegistrationObject::Register()
     }
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     if (m_isClosed)
-        return kNoEventRegErr;
+        return kBadObjRefErr;
     for (auto& [entry, place, wish, ignored] : changes) {
         std::swap(*place, wish);
         Leave(wish);
@@ -125,7 +125,7 @@ MgErr EventRegistrationObject::UnregisterAll()
 {
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     if (m_isClosed)
-        return kNoEventRegErr;
+        return kBadObjRefErr;
     for (const Wish& wish : m_wishes)  // they stay: the program may register again with what its entries point to
         Leave(wish);
     return kNoErr;

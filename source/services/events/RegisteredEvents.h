@@ -16,7 +16,7 @@ public:
     [[nodiscard]] MgErr Take(const TDR& type, const void* value)
     {
         m_type = type;
-        return value ? NewDatumCopy(type, value, &m_datum) : MgErr(kMemErr);
+        return value ? NewDatumCopy(type, value, &m_datum) : kMemErr;
     }
     const void* Datum() const { return m_datum; }
 

@@ -91,7 +91,7 @@ MgErr UserEventPost(void*, uint32_t refnum, const DSTM* map, int32_t type, const
         return kArgErr;
     if (event->owner != GetCurrentKQContext())
         return kOthersEventErr;
-    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), value) : MgErr(kNoErr);
+    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), value) : kNoErr;
 }
 
 MgErr PostJQUserEvent(uint32_t refnum, const void* value)
@@ -99,8 +99,8 @@ MgErr PostJQUserEvent(uint32_t refnum, const void* value)
     return CodeOf([=] {
         const CountedPtr<UserEventTypeRec> event = Find(refnum);
         if (!event)
-            return MgErr(kArgErr);
-        return AnybodyWaits() ? Send(refnum, event, event->type, value) : MgErr(kNoErr);
+            return kArgErr;
+        return AnybodyWaits() ? Send(refnum, event, event->type, value) : kNoErr;
     });
 }
 
@@ -114,7 +114,7 @@ static int32_t IsMUserEventRefNum(JQContext* context, int32_t refnum, int32_t)
 
 MgErr InitUserEvents()
 {
-    const MgErr err = gUserEventRefJar.IsValid() ? MgErr(kNoErr) : gUserEventRefJar.Create();
+    const MgErr err = gUserEventRefJar.IsValid() ? kNoErr : gUserEventRefJar.Create();
     return err ? err : RegisterIsARefnumFunction(kRefUserEvent, IsMUserEventRefNum);
 }
 

@@ -5,8 +5,6 @@
 #include "services/events/FiredEvent.h"
 #include "types/core/DSTM.h"
 
-constexpr MgErr kOthersEventErr = 1500;  // the event belongs to another application context
-
 extern "C" {
 
 uint32_t UserEventCreate(const DSTM* map, int32_t type);  // its refnum; 0: no memory. It ends with the run that makes it

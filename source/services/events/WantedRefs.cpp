@@ -44,7 +44,6 @@ MgErr CollectRefs(const TDR& type, const void* value, WantedRefs* refs)
 
 MgErr CheckEventSource(const EventKind& kind, uint32_t ref)
 {
-    constexpr MgErr kNoPanelEventsErr = 1001, kNoItemEventsErr = 1043;
     constexpr uint32_t kOfApplication = 1, kOfUnit = 2, kOfPanelItem = 4;
     constexpr uint32_t kOwn = ~0u;
     IAppServerExec& server = Component<IAppServerExec>::Get();
@@ -54,7 +53,7 @@ MgErr CheckEventSource(const EventKind& kind, uint32_t ref)
         return kNoErr;
     switch (kind.flags) {
     case kOfUnit: return ref == kOwn || server.TargetDS(ref) ? kNoPanelEventsErr : kBadKQRefErr;
-    case kOfPanelItem: return kNoItemEventsErr;
+    case kOfPanelItem: return kNotInThisSystemErr;
     case kOfApplication: return ref == kOwn || server.GetContextFromAppRef(ref) ? kNoErr : kBadAppRefErr;
     }
     return kNoErr;

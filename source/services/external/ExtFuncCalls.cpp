@@ -68,7 +68,7 @@ static MgErr FindRoutine(const ExtFuncRecord& record, LStrHandle name, void** ro
 {
     *routine = nullptr;
     const std::string text = StdStringFromLStr(name);
-    return text.empty() ? MgErr(kNoErr) : LoadExternalFunc(text.c_str(), &record.library, routine);
+    return text.empty() ? kNoErr : LoadExternalFunc(text.c_str(), &record.library, routine);
 }
 
 // Its setting stays, which belongs to the compiled code.
@@ -111,7 +111,7 @@ MgErr ExtFuncDynLibWrapper(ConstPath path, DSHeader* header, int32_t descriptorP
     const PathRef wanted = PlatformPath(path);
     if (record->library && wanted.IsEqual(PlatformPath(record->path), kIgnoreCase))
         return kNoErr;
-    const MgErr unloaded = record->library ? Unload(record) : MgErr(kNoErr);
+    const MgErr unloaded = record->library ? Unload(record) : kNoErr;
     if (!wanted.IsValid() || !wanted.Depth())
         return unloaded;
     MgErr err = Load(record, names, wanted);

@@ -6,8 +6,6 @@
 
 struct DSHeader;
 
-constexpr MgErr kExternalExceptionErr = 1097, kDamagedGuardErr = 1516;
-
 using ExtFuncGlue = int32_t (*)(DSHeader*);
 using ExtFuncCallback = int32_t (*)(void** instanceData);
 

@@ -164,7 +164,7 @@ static MgErr CheckGuard(UHandle data, int64_t place, int32_t elemSize)
 MgErr ExtFuncParamCheckGuardWrapper(UHandle* target, int32_t, int32_t headerBytes, int32_t elemSize)
 {
     const int32_t count = target ? FirstWord(*target) : 0;
-    return count ? CheckGuard(*target, headerBytes + int64_t(count) * elemSize, elemSize) : MgErr(kNoErr);
+    return count ? CheckGuard(*target, headerBytes + int64_t(count) * elemSize, elemSize) : kNoErr;
 }
 
 MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, int32_t kind)
@@ -174,5 +174,5 @@ MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle* target, int32_t dims, int32_t he
     int32_t count = CountOf(*target, dims);
     if (!count && IsText(kind))
         count = 1;
-    return count ? CheckGuard(*target, headerBytes + int64_t(count) * elemSize, elemSize) : MgErr(kNoErr);
+    return count ? CheckGuard(*target, headerBytes + int64_t(count) * elemSize, elemSize) : kNoErr;
 }

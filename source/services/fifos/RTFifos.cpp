@@ -133,7 +133,7 @@ static MgErr CheckShape(const Fifo& fifo, const FifoShape& wanted, bool mayCreat
         return mayCreate ? kOtherFifoShapeErr : kOtherFifoKindErr;
     if (SlotBytes(fifo.shape) != SlotBytes(wanted))
         return kOtherFifoShapeErr;
-    return std::ranges::equal(fifo.shape.options, wanted.options) ? MgErr(kNoErr) : kOtherFifoOptionsErr;
+    return std::ranges::equal(fifo.shape.options, wanted.options) ? kNoErr : kOtherFifoOptionsErr;
 }
 
 static std::shared_ptr<Fifo> FindNamed(const std::string& name)

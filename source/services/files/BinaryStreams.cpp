@@ -36,7 +36,7 @@ static MgErr WriteStraight(FileArgument* file, const TDR& type, const void* data
     int32_t sizes[kMaxDimensions];
     for (int32_t i = 0; i < array.numDims; i++)
         sizes[i] = array.data ? array.dims[i].size : 0;
-    const MgErr err = withSizes ? file->Write(sizes, 4 * array.numDims) : MgErr(kNoErr);
+    const MgErr err = withSizes ? file->Write(sizes, 4 * array.numDims) : kNoErr;
     return err ? err : file->Write(array.data, array.data ? array.CountFrom(0) * array.element->DataSizeCore(nullptr) : 0);
 }
 
@@ -89,7 +89,7 @@ static MgErr ReadCounted(const UsedFile& file, int32_t* count, const TDR& countT
     const MgErr err = ReadBinaryArray(to, format);
     if (err && err != kEndOfFileErr)
         EmptyDatum(type, data);
-    return err == kEndOfFileErr && wantsAll ? MgErr(kNoErr) : err;
+    return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
 static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* data)
@@ -100,7 +100,7 @@ static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* da
     const MgErr err = wanted < -1 ? kArgErr : ReadChars(file, wanted, static_cast<LStrHandle*>(data));
     if (err && err != kEndOfFileErr)
         EmptyDatum(type, data);
-    return err == kEndOfFileErr && wanted == -1 ? MgErr(kNoErr) : err;
+    return err == kEndOfFileErr && wanted == -1 ? kNoErr : err;
 }
 
 MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,

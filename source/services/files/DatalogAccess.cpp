@@ -73,7 +73,7 @@ MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t, int32_t dataType
     const TDR& type = TypeAt(map, dataTypeIndex);
     if (!file || !type || !data)
         return kArgErr;
-    return file->records.type ? AppendDatum(file, type, data) : MgErr(kNoDatalogErr);
+    return file->records.type ? AppendDatum(file, type, data) : kNoDatalogErr;
 }
 
 // -- Reading
@@ -92,7 +92,7 @@ static MgErr ReadRecord(const UsedFile& file, const TDR& type, void* data, const
     }
     err = ReadFileDatum(file->file, type, data, format);
     file->currentRecord += !err;
-    return err == kEndOfFileErr ? MgErr(kCorruptErr) : err;  // the header promised this record
+    return err == kEndOfFileErr ? kCorruptErr : err;  // the header promised this record
 }
 
 static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, void* data, const TDR& countType, const DataFormat& format)
@@ -103,7 +103,7 @@ static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, 
     const MgErr err = ReadBinaryArray(to, format);
     if (err && err != kEndOfFileErr)
         EmptyDatum(type, data);
-    return err == kEndOfFileErr && wantsAll ? MgErr(kNoErr) : err;
+    return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
 MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map, int32_t outTypeIndex, int32_t countTypeIndex,
@@ -185,7 +185,7 @@ static MgErr MakeConverted(const UsedFile& from, const JQContext* context, Recor
     if (const MgErr err = ReadDatalogHeader(from->file, &header))
         return err;
     if (header.version >= kCurDtlgFileVers)
-        return kNewerDatalogErr;
+        return kNewerVersionErr;
     FileReplacement converted(&from->path);
     MgErr err = converted.Error();
     if (!err)

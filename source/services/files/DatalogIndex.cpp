@@ -22,12 +22,12 @@ static bool BeginsBlock(int32_t level, uint32_t record) { return !(record & ((1u
 
 MgErr DatalogIndex::CheckBlock(uint32_t block) const
 {
-    return block < m_dataStart ? MgErr(kCorruptErr) : CheckPlace(m_file, int64_t(block) + kBlockSize);
+    return block < m_dataStart ? kCorruptErr : CheckPlace(m_file, int64_t(block) + kBlockSize);
 }
 
 MgErr DatalogIndex::ReadEntry(uint32_t block, uint32_t entry, uint32_t* place) const
 {
-    const MgErr err = block < m_dataStart ? MgErr(kCorruptErr) : ReadPlace(m_file, int64_t(block) + 4 * entry, 4, place);
+    const MgErr err = block < m_dataStart ? kCorruptErr : ReadPlace(m_file, int64_t(block) + 4 * entry, 4, place);
     *place = ReadBE32(place);
     return err;
 }
@@ -66,7 +66,7 @@ MgErr DatalogIndex::ReadLeaf(uint32_t record, PlaceBlock* places) const
 MgErr DatalogIndex::FindEnd(int64_t* end) const
 {
     *end = m_header->end;
-    return *end ? MgErr(kNoErr) : FGetEOF64(m_file, end);
+    return *end ? kNoErr : FGetEOF64(m_file, end);
 }
 
 MgErr DatalogIndex::AddBlock(uint32_t* block) const

@@ -19,10 +19,10 @@ MgErr ReadDatalogHeader(File file, DatalogHeader* header)
 {
     uint8_t bytes[kDatalogHeaderSize];
     if (const MgErr err = ReadPlace(file, 0, sizeof bytes, bytes))
-        return err == kCorruptErr ? MgErr(kEndOfFileErr) : err;  // it is no datalog yet
+        return err == kCorruptErr ? kEndOfFileErr : err;  // it is no datalog yet
     *header = {ReadBE32(bytes), ReadBE32(bytes + 4), ReadBE32(bytes + 8), ReadBE32(bytes + 12)};
-    return header->magic != kDatalogMagic ? kNoDatalogErr : header->version < 2 ? kOlderDatalogErr
-         : header->version > kCurDtlgFileVers ? kNewerDatalogErr : kNoErr;
+    return header->magic != kDatalogMagic ? kNoDatalogErr : header->version < 2 ? kOlderVersionErr
+         : header->version > kCurDtlgFileVers ? kNewerVersionErr : kNoErr;
 }
 
 MgErr WriteDatalogHeader(File file, const DatalogHeader& header)
@@ -188,7 +188,7 @@ static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* 
     if (size != uint64_t(count) * recordSize)
         return kArgErr;  // all that follow would be out of place
     const int64_t place = records.dataStart + int64_t(header->count) * recordSize;
-    MgErr err = place == header->end ? MgErr(kNoErr) : CheckPlace(file, place);
+    MgErr err = place == header->end ? kNoErr : CheckPlace(file, place);
     if (!err)
         err = WritePlace(file, place, int32_t(size), data);
     if (err)

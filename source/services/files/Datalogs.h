@@ -1,7 +1,7 @@
 // Datalogs: files of records of one type. Records of a fixed size lie one behind the other; others are found by an index
 // (DatalogIndex.h).
 //
-// kNoDatalogErr: no datalog, or one of another type. kNewerDatalogErr, kOlderDatalogErr: its version is not known.
+// kNoDatalogErr: no datalog, or one of another type. kNewerVersionErr, kOlderVersionErr: its version is not known.
 // kCorruptErr: a place that it names lies outside.
 #pragma once
 #include "core/threads/Lock.h"
@@ -10,7 +10,6 @@
 #include "services/files/FileRefnums.h"
 #include "types/core/DSTM.h"
 
-constexpr MgErr kNoDatalogErr = 71, kNewerDatalogErr = 1125, kOlderDatalogErr = 1126;
 constexpr uint32_t kCurDtlgFileVers = 0x10008000;        // the newest that is known
 constexpr uint32_t kLastOldDatalogVersion = 0x0800607F;  // files up to this one are only read
 

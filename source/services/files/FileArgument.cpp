@@ -17,7 +17,7 @@ FileArgument::FileArgument(uintptr_t file, int32_t isPath, int32_t operation, in
 
 MgErr FileArgument::Write(const void* data, int32_t size)
 {
-    return size > 0 ? CheckUnbufferedIOSize(FMWrite(Stream(), size, nullptr, data), m_refnum, uint32_t(size), true) : MgErr(kNoErr);
+    return size > 0 ? CheckUnbufferedIOSize(FMWrite(Stream(), size, nullptr, data), m_refnum, uint32_t(size), true) : kNoErr;
 }
 
 MgErr FileArgument::CloseOwn(MgErr err)

@@ -27,7 +27,7 @@ void EmptyDatum(const TDR& type, void* datum)
 }
 
 // Of data that the file has by its own account.
-static MgErr PromisedData(MgErr err) { return err == kEndOfFileErr ? MgErr(kCorruptErr) : err; }
+static MgErr PromisedData(MgErr err) { return err == kEndOfFileErr ? kCorruptErr : err; }
 
 // -- One datum. Reading ahead costs more than a string or a number does.
 
@@ -192,7 +192,7 @@ private:
         if (m_stream && m_start + m_stream->BytesRead() == place)
             return kNoErr;
         m_stream.reset();
-        if (const MgErr err = place < m_file->records.dataStart ? MgErr(kCorruptErr) : SeekPlace(m_file->file, place))
+        if (const MgErr err = place < m_file->records.dataStart ? kCorruptErr : SeekPlace(m_file->file, place))
             return err;
         m_start = place;
         m_stream.emplace(m_file->file, m_format);
@@ -277,12 +277,12 @@ MgErr ArrayReader::ReadFixed()
         return ReadFewStraight(int32_t(m_block.size));
     const int32_t size = FlatSizeOfType(m_element, m_format);
     if (size <= 0 && !m_to.ofRecords)
-        return m_wanted == kAllElements ? MgErr(kArgErr) : Resize(m_sizes);
+        return m_wanted == kAllElements ? kArgErr : Resize(m_sizes);
     int64_t left;
     if (const MgErr err = ElementsLeft(size, &left))
         return err;
     const int64_t count = std::min(left, m_wanted);
-    if (const MgErr err = m_to.ofRecords && count ? CheckRecordBytes(count * size) : MgErr(kNoErr))
+    if (const MgErr err = m_to.ofRecords && count ? CheckRecordBytes(count * size) : kNoErr)
         return err;
     if (count * size > INT32_MAX)
         return kMemErr;
@@ -294,7 +294,7 @@ MgErr ArrayReader::ReadFixed()
         return err;
     if (m_to.ofRecords)
         m_to.file->currentRecord += uint32_t(count);
-    return isShort ? EndAfter(uint32_t(count)) : MgErr(kNoErr);
+    return isShort ? EndAfter(uint32_t(count)) : kNoErr;
 }
 
 // Old byte streams have 16 in a word, and each row begins with a new one. The array's own type reads them, behind their sizes.
@@ -318,7 +318,7 @@ MgErr ArrayReader::ReadPackedBooleans()
     std::vector<uint8_t> flat(header + size_t(size));  // false is what the last row lacks
     for (size_t i = 0; i < m_sizes.size(); i++)
         m_format.order->Write(m_sizes[i], &flat[4 * i]);
-    MgErr err = size ? FMRead(Stream(), int32_t(std::min(size, 2 * words)), nullptr, &flat[header]) : MgErr(kNoErr);
+    MgErr err = size ? FMRead(Stream(), int32_t(std::min(size, 2 * words)), nullptr, &flat[header]) : kNoErr;
     if (!err)
         UnflattenDataFromBuffer(flat.data(), uint32_t(flat.size()), m_to.type, m_to.array, m_format.context, &err, m_format.version, m_format.order, 0);
     if (err)
@@ -391,7 +391,7 @@ MgErr ReadBinaryArray(const ArrayToRead& to, const DataFormat& format)
     UHandle array = nullptr;
     ArrayToRead all = {to.file, variable, to.counts, to.dimensions, &array, to.ofRecords};
     const MgErr err = ArrayReader(all, format).Read();
-    const MgErr copyErr = err && err != kEndOfFileErr ? MgErr(kNoErr) : variable.CopyDataConvert(to.type, &array, to.array, 0);
+    const MgErr copyErr = err && err != kEndOfFileErr ? kNoErr : variable.CopyDataConvert(to.type, &array, to.array, 0);
     EmptyDatum(variable, &array);
     return err ? err : copyErr;
 }

@@ -11,7 +11,6 @@ MgErr FPGetVolumeInfo(ConstPath path, Path volumePath, uint64_t* total, uint64_t
 // Null for what is to stay. This target takes no new rights, and refuses new types: kFileTypeErr.
 MgErr FPAccessRights(ConstPath path, LStrHandle newOwner, LStrHandle newGroup, const int16_t* newPermissions, LStrHandle* owner, LStrHandle* group,
                      int16_t* permissions);
-constexpr MgErr kFileTypeErr = 12;
 MgErr FPTypeAndCreator(ConstPath path, LStrHandle newType, LStrHandle newCreator, LStrHandle* type, LStrHandle* creator);
 
 // Local times; the text is made when it is null. Formats 0 to 2: 12/31/03, Wednesday, December 31, 2003, and the same shorter.

@@ -35,7 +35,7 @@ MgErr CreateFileWithRefNum(ConstPath path, int32_t access, int32_t deny, const T
     if (const MgErr err = create(&file, path, FGetDefPerm(0666), mode, deny, nullptr))
         return err;
     RecordFormat records{recordType};
-    MgErr err = recordType ? CodeOf([&] { return StartDatalog(file, &records); }) : MgErr(kNoErr);
+    MgErr err = recordType ? CodeOf([&] { return StartDatalog(file, &records); }) : kNoErr;
     if (!err)
         err = NewFileRefNum(path, file, refnum, access, records);
     if (err)
@@ -58,7 +58,7 @@ static MgErr OpenFileByOperation(ConstPath path, int32_t operation, int32_t acce
 {
     const int32_t existence = FExists(path);
     if (existence == kFolderThere)
-        return kIsFolderErr;
+        return kWrongFileKindErr;
     switch (operation) {
     case kOpenOrCreateFile:
         if (existence == kNothingThere)
@@ -258,7 +258,7 @@ MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t count, bool isTransfer)
     uint32_t sector = 0;
     if (!file || file->access < kUnbuffered || FMGetVolInfo64(&file->path, nullptr, nullptr, &sector) || !sector)
         return kArgErr;
-    return count % sector ? kSectorSizeErr : isTransfer ? kSectorAlignmentErr : MgErr(kArgErr);
+    return count % sector ? kSectorSizeErr : isTransfer ? kSectorAlignmentErr : kArgErr;
 }
 
 MgErr InitFileIO()

@@ -1,12 +1,11 @@
 // Opening and closing files for programs. What a program leaves open is closed when its top-level unit has ended.
 //
-// kNotAbsolutePathErr: the path is relative, empty or none; kIsFolderErr. Else the codes of the file manager.
+// kNotAbsolutePathErr: the path is relative, empty or none; kWrongFileKindErr. Else the codes of the file manager.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "services/files/FileRefnums.h"
 #include "types/core/TypeAt.h"
 
-constexpr MgErr kNotAbsolutePathErr = 1430, kIsFolderErr = 1059;
 MgErr CheckPath(ConstPath path);  // kNotAbsolutePathErr or none
 
 enum FileOperation : int32_t {
@@ -38,7 +37,6 @@ int32_t FPIsARefnumDSP(const DSHeader* dataSpace, uint32_t value, int32_t kind, 
 MgErr SetFileIOErrorText(LStrHandle* text, uint32_t refnum, ConstPath path, MgErr err);
 
 // Files without a buffer take whole sectors only: says so in place of kArgErr.
-constexpr MgErr kSectorSizeErr = 1544, kSectorAlignmentErr = 1545;
 MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t count, bool isTransfer);
 inline MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t count, bool isTransfer)
 {

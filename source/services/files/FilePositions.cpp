@@ -38,7 +38,7 @@ static MgErr Seek(const UsedFile& file, bool isDatalog, int32_t mode, int64_t di
         return isDatalog ? kNoErr : FMTell64(file->file, position);
     }
     if (!isDatalog)
-        return !distance && mode == kPositionFromCurrent ? MgErr(kNoErr) : MoveTo(file->file, mode, distance);
+        return !distance && mode == kPositionFromCurrent ? kNoErr : MoveTo(file->file, mode, distance);
     const MgErr err = SeekDatalogRecord(file, distance, SeekModeOf(mode));
     if (position)
         *position = file->currentRecord;
@@ -65,7 +65,7 @@ static MgErr SetSize(File file, int32_t mode, int64_t distance)
     int64_t size;
     if (const MgErr err = BaseOf(file, mode, &size))
         return err;
-    return __builtin_add_overflow(size, distance, &size) || size < 0 ? MgErr(kArgErr) : FSetEOF64(file, size);
+    return __builtin_add_overflow(size, distance, &size) || size < 0 ? kArgErr : FSetEOF64(file, size);
 }
 
 static MgErr GetSize(const UsedFile& file, bool isDatalog, int64_t* size)

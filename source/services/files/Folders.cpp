@@ -28,7 +28,7 @@ MgErr ListArchive(ConstPath path, ConstPStr pattern, const Listing& listing)
         return kNotResourceFileErr;
     const MgErr err = ArchiveDirList(refnum, reinterpret_cast<CPStrHandle>(listing.names.Get()), nullptr, listing.types, kOrderByName, 0, pattern);
     RCloseFile(refnum);
-    return err == kArgErr || err == kResourceNotFoundErr ? MgErr(kNotResourceFileErr) : err;
+    return err == kArgErr || err == kResourceNotFoundErr ? kNotResourceFileErr : err;
 }
 
 class NameList {
@@ -131,7 +131,7 @@ static MgErr DeleteContents(const PathRef& folder, bool recursive, PathList* fol
     std::vector<FolderEntry> entries;
     const MgErr err = ListFolder(&folder, 0, &entries);
     if (err)
-        return err == kPermissionErr ? MgErr(kNoErr) : err;
+        return err == kPermissionErr ? kNoErr : err;
     if (!entries.empty() && !recursive)
         return kIOErr;
     for (const FolderEntry& entry : entries) {
@@ -316,7 +316,7 @@ MgErr Transfer::Move(const PathRef& source, PathRef* target)
     if (const MgErr err = FindTarget(source, target, &isFolder))
         return err;
     if (FGetFileId(&source) == FGetFileId(target))  // the same by another path, or only written otherwise
-        return Fail(source.Name() == target->Name() ? MgErr(kExistsErr) : FMove(&source, target), *target);
+        return Fail(source.Name() == target->Name() ? kExistsErr : FMove(&source, target), *target);
     if (!isFolder)
         return File(source, *target);
     return target->IsWithin(source, kIgnoreCase) ? Fail(kArgErr, *target) : MoveFolder(source, *target);

@@ -39,7 +39,7 @@ static MgErr WriteString(FileArgument* file, const TDImp& type, const void* datu
 {
     if (type.IsSubStringOnly()) {
         const auto& view = *static_cast<const SString*>(datum);
-        return view.stride == 1 || !view.length ? WriteLine(file, view.text, view.length, convert) : MgErr(kArgErr);
+        return view.stride == 1 || !view.length ? WriteLine(file, view.text, view.length, convert) : kArgErr;
     }
     const LStrHandle text = *static_cast<const LStrHandle*>(datum);
     return WriteLine(file, LHStrBuf(text), LHStrLen(text), convert);
@@ -106,7 +106,7 @@ MgErr LineReader::Next(Line* line)
     const MgErr err = m_file->Peek(&ahead);
     *line = {ahead.data(), 0, 0};
     if (err)
-        return err == kEndOfFileErr ? MgErr(kNoErr) : err;
+        return err == kEndOfFileErr ? kNoErr : err;
     const uint8_t* const end = FindEnd(ahead);
     const auto length = size_t(end - ahead.data());
     if (length == ahead.size() || (*end == '\r' && length + 1 == ahead.size()))  // a CR that comes last may be half of an end
@@ -136,7 +136,7 @@ MgErr LineReader::NextInPieces(Line* line)
         return kMemErr;
     line->text = m_pieces.data();
     line->length = int32_t(m_pieces.size()) - line->end;
-    return err == kEndOfFileErr ? MgErr(kNoErr) : err;
+    return err == kEndOfFileErr ? kNoErr : err;
 }
 
 }  // namespace
@@ -174,7 +174,7 @@ static MgErr ReadLine(File file, LStrHandle* text)
     LineReader::Line line;
     if (const MgErr err = reader.Next(&line))
         return err;
-    const MgErr err = text ? SetLStrHandleText(text, line.text, line.length + line.end) : MgErr(kNoErr);
+    const MgErr err = text ? SetLStrHandleText(text, line.text, line.length + line.end) : kNoErr;
     return err ? err : line.end ? kNoErr : kEndOfFileErr;
 }
 
@@ -201,5 +201,5 @@ MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t l
         if (text)
             DSDisposeHandle(std::exchange(*text, nullptr));
     }
-    return from.Close(isShort && wanted < 0 && !(lines && !count) ? MgErr(kNoErr) : err);
+    return from.Close(isShort && wanted < 0 && !(lines && !count) ? kNoErr : err);
 }

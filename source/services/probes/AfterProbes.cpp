@@ -148,7 +148,7 @@ MgErr EnableAfterProbesForDS(Gexon* unit)
     const MgErr err = MakeFields(header);
     if (!err)
         MarkNodes(header, true);
-    return err == kNoErr || err == kArgErr ? err : MgErr(kMemErr);
+    return err == kNoErr || err == kArgErr ? err : kMemErr;
 }
 
 void DisableAfterProbes(Gexon* unit)

@@ -13,14 +13,13 @@
 #include "units/Gexon.h"
 
 static constexpr uint32_t kLongestText = 4096;
-static constexpr MgErr kNoPrinterErr = 42;
 
 // Refnums are looked up in the probed unit's application.
 static MgErr Print(const TDR& type, const void* data, const Gexon* probed, std::string* text)
 {
     const TDP::TDPrint* const printer = TDP::TDPrint::GetSingletonInstance();
     if (!printer)
-        return kNoPrinterErr;
+        return kFailureErr;
     const Temporarily context(&gCopyDataConvertSourceContextForProbe, probed ? probed->GetContext() : nullptr);
     return CodeOf([&] { return printer->ConvertToString(type, data, text, kLongestText); });
 }
@@ -40,11 +39,10 @@ static std::string TextForOtherUnits()
 
 MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, const void* data, int32_t print, LStrHandle* text)
 {
-    constexpr MgErr kNoProbeErr = 1035;
     if (!IsSmartProbe(unit)) {
         const std::string answer = TextForOtherUnits();
         const MgErr err = SetLStrHandleText(text, answer.data(), int32_t(answer.size()));
-        return err ? err : kNoProbeErr;
+        return err ? err : kWrongKQKindErr;
     }
     if (!print)
         return kNoErr;

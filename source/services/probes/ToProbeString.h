@@ -11,8 +11,8 @@ std::string MakeProbeString(const TDR& type, const void* data, const Gexon* prob
 
 extern "C" {
 
-// What the code of smart probes calls for a datum of that type-map entry. Unless asked to print, the text stays. 1035: another unit
-// calls, and gets a text that says so; 42: nobody prints.
+// What the code of smart probes calls for a datum of that type-map entry. Unless asked to print, the text stays.
+// kWrongKQKindErr: another unit calls, and gets a text that says so; kFailureErr: nobody prints.
 MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, const void* data, int32_t print, LStrHandle* text);
 
 }

@@ -3,9 +3,6 @@
 #pragma once
 #include "services/queues/ElementType.h"
 
-constexpr MgErr kBufferEmptyErr = 114;
-constexpr MgErr kBufferFullErr = 115;
-
 // What arrays of such elements have: no array holds arrays, so those go into clusters.
 TDR ArrayElementOf(const TDR& element);
 

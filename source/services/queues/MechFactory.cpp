@@ -162,7 +162,7 @@ MgErr MechFactory::ObtainMech(QElement* element, LStrHandle name, const TDR& typ
         Make(key, type, refnum, maxSize, lossy);
         if (isNew)
             *isNew = 1;
-        return MgErr(kNoErr);
+        return kNoErr;
     });
     if (!err && element)
         RTSetCleanupProc(m_release, AsArgument(*refnum), kCleanupOnIdle);
@@ -202,14 +202,14 @@ MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool fo
         const ThMutexHolder holder(m_mutex);
         MechPlace* const place = PlaceOf(refnum);
         if (!place)
-            return MgErr(kArgErr);
+            return kArgErr;
         MechUnit* const unit = place->unit.get();  // it stays as long as we have the lock
         if (context && context != unit->context)
             return GetCtxtError();
         const Name key(unit->context, unit->name);
         const ThMutexHolder unitHolder(place->mutex);
         taken = TakeRefnums(unit, refnum, force);
-        const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
+        const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : kNoErr;
         const bool livesOn = !unit->refnums.empty();
         if (!livesOn) {
             m_names.erase(key);
@@ -218,7 +218,7 @@ MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool fo
             ended = std::move(place->unit);
             m_freePlaces.push_back(place);
         }
-        const MgErr dataErr = !livesOn || elements ? unit->GetAll(type, elements, livesOn) : MgErr(kNoErr);
+        const MgErr dataErr = !livesOn || elements ? unit->GetAll(type, elements, livesOn) : kNoErr;
         WakeWaiters(unit, refnum, livesOn);
         return dataErr ? dataErr : nameErr;
     });
@@ -238,7 +238,7 @@ MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHand
         return err;
     if (status)
         *status = {unit->readers.WaiterCount(), unit->writers.WaiterCount(), unit->buffer.Count(), unit->buffer.Maximum()};
-    const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
+    const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : kNoErr;
     if (nameErr || !elements)
         return nameErr;
     return returnElements ? unit->GetAll(type, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));

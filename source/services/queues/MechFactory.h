@@ -10,13 +10,6 @@
 #include <map>
 #include <memory>
 
-constexpr MgErr kTypeDiffersErr = 1094;   // the queue of that name has elements of another type
-constexpr MgErr kNoSuchNameErr = 1100;
-constexpr MgErr kCompletedErr = 1170;     // no error: the clump goes on. 0 tells it to wait
-constexpr MgErr kQueueContextErr = 1491;  // it belongs to another application context
-constexpr MgErr kNotifierContextErr = 1492;
-constexpr MgErr kZeroLengthErr = 1548;
-
 constexpr int32_t kAtBack = 2;            // the place in a queue; all others mean its front
 
 // Who calls, through which refnum, and how it can wait.

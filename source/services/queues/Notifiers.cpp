@@ -49,7 +49,7 @@ public:
         if (!notification || !Component<INotifierEvents>::Get().IsWanted())
             return;
         m_copy = DSNewPClr(uint32_t(std::max(type.DataSize(), 1)));
-        m_err = m_copy ? type.CopyData(notification, m_copy, GetCurrentKQContext(), 0) : MgErr(kMemErr);
+        m_err = m_copy ? type.CopyData(notification, m_copy, GetCurrentKQContext(), 0) : kMemErr;
     }
     ~EventCopy()
     {
@@ -97,7 +97,7 @@ static MgErr WaitForNext(const MechCall& call, void* destination, int32_t previe
 MgErr NotifierWait(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
                    int32_t ignorePrevious, uint32_t* lastSeen)
 {
-    return lastSeen ? WaitForNext({element, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : MgErr(kArgErr);
+    return lastSeen ? WaitForNext({element, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
 }
 
 // A program may make a notifier for each wait.
@@ -153,7 +153,7 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
     if (wait.notifications)
         if (const MgErr err = Set1DArraySizeFromTDR(ArrayElementOf(wait.type), wait.notifications, 0))
             return err;
-    return g_NMF ? g_NMF->WaitForMany(call, wait) : MgErr(kArgErr);
+    return g_NMF ? g_NMF->WaitForMany(call, wait) : kArgErr;
 }
 
 MgErr NotifierWaitMany(QElement* element, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,

@@ -55,7 +55,7 @@ MgErr QueueLossyEnqueue(QElement* element, uint32_t refnum, void* datum, uint8_t
     }
     *overflow = 0;
     const MgErr err = WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.InsertMech({element, refnum}, kAtBack, datum, overflow); });
-    return err == kCompletedErr ? MgErr(kNoErr) : err;
+    return err == kCompletedErr ? kNoErr : err;
 }
 
 MgErr QueueDequeue(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)

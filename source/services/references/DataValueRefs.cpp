@@ -31,7 +31,7 @@ static VarStore* GetVarStore(JQContext* context)  // null: no memory
         if (!place)
             place = VarStore::New();
         store = place.get();
-        return store ? RegisterIsARefnumFunction(kDataValueRefKind, IsDataValRefNum) : MgErr(kMemErr);
+        return store ? RegisterIsARefnumFunction(kDataValueRefKind, IsDataValRefNum) : kMemErr;
     });
     if (err)
         DBG_REPORT(kDPrintf, "VarStore map error " << err);
@@ -114,7 +114,7 @@ static MgErr Delete(DSHeader* header, uint32_t refnum, void* value, const TDR& t
         return kMemErr;
     std::unique_ptr<JqVariant> stored;
     if (store->Delete(refnum, &stored) == VarStore::kDeletedInUse)
-        return value ? kBadDataValueRefErr : MgErr(kNoErr);
+        return value ? kBadDataValueRefErr : kNoErr;
     if (!value)
         return kNoErr;
     if (!stored || !DVRTypesCompatible(stored->GetType(), type))
@@ -133,7 +133,6 @@ MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, void* value, 
 
 MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t type)
 {
-    constexpr MgErr kNotOfTargetClassErr = 1448;
     if (!refnum || !*refnum)
         return kBadDataValueRefErr;
     VarStore* const store = StoreOf(header);

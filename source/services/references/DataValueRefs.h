@@ -10,8 +10,6 @@ struct DSHeader;
 struct ErrorIOClust;
 struct QElement;
 
-constexpr MgErr kBadDataValueRefErr = 1556, kLockedTwiceErr = 1557, kOtherValueTypeErr = 1558;
-
 // These two lie in the data space of the node that locks; compiled code fills them.
 enum DataRefLockState : int32_t { kRefLocked = 0, kRefRequested = 1, kRefNotLocked = 3 };
 

@@ -105,7 +105,7 @@ MgErr RefStore::FindByName(const std::string& name, Call* call) const
 MgErr RefStore::FindOrCreate(Call* call)
 {
     const std::string name = StdStringFromLStr(*call->name);
-    const MgErr err = call->Has(kRefStoreByName) ? FindByName(name, call) : MgErr(kNoErr);
+    const MgErr err = call->Has(kRefStoreByName) ? FindByName(name, call) : kNoErr;
     if (!call->Has(kRefStoreCreate) || (call->Has(kRefStoreByName) && !err))
         return err;
     if (!m_static)

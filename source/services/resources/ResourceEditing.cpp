@@ -13,7 +13,7 @@ static MgErr Open(ConstPath path, int32_t mode, int32_t* refnum)
     const MgErr err = ROpenFile(path, mode, refnum, nullptr, nullptr);
     if (!err || FindContainerKind(PathRef(path)) != kInPackedLibrary)
         return err;
-    return FindPlace(PathRef(path), nullptr).Open(refnum) ? err : MgErr(kNoErr);
+    return FindPlace(PathRef(path), nullptr).Open(refnum) ? err : kNoErr;
 }
 
 static uint32_t SizeFor(int32_t count) { return uint32_t(sizeof(int32_t) + count * sizeof(ResourceRecord)); }

@@ -87,7 +87,7 @@ struct ScriptRun {
             return kBadScriptErr;
         if (calls.execute && calls.execute(table->instance, &line, &column, serverText) == kScriptOk)
             return kNoErr;
-        return line && column ? Fail(kScriptRunErr, {std::to_string(line), std::to_string(column)}) : MgErr(kScriptRunSomewhereErr);
+        return line && column ? Fail(kScriptRunErr, {std::to_string(line), std::to_string(column)}) : kScriptRunSomewhereErr;
     }
 
     // Also what it throws ends between the server's two calls.

@@ -24,9 +24,6 @@ struct ScriptNodeTable {
 };
 static_assert(sizeof(ScriptNodeTable) == 20 && sizeof(ScriptVariable) == 16);
 
-constexpr MgErr kNoScriptInstanceErr = 1046, kScriptInputErr = 1047, kScriptOutputErr = 1048, kBadScriptErr = 1049, kScriptRunErr = 1050,
-                kNoScriptServerErr = 1053, kScriptRunSomewhereErr = 1089;
-
 void ScriptNodeInitServer(ScriptNodeTable* table);
 void ScriptNodeCleanup(ScriptNodeTable* table);
 // Outputs that were not taken back before an error keep their values. The cluster, which may be null, tells of errors only.

@@ -64,7 +64,7 @@ IScriptServers* GetScriptServers()
     static constinit struct : IScriptServers {
         MgErr LoadScriptDLLObj(const LinkIdentity& identity, LoadState* load) override
         {
-            return LinkObjFindByName(identity, ScriptDLLObj::kType) ? MgErr(kNoErr) : CreateScriptDLLObj(identity, load);
+            return LinkObjFindByName(identity, ScriptDLLObj::kType) ? kNoErr : CreateScriptDLLObj(identity, load);
         }
     } gScriptServers;
     return &gScriptServers;

@@ -25,7 +25,7 @@ static MgErr ReadWindow(File file, int64_t start, int32_t size, std::string* tex
     if (!err)
         err = FMRead(file, size, &actual, text->data());
     text->resize(size_t(actual));
-    return err == kEndOfFileErr ? MgErr(kNoErr) : err;
+    return err == kEndOfFileErr ? kNoErr : err;
 }
 
 // Reads a part of the file first, and a larger one when the values may go on behind it.

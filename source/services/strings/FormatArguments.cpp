@@ -51,9 +51,9 @@ static MgErr CheckConversion(const FormatConversion& conversion, const TDR& type
     case '[': fits = kind != kNoValue && kind != kNumberValue && kind != kTimeValue; break;
     case 't': fits = isNumeric && !IsComplexNumber(type); break;
     case 'T': fits = kind == kTimeValue || (isNumeric && !IsComplexNumber(type)); break;
-    default: return conversion.hasLabel && !type.HasUnits() ? MgErr(kFormatTypeErr) : MgErr(kFormatCodeErr);
+    default: return conversion.hasLabel && !type.HasUnits() ? kFormatTypeErr : kFormatCodeErr;
     }
-    return fits && (!conversion.hasLabel || type.HasUnits()) ? kNoErr : MgErr(kFormatTypeErr);
+    return fits && (!conversion.hasLabel || type.HasUnits()) ? kNoErr : kFormatTypeErr;
 }
 
 MgErr CheckFormatString(std::string_view format, const FormatArguments& arguments, int32_t* failIndex)
@@ -71,13 +71,13 @@ MgErr CheckFormatString(std::string_view format, const FormatArguments& argument
         hasPositions |= conversion.position > 0;
         reached = conversion.position ? conversion.position : reached + 1;
         if (reached > arguments.Count())
-            return MgErr(kFormatTooManyErr);
+            return kFormatTooManyErr;
         if (const MgErr err = CheckConversion(conversion, arguments.TypeOf(reached - 1))) {
             fail = reached;
             return err;
         }
     }
-    return reached < arguments.Count() && !hasPositions ? MgErr(kFormatTooFewErr) : kNoErr;
+    return reached < arguments.Count() && !hasPositions ? kFormatTooFewErr : kNoErr;
 }
 
 static const char* DefaultConversion(const TDR& type)
@@ -102,11 +102,11 @@ MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, 
             DBG_REPORT(kDWarn, "unhandled type");
             if (failIndex)
                 *failIndex = i;
-            return MgErr(kFormatTypeErr);
+            return kFormatTypeErr;
         }
         *format += conversion;
         if (format->size() > kLongestFormat)
-            return MgErr(kFormatTooManyErr);
+            return kFormatTooManyErr;
     }
     return kNoErr;
 }

@@ -49,11 +49,6 @@ ValueKind KindOfValue(const TDR& type);
 bool IsComplexNumber(const TDR& type);
 
 enum FormatErr : int32_t {
-    kFormatTypeErr = 81,    // the conversion doesn't go with its argument
-    kFormatCodeErr = 82,    // no such conversion
-    kFormatTooFewErr = 83,  // conversions
-    kFormatTooManyErr = 84,
-    kFormatMatchErr = 85,  // the text that is read differs from the format
 };
 
 // 0 or one of the first four. *failIndex, unless null, becomes the number of the argument that is to blame, or 0.

@@ -65,10 +65,8 @@ static std::string_view ViewOf(int32_t length, const uint8_t* text)
 // What isn't the text's fault keeps its sign.
 static MgErr CodeOfScan(MgErr err)
 {
-    constexpr int32_t kOtherTextErrs[] = {1059, 1430};
-    const bool isOfText = err == kArgErr || err == kEndOfFileErr || int32_t(err) == kFormatMatchErr ||
-                          std::ranges::find(kOtherTextErrs, int32_t(err)) != std::end(kOtherTextErrs);
-    return isOfText ? MgErr(-err) : err;
+    constexpr MgErr kTextErrs[] = {kArgErr, kEndOfFileErr, kFormatMatchErr, kWrongFileKindErr, kNotAbsolutePathErr};
+    return std::ranges::find(kTextErrs, err) != std::end(kTextErrs) ? -err : err;
 }
 
 // Whether reading would change the text or the format under way.

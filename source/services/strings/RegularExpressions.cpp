@@ -111,17 +111,17 @@ MgErr RegExpression::Match(std::string_view subject, int32_t start)
 {
     std::ranges::fill(m_offsets, -1);
     if (start < 0)
-        return MgErr(kBadPatternErr);
+        return kBadPatternErr;
     const int32_t result = Run(subject, size_t(start));
     switch (result) {
     case PCRE2_ERROR_NOMATCH: return kNoErr;
     case PCRE2_ERROR_MATCHLIMIT:
     case PCRE2_ERROR_DEPTHLIMIT:
-    case PCRE2_ERROR_HEAPLIMIT: return MgErr(kMatchTooDeepErr);
+    case PCRE2_ERROR_HEAPLIMIT: return kMatchTooDeepErr;
     case PCRE2_ERROR_NOMEMORY: return kMemErr;
     }
     if (result < 0)
-        return MgErr(kBadPatternErr);
+        return kBadPatternErr;
     const size_t* const found = pcre2_get_ovector_pointer(m_match.get());
     for (size_t i = 0; i < m_offsets.size(); i++)
         m_offsets[i] = found[i] == PCRE2_UNSET ? -1 : int32_t(found[i]);
@@ -228,7 +228,7 @@ MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
     if (end < 0)
         return kNoErr;
     if (start < int32_t(context) || end < start)  // a pattern may move the start of its match
-        return MgErr(kBadPatternErr);
+        return kBadPatternErr;
     std::vector<std::string_view> groups(m_expression.GroupCount());
     for (size_t i = 0; i < groups.size(); i++)
         if (const int32_t from = offsets[2 * i + 2], to = offsets[2 * i + 3]; from >= 0 && to > from)
@@ -287,7 +287,7 @@ MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseInsensitiv
     const std::string_view used = literal ? escaped : ViewOf(pattern), text = ViewOf(subject);
     const MgErr err = RegExpCompileAndMatch(used.data(), int32_t(used.size()), text.data(), int32_t(text.size()), caseInsensitive,
                                             multiline, startOffset, offsets);
-    return err || !(HasZero(used) || HasZero(text)) ? err : MgErr(kZeroInTextErr);
+    return err || !(HasZero(used) || HasZero(text)) ? err : kZeroInTextErr;
 }
 
 RegExpFilter::RegExpFilter(LStrHandle pattern, bool caseInsensitive)
@@ -321,7 +321,7 @@ static MgErr ReplaceMatches(std::string_view pattern, std::string_view replaceme
     if (const MgErr err = expression.Compile(pattern, caseInsensitive, multiline))
         return err;
     if (startOffset < 0 || size_t(startOffset) > string.size())
-        return MgErr(kBadPatternErr);
+        return kBadPatternErr;
     Replacer replacer(expression, string, startOffset);
     MgErr err = kNoErr;
     for (bool isFound = true; !err && isFound && (replaceAll || !*count);) {
@@ -360,7 +360,7 @@ MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* stri
         const bool hasZero = HasZero(used) || HasZero(text);
         err = ReplaceMatches(used, with, text, caseInsensitive, multiline, startOffset, replaceAll, &count, &next, &result);
         if (!err && hasZero)
-            err = MgErr(kZeroInTextErr);
+            err = kZeroInTextErr;
     }
     if (count)
         if (const MgErr failed = LStrFromPtr(string, int32_t(result.size()), result.data()))

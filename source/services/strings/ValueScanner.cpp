@@ -356,7 +356,7 @@ ScanResult Scanner::Run()
         m_at = isRead ? m_at : m_start;
     } else if (!isRead) {
         const MgErr err = CodeOf([&] { ResetRest(); });
-        result.err = result.err ? result.err : err ? err : MgErr(kFormatMatchErr);
+        result.err = result.err ? result.err : err ? err : kFormatMatchErr;
         result.failIndex = m_begun + (!m_hasFailed && (m_at == m_end || !m_begun));
     }
     result.used = int32_t(m_at - m_start);

@@ -145,7 +145,7 @@ static int32_t MakeSource(int32_t kind, bool skips, uint32_t argument, TimingSou
     else if (kind == kScanEngineSource && !skips)
         if (const MgErr err = FindControllerEngine(&engine)) {
             Report(error, err, "Loading fqjqce_library");
-            return 7;
+            return kNotFoundErr;
         }
     return 0;
 }
@@ -173,7 +173,7 @@ int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* al
         alarm->reference = kNothingReserved;
     if (const MgErr err = gLibraryError) {
         Report(error, err, "Loading tlsched_library");
-        return 7;
+        return kNotFoundErr;
     }
     TimingSourceRecord source{};
     const auto kind = int32_t(std::strtol(sourceKind ? sourceKind : "", nullptr, 10));

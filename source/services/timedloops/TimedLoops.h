@@ -45,7 +45,7 @@ void TimedLoopUnloadLibrary();
 
 // The library's answer, or why it can't be asked: kTimedLoopsNotLoadedErr.
 int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t a, uint32_t b, uint32_t c, uint32_t d);
-// Errors come in the cluster. 7: the library or the controller engine is missing. The controller may be null.
+// Errors come in the cluster. kNotFoundErr: the library or the controller engine is missing. The controller may be null.
 int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument, int32_t number,
                                       uint32_t sourceArgument, const char* sourceKind, int32_t skipsSource, int32_t reserves, uint32_t controller);
 int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, int32_t keepsName);

@@ -48,7 +48,9 @@ MgErr VNTAdvFileClose(uint32_t refnum, const double* timeout, int32_t flag)
             return;
         MgErr stored = kNoErr;
         gVantrel.VntFileBufErrorGet(&stored, file);
-        if (!stored && gVantrel.VntFileBufIsTransactionPending(file))
+        if (stored)
+            gVantrel.VntFileBufClear(file);  // only what failed: what waits is whole
+        if (gVantrel.VntFileBufIsTransactionPending(file))
             gVantrel.VntAdvFlushBufedMetaData(1, file);
         ResetVantrelFileBuffer(kNoErr, file);
         gVantrel.VntAdvFileClose(flag != 0, Milliseconds(timeout), file);

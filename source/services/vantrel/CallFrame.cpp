@@ -16,7 +16,7 @@ MgErr CodeOfVantrelException() noexcept
         err = kMemErr;
     } catch (...) {
     }
-    return err ? err : MgErr(kVntFailedErr);
+    return err ? err : kVntFailedErr;
 }
 
 static void SetVantrelFileBufferError(MgErr err, int32_t file)

@@ -174,7 +174,7 @@ MgErr VNTRefNumToPath(uint32_t refnum, Path* path)
     });
     if (err)
         *path = FNotAPath(*path);
-    return err == kArgErr ? MgErr(kNoErr) : err;
+    return err == kArgErr ? kNoErr : err;
 }
 
 MgErr VNTFileRefnumToFileID(uint32_t refnum, LStrHandle group, LStrHandle channel, uint64_t* fileOut, uint64_t* objectOut)

@@ -50,7 +50,7 @@ public:
     int32_t TypeManagerChgToSrcFromTDW(ObjectHeap*, uint32_t, const TDW&) override
     {
         DBG_REPORT(kDWarn, "TypeDescInterface::TypeManagerChgToSrcFromTDW : Should not be called this version of JQ.");
-        return 1043;
+        return kNotInThisSystemErr;
     }
     const TDR& TypeManagerTDRFromID(ObjectHeap*, uint32_t) override
     {

@@ -34,7 +34,7 @@ MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit)
     switch (type.GetTypeCode()) {
     case kTCCluster: return VisitFields(TDRCluster(type), data, visit);
     case kTCArray: return VisitElements(TDRArray(type), *static_cast<const UHandle*>(data), visit);
-    case kTCRefnum: return *static_cast<uint32_t*>(data) ? visit(type, static_cast<uint32_t*>(data)) : MgErr(kNoErr);
+    case kTCRefnum: return *static_cast<uint32_t*>(data) ? visit(type, static_cast<uint32_t*>(data)) : kNoErr;
     case kTCArrayInterface: DBG_REPORT(kDWarnInternal, "VisitAllObjRefs : array interface not handled"); return kNoErr;
     default: return kNoErr;
     }
@@ -43,6 +43,6 @@ MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit)
 MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit)
 {
     return VisitAllRefs(type, data, [&](const TDR& refnum, uint32_t* ref) {
-        return TDRRefnum(refnum).GetDAZuKind() == kRefJQObj ? visit(refnum, ref) : MgErr(kNoErr);
+        return TDRRefnum(refnum).GetDAZuKind() == kRefJQObj ? visit(refnum, ref) : kNoErr;
     });
 }

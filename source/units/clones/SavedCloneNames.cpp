@@ -80,18 +80,17 @@ MgErr LoadCloneNames(Gexon* unit, LoadInstrumentSource* source)
 
 static MgErr CheckMerge(const KQNameMapList& newMap, const KQNameMapList& old)
 {
-    constexpr MgErr kCloneInUse = 42;
     for (const KQNameMap* place : old) {
         if (!place->patched)
             continue;
         const int32_t index = FindPlace(newMap, *place);
         if (index < 0) {
             DBG_REPORT(kDWarn, "Clone in use on target went away on host!");
-            return kCloneInUse;
+            return kFailureErr;
         }
         if ((*(newMap.begin() + index))->cloneNumber != place->cloneNumber) {
             DBG_REPORT(kDWarn, "Clone in use on target changed name on host!");
-            return kCloneInUse;
+            return kFailureErr;
         }
     }
     return kNoErr;

@@ -6,7 +6,7 @@
 
 class KQLinkObj;
 
-class InstanceKQToOwnerKQRef final : public LinkRefKindTo<LinkRef, MakeQuadChar("IVOV"), MakeQuadChar("BSKQ")> {
+class InstanceKQToOwnerKQRef final : public LinkRefKindTo<LinkRef, kOwnerRef, kAnyKQLinkObjType> {
 public:
     InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance);
     // The owner follows from the instance's own name; what the record says is passed over.

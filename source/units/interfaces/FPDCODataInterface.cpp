@@ -19,15 +19,8 @@ FPDCOData::~FPDCOData()
 
 static MgErr NewDefaultDatum(const TDR& type, void** datum)
 {
-    void* const made = DSNewPClr(uint32_t(type.DataSize()));
-    if (!made)
-        return kMemErr;
-    const MgErr err = type.InflateDefData(made, 0, 0);
-    if (err)
-        DSDisposePtr(made);
-    else
-        *datum = made;
-    return err;
+    *datum = DSNewPClr(uint32_t(type.DataSize()));  // its object releases it, also what was made before a failure
+    return *datum ? type.InflateDefData(*datum, 0, 0) : kMemErr;
 }
 
 MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context)

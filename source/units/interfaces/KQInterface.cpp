@@ -15,7 +15,6 @@ enum InterfaceDifference : int32_t {
     kUnlikeAnyUnit = 0x100,
 };
 constexpr int32_t kNotCompared = -1;
-constexpr QuadChar kMemberRef = MakeQuadChar("C2KQ"), kAnyMemberRef = MakeQuadChar("C2kq");
 
 // -1: the unit is no item of the library, or there is no library.
 static int32_t ScopeIn(LinkObj* library, const LinkIdentity& member, const char* complaint)

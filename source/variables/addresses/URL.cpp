@@ -10,22 +10,7 @@ namespace fq::variable {
 using hyx::WString;
 using WideView = std::u16string_view;
 
-// What is wrong with a text.
-enum URLErr : int32_t {
-    kEmptyURLErr = int32_t(0x8BBB0063),
-    kQueryOrFragmentErr = int32_t(0x8BBB0055),
-    kBadSchemeErr = int32_t(0x8BBB0056),
-    kNoAuthorityErr = int32_t(0x8BBB0057),
-    kUserInfoErr = int32_t(0x8BBB0058),
-    kBadHostErr = int32_t(0x8BBB0059),
-    kBadPortErr = int32_t(0x8BBB005A),
-    kBadSegmentErr = int32_t(0x8BBB005B),        // an empty one, "." or ".."
-    kSegmentCharacterErr = int32_t(0x8BBB005C),
-    kPortNotAllowedErr = int32_t(0x8BBB005D),
-    kRelativePathErr = int32_t(0x8BBB005E),
-};
-
-static void Fail(JQStatus& status, URLErr err, std::source_location where = std::source_location::current())
+static void Fail(JQStatus& status, VariableErr err, std::source_location where = std::source_location::current())
 {
     if (status.failed())
         return;

@@ -39,7 +39,6 @@ std::unique_ptr<URL> WSQ_URL::child(const WString& name, bool explicitHost, JQSt
 
 std::unique_ptr<URL> createURLFromKavlo(const KavloURL& address, JQStatus& status, const char16_t* scheme)
 {
-    constexpr int32_t kNotFromARootErr = int32_t(0x8BBB000A);
     if (address.getKind() != KavloURL::kNetwork && address.getKind() != KavloURL::kLocalMachine)
         status.raise(kNotFromARootErr);
     if (status.failed())

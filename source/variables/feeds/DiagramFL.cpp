@@ -182,7 +182,7 @@ MgErr DiagramFL::WaitFor(WaitingFor what, int32_t timeoutMs)
 {
     if (!m_wait.IsUnderWay())
         if (const MgErr err = m_wait.Begin(m_refnum, m_block->element))
-            return err == kElementResetErr ? MgErr(kNetTimeoutErr) : err;
+            return err == kElementResetErr ? kNetTimeoutErr : err;
     m_waitingFor = what;
     m_wait.SetTime(timeoutMs);
     return kInProgressErr;
@@ -199,7 +199,7 @@ MgErr DiagramFL::AskStatus(FeedLock& lock, Status* status)
     lock.Take();
     if (m_timesHeard != heard)
         *status = m_heard;
-    return m_operation != operation ? MgErr(kCancelledErr) : result < 0 ? FeedlinkHResultToMgErr(result) : MgErr(kNoErr);
+    return m_operation != operation ? kCancelledErr : result < 0 ? FeedlinkHResultToMgErr(result) : kNoErr;
 }
 
 // -- Connecting
@@ -277,9 +277,9 @@ MgErr DiagramFL::PrepareConnection(FeedLock& lock, const std::string* url, Statu
         lock.Give();
         (void)Update(access);
         lock.Take();
-        return m_operation == operation ? MgErr(kNoErr) : MgErr(kCancelledErr);
+        return m_operation == operation ? kNoErr : kCancelledErr;
     }
-    return HasNoConnection(status->status) ? MgErr(kFeedIsConnectingErr) : MgErr(kNoErr);
+    return HasNoConnection(status->status) ? kFeedIsConnectingErr : kNoErr;
 }
 
 // -- Reading
@@ -333,7 +333,7 @@ MgErr DiagramFL::UpdateDataOutputTerminal()
         *m_block->timeStamp = TimeOf(noted);
     if (m_block->status)
         *m_block->status = NumberAttribute(noted, "Status");
-    return err == kMismatchedTypeErr ? MgErr(kNoErr) : err;  // the output has its default then
+    return err == kMismatchedTypeErr ? kNoErr : err;  // the output has its default then
 }
 
 void DiagramFL::FinishRead(FeedLock& lock, bool timedOut)
@@ -374,7 +374,7 @@ MgErr DiagramFL::SendValue(FeedLock& lock)
     if (m_waitingFor == kNothing)
         return m_writeResult;
     if (m_waitingFor == kWriteAck)
-        return m_block->timeoutMs ? kFeedNotAcknowledgedErr : MgErr(kNoErr);
+        return m_block->timeoutMs ? kFeedNotAcknowledgedErr : kNoErr;
     return WaitFor(m_waitingFor, TimeLimit());
 }
 
@@ -409,10 +409,10 @@ MgErr DiagramFL::StartClose()
 {
     if (ConstructionError()) {  // there is nothing to disconnect, and the refnum goes all the same
         const MgErr postErr = Post<HandleReleaseRefNum>(m_refnum);
-        return postErr ? postErr : MgErr(kNoFeedModuleErr);
+        return postErr ? postErr : kNoFeedModuleErr;
     }
     const bool waits = m_block->timeoutMs && m_hasConnect;  // without a connection nobody tells of its end
-    MgErr err = waits ? WaitFor(kDisconnect, m_block->timeoutMs) : MgErr(kNoErr);
+    MgErr err = waits ? WaitFor(kDisconnect, m_block->timeoutMs) : kNoErr;
     if (err == kInProgressErr)
         if (const MgErr postErr = Post<HandleStartDisconnect>(m_refnum, m_operation))
             err = postErr;
@@ -533,7 +533,7 @@ int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const
     case kNewData: HearWhileReading(lock, status); break;
     case kDisconnect:
         if (isOver)
-            EndDisconnect(lock, code < 0 ? FeedlinkHResultToMgErr(code) : MgErr(kNoErr), false);
+            EndDisconnect(lock, code < 0 ? FeedlinkHResultToMgErr(code) : kNoErr, false);
         break;
     default: HearWhileWriting(lock, status, code, message ? message : ""); break;
     }
@@ -583,7 +583,7 @@ void DiagramFL::HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, c
 {
     static constexpr const char* kSteps[] = {"Write ack: ", "Write begin: ", "Write end: "};  // in the order of the states
     if (status == kFLError || (status == kFLUnconnected && m_waitingFor != kWriteAck))
-        return WriteIsOver(lock, code < 0 ? FeedlinkHResultToMgErr(code) : MgErr(kConnClosedErr));
+        return WriteIsOver(lock, code < 0 ? FeedlinkHResultToMgErr(code) : kConnClosedErr);
     uint32_t number = 0;
     if (status != kFLConnected || !FindNumber(message, kSteps[m_waitingFor - kWriteAck], &number))
         return;

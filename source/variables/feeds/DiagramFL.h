@@ -8,17 +8,6 @@
 #include "variables/feeds/FeedURL.h"
 #include "variables/feeds/FeedWaits.h"
 
-enum : MgErr {
-    kFeedWriteOnlyErr = 1115,
-    kFeedReadOnlyErr = 1114,
-    kFeedIsWaitingErr = 1132,       // a read during anything but the next two
-    kFeedIsConnectingErr = 1133,
-    kFeedWaitsForDataErr = 1134,
-    kNoFeedModuleErr = 1143,
-    kFeedIsBusyErr = 1180,
-    kFeedNotAcknowledgedErr = 1183,
-};
-
 class DiagramFL;
 
 // Keeps a feed. End it without the lock: the last one releases the module's client.
@@ -78,7 +67,7 @@ public:
     bool IsBeingCleanedUp() const { return m_isBeingCleanedUp; }
     const std::string& URL() const { return m_url; }
     FeedlinkBuffer& Buffer() const { return *m_buffer; }
-    MgErr PendingError() const { return m_pendingCode ? FeedlinkHResultToMgErr(m_pendingCode) : MgErr(kNoErr); }
+    MgErr PendingError() const { return m_pendingCode ? FeedlinkHResultToMgErr(m_pendingCode) : kNoErr; }
 
 private:
     struct Status {

@@ -81,12 +81,12 @@ static MgErr RunOperation(uint32_t refnum, DiagramFL::Action action, DiagramFLPa
     return err == kInProgressErr ? err : Answer(block, err);
 }
 
-static MgErr BusyOrFree(const DiagramFL& feed, bool) { return feed.CurrentAction() == DiagramFL::kIdle ? kNoErr : MgErr(kFeedIsBusyErr); }
+static MgErr BusyOrFree(const DiagramFL& feed, bool) { return feed.CurrentAction() == DiagramFL::kIdle ? kNoErr : kFeedIsBusyErr; }
 
 static MgErr MayWrite(const DiagramFL& feed, bool byRefnum)
 {
     const MgErr err = BusyOrFree(feed, byRefnum);
-    return !err && byRefnum && !feed.ConstructionError() && !(feed.Access() & kFLWrite) ? MgErr(kFeedReadOnlyErr) : err;
+    return !err && byRefnum && !feed.ConstructionError() && !(feed.Access() & kFLWrite) ? kFeedReadOnlyErr : err;
 }
 
 static MgErr MayRead(const DiagramFL& feed, bool byRefnum)
@@ -179,7 +179,7 @@ static void GetStatus(uint32_t refnum, FeedStatusCluster* out)
     FeedRef feed;
     FeedLock lock;
     feed = DiagramFL::Find(refnum);
-    *out = {0, feed ? feed->PendingError() : MgErr(kArgErr)};
+    *out = {0, feed ? feed->PendingError() : kArgErr};
     if (!feed)
         return;
     lock.Give();
@@ -201,7 +201,7 @@ MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, void* value)
     FeedLock lock;
     feed = DiagramFL::Find(refnum);
     const FeedlinkBuffer* const buffer = feed ? &feed->Buffer() : nullptr;
-    const MgErr unknown = feed ? kNoErr : MgErr(kArgErr);
+    const MgErr unknown = feed ? kNoErr : kArgErr;
     switch (property) {
     case kFeedItsURL: {
         const std::string url = feed ? feed->URL() : std::string();

@@ -38,7 +38,7 @@ MgErr FeedWait::Begin(uint32_t refnum, QElement* element)
     m_cookie = gOccCookieJar.NewCookie(refnum);
     m_occurrence = m_cookie ? AllocOccur() : 0;
     m_handler = m_occurrence ? AllocOccurHdlr(m_occurrence, OccCallback, ArgumentOf(m_cookie)) : 0;
-    MgErr err = m_handler ? OnOccurrence(m_handler, 1) : MgErr(kMemErr);
+    MgErr err = m_handler ? OnOccurrence(m_handler, 1) : kMemErr;
     if (!err && element && !(err = SetElementCleanup(element, FireHandler, ArgumentOf(m_handler))))
         m_element = element;
     if (err)

@@ -12,7 +12,7 @@ FeedlinkBaseClass::FeedlinkBaseClass()
     if (result < 0)
         m_client = nullptr;
     if (!m_client)
-        m_constructionError = result < 0 ? FeedlinkHResultToMgErr(result) : MgErr(kFailureErr);
+        m_constructionError = result < 0 ? FeedlinkHResultToMgErr(result) : kFailureErr;
     m_isNewModule = IsNewFeedModule(*module);
 }
 

@@ -26,7 +26,7 @@ constexpr ModuleEntry kEntries[] = {
     {offsetof(TransportModule, cleanup), "KavloSocketCleanup"},
 };
 
-MgErr OpenEither(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library) ? LoadExternalLib("libkvsock.out", library) : MgErr(kNoErr); }
+MgErr OpenEither(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library) ? LoadExternalLib("libkvsock.out", library) : kNoErr; }
 
 constinit ModuleEntries<TransportModule> gTransport("kavlort.out", kEntries, nullptr, OpenEither);
 constinit ThMutex gSessionMutex = nullptr;

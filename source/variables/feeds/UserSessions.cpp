@@ -69,7 +69,7 @@ MgErr InitUserSessions()
         return err;
     }
     gManager.reset(new (std::nothrow) JQUserSessionManager);
-    return gManager ? kNoErr : MgErr(kMemErr);
+    return gManager ? kNoErr : kMemErr;
 }
 
 void UninitUserSessions()

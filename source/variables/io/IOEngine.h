@@ -6,8 +6,6 @@
 
 namespace fq::variable::dynamic {
 
-constexpr int32_t kEngineModeErr = int32_t(0x80DF0011);
-
 class IOVariableEngine final : public IOVariableContainer, public IIOVariableEngine {
 public:
     ~IOVariableEngine() override;

@@ -6,8 +6,6 @@
 
 namespace fq::variable::dynamic {
 
-constexpr int32_t kOnlyOnThisMachineErr = int32_t(0x8BBB005F);
-
 class IOVariableObject : public AddressedObject {
 public:
     IOVariableObject() : AddressedObject("IOVariableObject", "IO Variable Engine") {}

@@ -5,17 +5,16 @@
 
 namespace fq::variable {
 
-constexpr int32_t kNoChannelErr = int32_t(0x8BBB002C), kNoPathErr = int32_t(0x8BBB001D);
 constexpr char kNetwork[] = "Network";  // the pack whose attributes say what a variable is bound to
 
 // Of an item in the project, else of an address.
 static int32_t CheckBinding(const Variable& variable)
 {
     if (!HasFeaturePackAttribute(variable, kNetwork, "ProjectBinding"))
-        return kNoPathErr;
+        return kBadBoundAddressErr;
     const bool isItem = GetFeaturePackAttribute(variable, kNetwork, "ProjectBinding").value.equalsNoCase("True");
     if (GetFeaturePackAttribute(variable, kNetwork, isItem ? "ProjectPath" : "URL").value.empty())
-        return kNoPathErr;
+        return kBadBoundAddressErr;
     return isItem ? kNoErr : kFailureErr;
 }
 

@@ -11,10 +11,6 @@ class ATime128;
 
 namespace fq::variable {
 
-constexpr int32_t kStaleChannelErr = -66208;       // the scan was set up anew: open the channel again
-constexpr int32_t kContainerSizeErr = -66229;      // an array of another length than the container has
-constexpr int32_t kIOOptionErr = int32_t(0x8BBB0051);
-
 class IOVRuntimeImplementation {
 public:
     enum Mode : uint8_t { kScanned = 0, kDirect = 1, kEither = 2 };  // the value of the last scan, that of the channel itself, or as it was set up

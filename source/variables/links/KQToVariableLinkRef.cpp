@@ -24,7 +24,7 @@ MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
             return err;
         const AutoCloseOperation closing(AutoCloseOperation::kDirect);  // it could be bound to nobody, who would end it
         (void)object->RemoveRecurse();
-        return err ? err : MgErr(kMemErr);
+        return err ? err : kMemErr;
     }
     DBG_REPORT(kDPrintf, "VariableLinkRefImpl::LoadRefeeInternal: could not load VRTILO; err=" << DbgFmtHex(err));
     return kNotFoundErr;

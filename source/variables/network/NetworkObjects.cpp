@@ -30,10 +30,9 @@ void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps
         close(status);
 }
 
-static constexpr int32_t kNotOfferedErr = 1072;
-void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, uint32_t*, JQStatus& status) { status.raise(kNotOfferedErr); }
-void NetworkVariable::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotOfferedErr); }
-void NetworkVariable::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotOfferedErr); }
+void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, uint32_t*, JQStatus& status) { status.raise(kNotImplementedErr); }
+void NetworkVariable::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
+void NetworkVariable::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 
 void NetworkVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
 {

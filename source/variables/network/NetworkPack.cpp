@@ -16,17 +16,6 @@ using hyx::String;
 
 namespace {
 
-enum AttributeErr : int32_t {
-    kNoBooleanErr = int32_t(0x8BBB0019),
-    kBadAccessErr = int32_t(0x8BBB001B),
-    kNoAccessErr = int32_t(0x8BBB001C),
-    kBadBoundAddressErr = int32_t(0x8BBB001D),
-    kNoBoundAddressErr = int32_t(0x8BBB001E),
-    kNoBindingErr = int32_t(0x8BBB0021),
-    kBadSingleWriterErr = int32_t(0x8BBB0022),
-    kBadBufferErr = int32_t(0x8BBB0034),
-};
-
 // What is wrong ends a check with its code.
 class AttributeCheck {
 public:
@@ -34,7 +23,7 @@ public:
 
     void CheckBuffering() const
     {
-        if (!Find("UseBuffering").found || !GetBoolean("UseBuffering", kNoBooleanErr))
+        if (!Find("UseBuffering").found || !GetBoolean("UseBuffering", kNotABooleanErr))
             return;
         for (const char* const size : {"BuffSize", "ElemSize", "PointsPerWaveform"})
             if (const AttributeLookup number = Find(size); number.found && std::atol(number.value.c_str()) <= 0)
@@ -62,14 +51,14 @@ public:
 
 private:
     AttributeLookup Find(const char* attribute) const { return GetFeaturePackAttribute(m_variable, NetworkFeaturePack::kName, attribute); }
-    String Get(const char* attribute, AttributeErr ifMissing) const
+    String Get(const char* attribute, VariableErr ifMissing) const
     {
         const AttributeLookup lookup = Find(attribute);
         if (!lookup.found)
             OrThrow(ifMissing);
         return lookup.value;
     }
-    bool GetBoolean(const char* attribute, AttributeErr ifMissing, AttributeErr ifBad = kNoBooleanErr) const
+    bool GetBoolean(const char* attribute, VariableErr ifMissing, VariableErr ifBad = kNotABooleanErr) const
     {
         const String value = Get(attribute, ifMissing);
         if (value != "True" && value != "False")

@@ -22,7 +22,7 @@ static MgErr ResolveMachineOfPath(JQContext* context, const std::string& path, s
     const MgErr err = ResolveMachineAlias(context, alias, address.Slot());
     const std::string host = StdStringFromLStr(address);
     if (err || host.find('\\') != host.npos)  // which would be a step of its own
-        return err ? err : MgErr(kArgErr);
+        return err ? err : kArgErr;
     *resolved = path.substr(0, kMachineBegin) + host + path.substr(end);
     return kNoErr;
 }

@@ -6,7 +6,6 @@ fq::hyx::Guid DeterministicRunTimeInterface::GetID() const { return fq::hyx::Gui
 
 MgErr DeterministicRunTimeInterface::Refuse()
 {
-    constexpr MgErr kNoTimeTriggeredErr = 1072;
     DBG_REPORT(kDWarn, "Time-triggered still implemented using Hexlet.  Why are we calling Reserve on the RTI?");
-    return kNoTimeTriggeredErr;
+    return kNotImplementedErr;
 }

@@ -139,7 +139,7 @@ MgErr fq::variable::FormatVariableErrorSource(const NodeData* node, const char* 
     constexpr int32_t kNodeTexts = 23778, kReading = 2, kWriting = 3;
     const int32_t index = node->direction ? kWriting : kReading;
     std::string format;
-    const MgErr err = gMGApp ? RGetIndStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &format, kNodeTexts, index) : MgErr(kResourceNotFoundErr);
+    const MgErr err = gMGApp ? RGetIndStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &format, kNodeTexts, index) : kResourceNotFoundErr;
     const std::string whole = WithArguments(format, {node->record->GetName(), text});
     return err ? err : SetLStrHandleText(source, whole.data(), int32_t(whole.size()));
 }

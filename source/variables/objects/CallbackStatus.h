@@ -5,8 +5,6 @@
 
 namespace fq::variable::dynamic {
 
-constexpr int32_t kBadVariableRefErr = 1055;
-
 // The code of the error or warning.
 template <class Work> MgErr StatusOf(Work work, std::source_location where = std::source_location::current())
 {
@@ -38,7 +36,7 @@ inline ObjectUse FindObjectValue(uint32_t refnum, JQStatus& status)
 {
     auto use = gRefnumMap.FindValue(refnum);
     if (!use)
-        status.raise(kBadVariableRefErr);
+        status.raise(kBadObjRefErr);
     return use;
 }
 

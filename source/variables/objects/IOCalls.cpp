@@ -11,14 +11,14 @@ using namespace fq::variable::dynamic;
 template <class Call> static MgErr WithIOVariable(uint32_t refnum, Call call)
 {
     return StatusOf([&](JQStatus& status) {
-        const auto object = FindObject(refnum, kBadVariableRefErr, status);
+        const auto object = FindObject(refnum, kBadObjRefErr, status);
         IVariable* const variable = object ? object->asVariable(status) : nullptr;
         IIOVariable* const found = variable ? variable->asIOVariable() : nullptr;
         const auto* const url = found ? dynamic_cast<const WSQ_URL*>(found->url(status)) : nullptr;
         if (url)
             call(*found, url->kavloURLWStr(true).c_str(), status);
         else
-            status.raise(kBadVariableRefErr);
+            status.raise(kBadObjRefErr);
     });
 }
 
@@ -48,7 +48,7 @@ template <auto operation, class... Args> static MgErr CallIOEngine(uint32_t refn
         if (found)
             (found->*operation)(args..., status);
         else
-            status.raise(kBadVariableRefErr);
+            status.raise(kBadObjRefErr);
     });
 }
 

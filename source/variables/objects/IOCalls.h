@@ -1,5 +1,5 @@
 // What outside code does with open I/O variables and engines, beside reading and writing them: forcing, faults and scans. The
-// answer is a code, also a warning's; 1055: the refnum isn't open, or names nothing of the I/O scan.
+// answer is a code, also a warning's; kBadObjRefErr: the refnum isn't open, or names nothing of the I/O scan.
 #pragma once
 #include "core/MgErr.h"
 

@@ -71,13 +71,15 @@ public:
     virtual bool isExplicitOpen(JQStatus& status) const = 0;  // not by a read or write that found it closed
     virtual void setExplicitOpen(bool isExplicit, JQStatus& status) = 0;
     virtual void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;  // only adds
-    // The open that a read or write began and that isn't finished: whoever uses the object next does that. Belongs to who
-    // holds the lock.
+    // An open that isn't finished. The program that began it does that; if a read or write did, whoever uses the object next.
+    // Belongs to who holds the lock.
     struct PendingOpen {
-        uint32_t access = 0;  // 0: none
+        uint32_t access = 0;  // the rights that it brings; 0: there is none
         TDR type;
         bool readTimestamps = false;
-        uint32_t deadline = 0;  // on the MilliSecs clock
+        bool isAnew = false;      // it replaces the type and rights that the object has
+        bool isImplicit = false;  // a read or write began it
+        uint32_t deadline = 0;    // of an implicit one, on the MilliSecs clock
     };
     virtual PendingOpen& pendingOpen() = 0;
 

@@ -42,7 +42,7 @@ void ObjectBase::setExplicitOpen(bool isExplicit, JQStatus& status)
         return;
     m_isExplicitOpen = isExplicit;
     if (isExplicit)
-        m_pendingOpen = {};  // who opens it explicitly also finishes that
+        m_pendingOpen.isImplicit = false;  // who opens it explicitly also finishes that
 }
 
 void ObjectBase::reopen(uint32_t access, bool readTimestamps, JQStatus& status)

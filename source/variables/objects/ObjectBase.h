@@ -26,6 +26,7 @@ public:
     virtual void reopen(uint32_t access, bool readTimestamps, JQStatus& status);
     void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
     PendingOpen& pendingOpen() override { return m_pendingOpen; }
+    const PendingOpen& pendingOpen() const { return m_pendingOpen; }
     void close(JQStatus& status) override;  // whatever the status says
 
     void read(void* data, ATime128* time, JQStatus& status) override;

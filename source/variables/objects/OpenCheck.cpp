@@ -7,8 +7,6 @@
 
 namespace fq::variable::dynamic {
 
-static constexpr int32_t kStreamTypeErr = -314351, kStreamRightErr = -314352;
-
 namespace {
 
 class OpenCheck {
@@ -24,7 +22,7 @@ private:
     bool ImplicitOpen();
     bool Reopen();
     bool WaitsForPendingOpen();
-    void NotePendingOpen(uint32_t access, const TDR& type);
+    void NotePendingOpen();
     void CheckWireType();
     bool HasLayoutOfWire();
     bool FitsElements(const TDRArrayBase& wire, const TDR& data) const;
@@ -97,31 +95,29 @@ bool OpenCheck::HasLayoutOfWire()
 bool OpenCheck::WaitsForPendingOpen()
 {
     constexpr int32_t kShortWait = 10;
-    IObject::PendingOpen& pending = m_object.pendingOpen();
-    const uint32_t access = pending.access ? pending.access : m_request.access;
-    if (!m_object.isSyncOpenInProgress(access, m_occurrence, m_status)) {
+    const IObject::PendingOpen pending = m_object.pendingOpen();
+    if (!m_object.isSyncOpenInProgress(pending.isImplicit ? pending.access : m_request.access, m_occurrence, m_status)) {
         *m_occurrence = 0;
-        pending = {};
         return false;
     }
-    const int32_t left = pending.access ? int32_t(pending.deadline - MilliSecs()) : 0;
+    const int32_t left = pending.isImplicit ? int32_t(pending.deadline - MilliSecs()) : 0;
     IVariable* const variable = m_object.asVariable(m_status);
     const IWSQVariable* const remote = variable ? variable->asWSQVariable(m_status) : nullptr;
     const bool isDone = left <= 0 || (remote && remote->isConnected(m_status));
-    if (!pending.access || !isDone) {
+    if (!pending.isImplicit || !isDone) {
         *m_timeout = std::max(left, kShortWait);
         return m_mustWait = true;
     }
     *m_occurrence = 0;
-    const IObject::PendingOpen ended = std::exchange(pending, {});
-    m_object.finishSyncOpen(ended.access, ended.type, ended.readTimestamps, m_status);
+    m_object.finishSyncOpen(pending.access, pending.type, pending.readTimestamps, m_status);
     return false;
 }
 
-void OpenCheck::NotePendingOpen(uint32_t access, const TDR& type)
+void OpenCheck::NotePendingOpen()
 {
-    if (*m_occurrence && !m_status.failed())
-        m_object.pendingOpen() = {access, type, m_request.readTimestamps, MilliSecs() + uint32_t(*m_timeout)};
+    IObject::PendingOpen& pending = m_object.pendingOpen();
+    pending.isImplicit = pending.access;
+    pending.deadline = MilliSecs() + uint32_t(*m_timeout);
 }
 
 // -- Opening
@@ -151,10 +147,9 @@ bool OpenCheck::ImplicitOpen()
         RaiseByKind(kRightNotGrantedErr, kStreamRightErr);
         return false;
     }
-    const TDR type = TypeToOpen();
-    m_object.open(m_request.access, type, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
+    m_object.open(m_request.access, TypeToOpen(), m_request.readTimestamps, m_occurrence, m_timeout, m_status);
     m_object.setExplicitOpen(false, m_status);
-    NotePendingOpen(m_request.access, type);
+    NotePendingOpen();
     return true;
 }
 
@@ -173,9 +168,8 @@ bool OpenCheck::Reopen()
     CheckWireType();  // only now: another clump may have begun that open, for another type
     if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
-    const uint32_t access = m_object.getAccess(m_status) | m_request.access;
-    m_object.reopen(access, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
-    NotePendingOpen(access, m_object.getDataTDR(m_status));
+    m_object.reopen(m_object.getAccess(m_status) | m_request.access, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
+    NotePendingOpen();
     return *m_occurrence;
 }
 

@@ -60,7 +60,7 @@ static void GetWSQRawQuality(IObject& object, void* value, JQStatus& status)
         uint64_t quality = 0;
         int32_t code = 0;
     } raw;
-    if (IWSQVariable* const variable = PubSubVariable(object, status, kBadVariableRefErr))
+    if (IWSQVariable* const variable = PubSubVariable(object, status, kBadObjRefErr))
         variable->getRawQuality(&raw.quality, &raw.code, status);
     Give(raw, value, status);
 }

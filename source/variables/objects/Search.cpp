@@ -172,7 +172,7 @@ MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, c
                                           uint32_t refnumTypeIndex, const VariableAccessOptions* rights, uint8_t*** refnums)
 {
     return StatusOf([&](JQStatus& status) {
-        const auto root = FindObject(*refnum, kBadVariableRefErr, status);
+        const auto root = FindObject(*refnum, kBadObjRefErr, status);
         if (!root)
             return;
         if (!root->asContainer(status))

@@ -16,8 +16,6 @@
 using namespace fq::variable;
 using namespace fq::variable::dynamic;
 
-static constexpr int32_t kNoStreamAddressErr = int32_t(0x8BBB0069);
-
 // -- Addresses
 
 static std::unique_ptr<URL> StreamAddress(LStrHandle text, JQStatus& status)
@@ -36,7 +34,7 @@ static uint32_t AccessOfKind(int32_t kind) { return kind == kStreamReader ? uint
 
 // -- The end point behind a refnum
 
-static NetworkStream* StreamOf(IObject* object, JQStatus& status, int32_t code = kBadVariableRefErr)
+static NetworkStream* StreamOf(IObject* object, JQStatus& status, int32_t code = kBadObjRefErr)
 {
     IVariable* const variable = object ? object->asVariable(status) : nullptr;
     NetworkStream* const stream = variable ? variable->asNetworkStream(status) : nullptr;
@@ -69,11 +67,10 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, int32_t kind,
                                     int32_t bufferSize, int32_t* isError)
 {
-    constexpr int32_t kNoBufferErr = -314102;
     return StatusOf(isError, [&](JQStatus& status) {
         const uint32_t access = AccessOfKind(kind);
         if (bufferSize <= 0 || !access)
-            return status.raise(bufferSize <= 0 ? kNoBufferErr : int32_t(kArgErr));
+            return status.raise(bufferSize <= 0 ? kNoStreamBufferErr : int32_t(kArgErr));
         if (!address || !*address)
             return;
         const TDR type = CallbackDataType(dataSpace->typeMap, typeIndex, TypeAt(dataSpace->typeMap, refnumTypeIndex));
@@ -99,7 +96,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const TDR refnumType = TypeAt(dataSpace->typeMap, refnumTypeIndex);
-        auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObject(*refnum, kBadObjRefErr, status);
         if (!object)
             return;
         const uint32_t access = kind ? AccessOfKind(*kind) : AccessOfType(refnumType);
@@ -117,7 +114,6 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 
 MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, int32_t* isError)
 {
-    constexpr int32_t kNoPathErr = -314227, kRelativePathErr = -314006;
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         if (!address || !LHStrLen(*address))
             return stream.activateStream(status);
@@ -125,7 +121,7 @@ MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* ad
         if (!peer)
             return;
         if (peer->pathKind() != URL::kAbsolutePath)
-            return status.raise(peer->pathKind() == URL::kNoPath ? kNoPathErr : kRelativePathErr);
+            return status.raise(peer->pathKind() == URL::kNoPath ? kStreamNoPathErr : kStreamRelativePathErr);
         CheckScheme(*peer, status);
         stream.linkStream(*stream.url(status), *peer, status);
     });
@@ -133,11 +129,10 @@ MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* ad
 
 MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, int32_t* isError)
 {
-    constexpr int32_t kEndedErr = -314220;  // there is nothing to wait for: the next access says why
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         JQStatus asked;
         *notLinked = !stream.isStreamLinked(occurrence, asked);
-        if (asked.failed() && asked.code() == kEndedErr)
+        if (asked.failed() && asked.code() == kStreamEndedErr)
             *notLinked = 0;
         else if (asked.failed())
             status = asked;
@@ -164,7 +159,7 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
     enum { kWithPeer = 0, kOwnBuffer = 1 };
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         if (stream.getAccess(status) != IObject::kWriteAccess)
-            return status.raise(kBadVariableRefErr);
+            return status.raise(kBadObjRefErr);
         uint32_t unread = 0, unsent = 0;
         stream.getBufferInfo(nullptr, &unread, &unsent, nullptr, status);
         if (status.failed())

@@ -1,5 +1,5 @@
 // What compiled code calls to use end points of network streams: numbered routines, with the conventions of
-// VariableCallbacks.h. None waits: each says what to wait for before the next try. 1055 also: the refnum is no stream's.
+// VariableCallbacks.h. None waits: each says what to wait for before the next try. kBadObjRefErr also: the refnum is no stream's.
 #pragma once
 #include "text/strings/LString.h"
 
@@ -7,13 +7,13 @@ struct DSHeader;
 
 enum StreamEndPointKind : int32_t { kStreamReader = 0, kStreamWriter = 1 };
 
-// Where there was none. A null address creates nothing. -314102: no room for any element; -1950678935: not a stream's address
+// Where there was none. A null address creates nothing. kNoStreamBufferErr: no room for any element; kNoStreamAddressErr
 MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, int32_t kind,
                                     int32_t bufferSize, int32_t* isError);
 // Opens the refnum's end point, which exists. Without a kind its type says which it is.
 MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, const uint8_t* kind, void* unused,
                            int32_t* isError);
-// Without an address it waits to be linked. -314227: one without a path; -314006: one with a relative path
+// Without an address it waits to be linked. kStreamNoPathErr; kStreamRelativePathErr
 MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, const LStrHandle* address, int32_t* isError);
 MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, int32_t* isError);
 MgErr LinkTimedOutCallback(const uint32_t* refnum, int32_t* isError);

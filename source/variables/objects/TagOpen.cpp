@@ -15,15 +15,13 @@ using namespace fq::variable;
 using namespace fq::variable::dynamic;
 namespace hyx = fq::hyx;
 
-static constexpr int32_t kNothingThereErr = 1018, kOtherClassErr = int32_t(0x8BBB0060);
-
 // Null: the status has failed.
 static const IVarTypeFeaturePack* PackOf(const URL& url, JQStatus& status)
 {
     const SmartPtr<IFeaturePack> pack = VariableManager::instance().findFeaturePack(url.featurePackName(), true);
     const IVarTypeFeaturePack* const opener = pack ? pack->iVarTypeFP() : nullptr;  // the manager keeps it
     if (!opener)
-        status.raise(kNothingThereErr);
+        status.raise(kUnspecifiedErr);
     return opener;
 }
 
@@ -34,7 +32,7 @@ template <class Opened> static void Register(const SmartPtr<Opened>& opened, con
                                              OpenRefnums<Opened>* refnums, uint32_t* refnum, JQStatus& status)
 {
     if (!opened)
-        return status.raise(kNothingThereErr);
+        return status.raise(kUnspecifiedErr);
     if (!ClassNameIsKindOf(className, ancestor))
         return status.raise(kOtherClassErr);
     GiveRefnum(*refnums, opened, refnum, status);
@@ -48,7 +46,7 @@ static std::unique_ptr<URL> AddressForClass(const std::string& text, const std::
         status.raise(kOtherClassErr);
     if (url && !*url->featurePackName()) {
         DBG_REPORT(kDWarn, "URL for tag name doesn't support a feature pack.  Resolve should have failed previous to this.");
-        status.raise(kNothingThereErr);
+        status.raise(kUnspecifiedErr);
     }
     return url;
 }
@@ -109,7 +107,7 @@ static Leaf ResolveTagLeafClass(const URL& url, const std::string& className, JQ
         return leaf;
     pack->resolveURLAndGetLeafClassName(url, className, leaf.address, leaf.className, leaf.isProxied, status);
     if (leaf.className.empty())
-        status.raise(kNothingThereErr);
+        status.raise(kUnspecifiedErr);
     else if (!ClassNameIsKindOf(leaf.className, className))
         status.raise(kOtherClassErr);
     if (leaf.address.empty())
@@ -121,7 +119,6 @@ static Leaf ResolveTagLeafClass(const URL& url, const std::string& className, JQ
 // there is none.
 static Leaf TrySchemes(const URL& url, const std::string& className, JQStatus& status)
 {
-    constexpr int32_t kNoSchemeErr = int32_t(0x8BBB0005);
     JQStatus failures;
     Leaf leaf;
     bool isFound = false;

@@ -17,7 +17,7 @@ struct RefObject;
 extern "C" {
 
 // The leaf class and the address are what the procedure below has answered. -1950678944: the address names something of
-// another class. 1018: nobody serves such addresses, or nothing is there.
+// another class. kUnspecifiedErr: nobody serves such addresses, or nothing is there.
 #define DECLARE_OPENER(name) \
     MgErr fq_variable_dynamic_##name##_TagOpen(const LStrHandle* unused, LStrHandle leafClass, LStrHandle address, uint32_t* refnum, const uint32_t* context);
 OPENED_CLASSES(DECLARE_OPENER)

@@ -82,7 +82,7 @@ MgErr SharedVariableDynamicOpenCallback(int32_t flavor, const uint32_t* refnum, 
         const uint32_t wanted = AccessOf(options, request.refnumType);
         if (!(wanted & IObject::kAllAccessMask) || wanted & ~uint32_t(IObject::kValidAccessMask))
             return status.raise(kArgErr);
-        auto object = FindObject(*refnum, kBadVariableRefErr, status);
+        auto object = FindObject(*refnum, kBadObjRefErr, status);
         uint32_t access = 0;
         if (!object || !resolveAccess(wanted, object->getAllowedAccess(status), &access, status))
             return;
@@ -95,10 +95,9 @@ MgErr SharedVariableDynamicOpenCallback(int32_t flavor, const uint32_t* refnum, 
 MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
                                                   uint32_t access, int32_t* isError)
 {
-    constexpr int32_t kClosedMeanwhileErr = int32_t(0x8BBB004F);
     *isError = 0;
     return StatusOf(isError, [&](JQStatus& status) {
-        auto object = FindObject(*refnum, kClosedMeanwhileErr, status);
+        auto object = FindObject(*refnum, kClosedErr, status);
         if (!object)
             return;
         const OpenRequest request(dataSpace, typeIndex, refnumTypeIndex);
@@ -171,7 +170,7 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(int32_t explicitOnly, const u
         auto object = FindObjectValue(*refnum, status);
         IVariable* const variable = object ? object->asVariable(status) : nullptr;
         if (!variable)
-            return status.raise(kBadVariableRefErr);
+            return status.raise(kBadObjRefErr);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
         if (!IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
             return;
@@ -189,7 +188,7 @@ MgErr SharedVariableDynamicWriteWithTimeoutCallback(int32_t explicitOnly, const 
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         if (!object || !object->asVariable(status))
-            return status.raise(kBadVariableRefErr);
+            return status.raise(kBadObjRefErr);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
         if (IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
             object->blockingWrite(data, timedOut, wait, status);

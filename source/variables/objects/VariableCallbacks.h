@@ -1,7 +1,7 @@
 // What compiled code calls to use the objects behind its refnums: numbered routines, whose arguments never change.
 //
 // The refnum lies in the caller's data, and types are indices of its type map. Each answers the code of the error or warning,
-// and sets *isError to 1 for an error alone. 1055: not open. An object that opens or connects later gives an occurrence, for
+// and sets *isError to 1 for an error alone. kBadObjRefErr: not open. An object that opens or connects later gives an occurrence, for
 // which the caller waits, at most *timeout ms, before it calls again.
 #pragma once
 #include "core/MgErr.h"

@@ -6,13 +6,6 @@
 
 namespace fq::variable {
 
-// The codes of validateAttributes.
-constexpr int32_t kNoInitialValueErr = int32_t(0x8BBB001A), kInitialValueTypeErr = int32_t(0x8BBB0017), kNotANumberErr = int32_t(0x8BBB0018),
-                  kNotABooleanErr = int32_t(0x8BBB0019), kNotAnIntegerErr = int32_t(0x8BBB0041);
-constexpr int32_t kNoScalingTypeErr = int32_t(0x8BBB0032), kScalingIncompleteErr = int32_t(0x8BBB0033), kNoCoerceErr = int32_t(0x8BBB0062),
-                  kRawRangeErr = int32_t(0x8BBB002F), kEngineeringRangeErr = int32_t(0x8BBB0031);
-constexpr int32_t kLogFormatErr = int32_t(0x8BBB0042);
-
 struct PackAttribute {
     const char* name;       // without the pack's
     bool isNumber = false;  // a floating-point number

@@ -22,8 +22,7 @@ private:
     mutable PublishedOnce<const BrowsePlace> m_place;  // once somebody has asked
 };
 
-// An open is pending until the connection stands: m_pendingAccess has the rights that it will bring. Whoever calls these
-// holds the lock for opening.
+// An open is pending until the connection stands. Whoever calls these holds the lock for opening.
 class WSQVariable final : public IWSQVariable, public WSQObject {
 public:
     using WSQObject::init;
@@ -60,8 +59,6 @@ private:
     void CheckIsOpen(JQStatus& status) const;
 
     mutable NetworkPublishedRuntimeImplementation m_connection{kAllAccessMask, true};
-    uint32_t m_pendingAccess = 0;
-    bool m_isOpenedAnew = false;  // what is pending replaces the type and rights of a former connection
     uint32_t m_bufferSize = 0;
 };
 

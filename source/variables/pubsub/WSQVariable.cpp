@@ -7,11 +7,6 @@
 namespace fq::variable::dynamic {
 
 static constexpr int32_t kOpenTimeout = 5000;
-enum WSQErr : int32_t {
-    kClosedErr = int32_t(0x8BBB004F),
-    kClosedForReadingErr = int32_t(0x8BBB0067),
-    kBufferOfOneErr = int32_t(0x8BBB0068),
-};
 
 // -- Opening
 
@@ -19,19 +14,18 @@ void WSQVariable::Connect(uint32_t access, bool readTimestamps, JQStatus& status
 {
     if (status.failed())
         return;
-    m_isOpenedAnew = false;
+    pendingOpen() = {};  // the connection that it waits for ends here
     m_connection.open(Address().kavloURLStr(false), access, readTimestamps, std::max(m_bufferSize, 1u), status);
     if (status.failed())
         close(status);
 }
 
-void WSQVariable::syncOpen(uint32_t access, const TDR&, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
+void WSQVariable::syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status)
 {
     Connect(access, readTimestamps, status);
     if (status.failed())
         return;
-    m_pendingAccess |= access & kAllAccessMask;
-    m_isOpenedAnew = true;
+    pendingOpen() = {access & kAllAccessMask, type, readTimestamps, true};
     *occurrence = m_connection.getOccurrence(access);
 }
 
@@ -49,23 +43,25 @@ void WSQVariable::asyncOpen(uint32_t access, const TDR& type, bool readTimestamp
     markOpened(access, type, readTimestamps, status);
 }
 
+// The open that has been begun last counts, also for who began one before.
 void WSQVariable::finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status)
 {
     if (status.failed())
         return;
-    const uint32_t finished = access & m_pendingAccess;
-    m_pendingAccess &= ~finished;
-    const bool addsRights = isOpen(status) && !(finished && m_isOpenedAnew);
-    m_isOpenedAnew &= !finished;
+    PendingOpen& pending = pendingOpen();
+    const uint32_t finished = access & pending.access;
+    const PendingOpen begun = finished ? pending : PendingOpen{0, type, readTimestamps};
+    pending.access &= ~finished;
+    pending.isAnew &= !finished;
     uint8_t isConnected = 0;
     const int32_t code = m_connection.finishSyncOpen(&isConnected);
     if (code || !isConnected) {
         status.merge(code ? code : int32_t(kNotOpenErr), true);
         close(status);
-    } else if (addsRights) {
-        ObjectBase::reopen(finished, readTimestamps, status);
+    } else if (isOpen(status) && !begun.isAnew) {
+        ObjectBase::reopen(finished, begun.readTimestamps, status);
     } else {
-        markOpened(finished, type, readTimestamps, status);
+        markOpened(finished, begun.type, begun.readTimestamps, status);
     }
 }
 
@@ -73,7 +69,7 @@ bool WSQVariable::isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQ
 {
     if (status.failed())
         return false;
-    const uint32_t pending = m_pendingAccess & access;
+    const uint32_t pending = pendingOpen().access & access;
     *occurrence = pending ? m_connection.getOccurrence(pending) : 0;
     return pending;
 }
@@ -89,14 +85,13 @@ void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurre
     const uint32_t added = access & kAllAccessMask & ~getAccess(status);
     if (status.failed() || !added)
         return WSQObject::reopen(access, readTimestamps, occurrence, timeout, status);
-    m_pendingAccess |= added;
+    pendingOpen() = {added, getDataTDR(status), readTimestamps};
     *timeout = kOpenTimeout;
     *occurrence = m_connection.getOccurrence(added);
 }
 
 void WSQVariable::close(JQStatus& status)
 {
-    m_pendingAccess = 0;
     ObjectBase::close(status);
     (void)m_connection.close();
 }
@@ -175,7 +170,7 @@ uint32_t WSQVariable::getNumElementsInReadBuffer(JQStatus& status) const
 
 bool WSQVariable::isConnected(JQStatus& status) const
 {
-    if (!m_pendingAccess)
+    if (!pendingOpen().access)
         CheckIsOpen(status);
     uint8_t connected = 0;
     if (!status.failed())

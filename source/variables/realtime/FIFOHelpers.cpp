@@ -122,7 +122,7 @@ private:
 MgErr RTFIFOWaveformHelper::Create()
 {
     auto reading = NewTranslator(), writing = NewTranslator();
-    const MgErr err = reading && writing ? m_cell.Create(m_elementSize) : MgErr(kMemErr);
+    const MgErr err = reading && writing ? m_cell.Create(m_elementSize) : kMemErr;
     if (err)
         return err;
     m_reading = std::move(reading);
@@ -142,7 +142,7 @@ MgErr RTFIFOWaveformHelper::PreallocateData(void** kept)
     if (IsArray())
         return ResizeWaveformArray(m_type, reinterpret_cast<UHandle*>(kept), int32_t(m_shape.arrayLength), int32_t(m_shape.pointsPerWaveform));
     *kept = DSNewPClr(uint32_t(m_type.DataSize()));
-    const MgErr err = *kept ? m_type.InflateDefData(*kept, 0, 0) : MgErr(kMemErr);
+    const MgErr err = *kept ? m_type.InflateDefData(*kept, 0, 0) : kMemErr;
     return err ? err : ResizeWaveformSamples(m_type, *kept, int32_t(m_shape.pointsPerWaveform));
 }
 

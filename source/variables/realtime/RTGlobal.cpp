@@ -51,7 +51,7 @@ MgErr RemoveUser(NonBufferedVariable& variable)
 // 0: the node may go on.
 int32_t FailedReservation(const NodeData* node, int32_t* errorStatus)
 {
-    const MgErr err = node->state ? StateOf(node)->reserveErr : MgErr(kMemErr);
+    const MgErr err = node->state ? StateOf(node)->reserveErr : kMemErr;
     *errorStatus = err != kNoErr;
     return err;
 }

@@ -4,9 +4,6 @@
 
 namespace fq::variable {
 
-constexpr int32_t kBufferLengthErr = int32_t(0x8BBB0027), kArrayLengthErr = int32_t(0x8BBB0028), kPointsErr = int32_t(0x8BBB0029),
-                  kNetworkBufferTooSmallErr = int32_t(0x8BBB0039);
-
 struct RTFeaturePack final : AttributeFeaturePack {
     RTFeaturePack();
     // Buffers need room for more than one value or element, and hold no more than those on the network.

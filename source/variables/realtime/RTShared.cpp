@@ -139,7 +139,7 @@ int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNode
         return err;
     Subscriber subscriber{node, type, config, state, word, extra, timestamps};
     const int32_t code = WithFifoInstance(*fifo, [&](CNBFIFOInstance* instance) { return subscriber.Subscribe(instance); });
-    const MgErr err = code && !state.subscription ? MgErr(kNoErr) : RT::PrepareDatum(fifoType, config.shape, node, datum);
+    const MgErr err = code && !state.subscription ? kNoErr : RT::PrepareDatum(fifoType, config.shape, node, datum);
     return code ? code : err;
 }
 

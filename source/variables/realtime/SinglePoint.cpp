@@ -13,7 +13,7 @@ struct SinglePointEntries {
 // Under the name that other targets have for it, too.
 static MgErr OpenEitherName(const char* name, ExtLib_t** library)
 {
-    return LoadExternalLib("rtvarsup.dll", library) ? LoadExternalLib(name, library) : MgErr(kNoErr);
+    return LoadExternalLib("rtvarsup.dll", library) ? LoadExternalLib(name, library) : kNoErr;
 }
 
 static constexpr ModuleEntry kEntries[] = {

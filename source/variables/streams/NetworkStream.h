@@ -8,9 +8,6 @@ namespace fq::variable::dynamic {
 
 inline constexpr char16_t NetworkStreamSchemeW[] = u"fq.dex";
 
-constexpr int32_t kStreamTypeDiffersErr = -314304;
-constexpr int32_t kOnlyWriterErr = -314001, kOnlyReaderErr = -314002;  // the end point is one
-
 class NetworkStreamObject : public AddressedObject {
 public:
     NetworkStreamObject() : AddressedObject("NetworkStreamObject", "Stream Engine") {}

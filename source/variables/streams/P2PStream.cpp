@@ -29,7 +29,7 @@ template <class Call> static MgErr AskModule(Call call)
     if (!entries)
         return err;
     int32_t status = 0;
-    const MgErr thrown = CallModule([&]() -> MgErr { return call(*entries, &status), kNoErr; }, MgErr(kFailureErr));
+    const MgErr thrown = CallModule([&]() -> MgErr { return call(*entries, &status), kNoErr; }, kFailureErr);
     return thrown ? thrown : status;
 }
 

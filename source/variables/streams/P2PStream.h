@@ -10,8 +10,6 @@ class ATime128;
 
 namespace fq::variable {
 
-constexpr int32_t kNoStreamLibraryErr = -314000;
-constexpr int32_t kStreamElementsDifferErr = -314007;  // several at once, of different lengths
 constexpr int32_t kStreamEmptyWarning = 314000, kStreamFullWarning = 314001;  // the module's; callers get 0 and *timedOut
 
 // As the module has them: its names are UTF-16.

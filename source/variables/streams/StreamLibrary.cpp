@@ -6,7 +6,7 @@ namespace fq::variable {
 static MgErr StartModule(const StreamEntries& entries)
 {
     int32_t status = 0;
-    const MgErr thrown = CallModule([&]() -> MgErr { return entries.initStreamManager(&status, GetP2PDataConverterFactory()), kNoErr; }, MgErr(kFailureErr));
+    const MgErr thrown = CallModule([&]() -> MgErr { return entries.initStreamManager(&status, GetP2PDataConverterFactory()), kNoErr; }, kFailureErr);
     return thrown ? thrown : status;
 }
 
@@ -37,7 +37,7 @@ static constexpr ModuleEntry kEntries[] = {
 // Sites have the file with and without an extension.
 static MgErr OpenEitherName(const char* name, ExtLib_t** library)
 {
-    return LoadExternalLibFromResDir(name, library) ? OpenModuleOfResDir(name, library) : MgErr(kNoErr);
+    return LoadExternalLibFromResDir(name, library) ? OpenModuleOfResDir(name, library) : kNoErr;
 }
 static constinit ModuleEntries<StreamEntries> gStreamLibrary("fq_nwstreams", kEntries, StartModule, OpenEitherName);
 
@@ -53,7 +53,7 @@ void UnloadStreamLibrary()
 {
     int32_t unused = 0;
     if (const StreamEntries* const entries = gStreamLibrary.GetIfLoaded())
-        (void)CallModule([&]() -> MgErr { return entries->uninitStreamManager(&unused), kNoErr; }, MgErr(kFailureErr));
+        (void)CallModule([&]() -> MgErr { return entries->uninitStreamManager(&unused), kNoErr; }, kFailureErr);
     gStreamLibrary.Unload();
 }
 

@@ -10,6 +10,7 @@
 #include "server/cinterface/References.h"
 #include "server/cinterface/TypeForms.h"
 #include "server/KQRef.h"
+#include "support/LeakCheck.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
@@ -179,7 +180,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         EXPECT_EQ(KQInvokeMeth(unit, kGetTag, 4, fetching, m_text), kNoErr) << m_text;
         EXPECT_TRUE(hasWorked && isFlagged);
         uint32_t port = 0;
-        EXPECT_EQ(found ? found->GetContents(&port, GetuL()) : MgErr(kArgErr), kNoErr);
+        EXPECT_EQ(found ? found->GetContents(&port, GetuL()) : kArgErr, kNoErr);
         EXPECT_EQ(port, m_port);
         (void)GetJqVariantTD().DeflateDatum(&found, 1);
         EXPECT_EQ(CloseKQRef(&unit), kNoErr);
@@ -202,6 +203,29 @@ TEST_F(Elsewhere, ConnectorPanesMayChange)
     ASSERT_EQ(ReserveKQForCallTDP(unit, &params, &pane, m_text), kNoErr) << m_text;
     EXPECT_NE(TypeOf(TDPNFromCPTM(pane, 0)).GetTypeCode(), int32_t(kTCInt32));
     EXPECT_EQ(CloseKQRef(&unit), kNoErr);
+    EXPECT_EQ(CloseAppRef(&app), kNoErr);
+}
+
+// Programs may release it in their own way.
+TEST_F(Elsewhere, TheRecordOfCallsEndsWithItsReference)
+{
+    uint32_t app = Open();
+    const int32_t before = gKQRefJar.Size();
+    const auto reserveAndLeave = [&] {
+        uint32_t unit = 0;
+        KQParam* params = nullptr;
+        TDP pane = nullptr;
+        EXPECT_EQ(OpenKQRefTDP(app, "/c/sum.kq", nullptr, 0, &unit, nullptr, nullptr, m_text), kNoErr) << m_text;
+        EXPECT_EQ(ReserveKQForCallTDP(unit, &params, &pane, m_text), kNoErr) << m_text;
+        EXPECT_EQ(KQRefRelease(unit), kNoErr);
+        RunUntil([&] { return gKQRefJar.Size() == before; });
+    };
+    reserveAndLeave();
+    {
+        const LeakCheck leaks;
+        for (int32_t round = 0; round < 60 && !HasFailure(); round++)
+            reserveAndLeave();
+    }
     EXPECT_EQ(CloseAppRef(&app), kNoErr);
 }
 

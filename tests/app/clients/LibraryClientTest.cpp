@@ -65,7 +65,7 @@ TEST_F(BuiltLibrary, IsCalledByEightThreads)
         int32_t total = 0;
         while (!Add(1, 2, &total)) {
         }
-        EXPECT_EQ(Add(1, 2, &total), kInvalidClientErr) << "it is no client any more";
+        EXPECT_EQ(Add(1, 2, &total), kUnspecifiedErr) << "it is no client any more";
     });
 }
 
@@ -78,7 +78,7 @@ TEST_F(BuiltLibrary, NamesTheUnitThatIsMissing)
         int32_t total = 0;
         EXPECT_NE(m_wait(text, sizeof text), kNoErr);
         EXPECT_STREQ(text, "endless") << "cut";
-        EXPECT_EQ(Add(1, 2, &total), kInvalidClientErr);
+        EXPECT_EQ(Add(1, 2, &total), kUnspecifiedErr);
     });
 }
 
@@ -95,7 +95,7 @@ TEST_F(BuiltLibrary, IsRemovedBeforeItIsReady)
     waits.wait(false);
     EXPECT_EQ(m_close(), kNoErr);
     host.Join();
-    EXPECT_EQ(err, kInvalidClientErr);
+    EXPECT_EQ(err, kUnspecifiedErr);
 }
 
 // A call that doesn't end by itself goes on when its client is removed, but doesn't keep the engine.
@@ -136,7 +136,7 @@ TEST_F(BuiltLibrary, IsNotCalledWhenTheEngineEnds)
         input = 7;
         EXPECT_EQ(CopyDefForJQDLL(&record, 1), kNoErr);
         EXPECT_EQ(input, 7) << "its own value may have gone";
-        EXPECT_EQ(CallKQFromDll(0, client, &record), kInvalidClientErr);
+        EXPECT_EQ(CallKQFromDll(0, client, &record), kUnspecifiedErr);
         EXPECT_EQ(ReleaseEPDS(0, client, &record), kNoErr);
     });
     RunUntil([&] { return isReserved.load(); });
@@ -151,7 +151,7 @@ TEST_F(BuiltLibrary, IsntWaitedForInsideOtherLoops)
 {
     ASSERT_EQ(m_open(), kNoErr);
     gNestingLevel += 2;
-    EXPECT_EQ(m_wait(nullptr, 0), kInvalidClientErr);
+    EXPECT_EQ(m_wait(nullptr, 0), kUnspecifiedErr);
     gNestingLevel -= 2;
     EXPECT_EQ(m_wait(nullptr, 0), kNoErr);
 }
@@ -179,9 +179,9 @@ TEST_P(ClientKinds, AreMadeOrRefused)
         return;
     EXPECT_EQ(WaitJQClientReady(client), kNoErr) << "the main thread goes on with its events while it waits";
     EPDSRecord record;
-    EXPECT_EQ(ReserveEPDS(0, client, &record), kInvalidClientErr) << "it has no units";
+    EXPECT_EQ(ReserveEPDS(0, client, &record), kUnspecifiedErr) << "it has no units";
     EXPECT_EQ(UninitJQClient(client), kNoErr);
-    RunUntil([=] { return WaitJQClientReady(client) == kInvalidClientErr; });
+    RunUntil([=] { return WaitJQClientReady(client) == kUnspecifiedErr; });
 }
 
 INSTANTIATE_TEST_SUITE_P(All, ClientKinds,
@@ -198,10 +198,10 @@ TEST_F(BuiltLibrary, NeedsItsFileAndAUnit)
     CJQClient* client = nullptr;
     for (const EntryPointList* const list : {&onlyTheFile, static_cast<const EntryPointList*>(nullptr)}) {
         ASSERT_EQ(InitJQClient(&client, kLibraryClient, list), kNoErr);
-        EXPECT_EQ(WaitJQClientReady(client), kInvalidClientErr);
+        EXPECT_EQ(WaitJQClientReady(client), kUnspecifiedErr);
     }
     char text[32];
-    EXPECT_EQ(WaitJQDLLReady(reinterpret_cast<CJQClient*>(text), text, sizeof text), kInvalidClientErr);
+    EXPECT_EQ(WaitJQDLLReady(reinterpret_cast<CJQClient*>(text), text, sizeof text), kUnspecifiedErr);
     EXPECT_STREQ(text, "Invalid client");
 }
 

@@ -67,11 +67,10 @@ TEST_F(Texts, ComeFromTheResourceFileThatTheBuildMakes)
 
 TEST_F(Texts, AnswerCodeThatPrintsWithoutBeingAProbe)
 {
-    constexpr MgErr kNoProbeErr = 1035;
     Install(kSystem);
     ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
     AutoDSHandle<LStrHandle> text;
-    EXPECT_EQ(GetToProbeString(nullptr, nullptr, 0, nullptr, 1, text.Slot()), kNoProbeErr);
+    EXPECT_EQ(GetToProbeString(nullptr, nullptr, 0, nullptr, 1, text.Slot()), kWrongKQKindErr);
     EXPECT_EQ(StdStringFromLStr(text), "This function works in probes only.");
 }
 

@@ -329,7 +329,7 @@ TEST_F(ClassDataTest, IsDroppedWhereTheTypeOrTheReaderSaysSo)
     const TDR any = TDRUDClassInst::ConstructUltBaseClass();
     EXPECT_EQ(Read(three, any, &value, nullptr, UDClassReader::kLoadedClassesOnly), kNoErr);
     EXPECT_EQ(Speeds(value), (std::vector<int32_t>{1, 0, 3}));
-    EXPECT_EQ(Read(Record("Gone.jqclass", {kOne}, {I32(1)}), any, &value, nullptr, UDClassReader::kLoadedClassesOnly), OMUDClass::kNotResolvedErr);
+    EXPECT_EQ(Read(Record("Gone.jqclass", {kOne}, {I32(1)}), any, &value, nullptr, UDClassReader::kLoadedClassesOnly), kNotResolvedErr);
     value.Deflate(false);
 }
 

@@ -78,7 +78,7 @@ TEST_F(ClassRemovalTest, LeavesValuesUsable)
     Speed(value) = 7;
     EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(type), kNoErr);
     Remove(library);
-    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(type), OMUDClass::kNotResolvedErr);
+    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(type), kNotResolvedErr);
     EXPECT_EQ(Speed(value), 7);
     EXPECT_EQ(UDClassInstPtr::Copy(value, &copy, nullptr), kNoErr);
     EXPECT_EQ(Speed(copy), 7);

@@ -68,7 +68,7 @@ TEST_F(ClassObjectsTest, HoldsTheDataOfAllLevels)
     EXPECT_THAT(std::vector(values, values + 3), testing::ElementsAre(1, 2, 3));
     EXPECT_EQ(OMUDClass::CommonAncestor(d, b), b);
     EXPECT_EQ(OMUDClass::ChildOnPathTo(b, d), c);
-    EXPECT_EQ(b->CheckIsSameOrDescendant(d), OMUDClass::kNotRelatedErr);
+    EXPECT_EQ(b->CheckIsSameOrDescendant(d), kWrongClassErr);
 }
 
 TEST_F(ClassObjectsTest, OrdersRelatives)
@@ -105,7 +105,7 @@ TEST_F(ClassObjectsTest, CarriesValuesThroughOtherContexts)
     ASSERT_EQ(UDClassInstPtr::Copy(value, &there, other), kNoErr);
     EXPECT_TRUE(there.GetClass()->IsPlaceholder());
     EXPECT_EQ(there.GetClass()->GetIdentity().GetContext(), other);
-    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(there.GetClass()->GetInstanceType()), OMUDClass::kNotResolvedErr);
+    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(there.GetClass()->GetInstanceType()), kNotResolvedErr);
     ASSERT_EQ(UDClassInstPtr::Copy(there, &back, m_context), kNoErr);
     EXPECT_EQ(back.GetClass(), cls);
     EXPECT_EQ(Numbers(back)[0], 7);

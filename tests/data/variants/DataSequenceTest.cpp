@@ -1,4 +1,4 @@
-// Data and variants of some types, written, read, converted and compared in random order beside a plain model. FQ_SOAK: seconds to run.
+// Data and variants of some types, written, read, converted and compared in random order beside a plain model.
 #include "core/memory/MemoryManager.h"
 #include "data/SomeMap.h"
 #include "data/space/CompareData.h"
@@ -7,6 +7,7 @@
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/flat/OldTypeForm.h"
@@ -339,17 +340,14 @@ TEST_F(DataSequence, IsAsInTheModel)
         STEP(OutOfVariant), STEP(Exchange), STEP(SetAttribute), STEP(GetAttribute), STEP(DeleteAttribute), STEP(CopyVariant), STEP(VariantThroughAString),
 #undef STEP
     };
-    const char* const soak = std::getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? std::atoi(soak) : 0);
-    const uint32_t seed = soak ? std::random_device()() : 1;
-    m_random.seed(seed);
-    std::string last;
-    for (int32_t i = 0; (i < 3000 || std::chrono::steady_clock::now() < end) && !HasFailure(); i++) {
-        DebugLines lines;
-        const auto& step = kSteps[Below(std::size(kSteps))];
-        last = last.substr(last.size() > 100 ? last.find(' ') + 1 : 0) + step.name + " ";
-        SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(i) + ": " + last);
-        (this->*step.run)();
-        ExpectAsModel();
-    }
+    RunSequences(10, [&](Sequence& sequence) {
+        m_random.seed(sequence.Seed());
+        for (int32_t i = 0; i < 300 && !HasFailure(); i++) {
+            DebugLines lines;
+            const auto& step = kSteps[Below(std::size(kSteps))];
+            sequence.Note(step.name);
+            (this->*step.run)();
+            ExpectAsModel();
+        }
+    });
 }

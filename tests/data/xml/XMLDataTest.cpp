@@ -325,7 +325,7 @@ TEST_F(XMLDataTest, NamesTheObjectsOfSessions)
         MgErr CopyRsrcObjNameToStr(const void* refnum, void* string, int32_t) override
         {
             const uint32_t index = *static_cast<const uint32_t*>(refnum);
-            return index ? ConvertStdStringToLStr(names[index - 1], static_cast<LStrHandle*>(string)) : MgErr(kNoErr);
+            return index ? ConvertStdStringToLStr(names[index - 1], static_cast<LStrHandle*>(string)) : kNoErr;
         }
         std::vector<std::string> names = {"COM1</Val>&amp;"};
     } objects;

@@ -140,9 +140,11 @@ protected:
         int32_t out = 0;
         EXPECT_EQ(ReserveKQEPDS(m_entryPoint, &header, nullptr), kNoErr);
         KQParam* const params = header->paramTable->Params();
+        EXPECT_EQ(params[0].size | params[1].size, 0u) << "the caller passes both, whatever the one before did";
         *static_cast<int32_t*>(params[0].value) = in;
         EXPECT_EQ(CallKQEntryOnECTX(header, nullptr, 0), kNoErr);
         out = *static_cast<int32_t*>(params[1].value);
+        params[1].size = kParamOut;
         EXPECT_EQ(ReleaseKQEPDS(m_entryPoint, header), kNoErr);
         return out;
     }

@@ -143,6 +143,16 @@ TEST_F(ExecPostedProcTest, ForgetsWhatAnEarlierRunAsked)
     }
 }
 
+// Nothing keeps its parameters until the main thread comes to them.
+TEST_F(ExecPostedProcTest, IsNothingForAClumpThatIsBeingStopped)
+{
+    TestKQ unit;
+    m_pb.clump->eventWait = 1;
+    EXPECT_EQ(ExecPostedProcRecPost(unit.MakeReady(), &m_pb, kWork, 0x80000000), 0);
+    EXPECT_TRUE(m_main.posted.empty());
+    m_pb.clump->eventWait = 0;
+}
+
 TEST_F(ExecPostedProcTest, NeedsNoMoreRecordsThanItHas)
 {
     for (int32_t i = 0; i < 40; i++)

@@ -3,6 +3,7 @@
 #include "files/manager/ReplaceFile.h"
 #include "platform/FileSystem.h"
 #include "support/FailingFiles.h"
+#include "support/Sequences.h"
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -146,12 +147,6 @@ void RunSequence(uint32_t seed, int32_t failing, int error)
     both.Finish();
 }
 
-std::chrono::seconds SoakTime()
-{
-    const char* const wanted = std::getenv("FQ_SOAK");
-    return std::chrono::seconds(wanted ? std::atoi(wanted) : 0);
-}
-
 }  // namespace
 
 TEST(FileStream, ReadsOnBehindWhatWasWritten)
@@ -201,20 +196,15 @@ TEST(FileStream, TellsAtTheCloseWhatAFullDiskHasNotTaken)
 
 TEST(FileStream, EqualsItsModel)
 {
-    const auto start = std::chrono::steady_clock::now();
-    uint32_t seed = 1;
-    do
-        RunSequence(seed++, FileFaults::kNever, 0);
-    while (!HasFailure() && (seed < 200 || std::chrono::steady_clock::now() - start < SoakTime()));
+    RunSequences(200, [](const Sequence& sequence) { RunSequence(sequence.Seed(), FileFaults::kNever, 0); });
 }
 
 TEST(FileStream, EqualsItsModelWhenAStepFails)
 {
-    const auto start = std::chrono::steady_clock::now();
-    uint32_t seed = 1;
-    do
+    RunSequences(400, [](const Sequence& sequence) {
+        const uint32_t seed = sequence.Seed();
         RunSequence(seed, int32_t(seed % 97), seed % 2 ? EIO : ENOSPC);
-    while (!HasFailure() && (++seed < 400 || std::chrono::steady_clock::now() - start < SoakTime()));
+    });
 }
 
 TEST(FileStream, RefusesSizesThatItsCallCannotTell)

@@ -285,6 +285,7 @@ void VisaSequence::End()
             if (session.refnum)
                 CloseIt(instrument, session);
     EXPECT_EQ(m_standIn.OpenObjects(), 0);
+    (void)m_lines.Take();  // each abort reports one
 }
 
 TEST_F(VisaSequence, EqualsWhatUsersBelieve)

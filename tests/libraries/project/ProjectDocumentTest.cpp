@@ -102,7 +102,7 @@ TEST_F(ProjectFileTest, OpeningTellsWhatIsWrong)
     Put("/c/odd", "<Project JQVersion='123456789'/>");
     EXPECT_EQ(Open("/c/none"), kNotFoundErr);
     EXPECT_EQ(Open("/c/bad"), kCorruptErr);
-    EXPECT_EQ(Open("/c/newer"), kNewerProjectErr);
+    EXPECT_EQ(Open("/c/newer"), kNewerVersionErr);
     EXPECT_EQ(Open("/c/odd"), kCorruptErr);
     EXPECT_EQ(OpenProjectDataFromPath(m_document.Out(), nullptr, true), kNotFoundErr);
     EXPECT_EQ(OpenProjectDataFromBuffer(m_document.Out(), nullptr, "x", 1), kCorruptErr);

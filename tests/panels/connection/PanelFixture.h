@@ -1,11 +1,9 @@
 // Panel clients that the test plays over sockets, behind a stand-in for the web server. The test's thread is the main loop.
 #pragma once
 #include "PanelClient.h"
-#include "config/Settings.h"
-#include "context/ContextTesting.h"
 #include "core/threads/ThEvent.h"
 #include "linker/graph/LinkTable.h"
-#include "net/NetFixture.h"
+#include "net/ContextOnNetwork.h"
 #include "panels/connection/AdoptedSocket.h"
 #include "panels/serving/FPServerConnection.h"
 
@@ -33,13 +31,10 @@ private:
     const int32_t m_fd;
 };
 
-class PanelTest : public ContextTest {
+class PanelTest : public ContextOnNetwork {
 protected:
-    explicit PanelTest(const std::string& settings = "") : ContextTest(settings)
+    explicit PanelTest(const std::string& settings = "") : ContextOnNetwork(settings)
     {
-        EXPECT_EQ(OccurrenceManagerService()->Init(), kNoErr);
-        EXPECT_EQ(ConnectionManagerService()->Init(), kNoErr);
-        EXPECT_EQ(ReadSettings(true), kNoErr);
         InitLinker();
         EXPECT_EQ(StartFrontPanels(), kNoErr);
     }
@@ -50,21 +45,6 @@ protected:
         RunLoop();
         EXPECT_EQ(AdoptedConn::s_live, 0);
         UninitLinker();
-        DisposeSettings();
-        EXPECT_EQ(ConnectionManagerService()->Uninit(), kNoErr);
-        EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
-    }
-
-    void RunLoop()
-    {
-        ProcessThreadOccurrences();
-        m_main.RunPosted();
-        MessageConnection::ServeCalls();
-    }
-    void RunLoopUntil(const std::function<bool()>& done)
-    {
-        for (; !done(); ThSleep(1))
-            RunLoop();
     }
 
     using Client = PanelClient;

@@ -100,11 +100,11 @@ TEST_F(EventsTest, RegistrationsKeepTheirShape)
     for (const int32_t count : {-1, INT32_MAX, 1 << 26})
         EXPECT_EQ(DynEventAllocRegInfo(count, 0, &(refnum = 0)), nullptr) << count;
     EXPECT_EQ(DynEventAllocRegInfo(1, 0, nullptr), nullptr);
-    EXPECT_EQ(DynEventRegister(nullptr, registration.refnum, nullptr, 1, 0), kNoEventRegErr);
+    EXPECT_EQ(DynEventRegister(nullptr, registration.refnum, nullptr, 1, 0), kBadObjRefErr);
     const uint32_t gone = registration.refnum;
     EXPECT_EQ(DynEventFreeRegInfo(nullptr, gone, 0, 0, 0), kNoErr);
     EXPECT_EQ(DynEventFreeRegInfo(nullptr, gone, 0, 0, 0), kArgErr);
-    EXPECT_EQ(DynEventRegister(nullptr, gone, registration.info, 1, 0), kNoEventRegErr);
+    EXPECT_EQ(DynEventRegister(nullptr, gone, registration.info, 1, 0), kBadObjRefErr);
 }
 
 TEST_F(EventsTest, NotificationsAreEventsToo)

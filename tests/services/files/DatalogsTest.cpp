@@ -108,8 +108,8 @@ TEST_F(DatalogsTest, AreOpenedOnlyAsWhatTheyAre)
     const struct {
         std::string contents;
         MgErr err;
-    } cases[] = {{"", kEndOfFileErr}, {"some text of many letters", kNoDatalogErr}, {"DTLG\0\0\0\1" + log.substr(8), kOlderDatalogErr},
-                 {"DTLG\x20" + log.substr(5), kNewerDatalogErr}};
+    } cases[] = {{"", kEndOfFileErr}, {"some text of many letters", kNoDatalogErr}, {"DTLG\0\0\0\1" + log.substr(8), kOlderVersionErr},
+                 {"DTLG\x20" + log.substr(5), kNewerVersionErr}};
     for (const auto& c : cases) {
         Put("other", c.contents);
         EXPECT_EQ(OpenLog("other", kOpenFile, kString, &refnum), c.err);

@@ -34,7 +34,7 @@ TEST_F(FileOpeningTest, RefusesWhatNamesNoFile)
     EXPECT_EQ(FPOpenFilePrim(&relative, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
     EXPECT_EQ(FPOpenFilePrim(&root, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
     EXPECT_EQ(FPOpenFilePrim(nullptr, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
-    EXPECT_EQ(FPOpenFilePrim(&folder, kReplaceOrCreateFile, 0, &refnum, 0), kIsFolderErr);
+    EXPECT_EQ(FPOpenFilePrim(&folder, kReplaceOrCreateFile, 0, &refnum, 0), kWrongFileKindErr);
     EXPECT_EQ(FPOpenFilePrim(&file, kCreateFile, 4, &refnum, 1), kArgErr);
     EXPECT_EQ(refnum, 0u);
     EXPECT_FALSE(file.Exists());
@@ -153,7 +153,7 @@ TEST_F(FileOpeningTest, ThreadsReadTheirOwnFileOrNone)
     std::thread a(read), b(read), c(read);
     for (int i = 0; reads < 20000; i = (i + 1) % kFiles) {
         const uint32_t refnum = Open("file" + std::to_string(i)), former = refnums[i].exchange(refnum);
-        EXPECT_EQ(former ? FPClose(former) : MgErr(kNoErr), kNoErr);
+        EXPECT_EQ(former ? FPClose(former) : kNoErr, kNoErr);
         EXPECT_EQ(FPDenyAccess(refnum, 0), kNoErr);
     }
     isOver = true;

@@ -1,9 +1,10 @@
-// Files, folders and datalogs together: what programs do with them in random order, and a plain tree beside it. FQ_SOAK: seconds to run.
+// Files, folders and datalogs together: what programs do with them in random order, and a plain tree beside it.
 #include "services/files/ByteStreams.h"
 #include "services/files/Datalogs.h"
 #include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
 #include "services/files/Folders.h"
+#include "support/Sequences.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
 #include <algorithm>
@@ -344,10 +345,7 @@ private:
 
 TEST_F(FilesSequenceTest, EqualsItsModel)
 {
-    const char* const soak = std::getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? std::atoi(soak) : 0);
-    for (uint32_t seed = 1; !HasFailure() && (seed <= 30 || std::chrono::steady_clock::now() < end); seed++)
-        Run(seed);
+    RunSequences(30, [this](const Sequence& sequence) { Run(sequence.Seed()); });
 }
 
 }  // namespace

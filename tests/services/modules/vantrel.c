@@ -366,12 +366,14 @@ static void LoadObject(File* file, Stream* from)
     object->segments = (Segment*)segments.text, object->segmentCount = segments.length / sizeof(Segment);
     object->count[kBuffered] = count;
     Cut(object, count); /* what hasn't been committed */
-    for (char* name; *(name = ReadText(from).text); free(name)) {
+    char* name;
+    for (; *(name = ReadText(from).text); free(name)) {
         const int type = ReadNumber(from);
         char* bytes = ReadText(from).text;
         SetProperty(object, name, type, bytes);
         free(bytes);
     }
+    free(name);
 }
 static void Load(File* file)
 {
@@ -453,6 +455,8 @@ static void Close(int number)
         }
         free(object->properties), free(object->texts), free(object->segments), free(object->path);
     }
+    while (file->filterCount)
+        free(file->filters[--file->filterCount].text);
     free(file->objects), free(file->buffer), free(file->raw), free(file->path), free(file->group);
     free(file);
     gFiles[number - 1] = 0;

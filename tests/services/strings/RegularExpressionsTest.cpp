@@ -27,11 +27,11 @@ TEST(RegExp, FindsMatchesAndGroups)
         {"a", "aa", 0, 0, 0, 1, kNoErr, {1, 2}},
         {"(?=b)a*b", "a1ba", 0, 0, 0, 0, kNoErr, {2, 3}},
         {"", "aa", 0, 0, 0, 1, kNoErr, {0, 0}},
-        {"a", "aa", 0, 0, 0, 3, MgErr(kBadPatternErr), {}},
-        {"a", "aa", 0, 0, 0, -1, MgErr(kBadPatternErr), {}},
+        {"a", "aa", 0, 0, 0, 3, kBadPatternErr, {}},
+        {"a", "aa", 0, 0, 0, -1, kBadPatternErr, {}},
         {"(", "a", 0, 0, 0, 0, MgErr(-4614), {}},
-        {std::string("b\0c", 3), "ab", 0, 0, 0, 0, MgErr(kZeroInTextErr), {1, 2}},
-        {"b", std::string("a\0b", 3), 0, 0, 0, 0, MgErr(kZeroInTextErr), {2, 3}},
+        {std::string("b\0c", 3), "ab", 0, 0, 0, 0, kZeroInTextErr, {1, 2}},
+        {"b", std::string("a\0b", 3), 0, 0, 0, 0, kZeroInTextErr, {2, 3}},
     };
     for (const auto& c : cases) {
         const LText pattern(c.pattern), subject(c.subject);
@@ -111,7 +111,7 @@ TEST(RegExp, LeavesTheTextAfterAnError)
     EXPECT_EQ(count, 0);
     EXPECT_EQ(past, -1);
     EXPECT_EQ(RegExpReplace(x.h, x.h, nullptr, 0, 0, 0, 0, 1, &count, &past), kArgErr);
-    EXPECT_EQ(RegExpReplace(x.h, x.h, &text.h, 0, 0, 0, 9, 1, &count, &past), MgErr(kBadPatternErr));
+    EXPECT_EQ(RegExpReplace(x.h, x.h, &text.h, 0, 0, 0, 9, 1, &count, &past), kBadPatternErr);
 }
 
 TEST(RegExp, EscapesText)

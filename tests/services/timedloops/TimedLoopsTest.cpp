@@ -5,6 +5,7 @@
 #include "external/Installed.h"
 #include "files/manager/SystemDirs.h"
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include "support/SettingsServices.h"
 #include "text/strings/StringUtils.h"
 #include <array>
@@ -112,7 +113,7 @@ TEST_F(TimedLoops, AreReleasedOnce)
     }
 }
 
-// Programs reserve and release their loops in any order, with sources of all kinds, good and bad ones. FQ_SOAK: seconds to run.
+// Programs reserve and release their loops in any order, with sources of all kinds, good and bad ones.
 TEST_F(TimedLoops, HaveWhatTheyReservedAndNothingElse)
 {
     struct Loop {
@@ -123,13 +124,9 @@ TEST_F(TimedLoops, HaveWhatTheyReservedAndNothingElse)
     };
     TimedLoopLoadLibrary();
     const int32_t &sources = Of<int32_t>("gSources"), &alarms = Of<int32_t>("gAlarms");
-    const char* const soak = getenv("FQ_SOAK");
-    const time_t end = time(nullptr) + (soak ? atoi(soak) : 0);
-    const uint32_t seed = soak ? uint32_t(time(nullptr)) : 1;
-    std::mt19937 random(seed);
+    std::mt19937 random;
     std::array<Loop, 4> loops;
-    for (int32_t step = 0; (step < 3000 || time(nullptr) < end) && !HasFailure(); step++) {
-        SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
+    const auto step = [&] {
         Loop& loop = loops[random() % loops.size()];
         const bool reserves = loop.kind.empty() || (!loop.isReserved && random() % 4), fails = random() % 5 == 0;
         if (reserves)
@@ -145,7 +142,14 @@ TEST_F(TimedLoops, HaveWhatTheyReservedAndNothingElse)
         loop.sources = isWhole && hasSource;
         EXPECT_EQ(alarms, std::accumulate(loops.begin(), loops.end(), 0, [](int32_t sum, const Loop& each) { return sum + each.alarms; }));
         EXPECT_EQ(sources, std::accumulate(loops.begin(), loops.end(), 0, [](int32_t sum, const Loop& each) { return sum + each.sources; }));
-    }
+    };
+    RunSequences(10, [&](const Sequence& sequence) {
+        random.seed(sequence.Seed());
+        for (int32_t i = 0; i < 300 && !HasFailure(); i++) {
+            SCOPED_TRACE(i);
+            step();
+        }
+    });
 }
 
 TEST_F(TimedLoops, AreActivatedWithTheirSources)

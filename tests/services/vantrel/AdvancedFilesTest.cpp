@@ -1,4 +1,5 @@
 #include "services/vantrel/AdvancedFiles.h"
+#include "services/vantrel/Properties.h"
 #include "services/vantrel/VantrelFixture.h"
 
 namespace {
@@ -47,6 +48,23 @@ TEST_F(VantrelAdvanced, MoveRawValues)
     EXPECT_EQ(VNTAdvFileClose(refnum, &seconds, 0), kNoErr);
     EXPECT_EQ(VNTAdvFileClose(refnum, &seconds, 0), kVntBadRefnumErr);
     EXPECT_EQ(VNTAdvFileClose(OpenAdvanced(kVntOpenExisting), nullptr, 0), kNoErr);
+}
+
+TEST_F(VantrelAdvanced, KeepWhatWaitedWhenSomethingFailed)
+{
+    uint32_t refnum = OpenAdvanced();
+    const Names names{"a"};
+    const Values<int16_t> numbers{1, 2};
+    LText label("first"), read;
+    EXPECT_EQ(VNTSetChannelInfo(refnum, m_group.h, &names.h, kNames, &m_map, kWord, 2, 0), kNoErr);
+    EXPECT_EQ(VNTAdvFileSyncWrite(refnum, &numbers.h, &m_map, kI16s), kNoErr);
+    EXPECT_EQ(SetProperty(refnum, "a", "label", &label.h, kString), kNoErr);
+    EXPECT_EQ(SetProperty(refnum, "a", kVntChannelLength, &label.h, kString), kVntReadOnlyErr);
+    EXPECT_EQ(VNTAdvFileClose(refnum, nullptr, 0), kNoErr);
+    refnum = OpenAdvanced(kVntOpenExisting);
+    EXPECT_EQ(GetProperty(refnum, "a", "label", &read.h, kString), kNoErr);
+    EXPECT_EQ(read.Str(), "first");
+    EXPECT_EQ(VNTAdvFileClose(refnum, nullptr, 0), kNoErr);
 }
 
 TEST_F(VantrelAdvanced, GetRandomData)

@@ -1,6 +1,7 @@
 // Programs that write, read and close data files in any order, beside lists of the values that ought to be in them. Now and
 // then a call of the module fails, or memory is refused.
 #include "services/vantrel/VantrelFixture.h"
+#include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include <algorithm>
@@ -47,9 +48,17 @@ private:
         std::ranges::generate(values, [&] { return double(sequence.Below(1000)); });
         return values;
     }
-    // The result of the call, in which the module may fail once.
-    template <class Call> static MgErr Disturbed(Sequence& sequence, Call call)
+    // The result of the call, in which the module may fail once, or memory lack.
+    template <class Call> static MgErr Disturbed(Sequence& sequence, Call call, MgErr expected = kNoErr)
     {
+        if (sequence.OneIn(8)) {
+            const auto after = int32_t(sequence.Below(60));
+            sequence.Note("  no memory after " + std::to_string(after) + " allocations");
+            const FailingAllocation failing(after);
+            const MgErr err = call();
+            EXPECT_TRUE(err == expected || failing.HasFailed()) << err;
+            return err;
+        }
         if (sequence.OneIn(8)) {
             VantrelCalls::left = int(sequence.Below(25));
             sequence.Note("  the module fails after " + std::to_string(VantrelCalls::left) + " calls");
@@ -57,7 +66,7 @@ private:
         const MgErr err = call();
         const bool hasFailed = VantrelCalls::left < 0;
         VantrelCalls::left = -1;
-        EXPECT_TRUE(!err || hasFailed) << err;
+        EXPECT_TRUE(err == expected || hasFailed) << err;
         return err;
     }
 
@@ -70,7 +79,8 @@ void VantrelSequence::Write(Sequence& sequence, DataFile& file)
     const std::vector<double> list = SomeValues(sequence, 1 + sequence.Below(300));
     sequence.Note("write " + std::to_string(list.size()) + " to " + channel);
     const Values<double> values({int32_t(list.size())}, list);
-    const MgErr err = Disturbed(sequence, [&] { return VantrelFixture::Write(file.refnum, &values.h, kDoubles, channel); });
+    const Names names{channel};
+    const MgErr err = Disturbed(sequence, [&] { return WriteNamed(file.refnum, &values.h, kDoubles, names); });
     auto after = file.channels;
     after[channel].insert(after[channel].end(), list.begin(), list.end());
     NoteWritten(file, err, after);
@@ -83,7 +93,8 @@ void VantrelSequence::WriteTable(Sequence& sequence, DataFile& file)
     const std::vector<double> list = SomeValues(sequence, 2 * rows);
     sequence.Note("write a table of " + std::to_string(rows) + " rows to a and b");
     const Values<double> table({int32_t(rows), 2}, list);
-    const MgErr err = Disturbed(sequence, [&] { return WriteNamed(file.refnum, &table.h, kDoubleTable, {"a", "b"}, 1); });
+    const Names names{"a", "b"};
+    const MgErr err = Disturbed(sequence, [&] { return WriteNamed(file.refnum, &table.h, kDoubleTable, names, 1); });
     auto after = file.channels;
     for (size_t i = 0; i < list.size(); i++)
         after[kChannels[i % 2]].push_back(list[i]);
@@ -98,12 +109,10 @@ void VantrelSequence::Read(Sequence& sequence, DataFile& file)
     const uint64_t offset = sequence.Below(uint32_t(size) + 1), count = sequence.Below(400);
     sequence.Note("read " + std::to_string(count) + " of " + channel + " from " + std::to_string(offset));
     Values<double> values{7, 7};
-    const MgErr err = VantrelFixture::Read(file.refnum, &values.h, kDoubles, {channel}, offset, &count);
-    if (known == file.channels.end()) {
-        EXPECT_EQ(err, kVntNothingErr);
+    const Names names{channel};
+    const MgErr expected = known == file.channels.end() ? kVntNothingErr : kNoErr;
+    if (Disturbed(sequence, [&] { return VantrelFixture::Read(file.refnum, &values.h, kDoubles, names, offset, &count); }, expected))
         return;
-    }
-    EXPECT_EQ(err, kNoErr);
     const auto first = known->second.begin() + ptrdiff_t(offset);
     EXPECT_EQ(values.List(), std::vector<double>(first, first + ptrdiff_t(std::min(count, size - offset))));
 }
@@ -113,9 +122,11 @@ void VantrelSequence::Label(Sequence& sequence, DataFile& file)
     const char* const channel = sequence.OneOf(kChannels);
     if (!file.channels.contains(channel))
         return;
-    const LText label(std::string(sequence.Below(30), char('a' + sequence.Below(26))));
+    const LText label(std::string(sequence.Below(30), char('a' + sequence.Below(26)))), itsChannel(channel), name("label");
     sequence.Note(std::string("label ") + channel + " " + label.Str());
-    const MgErr err = Disturbed(sequence, [&] { return SetProperty(file.refnum, channel, "label", &label.h, kString); });
+    const MgErr err = Disturbed(sequence, [&] {
+        return VNTFileSetProperties(file.refnum, m_group.h, itsChannel.h, nullptr, nullptr, &name.h, &label.h, &m_map, kString, kString);
+    });
     LText read;
     if (!err || (!GetProperty(file.refnum, channel, "label", &read.h, kString) && read.Str() == label.Str()))
         file.labels[channel] = label.Str();
@@ -124,9 +135,9 @@ void VantrelSequence::Label(Sequence& sequence, DataFile& file)
 void VantrelSequence::Close(Sequence& sequence, DataFile& file)
 {
     sequence.Note("close");
-    if (Disturbed(sequence, [&] { return VNTFileClose(file.refnum); }))
-        return;  // it is still open
-    file.refnum = 0;
+    // An error doesn't say whether it is still open: it may be the last file, and the module can't be let go.
+    if (!Disturbed(sequence, [&] { return VNTFileClose(file.refnum); }) || !IsVantrelFileRefNum(nullptr, int32_t(file.refnum), 0))
+        file.refnum = 0;
 }
 
 void VantrelSequence::Compare(DataFile& file)
@@ -200,7 +211,7 @@ TEST_F(VantrelSequence, LeavesAllThatWasWritten)
 {
     Sequence first(1);
     Run(first);  // what is kept for all later ones
-    const uint32_t handles = HandlesInUse();  // the module, which fails in the middle, may lose memory of its own
+    const uint32_t handles = HandlesInUse();  // freed blocks count as used in the C library, which keeps some for later
     RunSequences(12, [this](Sequence& sequence) { Run(sequence); });
     EXPECT_LE(HandlesInUse(), handles + 20);
 }

@@ -1,6 +1,7 @@
 #include "text/strings/JQSubString.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include <cstdlib>
 #include <ctime>
@@ -221,13 +222,10 @@ void FollowModel(JQSubString& s, size_t limit, std::mt19937& random)
     }
 }
 
-// FQ_SOAK: seconds to run.
 TEST(JQSubStringSoak, FollowsStdString)
 {
-    const char* seconds = getenv("FQ_SOAK");
-    time_t end = time(nullptr) + (seconds ? atoi(seconds) : 0);
-    std::mt19937 random(1);
-    do {
+    RunSequences(1, [](const Sequence& sequence) {
+        std::mt19937 random(sequence.Seed());
         LText text;
         JQSubString handle(&text.h);
         FollowModel(handle, SIZE_MAX, random);
@@ -246,7 +244,7 @@ TEST(JQSubStringSoak, FollowsStdString)
         FollowModel(inHandle, 255, random);
         EXPECT_EQ(DSGetHandleSize(h), uint32_t(inHandle.length) + 1);
         DSDisposeHandle(h);
-    } while (time(nullptr) < end && !HasFailure());
+    });
 }
 
 }  // namespace

@@ -214,7 +214,7 @@ TEST_F(IOObjects, SetUpTheScan)
     period = 0;
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(remote, kPeriod, &period), kNoErr);
     EXPECT_EQ(period, 500u);
-    for (const auto& [mode, err, call] : {std::tuple(0, kEngineModeErr, ""), {1, 0, "_SetIOScanModeW(1) "}, {2, 0, "_SetIOScanModeW(0) "}, {3, kEngineModeErr, ""}}) {
+    for (const auto& [mode, err, call] : {std::tuple(0, MgErr(kEngineModeErr), ""), {1, 0, "_SetIOScanModeW(1) "}, {2, 0, "_SetIOScanModeW(0) "}, {3, kEngineModeErr, ""}}) {
         (void)TakeIOScanCalls();
         EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagSet(engine, kMode, const_cast<int*>(&mode)), err);
         EXPECT_EQ(TakeIOScanCalls(), call);

@@ -41,18 +41,19 @@ public:
         opens++;
         if (!occurrence)
             return markOpened(access, type, readTimestamps, status);
-        pending = access;
+        pendingOpen() = {access, type, readTimestamps, true};
         *wait = occurrence;
         *timeout = openTimeout;
     }
     bool isSyncOpenInProgress(uint32_t access, uint32_t* wait, JQStatus&) const override
     {
-        *wait = pending & access ? occurrence : 0;
-        return pending & access;
+        const bool isPending = pendingOpen().access & access;
+        *wait = isPending ? occurrence : 0;
+        return isPending;
     }
     void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override
     {
-        pending = 0;
+        pendingOpen() = {};
         if (connected)
             markOpened(access, type, readTimestamps, status);
         else
@@ -90,7 +91,7 @@ public:
     }
 
     int32_t value = 0, opens = 0, openTimeout = 60000;
-    uint32_t allowed = kAllAccessMask, pending = 0, occurrence = 0, bufferSize = 0;
+    uint32_t allowed = kAllAccessMask, occurrence = 0, bufferSize = 0;
     bool connected = false;
     std::function<void(const void* data)> onRead;
     mutable std::function<void()> onAsked;  // once, for its rights

@@ -13,8 +13,6 @@ using namespace fq::variable::dynamic;
 
 namespace {
 
-constexpr int32_t kOtherClassErr = int32_t(0x8BBB0060);
-
 using TagOpen = WithFileVariables;
 using TagCalls = WithFileVariables;
 

@@ -167,10 +167,7 @@ TEST_F(VariableCallbacks, CheckTheTypeBehindTheWait)
     EXPECT_EQ(Read(refnum), kNoErr);
     variable->occurrence = AllocOccur();
     variable->connected = true;
-    variable->onAsked = [&] {
-        variable->pending = IObject::kAllAccessMask;
-        variable->pendingOpen() = {IObject::kAllAccessMask, GetfD(), false, MilliSecs() + 60000};
-    };
+    variable->onAsked = [&] { variable->pendingOpen() = {IObject::kAllAccessMask, GetfD(), false, true, true, MilliSecs() + 60000}; };
     EXPECT_EQ(Write(refnum, 5), kWireTypeErr);
     EXPECT_EQ(variable->value, 0);
 }

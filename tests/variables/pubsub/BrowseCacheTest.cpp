@@ -30,7 +30,7 @@ TEST_F(BrowseCache, TellsWhatAnItemIs)
     EXPECT_EQ(type, GetfD());
     EXPECT_TRUE(GetAttributes("fq.var.wsq://rig/plant/pumps", nullptr, nullptr, &type));
     EXPECT_EQ(status.code(), kNoValueYetErr);
-    for (const auto& [address, code] : {std::pair("fq.var.wsq://rig/plant/hidden", kBrowseFailedErr), {"fq.var.wsq://rig/nowhere/flow", kBrowseFailedErr},
+    for (const auto& [address, code] : {std::pair("fq.var.wsq://rig/plant/hidden", MgErr(kBrowseFailedErr)), {"fq.var.wsq://rig/nowhere/flow", kBrowseFailedErr},
                                         {"fq.var.wsq://rig", kArgErr}}) {
         EXPECT_FALSE(GetAttributes(address, &flags)) << address;
         EXPECT_EQ(status.code(), code);

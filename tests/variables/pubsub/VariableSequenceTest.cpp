@@ -147,7 +147,7 @@ private:
     }
     MgErr FailureToWait(const Opened& opened)
     {
-        return !opened.isPublished ? kNoErr : WasDisturbed("successful") ? kDisturbed : m_isGone ? MgErr(kNotOpenErr) : kNoErr;
+        return !opened.isPublished ? kNoErr : WasDisturbed("successful") ? kDisturbed : m_isGone ? kNotOpenErr : kNoErr;
     }
     MgErr Connect(Opened& opened, uint32_t access, int32_t type, bool isExplicit, bool waits = true)
     {

@@ -178,6 +178,31 @@ TEST_F(WSQObjects, HaveTheTypeAndRightsOfTheLastOpen)
     EXPECT_EQ(SharedVariableDynamicWriteCallback(0, kWriteVariable, &flow, &dataSpace, kInteger, 0, &number, &occurrence, &timeout, &isError), kRightNotGrantedErr);
 }
 
+// Two clumps begin to open it by one refnum. Who finishes first doesn't bring his type back.
+TEST_F(WSQObjects, AreWhatTheLastWhoBeganWants)
+{
+    Tell("TaggerPut", kKavloFlow, 3.0);
+    const uint32_t flow = Open(kFlow);
+    const VariableAccessOptions reads{1, 2}, both{1, 1};
+    const auto begin = [&](int32_t type, const VariableAccessOptions& access) {
+        EXPECT_EQ(SharedVariableDynamicOpenCallback(kOpenVariable, &flow, &dataSpace, type, kRefnum, &access, 0, &occurrence, &timeout, &isError), kNoErr);
+    };
+    const auto finish = [&](int32_t type, uint32_t access) {
+        EXPECT_EQ(SharedVariableDynamicFinishSyncOpenCallback(&flow, &dataSpace, type, kRefnum, access, &isError), kNoErr);
+    };
+    begin(kInteger, reads);
+    begin(kDouble, both);
+    finish(kInteger, 1);
+    finish(kDouble, 3);
+    double value = 0;
+    EXPECT_EQ(Read(flow, &value), kNoErr);
+    EXPECT_EQ(value, 3.0);
+    value = 4;
+    EXPECT_EQ(Write(flow, &value), kNoErr);
+    int32_t number = 0;
+    EXPECT_EQ(Read(flow, &number, kInteger), kWireTypeErr);
+}
+
 TEST_F(WSQObjects, GiveUpWhenTheTimeIsOver)
 {
     const HeldClock clock;

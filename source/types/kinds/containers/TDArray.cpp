@@ -275,7 +275,7 @@ MgErr TDArrayImp::MakeRoomToRead(JQDataReader* reader, UHandle* array, const int
 {
     if (count && !reader->TakeRoom(count * RoomOfDefaultValue(*ArrayBlock(*this).td)))
         return kFlattenedDataErr;
-    return SetArraySizes(this, NumDims(), array, sizes, ArrayBlock::kToBeRead) ? MgErr(kCorruptErr) : kNoErr;
+    return SetArraySizes(this, NumDims(), array, sizes, ArrayBlock::kToBeRead) ? kCorruptErr : kNoErr;
 }
 
 // Without a slot the elements are passed over.

@@ -228,7 +228,7 @@ MgErr TDMeasureDataImp::InflateDefData(void* datum, int32_t keep, int32_t clear)
         ClearDatumIfRequested(datum, this, clear);
     return AskManager([&](IMDTManagerForTDCore& manager) {
         IMDTBase* const services = manager.ToMDT(m_flavor);
-        return services ? services->InflateDefMeasureData(datum, keep) : MgErr(kFailureErr);
+        return services ? services->InflateDefMeasureData(datum, keep) : kFailureErr;
     });
 }
 

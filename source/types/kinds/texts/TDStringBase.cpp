@@ -11,7 +11,6 @@
 
 static constexpr int32_t kFlatSizeOfSize = 4;
 static constexpr int32_t kLargestUncheckedLength = 0x200000;  // longer ones have to be in the data that are left
-static constexpr MgErr kNoMemoryForDataErr = 1156;
 
 static const TDStringBaseImp& StringBase(const TDImp& td) { return static_cast<const TDStringBaseImp&>(td); }
 static LStrHandle TextOf(const void* datum) { return *static_cast<const LStrHandle*>(datum); }

@@ -426,7 +426,7 @@ TEST(JqVariant, AnswersWithoutMemory)
             return err;
         }},
         {"destroyed", [](JqVariant**) { Slot copy; MgErr err = JqVariantCopy(filled.v, &copy.v); return err ? err : JqVariantAttributeDestroy(&copy.v, nullptr, nullptr); }},
-        {"compare", [](JqVariant**) { return JqVariantCompare(filled.v, filled.v) == 0 ? MgErr(kNoErr) : MgErr(kMemErr); }},
+        {"compare", [](JqVariant**) { return JqVariantCompare(filled.v, filled.v) == 0 ? kNoErr : kMemErr; }},
     };
     DebugLines lines;
     for (const auto& c : cases)

@@ -198,7 +198,7 @@ TEST_F(TDSessionRefnum, LeavesTheComparisonOfUserDataToTheirManager)
     EXPECT_EQ(refnum.CmpTD(TDRVisaRefnum("b"), 0), 0x40u) << "decided already";
     TDRRCRefnum::SetComparisonFunc([](const TDROMId&, const JqVariant* a, const JqVariant* b, const JQContext*, const JQContext*, int32_t* status) {
         *status = a && !b ? 2 : 0;
-        return MgErr(kNoErr);
+        return kNoErr;
     });
     EXPECT_EQ(refnum.CmpTD(plain, 0), 2u);
     DebugLines lines;
