@@ -8,6 +8,7 @@
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TSServer.h"
 #include "support/EngineThread.h"
+#include "support/Sequences.h"
 #include <algorithm>
 
 namespace {
@@ -166,10 +167,9 @@ protected:
 
 }  // namespace
 
-// FQ_SOAK: seconds.
 TEST_F(Crowd, KeepsNoViewerWaiting)
 {
-    const char* const soak = getenv("FQ_SOAK");
+    const auto soak = SoakTime();
     const uint32_t begin = MilliSecs();
     Gexon* const counts = Load("counts.kq");
     Load("doubles.kq");
@@ -190,7 +190,7 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     const std::unique_ptr<EngineThread> peers[] = {again([this] { View(); }), again([this] { SendMuchToPanels(); }), again([this] { SendMuchToCalls(); }),
                                                    again([this] { ReadNothing(); }), again([this] { DebugAndVanish(); })};
     std::minstd_rand random(RandomSeed());
-    const auto isOver = [&] { return soak ? MilliSecs() - begin > uint32_t(atoi(soak)) * 1000 : m_hosts > 12; };
+    const auto isOver = [&] { return soak ? MilliSecs() - begin > uint32_t(soak->count()) : m_hosts > 12; };
     while (!isOver()) {
         Gexon* const program = programs[random() % 2];
         if (!IsActive(program)) {
