@@ -180,12 +180,11 @@ private:
         ValueCell(list.Data()).PutTexts(rules);
         JQObjParamRec entry;
         InitObjParamRec(&entry, uint32_t(preference.property), list.Data(), false, kClassApplication);
-        int32_t error = 0;
-        uint32_t failing = 0;
+        VectorOutcome outcome;
         const bool isBad = SpoilDisk();
-        const MgErr err = JQAppRefAttrVector(kLocalAppRef, nullptr, 1, &entry, PropMethOptions(PropMethOptions::kLocalCaller), &error, &failing, nullptr, nullptr);
+        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome);
         FileFaults::Stop();
-        EXPECT_EQ(err ? err : error, isWrong ? kArgErr : kNoErr);
+        EXPECT_EQ(err ? err : outcome.error, isWrong ? kArgErr : kNoErr);
         if (!isWrong)
             Keep(preference.index, Flat(rules), isBad);
     }
