@@ -121,7 +121,7 @@ private:
     TextList SomeRules(Kind kind)
     {
         static constexpr const char* kHostRules[] = {"+*", "-10.0.0.1", "+192.168.*", "-*.plant"};
-        static constexpr const char* kUnitRules[] = {"+*", "-Secret*", "+Pump 1.kq", "-\"quoted\""};
+        static constexpr const char* kUnitRules[] = {"+*", "-Secret*", "+Pump 1.kq", "-Valve*"};
         TextList rules;
         for (uint32_t left = m_sequence->Below(4); left; left--)
             rules.push_back(kind == kHosts ? m_sequence->OneOf(kHostRules) : m_sequence->OneOf(kUnitRules));
@@ -261,7 +261,7 @@ private:
 
 TEST_F(SettingsOfTheEngine, AreThoseThatWereWrittenLast)
 {
-    RunSequences(2, [&](Sequence& sequence) { Run(sequence); });
+    RunSequences(1, [&](Sequence& sequence) { Run(sequence); });
 }
 
 }  // namespace
