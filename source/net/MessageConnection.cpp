@@ -171,6 +171,7 @@ void MessageConnection::WriteDone(MgErr err)
     if (!err)
         return HasSent(*written);
     (void)GoOnTo(kIsMute);
+    Queue().RemoveIf([](const ConnWriteQueElm&) { return true; });
     MMShowMemFullInfo(kMemFullGeneral);  // if that is why
     if (err == kMemErr || err == kNetTimeoutErr)
         End(err);

@@ -1,116 +1,60 @@
-// All kinds of peers at once: some send much, some read nothing, hosts hold programs and vanish; and one viewer who wants his values.
-#include "app/DebuggingHost.h"
+// All kinds of peers at once: some send much, some read nothing, hosts hold programs and vanish, clients call and stop; and one viewer
+// who wants his values.
+#include "app/OtherEngine.h"
 #include "app/PanelClients.h"
-#include "core/threads/ThEvent.h"
+#include "app/Peers.h"
 #include "core/times/Clock.h"
 #include "host/connection/RTProtocol.h"
-#include "net/JQSocket.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TSServer.h"
 #include "support/EngineThread.h"
 #include "support/Sequences.h"
-#include <algorithm>
+#include "support/TimeLimit.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include <list>
 
 namespace {
 
-template <class T> std::string BytesOf(const T& record) { return std::string(reinterpret_cast<const char*>(&record), sizeof record); }
-
-// Any of them may be cut off at any time, and notices it with the next call.
-class RawPeer {
+// Where they come, again and again, each on a thread of his own.
+class Peers {
 public:
-    explicit RawPeer(uint16_t port) : m_socket(SocketOpen(false)) { m_isThere = !m_socket.Connect({0x7F000001, port}); }
+    using Work = void (Peers::*)();
 
-    bool IsThere() const { return m_isThere; }
-    void Say(const std::string& bytes)
+    Peers(uint16_t panels, uint16_t calls, uint16_t hosts) : m_panels(panels), m_calls(calls), m_hosts(hosts) {}
+    void Begin(std::initializer_list<Work> works)
     {
-        for (size_t done = 0; m_isThere && done < bytes.size();) {
-            const int32_t sent = m_socket.Send(bytes.data() + done, int32_t(bytes.size() - done));
-            m_isThere = sent > 0;
-            done += size_t(std::max(sent, 0));
+        for (const Work work : works) {
+            m_left++;
+            m_threads.emplace_back([=, this] {
+                for (; !m_end; ThSleep(1))
+                    try {
+                        (this->*work)();
+                    } catch (const WasCutOff&) {
+                        EXPECT_TRUE(m_engineEnds);
+                    }
+                m_left--;
+            });
         }
     }
-    std::string Hear(size_t size)
-    {
-        std::string bytes(size, 0);
-        for (size_t done = 0; m_isThere && done < size;) {
-            const int32_t got = m_socket.Recv(&bytes[done], int32_t(size - done));
-            m_isThere = got > 0;
-            done += size_t(std::max(got, 0));
-        }
-        return bytes;
-    }
+    void EngineEnds() { m_engineEnds = true; }  // from now on it may cut them off, or keep them waiting
+    void End() { m_end = true; }
+    bool HaveEnded() const { return !m_left; }
+    uint32_t Hosts() const { return m_hostsSeen; }
+    uint32_t LongestWait() const { return m_longestWait; }
 
-private:
-    JQSocket m_socket;
-    bool m_isThere = false;
-};
-
-class RawViewer : public RawPeer {
-public:
-    explicit RawViewer(uint16_t port) : RawPeer(port)
-    {
-        Say(0, kFPConnectRequest, "\4Anna", {0x10008000, 0, 17});
-        (void)HearUntil(kFPConnectReply);
-    }
-    void Show(const std::string& name)
-    {
-        Say(0, kFPClientKQRequest, char(name.size()) + name);
-        Say(HearUntil(kFPKQDownload).serverRef, kFPClientDownloadKQAck);
-    }
-    void Say(uint32_t unit, int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
-    {
-        RawPeer::Say(BytesOf(FPHeader{unit, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())}) + data);
-    }
-    FPHeader HearUntil(int32_t opCode)
-    {
-        FPHeader header{};
-        while (IsThere() && header.opCode != opCode) {
-            std::memcpy(&header, Hear(sizeof header).data(), sizeof header);
-            if (IsThere())
-                (void)Hear(header.length);
-            if (header.sequence && header.sequence % 5 == 0)
-                Say(0, kFPAck, "", {}, header.sequence);
-        }
-        return header;
-    }
-
-private:
-    uint32_t m_sequence = 0;
-};
-
-class Crowd : public PanelClientsOfTheEngine {
-protected:
-    Crowd() : PanelClientsOfTheEngine("debugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
-
-    void SetUp() override
-    {
-        PanelClientsOfTheEngine::SetUp();
-        TSAllowIncomingConnections();
-        m_panels = uint16_t(atoi(getenv("WEB_SERVER_PORT")));
-        m_calls = uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
-        m_protocol = GetMyComputerJQContext()->GetRTProtocol();
-    }
-
-    // -- Who comes again and again, each on a thread of his own
     void View()
     {
         RawViewer viewer(m_panels);
         viewer.Show("counts.kq");
-        uint32_t last = MilliSecs();
-        while (!m_ends) {
+        for (uint32_t last = MilliSecs(); !m_end && viewer.IsThere();) {
             (void)viewer.HearUntil(kFPControlValue);
             const uint32_t now = MilliSecs();
-            m_longestWait = std::max<uint32_t>(m_longestWait, now - last);
+            if (!m_engineEnds)
+                m_longestWait = std::max<uint32_t>(m_longestWait, now - last);
             last = now;
         }
-        EXPECT_TRUE(viewer.IsThere());
-    }
-    void SendMuchTo(RawPeer& peer, const std::string& header)
-    {
-        const std::string part(1 << 20, 'x');
-        peer.Say(header);
-        for (uint32_t left = kMuch; peer.IsThere() && left && !m_ends; left -= uint32_t(part.size()))
-            peer.Say(part);
+        EXPECT_TRUE(viewer.IsThere() || m_engineEnds);
     }
     void SendMuchToPanels()
     {
@@ -128,15 +72,13 @@ protected:
     {
         RawViewer viewer(m_panels);
         viewer.Show("counts.kq");
-        for (int32_t ms = 0; ms < 300 && !m_ends; ms++)
+        for (int32_t ms = 0; ms < 300 && !m_end; ms++)
             ThSleep(1);
     }
     void DebugAndVanish()
     {
-        while (HeldConnection(m_protocol))  // the last one hasn't been missed yet
-            ThSleep(1);
-        std::minstd_rand random(++m_hosts);
-        DebuggingHost<TalkingHost> host(m_protocol->Port());
+        std::minstd_rand random(++m_hostsSeen);
+        DebuggingHost<RawHost> host(m_hosts, m_engineEnds);
         std::vector<Picture*> pictures;
         for (const char* const name : {"watched.kq", "second.kq"}) {
             pictures.push_back(&host.Attach(name));
@@ -153,17 +95,77 @@ protected:
         if (random() % 2)
             ThSleep(int32_t(random() % 100));  // and reads nothing
     }
+    // Calls units, stops the calls, gives back what runs, and goes in the middle of it.
+    void CallAndVanish()
+    {
+        TDWFunction pane(nullptr);
+        for (const char* const terminal : {"left", "right", "total", "count"}) {
+            pane << TDRInt32(terminal);
+            EXPECT_EQ(pane.AppendTerminalFlags(terminal[0] == 't' || terminal[0] == 'c' ? uint32_t(kTerminalOutput) : 0), kNoErr);
+        }
+        Ask({"sum.kq", "stalls.kq"}, TDRFunction(pane), &RawCaller::Call, &RawCaller::StopCall);  // the second never ends by itself
+    }
+    // Programs that wait for each other, for time, or for the main thread.
+    void RunAndAbort()
+    {
+        Ask({"exchange.kq", "announce.kq", "shared.kq", "relay.kq", "watched.kq", "second.kq"}, TDR(), &RawCaller::Run, &RawCaller::Abort);
+    }
+
+private:
+    void SendMuchTo(RawPeer& peer, const std::string& header)
+    {
+        const std::string part(1 << 20, 'x');
+        peer.Say(header);
+        for (uint32_t left = kMuch; peer.IsThere() && left && !m_end; left -= uint32_t(part.size()))
+            peer.Say(part);
+    }
+    using Request = void (RawCaller::*)(uint32_t ref);
+    void Ask(const std::vector<const char*>& units, const TDR& pane, Request start, Request stop)
+    {
+        std::minstd_rand random(++m_callers);
+        RawCaller client(m_calls);
+        std::vector<uint32_t> refs;
+        for (uint32_t steps = random() % 100; steps && client.IsThere(); steps--) {
+            const uint32_t what = random() % 8;
+            if (refs.empty() || what < 2) {
+                refs.push_back(client.Open(std::string("/c/") + units[random() % units.size()], pane));
+                EXPECT_TRUE(refs.back() || m_engineEnds);
+                continue;
+            }
+            std::swap(refs[random() % refs.size()], refs.back());
+            (client.*(what < 5 ? start : what < 7 ? stop : &RawCaller::GiveBack))(refs.back());
+            if (what == 7)
+                refs.pop_back();
+            if (random() % 2)
+                ThSleep(random() % 5);
+        }
+    }
 
 #ifdef __SANITIZE_ADDRESS__  // which can't give the largest blocks back under the emulator
     static constexpr uint32_t kMuch = 25 << 20;
 #else
     static constexpr uint32_t kMuch = 250 << 20;
 #endif
-    RTProtocol* m_protocol = nullptr;
-    uint16_t m_panels = 0, m_calls = 0;
-    std::atomic<bool> m_ends = false;
-    std::atomic<uint32_t> m_hosts = 0, m_longestWait = 0;
+    const uint16_t m_panels, m_calls, m_hosts;
+    std::atomic<bool> m_engineEnds = false, m_end = false;
+    std::atomic<int32_t> m_left = 0;
+    std::atomic<uint32_t> m_hostsSeen = 0, m_callers = 0, m_longestWait = 0;
+    std::list<EngineThread> m_threads;
 };
+
+constexpr const char* kServers = "debugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n";
+
+class Crowd : public PanelClientsOfTheEngine {
+protected:
+    Crowd() : PanelClientsOfTheEngine(kServers) {}
+    void SetUp() override
+    {
+        PanelClientsOfTheEngine::SetUp();
+        TSAllowIncomingConnections();
+    }
+};
+
+class CrowdElsewhere : public RunningEngine {};
 
 }  // namespace
 
@@ -177,20 +179,11 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     Gexon* const programs[] = {Load("watched.kq"), Load("watched.kq", "second.kq")};
     ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
 
-    std::atomic<int32_t> left = 0;
-    const auto again = [&](auto work) {
-        left++;
-        return std::make_unique<EngineThread>([this, &left, work] {
-            do
-                work();
-            while (!m_ends);
-            left--;
-        });
-    };
-    const std::unique_ptr<EngineThread> peers[] = {again([this] { View(); }), again([this] { SendMuchToPanels(); }), again([this] { SendMuchToCalls(); }),
-                                                   again([this] { ReadNothing(); }), again([this] { DebugAndVanish(); })};
+    RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
+    Peers peers(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), protocol->Port());
+    peers.Begin({&Peers::View, &Peers::SendMuchToPanels, &Peers::SendMuchToCalls, &Peers::ReadNothing, &Peers::DebugAndVanish});
     std::minstd_rand random(RandomSeed());
-    const auto isOver = [&] { return soak ? MilliSecs() - begin > uint32_t(soak->count()) : m_hosts > 12; };
+    const auto isOver = [&] { return soak ? MilliSecs() - begin > uint32_t(soak->count()) : peers.Hosts() > 12; };
     while (!isOver()) {
         Gexon* const program = programs[random() % 2];
         if (!IsActive(program)) {
@@ -201,15 +194,55 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
         int32_t turns = 0;
         RunUntil([&] { return turns++ == 2; });
     }
-    m_ends = true;
-    RunUntil([&] { return !left; });
-    RecordProperty("LongestWaitMs", int32_t(m_longestWait));
+    peers.End();
+    RunUntil([&] { return peers.HaveEnded(); });
+    RecordProperty("LongestWaitMs", int32_t(peers.LongestWait()));
     if (soak) {
-        std::printf("hosts: %u, longest wait for a value: %u ms\n", m_hosts.load(), m_longestWait.load());
-        EXPECT_LT(m_longestWait, 500u);
+        std::printf("hosts: %u, longest wait for a value: %u ms\n", peers.Hosts(), peers.LongestWait());
+        EXPECT_LT(peers.LongestWait(), 500u);
     }
-    RunUntil([&] { return AllFPConnections().empty() && !HeldConnection(m_protocol) && !TSConnectionCount(); });
+    RunUntil([&] { return AllFPConnections().empty() && !HeldConnection(protocol) && !TSConnectionCount(); });
     RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
     (void)ContextResetKQ(counts->m_execution.DataBlock(), 0);
     RunUntil([&] { return !IsActive(counts); });
+}
+
+// The same and more with an engine that runs as people run it, and is interrupted while all are at work. FQ_SOAK: seconds; then it has
+// to end within two seconds each time.
+TEST_F(CrowdElsewhere, LetsTheEngineEnd)
+{
+    const auto soak = SoakTime();
+    const uint32_t begin = MilliSecs();
+    OtherEngine engine({"counts.kq", "doubles.kq", "triples.kq", "watched.kq", "sum.kq", "stalls.kq", "exchange.kq", "announce.kq", "shared.kq", "relay.kq"},
+                       "RT_FPProtocol.Port=0\nWebServer.Enabled=True\n", {OtherEngine::kCallsPort, "Panel clients come by port ", "started on Internet on port = "}, [] {
+                           InstallWebServer();
+                           std::filesystem::copy_file(UNIT_FILES "/watched.kq", std::filesystem::path(RootFolder()) / "c/second.kq");
+                       });
+    std::minstd_rand random(soak ? std::random_device()() : RandomSeed());
+    uint32_t ends = 0, longestEnd = 0, longestWait = 0;
+    for (;;) {
+        const TimeLimit limit;
+        Peers peers(uint16_t(engine.Port(1)), uint16_t(engine.Port(0)), uint16_t(engine.Port(2)));
+        RawCaller first(uint16_t(engine.Port(0)));
+        for (const char* const name : {"watched.kq", "second.kq", "counts.kq"})
+            first.Run(first.Open(std::string("/c/") + name));
+        peers.Begin({&Peers::View, &Peers::SendMuchToPanels, &Peers::SendMuchToCalls, &Peers::ReadNothing, &Peers::DebugAndVanish, &Peers::CallAndVanish,
+                     &Peers::CallAndVanish, &Peers::RunAndAbort, &Peers::RunAndAbort});
+        ThSleep(random() % 3000);
+        peers.EngineEnds();
+        const uint32_t asked = MilliSecs();
+        EXPECT_EQ(engine.End(SIGTERM), 0);
+        longestEnd = std::max(longestEnd, MilliSecs() - asked);
+        longestWait = std::max(longestWait, peers.LongestWait());
+        ends++;
+        peers.End();
+        if (!soak || HasFailure() || MilliSecs() - begin > uint32_t(soak->count()))
+            break;
+        engine.Start();
+    }
+    if (soak) {
+        std::printf("%u ends, the longest took %u ms; longest wait for a value: %u ms\n", ends, longestEnd, longestWait);
+        EXPECT_LT(longestEnd, 2000u);
+        EXPECT_LT(longestWait, 500u);
+    }
 }

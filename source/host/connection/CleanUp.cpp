@@ -19,13 +19,15 @@
 #include "units/KQDisposal.h"
 #include <utility>
 
-// What the host has deployed runs, and can be run, without it.
-static void KeepAttachedUnits(const JQContext* context)
+// What the host has deployed runs, and can be run, without it. A deployment that breaks off leaves nothing: the next one would take
+// what is there for its own.
+static void KeepAttachedUnits(const JQContext* context, bool wasDeploying)
 {
+    const uint64_t isNotKept = kSentAsProbe | (wasDeploying ? DownLoadableLinkObj::kDownloaded : 0);
     for (TestSetIterator units(context); units; ++units) {
         Gexon& unit = **units;
         auto* const object = static_cast<KQLinkObj*>(unit.m_linkObj);
-        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !KQIsProbe(&unit) && !object->HasFlags(kSentAsProbe))
+        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !KQIsProbe(&unit) && !object->HasFlags(isNotKept))
             unit.m_flags5 |= kKQKeptForHost;
     }
 }
@@ -62,7 +64,8 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     if (m_cleaningUp || !m_connection)
         return kNoErr;
     m_cleaningUp = true;
-    if (m_deploying)
+    const bool wasDeploying = m_deploying;
+    if (wasDeploying)
         SetDeploying(false);
     closingCode = kConnClosedErr;
     state = kCreated;
@@ -75,7 +78,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     const bool hasContext = JQContext::IsValidContext(m_context);
     Surely([&] { ForgetTagListsOf(connection->Peer()); });
     Surely([] { DisconnectAllStatechartDebugSessions(); });
-    Surely([&] { hasContext ? KeepAttachedUnits(m_context) : void(); });
+    Surely([&] { hasContext ? KeepAttachedUnits(m_context, wasDeploying) : void(); });
     Surely([&] { CloseAllConnChannels(connection.get()); });
     Surely([&] { connection->Detach(); });
     Surely([] { EJQObjRefMapping().UnresolveAll(); });
@@ -94,16 +97,24 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
 namespace {
 
 struct Closing {
-    const RTProtocol* protocol;
-    SplitTimer patience{5000};  // a host that no longer reads would keep the engine from stopping
+    RTProtocol* protocol;
+    SplitTimer patience{1000};  // a host that no longer reads would keep the engine from stopping
 };
 
 }  // namespace
 
+// Else the goodbye couldn't be sent, and the host has gone. Reading doesn't notice that, perhaps: the next command is read once the
+// main loop has done what was posted before, and an engine that ends does nothing of that any more.
+static bool IsSayingGoodbye(RTProtocol* protocol)
+{
+    const auto connection = protocol->HasHost() ? HeldConnection(protocol) : nullptr;
+    return connection && (connection->IsWriting() || connection->Queue().Count());
+}
+
 static MgErr IsConnectionClosed(void* argument, bool* done)
 {
     const auto& closing = *static_cast<const Closing*>(argument);
-    *done = !RTProtocolIsListed(closing.protocol) || !closing.protocol->HasHost() || !closing.patience.HasTimeLeft();
+    *done = !RTProtocolIsListed(closing.protocol) || !IsSayingGoodbye(closing.protocol) || !closing.patience.HasTimeLeft();
     return kNoErr;
 }
 

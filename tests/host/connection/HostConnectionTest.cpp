@@ -1,3 +1,4 @@
+#include "core/times/Clock.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "host/HostFixture.h"
 #include "net/KnownNames.h"
@@ -60,6 +61,30 @@ TEST_F(HostConnection, WaitsForTheNextHostWhenOneHasGone)
         RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
         EXPECT_FALSE(m_protocol->HasHost());
     }
+}
+
+// What was posted isn't done any more when the engine ends, and before that nobody listens for the next command. A slow machine may be
+// late now and then, but not always.
+TEST_F(HostConnection, IsNotAwaitedOnceTheHostHasGone)
+{
+    constexpr uint32_t kPatienceMs = 1000;
+    uint32_t shortest = kPatienceMs;
+    for (int32_t tries = 0; tries < 10 && shortest >= kPatienceMs; tries++) {
+        Host& host = ConnectAndEstablish();
+        RunLoopUntil([] { return !MessageConnection::AnyCalls(); });
+        host.SendCommand(kOpPing);
+        while (!MessageConnection::AnyCalls()) {  // then it has been answered
+            ThSleep(1);
+            ProcessThreadOccurrences();
+            MessageConnection::ServeCalls();
+        }
+        m_hosts.clear();  // with an answer unread, so that the next write fails
+        const uint32_t begin = MilliSecs();
+        EXPECT_EQ(RTProtocolDisconnect(m_protocol, false), kNoErr);
+        shortest = std::min(shortest, MilliSecs() - begin);
+        EXPECT_FALSE(m_protocol->HasHost());
+    }
+    EXPECT_LT(shortest, kPatienceMs);
 }
 
 struct HostsByName : HostTest {
