@@ -90,8 +90,8 @@ public:
         header->windowOpen = open || KQIsProbe(header->unit);
         if (!header->windowOpen)
             header->unit->Close(0);
-        else if (!wasOpen && header->fpHeapStatus && !RemoteKQObjReady(header->unit))
-            RefreshFPDCOs(dataSpace, true, true);  // messages about its values are for hosts that have opened it
+        else if (!wasOpen && header->fpHeapStatus)
+            RefreshFPDCOs(dataSpace, true, true);  // messages about its values are for hosts that have opened it: what was told before may be lost
     }
 
     // -- The user

@@ -63,6 +63,22 @@ void MessageConnection::Serve()
     ReadOn();
 }
 
+bool MessageConnection::GoOnTo(Stage stage)
+{
+    Stage now = m_stage;
+    while (now < stage)
+        if (m_stage.compare_exchange_weak(now, stage))
+            return true;
+    return false;
+}
+
+void MessageConnection::OpenWith(uint32_t socket)
+{
+    m_socket = socket;
+    if (socket)
+        (void)GoOnTo(kTalks);
+}
+
 void MessageConnection::EndSoon(MgErr why)
 {
     m_endsWith = why;
@@ -71,7 +87,7 @@ void MessageConnection::EndSoon(MgErr why)
 
 MgErr MessageConnection::CloseSocket()
 {
-    m_cantSend = true;
+    (void)GoOnTo(kIsClosed);
     if (m_heldByPost)
         gPosts -= Component<IJQMain>::Get().PurgePostedProcs(ListenNow, this);
     m_heldByPost = nullptr;
@@ -90,7 +106,7 @@ void MessageConnection::WatchPeer() const
 MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, bool* added)
 {
     constexpr int32_t kMostMessages = 65536;  // the units that run have more to tell than the peer takes
-    if (m_cantSend)
+    if (m_stage >= kIsMute)
         return kConnClosedErr;
     if (Queue().Count() >= kMostMessages) {
         EndSoon(kMemErr);
@@ -106,15 +122,16 @@ constexpr uint32_t kPartSize = 64 << 10;
 
 bool MessageConnection::HasMoreToWrite()
 {
+    const auto canSend = [this] { return IsOpen() && m_stage < kIsMute; };
     const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
-    while (IsOpen() && !m_cantSend && !m_current && (m_current = Queue().Dequeue(maySend))) {
+    while (canSend() && !m_current && (m_current = Queue().Dequeue(maySend))) {
         m_unsent = PacketOf(*m_current);
         if (m_unsent.empty() || !IsOpen()) {
             m_unsent = {};
             m_current = nullptr;
         }
     }
-    return IsOpen() && !m_cantSend && !m_writing && !m_unsent.empty();
+    return canSend() && !m_writing && !m_unsent.empty();
 }
 
 void MessageConnection::WriteOn()
@@ -153,7 +170,7 @@ void MessageConnection::WriteDone(MgErr err)
         return;
     if (!err)
         return HasSent(*written);
-    m_cantSend = true;
+    (void)GoOnTo(kIsMute);
     Queue().RemoveIf([](const ConnWriteQueElm&) { return true; });
     MMShowMemFullInfo(kMemFullGeneral);  // if that is why
     if (err == kMemErr || err == kNetTimeoutErr)

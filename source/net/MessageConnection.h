@@ -20,6 +20,7 @@ public:
     void ListenLater();  // once all is done that has been posted to the main loop until now
     void WriteOn();      // sends what waits: for who is about to close the connection, or to wait for an answer
 
+    bool IsOpen() const { return m_stage > kNoSocket && m_stage < kIsClosed; }
     bool IsReading() const { return m_reading; }
     bool IsWriting() const { return m_writing; }
 
@@ -28,8 +29,20 @@ public:
     static void ServeCalls();
 
 protected:
+    // How far the connection has come towards its end. It never goes back.
+    enum Stage : int32_t {
+        kNoSocket,
+        kTalks,
+        kHasSaidAll,   // what waits is still sent; nothing more is taken
+        kSaysGoodbye,  // the same, but soon
+        kIsMute,       // part of a message may have gone: nothing may follow it. It still reads
+        kIsClosed,
+    };
+    Stage StageNow() const { return m_stage; }
+    bool GoOnTo(Stage stage);  // false: it was there before, or further
+
     using Connection::Connection;
-    bool IsOpen() const { return Socket() != 0; }
+    void OpenWith(uint32_t socket);
     // The system notices a peer who vanishes without a word, whatever the protocol does about it.
     void WatchPeer() const;
     MgErr CloseSocket();
@@ -75,7 +88,7 @@ private:
     std::atomic<bool> m_writing = false;
     std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent
     std::span<const uint8_t> m_unsent;           // of its packet
-    std::atomic<bool> m_cantSend = false;  // part of a message may have gone: nothing may follow it
+    std::atomic<Stage> m_stage = kNoSocket;
     std::atomic<MgErr> m_endsWith = kNoErr;
 
     // What is under way holds the connection.

@@ -58,7 +58,7 @@ protected:
     ConnInfo(const std::string& peerName, const NCAddr& peer, int32_t greetingTimeoutMs);
 
     void SetState(State state) { m_state = state; }
-    void SetSocket(uint32_t socket) { m_socket = socket; }
+    void SetSocket(uint32_t socket) { OpenWith(socket); }
     void SetGreeted(bool greeted = true) { m_established = greeted; }
     void SetPeerVersion(uint32_t version) { m_peerVersion = version; }
     int32_t TimeLeft() const override;  // for the greeting, and for the goodbye

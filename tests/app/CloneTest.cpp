@@ -8,6 +8,7 @@
 #include "linker/units/DSLinkObj.h"
 #include "objects/RefObject.h"
 #include "support/EngineThread.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "units/clones/ClonePool.h"
@@ -247,13 +248,11 @@ TEST_F(CloneTest, LetsAUnitCallItself)
     RemoveUnit(unit);
 }
 
-// FQ_SOAK: seconds to run.
 TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
 {
     constexpr int kThreads = 8, kNames = 5;
     MakeReentrant(kKQSharedClones);
-    const char* const soak = getenv("FQ_SOAK");
-    const time_t end = time(nullptr) + (soak ? atoi(soak) : 1);
+    const time_t end = time(nullptr) + TimeToRun(std::chrono::seconds(1)).count() / 1000;
     const TDR type = TDRUserDefinedRefnum("Meters", "Meter");
     const int32_t refnums = RefObjListCount(false);
     std::atomic<int> running = kThreads;

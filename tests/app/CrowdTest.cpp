@@ -8,6 +8,7 @@
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TSServer.h"
 #include "support/EngineThread.h"
+#include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -168,10 +169,9 @@ class CrowdElsewhere : public RunningEngine {};
 
 }  // namespace
 
-// FQ_SOAK: seconds.
 TEST_F(Crowd, KeepsNoViewerWaiting)
 {
-    const char* const soak = getenv("FQ_SOAK");
+    const auto soak = SoakTime();
     const uint32_t begin = MilliSecs();
     Gexon* const counts = Load("counts.kq");
     Load("doubles.kq");
@@ -183,7 +183,7 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     Peers peers(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), protocol->Port());
     peers.Begin({&Peers::View, &Peers::SendMuchToPanels, &Peers::SendMuchToCalls, &Peers::ReadNothing, &Peers::DebugAndVanish});
     std::minstd_rand random(RandomSeed());
-    const auto isOver = [&] { return soak ? MilliSecs() - begin > uint32_t(atoi(soak)) * 1000 : peers.Hosts() > 12; };
+    const auto isOver = [&] { return soak ? MilliSecs() - begin > uint32_t(soak->count()) : peers.Hosts() > 12; };
     while (!isOver()) {
         Gexon* const program = programs[random() % 2];
         if (!IsActive(program)) {
@@ -207,11 +207,11 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     RunUntil([&] { return !IsActive(counts); });
 }
 
-// The same and more with an engine that runs as people run it, and is interrupted while all are at work. FQ_SOAK: seconds; then it has
-// to end within two seconds each time.
+// The same and more with an engine that runs as people run it, and is interrupted while all are at work. In a long run it has to end
+// within two seconds each time.
 TEST_F(CrowdElsewhere, LetsTheEngineEnd)
 {
-    const char* const soak = getenv("FQ_SOAK");
+    const auto soak = SoakTime();
     const uint32_t begin = MilliSecs();
     OtherEngine engine({"counts.kq", "doubles.kq", "triples.kq", "watched.kq", "sum.kq", "stalls.kq", "exchange.kq", "announce.kq", "shared.kq", "relay.kq"},
                        "RT_FPProtocol.Port=0\nWebServer.Enabled=True\n", {OtherEngine::kCallsPort, "Panel clients come by port ", "started on Internet on port = "}, [] {
@@ -236,7 +236,7 @@ TEST_F(CrowdElsewhere, LetsTheEngineEnd)
         longestWait = std::max(longestWait, peers.LongestWait());
         ends++;
         peers.End();
-        if (!soak || HasFailure() || MilliSecs() - begin > uint32_t(atoi(soak)) * 1000)
+        if (!soak || HasFailure() || MilliSecs() - begin > uint32_t(soak->count()))
             break;
         engine.Start();
     }

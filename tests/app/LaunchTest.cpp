@@ -1,19 +1,18 @@
 #include "support/PrefFile.h"
 #include "support/Program.h"
+#include "support/Sequences.h"
 #include "support/TempRoot.h"
 #include <fstream>
 #include <gtest/gtest.h>
 
-// FQ_SOAK holds another number of launches.
 TEST(Launch, WelcomesServesAndEnds)
 {
-    const char* soak = std::getenv("FQ_SOAK");
     TempRoot root;
-    for (int left = soak ? std::atoi(soak) : 2; left > 0; left--) {
+    for (Rounds launches(2); launches.GoOn();) {
         Program engine(ENGINE_PROGRAM, root.HostPath().c_str());
         ASSERT_TRUE(engine.WaitFor("Welcome to Quormex Real-Time 10.0")) << engine.Seen();
         ASSERT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
-        ASSERT_EQ(engine.End(left % 2 ? SIGINT : SIGTERM), 0) << engine.Seen();
+        ASSERT_EQ(engine.End(launches.Count() % 2 ? SIGINT : SIGTERM), 0) << engine.Seen();
     }
     EXPECT_NE(GetPrefs().find("RTTarget.ApplicationPath=/c/fq-rt/startup.rtexe"), std::string::npos) << "hosts put it there: " << GetPrefs();
 }

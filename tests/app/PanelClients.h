@@ -6,6 +6,7 @@
 #include "panels/serving/FPServerConnection.h"
 #include "server/NetworkServers.h"
 #include "core/DebugStream.h"
+#include "support/Sequences.h"
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -76,7 +77,7 @@ protected:
     std::vector<std::unique_ptr<PanelClient>> m_clients;
 };
 
-// Somebody else shows the same unit, and notices nothing. FQ_SOAK: messages.
+// Somebody else shows the same unit, and notices nothing.
 class DamagedMessages : public PanelClientsOfTheEngine {
 protected:
     using PanelClientsOfTheEngine::PanelClientsOfTheEngine;
@@ -84,13 +85,12 @@ protected:
     // Connect: makes a client who may do much to the unit, and gives its number.
     template <class Connect> void SendFrom(Connect connect, const std::vector<int32_t>& leftOut, const std::string& image = "")
     {
-        const char* const soak = getenv("FQ_SOAK");
         Gexon* const unit = Load("counts.kq");
         unit->SetPurgeability(false);
         const KQInstrState state = unit->m_instrState;
         PanelClient& bystander = PanelClientsOfTheEngine::Connect();
         (void)Show(bystander, "counts.kq");
-        for (int32_t left = soak ? atoi(soak) : 1000; left > 0; left -= kMessages) {
+        for (Rounds rounds(1000 / kMessages); rounds.GoOn();) {
             const uint32_t ref = connect();
             Send(*m_clients.back(), ref, leftOut, image);
             m_clients.pop_back();

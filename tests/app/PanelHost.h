@@ -52,10 +52,11 @@ public:
     }
     void OpenPanel(bool open = true)
     {
-        using namespace fq::jq::remoteobject;
-        Change({kSetDSFPHeapStatusPrivate, 0, open, 0, 0});
-        Change({kSetDSWindowStatusPrivate, 0, open});
+        SayThatPanelIsThere(open);
+        OpenWindow(open);
     }
+    void SayThatPanelIsThere(bool isThere) { Change({fq::jq::remoteobject::kSetDSFPHeapStatusPrivate, 0, isThere, 0, 0}); }
+    void OpenWindow(bool open) { Change({fq::jq::remoteobject::kSetDSWindowStatusPrivate, 0, open}); }
     void Run() { Change({fq::jq::remoteobject::kGoPrivate, 0}); }
     void SetValue(uint32_t element, const std::string& flat)
     {

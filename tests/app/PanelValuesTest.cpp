@@ -223,6 +223,48 @@ TEST_F(PanelValues, ReachEverybodyWhoeverSetsThem)
     m_unit->SetPurgeability(true);
 }
 
+// Before his window is open he gets no messages, and behind the last client no second look at all values.
+TEST_F(PanelValues, ReachAHostThatOpensThePanelWhileAClientSetsThemAndLeaves)
+{
+    const TimeLimit limit;
+    m_unit->SetPurgeability(false);
+    const uint32_t ref = ShowToClient(), seven = 7;
+    m_client->SayOf(ref, kFPRequestControl);
+    (void)HearUntil(*m_client, kFPControlGranted);
+    std::map<uint32_t, std::string> atHost;
+    Connect().SayThatPanelIsThere(true);
+    m_host->Update(&atHost);
+    m_client->SayOf(ref, kFPSetControlValues, Bytes(&seven, 4), {kStep, 4});
+    m_client->Say(kFPPing);
+    (void)HearUntil(*m_client, kFPPingReply);
+    m_client.reset();
+    RunUntil([] { return AllFPConnections().empty(); });
+    m_host->OpenWindow(true);
+    m_host->Update(&atHost);
+    EXPECT_EQ(atHost[kStep], Bytes(&seven, 4));
+    m_unit->SetPurgeability(true);
+}
+
+TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
+{
+    const TimeLimit limit;
+    m_unit->SetPurgeability(false);
+    const uint32_t ref = ShowToClient(), four = 4;
+    m_client->SayOf(ref, kFPRequestControl);
+    (void)HearUntil(*m_client, kFPControlGranted);
+    SetStep(3);
+    const FPServerConnectionPtr connection = AllFPConnections().back();
+    RunUntil([&] { return !connection->Queue().Count() && !connection->IsWriting(); });
+    m_client->SayOf(ref, kFPSetControlValues, Bytes(&four, 4), {kStep, 4});
+    m_client->Say(kFPPing);
+    uint32_t shown = four;
+    for (PanelClient::Message message = m_client->HearOfUnits(); message.header.opCode != kFPPingReply; message = m_client->HearOfUnits())
+        if (message.header.opCode == kFPControlValue && message.header.args[0] == kStep)
+            shown = WordAt(message.data, 0);
+    EXPECT_EQ(shown, four) << "what the unit has";
+    m_unit->SetPurgeability(true);
+}
+
 // The unit's code does so when its data space begins, and when that ends.
 TEST_F(PanelValues, FollowWordThatTheirChartIsReady)
 {

@@ -15,6 +15,7 @@
 #include "server/cinterface/References.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
+#include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "units/testset/TestSet.h"
@@ -346,11 +347,10 @@ private:
 
 }  // namespace
 
-// FQ_SOAK: seconds to run. Each round ends the engine in the middle of all that.
+// Each round ends the engine in the middle of all that.
 TEST_F(RunsOfAllKinds, EndWithTheEngine)
 {
-    const char* const soak = getenv("FQ_SOAK");
-    const uint32_t begin = MilliSecs(), limit = soak ? uint32_t(atoi(soak)) * 1000 : 3000;
+    const uint32_t begin = MilliSecs(), limit = uint32_t(TimeToRun(std::chrono::seconds(3)).count());
     uint32_t longest = 0;
     int32_t rounds = 0;
     for (; (rounds < 2 || MilliSecs() - begin < limit) && !HasFailure(); rounds++) {
@@ -372,6 +372,6 @@ TEST_F(RunsOfAllKinds, EndWithTheEngine)
         End();
         SetUp();
     }
-    if (soak)
+    if (SoakTime())
         std::printf("%d rounds, the engine ended within %u ms\n", rounds, longest);
 }

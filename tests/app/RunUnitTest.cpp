@@ -341,11 +341,10 @@ static void ExpectUnused(const Gexon* unit)
         EXPECT_EQ(header->clumps[i].eventWait, 0) << unit;
 }
 
-// Callers that share units, on all execution systems. FQ_SOAK: seconds to run.
+// Callers that share units, on all execution systems.
 TEST_F(RunUnitTest, ManyThreadsStartAndStopUnitsAtRandom)
 {
-    const char* const soak = getenv("FQ_SOAK");
-    const time_t end = time(nullptr) + (soak ? atoi(soak) : 1);
+    const time_t end = time(nullptr) + TimeToRun(std::chrono::seconds(1)).count() / 1000;
     std::vector<Gexon*> units = LoadRelays(4);
     for (const char* name : {"sum.kq", "endless.kq", "tally.kq", "pooltally.kq", "factorial.kq", "tallies.kq"})
         units.push_back(Load(name));

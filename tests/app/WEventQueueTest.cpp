@@ -4,6 +4,7 @@
 #include "app/events/PostEvents.h"
 #include "headless/interfaces/IJQMain.h"
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include <thread>
 
 namespace {
@@ -187,7 +188,7 @@ TEST_F(WEventQueue, LosesNothingThatEightThreadsPost)
 {
     static int64_t sum, count;
     sum = count = 0;
-    const int perThread = std::getenv("FQ_SOAK") ? 125'000 : 500;
+    const int perThread = SoakTime() ? 125'000 : 500;
     WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) {
         sum += event->data[0];
         return int32_t(count++ == 0);

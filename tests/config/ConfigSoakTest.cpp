@@ -1,5 +1,6 @@
-// Two processes write settings into one file at the same time. FQ_SOAK holds another number of seconds.
+// Two processes write settings into one file at the same time.
 #include "ConfigServices.h"
+#include "support/Sequences.h"
 #include <chrono>
 #include <cstdlib>
 #include <sys/wait.h>
@@ -34,8 +35,7 @@ int32_t Read(const std::string& name)
 
 TEST_F(ConfigServices, TwoProcessesLoseNothing)
 {
-    const char* soak = std::getenv("FQ_SOAK");
-    const std::chrono::milliseconds length(soak ? std::atoi(soak) * 1000 : 300);
+    const std::chrono::milliseconds length = TimeToRun(std::chrono::milliseconds(300));
     const pid_t other = fork();
     ASSERT_GE(other, 0);
     if (!other)

@@ -1,6 +1,6 @@
-// Random texts, made of what means something in an INI file. FQ_SOAK holds another number of them.
+// Random texts, made of what means something in an INI file.
 #include "IniTesting.h"
-#include <cstdlib>
+#include "support/Sequences.h"
 #include <random>
 
 namespace {
@@ -37,8 +37,7 @@ void MustSettle(IniFile* ini, uint32_t readFlags, bool isSorted)
 
 TEST_F(IniSoak, RandomTexts)
 {
-    const char* soak = std::getenv("FQ_SOAK");
-    for (int32_t left = soak ? std::atoi(soak) : 3000; left > 0 && !HasFailure(); left--) {
+    for (Rounds rounds(3000); rounds.GoOn();) {
         const uint32_t flags = Below(2) ? kPrefRead : uint32_t(Below(32));
         const bool isSorted = Below(4) == 0;
         const IniFileHolder ini = Parsed(RandomText(), flags, isSorted);

@@ -6,6 +6,7 @@
 #include "external/ReadObject.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include <algorithm>
 #include <random>
@@ -131,14 +132,12 @@ TEST(PrepExternalCode, LeavesNothingWithoutMemory)
 // Objects come from files. Whatever is in them, the linker answers, and writes only into its own memory.
 TEST(PrepExternalCode, SurvivesBrokenObjects)
 {
-    const char* soak = getenv("FQ_SOAK");
-    const int rounds = soak ? atoi(soak) * 1000 : 1000;
     std::mt19937 random(1);
     DebugLines lines;
     gAllocRefuseProc = [](size_t size) { return size > 1 << 17; };  // as much as they want would only take time
     for (const char* name : {"node.o", "driver.o"}) {
         const std::vector<char> object = ReadObject(name);
-        for (int round = 0; round < rounds; round++) {
+        for (Rounds rounds(1000); rounds.GoOn();) {
             std::vector<char> broken = object;
             for (uint32_t changes = 1 + random() % 4; changes; changes--)
                 broken[random() % broken.size()] = char(random() % 3 ? random() : 0xFF);

@@ -22,6 +22,7 @@
 #include "loading/OpenInstrument.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
+#include "support/Sequences.h"
 #include "support/UnitFiles.h"
 #include "support/ZipImage.h"
 #include "types/kinds/TestDatum.h"
@@ -193,27 +194,21 @@ static void DamageUnit(const std::string& path, std::mt19937& random)
     ASSERT_EQ(RCloseFile(refnum), kNoErr);
 }
 
-// FQ_SOAK holds another number of files, and shows the number of each.
 TEST_F(LoadInstrumentTest, SurvivesDamagedFiles)
 {
-    const char* soak = std::getenv("FQ_SOAK");
     JQContext* context = Open("Cell");
-    const int32_t files = soak ? std::atoi(soak) : 200;
-    for (int32_t seed = 1; seed <= files; seed++) {
-        SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+    RunSequences(200, [&](const Sequence& sequence) {
+        std::mt19937 random(sequence.Seed());
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", std::string(RootFolder()) + "/c/bad.kq",
                                    std::filesystem::copy_options::overwrite_existing);
         DamageUnit("/c/bad.kq", random);
-        if (soak)
-            std::fprintf(stderr, "%d\n", int(seed));
         MgErr err = kNoErr;
         Gexon* const unit = LoadUnitAt("/c/bad.kq", context, &err);
         EXPECT_NE(err == kNoErr, unit == nullptr);
         if (unit)
             RemoveUnit(unit);
         m_lines.Take();
-    }
+    });
     MgErr err = kNoErr;
     Gexon* const sound = LoadUnitFile("addone.kq", context, &err);
     ASSERT_TRUE(sound) << err;

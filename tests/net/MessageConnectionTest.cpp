@@ -31,7 +31,7 @@ enum Place { kNowhere, kAtHeader, kAtMessage, kAtPacket, kAtSent, kAtRead, kPlac
 
 class LetterConnection final : public MessageConnection {
 public:
-    explicit LetterConnection(uint32_t socket) : MessageConnection(NCAddr{}) { m_socket = socket, s_live++; }
+    explicit LetterConnection(uint32_t socket) : MessageConnection(NCAddr{}) { OpenWith(socket), s_live++; }
     ~LetterConnection() override { s_live--; }
 
     MgErr Say(char letter, const std::string& text = "", uint8_t acknowledges = 0)

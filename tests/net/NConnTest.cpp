@@ -269,7 +269,11 @@ TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
 TEST_F(ConnectionTest, AConnectToNobodyIsRefused)
 {
     uint32_t conn = 0;
-    const NCAddr addr = Local(1);  // a port that was just given up can still answer, or be another test's
+    SocketAddress taken{0x7F000001, 0};  // somebody has the port, so that nobody else can listen there
+    const JQSocket holder(SocketOpen(false));
+    ASSERT_EQ(SocketBind(holder.GetFd(), taken), 0);
+    ASSERT_EQ(SocketGetAddress(holder.GetFd(), &taken), 0);
+    const NCAddr addr = Local(taken.port);
     const MgErr err = NCConnectLow(nullptr, &addr, Note, 0, -1, &conn, 0, nullptr, 0);
     if (err == kInProgressErr) {
         const Event event = Next();

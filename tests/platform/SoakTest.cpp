@@ -1,9 +1,10 @@
-// Tasks that come, go and disturb one another while they share semaphores. FQ_SOAK: seconds to run.
+// Tasks that come, go and disturb one another while they share semaphores.
 #include "platform/Clock.h"
 #include "platform/EventLog.h"
 #include "platform/Semaphores.h"
 #include "platform/TestTasks.h"
 #include "platform/WordLocks.h"
+#include "support/Sequences.h"
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -84,8 +85,7 @@ TEST(Soak, TasksShareSemaphores)
     wvEvtClassSet(7);
     wvObjInst(1, nullptr, 1);
 
-    const char* seconds = getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? atoi(seconds) * 1000 : 300);
+    const auto end = std::chrono::steady_clock::now() + TimeToRun(std::chrono::milliseconds(300));
     std::minstd_rand random(1);
     int32_t workers[6];
     for (int32_t& worker : workers)

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <gtest/gtest.h>
+#include <optional>
 #include <random>
 #include <string>
 
@@ -29,12 +30,21 @@ private:
     std::string m_operations;
 };
 
+inline std::optional<std::chrono::milliseconds> SoakTime()
+{
+    const char* const soak = std::getenv("FQ_SOAK");
+    return soak ? std::optional<std::chrono::milliseconds>(std::chrono::seconds(std::atoi(soak))) : std::nullopt;
+}
+// For threads that disturb one another, and for the like.
+inline std::chrono::milliseconds TimeToRun(std::chrono::milliseconds usual) { return SoakTime().value_or(usual); }
+
 // Each run begins anew, with another sequence.
 template <class Run> void RunSequences(uint32_t count, Run run)
 {
     using Clock = std::chrono::steady_clock;
-    const char *const soak = std::getenv("FQ_SOAK"), *const only = std::getenv("FQ_SEED");
-    const auto end = Clock::now() + std::chrono::seconds(soak ? std::atoi(soak) : 0);
+    const char* const only = std::getenv("FQ_SEED");
+    const auto soak = SoakTime();
+    const auto end = Clock::now() + TimeToRun({});
     const uint32_t first = only ? uint32_t(std::strtoul(only, nullptr, 10)) : soak ? std::random_device()() : 1;
     for (uint32_t seed = first; only ? seed == first : soak ? Clock::now() < end : seed - first < count; seed++) {
         Sequence sequence(seed);
@@ -45,3 +55,23 @@ template <class Run> void RunSequences(uint32_t count, Run run)
         }
     }
 }
+
+// For work that goes on as it has begun: for (Rounds rounds(1000); rounds.GoOn();). With FQ_SOAK the time counts.
+class Rounds {
+public:
+    explicit Rounds(uint32_t usual) : m_usual(usual) {}
+    bool GoOn()
+    {
+        if (testing::Test::HasFailure() || (m_isLong ? std::chrono::steady_clock::now() > m_end : m_count == m_usual))
+            return false;
+        m_count++;
+        return true;
+    }
+    uint32_t Count() const { return m_count; }  // the first one is 1
+
+private:
+    const bool m_isLong = SoakTime().has_value();
+    const std::chrono::steady_clock::time_point m_end = std::chrono::steady_clock::now() + TimeToRun({});
+    const uint32_t m_usual;
+    uint32_t m_count = 0;
+};

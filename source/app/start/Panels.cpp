@@ -7,7 +7,6 @@
 #include "panels/PanelServer.h"
 #include "panels/serving/DebuggedUnits.h"
 #include "panels/updates/FrontPanelExec.h"
-#include "panels/updates/MirrorNotices.h"
 #include "panels/updates/UpdateBatch.h"
 #include "panels/updates/UpdateQueue.h"
 #include "panels/viewers/PanelControl.h"
@@ -16,7 +15,6 @@ static MgErr SayGoodbyeToPanelClients() { return CleanUpFPPConnections(), kNoErr
 
 static void StopUpdates()
 {
-    StopMirrorNotices();
     Component<IFrontPanelExec>::Provide(nullptr);
     RegisterTimerHandler(kControlTimer, nullptr);
     RegisterTimerHandler(kUpdateBatchTimer, nullptr);
@@ -32,10 +30,7 @@ static MgErr StartUpdates()
     RegisterTimerHandler(kUpdateBatchTimer, FlushUpdateBatch);
     RegisterTimerHandler(kControlTimer, CheckControlTimeouts);
     Component<IFrontPanelExec>::Provide(GetFrontPanelExec());
-    const MgErr err = StartMirrorNotices();
-    if (err)
-        StopUpdates();
-    return err;
+    return kNoErr;
 }
 
 MgErr StartPanels()

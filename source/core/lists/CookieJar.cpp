@@ -58,7 +58,8 @@ static Entry* EntryAt(MCJar jar, uint32_t index)  // null: its page does not exi
     return page ? reinterpret_cast<Entry*>(page + index % kPageEntries * jar->entrySize) : nullptr;
 }
 
-static Entry* FindEntry(MCJar jar, uint32_t cookie)  // null: not a live cookie
+// Programs name nearly everything by cookies, so this is part of each look-up rather than a call. Null: not a live cookie.
+[[gnu::always_inline]] static inline Entry* FindEntry(MCJar jar, uint32_t cookie)
 {
     if (!jar || cookie <= kIndexMask)
         return nullptr;

@@ -1,5 +1,6 @@
 #include "data/arrays/ArrayResize.h"
 #include "core/DebugStream.h"
+#include "core/memory/HandleData.h"
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/OwnedArray.h"
 #include "data/interfaces/ArrayObjects.h"
@@ -41,17 +42,6 @@ static MgErr SetBlockSize(UHandle array, uint32_t size)
     return DSGetHandleSize(array) == size ? kNoErr : DSSetHandleSize(array, size);
 }
 
-// Most arrays grow by a single number, for which the call would take longer than the work.
-static void ClearElts(uint8_t* first, uint32_t size)
-{
-    if (size == 4)
-        std::memset(first, 0, 4);
-    else if (size == 8)
-        std::memset(first, 0, 8);
-    else
-        ClearMem(first, size);
-}
-
 static MgErr NewBlock(UHandle* array, uint32_t size)
 {
     *array = DSNewHClr(size);
@@ -60,8 +50,8 @@ static MgErr NewBlock(UHandle* array, uint32_t size)
 
 static uint32_t CountIn(UHandle array, int32_t dimensions) { return array ? NArrayElts(dimensions, SizesIn(array), nullptr) : 0; }
 
-// From so many elements to so many others; the sizes in the block are the caller's.
-static MgErr ResizeFlat(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t oldCount, uint32_t count, bool keep)
+// From so many elements to so many others, mostly in another block; the sizes in it are the caller's.
+[[gnu::noinline]] static MgErr ChangeBlock(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t oldCount, uint32_t count, bool keep)
 {
     if (!Fits(count, eltSize))
         return kMemErr;
@@ -72,20 +62,46 @@ static MgErr ResizeFlat(uint32_t eltSize, uint32_t headerSize, UHandle* array, u
     const uint32_t size = headerSize + RoundedCount(count, eltSize) * eltSize;
     if (!*array)
         return NewBlock(array, size);
-    const bool fits = DSGetHandleSize(*array) == size;
-    if (!fits)
-        if (const MgErr err = DSSetHandleSize(*array, size))
-            return err;
-    // Behind the last element a block that stays is zero already.
+    if (const MgErr err = SetBlockSize(*array, size))
+        return err;
     const uint32_t kept = headerSize + std::min(oldCount, count) * eltSize;
-    const uint32_t end = fits ? headerSize + std::max(oldCount, count) * eltSize : size;
-    ClearElts(**array + kept, end - kept);
+    ClearMem(**array + kept, size - kept);
     return kNoErr;
 }
 
-static MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)
+// Whether the block that has room for so many elements is also the right one for so many others.
+[[gnu::always_inline]] static inline bool StaysInBlock(uint32_t eltSize, uint32_t headerSize, UHandle array, uint32_t oldCount, uint32_t count)
 {
-    const MgErr err = ResizeFlat(eltSize, headerSize, array, FirstSize(*array), count, false);
+    const uint32_t room = RoundedCount(count, eltSize);
+    return room == RoundedCount(oldCount, eltSize) && HeaderOf(*array)->size == headerSize + room * eltSize;
+}
+
+[[gnu::noinline]] static MgErr ClearElts(uint8_t* first, uint32_t size)
+{
+    ClearMem(first, size);
+    return kNoErr;
+}
+
+// Those between two counts, in a block that stays; behind them it is zero already. Most arrays grow by a single number,
+// for which a call would take longer than the work.
+static inline MgErr ClearBetween(uint32_t eltSize, uint8_t* elements, uint32_t a, uint32_t b)
+{
+    const uint32_t size = (std::max(a, b) - std::min(a, b)) * eltSize;
+    uint8_t* const first = elements + std::min(a, b) * eltSize;
+    if (size != 4)
+        return ClearElts(first, size);
+    std::memset(first, 0, 4);
+    return kNoErr;
+}
+
+[[gnu::always_inline]] static inline MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)
+{
+    const uint32_t oldCount = FirstSize(*array);
+    if (*array && StaysInBlock(eltSize, headerSize, *array, oldCount, count)) {
+        *SizesIn(*array) = count;
+        return ClearBetween(eltSize, **array + headerSize, oldCount, count);
+    }
+    const MgErr err = ChangeBlock(eltSize, headerSize, array, oldCount, count, false);
     if (!err && *array)
         *SizesIn(*array) = count;
     return err;
@@ -113,7 +129,7 @@ static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimens
     if (overflow)
         return kMemErr;
     const uint32_t oldCount = CountIn(*array, dimensions);
-    const MgErr err = ResizeFlat(eltSize, headerSize, array, oldCount, count, KeepsSizes(dimensions, sizes));
+    const MgErr err = ChangeBlock(eltSize, headerSize, array, oldCount, count, KeepsSizes(dimensions, sizes));
     if (!err && *array)
         MoveBlock(sizes, **array, 4 * dimensions);
     return err;

@@ -149,4 +149,5 @@ void DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemote
     if (updateRemotePanel && !RemoteKQObjReady(header->unit))
         Component<IRemotePanel>::Get().FPPUpdateFPControl(header->owner, element);
     Notify_DCOOperateValueChanged(header->unit, element, 0);
+    Component<IFrontPanelExec>::Get().TellOfOperateValue(header->unit, element);
 }

@@ -13,6 +13,7 @@
 #include "exec/panel/PanelData.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESysImports.h"
+#include "headless/interfaces/IFrontPanelExec.h"
 
 namespace {
 
@@ -95,8 +96,10 @@ void EndOfRun::UpdatePanel()
     if (!IsRunnableKQType(m_header->unitType))
         return;
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
-        if (RefreshDCOFromOperateData(m_header, i))
+        if (RefreshDCOFromOperateData(m_header, i)) {
             Notify_DCOExecValueChanged(m_unit, uint32_t(i), 1, 0);
+            Component<IFrontPanelExec>::Get().TellOfExecValue(m_unit, i, 1);
+        }
 }
 
 // Nothing that an earlier run has left looks like a result of the next one. What people set stays, and so do charts, which

@@ -19,4 +19,8 @@ public:
     virtual MgErr QueueUpdate(DSHeader*, int32_t element, int32_t queueElement, int32_t kind) { return 0; }
     virtual void ProcessUpdateQueue(DataSpace*, Gexon*, int32_t fromEvent) {}
     virtual void ProcessUpdateDCOVal(DSHeader*, int32_t element, int32_t notify) {}
+
+    // All who show the unit hear of a value that its code has written, or that a program or a client has set. Flag: the run has ended.
+    virtual void TellOfExecValue(Gexon*, int32_t element, int32_t flag) {}
+    virtual void TellOfOperateValue(Gexon*, int32_t element) {}
 };

@@ -98,7 +98,7 @@ private:
 
     void Accept(uint32_t socket)
     {
-        m_socket = socket;
+        OpenWith(socket);
         WatchPeer();
     }
     void Detach();  // from its protocol, with its socket; the object stays while somebody works with it

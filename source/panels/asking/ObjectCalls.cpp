@@ -105,10 +105,10 @@ MgErr FPServerConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request,
 {
     const AutoDSPtr<uint8_t*> block(request);
     const uint32_t object = info->remote ? info->remote : uint32_t(kqRef);
-    if (!Socket() || !object)
+    if (!IsOpen() || !object)
         return kNotConnectedErr;
     FPMsgInfo message(kFPAttrVector, uint32_t(kqRef));
-    message.args = {uint32_t(size), object, uint32_t(word)};
+    message.Saying(FPObjectCallWords{uint32_t(size), object, uint32_t(word)});
     const uint32_t recipe[] = {info->recipeA, info->hostChannel, info->recipeB[0], info->recipeB[1], info->recipeB[2], 0};
     message.data.Reset(DSNewHandle(uint32_t(size) + sizeof recipe));
     if (!message.data)

@@ -1,48 +1,35 @@
 // What clients say to what they were asked. Each names the question by its number.
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/UnitMessages.h"
-#include "panels/serving/OpenPanel.h"
 
-static void Answered(ClientCommand& command) { command.connection.questions.Finish(command.header.args[0]); }
+void commands::Answered(ClientCommand& command) { command.connection.questions.Finish(command.header.Words<FPQuestionWords>().question); }
 
-static void DialogAnswered(ClientCommand& command)
+void commands::DialogAnswered(ClientCommand& command)
 {
-    const std::unique_ptr<FPAsyncRef> dialog = command.connection.questions.Take(command.header.args[0]);
+    const auto [question, button] = command.header.Words<FPDialogAnswerWords>();
+    const std::unique_ptr<FPAsyncRef> dialog = command.connection.questions.Take(question);
     if (!dialog)
         return;
-    dialog->TakeAnswer(command.header.args[1] != 0);
+    dialog->TakeAnswer(button != 0);
     dialog->Finish();
 }
 
-static void ObjectAnswered(ClientCommand& command)
+void commands::ObjectAnswered(ClientCommand& command)
 {
     const FPHeader& header = command.header;
-    FinishObjectCall({header.answers, header.error, header.args[1], header.args[0], command.data}, command.Space(), command.connection.attributeCalls,
+    const auto [offset, made] = header.Words<FPObjectAnswerWords>();
+    FinishObjectCall({header.answers, header.error, made, offset, command.data}, command.Space(), command.connection.attributeCalls,
                      command.connection.objects);
 }
 
-static void SubKQOpened(ClientCommand& command)
+void commands::CalledPanelHasArrived(ClientCommand& command)
 {
     PanelHasArrived(command);
     Answered(command);
 }
 
-static void Cancelled(ClientCommand& command)
+void commands::Cancelled(ClientCommand& command)
 {
     Answered(command);
     (void)SendKQState(command.connection, command.header.serverRef);
-}
-
-std::span<const ClientCommandKind> ClientAnswers()
-{
-    static constexpr ClientCommandKind kKinds[] = {
-        {kFPAttrVectorReply, ObjectAnswered, true},
-        {kFPSubKQDone, Answered},
-        {kFPDialogDone, Answered},
-        {kFPDialogAnswer, DialogAnswered},
-        {kFPMenuDone, Answered},
-        {kFPClientDownloadKQAckWithRef, SubKQOpened},
-        {kFPCancelAsync, Cancelled},
-    };
-    return kKinds;
 }

@@ -18,18 +18,9 @@ struct ClientCommand {
     void Reply(int32_t opCode, MgErr err = kNoErr) const { (void)connection.Reply(opCode, header, err); }
 };
 
-struct ClientCommandKind {
-    int32_t opCode;
-    void (*run)(ClientCommand& command);
-    bool needsSpace = false;  // without the unit's data space it does nothing, and isn't answered
-};
-const ClientCommandKind* FindClientCommandKind(int32_t opCode);  // null: nothing is to be done
-
-// Each file has the kinds of one subject.
-std::span<const ClientCommandKind> CommandsForConnections();
-std::span<const ClientCommandKind> CommandsForPanels();
-std::span<const ClientCommandKind> CommandsAboutUnits();
-std::span<const ClientCommandKind> ClientAnswers();
-std::span<const ClientCommandKind> CommandsOfDebuggers();
-
-void DisposeKQForDebugger(ClientCommand& command);
+// What the commands do, by the names in the rows of FP_COMMANDS. Each file has those of one subject.
+namespace commands {
+#define FP_WORK(name, number, rights, work) void work(ClientCommand& command);
+FP_COMMANDS(FP_WORK)
+#undef FP_WORK
+}  // namespace commands

@@ -4,14 +4,6 @@
 #include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 
-const ClientCommandKind* FindClientCommandKind(int32_t opCode)
-{
-    for (const auto& kinds : {CommandsForConnections(), CommandsForPanels(), CommandsAboutUnits(), ClientAnswers(), CommandsOfDebuggers()})
-        if (const auto kind = std::ranges::find(kinds, opCode, &ClientCommandKind::opCode); kind != kinds.end())
-            return &*kind;
-    return nullptr;
-}
-
 std::string ClientCommand::Text() const
 {
     return data.empty() ? std::string() : std::string(data.begin() + 1, data.begin() + 1 + std::min<size_t>(data[0], data.size() - 1));

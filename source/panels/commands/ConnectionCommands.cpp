@@ -11,7 +11,7 @@ constexpr uint32_t kPanelProtocolVersion = 17, kEngineVersion = 0x10008000;
 
 static MgErr CheckClientVersion(const FPHeader& request)
 {
-    const uint32_t version = request.args[0], protocol = request.args[2];
+    const auto [version, zero, protocol] = request.Words<FPConnectWords>();
     if (protocol != kPanelProtocolVersion) {
         DBG_REPORT(kDPrintf, "Incompatible Remote Panel Protocol version. server version = " << kPanelProtocolVersion
                                                                                              << ". client version = " << protocol);
@@ -24,7 +24,7 @@ static MgErr CheckClientVersion(const FPHeader& request)
     return kPanelVersionErr;
 }
 
-static void Connect(ClientCommand& command)
+void commands::Connect(ClientCommand& command)
 {
     FPServerConnection& connection = command.connection;
     if (connection.IsEstablished())
@@ -37,7 +37,7 @@ static void Connect(ClientCommand& command)
     if (!err)
         connection.Establish(command.Text());
     FPMsgInfo reply(kFPConnectReply, command.header.serverRef);
-    reply.args[3] = connection.Debugs() ? MakeQuadChar("POWE") : 0;  // the processor that units are compiled for
+    reply.Saying(FPConnectReplyWords{{}, connection.Debugs() ? MakeQuadChar("POWE") : 0});
     (void)connection.SendPacket(std::move(reply.Answering(command.header, err)));
     if (!err)
         return;
@@ -45,24 +45,26 @@ static void Connect(ClientCommand& command)
     connection.Close(err);
 }
 
-static void CloseConnection(ClientCommand& command) { command.connection.Close(kConnClosedErr); }
+void commands::CloseConnection(ClientCommand& command) { command.connection.Close(kConnClosedErr); }
 
-static void TakeAcknowledgement(ClientCommand& command) { command.connection.TakeAcknowledgement(command.header.answers); }
+void commands::TakeAcknowledgement(ClientCommand& command) { command.connection.TakeAcknowledgement(command.header.answers); }
 
-static void Ping(ClientCommand& command)
+void commands::Ping(ClientCommand& command)
 {
     FPMsgInfo reply(kFPPingReply);
     (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
 }
 
-static void TakeCloseNotice(ClientCommand& command)
+void commands::DoNothing(ClientCommand&) {}  // it was a sign of life
+
+void commands::TakeCloseNotice(ClientCommand& command)
 {
     if (command.header.error)
         command.connection.Close(command.header.error);
 }
 
 // The names for I/O controls of this target, for their user.
-static void SendTagList(ClientCommand& command)
+void commands::SendTagList(ClientCommand& command)
 {
     CompatibilityTagInfo info;
     if (!UnflattenCompatibilityTagInfo(command.data.data(), uint32_t(command.data.size()), &info))
@@ -71,16 +73,4 @@ static void SendTagList(ClientCommand& command)
     const std::string list = TagListReply(command.connection.Peer(), info);
     OrThrow(DSCopyBlockToHandle(reply.data.Slot(), list.data(), list.size()));
     (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
-}
-
-std::span<const ClientCommandKind> CommandsForConnections()
-{
-    static constexpr ClientCommandKind kKinds[] = {
-        {kFPConnectRequest, Connect}, {kFPClose, CloseConnection}, {kFPAck, TakeAcknowledgement}, {kFPPing, Ping},
-        {kFPTagRequest, SendTagList},
-        {kFPCloseNotice, TakeCloseNotice},
-        {kFPNodeFlagsStatus, TakeCloseNotice}, {kFPClientStatus96, TakeCloseNotice}, {kFPClientStatus97, TakeCloseNotice},
-        {kFPClientStatus102, TakeCloseNotice}, {kFPClientStatus111, TakeCloseNotice},
-    };
-    return kKinds;
 }

@@ -29,7 +29,7 @@ static bool TakeWord(const ClientCommand& command, size_t word, int32_t* value)
 
 // -- Nodes
 
-static void DoneHiliting(ClientCommand& command)
+void commands::DoneHiliting(ClientCommand& command)
 {
     constexpr size_t kNode = 7;
     IDebugger* const debugger = DebuggerOf(command);
@@ -40,7 +40,7 @@ static void DoneHiliting(ClientCommand& command)
     command.Reply(kFPHilitingDone, fits ? kNoErr : kArgErr);
 }
 
-static void ClearHiliteQueue(ClientCommand& command)
+void commands::ClearHiliteQueue(ClientCommand& command)
 {
     IDebugger* const debugger = DebuggerOf(command);
     if (debugger && !debugger->IsSingleStepping())
@@ -48,15 +48,15 @@ static void ClearHiliteQueue(ClientCommand& command)
     command.Reply(kFPHiliteQueueCleared, debugger ? kNoErr : kArgErr);
 }
 
-static void ChangeNodeFlags(ClientCommand& command)
+void commands::ChangeNodeFlags(ClientCommand& command)
 {
-    const auto& [node, flags, on, a, b, c, d] = command.header.args;
+    const auto [node, flags, on] = command.header.Words<FPNodeFlagsWords>();
     if (IDebugger* const debugger = DebuggerOf(command))
-        debugger->ChgDSNodeDBGFlagsFlags(int32_t(node), int32_t(flags), on != 0);
+        debugger->ChgDSNodeDBGFlagsFlags(node, flags, on != 0);
     command.Reply(kFPNodeDbgFlagsChanged, command.header.error);
 }
 
-static void Fire(ClientCommand& command)
+void commands::Fire(ClientCommand& command)
 {
     constexpr size_t kNode = 5;
     IDebugger* const debugger = DebuggerOf(command);
@@ -71,30 +71,32 @@ static void Fire(ClientCommand& command)
 
 // -- Units
 
-static void SetKQFlags(ClientCommand& command)
+void commands::SetUnitFlags(ClientCommand& command)
 {
+    const auto [instrState, execState] = command.header.Words<FPSetStateWords>();
     Gexon* const unit = command.Unit();
     if (unit)
-        SetUnitState(unit, KQInstrState(command.header.args[0]), command.header.args[1]);
+        SetUnitState(unit, KQInstrState(instrState), execState);
     command.Reply(kFPKQFlagsSet, unit ? kNoErr : kArgErr);
 }
 
-static void SetAfterProbes(ClientCommand& command)
+void commands::SetAfterProbes(ClientCommand& command)
 {
+    const KQInstrState wanted(command.header.Words<FPSetStateWords>().instrState);
     Gexon* const unit = command.Unit();
-    command.Reply(kFPAfterProbesSet, unit ? SetAfterProbesOf(unit, KQInstrState(command.header.args[0])) : kArgErr);
+    command.Reply(kFPAfterProbesSet, unit ? SetAfterProbesOf(unit, wanted) : kArgErr);
 }
 
-static void SendProbeValue(ClientCommand& command)
+void commands::SendProbeValue(ClientCommand& command)
 {
     FPMsgInfo reply(kFPProbeValueReply, command.header.serverRef);
-    reply.args[0] = command.header.args[0];
+    reply.Saying(FPProbeWords{command.header.Words<FPProbeWords>().probe});
     (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
 }
 
 // -- Their panels, which a debugger opens apart
 
-static void ReserveKQ(ClientCommand& command)
+void commands::ReserveUnit(ClientCommand& command)
 {
     MgErr err = ShowToDebugger(command.connection, command.Unit(), true);
     if (!err)
@@ -102,9 +104,11 @@ static void ReserveKQ(ClientCommand& command)
     command.Reply(kFPReservedForDebugger, err);
 }
 
-// A probe's unit, which he has sent, goes; of others he closes the panel.
-void DisposeKQForDebugger(ClientCommand& command)
+// Of a debugger: a probe's unit, which he has sent, goes; of others he closes the panel.
+void commands::DisposeUnit(ClientCommand& command)
 {
+    if (!command.connection.Debugs())
+        return ClosePanel(command);
     const ServedUnit* const served = command.connection.units.Find(command.header.serverRef);
     if (served && served->isFromImage)
         (void)command.connection.CloseKQForConnection(command.header.serverRef);
@@ -114,61 +118,39 @@ void DisposeKQForDebugger(ClientCommand& command)
 
 // -- Calls
 
-static void SetCallerFlags(ClientCommand& command)
+void commands::SetCallerFlags(ClientCommand& command)
 {
-    const auto& [flags, node, a, b, c, d, e] = command.header.args;
+    const auto [flags, node] = command.header.Words<FPCallerFlagsWords>();
     DataSpace* const space = command.Space();
     for (KQParamTable* call = space ? space->Header()->paramTable : nullptr; call; call = call->next)
-        if (call->callerNode == int32_t(node)) {
+        if (call->callerNode == node) {
             call->flags |= flags;
             break;
         }
     command.Reply(kFPCallerFlagsSet, space ? kNoErr : kArgErr);
 }
 
-static void SendCaller(ClientCommand& command)
+void commands::SendCaller(ClientCommand& command)
 {
     constexpr int32_t kHasNoDiagram = 8;
     Gexon* caller = nullptr;
     int32_t node = 0;
     FPMsgInfo reply(kFPCallerReply, command.header.serverRef);
-    if (command.Space() && GetCallerNIdx(command.Space()->Header(), &caller, &node) && caller && caller->Kind() != kHasNoDiagram) {
-        reply.args[1] = uint32_t(node);
-        reply.args[3] = command.connection.units.ServerRefnumOfKQ(caller);
-    }
+    if (command.Space() && GetCallerNIdx(command.Space()->Header(), &caller, &node) && caller && caller->Kind() != kHasNoDiagram)
+        reply.Saying(FPCallerWords{0, node, 0, command.connection.units.ServerRefnumOfKQ(caller)});
     (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
 }
 
 // -- All of them
 
-static void RequestUnits(ClientCommand& command)
+void commands::RequestUnits(ClientCommand& command)
 {
     if (const MgErr err = command.RunLater(SendDbgKQs))
         (void)SendRefusal(command.connection, command.header.sequence, err, "");
 }
 
-static void LoadUnit(ClientCommand& command)
+void commands::LoadUnit(ClientCommand& command)
 {
     if (const MgErr err = command.RunLater(LoadKQFromMemImage))
         command.Reply(kFPLoadProbeReply, err);
-}
-
-std::span<const ClientCommandKind> CommandsOfDebuggers()
-{
-    static constexpr ClientCommandKind kKinds[] = {
-        {kFPLoadProbe, LoadUnit},
-        {kFPLoadProbeAgain, LoadUnit},
-        {kFPDbgKQsRequest, RequestUnits},
-        {kFPDoneHiliting, DoneHiliting},
-        {kFPClearHiliteQueue, ClearHiliteQueue},
-        {kFPSetKQFlags, SetKQFlags},
-        {kFPChangeNodeDbgFlags, ChangeNodeFlags},
-        {kFPDebugFire, Fire},
-        {kFPSetAfterProbes, SetAfterProbes},
-        {kFPGetProbeValue, SendProbeValue},
-        {kFPReserveKQ, ReserveKQ},
-        {kFPSetCallerFlags, SetCallerFlags},
-        {kFPGetCaller, SendCaller},
-    };
-    return kKinds;
 }

@@ -1,9 +1,9 @@
-#include "panels/commands/FPOpCodes.h"
+#include "panels/commands/ClientCommand.h"
 #include <algorithm>
 #include <iterator>
 
 static constexpr FPCommandInfo kCommands[] = {
-#define FP_INFO(name, number, right) {number, #name, right},
+#define FP_INFO(name, number, rights, work) {number, #name, rights, commands::work},
     FP_COMMANDS(FP_INFO)
 #undef FP_INFO
 };

@@ -11,66 +11,67 @@ enum FPRight : uint8_t {
     kFPControls = 0x7,     // its client operates that unit's panel
     kFPDebugs = 0x9,
     kFPDebugsUnit = 0xB,
+    kFPLoaded = 0x10,      // besides: while the unit has no data space the command does nothing, and isn't answered
 };
 
-// X(name, number, what the sender must have)
+// X(name, number, what the sender must have, what it does: see ClientCommand.h)
 #define FP_COMMANDS(X) \
-    X(kFPConnectRequest, 0, kFPNothing) \
-    X(kFPClose, 1, kFPNothing) \
-    X(kFPClientKQRequest, 2, kFPAccepted) \
-    X(kFPClientDownloadKQAck, 3, kFPServesUnit) \
-    X(kFPRun, 4, kFPControls) \
-    X(kFPRunContinuously, 5, kFPControls) \
-    X(kFPAbort, 6, kFPControls) \
-    X(kFPSetControlValues, 7, kFPControls) \
-    X(kFPAttrVectorReply, 8, kFPServesUnit) \
-    X(kFPKQMessage, 9, kFPControls) \
-    X(kFPRequestControl, 10, kFPServesUnit) \
-    X(kFPControlAccepted, 11, kFPServesUnit) \
-    X(kFPCloseKQ, 12, kFPServesUnit) \
-    X(kFPPanelActivity, 13, kFPControls) \
-    X(kFPReleaseControl, 14, kFPControls) \
-    X(kFPLoadProbe, 17, kFPDebugs) \
-    X(kFPDisposeKQ, 29, kFPServesUnit) \
-    X(kFPPanelEvent, 30, kFPControls) \
-    X(kFPAck, 31, kFPNothing) \
-    X(kFPSubKQDone, 38, kFPAccepted) \
-    X(kFPClientDownloadKQAckWithRef, 39, kFPServesUnit) \
-    X(kFPDialogDone, 40, kFPAccepted) \
-    X(kFPDialogAnswer, 41, kFPAccepted) \
-    X(kFPMenuDone, 50, kFPControls) \
-    X(kFPClientDownloadSubKQAck, 60, kFPServesUnit) \
-    X(kFPTagRequest, 61, kFPAccepted) \
-    X(kFPDbgKQsRequest, 65, kFPDebugs) \
-    X(kFPNodeFlagsRequest, 66, kFPServesUnit) \
-    X(kFPNodeFlags, 67, kFPServesUnit) \
-    X(kFPDoneHiliting, 70, kFPDebugsUnit) \
-    X(kFPClearHiliteQueue, 71, kFPDebugsUnit) \
-    X(kFPSetKQFlags, 72, kFPDebugsUnit) \
-    X(kFPChangeNodeDbgFlags, 73, kFPDebugsUnit) \
-    X(kFPDebugFire, 75, kFPDebugsUnit) \
-    X(kFPLoadProbeAgain, 77, kFPDebugs) \
-    X(kFPSetAfterProbes, 78, kFPDebugsUnit) \
-    X(kFPGetProbeValue, 79, kFPDebugsUnit) \
-    X(kFPReserveKQ, 83, kFPDebugsUnit) \
-    X(kFPSetCallerFlags, 86, kFPDebugsUnit) \
-    X(kFPGetCaller, 94, kFPDebugsUnit) \
-    X(kFPNodeFlagsStatus, 95, kFPAccepted) \
-    X(kFPClientStatus96, 96, kFPAccepted) \
-    X(kFPClientStatus97, 97, kFPAccepted) \
-    X(kFPClientStatus102, 102, kFPAccepted) \
-    X(kFPKQInfoRequest, 104, kFPServesUnit) \
-    X(kFPClientStatus111, 111, kFPAccepted) \
-    X(kFPCancelAsync, 113, kFPServesUnit) \
-    X(kFPClientDownloadMainKQAck, 114, kFPServesUnit) \
-    X(kFPKeepAliveReply, 118, kFPAccepted) \
-    X(kFPTransactionCommit, 120, kFPAccepted) \
-    X(kFPPing, 121, kFPNothing) \
-    X(kFPCloseNotice, 122, kFPAccepted) \
-    X(kFPAsyncMethodCall, 123, kFPAccepted)
+    X(kFPConnectRequest, 0, kFPNothing, Connect) \
+    X(kFPClose, 1, kFPNothing, CloseConnection) \
+    X(kFPClientKQRequest, 2, kFPAccepted, RequestPanel) \
+    X(kFPClientDownloadKQAck, 3, kFPServesUnit, PanelHasArrived) \
+    X(kFPRun, 4, kFPControls | kFPLoaded, Run) \
+    X(kFPRunContinuously, 5, kFPControls | kFPLoaded, RunContinuously) \
+    X(kFPAbort, 6, kFPControls | kFPLoaded, Abort) \
+    X(kFPSetControlValues, 7, kFPControls | kFPLoaded, SetControlValue) \
+    X(kFPAttrVectorReply, 8, kFPServesUnit | kFPLoaded, ObjectAnswered) \
+    X(kFPKQMessage, 9, kFPControls | kFPLoaded, SetAllDefaults) \
+    X(kFPRequestControl, 10, kFPServesUnit | kFPLoaded, RequestControl) \
+    X(kFPControlAccepted, 11, kFPServesUnit | kFPLoaded, AcceptControl) \
+    X(kFPCloseKQ, 12, kFPServesUnit, ClosePanel) \
+    X(kFPPanelActivity, 13, kFPControls | kFPLoaded, NoteActivity) \
+    X(kFPReleaseControl, 14, kFPControls | kFPLoaded, ReleaseControl) \
+    X(kFPLoadProbe, 17, kFPDebugs, LoadUnit) \
+    X(kFPDisposeKQ, 29, kFPServesUnit, DisposeUnit) \
+    X(kFPPanelEvent, 30, kFPControls | kFPLoaded, ClearChart) \
+    X(kFPAck, 31, kFPNothing, TakeAcknowledgement) \
+    X(kFPSubKQDone, 38, kFPAccepted, Answered) \
+    X(kFPClientDownloadKQAckWithRef, 39, kFPServesUnit, CalledPanelHasArrived) \
+    X(kFPDialogDone, 40, kFPAccepted, Answered) \
+    X(kFPDialogAnswer, 41, kFPAccepted, DialogAnswered) \
+    X(kFPMenuDone, 50, kFPControls, Answered) \
+    X(kFPClientDownloadSubKQAck, 60, kFPServesUnit, PanelHasArrived) \
+    X(kFPTagRequest, 61, kFPAccepted, SendTagList) \
+    X(kFPDbgKQsRequest, 65, kFPDebugs, RequestUnits) \
+    X(kFPNodeFlagsRequest, 66, kFPServesUnit | kFPLoaded, SendNodeFlags) \
+    X(kFPNodeFlags, 67, kFPServesUnit | kFPLoaded, TakeNodeFlags) \
+    X(kFPDoneHiliting, 70, kFPDebugsUnit, DoneHiliting) \
+    X(kFPClearHiliteQueue, 71, kFPDebugsUnit, ClearHiliteQueue) \
+    X(kFPSetKQFlags, 72, kFPDebugsUnit, SetUnitFlags) \
+    X(kFPChangeNodeDbgFlags, 73, kFPDebugsUnit, ChangeNodeFlags) \
+    X(kFPDebugFire, 75, kFPDebugsUnit, Fire) \
+    X(kFPLoadProbeAgain, 77, kFPDebugs, LoadUnit) \
+    X(kFPSetAfterProbes, 78, kFPDebugsUnit, SetAfterProbes) \
+    X(kFPGetProbeValue, 79, kFPDebugsUnit, SendProbeValue) \
+    X(kFPReserveKQ, 83, kFPDebugsUnit, ReserveUnit) \
+    X(kFPSetCallerFlags, 86, kFPDebugsUnit, SetCallerFlags) \
+    X(kFPGetCaller, 94, kFPDebugsUnit, SendCaller) \
+    X(kFPNodeFlagsStatus, 95, kFPAccepted, TakeCloseNotice) \
+    X(kFPClientStatus96, 96, kFPAccepted, TakeCloseNotice) \
+    X(kFPClientStatus97, 97, kFPAccepted, TakeCloseNotice) \
+    X(kFPClientStatus102, 102, kFPAccepted, TakeCloseNotice) \
+    X(kFPKQInfoRequest, 104, kFPServesUnit | kFPLoaded, SendInfo) \
+    X(kFPClientStatus111, 111, kFPAccepted, TakeCloseNotice) \
+    X(kFPCancelAsync, 113, kFPServesUnit, Cancelled) \
+    X(kFPClientDownloadMainKQAck, 114, kFPServesUnit, PanelHasArrived) \
+    X(kFPKeepAliveReply, 118, kFPAccepted, DoNothing) \
+    X(kFPTransactionCommit, 120, kFPAccepted, TakeTransaction) \
+    X(kFPPing, 121, kFPNothing, Ping) \
+    X(kFPCloseNotice, 122, kFPAccepted, TakeCloseNotice) \
+    X(kFPAsyncMethodCall, 123, kFPAccepted, TakeMethod)
 
 enum FPOpCode : int32_t {
-#define FP_NUMBER(name, number, right) name = number,
+#define FP_NUMBER(name, number, rights, work) name = number,
     FP_COMMANDS(FP_NUMBER)
 #undef FP_NUMBER
     // What only the engine sends, or means otherwise.
@@ -123,10 +124,13 @@ enum FPOpCode : int32_t {
     kFPPingReply = 122,
 };
 
+struct ClientCommand;
+
 struct FPCommandInfo {
     int32_t number;
     const char* name;
     uint8_t rights;  // FPRight
+    void (*run)(ClientCommand& command);
 
     bool Needs(FPRight right) const { return (rights & right) == right; }
 };

@@ -15,13 +15,13 @@
 
 // -- Opening and closing
 
-static void RequestPanel(ClientCommand& command)
+void commands::RequestPanel(ClientCommand& command)
 {
     if (const MgErr err = command.RunLater(OpenPanel))
         (void)SendRefusal(command.connection, command.header.sequence, err, command.Text());
 }
 
-static void ClosePanel(ClientCommand& command)
+void commands::ClosePanel(ClientCommand& command)
 {
     const uint32_t ref = command.header.serverRef;
     (void)command.connection.CloseKQForConnection(ref);
@@ -40,9 +40,9 @@ static void RunIfIdle(Gexon* unit)
         DBG_REPORT(kDPrintf, unit << " doesn't run for a panel client, err=" << err);
 }
 
-static void Run(ClientCommand& command) { RunIfIdle(command.Unit()); }
+void commands::Run(ClientCommand& command) { RunIfIdle(command.Unit()); }
 
-static void RunContinuously(ClientCommand& command)
+void commands::RunContinuously(ClientCommand& command)
 {
     KQExecutionInterface& execution = command.Unit()->m_execution;
     const uint32_t state = execution.GetKQExecState();
@@ -58,7 +58,7 @@ static void AbortNow(ClientCommand& command)
         (void)ContextResetKQ(command.Space(), 0);
 }
 
-static void Abort(ClientCommand& command)
+void commands::Abort(ClientCommand& command)
 {
     if (const MgErr err = command.RunLater(AbortNow))
         DBG_REPORT(kDWarn, "a unit isn't stopped for a panel client, err=" << err);
@@ -66,53 +66,36 @@ static void Abort(ClientCommand& command)
 
 // -- Operating its panel
 
-static void SetControlValue(ClientCommand& command)
+void commands::SetControlValue(ClientCommand& command)
 {
-    const auto& [element, length, records, a, b, c, d] = command.header.args;
+    const auto [element, length, charts] = command.header.Words<FPValueWords>();
     IFrontPanelExec& panels = Component<IFrontPanelExec>::Get();
     const int32_t before = panels.GetUserActionGlobal();
     panels.SetUserActionGlobal(1);
-    FinishUserUpdateDCODisplay(command.Space(), {int32_t(element), length, records}, command.data);
+    FinishUserUpdateDCODisplay(command.Space(), {element, length, charts}, command.data);
     panels.SetUserActionGlobal(before);
 }
 
-static void AcceptControl(ClientCommand& command)
+void commands::RequestControl(ClientCommand& command) { (void)RequestPanelControl(command.connection, command.Unit()); }
+void commands::ReleaseControl(ClientCommand& command) { ReleasePanelControl(command.connection, command.Unit()); }
+
+void commands::AcceptControl(ClientCommand& command)
 {
     PanelControlAccepted(command.connection, command.Unit());
     if (command.connection.Debugs() && command.header.serverRef == command.connection.lastUnit)
         SayThatAllHaveCome(command.connection);
 }
 
-static void SetAllDefaults(ClientCommand& command)
+void commands::NoteActivity(ClientCommand& command) { command.Unit()->m_execution.SignalFPActivity(); }
+
+void commands::SetAllDefaults(ClientCommand& command)
 {
-    if (const MgErr err = CodeSetAllDfltsMsg(command.Space(), int32_t(command.header.args[0])))
+    if (const MgErr err = CodeSetAllDfltsMsg(command.Space(), command.header.Words<FPDefaultsWords>().direction))
         DBG_REPORT(kDPrintf, "A unit's values can't be set to their defaults, err=" << err);
 }
 
-static void ClearChart(ClientCommand& command)
+void commands::ClearChart(ClientCommand& command)
 {
-    ClearChartHistory(command.Space(), int32_t(command.header.args[0]), int32_t(command.header.args[1]));
-}
-
-std::span<const ClientCommandKind> CommandsForPanels()
-{
-    static constexpr ClientCommandKind kKinds[] = {
-        {kFPClientKQRequest, RequestPanel},
-        {kFPClientDownloadKQAck, PanelHasArrived},
-        {kFPClientDownloadSubKQAck, PanelHasArrived},
-        {kFPClientDownloadMainKQAck, PanelHasArrived},
-        {kFPCloseKQ, ClosePanel},
-        {kFPDisposeKQ, [](ClientCommand& command) { command.connection.Debugs() ? DisposeKQForDebugger(command) : ClosePanel(command); }},
-        {kFPRun, Run, true},
-        {kFPRunContinuously, RunContinuously, true},
-        {kFPAbort, Abort, true},
-        {kFPSetControlValues, SetControlValue, true},
-        {kFPKQMessage, SetAllDefaults, true},
-        {kFPRequestControl, [](ClientCommand& command) { (void)RequestPanelControl(command.connection, command.Unit()); }, true},
-        {kFPControlAccepted, AcceptControl, true},
-        {kFPReleaseControl, [](ClientCommand& command) { ReleasePanelControl(command.connection, command.Unit()); }, true},
-        {kFPPanelActivity, [](ClientCommand& command) { command.Unit()->m_execution.SignalFPActivity(); }, true},
-        {kFPPanelEvent, ClearChart, true},
-    };
-    return kKinds;
+    const auto [element, chart, isReady] = command.header.Words<FPChartWords>();
+    ClearChartHistory(command.Space(), element, chart);
 }

@@ -10,7 +10,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 
-static void SendInfo(ClientCommand& command)
+void commands::SendInfo(ClientCommand& command)
 {
     const uint32_t ref = command.header.serverRef;
     if (!command.connection.SendPacket(FPMsgInfo(kFPKQInfo, ref)))
@@ -19,10 +19,10 @@ static void SendInfo(ClientCommand& command)
 
 // -- Marks of nodes, which an engine that shows a unit keeps as well
 
-static void SendNodeFlags(ClientCommand& command) { (void)command.connection.SendPacket(FPMsgInfo(kFPNodeFlags, command.header.serverRef)); }
+void commands::SendNodeFlags(ClientCommand& command) { (void)command.connection.SendPacket(FPMsgInfo(kFPNodeFlags, command.header.serverRef)); }
 
 // Who only shows the panel marks nothing: a marked node can stop the unit.
-static void TakeNodeFlags(ClientCommand& command)
+void commands::TakeNodeFlags(ClientCommand& command)
 {
     enum { kMarks = 5, kEntrySize = 8 };  // of a node's entry, as it is sent to him
     DSHeader* const header = command.Space()->Header();
@@ -53,10 +53,10 @@ static bool MayChange(const FPServerConnection& connection, uint32_t target)
     });
 }
 
-template <auto kTake, size_t kTargetPlace> static void TakeChange(ClientCommand& command)
+template <auto kTake> static void TakeChange(ClientCommand& command, size_t targetPlace)
 {
-    const bool isWhole = command.data.size() >= kTargetPlace + sizeof(uint32_t);
-    const uint32_t target = isWhole ? ReadBE32(command.data.data() + kTargetPlace) : 0;
+    const bool isWhole = command.data.size() >= targetPlace + sizeof(uint32_t);
+    const uint32_t target = isWhole ? ReadBE32(command.data.data() + targetPlace) : 0;
     if (!MayChange(command.connection, target)) {
         DBG_REPORT(kDWarnInternal, "Fail to resolve targetRef = " << DbgFmtHex(target));
         return;
@@ -66,14 +66,5 @@ template <auto kTake, size_t kTargetPlace> static void TakeChange(ClientCommand&
         DBG_REPORT(kDWarnInternal, "Invalid Method, err=" << err);
 }
 
-std::span<const ClientCommandKind> CommandsAboutUnits()
-{
-    static constexpr ClientCommandKind kKinds[] = {
-        {kFPKQInfoRequest, SendInfo, true},
-        {kFPNodeFlagsRequest, SendNodeFlags, true},
-        {kFPNodeFlags, TakeNodeFlags, true},
-        {kFPTransactionCommit, TakeChange<&ReceivedChanges::TakeTransaction, 8>},
-        {kFPAsyncMethodCall, TakeChange<&ReceivedChanges::TakeMethod, 0>},
-    };
-    return kKinds;
-}
+void commands::TakeTransaction(ClientCommand& command) { TakeChange<&ReceivedChanges::TakeTransaction>(command, 8); }
+void commands::TakeMethod(ClientCommand& command) { TakeChange<&ReceivedChanges::TakeMethod>(command, 0); }

@@ -13,7 +13,7 @@ uint32_t FPConnWriteQueElm::DuplicateKey() const
     switch (m_message.opCode) {
     case kFPSetControlValues:
     case kFPControlValue:
-    case kFPChartReset: return (m_message.args[0] * 0x9E3779B1 ^ m_message.serverRef) | 1;
+    case kFPChartReset: return (uint32_t(m_message.Element()) * 0x9E3779B1 ^ m_message.serverRef) | 1;
     case kFPPanelActivity:
     case kFPKQState: return (m_message.serverRef ^ uint32_t(m_message.opCode) << 16) | 1;
     case kFPTransactionCommit: return KeyOfUpdate(m_message.transaction);
@@ -27,7 +27,7 @@ bool FPConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
 {
     const FPMsgInfo& queued = m_message;
     const FPMsgInfo& newer = static_cast<const FPConnWriteQueElm&>(element).m_message;
-    const bool isSameElement = queued.serverRef == newer.serverRef && queued.args[0] == newer.args[0];
+    const bool isSameElement = queued.serverRef == newer.serverRef && queued.Element() == newer.Element();
     *replaceOld = false;
     if (queued.opCode == kFPControlValue && newer.opCode == kFPChartReset)  // points that it brought would go; another one follows
         return *replaceOld = isSameElement;

@@ -33,7 +33,7 @@ static int32_t PatienceWith(const ProtocolGlobals& globals)
 
 void FPConnection::Accept(uint32_t socket)
 {
-    m_socket = socket;
+    OpenWith(socket);
     const int32_t patience = PatienceWith(m_globals);
     if (const MgErr err = NCSetOption(socket, kNCPeerTimeout, &patience))
         DBG_REPORT(kDPrintf, "Nobody will notice when a panel client vanishes, err=" << err);
@@ -42,7 +42,7 @@ void FPConnection::Accept(uint32_t socket)
 int32_t FPConnection::TimeLeft() const
 {
     constexpr int32_t kGoodbyeMs = 10000;
-    return m_saysGoodbye ? kGoodbyeMs : m_established ? -1 : m_timeToAskIn.TimeLeft();
+    return StageNow() >= kSaysGoodbye ? kGoodbyeMs : m_established ? -1 : m_timeToAskIn.TimeLeft();
 }
 
 int32_t FPConnection::TimeLeftToWrite() const
@@ -55,8 +55,8 @@ void FPConnection::Close(MgErr why)
 {
     if (!IsOpen())
         return;
-    if (!why && !m_saysGoodbye && !SendPacket(FPMsgInfo(kFPDisconnect))) {
-        m_saysGoodbye = true;
+    if (!why && StageNow() < kSaysGoodbye && !SendPacket(FPMsgInfo(kFPDisconnect))) {
+        (void)GoOnTo(kSaysGoodbye);
         WriteOn();  // at the engine's end the main loop doesn't come by any more
         return;
     }
@@ -90,14 +90,14 @@ MgErr FPConnection::SendPacket(FPMsgInfo&& message, bool atHead)
         EndSoon(kNetTimeoutErr);
         return kNoErr;
     }
-    if (!m_takesMessages)
+    if (StageNow() == kHasSaidAll || StageNow() == kSaysGoodbye)
         return kNoErr;
     if (message.opCode == kFPKQClosed)
         Queue().RemoveIf([&](const ConnWriteQueElm& waiting) {
             return static_cast<const FPConnWriteQueElm&>(waiting).Message().serverRef == message.serverRef;
         });
     const MgErr err = Enqueue(std::move(message), atHead);
-    if (!err && !m_debugs && Queue().Count() >= m_globals.queueLimit + m_valueCount && m_takesMessages.exchange(false))
+    if (!err && !m_debugs && Queue().Count() >= m_globals.queueLimit + m_valueCount && GoOnTo(kHasSaidAll))
         return Enqueue(FPMsgInfo(kFPDisconnect), false);
     return err;
 }

@@ -67,8 +67,6 @@ private:
     const uint32_t m_number;
     ProtocolGlobals& m_globals;
     const bool m_debugs;
-    bool m_saysGoodbye = false;
-    std::atomic<bool> m_takesMessages = true;   // until too many wait
     std::atomic<int32_t> m_valueCount = 0;
     std::atomic<uint32_t> m_lastProgress;       // when the client took something, by UptimeInSecs
     const SplitTimer m_timeToAskIn;

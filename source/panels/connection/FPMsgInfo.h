@@ -6,7 +6,7 @@
 #include "headless/interfaces/Forward.h"
 #include "objects/remote/RTransaction.h"
 #include "panels/commands/FPOpCodes.h"
-#include <array>
+#include "panels/connection/MessageWords.h"
 
 // Before each message; all numbers are big-endian.
 struct FPHeader {
@@ -15,8 +15,10 @@ struct FPHeader {
     int32_t opCode;
     uint32_t answers;    // the sequence number of the message that this one answers or acknowledges
     MgErr error;
-    std::array<uint32_t, 7> args;
+    FPWords args;
     uint32_t length;     // of the data that follow
+
+    template <class Said> Said Words() const { return WordsAs<Said>(args); }
 };
 static_assert(sizeof(FPHeader) == 52);
 
@@ -31,11 +33,19 @@ public:
         return *this;
     }
 
+    template <class Said> FPMsgInfo& Saying(const Said& said)
+    {
+        args = WordsFor(said);
+        return *this;
+    }
+    template <class Said> Said Words() const { return WordsAs<Said>(args); }
+    int32_t Element() const { return Words<FPValueWords>().element; }  // of a panel, whatever is said about it
+
     int32_t opCode;
     uint32_t serverRef, clientRef;  // both sides' numbers of the unit
     uint32_t answers = 0;
     MgErr error = kNoErr;
-    std::array<uint32_t, 7> args{};  // as they stand in the header. The first names a panel's element
+    FPWords args{};  // as they stand in the header
     AutoDSHandle<UHandle> data;      // behind the header
 
     CountedPtr<fq::jq::remoteobject::RTransaction> transaction;

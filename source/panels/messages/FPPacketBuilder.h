@@ -11,7 +11,6 @@ public:
 
     FPServerConnection& Connection() { return m_connection; }
     FPMsgInfo& Message() { return m_message; }
-    std::array<uint32_t, 7>& Args() { return m_message.args; }
 
     // What the message is about: where its unit runs, which may be a clone. The second ones throw when it has gone.
     DataSpace* SpaceIfAny() const;

@@ -24,9 +24,7 @@ static void BuildState(FPPacketBuilder& packet)
     KQInstrState shown = packet.Unit().m_instrState & ~kKQNotReady;
     if (!packet.Connection().Debugs())
         shown &= ~kKQDebugCapable;
-    packet.Args()[0] = shown.GetBits();
-    packet.Args()[1] = state.execState;
-    packet.Args()[2] = uint32_t(uint8_t(state.flags[kHostFlagRunning])) << 24;
+    packet.Message().Saying(FPKQStateWords{shown.GetBits(), state.execState, uint32_t(uint8_t(state.flags[kHostFlagRunning])) << 24});
 }
 
 static void BuildInfo(FPPacketBuilder& packet)

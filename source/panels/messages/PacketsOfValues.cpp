@@ -9,31 +9,31 @@
 
 static void BuildControlValue(FPPacketBuilder& packet)
 {
-    const auto element = int32_t(packet.Args()[0]);
+    const int32_t element = packet.Message().Element();
     OrThrow(packet.Unit().m_flags5 & kKQSilent ? kFailureErr : kNoErr);
     DisplayPacket display;
     const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(&packet.Space(), element, &packet.Connection().GetRChannel());
     OrThrow(BuildPacketForOpScheduleUpdateDCODisplay(&packet.Space(), element, 0, sentCharts, &display));
     packet.TakeData(&display.output);
-    packet.Args()[1] = display.flatSize;
-    packet.Args()[2] = uint32_t(display.chartCount);
+    packet.Message().Saying(FPValueWords{element, display.flatSize, uint32_t(display.chartCount)});
 }
 
 // From here on the client gets the chart's points from the first one.
 static void BuildChartReset(FPPacketBuilder& packet)
 {
+    const auto [element, chart, isReady] = packet.Message().Words<FPChartWords>();
     if (const DataSpace* const space = packet.SpaceIfAny())
-        (void)packet.Connection().extraDCOInfo.ResetPreviousXValue(space, int32_t(packet.Args()[0]), int32_t(packet.Args()[1]));
+        (void)packet.Connection().extraDCOInfo.ResetPreviousXValue(space, element, chart);
 }
 
 // -- Probes of a debugger
 
 static bool WriteProbe(FPPacketBuilder& packet)
 {
-    uint32_t length = 0;
+    auto words = packet.Message().Words<FPProbeWords>();
     DataSpace* const space = packet.SpaceIfAny();
-    const bool isWritten = space && WriteProbeOf(space, int32_t(packet.Args()[0]), [&](uint32_t size) { return packet.MakeData(length = size); });
-    packet.Args()[1] = length;
+    const bool isWritten = space && WriteProbeOf(space, words.probe, [&](uint32_t size) { return packet.MakeData(words.length = size); });
+    packet.Message().Saying(words);
     return isWritten;
 }
 

@@ -42,11 +42,8 @@ MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref)
     if (!space || !WantsValues(connection, *space->Header()))
         return kNoErr;
     MgErr err = kNoErr;
-    for (int32_t element = 0; element < space->Header()->fpElementCount && !err; element++) {
-        FPMsgInfo message(kFPControlValue, ref);
-        message.args[0] = uint32_t(element);
-        err = connection.SendPacket(std::move(message));
-    }
+    for (int32_t element = 0; element < space->Header()->fpElementCount && !err; element++)
+        err = connection.SendPacket(std::move(FPMsgInfo(kFPControlValue, ref).Saying(FPValueWords{element})));
     return err;
 }
 
@@ -57,8 +54,7 @@ void SendProbeValues(const DSHeader& header, int32_t first, int32_t count)
             const FPServerConnectionPtr connection = viewer.debugs ? HeldFPConnection(viewer.connection) : nullptr;
             for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - first); i++) {
                 FPMsgInfo message(kFPProbeValue, viewer.serverRef, viewer.clientRef);
-                message.args[0] = uint32_t(first + i);
-                (void)connection->SendPacket(std::move(message));  // a debugger who takes nothing is gone soon
+                (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{first + i})));  // a debugger who takes nothing is gone soon
             }
         }
     });

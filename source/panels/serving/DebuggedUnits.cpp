@@ -221,10 +221,8 @@ class RDKQRefs final : public IKQRefOpenHook {
         MgErr err = waiting && !cookie ? kMemErr : kNoErr;
         if (cookie)
             err = connection.questions.Add(std::make_unique<FPRDGetKQAsyncRef>(unit, cookie), &question);
-        FPMsgInfo message(kFPRequestedKQDownload, ref);
-        message.args[0] = question;
         if (!err)
-            err = connection.SendPacket(std::move(message));
+            err = connection.SendPacket(std::move(FPMsgInfo(kFPRequestedKQDownload, ref).Saying(FPQuestionWords{question})));
         if (err)
             (void)connection.questions.Take(question);  // what waits is still the caller's
         return err;

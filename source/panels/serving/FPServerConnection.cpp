@@ -66,11 +66,10 @@ void FPServerConnection::CommandAction()
     }
     const auto held = shared_from_this();
     ClientCommand command{*this, Header(), Data()};
-    const ClientCommandKind* const kind = FindClientCommandKind(info->number);
     if (!MaySendCommand(*info))
         Refuse(*info);
-    else if (kind && (!kind->needsSpace || command.Space()))
-        kind->run(command);
+    else if (!info->Needs(kFPLoaded) || command.Space())
+        info->run(command);
 }
 
 constexpr uint32_t kLongText = 64 << 20;
@@ -110,8 +109,21 @@ void FPServerConnection::FillMessage(FPMsgInfo& message)
     FPPacketBuilder packet(*this, message);
     if (const FPPacketKind* const kind = FindFPPacketKind(message.opCode))
         kind->build(packet);
+    if (message.opCode == kFPControlValue)
+        m_sentValues.push_back({NextSequence(), message.serverRef, message.Element()});
     if (message.call)
         attributeCalls.Renumber(message.call, NextSequence());
+}
+
+void FPServerConnection::TakeAcknowledgement(uint32_t sequence)
+{
+    std::erase_if(m_sentValues, [=](const SentValue& sent) { return int32_t(sequence - sent.sequence) >= 0; });
+    AcknowledgedUpTo(sequence);
+}
+
+bool FPServerConnection::MayStillHear(uint32_t ref, int32_t element) const
+{
+    return std::ranges::any_of(m_sentValues, [=](const SentValue& sent) { return sent.ref == ref && sent.element == element; });
 }
 
 // -- Traffic

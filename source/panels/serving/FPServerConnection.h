@@ -30,7 +30,9 @@ public:
     // He is one of ours from now on. The name is his own.
     void Establish(const std::string& clientName);
     const std::string& ClientName() const { return m_clientName; }
-    void TakeAcknowledgement(uint32_t sequence) { AcknowledgedUpTo(sequence); }
+    void TakeAcknowledgement(uint32_t sequence);
+    // He has been sent a value of that element, and may not have seen it yet.
+    bool MayStillHear(uint32_t ref, int32_t element) const;
 
     size_t GetOpenKQRefCount() const override { return units.Count(); }
     MgErr Serve(const ServedUnit& unit);  // kMemErr
@@ -65,6 +67,12 @@ private:
     void Refuse(const FPCommandInfo& command);
     void Release(const ServedUnit& unit, bool now);
     void CheckInactivity();
+
+    struct SentValue {
+        uint32_t sequence, ref;
+        int32_t element;
+    };
+    std::vector<SentValue> m_sentValues;  // that he hasn't acknowledged
 
     RDRChannel m_channel;
     std::string m_clientName;

@@ -141,7 +141,7 @@ MgErr ImageLoad::SetUp()
 // From now on it goes with the connection.
 MgErr ImageLoad::Serve()
 {
-    if (!m_connection.Socket())
+    if (!m_connection.IsOpen())
         return kConnClosedErr;
     if (const MgErr err = KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted | kKQRefAnyKind | kKQRefNoAccessCheck, nullptr, nullptr))
         return err;

@@ -115,9 +115,9 @@ static void OpenByName(ClientCommand& command, const std::string& name)
         EnterRemotePanelMode(unit);
     MgErr refused = connection.Debugs() ? kNoErr : CheckPanel(unit);
     uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
-    if (!refused && connection.Socket() && !ref && PrepareRemotePanelInstance(connection, unit, &ref))
+    if (!refused && connection.IsOpen() && !ref && PrepareRemotePanelInstance(connection, unit, &ref))
         refused = kPanelNotSentErr;
-    if (refused || !connection.Socket()) {  // he may have gone while it was loaded
+    if (refused || !connection.IsOpen()) {  // he may have gone while it was loaded
         LeaveRemotePanelMode(unit);
         unit->Close(1);
         OrThrow(refused);
@@ -176,12 +176,13 @@ static MgErr ShowPanel(ClientCommand& command, uint32_t owner)
     return err ? err : SendKQState(connection, ref);
 }
 
-void PanelHasArrived(ClientCommand& command)
+// He shows it from now on, and is told its values.
+void commands::PanelHasArrived(ClientCommand& command)
 {
     FPServerConnection& connection = command.connection;
     const uint32_t ref = command.header.serverRef;
     const int32_t opCode = command.header.opCode;
-    const uint32_t owner = opCode == kFPClientDownloadSubKQAck ? command.header.args[1] : 0;
+    const uint32_t owner = opCode == kFPClientDownloadSubKQAck ? command.header.Words<FPInsideWords>().owner : 0;
     MgErr err = command.header.error;
     if (!err)
         err = command.Unit() ? ShowPanel(command, owner) : kArgErr;

@@ -7,14 +7,13 @@
 #include "units/Gexon.h"
 
 // The client's answer repeats the number, and lets the clump go on.
-static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, const Gexon* unit, const QElement* waiting)
+static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, uint32_t flags, const Gexon* unit, const QElement* waiting)
 {
     uint32_t number = 0;
     if (waiting)
         if (const MgErr err = connection.questions.Add(std::make_unique<FPSubKQAsyncRef>(unit, waiting), &number))
             return err;
-    message.args[0] = number;
-    const MgErr err = connection.SendPacket(std::move(message));
+    const MgErr err = connection.SendPacket(std::move(message.Saying(FPQuestionWords{number, flags})));
     if (err && number)
         (void)connection.questions.Take(number);  // the caller lets it go on
     return err;
@@ -36,9 +35,7 @@ static bool ShowForCall(FPServerConnection& connection, Gexon* unit, const QElem
         LeaveRemotePanelMode(unit);
         return false;
     }
-    FPMsgInfo message(kFPOpenSubKQ, ref);
-    message.args[1] = flags;
-    if (!Ask(connection, std::move(message), unit, waiting))
+    if (!Ask(connection, FPMsgInfo(kFPOpenSubKQ, ref), flags, unit, waiting))
         return waiting;
     (void)connection.CloseKQForConnection(ref);
     return false;
@@ -51,7 +48,7 @@ static void GiveControl(FPServerConnection& connection, Gexon* unit, RemoteFPObs
     if (controller && !controller->IsLocalPanelObserver())
         return;
     FPMsgInfo message(kFPGiveUpControl, observer->GetKQRefS(), observer->GetKQRefC());
-    message.args[0] = FPObserver::kTookControl;
+    message.Saying(FPGiveUpControlWords{FPObserver::kTookControl});
     if (connection.SendPacket(std::move(message)))
         return;
     observer->SetFPObserverStatus(FPObserver::kTookControl);
@@ -63,9 +60,8 @@ static void GiveControl(FPServerConnection& connection, Gexon* unit, RemoteFPObs
 
 static bool ShowToDebugger(FPServerConnection& connection, Gexon* unit, const RemoteFPObserver& observer, const QElement* waiting, uint32_t flags)
 {
-    FPMsgInfo message(kFPSubKQShown, observer.GetKQRefS(), observer.GetKQRefC());
-    message.args[1] = flags;
-    return !SendAllControlValues(connection, observer.GetKQRefS()) && !Ask(connection, std::move(message), unit, waiting) && waiting;
+    return !SendAllControlValues(connection, observer.GetKQRefS()) &&
+           !Ask(connection, FPMsgInfo(kFPSubKQShown, observer.GetKQRefS(), observer.GetKQRefC()), flags, unit, waiting) && waiting;
 }
 
 bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags)
@@ -95,7 +91,7 @@ static bool CloseAt(const PanelViewer& viewer, Gexon* unit, const QElement* wait
     if (!connection->Debugs())
         (void)connection->CloseKQForConnection(viewer.serverRef);
     if (viewer.hasControl)
-        return !Ask(*connection, FPMsgInfo(kFPCloseSubKQ, viewer.serverRef, viewer.clientRef), unit, waiting) && waiting;
+        return !Ask(*connection, FPMsgInfo(kFPCloseSubKQ, viewer.serverRef, viewer.clientRef), 0, unit, waiting) && waiting;
     if (!connection->Debugs())
         (void)connection->SendPacket(FPMsgInfo(kFPKQClosed, viewer.serverRef, viewer.clientRef));
     return false;

@@ -1,4 +1,5 @@
 #include "panels/updates/FrontPanelExec.h"
+#include "panels/updates/MirrorNotices.h"
 #include "panels/updates/PanelUpdate.h"
 #include "panels/updates/UpdateQueue.h"
 #include "services/events/PanelActivity.h"
@@ -19,6 +20,8 @@ class FrontPanelExec final : public IFrontPanelExec {
     }
     void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, int32_t fromEvent) override { ::ProcessUpdateQueue(dataSpace, unit, fromEvent); }
     void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify) override { ::ProcessUpdateDCOVal(header, element, notify); }
+    void TellOfExecValue(Gexon* unit, int32_t element, int32_t flag) override { ::TellOfExecValue(unit, element, flag); }
+    void TellOfOperateValue(Gexon* unit, int32_t element) override { ::TellOfOperateValue(unit, element); }
 
     std::atomic<int32_t> m_userAction = 0;
 };

@@ -1,7 +1,7 @@
-// Tells all who show a unit's panel that the unit has written a value. Development hosts and debuggers follow its changes as methods;
-// while panel clients show it, too, everybody gets messages. Never both: chart points would arrive twice.
+// Tells all who show a unit's panel of new values. Development hosts and debuggers follow the unit's changes as methods; while panel
+// clients show it, too, everybody gets messages. Never both: chart points would arrive twice.
 #pragma once
-#include "core/MgErr.h"
+#include "headless/interfaces/Forward.h"
 
-[[nodiscard]] MgErr StartMirrorNotices();
-void StopMirrorNotices();
+void TellOfExecValue(Gexon* unit, int32_t element, int32_t flag);  // the code has written it. Flag: its run has ended
+void TellOfOperateValue(Gexon* unit, int32_t element);             // a program or a client has set it; other clients know that already

@@ -8,6 +8,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
+#include "panels/updates/MirrorNotices.h"
 #include "units/Gexon.h"
 
 static bool KeepsOldValues()
@@ -61,8 +62,10 @@ void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify)
     if (!value)
         return;
     TakeOver(header, element, value);
-    if (notify)
-        Notify_DCOExecValueChanged(header->unit, uint32_t(element), 0, 0);
+    if (!notify)
+        return;
+    Notify_DCOExecValueChanged(header->unit, uint32_t(element), 0, 0);
+    TellOfExecValue(header->unit, element, 0);
 }
 
 void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)

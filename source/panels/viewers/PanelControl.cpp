@@ -15,20 +15,18 @@ using Observer = RemoteFPObserver;
 
 // -- What clients are told
 
-static MgErr Send(const Observer& observer, int32_t opCode, uint32_t argument)
+template <class Words> static MgErr Send(const Observer& observer, int32_t opCode, const Words& words)
 {
     FPServerConnection* const connection = observer.GetConnection();
     if (!connection) {
         DBG_REPORT(kDWarn, "a remote observer has no connection !!!");
         return kArgErr;
     }
-    FPMsgInfo message(opCode, observer.GetKQRefS(), observer.GetKQRefC());
-    message.args[0] = argument;
-    return connection->SendPacket(std::move(message));
+    return connection->SendPacket(std::move(FPMsgInfo(opCode, observer.GetKQRefS(), observer.GetKQRefC()).Saying(words)));
 }
 
 enum Answer : uint32_t { kRefused, kQueued, kGranted };
-static MgErr AnswerRequest(const Observer& observer, Answer answer) { return Send(observer, kFPControlGranted, answer); }
+static MgErr AnswerRequest(const Observer& observer, Answer answer) { return Send(observer, kFPControlGranted, FPControlWords{answer}); }
 
 // -- Whose time is limited
 
@@ -39,7 +37,7 @@ static void Limit(Observer* observer, const Gexon* unit)
         return;
     const uint32_t now = UptimeInSecs();
     observer->deadline = now + std::min(seconds, Observer::kNoDeadline - 1 - now);
-    (void)Send(*observer, kFPControlTime, seconds);
+    (void)Send(*observer, kFPControlTime, FPControlTimeWords{seconds});
     CheckControlTimeouts();
 }
 
@@ -187,7 +185,7 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
         observer->SetFPObserverStatus(FPObserver::kWatches);
         FPServerConnection* const connection = observer->GetConnection();
         if (connection && tellsClient)
-            (void)Send(*observer, kFPControlLost, 0);
+            (void)Send(*observer, kFPControlLost, FPWords{});
         if (connection && !connection->Debugs()) {  // he won't answer for this panel any more
             connection->attributeCalls.SignalAll(kConnClosedErr, unit);
             connection->questions.FinishAll(unit);

@@ -9,16 +9,13 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 
-// The messages are sent without the lock of the observers.
-template <class Wants> static void Tell(const Gexon* unit, int32_t opCode, std::array<uint32_t, 7> args, Wants wants)
+// The messages are sent without the lock of the observers. Who can't be told is gone soon.
+template <class Words, class Wants> static void Tell(const Gexon* unit, int32_t opCode, const Words& words, Wants wants)
 {
     const MgErr err = CodeOf([&] {
         for (const PanelViewer& viewer : ViewersOf(unit))
-            if (const FPServerConnectionPtr connection = wants(viewer) ? HeldFPConnection(viewer.connection) : nullptr) {
-                FPMsgInfo message(opCode, viewer.serverRef, viewer.clientRef);
-                message.args = args;
-                (void)connection->SendPacket(std::move(message));  // who can't be told is gone soon
-            }
+            if (const FPServerConnectionPtr connection = wants(viewer) ? HeldFPConnection(viewer.connection) : nullptr)
+                (void)connection->SendPacket(std::move(FPMsgInfo(opCode, viewer.serverRef, viewer.clientRef).Saying(words)));
     });
     if (err)
         DBG_REPORT(kDWarn, "panel clients miss a message: " << err);
@@ -29,21 +26,26 @@ static bool All(const PanelViewer&) { return true; }
 void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element)
 {
     if (dataSpace)
-        Tell(dataSpace->Header()->unit, kFPControlValue, {uint32_t(element)}, All);
+        Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, All);
 }
 
+// An older value that is on its way to who has control would replace the one that he has set.
 void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element)
 {
+    const auto doesNotKnow = [=](const PanelViewer& viewer) {
+        const FPServerConnectionPtr controller = viewer.hasControl ? HeldFPConnection(viewer.connection) : nullptr;
+        return !controller || controller->MayStillHear(viewer.serverRef, element);
+    };
     if (dataSpace)
-        Tell(dataSpace->Header()->unit, kFPControlValue, {uint32_t(element)}, [](const PanelViewer& viewer) { return !viewer.hasControl; });
+        Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, doesNotKnow);
 }
 
-void FPPDrawSetKQReserved(Gexon* unit, bool runs) { Tell(unit, kFPKQReserved, {0, runs}, All); }
+void FPPDrawSetKQReserved(Gexon* unit, bool runs) { Tell(unit, kFPKQReserved, FPReservedWords{0, runs}, All); }
 
 void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart)
 {
-    Tell(unit, kFPChartReset, {uint32_t(element), uint32_t(chart)}, All);
-    Tell(unit, kFPControlValue, {uint32_t(element)}, All);
+    Tell(unit, kFPChartReset, FPChartWords{element, chart}, All);
+    Tell(unit, kFPControlValue, FPValueWords{element}, All);
 }
 
 void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_t chart)
@@ -65,7 +67,7 @@ void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, bool
     if (!unit || !unit->m_remoteViewers)
         return;
     if (const std::optional<ChartName> name = NameOfChart(header, offset))
-        Tell(unit, kFPStripChartRec, {uint32_t(name->element), uint32_t(name->chart), init}, All);
+        Tell(unit, kFPStripChartRec, FPChartWords{name->element, name->chart, init}, All);
 }
 
 void SetRemoteKQState(DataSpace* dataSpace)
@@ -74,7 +76,7 @@ void SetRemoteKQState(DataSpace* dataSpace)
     if (!unit)
         return;
     if (unit->m_remoteViewers)
-        Tell(unit, kFPKQState, {}, All);
+        Tell(unit, kFPKQState, FPWords{}, All);
     if (!RemoteKQObjReady(unit))  // else the host follows the unit's changes
         Component<IRTProtocol>::Get().RJQKQStateInfo(dataSpace);
 }

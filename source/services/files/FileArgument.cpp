@@ -17,7 +17,8 @@ FileArgument::FileArgument(uintptr_t file, int32_t isPath, int32_t operation, in
 
 MgErr FileArgument::Write(const void* data, int32_t size)
 {
-    return size > 0 ? CheckUnbufferedIOSize(FMWrite(Stream(), size, nullptr, data), m_refnum, uint32_t(size), true) : kNoErr;
+    uint32_t written;
+    return size > 0 && Stream()->Write(data, uint32_t(size), &written) ? kIOErr : kNoErr;
 }
 
 MgErr FileArgument::CloseOwn(MgErr err)

@@ -5,6 +5,7 @@
 #include "files/manager/FileBufs.h"
 #include "services/files/DatalogIndex.h"
 #include "files/manager/FilePlaces.h"
+#include "files/manager/FileStream.h"
 #include "text/strings/LString.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -31,10 +32,17 @@ static MgErr PromisedData(MgErr err) { return err == kEndOfFileErr ? kCorruptErr
 
 // -- One datum. Reading ahead costs more than a string or a number does.
 
+static MgErr ReadBytes(File file, int32_t count, void* to)
+{
+    uint32_t read;
+    const MgErr err = file->Read(to, uint32_t(count), &read);
+    return err && err != kEndOfFileErr ? kIOErr : err;
+}
+
 static MgErr ReadString(File file, LStrHandle* string, const Endianizer* order)
 {
     uint8_t bytes[4];
-    if (const MgErr err = FMRead(file, sizeof bytes, nullptr, bytes))
+    if (const MgErr err = ReadBytes(file, sizeof bytes, bytes))
         return err;
     const int32_t length = order->ReadALong(bytes);
     int64_t left = length;
@@ -44,7 +52,7 @@ static MgErr ReadString(File file, LStrHandle* string, const Endianizer* order)
     if (length < 0 || length > left)
         return length < 0 ? kFlattenedDataErr : kEndOfFileErr;
     const MgErr err = SetLStrHandleSize(string, length);
-    return err || !length ? err : FMRead(file, length, nullptr, (**string)->str);
+    return err || !length ? err : ReadBytes(file, length, (**string)->str);
 }
 
 static bool IsPlainString(const TDR& type) { return type.IsStringOnly() && TDRStringBase(type).GetSize() == kVariableSize; }
@@ -60,7 +68,7 @@ static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat&
     if (datum && IsPlainString(type))
         return ReadString(file, static_cast<LStrHandle*>(datum), format.order);
     if (datum && format.IsAsInMemory() && IsFlatNumericTD(type.GetTDImpPtr().Get())) {
-        const MgErr err = FMRead(file, type.DataSize(), nullptr, datum);
+        const MgErr err = ReadBytes(file, type.DataSize(), datum);
         if (err)
             std::memset(datum, 0, size_t(type.DataSize()));  // half a number is none
         return err;
@@ -68,7 +76,7 @@ static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat&
     uint8_t bytes[64];
     const int32_t size = !type.DataShapeOne() && type.IsFlatDataFixedSize() ? FlatSizeOfType(type, format) : -1;
     if (size >= 0 && size <= int32_t(sizeof bytes)) {
-        MgErr err = FMRead(file, size, nullptr, bytes);
+        MgErr err = ReadBytes(file, size, bytes);
         if (!err)
             UnflattenDataFromBuffer(bytes, size, type, datum, format.context, &err, format.version, format.order, 0);
         return err;

@@ -13,7 +13,7 @@ struct DataFormat {
     bool IsAsInMemory() const { return !order->IsSwapping() && version > kLastBooleanU16Version; }
 };
 
-// One datum at the file's position. After an error it holds nothing.
+// One datum at the file's position, for who has the stream's lock. After an error it holds nothing.
 [[nodiscard]] MgErr ReadFileDatum(File file, const TDR& type, void* datum, const DataFormat& format);
 void EmptyDatum(const TDR& type, void* datum);
 

@@ -4,6 +4,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 static void CreateMutex(ThMutex* mutex, const char* name, const char* failure)
@@ -71,29 +72,25 @@ MechPlace* MechFactory::LockPlaceOf(uint32_t refnum)
     MechPlace* const place = PlaceOf(refnum);
     if (!place)
         return nullptr;
-    ThMutexAcquire(place->mutex);
-    if (PlaceOf(refnum) == place)
+    place->lock.lock();
+    if (place->firstRefnum == refnum || IsLive(refnum))
         return place;
-    ThMutexRelease(place->mutex);  // it has just gone
+    place->lock.unlock();  // it has just gone
     return nullptr;
 }
 
 MechPlace* MechFactory::FreePlace()
 {
     if (m_freePlaces.empty()) {
-        auto place = std::make_unique<MechPlace>();
-        CreateMutex(&place->mutex, nullptr, "Failed create mutex in MechUnit");
-        m_places.push_back(std::move(place));
+        m_places.push_back(std::make_unique<MechPlace>());
         m_freePlaces.reserve(m_places.capacity());  // releases need no memory
         m_freePlaces.push_back(m_places.back().get());
     }
     return m_freePlaces.back();
 }
 
-MgErr MechFactory::CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
+MgErr MechFactory::ReportContext(const JQContext* context, const char* caller) const
 {
-    if (context == unit.context)
-        return kNoErr;
     if (!context)
         DBG_REPORT(kDWarn, "NULL context in MechFactory::" << caller);
     return GetCtxtError();
@@ -103,7 +100,7 @@ MgErr MechFactory::CheckContext(const MechUnit& unit, const JQContext* context, 
 
 uint32_t MechFactory::AddRefnum(MechPlace* place)
 {
-    const ThMutexHolder holder(place->mutex);
+    const std::lock_guard holder(place->lock);
     std::vector<uint32_t>& refnums = place->unit->refnums;
     refnums.push_back(0);
     const uint32_t refnum = m_jar.NewCookie(place);
@@ -111,6 +108,8 @@ uint32_t MechFactory::AddRefnum(MechPlace* place)
         refnums.pop_back();
         throw JQExcept(kMemErr, "Failed create cookie1 in MechFactory", __FILE__, __LINE__);
     }
+    if (refnums.size() == 1)
+        place->firstRefnum = refnum;
     return refnums.back() = refnum;
 }
 
@@ -172,9 +171,12 @@ MgErr MechFactory::ObtainMech(QElement* element, LStrHandle name, const TDR& typ
 // -- Releasing
 
 // Nobody finds the unit through them any more.
-std::vector<uint32_t> MechFactory::TakeRefnums(MechUnit* unit, uint32_t refnum, bool force)
+std::vector<uint32_t> MechFactory::TakeRefnums(MechPlace* place, uint32_t refnum, bool force)
 {
+    MechUnit* const unit = place->unit.get();
     std::vector<uint32_t> taken{refnum};
+    if (force || place->firstRefnum == refnum)
+        place->firstRefnum = 0;
     if (force)
         taken.swap(unit->refnums);
     else
@@ -207,8 +209,8 @@ MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool fo
         if (context && context != unit->context)
             return GetCtxtError();
         const Name key(unit->context, unit->name);
-        const ThMutexHolder unitHolder(place->mutex);
-        taken = TakeRefnums(unit, refnum, force);
+        const std::lock_guard unitHolder(place->lock);
+        taken = TakeRefnums(place, refnum, force);
         const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : kNoErr;
         const bool livesOn = !unit->refnums.empty();
         if (!livesOn) {

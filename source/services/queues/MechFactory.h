@@ -74,7 +74,7 @@ public:
     [[nodiscard]] MgErr FlushMech(const QElement* element, uint32_t refnum, const TDR& type, void* output);
     // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
     MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
-    bool IsLive(uint32_t refnum) const { return PlaceOf(refnum); }
+    bool IsLive(uint32_t refnum) const { return m_jar.IsACookie(refnum); }
 
 private:
     friend class HeldUnit;
@@ -88,9 +88,13 @@ private:
     MgErr Find(const Name& name, const TDR& type, uint32_t* refnum);
     void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy);
     uint32_t AddRefnum(MechPlace* place);
-    std::vector<uint32_t> TakeRefnums(MechUnit* unit, uint32_t refnum, bool force);
+    std::vector<uint32_t> TakeRefnums(MechPlace* place, uint32_t refnum, bool force);
     void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
-    MgErr CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const;
+    MgErr CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
+    {
+        return context == unit.context ? kNoErr : ReportContext(context, caller);
+    }
+    MgErr ReportContext(const JQContext* context, const char* caller) const;
     MgErr Publish(MechUnit& unit, uint32_t refnum, void* notification);
     MgErr FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen);
 
@@ -130,7 +134,7 @@ public:
     ~HeldUnit()
     {
         if (m_place)
-            ThMutexRelease(m_place->mutex);
+            m_place->lock.unlock();
     }
     HeldUnit(const HeldUnit&) = delete;
     HeldUnit& operator=(const HeldUnit&) = delete;

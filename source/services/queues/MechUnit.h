@@ -1,6 +1,7 @@
 // A queue or a notifier: its elements, who waits for it, and the refnums that stand for it. It is used under the lock of its
 // place in the factory.
 #pragma once
+#include "platform/WordLocks.h"
 #include "services/queues/CircularJQDataBuffer.h"
 #include "services/queues/SynchRec.h"
 #include "text/strings/LString.h"
@@ -31,13 +32,9 @@ public:
 // Where a unit is. The place outlives it and serves other units later: whoever has just found it by a refnum can lock it, and
 // then see whether the refnum still leads there.
 struct MechPlace {
-    MechPlace() = default;
-    ~MechPlace() { ThMutexDestroy(mutex); }
-    MechPlace(const MechPlace&) = delete;
-    MechPlace& operator=(const MechPlace&) = delete;
-
-    ThMutex mutex = nullptr;
+    RecursiveWordLock lock;          // a wait may name a notifier twice
     std::unique_ptr<MechUnit> unit;  // null: the place is free. Changes under the factory's lock
+    uint32_t firstRefnum = 0;        // mostly the only one; 0 when it has gone
 };
 
 class QueueUnit final : public MechUnit {

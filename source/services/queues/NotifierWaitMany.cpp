@@ -20,9 +20,9 @@ public:
     }
     ~ManyUnits()
     {
-        for (const MechPlace* const place : m_places)
+        for (MechPlace* const place : m_places)
             if (place)
-                ThMutexRelease(place->mutex);
+                place->lock.unlock();
     }
     ManyUnits(const ManyUnits&) = delete;
     ManyUnits& operator=(const ManyUnits&) = delete;

@@ -100,8 +100,6 @@ SynchRec::Waiter SynchRec::Pop()
 
 template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill, bool comesBack)
 {
-    if (!WaiterCount())
-        return 0;
     const ThMutexHolder holder(m_lock);
     while (const Waiter waiter = Pop()) {
         const LiveRecord live(waiter.occurrence);
@@ -120,7 +118,7 @@ template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill, bool comesB
     return 0;
 }
 
-int32_t SynchRec::WakeNext(uint32_t value)
+int32_t SynchRec::LetNextIn(uint32_t value)
 {
     const auto letIn = [=](RelaunchData* waiting) {
         waiting->key = value;
@@ -129,7 +127,7 @@ int32_t SynchRec::WakeNext(uint32_t value)
     return WakeUntilConsumed(letIn, true);
 }
 
-int32_t SynchRec::WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
+int32_t SynchRec::GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
 {
     return WakeUntilConsumed([&](RelaunchData* waiting) {
         const auto named = std::ranges::find_if(refnums, [&](uint32_t refnum) { return Contains(KeysOf(waiting), refnum); });

@@ -19,10 +19,13 @@ public:
 
     // These wake in order up to the first waiter that takes more than a copy. 1: there was one. With the first he comes back for what he
     // waits for; if he is stopped before, his time-out routine is called all the same.
-    int32_t WakeNext(uint32_t value);
+    int32_t WakeNext(uint32_t value) { return WaiterCount() ? LetNextIn(value) : 0; }
     // That one gets the element, and the element gets what lay there before; the others get copies. The key is the first of
     // the refnums that the waiter named, if it named several, else the one given.
-    int32_t WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums);
+    int32_t WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
+    {
+        return WaiterCount() ? GiveToNext(type, element, sequence, key, refnums) : 0;
+    }
     // With onlyMatching, those who wait through the refnum.
     void WakeAll(int32_t status, uint32_t refnum, bool onlyMatching);
     // 1: it was waiting, and is woken without what it waited for.
@@ -30,6 +33,9 @@ public:
     void RemoveWaiter(uint32_t occurrence);  // without waking it
 
 private:
+    int32_t LetNextIn(uint32_t value);
+    int32_t GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums);
+
     struct Waiter {
         uint32_t occurrence = 0;
         RelaunchData* record = nullptr;

@@ -1,19 +1,8 @@
 #include "services/strings/FormatArguments.h"
 #include "core/DebugStream.h"
-#include "services/strings/FormatLanguage.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDTypeCode.h"
-
-const TDR& FormatArguments::TypeOf(int32_t index) const
-{
-    static const TDR none;
-    if (!Has(index))
-        return none;
-    return IsSingle() ? m_type : m_typeMap ? m_typeMap->GetTME(uint32_t(m_records[index].type)).GetTD() : none;
-}
-
-void* FormatArguments::DatumOf(int32_t index) const { return !Has(index) ? nullptr : IsSingle() ? m_datum : m_records[index].datum; }
 
 ValueKind KindOfValue(const TDR& type)
 {
@@ -56,18 +45,17 @@ static MgErr CheckConversion(const FormatConversion& conversion, const TDR& type
     return fits && (!conversion.hasLabel || type.HasUnits()) ? kNoErr : kFormatTypeErr;
 }
 
-MgErr CheckFormatString(std::string_view format, const FormatArguments& arguments, int32_t* failIndex)
+MgErr CheckFormatString(const FormatParts& format, const FormatArguments& arguments, int32_t* failIndex)
 {
     int32_t reached = 0;
     bool hasPositions = false;
     int32_t unused = 0;
     int32_t& fail = failIndex ? *failIndex : unused;
     fail = 0;
-    FormatReader reader(format);
-    for (FormatReader::Piece piece = reader.Next(); piece != FormatReader::kEnd; piece = reader.Next()) {
-        if (piece != FormatReader::kConversion)
-            continue;
-        const FormatConversion& conversion = reader.Conversion();
+    for (const FormatPart& part : format) {
+        if (!part.hasConversion)
+            break;
+        const FormatConversion& conversion = part.conversion;
         hasPositions |= conversion.position > 0;
         reached = conversion.position ? conversion.position : reached + 1;
         if (reached > arguments.Count())
@@ -111,13 +99,13 @@ MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, 
     return kNoErr;
 }
 
-MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::string_view* format, std::string* storage, int32_t* failIndex)
+MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::optional<FormatParts>* format, int32_t* failIndex)
 {
-    if (LHStrLen(given) > 0) {
-        *format = {reinterpret_cast<const char*>(LHStrBuf(given)), size_t(LHStrLen(given))};
-        return CheckFormatString(*format, arguments, failIndex);
-    }
-    const MgErr err = BuildDefaultFormat(arguments, storage, failIndex);
-    *format = *storage;
+    if (LHStrLen(given) > 0)
+        return CheckFormatString(format->emplace(std::string_view(reinterpret_cast<const char*>(LHStrBuf(given)), size_t(LHStrLen(given)))),
+                                 arguments, failIndex);
+    std::string made;
+    const MgErr err = BuildDefaultFormat(arguments, &made, failIndex);
+    format->emplace(made);
     return err;
 }

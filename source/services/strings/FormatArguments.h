@@ -1,6 +1,9 @@
 // The values that compiled program code formats or reads, and what a format says about them.
 #pragma once
+#include "services/strings/FormatLanguage.h"
 #include "types/core/DSTM.h"
+#include "types/core/descriptors/StaticTD.h"
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -21,8 +24,11 @@ public:
     bool IsSingle() const { return !m_records; }
     int32_t Count() const { return m_count; }
     // From 0; null for an index outside.
-    const TDR& TypeOf(int32_t index) const;
-    void* DatumOf(int32_t index) const;
+    const TDR& TypeOf(int32_t index) const
+    {
+        return !Has(index) ? GNullTD() : IsSingle() ? m_type : m_typeMap ? m_typeMap->GetTME(uint32_t(m_records[index].type)).GetTD() : GNullTD();
+    }
+    void* DatumOf(int32_t index) const { return !Has(index) ? nullptr : IsSingle() ? m_datum : m_records[index].datum; }
 
 private:
     bool Has(int32_t index) const { return index >= 0 && index < m_count; }
@@ -52,11 +58,10 @@ enum FormatErr : int32_t {
 };
 
 // 0 or one of the first four. *failIndex, unless null, becomes the number of the argument that is to blame, or 0.
-[[nodiscard]] MgErr CheckFormatString(std::string_view format, const FormatArguments& arguments, int32_t* failIndex);
+[[nodiscard]] MgErr CheckFormatString(const FormatParts& format, const FormatArguments& arguments, int32_t* failIndex);
 
 // A conversion for each argument, and a blank behind it. kFormatTypeErr: then the number counts from 0.
 [[nodiscard]] MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, int32_t* failIndex);
 
-// The program's format once it is checked, or for an empty one the default, which the storage holds.
-[[nodiscard]] MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::string_view* format, std::string* storage,
-                                  int32_t* failIndex);
+// The program's format once it is checked, or for an empty one the default. Throws std::bad_alloc.
+[[nodiscard]] MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::optional<FormatParts>* format, int32_t* failIndex);

@@ -3,6 +3,8 @@
 #include "text/strings/FormatParser.h"
 #include "text/strings/StringFmtPrint.h"
 #include <algorithm>
+#include <string>
+#include <utility>
 
 // Most of a format is read here, so these are asked without a call.
 static bool IsDigitHere(uint8_t c) { return uint8_t(c - '0') < 10; }
@@ -151,6 +153,80 @@ void FormatReader::ReadConversion()
     ReadCode();
     m_conversion.text = View(m_percent, m_cursor);
 }
+
+// -- Formats taken apart
+
+struct FormatParts::Kept {
+    bool Is(std::string_view other, int32_t most) const { return conversions == most && decimalPoint == GetDecimalPoint() && format == other; }
+    void Read(std::string_view other, int32_t most);
+
+    std::string format;
+    std::string texts;  // of all parts, with their escapes resolved
+    std::vector<FormatPart> parts;
+    int32_t conversions = -1;  // -1: not read to its end
+    uint8_t decimalPoint = 0;  // the system's, when it was read
+};
+
+void FormatParts::Kept::Read(std::string_view other, int32_t most)
+{
+    conversions = -1;
+    parts.clear();
+    texts.clear();
+    texts.reserve(other.size());  // no text is longer than it stands in the format, so the views last
+    format = other;
+    decimalPoint = GetDecimalPoint();
+    FormatReader reader(format);
+    size_t start = 0;
+    const auto add = [&](const FormatConversion& conversion, bool isThere) {
+        parts.push_back({std::string_view(texts).substr(start), conversion, reader.DecimalPoint(), isThere});
+        start = texts.size();
+    };
+    for (FormatReader::Piece piece = reader.Next(); piece != FormatReader::kEnd; piece = reader.Next()) {
+        if (piece == FormatReader::kConversion && int32_t(parts.size()) < most) {
+            add(reader.Conversion(), true);
+            continue;
+        }
+        if (piece == FormatReader::kConversion)
+            reader.TakeAsText();
+        texts += reader.Text();
+    }
+    add({}, false);
+    conversions = most;
+}
+
+struct FormatParts::Keeper {
+    // Constants of programs stay where they are, so their address tells them apart at once.
+    std::unique_ptr<Kept>& PlaceOf(std::string_view format)
+    {
+        const auto address = uint32_t(reinterpret_cast<uintptr_t>(format.data()));
+        return places[(address >> 3 ^ address >> 9) % std::size(places)];
+    }
+    static Keeper& OfThread()
+    {
+        static thread_local Keeper keeper;
+        return keeper;
+    }
+    std::unique_ptr<Kept> places[32];
+};
+
+FormatParts::FormatParts(std::string_view format, int32_t conversions)
+    : m_place(Keeper::OfThread().PlaceOf(format)), m_kept(std::move(m_place))
+{
+    if (!m_kept)
+        m_kept = std::make_unique<Kept>();
+    if (!m_kept->Is(format, conversions))
+        m_kept->Read(format, conversions);
+}
+
+FormatParts::~FormatParts()
+{
+    if (m_kept->format.size() <= kLongestKept)
+        m_place = std::move(m_kept);
+}
+
+std::string_view FormatParts::Format() const { return m_kept->format; }
+const FormatPart* FormatParts::begin() const { return m_kept->parts.data(); }
+const FormatPart* FormatParts::end() const { return begin() + m_kept->parts.size(); }
 
 CharacterSet::CharacterSet(std::string_view set)
 {

@@ -10,7 +10,10 @@
 // format and %; the system's again. Escapes and %% are as in StringFmtPrint.h.
 #pragma once
 #include "core/Types.h"
+#include <cstddef>
+#include <memory>
 #include <string_view>
+#include <vector>
 
 struct FormatConversion {
     int32_t position = 0;  // n$; 0: none
@@ -62,6 +65,34 @@ private:
     std::string_view m_text;
     char m_character = 0;
     uint8_t m_decimalPoint;
+};
+
+struct FormatPart {
+    std::string_view text;  // in front of the conversion
+    FormatConversion conversion;
+    uint8_t decimalPoint;
+    bool hasConversion;     // else the format ends with the text
+};
+
+// A format taken apart. Programs use the same few again and again, so each thread keeps those that it used last.
+class FormatParts {
+public:
+    // What would be conversions behind the first so many is text. Throws std::bad_alloc.
+    explicit FormatParts(std::string_view format, int32_t conversions = INT32_MAX);
+    ~FormatParts();
+    FormatParts(const FormatParts&) = delete;
+    FormatParts& operator=(const FormatParts&) = delete;
+
+    std::string_view Format() const;
+    const FormatPart* begin() const;
+    const FormatPart* end() const;
+
+private:
+    struct Kept;
+    struct Keeper;
+    static constexpr size_t kLongestKept = 1000;
+    std::unique_ptr<Kept>& m_place;  // empty while the format is in use
+    std::unique_ptr<Kept> m_kept;
 };
 
 // The characters that a set such as "^a-z" or "]x" stands for.

@@ -11,11 +11,10 @@ MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const Ar
                   std::string* text)
 {
     const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
-    std::string_view checked;
-    std::string storage;
-    if (const MgErr err = PrepareFormat(format, arguments, &checked, &storage, failIndex))
+    std::optional<FormatParts> checked;
+    if (const MgErr err = PrepareFormat(format, arguments, &checked, failIndex))
         return MgErr(-err);
-    return FormatValues(arguments, checked, toFile, text);
+    return FormatValues(arguments, *checked, toFile, text);
 }
 
 MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* failIndex,
@@ -26,7 +25,9 @@ MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output,
         return kArgErr;
     }
     MgErr err = CodeOf([&] {
-        std::string text(reinterpret_cast<const char*>(LHStrBuf(initial)), size_t(std::max(LHStrLen(initial), 0)));
+        std::string text;
+        text.reserve(size_t(std::max(LHStrLen(initial), 0)) + 2 * size_t(std::max(LHStrLen(format), 0)));  // about what it will take
+        text.assign(reinterpret_cast<const char*>(LHStrBuf(initial)), size_t(std::max(LHStrLen(initial), 0)));
         const MgErr failed = PrintValues(format, count, failIndex, arguments, typeMap, false, &text);
         return failed ? failed : LStrFromPtr(output, int32_t(text.size()), text.data());
     });
@@ -50,7 +51,7 @@ MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* type
     const TDR& type = typeMap->GetTME(uint32_t(typeIndex)).GetTD();
     std::string text(reinterpret_cast<const char*>(prefix), size_t(std::max(prefixLength, 0)));
     const std::string_view given(reinterpret_cast<const char*>(format), size_t(std::max(formatLength, 0)));
-    if (const MgErr err = FormatValues(FormatArguments(type, datum), given.empty() ? DefaultFormatOf(type) : given, false, &text))
+    if (const MgErr err = FormatValue(type, datum, given.empty() ? DefaultFormatOf(type) : given, &text))
         return err;
     return LStrFromPtr(result, int32_t(text.size()), text.data());
 }
@@ -84,13 +85,10 @@ static bool HasOutputIn(LStrHandle text, const FormatArguments& outputs)
 MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const void* const* defaults, std::string_view text, bool fromFile,
                  int32_t* failIndex, int32_t* used)
 {
-    std::string_view format;
-    std::string storage;
-    if (const MgErr err = PrepareFormat(given, outputs, &format, &storage, failIndex))
+    std::optional<FormatParts> format;
+    if (const MgErr err = PrepareFormat(given, outputs, &format, failIndex))
         return MgErr(-err);
-    if (HasOutputIn(given, outputs))
-        format = storage = format;
-    const ScanResult result = ScanValues(outputs, defaults, format, text, fromFile);
+    const ScanResult result = ScanValues(outputs, defaults, format->Format(), text, fromFile);
     *used = result.used;
     if (failIndex)
         *failIndex = result.failIndex;

@@ -64,7 +64,7 @@ void TableWriter::WriteTableLevel(size_t level)
         if (!isCell)
             WriteTableLevel(level + 1);
         else {
-            OrThrow(FormatValues(FormatArguments(m_element, m_datum.GetData()), m_format, false, &m_text));
+            OrThrow(FormatValue(m_element, m_datum.GetData(), m_format, &m_text));
             ++m_datum;
             m_text += i + 1 < m_sizes[level] ? m_delimiter : "\n";
         }

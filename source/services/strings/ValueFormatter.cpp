@@ -4,7 +4,6 @@
 #include "data/units/Units.h"
 #include "files/paths/PathFunctions.h"
 #include "objects/RefObject.h"
-#include "services/strings/FormatLanguage.h"
 #include "services/strings/RefinedNumbers.h"
 #include "services/strings/StringPieces.h"
 #include "services/strings/TimeValues.h"
@@ -237,10 +236,8 @@ void NumberFormatter::Put(std::string* to)
 
 class Formatter {
 public:
-    Formatter(const FormatArguments& arguments, std::string_view format, bool toFile, std::string* text)
-        : m_arguments(arguments), m_reader(format), m_toFile(toFile), m_text(text)
-    {}
-    void Run();
+    Formatter(const FormatArguments& arguments, bool toFile, std::string* text) : m_arguments(arguments), m_toFile(toFile), m_text(text) {}
+    void Run(const FormatParts& format);
 
 private:
     void PutValue(const TDR& type, const void* datum);
@@ -252,25 +249,21 @@ private:
     void PutTime(const TDR& type, const void* datum);
 
     const FormatArguments& m_arguments;
-    FormatReader m_reader;
+    const FormatPart* m_part = nullptr;
     bool m_toFile;
     std::string* m_text;
 };
 
-void Formatter::Run()
+void Formatter::Run(const FormatParts& format)
 {
     int32_t next = 0;
-    for (FormatReader::Piece piece = m_reader.Next(); piece != FormatReader::kEnd; piece = m_reader.Next()) {
-        if (piece == FormatReader::kConversion && m_arguments.IsSingle() && next > 0) {
-            m_reader.TakeAsText();
-            piece = FormatReader::kText;
-        }
-        if (piece != FormatReader::kConversion) {
-            RoomFor(m_reader.Text().size(), m_text) += m_reader.Text();
-            continue;
-        }
-        if (const int32_t position = m_reader.Conversion().position; position && !m_arguments.IsSingle())
-            next = position - 1;
+    for (const FormatPart& part : format) {
+        RoomFor(part.text.size(), m_text) += part.text;
+        if (!part.hasConversion)
+            break;
+        m_part = &part;
+        if (part.conversion.position && !m_arguments.IsSingle())
+            next = part.conversion.position - 1;
         PutValue(m_arguments.TypeOf(next), m_arguments.DatumOf(next));
         next++;
     }
@@ -278,7 +271,7 @@ void Formatter::Run()
 
 void Formatter::PutValue(const TDR& type, const void* datum)
 {
-    const FormatConversion& how = m_reader.Conversion();
+    const FormatConversion& how = m_part->conversion;
     const bool isText = how.code == 's' || how.code == '[', isTime = how.code == 't' || how.code == 'T';
     switch (const ValueKind kind = KindOfValue(type)) {
     case kNoValue: break;
@@ -297,20 +290,20 @@ void Formatter::PutValue(const TDR& type, const void* datum)
         else if (isTime && kind != kBooleanValue)
             PutTime(type, datum);
         else if (const int16_t kCode = IntegerKCode(how.code); kCode && kind != kBooleanValue && !how.hasLabel)  // by far the most common
-            PutNumber(how, m_reader.DecimalPoint(), PlainTypeCode(type.GetTypeCode()), datum, kCode, m_text);
+            PutNumber(how, m_part->decimalPoint, PlainTypeCode(type.GetTypeCode()), datum, kCode, m_text);
         else
-            NumberFormatter(how, m_reader.DecimalPoint(), kind, type, datum).Put(m_text);
+            NumberFormatter(how, m_part->decimalPoint, kind, type, datum).Put(m_text);
     }
 }
 
 void Formatter::PutString(std::string_view value)
 {
     if (!m_toFile || value.find('\r') == value.npos)
-        return PutText(m_reader.Conversion(), value, m_text);
+        return PutText(m_part->conversion, value, m_text);
     AutoDSHandle<UHandle> copy(OrThrow(DSNewHandle(uint32_t(value.size()))));
     std::memcpy(*copy.Get(), value.data(), value.size());
     OrThrow(StrHConvertToNative(copy.Get(), 0, 0));
-    PutText(m_reader.Conversion(), {reinterpret_cast<const char*>(*copy.Get()), size_t(DSGetHandleSize(copy.Get()))}, m_text);
+    PutText(m_part->conversion, {reinterpret_cast<const char*>(*copy.Get()), size_t(DSGetHandleSize(copy.Get()))}, m_text);
 }
 
 void Formatter::PutView(const SString* view)
@@ -331,7 +324,7 @@ void Formatter::PutEnum(const TDR& type, const void* datum)
     if (datum)
         ConvertNum(PlainTypeCode(type.GetTypeCode()), datum, uL, &item);
     const ConstPStr text = items.GetString(std::min(item, uint32_t(std::max(items.GetNumStrings() - 1, 0))));
-    PutText(m_reader.Conversion(), text ? std::string_view(reinterpret_cast<const char*>(text + 1), text[0]) : std::string_view(), m_text);
+    PutText(m_part->conversion, text ? std::string_view(reinterpret_cast<const char*>(text + 1), text[0]) : std::string_view(), m_text);
 }
 
 void Formatter::PutPath(ConstPath path)
@@ -339,19 +332,19 @@ void Formatter::PutPath(ConstPath path)
     AutoDSHandle<LStrHandle> text;
     if (path)
         OrThrow(FPathToDSString(path, text.Slot()));
-    PutName(m_reader.Conversion(), Cut(m_reader.Conversion(), ViewOf(text.Get())), m_text);
+    PutName(m_part->conversion, Cut(m_part->conversion, ViewOf(text.Get())), m_text);
 }
 
 void Formatter::PutRefnum(const RefObject* object)
 {
     AutoDSHandle<LStrHandle> name;
     OrThrow(CopyRsrcObjNameToStr(object, name.Slot(), -1));
-    PutName(m_reader.Conversion(), ViewOf(name.Get()), m_text);
+    PutName(m_part->conversion, ViewOf(name.Get()), m_text);
 }
 
 void Formatter::PutTime(const TDR& type, const void* datum)
 {
-    const FormatConversion& how = m_reader.Conversion();
+    const FormatConversion& how = m_part->conversion;
     const JQDataPtr value(type, const_cast<void*>(datum));
     AutoDSHandle<LStrHandle> text;
     // A single time stamp has one form, whatever the letter.
@@ -361,7 +354,12 @@ void Formatter::PutTime(const TDR& type, const void* datum)
 
 }  // namespace
 
-MgErr FormatValues(const FormatArguments& arguments, std::string_view format, bool toFile, std::string* text)
+MgErr FormatValues(const FormatArguments& arguments, const FormatParts& format, bool toFile, std::string* text)
 {
-    return CodeOf([&] { Formatter(arguments, format, toFile, text).Run(); });
+    return CodeOf([&] { Formatter(arguments, toFile, text).Run(format); });
+}
+
+MgErr FormatValue(const TDR& type, const void* datum, std::string_view format, std::string* text)
+{
+    return CodeOf([&] { Formatter(FormatArguments(type, datum), false, text).Run(FormatParts(format, 1)); });
 }

@@ -2,7 +2,8 @@
 #pragma once
 #include "services/strings/FormatArguments.h"
 
-// Appends the text. The format must go with the arguments as CheckFormatString says, but for a single value: then letters
-// that don't go with its type take its usual form. Line ends in strings that go to a file become the system's.
-// Throws std::bad_alloc, also when the text would take 1 GB.
-[[nodiscard]] MgErr FormatValues(const FormatArguments& arguments, std::string_view format, bool toFile, std::string* text);
+// Appends the text, which takes less than 1 GB: else kMemErr. The format must go with the arguments as CheckFormatString says.
+// Line ends in strings that go to a file become the system's.
+[[nodiscard]] MgErr FormatValues(const FormatArguments& arguments, const FormatParts& format, bool toFile, std::string* text);
+// A single value, under any format: the first conversion takes it, and a letter that doesn't go with its type its usual form.
+[[nodiscard]] MgErr FormatValue(const TDR& type, const void* datum, std::string_view format, std::string* text);

@@ -49,7 +49,10 @@ char* PrintInteger(char* to, int32_t type, const void* value, int32_t base, bool
     int32_t readAs = !isSigned && NumClass(type) == kSignedInt ? type + (uB - iB) : type;
     bool isLong = NumSize(type) == 8;
     int64_t wide;
-    ConvertNum(readAs, value, isLong ? iQ : iL, &wide);
+    if (NumSize(type) == 4)  // by far the most common
+        std::memcpy(&wide, value, 4);
+    else
+        ConvertNum(readAs, value, isLong ? iQ : iL, &wide);
     return to + IntToStr(&wide, to, kLongestNumber, base, isSigned, isLong ? iQ : iL);
 }
 

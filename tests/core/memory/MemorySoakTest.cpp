@@ -5,6 +5,7 @@
 #include "core/threads/ThThread.h"
 #include "support/DebugLines.h"
 #include "core/times/Clock.h"
+#include "support/Sequences.h"
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <random>
@@ -98,17 +99,14 @@ void RunEightThreads()
     }
 }
 
-// FQ_SOAK: seconds to run. Threads come and go all the time, and each leaves its free handles to the others.
+// Threads come and go all the time, and each leaves its free handles to the others.
 TEST(MemorySoak, LeavesNoHandleBehind)
 {
     for (Shared& place : gPlaces)
         ASSERT_EQ(ThMutexCreate(&place.lock, "soak"), kNoErr);
-    const char* seconds = getenv("FQ_SOAK");
-    uint32_t end = MilliSecs() + (seconds ? atoi(seconds) * 1000 : 0);
     DebugLines lines;
-    do
+    for (Rounds rounds(1); rounds.GoOn();)
         RunEightThreads();
-    while (!HasFailure() && MillisecCmp(end, MilliSecs()) > 0);
     for (Shared& place : gPlaces) {
         DSDisposeHandle(place.handle);
         if (place.event)

@@ -7,6 +7,7 @@
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
 #include "core/times/Clock.h"
+#include "support/Sequences.h"
 #include <cstdlib>
 #include <deque>
 #include <gtest/gtest.h>
@@ -168,11 +169,9 @@ private:
     std::atomic<uint32_t> m_callbacks{0};
 };
 
-// FQ_SOAK: seconds to run.
 TEST(CoreSoak, EightThreadsLeaveNothingBehind)
 {
-    const char* seconds = getenv("FQ_SOAK");
-    uint32_t end = MilliSecs() + (seconds ? atoi(seconds) * 1000 : 300);
+    const uint32_t end = MilliSecs() + uint32_t(TimeToRun(std::chrono::milliseconds(300)).count());
     uint32_t handles = HandlesInUse();
     ASSERT_EQ(OccurrenceManagerService()->Init(), kNoErr);
     Soak soak;

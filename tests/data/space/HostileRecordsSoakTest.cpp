@@ -1,8 +1,9 @@
 // Random records of variants that ask for much: types that share their parts again and again, sizes that nothing stands
-// behind. FQ_SOAK holds another number of them; then the slowest are shown, too.
+// behind. A long run shows the slowest, too.
 #include "core/memory/MemoryManager.h"
 #include "data/space/CompareData.h"
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/TestDatum.h"
@@ -120,16 +121,17 @@ TEST(HostileRecordsSoak, AskForLittleTimeAndMemory)
 {
     const AlignedTypes types;
     SetCompareDataTDRProc(CompareDataTDR);
-    const char* soak = std::getenv("FQ_SOAK");
+    [[maybe_unused]] const bool soak = SoakTime().has_value();
 #ifdef __SANITIZE_ADDRESS__
     if (!soak)
         GTEST_SKIP() << "the sanitizer fails under the emulator when many large blocks come and go";
 #endif
     int32_t sound = 0;
-    for (int32_t round = 0, rounds = soak ? std::atoi(soak) : 300; round < rounds && !HasFailure(); ++round) {
+    for (Rounds rounds(300); rounds.GoOn();) {
+        const uint32_t round = rounds.Count() - 1;
         SCOPED_TRACE(round);
         DebugLines lines;
-        const std::string record = HostileRecords(uint32_t(round)).Next();
+        const std::string record = HostileRecords(round).Next();
         const std::clock_t start = std::clock();
         sound += Use(record);
         const double seconds = double(std::clock() - start) / CLOCKS_PER_SEC;

@@ -7,6 +7,7 @@
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/RunningExec.h"
+#include "support/Sequences.h"
 #include "support/TestKQ.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
@@ -184,12 +185,11 @@ TEST_F(EntryPoint, RunsTheUnitForManyThreadsAtOnce)
     EXPECT_EQ(m_server.proxies.size(), 0u);
 }
 
-// Each thread calls the unit, or stops the call that another one makes just then. FQ_SOAK: seconds to run.
+// Each thread calls the unit, or stops the call that another one makes just then.
 TEST_F(EntryPoint, NothingIsLeftOfCallsThatAreStoppedAtRandom)
 {
     constexpr int kThreads = 8;
-    const char* const soak = getenv("FQ_SOAK");
-    const time_t end = time(nullptr) + (soak ? atoi(soak) : 1);
+    const time_t end = time(nullptr) + TimeToRun(std::chrono::seconds(1)).count() / 1000;
     std::atomic<DSHeader*> calls[kThreads] = {};
     std::atomic<int> left = kThreads;
     {

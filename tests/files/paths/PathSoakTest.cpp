@@ -1,7 +1,6 @@
-// Damaged flattened paths and path texts by the thousand: none may do more than fail. FQ_SOAK holds another
-// number of cases.
+// Damaged flattened paths and path texts by the thousand: none may do more than fail.
 #include "files/paths/PathFunctions.h"
-#include <cstdlib>
+#include "support/Sequences.h"
 #include <gtest/gtest.h>
 #include <random>
 
@@ -11,12 +10,6 @@ using namespace std::string_literals;
 
 class PathSoak : public testing::Test {
 protected:
-    static int32_t Cases()
-    {
-        const char* cases = std::getenv("FQ_SOAK");
-        return cases ? std::atoi(cases) : 3000;
-    }
-
     size_t Below(size_t limit) { return std::uniform_int_distribution<size_t>(0, limit - 1)(m_random); }
 
     // Changes, takes away or puts in a few bytes.
@@ -58,7 +51,7 @@ TEST_F(PathSoak, DamagedFlattenedPaths)
         "PTH1\0\0\0\x12""abs \0\1c\0\3sub\0\4name"s,
         "PTH0\0\0\0\0\0\0\0\0"s,
     };
-    for (int32_t i = Cases(); i > 0; --i) {
+    for (Rounds rounds(3000); rounds.GoOn();) {
         const std::string bytes = Damaged(OneOf(kRecords));
         // Of its own exact size, so that a byte too many is noticed.
         const std::unique_ptr<char[]> copy(new char[bytes.size()]);
@@ -79,7 +72,7 @@ TEST_F(PathSoak, DamagedTexts)
     static constexpr PathRef::StringType kForms[] = {PathRef::kStringUnix, PathRef::kStringDOS,
                                                      PathRef::kStringPlatformIndependent,
                                                      PathRef::kStringPlatformAgnostic};
-    for (int32_t i = Cases(); i > 0; --i) {
+    for (Rounds rounds(3000); rounds.GoOn();) {
         PathRef path(Damaged(OneOf(kTexts)), kForms[Below(std::size(kForms))]);
         ASSERT_FALSE(path.IsOfType(PathRef::kNotAPath));
         Use(&path);

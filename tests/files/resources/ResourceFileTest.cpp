@@ -4,6 +4,7 @@
 #include "files/resources/RFReader.h"
 #include "platform/FileSystem.h"
 #include "support/FailingMemory.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -302,8 +303,7 @@ TEST(ResourceFile, RemovesOneOfTwoWithTheSameId)
 TEST(ResourceFile, SurvivesRandomDamage)
 {
     std::mt19937 random(4711);
-    const int rounds = std::getenv("FQ_SOAK") ? 100'000 : 2'000;
-    for (int i = 0; i < rounds; i++) {
+    for (Rounds rounds(2000); rounds.GoOn();) {
         Disk disk{HandMade()};
         for (int changes = 1 + int(random() % 4); changes > 0; changes--)
             disk.bytes[random() % disk.bytes.size()] = char(random() % 3 ? random() : 0xFF);

@@ -1,5 +1,6 @@
 // Thousands of objects that refer to each other as they like come, get other names, break, are mended and go again.
 #include "linker/TestGraph.h"
+#include "support/Sequences.h"
 #include <cstdlib>
 #include <random>
 #include <set>
@@ -71,14 +72,11 @@ private:
 
 }  // namespace
 
-// FQ_SOAK: so many objects.
 TEST_F(RandomGraph, TellsAllBadNewsAndEndsEmpty)
 {
-    if (const char* const count = std::getenv("FQ_SOAK"))
-        m_names = std::atoi(count);
     for (uint32_t i = 0; i < 3 * m_names; i++)
         Load();
-    for (int round = 0; round < 10; round++) {
+    for (Rounds rounds(10); rounds.GoOn();) {
         for (uint32_t i = 0; i < m_names / 2; i++)
             ChangeOne();
         ExpectThatBadNewsHaveArrived();

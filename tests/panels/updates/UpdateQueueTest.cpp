@@ -1,11 +1,11 @@
 #include "panels/updates/UpdateQueue.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
+#include "headless/interfaces/IRTProtocol.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "host/HostUnits.h"
 #include "host/RTEmbEditor.h"
 #include "panels/updates/FrontPanelExec.h"
-#include "panels/updates/MirrorNotices.h"
 #include "panels/updates/PanelUpdate.h"
 #include "panels/updates/UpdateBatch.h"
 #include "panels/viewers/PanelMode.h"
@@ -57,8 +57,8 @@ struct Loop : TestMain {
     std::function<void()> beforeKill;  // what another thread does meanwhile
 };
 
-struct Viewers : IRemotePanel {
-    void FPPUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }
+struct Viewers : IRemotePanel, IRTProtocol {
+    void RJQUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }  // a host hears what panel clients hear
     int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t*, int32_t*, int32_t*) override { return *panels = areThere; }
     bool areThere = true;
     std::vector<int32_t> told;
@@ -71,7 +71,7 @@ protected:
         Component<IJQMain>::Provide(&m_loop);
         Component<IFrontPanelExec>::Provide(GetFrontPanelExec());
         EXPECT_EQ(InitUpdateBatch(), kNoErr);
-        EXPECT_EQ(StartMirrorNotices(), kNoErr);
+        Component<IRTProtocol>::Provide(&m_viewers);
         EXPECT_EQ(EnsureUpdateQueue(Header()), kNoErr);
         m_unit->m_execution.SetDSFPHeapStatus(true, false);
         Header()->windowOpen = 1;
@@ -81,7 +81,7 @@ protected:
     {
         DeleteAllFPObservers(m_unit);
         DisposeUpdateQueue(std::exchange(Header()->updateQueue, nullptr));
-        StopMirrorNotices();
+        Component<IRTProtocol>::Provide(nullptr);
         UninitUpdateBatch();
         Component<IFrontPanelExec>::Provide(nullptr);
         Component<IJQMain>::Provide(&m_main);

@@ -2,6 +2,7 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include <deque>
 #include <random>
@@ -142,12 +143,10 @@ TEST_F(EventsTest, PanelsHaveNoEventsHere)
     }
 }
 
-// Some send, others register, unregister and end their registrations. FQ_SOAK: seconds to run.
+// Some send, others register, unregister and end their registrations.
 TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
 {
     constexpr int kThreads = 8;
-    const char* const soak = getenv("FQ_SOAK");
-    const int rounds = soak ? atoi(soak) * 10000 : 400;
     std::atomic<uint32_t> events[4];
     for (auto& event : events)
         event = NewEvent(kText);
@@ -162,7 +161,7 @@ TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
             threads.emplace_back([&, i] {
                 std::mt19937 random(uint32_t(i) + 1);
                 Registration own;
-                for (int round = 0; round < rounds; round++) {
+                for (Rounds rounds(400); rounds.GoOn();) {
                     const uint32_t event = events[random() % 4];
                     const MgErr err = UserEventPost(nullptr, event, &m_types, kText, &text, nullptr);
                     wrong += err != kNoErr && err != kArgErr;  // it may have ended

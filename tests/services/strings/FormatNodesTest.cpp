@@ -2,6 +2,7 @@
 #include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
 #include "support/Texts.h"
+#include "text/strings/CString.h"
 #include "text/times/TimeManager.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -185,6 +186,28 @@ TEST(FormatNode, AppendsToTheInitialText)
     const LText format("%d");
     EXPECT_EQ(DoStrPrintfNode(format.h, text.h, &text.h, 1, nullptr, values.Records().data(), &values.Types()), kNoErr);
     EXPECT_EQ(text.Str(), "x=5");
+}
+
+// Formats are kept as they were taken apart.
+TEST(FormatNode, SeesThatAFormatHasChanged)
+{
+    Values values;
+    values << 10.5;
+    const LText format("a\\t%f%%|%f");
+    LText text;
+    const auto print = [&] {
+        const MgErr err = DoStrPrintfNode(format.h, nullptr, &text.h, 1, nullptr, values.Records().data(), &values.Types());
+        return err ? "error " + std::to_string(err) : text.Str();
+    };
+    EXPECT_EQ(print(), "error -84");
+    (*format.h)->cnt = 7;
+    EXPECT_EQ(print(), "a\t10.500000%");
+    (*format.h)->str[4] = 'e';
+    EXPECT_EQ(print(), "a\t1.050000E+1%");
+    SetDecimalPoint(',');
+    EXPECT_EQ(print(), "a\t1,050000E+1%");
+    SetDecimalPoint('.');
+    EXPECT_EQ(print(), "a\t1.050000E+1%");
 }
 
 TEST(FormatConcat, PrintsOneValue)

@@ -1,4 +1,4 @@
-// Numbers of every type as text of every kind, which gives the same numbers again. FQ_SOAK: seconds to run.
+// Numbers of every type as text of every kind, which gives the same numbers again.
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
 #include "services/strings/FormatArguments.h"
@@ -6,6 +6,7 @@
 #include "services/strings/SpreadsheetStrings.h"
 #include "services/strings/ValueFormatter.h"
 #include "services/strings/ValueScanner.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumericSupport.h"
@@ -105,7 +106,7 @@ public:
     Number ThroughFormat(const NumberType& how, const Number& number, std::string* text)
     {
         Number read, source = number;
-        EXPECT_EQ(FormatValues(FormatArguments(how.type, source.bytes.data()), how.format, false, text), kNoErr);
+        EXPECT_EQ(FormatValue(how.type, source.bytes.data(), how.format, text), kNoErr);
         EXPECT_EQ(ScanSingleValue(how.type, how.format, *text, nullptr, read.bytes.data()), 0) << *text;
         return read;
     }
@@ -157,15 +158,13 @@ TEST_F(NumbersReadBack, AsTextTableAndXML)
     using Way = Number (NumbersReadBack::*)(const NumberType&, const Number&, std::string*);
     static constexpr Way kWays[] = {&NumbersReadBack::ThroughPrimitives, &NumbersReadBack::ThroughFormat, &NumbersReadBack::ThroughXML,
                                     &NumbersReadBack::ThroughTable};
-    const char* const soak = getenv("FQ_SOAK");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(soak ? atoi(soak) : 0);
-    for (int32_t round = 0; round < 300 || std::chrono::steady_clock::now() < end; round++)
+    for (Rounds rounds(300); rounds.GoOn();)
         for (const NumberType& how : m_types)
             for (const Way way : kWays) {
                 const Number number = Some(how.type);
                 std::string text;
                 const Number read = (this->*way)(how, number, &text);
-                ASSERT_TRUE(AreSame(how.type, number, read)) << "round " << round << ": " << text;
+                ASSERT_TRUE(AreSame(how.type, number, read)) << "round " << rounds.Count() << ": " << text;
             }
 }
 

@@ -57,10 +57,8 @@ TEST_F(RandomText, FormatsAndScansWithoutHarm)
             SomeValue value(type);
             const int32_t left = ScanSingleValue(type, format, text, nullptr, value.bytes);
             EXPECT_TRUE(left >= 0 && left <= int32_t(text.size())) << format;
-            const FormatArguments arguments(type, value.bytes);
             std::string made;
-            const MgErr err = FormatValues(arguments, format, round % 2, &made);
-            EXPECT_LE(err, kMemErr) << format;
+            EXPECT_LE(FormatValue(type, value.bytes, format, &made), kMemErr) << format;
         }
     }
 }

@@ -1,24 +1,18 @@
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumToText.h"
 #include "text/strings/StringFmtPrint.h"
 #include "text/numbers/TextToNum.h"
 #include <bit>
 #include <cmath>
-#include <cstdlib>
 #include <gtest/gtest.h>
 #include <random>
-
-static int32_t Cases()
-{
-    const char* soak = getenv("FQ_SOAK");
-    return soak ? atoi(soak) : 3000;
-}
 
 TEST(NumberSoak, EveryDoubleSurvivesTheWayToTextAndBack)
 {
     std::mt19937_64 random(1);
-    for (int32_t i = 0; i < Cases(); i++) {
+    for (Rounds rounds(3000); rounds.GoOn();) {
         double x = std::bit_cast<double>(random()), back = 0;
         char text[256];
         int32_t length = NumToText(&x, fD, ScientificKCode(16), text, sizeof text);
@@ -33,7 +27,7 @@ TEST(NumberSoak, NoTextLeadsReadersOutOfIt)
     static const char kWords[][4] = {"0", "1", "25", "9", ".", ",", "+", "-", "e", "E", "i", "inf", "nan", "arg", " ", "k", "da", "m", "F"};
     std::mt19937 random(2);
     DebugLines lines;
-    for (int32_t i = 0; i < Cases(); i++) {
+    for (Rounds rounds(3000); rounds.GoOn();) {
         std::string text;
         for (uint32_t words = random() % 9; words; words--)
             text += kWords[random() % std::size(kWords)];
@@ -56,7 +50,7 @@ TEST(NumberSoak, NoFormatLeavesItsBuffer)
     std::mt19937 random(3);
     DebugLines lines;
     const double x = 1234.5;
-    for (int32_t i = 0; i < Cases(); i++) {
+    for (Rounds rounds(3000); rounds.GoOn();) {
         std::string format;
         for (uint32_t words = 1 + random() % 12; words; words--)
             format += kWords[random() % std::size(kWords)];

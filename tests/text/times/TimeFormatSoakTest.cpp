@@ -1,6 +1,7 @@
 // Random formats and texts: whatever they are, every function comes to an end and stays within its text, and
-// what was printed under a format can be read under it. FQ_SOAK holds another number of cases.
+// what was printed under a format can be read under it.
 #include "core/memory/MemoryManager.h"
+#include "support/Sequences.h"
 #include "text/strings/StringUtils.h"
 #include "text/times/TimeText.h"
 #include "text/times/TimeZone.h"
@@ -16,7 +17,6 @@ protected:
             text += pieces.begin()[m_random() % pieces.size()];
         return text;
     }
-    int32_t Cases() const { return getenv("FQ_SOAK") ? atoi(getenv("FQ_SOAK")) : 1000; }
 
     std::mt19937 m_random{1};
 };
@@ -30,7 +30,8 @@ TEST_F(TimeFormatSoak, AnyFormatAndAnyTextComeToAnEnd)
     const TimeZone zone(kBerlin);
     TimeMgrInit();
     LStrHandle text = nullptr;
-    for (int32_t i = 0; i < Cases(); ++i) {
+    for (Rounds rounds(1000); rounds.GoOn();) {
+        const int32_t i = int32_t(rounds.Count());
         const auto format = Bytes(Random({"%", "%#", "%3", ".2", "%%", "<", ">", "%<%H:%M>", "T", "t", "f", "H", "M", "S", "u",
                                           "%Y", "%c", "%x", "%X", "%b", "%p", "%Z", "%z", "%j", "D", "W", "-", ";", " "}));
         const auto input = Bytes(Random({"1", "23", "2009", ":", "-", "+", ".5", " ", "Mar", "march", "PM", "YYYY", "inf"}));
@@ -57,7 +58,8 @@ TEST_F(TimeFormatSoak, PrintedTimesAreReadBack)
 {
     TimeMgrInit();
     const char* formats[] = {"%Y-%m-%d %H:%M:%S%9u", "%d %B %Y, %I:%M:%S%9u %p", "%j/%Y %H.%M.%S%9u", "%a %b %d %H%M%S%9u %Y"};
-    for (int32_t i = 0; i < Cases(); ++i) {
+    for (Rounds rounds(1000); rounds.GoOn();) {
+        const int32_t i = int32_t(rounds.Count());
         const TimeZone zone(i & 1 ? kNewYork : kSydney);
         // From January 5, 1960 to 2368, but not in the hour that the end of daylight-saving time repeats.
         const ATime128 t = ATime128::FromParts(1767571200 + int64_t(m_random()) * 3, uint64_t(m_random()) << 32);

@@ -1,4 +1,5 @@
 #include "types/flat/FlatReader.h"
+#include "support/Sequences.h"
 #include "types/flat/DiagramTypes.h"
 #include "types/flat/FlatStandardize.h"
 #include "support/DebugLines.h"
@@ -107,16 +108,14 @@ TEST(FlatReaderNesting, HasALimit)
     }
 }
 
-// FQ_SOAK holds another number of them.
 TEST(FlatReaderSoak, DamagedRecordsAreReadToTheirEndOrRefused)
 {
     StartedTypes types;
     static constexpr uint32_t kVersions[] = {0x04502003, 0x06001FFF, 0x06102006, 0x06102024, 0x07004033, 0x08002034, 0x08002125, 0x08002130, gJQAPIVersion};
-    const char* const soak = std::getenv("FQ_SOAK");
     std::mt19937 random;
-    int32_t refused = 0;
-    const int32_t rounds = soak ? std::atoi(soak) : 2000;
-    for (int32_t round = 0; round < rounds; ++round) {
+    uint32_t refused = 0;
+    Rounds rounds(2000);
+    while (rounds.GoOn()) {
         DebugLines lines;
         const std::string first = BytesOf(kFlatRecords[random() % std::size(kFlatRecords)].record), second = BytesOf(kFlatRecords[random() % std::size(kFlatRecords)].record);
         const uint32_t size = 6 + first.size() + second.size();
@@ -134,6 +133,6 @@ TEST(FlatReaderSoak, DamagedRecordsAreReadToTheirEndOrRefused)
         EXPECT_EQ(td.CmpTD(td, 0), 0u);
         EXPECT_GE(td.DataSize(), 0);
     }
-    EXPECT_GT(refused, rounds / 10);
-    EXPECT_LT(refused, rounds - rounds / 10);
+    EXPECT_GT(refused, rounds.Count() / 10);
+    EXPECT_LT(refused, rounds.Count() - rounds.Count() / 10);
 }

@@ -1,6 +1,7 @@
 #include "types/flat/FlatWriter.h"
 #include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
 #include "types/flat/FlatReader.h"
@@ -207,16 +208,13 @@ TDR SomeType(const std::vector<TDR>& kinds, std::mt19937& random, int32_t levels
 }
 }  // namespace
 
-// FQ_SOAK holds another number of types.
 TEST(FlatWriterSoak, IsReadBackAsTheSameType)
 {
     const StartedTypes types;
     std::mt19937 random;
     const std::vector<TDR> kinds = OtherKinds();
-    const char* const soak = std::getenv("FQ_SOAK");
-    const uint32_t rounds = soak ? std::atoi(soak) : 1000;
-    for (uint32_t round = 0; round < kinds.size() + rounds && !testing::Test::HasFailure(); ++round) {
-        const TDR td = round < kinds.size() ? kinds[round] : SomeType(kinds, random, 4);
+    for (Rounds rounds(uint32_t(kinds.size()) + 1000); rounds.GoOn();) {
+        const TDR td = rounds.Count() <= kinds.size() ? kinds[rounds.Count() - 1] : SomeType(kinds, random, 4);
         const std::string record = Written(td);
         SCOPED_TRACE(record);
         const std::string bytes = BytesOf(record.c_str());

@@ -1,6 +1,7 @@
-// Flattened data with random damage, read as data of many types. FQ_SOAK holds another number of rounds.
+// Flattened data with random damage, read as data of many types.
 #include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/FlatKinds.h"
@@ -45,10 +46,9 @@ TEST(KindDataSoak, DamagedDataAreErrorsOrData)
     SetDSAlignment(4);
     const Types types;
     std::mt19937 random(1);
-    const char* soak = std::getenv("FQ_SOAK");
-    const int32_t rounds = soak ? std::atoi(soak) : 3000;
-    int32_t sound = 0;
-    for (int32_t round = 0; round < rounds && !HasFailure(); ++round) {
+    Rounds rounds(3000);
+    uint32_t sound = 0;
+    while (rounds.GoOn()) {
         DebugLines lines;
         const TDR& type = types.all[random() % std::size(types.all)];
         const std::string data = SomeData(random), digits = DigitsOf(data.data(), data.size());
@@ -65,6 +65,6 @@ TEST(KindDataSoak, DamagedDataAreErrorsOrData)
         type.DeflateDatum(datum, 1);
         type.DeflateDatum(again, 1);
     }
-    EXPECT_GT(sound, rounds / 10);
-    EXPECT_LT(sound, rounds - rounds / 10);
+    EXPECT_GT(sound, rounds.Count() / 10);
+    EXPECT_LT(sound, rounds.Count() - rounds.Count() / 10);
 }

@@ -320,14 +320,8 @@ public:
         return std::max(std::min(raw, m_max), m_min);
     }
 
-    // Most formats fit into 32 bits. This processor does the same with those in a fifth of the time.
     bool HasShortWords() const { return m_format.IsSigned() && m_format.WordLength() <= 32; }
-    auto ShortKeeper() const
-    {
-        return [unused = 32 - std::max(m_format.WordLength(), 1), min = int32_t(m_min), max = int32_t(m_max)](uint64_t raw) {
-            return uint64_t(int64_t(std::max(std::min(int32_t(uint32_t(raw) << unused) >> unused, max), min)));
-        };
-    }
+    void KeepShort(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const;
 
 private:
     uint64_t Word(const FXP& end, QuantizationMode inwards) const
@@ -338,6 +332,35 @@ private:
     FXP m_format;
     uint64_t m_min, m_max;
 };
+
+// Words of the data, from the 32 bits of each that count.
+template <class Keep> void StoreShort(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count, Keep keep)
+{
+    const auto store = [&](uint32_t offset, auto inOrder) {
+        for (; count > 0; count--, flat += sizeof(uint64_t), data += sizeof(uint64_t)) {
+            uint32_t low;
+            memcpy(&low, flat + offset, sizeof low);
+            Store(uint64_t(int64_t(keep(inOrder(low)))), data);
+        }
+    };
+    if (order->IsSwapping())
+        store(0, [](uint32_t low) { return __builtin_bswap32(low); });
+    else
+        store(4, [](uint32_t low) { return low; });
+}
+
+// Most formats fit into 32 bits, and most types have the whole range of theirs. This processor does with those in a small
+// part of the time what Keep does.
+void RawRange::KeepShort(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
+{
+    const uint32_t sign = 1u << (std::max(m_format.WordLength(), 1) - 1), used = sign | (sign - 1);
+    const auto extend = [=](uint32_t low) { return int32_t(((low & used) ^ sign) - sign); };
+    const int32_t min = int32_t(m_min), max = int32_t(m_max);
+    if (uint32_t(min) == 0 - sign && uint32_t(max) == sign - 1)
+        StoreShort(order, flat, data, count, extend);
+    else
+        StoreShort(order, flat, data, count, [=](uint32_t low) { return std::max(std::min(extend(low), max), min); });
+}
 }  // namespace
 
 void TDFixedPointImp::StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const
@@ -398,11 +421,8 @@ void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uin
     const int32_t size = DataSizeCore(nullptr);
     const uint32_t flatSize = FlatDatumSize(order, kNewestVersion);
     const RawRange range(*this);
-    if (range.HasShortWords() && !IncludesOverflowStatus()) {
-        for (const auto keep = range.ShortKeeper(); count > 0; count--, flat += sizeof(uint64_t), data += sizeof(uint64_t))
-            Store(keep(order->Read<uint64_t>(flat)), data);
-        return;
-    }
+    if (range.HasShortWords() && !IncludesOverflowStatus())
+        return range.KeepShort(order, flat, data, count);
     for (; count > 0; count--, flat += flatSize, data += size) {
         Store(range.Keep(order->Read<uint64_t>(flat)), data);
         if (IncludesOverflowStatus())

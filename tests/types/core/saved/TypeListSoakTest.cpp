@@ -1,5 +1,6 @@
-// Type lists with random damage. FQ_SOAK holds another number of them.
+// Type lists with random damage.
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/saved/FlatTypeCache.h"
 #include "types/core/StartedTypes.h"
@@ -111,12 +112,11 @@ TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
     const JQDataOptions options(0x10008000);
     ASSERT_EQ(FlattenedTypeCache::Init(), kNoErr);
     DamagedLists lists;
-    const char* soak = std::getenv("FQ_SOAK");
-    int32_t sound = 0;
-    const int32_t rounds = soak ? std::atoi(soak) : 3000;
-    for (int32_t round = 0; round < rounds && !HasFailure(); ++round) {
+    uint32_t sound = 0;
+    Rounds rounds(3000);
+    while (rounds.GoOn()) {
         DebugLines lines;
-        gEnableFlatTypeCache = round & 1;
+        gEnableFlatTypeCache = rounds.Count() & 1;
         const std::string bytes = lists.Next();
         SCOPED_TRACE(DigitsOf(bytes.data(), bytes.size()));
         TMTypeList types;
@@ -140,6 +140,6 @@ TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
     }
     gEnableFlatTypeCache = false;
     FlattenedTypeCache::Uninit();
-    EXPECT_GT(sound, rounds / 10);
-    EXPECT_LT(sound, rounds - rounds / 10);
+    EXPECT_GT(sound, rounds.Count() / 10);
+    EXPECT_LT(sound, rounds.Count() - rounds.Count() / 10);
 }

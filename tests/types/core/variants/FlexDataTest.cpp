@@ -2,6 +2,7 @@
 #include "core/memory/MemoryManager.h"
 #include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
+#include "support/Sequences.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -184,7 +185,6 @@ TEST_F(FlexVariant, RefusesWhatCannotTravel)
     EXPECT_EQ(foreign.GetReadPtr(), &own);
 }
 
-// FQ_SOAK holds another number of packets.
 TEST_F(FlexVariant, SurvivesDamagedPackets)
 {
     DebugLines lines;
@@ -197,9 +197,8 @@ TEST_F(FlexVariant, SurvivesDamagedPackets)
     TestDatum datum(type);
     ASSERT_EQ(variant.SetContents(datum.Data(), type), kNoErr);
     const std::string whole = Packet(type, variant.GetData());
-    const char* const soak = std::getenv("FQ_SOAK");
     std::mt19937 random(1);
-    for (int32_t left = soak ? std::atoi(soak) : 2000; left > 0; left--) {
+    for (Rounds rounds(2000); rounds.GoOn();) {
         std::string packet = whole.substr(0, random() % 4 ? whole.size() : random() % whole.size());
         for (int32_t changes = random() % 4; changes >= 0 && !packet.empty(); changes--)
             packet[random() % packet.size()] = char(random() % 3 ? random() : random() % 2 ? 0xFF : 0x08);

@@ -1,7 +1,8 @@
-// Random types with random data, sound and damaged. FQ_SOAK holds another number of them.
+// Random types with random data, sound and damaged.
 #include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
 #include "support/LeakCheck.h"
+#include "support/Sequences.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/measurement/MeasureServices.h"
@@ -158,11 +159,10 @@ TEST(AggregateSoak, DataSurviveEveryRoadAndDamageIsAnError)
 {
     const AlignedTypes types;
     MeasureServices services;
-    const char* soak = std::getenv("FQ_SOAK");
     RandomData random;
-    int32_t refused = 0;
-    const int32_t rounds = soak ? std::atoi(soak) : 400;
-    for (int32_t round = 0; round < rounds && !HasFailure(); ++round) {
+    uint32_t refused = 0;
+    Rounds rounds(400);
+    while (rounds.GoOn()) {
         DebugLines lines;
         const TDR td = random.Type(3);
         const std::string flat = random.Flat(td), damaged = random.Damaged(flat);
@@ -176,5 +176,5 @@ TEST(AggregateSoak, DataSurviveEveryRoadAndDamageIsAnError)
         }
         EXPECT_EQ(HandlesInUse(), handles);
     }
-    EXPECT_GT(refused, rounds / 10);
+    EXPECT_GT(refused, rounds.Count() / 10);
 }
