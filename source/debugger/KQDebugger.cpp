@@ -234,6 +234,8 @@ void KQDebugger::ForgetMarks()
     if (!original || !original->m_state.IsObserved())
         Surely([&] { (void)RemoveBreakPoints(); });
     Surely([&] { ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeHilite | kNodeTempBreak | kNodePause | kNodePauseLater, false); });
+    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
+        Debuggee().ForgetStepsInto(header);
     Surely([&] { SetKQUnPaused(); });
     Surely([&] { HiliteOff(); });
 }

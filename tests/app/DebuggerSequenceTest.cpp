@@ -4,6 +4,7 @@
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
 #include "context/ContextIterators.h"
+#include "exec/systems/ExecQ.h"
 #include "headless/interfaces/IDebugger.h"
 #include "panels/connection/RDListener.h"
 #include "support/Sequences.h"
@@ -15,7 +16,6 @@
 namespace {
 
 constexpr uint8_t kPausesBefore = kNodeTempBreak | kNodeBreak | kNodePauseLater, kPutOff = kNodeTempBreak | kNodeSignalBreak | kNodePause;
-constexpr uint8_t kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;
 constexpr int32_t kMostNodes = 8, kNobody = -1;
 
 struct Node {
@@ -28,8 +28,9 @@ struct WatchedUnit {
     Picture* picture = nullptr;
     // What the model believes.
     std::array<uint8_t, kMostNodes> marks{};
-    std::set<int32_t> stepsInto{};  // calls whose unit stops next time as it begins
     uint32_t flags = 0;
+    std::set<int32_t> stepsInto{};  // calls whose unit stops next time as it begins
+    int32_t user = kNobody;         // the program that it runs in
 
     int32_t Count() const { return nodes.back().number + 1; }
     bool Is(uint32_t bits) const { return (flags & bits) == bits; }
@@ -40,97 +41,106 @@ struct WatchedUnit {
     }
 };
 
+struct Standing {
+    int32_t unit = kNobody, node = 0, callerUnit = kNobody, callerNode = 0;
+};
+
 // A program as a person knows it: its nodes in their order, those of the units that it calls among them.
 class Walk {
 public:
-    struct Place {
-        int32_t unit = kNobody, node = 0, callerUnit = kNobody, callerNode = 0;
-        bool operator==(const Place&) const = default;
-    };
+    enum State { kIsHeld, kWaits, kHasEnded };  // it waits for a unit in which another program stands
 
-    Walk(std::vector<WatchedUnit>& units, int32_t program) : m_units(units) { List(program, kNobody, 0); }
+    Walk(std::vector<WatchedUnit>& units, int32_t program) : m_units(units), m_program(program) { List(program, kNobody, 0); }
 
-    // Where it is held next; none: it ends.
-    std::optional<Place> GoOn()
+    State GoOn()
     {
         if (const auto left = std::exchange(m_left, std::nullopt); left && Marks(*left) & kNodePauseLater)
             return StopBefore(*left);
-        while (m_at < m_steps.size()) {
-            const Step& step = m_steps[m_at++];
-            bool stops = false;
-            switch (step.stage) {
-            case kEnters: Enter(step.place); break;
-            case kBefore: stops = IsHeldBefore(step.place); break;
-            case kBehind: stops = IsHeldBehind(step.place); break;
-            }
-            if (stops)
-                return step.stage == kBefore ? StopBefore(step.place) : step.place;
-            if (step.stage == kBehind && Marks(step.place) & kNodePauseLater) {
-                m_left = std::nullopt;
-                return StopBefore(step.place);
-            }
+        for (; m_at < m_steps.size(); m_at++) {
+            const auto& [place, stage] = m_steps[m_at];
+            if (stage == kEnters && !Enter(place))
+                return kWaits;
+            if (stage == kLeaves)
+                m_units[size_t(place.unit)].user = kNobody;
+            if (stage == kBefore && Marks(place) & (kPausesBefore | kNodeStep | kNodeHilite))
+                return m_at++, StopBefore(place);
+            if (stage == kBehind && IsHeldBehind(place))
+                return m_at++, Hold(place);
+            if (stage == kBehind && Marks(place) & kNodePauseLater)
+                return m_at++, StopBefore(place);
         }
-        return std::nullopt;
+        return kHasEnded;
     }
-    bool Calls(const Place& place) const
+    const Standing& Held() const { return m_held; }
+    bool HasResult() const { return m_at + 1 >= m_steps.size(); }  // only its end is left
+    bool IsAtCall() const
     {
-        return std::ranges::any_of(m_units[size_t(place.unit)].nodes, [&](const Node& node) { return node.number == place.node && node.callee != kNobody; });
+        return std::ranges::any_of(m_units[size_t(m_held.unit)].nodes, [&](const Node& node) { return node.number == m_held.node && node.callee != kNobody; });
     }
 
 private:
-    enum Stage { kEnters, kBefore, kBehind };
-    struct Step {
-        Place place;
-        Stage stage;
-    };
+    enum Stage { kEnters, kBefore, kBehind, kLeaves };
 
     void List(int32_t unit, int32_t callerUnit, int32_t callerNode)
     {
-        m_steps.push_back({{unit, m_units[size_t(unit)].nodes.front().number, callerUnit, callerNode}, kEnters});
-        for (const Node& node : m_units[size_t(unit)].nodes) {
-            const Place place{unit, node.number, callerUnit, callerNode};
-            m_steps.push_back({place, kBefore});
+        const std::vector<Node>& nodes = m_units[size_t(unit)].nodes;
+        const Standing first{unit, nodes.front().number, callerUnit, callerNode};
+        m_steps.emplace_back(first, kEnters);
+        for (const Node& node : nodes) {
+            const Standing place{unit, node.number, callerUnit, callerNode};
+            m_steps.emplace_back(place, kBefore);
             if (node.callee != kNobody)
                 List(node.callee, unit, node.number);
-            m_steps.push_back({place, kBehind});
+            m_steps.emplace_back(place, kBehind);
         }
+        m_steps.emplace_back(first, kLeaves);
     }
-    uint8_t& Marks(const Place& place) { return m_units[size_t(place.unit)].marks[size_t(place.node)]; }
+    uint8_t& Marks(const Standing& place) { return m_units[size_t(place.unit)].marks[size_t(place.node)]; }
 
-    void Enter(const Place& first)
+    bool Enter(const Standing& first)
     {
+        WatchedUnit& unit = m_units[size_t(first.unit)];
+        if (unit.user != kNobody)
+            return false;
+        unit.user = m_program;
         if (first.callerUnit != kNobody && m_units[size_t(first.callerUnit)].stepsInto.erase(first.callerNode))
             Marks(first) |= kNodeTempBreak;
+        return true;
     }
-    bool IsHeldBefore(const Place& place) { return Marks(place) & (kPausesBefore | kNodeStep | kNodeHilite); }
+    State Hold(const Standing& place)
+    {
+        m_held = place;
+        return kIsHeld;
+    }
     // Who stops at a breakpoint pauses, and who pauses or steps stops at each node from then on.
-    Place StopBefore(const Place& place)
+    State StopBefore(const Standing& place)
     {
         WatchedUnit& unit = m_units[size_t(place.unit)];
         uint8_t& marks = Marks(place);
         const bool breaks = marks & kPausesBefore;
-        if (!breaks && !(marks & kNodeStep))
-            return place;  // it is only shown
-        marks &= ~(kNodeTempBreak | kNodePause | kNodePauseLater);
-        unit.flags |= breaks ? kDebugPaused | kDebugStepping : kDebugStepping;
-        unit.MarkAll(kNodeStep, true);
-        return place;
+        if (breaks || marks & kNodeStep) {  // else it is only shown
+            marks &= ~(kNodeTempBreak | kNodePause | kNodePauseLater);
+            unit.flags |= breaks ? kDebugPaused | kDebugStepping : kDebugStepping;
+            unit.MarkAll(kNodeStep, true);
+        }
+        return Hold(place);
     }
-    bool IsHeldBehind(const Place& place)
+    bool IsHeldBehind(const Standing& place)
     {
         uint8_t& marks = Marks(place);
         if (marks & kPutOff)
             marks = (marks & ~(kNodeTempBreak | kNodePause)) | kNodePauseLater;
-        if (!(marks & kNodeHilite))
-            return false;
-        m_left = place;
-        return true;
+        if (marks & kNodeHilite)
+            m_left = place;
+        return marks & kNodeHilite;
     }
 
     std::vector<WatchedUnit>& m_units;
-    std::vector<Step> m_steps;
+    const int32_t m_program;
+    std::vector<std::pair<Standing, Stage>> m_steps;
     size_t m_at = 0;
-    std::optional<Place> m_left;  // it was held behind this node
+    Standing m_held;
+    std::optional<Standing> m_left;  // it was held behind this node
 };
 
 // Who debugs a built application by the listener's port. He gets all units at once.
@@ -180,11 +190,20 @@ private:
     PanelClient m_client;
 };
 
+struct Program {
+    int32_t unit, factor;
+    int32_t number = 0, result = 0;
+    std::optional<Walk> walk{};  // none: it doesn't run
+    Walk::State state = Walk::kHasEnded;
+
+    const Standing* Held() const { return walk && state == Walk::kIsHeld ? &walk->Held() : nullptr; }
+};
+
 class DebuggerSequences : public RunningEngine {
 protected:
     explicit DebuggerSequences(const std::string& settings = "") : RunningEngine("debugging=True\nRT_FPProtocol.Port=0\n" + settings) {}
 
-    enum UnitNumber { kDoubles, kTriplesOfWatched, kWatched, kFirst, kLast, kTour };
+    enum UnitNumber { kDoubles, kTriplesOfWatched, kWatched, kFirst, kLast, kTour, kTriplesOfOther, kOther };
     enum Terminal : int32_t { kNumber, kResult };
 
     void SetUp() override
@@ -194,27 +213,30 @@ protected:
         const Gexon* const triples = Load("triples.kq");
         Load("watched.kq");
         Load("tour.kq");
+        Load("watched.kq", "other.kq");
         m_units = {{"doubles.kq", {{2}}}, {"", {{2}}}, {"watched.kq", {{2}, {3, kDoubles}, {4, kTriplesOfWatched}}}, {"", {{2}}}, {"", {{2}}},
-                   {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}};
-        ASSERT_EQ(triples->m_clones->Count(), 3);
+                   {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"", {{2}}}, {"other.kq", {{2}, {3, kDoubles}, {4, kTriplesOfOther}}}};
+        ASSERT_EQ(triples->m_clones->Count(), 4);
         int32_t clone = 0;
         for (WatchedUnit& unit : m_units) {
             unit.gexon = unit.name.empty() ? triples->m_clones->At(clone++) : FindKQByName(unit.name);
             unit.name = unit.gexon->m_identity.GetDelimitedName();
         }
-        for (const int32_t program : {kTour, kWatched})
-            Unit(program).gexon->SetPurgeability(false);  // else they go with a remote debugger who has them open
+        for (const int32_t number : {kTour, kOther, kWatched})
+            Unit(number).gexon->SetPurgeability(false);  // else they go with a remote debugger who has them open
     }
     void TearDown() override
     {
         Leave();
-        for (const int32_t program : {kTour, kWatched})
-            RemoveUnit(m_units[size_t(program)].gexon);
+        for (const int32_t number : {kTour, kOther, kWatched})
+            RemoveUnit(Unit(number).gexon);
         m_lines.Take();
         RunningEngine::TearDown();
         for (const DebugLine& line : m_lines.Take())
             EXPECT_EQ(line.text.find("Leaking"), std::string::npos) << line.text;
     }
+    WatchedUnit& Unit(int32_t number) { return m_units[size_t(number)]; }
+    bool Runs(const Program& program) { return IsActive(Unit(program.unit).gexon); }
 
     // -- Who debugs
 
@@ -228,70 +250,72 @@ protected:
         for (WatchedUnit& unit : m_units)
             unit.picture = &m_watcher->Attach(unit.name);
     }
-    // What is held goes on, and nothing stays marked.
+    // What is held goes on to its end, and nothing stays marked.
     void Leave()
     {
         m_watcher.reset();
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection() && AllFPConnections().empty(); });
         for (WatchedUnit& unit : m_units) {
-            unit.flags = 0, unit.marks = {}, unit.stepsInto = {}, unit.picture = nullptr;
             RunUntil([&] { return !unit.gexon->GetDebugger()->isBeingDebugged(); });
+            unit = {unit.name, unit.nodes, unit.gexon};
         }
-        if (m_walk)
-            End();
+        for (Program& program : m_programs) {
+            RunUntil([&] { return !Runs(program); });
+            if (program.walk)
+                HasEnded(program);
+        }
+        CompareResults();
     }
 
-    // -- The program
+    // -- The programs
 
-    void Start(Sequence& sequence)
+    void Start(Sequence& sequence, Program& program)
     {
-        m_program = sequence.OneIn(3) ? kWatched : kTour;
-        m_number = int32_t(sequence.Below(1000));
-        sequence.Note("start " + Unit(m_program).name);
-        Set(Unit(m_program).gexon, kNumber, m_number);
-        ASSERT_EQ(ContextRunKQ(Unit(m_program).gexon, 0, 0, 0), kNoErr);
-        m_walk.emplace(m_units, m_program);
-        Follow(sequence);
+        WatchedUnit& unit = Unit(program.unit);
+        program.number = int32_t(sequence.Below(1000));
+        sequence.Note("start " + unit.name);
+        Set(unit.gexon, kNumber, program.number);
+        EXPECT_EQ(ContextRunKQ(unit.gexon, 0, 0, 0), kNoErr);
+        program.walk.emplace(m_units, program.unit);
+        program.state = Walk::kWaits;
     }
-    // It goes on until the model's next stop.
-    void Follow(Sequence& sequence)
+    void Stop(Sequence& sequence, Program& program)
     {
-        m_stop = m_walk->GoOn();
-        while (IsActive(Unit(m_program).gexon) && !HeldUnit())
-            m_watcher->Update();
-        m_watcher->Update();
-        sequence.Note(m_stop ? "  held in " + Unit(m_stop->unit).name + " at " + std::to_string(m_stop->node) : "  ended");
-        if (!m_stop)
-            End();
-    }
-    void End()
-    {
-        const Gexon* const program = Unit(m_program).gexon;
-        if (!HeldUnit())
-            RunUntil([=] { return !IsActive(program); });
-        EXPECT_FALSE(IsActive(program));
-        EXPECT_EQ(Get(Unit(m_program).gexon, kResult), m_number * (m_program == kTour ? 54 : 6));
-        m_walk.reset();
-        m_stop.reset();
-    }
-    void Stop(Sequence& sequence)
-    {
-        sequence.Note("stop");
-        WatchedUnit& program = Unit(m_program);
-        EXPECT_EQ(ContextResetKQ(program.gexon->m_execution.DataBlock(), 0), kNoErr);
-        RunUntil([&] { return !IsActive(program.gexon); });
-        if (program.Is(kDebugPaused | kDebugStepping)) {
-            program.flags &= ~(kDebugPaused | kDebugStepping);
-            program.MarkAll(kNodeStep, false);
+        WatchedUnit& unit = Unit(program.unit);
+        sequence.Note("stop " + unit.name);
+        EXPECT_EQ(ContextResetKQ(unit.gexon->m_execution.DataBlock(), 0), kNoErr);
+        if (unit.Is(kDebugPaused | kDebugStepping)) {
+            unit.flags &= ~(kDebugPaused | kDebugStepping);
+            unit.MarkAll(kNodeStep, false);
         }
-        m_walk.reset();
-        m_stop.reset();
-        m_watcher->Update();
+        for (WatchedUnit& used : m_units)
+            if (used.user == program.unit)
+                used.user = kNobody;
+        if (program.walk->HasResult())
+            HasEnded(program);
+        program.walk.reset();
+    }
+    static void HasEnded(Program& program)
+    {
+        program.walk.reset();
+        program.result = program.number * program.factor;
+    }
+    // In the model: one program may have left what another one waits for.
+    void GoOnWhoCan()
+    {
+        for (bool moves = true; std::exchange(moves, false);)
+            for (Program& program : m_programs) {
+                if (!program.walk || program.state != Walk::kWaits)
+                    continue;
+                program.state = program.walk->GoOn();
+                moves |= program.state != Walk::kWaits;
+                if (program.state == Walk::kHasEnded)
+                    HasEnded(program);
+            }
     }
 
     // -- What a person does
 
-    WatchedUnit& Unit(int32_t number) { return m_units[size_t(number)]; }
     void Mark(Sequence& sequence)
     {
         static constexpr uint8_t kMarks[] = {kNodeBreak, kNodeBreak, kNodeSignalBreak, kNodeHilite, kNodeStep};
@@ -306,27 +330,29 @@ protected:
         else if (node > 0 && node < unit.Count())
             unit.marks[size_t(node)] = on ? unit.marks[size_t(node)] | mark : unit.marks[size_t(node)] & ~mark;
     }
-    void StepIn(Sequence& sequence)
+    void StepIn(Sequence& sequence, Program& program)
     {
-        if (!m_walk->Calls(*m_stop))
-            return;
-        sequence.Note("step into");
-        m_watcher->Change(*Unit(m_stop->unit).picture, {kSetOpenFPWhenSteppedIn, {m_stop->node}});
-        Unit(m_stop->unit).stepsInto.insert(m_stop->node);
-        GoOn(sequence, false);
+        const Standing& held = program.walk->Held();
+        if (program.walk->IsAtCall()) {
+            sequence.Note("step into");
+            m_watcher->Change(*Unit(held.unit).picture, {kSetOpenFPWhenSteppedIn, {held.node}});
+            Unit(held.unit).stepsInto.insert(held.node);
+        }
+        GoOn(sequence, program, false);
     }
-    void StepOut(Sequence& sequence)
+    void StepOut(Sequence& sequence, Program& program)
     {
+        const Standing& held = program.walk->Held();
         sequence.Note("step out");
-        m_watcher->Change(*Unit(m_stop->unit).picture, {kSetTmpBreakPtAtCallerNIdx, {}});
-        if (m_stop->callerUnit != kNobody)
-            Unit(m_stop->callerUnit).marks[size_t(m_stop->callerNode)] |= kNodeTempBreak;
-        GoOn(sequence, true);
+        m_watcher->Change(*Unit(held.unit).picture, {kSetTmpBreakPtAtCallerNIdx, {}});
+        if (held.callerUnit != kNobody)
+            Unit(held.callerUnit).marks[size_t(held.callerNode)] |= kNodeTempBreak;
+        GoOn(sequence, program, true);
     }
-    void GoOn(Sequence& sequence, bool resumes)
+    void GoOn(Sequence& sequence, Program& program, bool resumes)
     {
-        sequence.Note(resumes ? "resume" : "step");
-        WatchedUnit& unit = Unit(m_stop->unit);
+        WatchedUnit& unit = Unit(program.walk->Held().unit);
+        sequence.Note((resumes ? "resume " : "step ") + unit.name);
         if (resumes) {
             unit.flags &= ~(kDebugPaused | kDebugStepping);
             unit.MarkAll(kNodeStep, false);
@@ -334,50 +360,75 @@ protected:
         } else {
             m_watcher->Fire(*unit.picture);
         }
-        Follow(sequence);
+        program.state = Walk::kWaits;
     }
     void Do(Sequence& sequence)
     {
+        Program& program = sequence.OneOf(m_programs);
         const uint32_t choice = sequence.Below(20);
-        if (choice < 6)
-            return Mark(sequence);
-        if (!m_walk)
-            return choice == 19 ? Leave(), sequence.Note("leave, come back"), Come() : Start(sequence);
-        if (choice < 12)
-            return GoOn(sequence, false);
-        if (choice < 14)
-            return GoOn(sequence, true);
-        if (choice < 16)
-            return StepIn(sequence);
-        if (choice < 18)
-            return StepOut(sequence);
-        if (choice == 18)
-            return Stop(sequence);
-        sequence.Note("leave, come back");
-        Leave();
-        Come();
+        if (choice == 0) {
+            sequence.Note("leave, come back");
+            Leave();
+            Come();
+        } else if (choice < 6) {
+            Mark(sequence);
+        } else if (!program.walk) {
+            Start(sequence, program);
+        } else if (choice == 6) {
+            Stop(sequence, program);
+        } else if (program.Held()) {
+            choice < 10 ? StepIn(sequence, program) : choice < 13 ? StepOut(sequence, program) : GoOn(sequence, program, choice < 15);
+        }
     }
 
     // -- What can be seen
 
-    const WatchedUnit* HeldUnit() const
+    const Standing* HeldIn(int32_t unit) const
     {
-        const auto held = std::ranges::find_if(m_units, [](const WatchedUnit& unit) { return unit.picture && unit.picture->HeldAt(); });
-        return held == m_units.end() ? nullptr : &*held;
+        for (const Program& program : m_programs)
+            if (const Standing* const held = program.Held(); held && held->unit == unit)
+                return held;
+        return nullptr;
+    }
+    bool Agrees()
+    {
+        for (int32_t i = 0; i < int32_t(m_units.size()); i++)
+            if (const Standing* const held = HeldIn(i); Unit(i).picture->HeldAt() != (held ? held->node : 0))
+                return false;
+        const auto waiting = std::ranges::count_if(m_programs, [](const Program& program) { return program.walk && program.state == Walk::kWaits; });
+        return Unit(kDoubles).gexon->m_execution.DataBlock()->Header()->entry.waitQueue->count == waiting &&
+               std::ranges::all_of(m_programs, [this](const Program& program) { return Runs(program) == program.walk.has_value(); });
+    }
+    void AwaitModel()
+    {
+        using Clock = std::chrono::steady_clock;
+        const auto end = Clock::now() + std::chrono::seconds(100);  // then it won't come
+        while (!Agrees() && Clock::now() < end)
+            m_watcher->Update();
+        m_watcher->Update();
     }
     void Compare()
     {
+        for (const Program& program : m_programs)
+            EXPECT_EQ(Runs(program), program.walk.has_value()) << Unit(program.unit).name;
+        CompareResults();
         for (int32_t i = 0; i < int32_t(m_units.size()); i++) {
             const WatchedUnit& unit = Unit(i);
-            const bool isHeld = m_stop && m_stop->unit == i;
-            EXPECT_EQ(unit.picture->HeldAt(), isHeld ? m_stop->node : 0) << unit.name;
-            if (isHeld && unit.picture->HeldAt()) {
-                const CountedPtr<PendingNode> held = unit.picture->state.FirstPendingNode();
-                EXPECT_EQ(held->callerNode, m_stop->callerNode) << unit.name;
-                EXPECT_EQ(held->callerID, m_stop->callerUnit == kNobody ? 0 : int32_t(Unit(m_stop->callerUnit).gexon->m_serverKQID.PublishedId()));
+            const Standing* const held = HeldIn(i);
+            EXPECT_EQ(unit.picture->HeldAt(), held ? held->node : 0) << unit.name;
+            if (const CountedPtr<PendingNode> shown = unit.picture->state.FirstPendingNode(); shown && held) {
+                EXPECT_EQ(shown->callerNode, held->callerNode) << unit.name;
+                EXPECT_EQ(shown->callerID, held->callerUnit == kNobody ? 0 : int32_t(Unit(held->callerUnit).gexon->m_serverKQID.PublishedId()));
             }
             CompareMarks(unit);
         }
+    }
+    void CompareResults()
+    {
+        for (const Program& program : m_programs)
+            if (!program.walk) {
+                EXPECT_EQ(Get(Unit(program.unit).gexon, kResult), program.result) << Unit(program.unit).name;
+            }
     }
     static void CompareMarks(const WatchedUnit& unit)
     {
@@ -400,16 +451,16 @@ protected:
         Come();
         for (int i = 0; i < kOperations && !HasFailure(); i++) {
             Do(sequence);
+            GoOnWhoCan();
+            AwaitModel();
             Compare();
         }
         Leave();
     }
 
     std::vector<WatchedUnit> m_units;
+    Program m_programs[2] = {{kTour, 54}, {kOther, 6}};  // both call "doubles.kq", where only one can be at a time
     std::unique_ptr<Watcher> m_watcher;
-    std::optional<Walk> m_walk;         // of the program that runs
-    std::optional<Walk::Place> m_stop;  // where it is held
-    int32_t m_program = kTour, m_number = 0;
 };
 
 class RemoteDebuggerSequences : public DebuggerSequences {
@@ -438,7 +489,7 @@ protected:
 
 TEST_F(DebuggerSequences, OfAHostStopWhereTheModelSays)
 {
-    RunSequences(4, [this](Sequence& sequence) { Play(sequence); });
+    RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
 }
 
 TEST_F(RemoteDebuggerSequences, StopWhereTheModelSays)

@@ -229,6 +229,21 @@ TEST_F(DebuggingRunTest, TakesNoMarksFromHostsThatNeverAttached)
     ExpectEnd(42);
 }
 
+// Who wanted to see the next call from inside isn't there any more.
+TEST_F(DebuggingRunTest, ForgetsStepsIntoCallsWithTheirHost)
+{
+    DevelopmentHost& host = Connect();
+    RunToEnd(m_watched);  // its code has its calls listed then
+    host.Change(host.Attach("watched.kq"), {kSetOpenFPWhenSteppedIn, {kDouble}});
+    m_host.reset();
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    Connect().Attach("doubles.kq");
+    Start(m_watched);
+    const auto isHeld = [this] { return m_doubles->GetDebugger()->GetPendingNodeIdx(nullptr, nullptr); };
+    RunUntil([&] { return !IsActive(m_watched) || isHeld(); });
+    EXPECT_FALSE(isHeld());
+}
+
 TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
 {
     std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);

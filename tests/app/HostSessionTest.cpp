@@ -1,12 +1,11 @@
 // A person's session with a program that runs in the whole engine, from the first breakpoint to the cable that is pulled.
 #include "app/DebuggingHost.h"
-#include "app/RunningEngine.h"
+#include "app/ScriptedEngine.h"
 #include "core/memory/AutoDeletor.h"
 #include "debugger/trace/TraceTool.h"
 #include "diagnostics/EventLogReader.h"
 #include "headless/interfaces/IDebugger.h"
 #include "host/connection/RTProtocol.h"
-#include "support/EngineThread.h"
 #include "units/testset/TestSet.h"
 #include <fstream>
 #include <map>
@@ -19,16 +18,15 @@ enum Node : int32_t { kBegin = 2, kDouble, kTriple, kTimes = 2 };
 enum HostChannel : uint32_t { kWatchedChannel = 5, kDoublesChannel, kTriplesChannel, kProbeChannel, kLimitChannel };
 constexpr int32_t kGiven = 1;  // the wire
 
-// The host has a thread of its own; the test's is the engine's main loop.
-class HostSession : public RunningEngine {
+class HostSession : public ScriptedEngine {
 protected:
     using Host = DebuggingHost<TalkingHost>;
 
-    HostSession() : RunningEngine("debugging=True\nRT_FPProtocol.Port=0\n") {}
+    HostSession() : ScriptedEngine("debugging=True\nRT_FPProtocol.Port=0\n") {}
 
     void SetUp() override
     {
-        RunningEngine::SetUp();
+        ScriptedEngine::SetUp();
         m_doubles = Load("doubles.kq");
         m_triples = Load("triples.kq");
         m_watched = Load("watched.kq");
@@ -39,40 +37,13 @@ protected:
     {
         RemoveUnit(m_watched);
         m_lines.Take();
-        RunningEngine::TearDown();
+        ScriptedEngine::TearDown();
         for (const DebugLine& line : m_lines.Take())
             EXPECT_EQ(line.text.find("Leaking"), std::string::npos) << line.text;
     }
 
-    template <class Script> void Play(Script script)
-    {
-        std::atomic<bool> isOver = false;
-        EngineThread thread([&] {
-            script();
-            isOver = true;
-        });
-        RunUntil([&] {
-            const std::function<bool()>* const step = m_step;
-            if (step && (*step)()) {
-                m_step = nullptr;
-                m_step.notify_all();
-            }
-            return isOver.load();
-        });
-    }
+    // -- For the script
 
-    // -- For the script: what isn't said over the socket
-
-    // On the main loop, again and again until it is so.
-    void Until(const std::function<bool()>& step)
-    {
-        m_step = &step;
-        m_step.wait(&step);
-    }
-    template <class Step> void OnMainLoop(Step step)
-    {
-        Until([&] { return step(), true; });
-    }
     void Start(int32_t number)
     {
         OnMainLoop([=, this] {
@@ -265,9 +236,6 @@ protected:
 
     uint16_t m_port = 0;
     Gexon *m_watched = nullptr, *m_doubles = nullptr, *m_triples = nullptr;
-
-private:
-    std::atomic<const std::function<bool()>*> m_step = nullptr;
 };
 
 }  // namespace

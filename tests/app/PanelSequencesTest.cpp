@@ -312,7 +312,7 @@ protected:
             return;
         const uint32_t element = m_random->Below(kInputs);
         Note("host sets", "", element);
-        m_host->Listen();  // his protocol acknowledges nothing: what he sets while others do stays the last for him alone
+        HearAll();  // his protocol acknowledges nothing: whoever sets the same in that moment, he may see last what was first
         m_host->Set(element, m_model.values[element] = AnyValue(*m_random, element));
         m_host->Listen();
     }
@@ -397,13 +397,17 @@ protected:
         for (uint32_t left = 2 + m_random->Below(4); left > 0; left--)
             (this->*kOperations[m_random->Below(std::size(kOperations))])();
         m_areAtOnce = false;
+        HearAll();
+        for (uint32_t element = 0; element < kElements; element++)
+            m_model.values[element] = ValueOf(element);
+        Note("all", "have been heard");
+    }
+    void HearAll()
+    {
         for (const auto& client : m_viewers)
             client->Listen();
         if (m_host)
             m_host->Listen();
-        for (uint32_t element = 0; element < kElements; element++)
-            m_model.values[element] = ValueOf(element);
-        Note("all", "have been heard");
     }
     template <class Viewer> void ListenTo(Viewer& viewer) const
     {

@@ -11,6 +11,7 @@
 #include "units/Gexon.h"
 #include <cstring>
 #include <gtest/gtest.h>
+#include <stdexcept>
 
 inline std::string Bytes(const void* data, size_t size) { return {static_cast<const char*>(data), size}; }
 inline std::string Counted(const std::string& text)
@@ -61,20 +62,22 @@ public:
     std::string tail;  // of what was heard last
 
 private:
+    static size_t Moved(int32_t size)
+    {
+        if (size <= 0)
+            throw std::runtime_error("the engine says no more");  // or somebody waits for ever
+        return size_t(size);
+    }
     void Send(const std::string& bytes)
     {
         for (size_t done = 0; done < bytes.size();) {
-            const int32_t sent = m_socket.Send(bytes.data() + done, int32_t(bytes.size() - done));
-            ASSERT_GT(sent, 0);
-            done += size_t(sent);
+            done += Moved(m_socket.Send(bytes.data() + done, int32_t(bytes.size() - done)));
         }
     }
     void Receive(void* to, size_t size)
     {
         for (size_t done = 0; done < size;) {
-            const int32_t got = m_socket.Recv(static_cast<char*>(to) + done, int32_t(size - done));
-            ASSERT_GT(got, 0);
-            done += size_t(got);
+            done += Moved(m_socket.Recv(static_cast<char*>(to) + done, int32_t(size - done)));
         }
     }
     JQSocket m_socket;

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <gtest/gtest.h>
+#include <iostream>
 #include <optional>
 #include <random>
 #include <string>
@@ -48,6 +49,8 @@ template <class Run> void RunSequences(uint32_t count, Run run)
     const uint32_t first = only ? uint32_t(std::strtoul(only, nullptr, 10)) : soak ? std::random_device()() : 1;
     for (uint32_t seed = first; only ? seed == first : soak ? Clock::now() < end : seed - first < count; seed++) {
         Sequence sequence(seed);
+        if (soak)
+            std::cout << "FQ_SEED=" << seed << std::endl;  // one that hangs says no more
         run(sequence);
         if (testing::Test::HasFailure()) {
             ADD_FAILURE() << "FQ_SEED=" << seed << sequence.Operations();

@@ -1,4 +1,5 @@
-// The data of handles. Only the memory manager uses this.
+// The data of handles. Only the memory manager uses this, and what makes arrays and texts grow by single elements: a call to ask
+// for the size would take longer than the rest.
 //
 // Its header lies directly below it. Large data is aligned for the elements behind a count of 4 or 8 bytes; it
 // then begins somewhere inside its allocation, whose first word holds the allocation's size.

@@ -1,5 +1,6 @@
 #include "data/interfaces/StringObjects.h"
 #include "core/JQExcept.h"
+#include "core/memory/HandleData.h"
 #include "core/memory/MemoryManager.h"
 #include "data/interfaces/DataObject.h"
 #include "text/strings/LString.h"
@@ -93,7 +94,7 @@ public:
             return kNoErr;
         const LStrHandle string = *Slot();
         const uint32_t end = LHStrLen(string);
-        if (!string || length > CapacityOf(string) - end)
+        if (!string || uint64_t(length) + end + kLStrHeader > HeaderOf(reinterpret_cast<UPtr>(*string))->size)
             return Insert(end, text, length);
         uint8_t* const at = (*string)->str + end;
         if (length == 1)  // many texts grow byte by byte

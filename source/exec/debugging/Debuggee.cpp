@@ -279,6 +279,12 @@ public:
             call->flags |= kCallPausesAtStart;
     }
 
+    void ForgetStepsInto(DSHeader* header) override
+    {
+        for (KQParamTable* call = header->paramTable; call; call = call->next)
+            __atomic_fetch_and(&call->flags, ~uint32_t(kCallPausesAtStart), __ATOMIC_RELAXED);
+    }
+
     void SetTmpBreakPtAtCallerNIdx(DSHeader* header) override
     {
         Gexon* caller = nullptr;

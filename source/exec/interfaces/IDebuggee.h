@@ -48,6 +48,7 @@ public:
     virtual void PrimeNodes(DSHeader*, int32_t first, int32_t count) {}
     virtual void PrimeQElements(DSHeader*, const std::set<int32_t>& elements) {}
     virtual void SetOpenFPWhenSteppedIn(DSHeader*, int32_t node) {}           // the unit called there pauses as it begins
+    virtual void ForgetStepsInto(DSHeader*) {}                                // no called unit does so any more
     virtual void SetTmpBreakPtAtCallerNIdx(DSHeader*) {}
     virtual int32_t Fire(DSHeader*, uint32_t element) { return 0; }           // a held element runs on. 1: there is none
     // Who called the running unit; each output may be null. And all levels, the direct caller first: server ids and nodes.

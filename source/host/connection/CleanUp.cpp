@@ -19,13 +19,15 @@
 #include "units/KQDisposal.h"
 #include <utility>
 
-// What the host has deployed runs, and can be run, without it.
-static void KeepAttachedUnits(const JQContext* context)
+// What the host has deployed runs, and can be run, without it. A deployment that breaks off leaves nothing: the next one would take
+// what is there for its own.
+static void KeepAttachedUnits(const JQContext* context, bool wasDeploying)
 {
+    const uint64_t isNotKept = kSentAsProbe | (wasDeploying ? DownLoadableLinkObj::kDownloaded : 0);
     for (TestSetIterator units(context); units; ++units) {
         Gexon& unit = **units;
         auto* const object = static_cast<KQLinkObj*>(unit.m_linkObj);
-        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !KQIsProbe(&unit) && !object->HasFlags(kSentAsProbe))
+        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !KQIsProbe(&unit) && !object->HasFlags(isNotKept))
             unit.m_flags5 |= kKQKeptForHost;
     }
 }
@@ -62,7 +64,8 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     if (m_cleaningUp || !m_connection)
         return kNoErr;
     m_cleaningUp = true;
-    if (m_deploying)
+    const bool wasDeploying = m_deploying;
+    if (wasDeploying)
         SetDeploying(false);
     closingCode = kConnClosedErr;
     state = kCreated;
@@ -75,7 +78,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     const bool hasContext = JQContext::IsValidContext(m_context);
     Surely([&] { ForgetTagListsOf(connection->Peer()); });
     Surely([] { DisconnectAllStatechartDebugSessions(); });
-    Surely([&] { hasContext ? KeepAttachedUnits(m_context) : void(); });
+    Surely([&] { hasContext ? KeepAttachedUnits(m_context, wasDeploying) : void(); });
     Surely([&] { CloseAllConnChannels(connection.get()); });
     Surely([&] { connection->Detach(); });
     Surely([] { EJQObjRefMapping().UnresolveAll(); });

@@ -12,7 +12,7 @@ public:
     ServedKQ(const ServedKQ&) = delete;
     ServedKQ& operator=(const ServedKQ&) = delete;
 
-    // For what changes or runs the unit. kNotReservedErr: reservations are not given for it; kKQReservedErr: another reference
+    // For what changes or runs the unit. kNotReservedErr: reservations are not given for it; kWrongStateErr: another reference
     // has it; kKQLockedErr: it is locked, and the reference may not unlock it.
     MgErr Reserve(KQRef* ref, bool runsUnit);
     void Forget() { m_unit = nullptr; }  // it is gone, or another one now

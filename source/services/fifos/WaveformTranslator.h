@@ -5,8 +5,6 @@
 #include <memory>
 #include <vector>
 
-constexpr MgErr kNoRecordsErr = -2200, kMissingRecordErr = -2207;
-
 class WaveformTranslator {
 public:
     // Null: the type is none of waveforms, or the records would have no room for samples.

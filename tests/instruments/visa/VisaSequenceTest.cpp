@@ -1,5 +1,7 @@
 // Programs that open, ask and close the same instruments in any order, beside what their users believe an instrument to be.
+#include "core/JQExcept.h"
 #include "instruments/visa/StandIn.h"
+#include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include <array>
@@ -77,6 +79,26 @@ private:
         reading.state.mode = mode;
         return VisaRead(session.refnum, &reading.answer.h, reading.limit, &m_count, &reading.state, &m_types, 0);
     }
+    // Now and then memory lacks. True: an allocation has failed, and the call with it; the session may have been opened before.
+    template <class Call> static bool FailsWithoutMemory(Sequence& sequence, Session& session, int32_t* status, Call call)
+    {
+        if (!sequence.OneIn(8)) {
+            *status = call();
+            return false;
+        }
+        const auto after = int32_t(sequence.Below(30));
+        sequence.Note("  no memory after " + std::to_string(after) + " allocations");
+        bool hasFailed;
+        {
+            const FailingAllocation failing(after);
+            *status = CodeOf(call);  // as the table that compiled code calls does
+            hasFailed = failing.HasFailed();
+        }
+        if (!hasFailed || *status == kNoErr)
+            return false;
+        session.isOpen = session.refnum && HasVisaSession(*session.refnum);
+        return true;
+    }
     void SetTimeout(const Session& session, uint32_t timeout)
     {
         (void)CallVisa(&VisaCalls::viSetAttribute, session.refnum->visaRecord->session, uint32_t(kVisaTimeoutAttribute), timeout);
@@ -105,7 +127,11 @@ void VisaSequence::OpenIt(Sequence& sequence, Instrument& instrument, Session& s
             return;
         sequence.Note("open a duplicate");
         RefObject* opened = nullptr;
-        const int32_t status = Open(first.refnum, &opened, 1);
+        int32_t status;
+        if (FailsWithoutMemory(sequence, session, &status, [&] { return Open(first.refnum, &opened, 1); })) {
+            EXPECT_EQ(opened, nullptr);
+            return;
+        }
         EXPECT_EQ(status, instrument.isGone ? int32_t(kVisaConnectionLost) : 0);
         session.isOpen = !instrument.isGone;
         if (session.isOpen)
@@ -114,7 +140,11 @@ void VisaSequence::OpenIt(Sequence& sequence, Instrument& instrument, Session& s
     }
     sequence.Note("open");
     RefObject* opened = nullptr;
-    const int32_t status = Open(session.refnum, &opened);
+    int32_t status;
+    if (FailsWithoutMemory(sequence, session, &status, [&] { return Open(session.refnum, &opened); })) {
+        EXPECT_EQ(opened, nullptr);
+        return;
+    }
     EXPECT_EQ(status, instrument.isGone && !session.isOpen ? int32_t(kVisaConnectionLost) : 0);
     session.isOpen |= !instrument.isGone;
     EXPECT_EQ(opened, session.isOpen ? session.refnum : nullptr);
@@ -148,11 +178,15 @@ void VisaSequence::WriteTo(Sequence& sequence, Instrument& instrument, Session& 
     sequence.Note("write " + message);
     const LText text(message);
     VisaIOState state{};
-    const int32_t result = VisaWrite(session.refnum, text.h, &m_count, &state, &m_types, 0);
-    if (!Expect(instrument, session, result ? result : state.status))
+    int32_t result;
+    const auto write = [&] {
+        result = VisaWrite(session.refnum, text.h, &m_count, &state, &m_types, 0);
+        return result ? result : state.status;
+    };
+    int32_t status;
+    if (FailsWithoutMemory(sequence, session, &status, write) || !Expect(instrument, session, status))
         return;
-    EXPECT_EQ(result, 0);
-    EXPECT_EQ(state.status, 0);
+    EXPECT_EQ(status, 0);
     EXPECT_EQ(m_count, message.size());
     instrument.isGone = message == "GONE";
     if (instrument.isGone)

@@ -18,7 +18,7 @@
 
 static constexpr uint32_t kLastVersionWithElement = 0x08006127;     // in the record of the type
 static constexpr uint32_t kLastVersionWithFloatTimes = 0x07004033;  // as start times of waveforms
-static constexpr uint32_t kLastVersionWithOneTimestamp = 0x07004034;
+static constexpr uint32_t kVersionWithOneTimestamp = 0x07004034;    // the first that had any. For older ones only this engine writes
 static constexpr uint32_t kSamples = 2;  // their field in a waveform
 
 static int16_t FlavorOf(const TDImp& td) { return td.IsMDT() ? static_cast<const TDMeasureDataImp&>(td).GetFlavor() : int16_t(0); }
@@ -304,7 +304,7 @@ int32_t TDTimestampImp::GetAlignment(ITargetPlatformAlignment* target) const { r
 
 void TDTimestampImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
-    TDImp::ReadRun(reader, data, reader->GetVersion() <= kLastVersionWithOneTimestamp ? std::min(count, 1) : count);
+    TDImp::ReadRun(reader, data, reader->GetVersion() == kVersionWithOneTimestamp ? std::min(count, 1) : count);
 }
 
 void TDTimestampImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const { TDImp::WriteRun(writer, data, count); }

@@ -93,7 +93,7 @@ public:
     int32_t PlainSize() const override { return DataSizeCore(nullptr); }
     MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
     void ReadDatum(JQDataReader* reader, void* datum) const override;
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;  // old versions: only one
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;  // one version: only one
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
 };

@@ -157,11 +157,14 @@ MgErr TDBasicNumericImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
     return err;
 }
 
-// An attribute that cannot be read is left out.
+// An attribute that cannot be read is left out. Without memory nobody knows whether it can.
 template <class Attribute> static TDRefPtr<Attribute> ReadAttribute(TDDataReader* reader)
 {
     const TDRefPtr<Attribute> attribute(new Attribute);
-    return attribute->ConstructAttr(reader) ? nullptr : attribute;
+    const MgErr err = attribute->ConstructAttr(reader);
+    if (err == kMemErr)
+        reader->SetError(err);
+    return err ? nullptr : attribute;
 }
 
 TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, int16_t typeCode)

@@ -9,6 +9,7 @@
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/descriptors/TDVisitor.h"
+#include <bit>
 #include <cstring>
 
 // The last versions in which
@@ -428,6 +429,26 @@ void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uin
         if (IncludesOverflowStatus())
             data[kStatusOffset] = flat[kStatusOffset] & 1;
     }
+}
+
+// Programs write for old versions, and read that again into the type that they have today. Saved types know what their version
+// wrote.
+void TDFixedPointImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+{
+    const bool areDoubles = reader->GetVersion() <= kLastVersionAsDouble;
+    if (!areDoubles && (!IncludesOverflowStatus() || reader->GetVersion() > kLastVersionWithoutOverflowStatus))
+        return TDNumericImp::ReadRun(reader, data, count);
+    const int32_t size = DataSizeCore(nullptr);
+    auto* datum = static_cast<uint8_t*>(data);
+    for (int32_t i = 0; i < count && !reader->GetError(); i++) {
+        const uint64_t word = reader->ReadU64();
+        if (!data)
+            continue;
+        StoreValue(areDoubles ? FXP::InitFromFloat64(std::bit_cast<double>(word)) : Value(&word), false, datum, kFXPNoOverflowStatus);
+        datum += size;
+    }
+    if (data && reader->GetError())
+        ClearMem(data, count * size);
 }
 
 void TDFixedPointImp::WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const

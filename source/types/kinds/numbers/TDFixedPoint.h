@@ -43,6 +43,7 @@ public:
     // The default value is 0, or what is nearest to it in the range.
     MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;

@@ -138,7 +138,7 @@ TEST(TDTimestamp, IsSecondsAndAFraction)
     const struct {
         uint32_t version;
         int32_t count;
-    } cases[] = {{0x07004034, 1}, {0x07004035, 3}};
+    } cases[] = {{0x04008000, 3}, {0x07004034, 1}, {0x07004035, 3}};
     for (const auto& c : cases) {
         ATime128 read[3];
         int32_t used = 0;

@@ -1,5 +1,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "core/JQExcept.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/descriptors/StaticTD.h"
 #include "types/core/TDHooks.h"
@@ -425,4 +427,18 @@ TEST(TDBasicNumeric, LabelsFollowRefusedUnits)
     std::string label;
     EXPECT_EQ(read.GetName(label), kNoErr);
     EXPECT_EQ(label, "abc");
+}
+
+// It would pass for a plain number, and what stands behind it for something else.
+TEST(TDBasicNumeric, KeepsItsItemsOrFailsWithoutMemory)
+{
+    const StartedTypes types;
+    const TDR mode = TDRUInt16(TDREnum(Items({"idle", "a state whose name takes memory of its own"})), nullptr);
+    const std::string record = FlatRecord(mode);
+    ForEachFailingAllocation([&] {
+        TDR read;
+        const MgErr err = CodeOf([&] { read = ReadRecord(record); });
+        EXPECT_TRUE(err || !read || read == mode);
+        return !err && read;
+    });
 }

@@ -144,6 +144,13 @@ TEST(TDFixedPoint, OldVersionsGetWhatTheyKnow)
         JQDataWriter writer(&buffer, version, GetNonSwappingEndianizer());
         EXPECT_EQ(td.FlatDataSize(&writer, data), size);
     }
+    for (const uint32_t version : {0x08508002u, 0x08208002u}) {
+        Datum read[2] = {};
+        int32_t used = 0;
+        EXPECT_EQ(ReadFlatData(td, FlatData(td, data, 2, version).c_str(), read, 2, GetNonSwappingEndianizer(), &used, version), kNoErr);
+        EXPECT_EQ(used, 16);
+        EXPECT_EQ(FlatData(td, read, 2), "FFFFFFFFFFFFFE80" "00" "0000000000000040" "00") << "their status is lost";
+    }
 }
 
 // Whatever a file says of lengths and ranges, its data can be read and converted.
