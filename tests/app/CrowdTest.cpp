@@ -207,8 +207,8 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     RunUntil([&] { return !IsActive(counts); });
 }
 
-// The same and more with an engine that runs as people run it, and is interrupted while all are at work. In a long run it has to end
-// within two seconds each time.
+// The same and more with an engine that runs as people run it, and is interrupted while all are at work. FQ_SOAK: seconds; then it has
+// to end within two seconds each time.
 TEST_F(CrowdElsewhere, LetsTheEngineEnd)
 {
     const auto soak = SoakTime();
