@@ -74,9 +74,18 @@ MgErr DataSpaceLinkRef::MergeRef(LinkRef* duplicate)
     return kNoErr;
 }
 
+// What lies there may be older than the unit's own places, and name a refee that is gone.
+void DataSpaceLinkRef::CopyPlace(DataSpace* dataSpace, int32_t offset)
+{
+    if (MayWrite(dataSpace, offset, sizeof(void*), nullptr))
+        *DSDatum<void*>(dataSpace->Header(), offset) = *DSDatum<void*>(m_refer->GetDS()->Header(), offset);
+}
+
 MgErr DataSpaceLinkRef::RepatchOffsets(DataSpace* dataSpace)
 {
     MgErr err = kNoErr;
+    for (int32_t offset : m_offsets)
+        CopyPlace(dataSpace, offset);
     if (m_refee)
         for (int32_t offset : m_offsets)
             err = PatchOffset(dataSpace, m_refee, offset);

@@ -33,6 +33,7 @@ public:
 protected:
     DataSpaceLinkRef(const LinkIdentity& refeeIdentity, DSLinkObj* refer, const GenericList<int32_t>& offsets);
     MgErr PatchCore(LinkObj* newRefee) override;
+    virtual void CopyPlace(DataSpace* dataSpace, int32_t offset);  // from the unit's own data space, as it is now
     // Whether the place can be written; with a message, one that can't is reported.
     bool MayWrite(const DataSpace* dataSpace, int32_t offset, int32_t size, const LinkObj* refee) const;
 

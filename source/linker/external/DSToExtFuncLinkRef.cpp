@@ -11,20 +11,20 @@ DSToExtFuncLinkRef::DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* ref
     : LinkRefKindTo(refee, refer, offsets)
 {
     for (int32_t offset : offsets)
-        ClearRecord(offset);
+        ClearRecord(refer->GetDS(), offset);
 }
 
 int32_t DSToExtFuncLinkRef::InsertOffset(int32_t offset)
 {
     if (m_offsets.Find(offset) < 0)
-        ClearRecord(offset);
+        ClearRecord(m_refer->GetDS(), offset);
     return DataSpaceLinkRef::InsertOffset(offset);
 }
 
 // What was saved there means nothing, least of all the address of a path.
-void DSToExtFuncLinkRef::ClearRecord(int32_t offset)
+void DSToExtFuncLinkRef::ClearRecord(DataSpace* dataSpace, int32_t offset)
 {
-    if (Record* const record = RecordAt(m_refer->GetDS(), offset, nullptr))
+    if (Record* const record = RecordAt(dataSpace, offset, nullptr))
         *record = {};
 }
 
@@ -57,10 +57,19 @@ static void* FindNamed(const ExtFuncLinkObj& function, const PStr* name)
     return text && text[0] && text[0] < size ? function.Find(std::string(text + 1, text + 1 + text[0])) : nullptr;
 }
 
+static bool NeedsLibraries(const Gexon* unit) { return unit && !IgnoresMissingLibraries(unit->GetContext()); }
+
 static void MarkUnresolved(Gexon* unit)
 {
-    if (unit && !IgnoresMissingLibraries(unit->GetContext()) && !unit->IsBad())
+    if (NeedsLibraries(unit) && !unit->IsBad())
         MarkKQLinkChanged(unit);
+}
+
+// A library may be there without the function.
+bool DSToExtFuncLinkRef::PatchStatusBad() const
+{
+    const auto* const function = static_cast<const ExtFuncLinkObj*>(m_refee);
+    return function ? !function->Address() && NeedsLibraries(m_refer->GetDS()->Header()->unit) : LinkRefKindTo::PatchStatusBad();
 }
 
 MgErr DSToExtFuncLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)

@@ -17,16 +17,18 @@ public:
 
     DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
+    bool PatchStatusBad() const override;
     int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
     MgErr LoadRefeeInternal(LoadState* load) override;
+    void CopyPlace(DataSpace* dataSpace, int32_t offset) override { ClearRecord(dataSpace, offset); }  // the path in it has one owner
 
 private:
     // Null: outside the data space, which is reported where there is a refee.
     Record* RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const;
-    void ClearRecord(int32_t offset);
+    void ClearRecord(DataSpace* dataSpace, int32_t offset);
 };
 static_assert(sizeof(DSToExtFuncLinkRef::Place) == 20);

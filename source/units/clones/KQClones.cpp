@@ -59,7 +59,7 @@ static void CloneData(Gexon* original, Gexon* clone)
     MgErr err = kNoErr;
     clone->m_execution.dataBlock = DataSpaceClone(&err, clone, source);
     OrThrow(err);
-    if (source != own)
+    if (source != own && !(original->m_execution.GetKQExecState() & kKQActive))  // while it runs, its code has them
         TakeDefaults(own, clone->m_execution.dataBlock);
 }
 

@@ -65,6 +65,21 @@ TEST_F(DSToDSLinkRefTest, WritesNowhereElse)
     EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());
 }
 
+// A clone's data may have been kept since before the callee went.
+TEST_F(DSToDSLinkRefTest, NewDataSpacesNameNobodyWhoIsGone)
+{
+    DSLinkObj* const caller = UnitWithData("Caller");
+    MgErr err = kNoErr;
+    ASSERT_TRUE(DSToDSLinkRef::Create(&err, Ident("Callee"), caller, kFirst, false));
+    DataSpace* const copy = DataSpaceCreate(&err, UnitOf(caller), 4, 0, UnitOf(caller)->m_dstm);
+    auto& callee = *DSDatum<DataSpace*>(copy->Header(), kFirst);
+    callee = reinterpret_cast<DataSpace*>(0x44);
+    EXPECT_EQ(caller->AddParallelDS(copy), kNoErr);
+    EXPECT_EQ(callee, nullptr);
+    EXPECT_EQ(caller->RemoveParallelDS(copy), kNoErr);
+    DataSpaceDispose(copy);
+}
+
 // Two names turn out to mean one unit.
 TEST_F(DSToDSLinkRefTest, TakesOverThePlacesOfAnother)
 {

@@ -2,6 +2,7 @@
 #include "linker/dataspace/UnitsWithData.h"
 #include "context/IPaths.h"
 #include "core/memory/AutoDeletor.h"
+#include "loading/LoadSteps.h"
 #include "platform/FileSystem.h"
 #include "support/Places.h"
 #include <filesystem>
@@ -90,6 +91,31 @@ TEST_F(OutsideCallTest, WhatIsMissingMakesTheUnitBad)
         EXPECT_TRUE(ref->PatchStatusBad() || UnitOf(m_caller)->m_linkObj->IsBad()) << function;
         EXPECT_EQ(ref->RemoveNoRecurse(), kNoErr);
     }
+}
+
+// Other links of the unit may be mended meanwhile.
+TEST_F(OutsideCallTest, AUnitStaysBadWhileALibraryLacksItsFunction)
+{
+    Call("outside.out:None:C");
+    EXPECT_TRUE(UnitOf(m_caller)->IsBad());
+    RecheckKQBaseRefs(UnitOf(m_caller), false);
+    EXPECT_TRUE(UnitOf(m_caller)->IsBad());
+}
+
+TEST_F(OutsideCallTest, NewDataSpacesCallNothingThatIsGone)
+{
+    const LinkObjWatcher function(Call("outside.*:Twice:C")->GetRefee());
+    EXPECT_EQ(function.Get()->RemoveNoRecurse(), kNoErr);
+    MgErr err = kNoErr;
+    DataSpace* const copy = DataSpaceCreate(&err, UnitOf(m_caller), 4, 0, UnitOf(m_caller)->m_dstm);
+    *DSDatum<Place>(copy->Header(), kFirst) = At<Place>(m_caller, kFirst);
+    Record& record = *DSDatum<Record>(copy->Header(), kRecord);
+    record.function = record.instanceData = this;
+    EXPECT_EQ(m_caller->AddParallelDS(copy), kNoErr);
+    EXPECT_EQ(record.function, nullptr);
+    EXPECT_EQ(record.instanceData, nullptr);
+    EXPECT_EQ(m_caller->RemoveParallelDS(copy), kNoErr);
+    DataSpaceDispose(copy);
 }
 
 TEST_F(OutsideCallTest, AddressesFromAFileAreNotFollowed)
