@@ -11,7 +11,7 @@ MemInputBuf::MemInputBuf(const void* data, uint32_t length, const char* name, Mg
     : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(data))
 {
     m_next = m_start;
-    m_left = data ? length : 0;
+    m_end = data ? m_start + length : m_start;
 }
 
 MemInputBuf::~MemInputBuf()
@@ -24,10 +24,10 @@ const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* act
 {
     if (!m_error && !Has(n) && !actual) {
         m_error = kCorruptErr;
-        m_left = 0;
+        m_end = m_next;
     }
     err = m_error;
-    uint32_t granted = std::min(n, m_left);
+    uint32_t granted = std::min(n, Left());
     if (actual)
         *actual = granted;
     if (granted == 0)
