@@ -525,10 +525,11 @@ protected:
             const FailingAllocation failing(after);
             return operation();
         }
-        const char* const moment = moments.begin()[sequence.Below(uint32_t(moments.size()))];
-        const int32_t choice = sequence.OneOf(kChoices);
-        sequence.Note(std::string("  ") + moment + " does " + std::to_string(choice));
-        Choose(moment, choice);
+        const std::string moment = moments.begin()[sequence.Below(uint32_t(moments.size()))];
+        const bool isAnswer = moment != "begin" && moment != "end";  // else an error there is silence
+        const int32_t choice = kChoices[isAnswer ? sequence.Below(3) : 1 + sequence.Below(2)];
+        sequence.Note("  " + moment + " does " + std::to_string(choice));
+        Choose(moment.c_str(), choice);
         const MgErr err = operation();
         gChoice = 0;
         return err;

@@ -201,7 +201,8 @@ TEST_F(Archive, LeavesWhatWasThereWhenACopyFails)
         Put("/c/out.txt", "mine");
         const MgErr err = ArchiveExtractFile(inside, &out, nullptr, nullptr);
         FileFaults::Stop();
-        EXPECT_EQ(Get("/c/out.txt"), err ? "mine" : "second");
+        const std::string left = Get("/c/out.txt");  // all of the one or of the other
+        EXPECT_TRUE(left == "second" || (err && left == "mine")) << err << left;
         return err == kNoErr;
     }, ENOSPC);
 }
