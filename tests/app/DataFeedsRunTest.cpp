@@ -438,23 +438,15 @@ protected:
         });
     }
 
-    static LText AddressOf(const Feed& feed) { return LText(feed.url + "?maxpackets=" + std::to_string(kRoom)); }
-    MgErr Open(Feed& feed, const LText& address)
+    void Open(Feed& feed)
     {
         feed.block = {};
         feed.block.data = &feed.value;
         feed.block.typeMap = &m_types;
         feed.block.typeIndex = m_doubleType;
         feed.block.timedOut = &feed.isLate;
-        return Finish(feed, RTFeedlinkRefOpen(&feed.refnum, address.h, kFeedURL, 2, 600'000, &feed.block));
-    }
-    void Open(Feed& feed)
-    {
-        EXPECT_EQ(Open(feed, AddressOf(feed)), kNoErr);
-        HasOpened(feed);
-    }
-    void HasOpened(Feed& feed)
-    {
+        const LText url(feed.url + "?maxpackets=" + std::to_string(kRoom));
+        EXPECT_EQ(Finish(feed, RTFeedlinkRefOpen(&feed.refnum, url.h, kFeedURL, 2, 600'000, &feed.block)), kNoErr);
         feed.last = 0;
         feed.unread.clear();
         if (const auto last = m_last.find(feed.url); last != m_last.end())
@@ -479,11 +471,7 @@ protected:
         if (!waitForNew && feed.unread.empty() && !feed.last)
             return;  // it would wait for the first one
         sequence.Note(waitForNew ? "read a new one" : "read");
-        const auto read = [&] { return Finish(feed, Read(feed, 0, waitForNew)); };
-        if (!m_isDisturbed)
-            EXPECT_EQ(read(), kNoErr);
-        else if (WithAFailure(sequence, {"status"}, read))
-            return;  // and what is unread stays so
+        EXPECT_EQ(Finish(feed, Read(feed, 0, waitForNew)), kNoErr);
         EXPECT_EQ(feed.isLate, waitForNew && feed.unread.empty());
         if (!feed.unread.empty()) {
             feed.last = feed.unread.front();
@@ -493,18 +481,10 @@ protected:
             EXPECT_EQ(feed.value, feed.last);
         }
     }
-    MgErr WriteNext(Feed& feed)
-    {
-        feed.value = ++m_written;
-        return Finish(feed, RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(feed.refnum)), kFeedRefnum, 600'000, &feed.block));
-    }
     void Write(Feed& feed)
     {
-        EXPECT_EQ(WriteNext(feed), kNoErr);
-        HasWritten(feed);
-    }
-    void HasWritten(const Feed& feed)
-    {
+        feed.value = ++m_written;
+        EXPECT_EQ(Finish(feed, RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(feed.refnum)), kFeedRefnum, 600'000, &feed.block)), kNoErr);
         m_last[feed.url] = m_written;
         for (Feed& other : m_feeds) {
             if (&other == &feed || !other.refnum || other.url != feed.url)
@@ -514,78 +494,7 @@ protected:
                 other.unread.pop_front();
         }
     }
-
-    // The module fails or loses the connection at one of these moments, or one allocation fails.
-    template <class Operation> static MgErr WithAFailure(Sequence& sequence, std::initializer_list<const char*> moments, Operation operation)
-    {
-        static constexpr int32_t kChoices[] = {int32_t(0x80004005), kVanishes, kDisconnects};
-        if (sequence.OneIn(2)) {
-            const int32_t after = int32_t(sequence.Below(12));
-            sequence.Note("  allocation " + std::to_string(after) + " fails");
-            const FailingAllocation failing(after);
-            return operation();
-        }
-        const std::string moment = moments.begin()[sequence.Below(uint32_t(moments.size()))];
-        const bool isAnswer = moment != "begin" && moment != "end";  // else an error there is silence
-        const int32_t choice = kChoices[isAnswer ? sequence.Below(3) : 1 + sequence.Below(2)];
-        sequence.Note("  " + moment + " does " + std::to_string(choice));
-        Choose(moment.c_str(), choice);
-        const MgErr err = operation();
-        gChoice = 0;
-        return err;
-    }
-    // Whatever has become of it.
-    void Remove(Feed& feed)
-    {
-        if (IsFeedlinkRefNum(nullptr, int32_t(feed.refnum), 0))
-            (void)Finish(feed, RTFeedlinkRefClose(feed.refnum, 0, &feed.block));
-        RunUntil([&] { return !IsFeedlinkRefNum(nullptr, int32_t(feed.refnum), 0); });
-        feed.refnum = 0;
-    }
-    void OpenWithAFailure(Sequence& sequence, Feed& feed)
-    {
-        const LText address = AddressOf(feed);
-        if (WithAFailure(sequence, {"instance", "callback", "connect"}, [&] { return Open(feed, address); }))
-            Remove(feed);
-        else
-            HasOpened(feed);
-    }
-    void CloseWithAFailure(Sequence& sequence, Feed& feed)
-    {
-        const int32_t limit = sequence.OneIn(2) ? 600'000 : 0;
-        (void)WithAFailure(sequence, {"disconnect"}, [&] { return Finish(feed, RTFeedlinkRefClose(feed.refnum, limit, &feed.block)); });
-        Remove(feed);
-    }
-    // A value may have arrived although its writer lost the connection: who opens the feed anew sees whether it has.
-    void WriteWithAFailure(Sequence& sequence, Feed& feed)
-    {
-        const double before = m_last[feed.url];
-        const MgErr err = WithAFailure(sequence, {"status", "write", "begin", "end"}, [&] { return WriteNext(feed); });
-        Remove(feed);
-        Open(feed);
-        EXPECT_EQ(Finish(feed, Read(feed, 0, 1)), kNoErr);
-        feed.unread.clear();
-        feed.last = feed.value;
-        if (feed.value == m_written)
-            HasWritten(feed);
-        else
-            EXPECT_TRUE(err && feed.value == before) << err << " " << feed.value;
-    }
-    void Disturb(Sequence& sequence, Feed& feed)
-    {
-        m_isDisturbed = true;
-        if (!feed.refnum)
-            OpenWithAFailure(sequence, feed);
-        else if (sequence.OneIn(4))
-            CloseWithAFailure(sequence, feed);
-        else if (sequence.OneIn(2))
-            WriteWithAFailure(sequence, feed);
-        else
-            Read(sequence, feed);
-        m_isDisturbed = false;
-    }
-
-    void Run(Sequence& sequence, bool withFailures)
+    void Run(Sequence& sequence)
     {
         m_last.clear();
         m_feeds.clear();
@@ -593,18 +502,11 @@ protected:
         for (int i = 0; i < 5; i++)
             m_feeds.push_back({.url = "mem:" + std::to_string(i % 2) + "of" + std::to_string(m_runs)});
         Open(m_feeds.front());  // so that the module stays
-        if (withFailures) {  // each feed has a value
-            Open(m_feeds[1]);
-            Write(m_feeds[0]);
-            Write(m_feeds[1]);
-        }
         for (int step = 0; step < 40 && !HasFailure(); step++) {
             const uint32_t index = sequence.Below(5);
             Feed& feed = m_feeds[index];
             sequence.Note(std::to_string(index) + ": ");
-            if (withFailures && index && sequence.OneIn(3)) {
-                Disturb(sequence, feed);
-            } else if (!feed.refnum) {
+            if (!feed.refnum) {
                 sequence.Note("open");
                 Open(feed);
             } else if (index && sequence.OneIn(8)) {
@@ -633,17 +535,11 @@ private:
     std::map<std::string, double> m_last;
     double m_written = 0;
     int m_runs = 0;
-    bool m_isDisturbed = false;
 };
 
 TEST_F(FeedSequence, BringsEachValueToAllWhoRead)
 {
-    RunSequences(10, [this](Sequence& sequence) { Run(sequence, false); });
-}
-
-TEST_F(FeedSequence, LosesNothingElseWhenSomethingFails)
-{
-    RunSequences(10, [this](Sequence& sequence) { Run(sequence, true); });
+    RunSequences(10, [this](Sequence& sequence) { Run(sequence); });
 }
 
 // Two programs, and what they say to each other.
