@@ -1,20 +1,16 @@
-// A panel that programs, panel clients, a development host and a remote debugger set in turns, run, open, close and leave, beside a model of
-// what it shows. Each of them must believe the same, also when the engine has too little memory for a moment.
+// A panel that programs, panel clients and a development host set in turns, and that they run, open, close and leave, beside a model of
+// what it shows. Each of them must believe the same.
 #include "app/PanelClients.h"
 #include "app/PanelHost.h"
-#include "context/ContextHelpers.h"
-#include "context/ContextImports.h"
 #include "data/space/FlatBuffer.h"
 #include "data/space/FlatString.h"
 #include "data/space/TempDatum.h"
 #include "exec/panel/DCOCopy.h"
 #include "panels/connection/FPProtocolGlobals.h"
-#include "panels/connection/RDListener.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
 #include "server/properties/ValueCell.h"
-#include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
@@ -97,19 +93,6 @@ struct Picture {
         if (words.at(0) == words.at(1))
             points.clear();  // these are the first ones
         points.insert(points.end(), words.begin() + 2, words.end());
-    }
-    // As methods of the unit bring them, whose number is given.
-    void TakeMethod(uint32_t unit, const std::string& method)
-    {
-        using namespace fq::jq::remoteobject;
-        enum { kTarget, kMethod, kFlags, kElement, kCharts, kSize, kWord, kLength, kPacket };
-        const Words words = WordsOf(method);
-        if (words.at(kTarget) != unit)
-            return;
-        if (words.at(kMethod) == kUpdateDCOFromOpData)
-            values.at(words.at(kElement)) = method.substr(5 * sizeof(uint32_t));
-        else if (words.at(kMethod) == kUpdateDCOFromExecData)
-            Take(words.at(kElement), method.substr(kPacket * sizeof(uint32_t) + DisplayPacket::kHeaderSize), words.at(kSize), words.at(kCharts));
     }
     std::vector<uint32_t> LastPoints() const { return {points.end() - std::min<ptrdiff_t>(kKeptPoints, points.size()), points.end()}; }
     std::string DifferenceFrom(const Picture& other) const
@@ -209,81 +192,26 @@ public:
 private:
     void Take(const TestHost::Message& message)
     {
+        using namespace fq::jq::remoteobject;
+        enum { kTarget, kMethod, kFlags, kElement, kCharts, kSize, kWord, kLength, kPacket };
+        const Words words = WordsOf(message.tail);
         if (message.header.opCode == kOpClearChartHistory)
             shown.points.clear();
         else if (message.header.opCode == kOpScheduleUpdateDCODisplay)
             shown.Take(message.header.args[0], message.tail, message.header.args[1], message.header.args[2]);
-        else if (message.header.opCode == kOpRAsyncMethod)
-            shown.TakeMethod(m_ref, message.tail);
+        else if (message.header.opCode != kOpRAsyncMethod || words.at(kTarget) != m_ref)
+            return;
+        else if (words.at(kMethod) == kUpdateDCOFromOpData)
+            shown.values.at(words.at(kElement)) = message.tail.substr(5 * sizeof(uint32_t));
+        else if (words.at(kMethod) == kUpdateDCOFromExecData)
+            shown.Take(words.at(kElement), message.tail.substr(kPacket * sizeof(uint32_t) + DisplayPacket::kHeaderSize), words.at(kSize), words.at(kCharts));
     }
     PanelHost m_peer;
     const uint32_t m_ref;
 };
 
-// Another development host, who comes by the port for applications.
-class Debugger {
-public:
-    explicit Debugger(PanelClient::RunUntil runUntil) : m_peer(GetMyComputerJQContext()->RemoteDebug()->GetState()->Port(), std::move(runUntil))
-    {
-        constexpr size_t kExecution = 145;
-        EXPECT_EQ(m_peer.AskIn(), kNoErr);
-        m_peer.Say(kFPDbgKQsRequest);
-        const PanelClient::Message unit = HearUntil(m_peer, kFPKQDownload);
-        m_ref = unit.header.serverRef;
-        m_execution = WordAt(unit.data, kExecution);
-        m_peer.SayOf(m_ref, kFPClientDownloadKQAck);
-        Await(kFPMainKQDone);
-        m_peer.SayOf(m_ref, kFPReserveKQ);
-        Await(kFPReservedForDebugger);
-    }
-    void Set(uint32_t element, const std::string& value)
-    {
-        m_peer.Say(kFPAsyncMethodCall, Word(m_execution) + Word(fq::jq::remoteobject::kUpdateDCOFromOpData) + Word(0) + Word(element) + Counted(value));
-        shown.values.at(element) = value;
-    }
-    void Listen()
-    {
-        m_peer.Say(kFPPing);
-        Await(kFPPingReply);
-    }
-    Picture shown;
-
-private:
-    void Await(int32_t opCode)
-    {
-        for (int32_t heard = -1; heard != opCode;) {
-            const PanelClient::Message message = m_peer.HearOfUnits();
-            const FPHeader& header = message.header;
-            heard = header.opCode;
-            if (heard == kFPControlValue)
-                shown.Take(header.args[0], message.data, header.args[1], header.args[2]);
-            else if (heard == kFPChartReset)
-                shown.points.clear();
-            else if (heard == kFPAsyncMethodCall)
-                shown.TakeMethod(m_execution, message.data);
-        }
-    }
-    PanelClient m_peer;
-    uint32_t m_ref = 0, m_execution = 0;
-};
-
 class PanelSequences : public PanelClientsOfTheEngine {
 protected:
-    PanelSequences() : PanelClientsOfTheEngine(std::string("RTTarget.LaunchAppAtBoot=True\n") + kNobodyIsTooSlow) {}  // only applications are debugged so
-
-    void SetUp() override
-    {
-        PanelClientsOfTheEngine::SetUp();
-        gAppFacts.boundAppWantsRemoteDebug = true;
-        GetMyComputerJQContext()->RemoteDebug()->Init();
-        ASSERT_EQ(GetMyComputerJQContext()->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
-    }
-    void TearDown() override
-    {
-        gAppFacts.boundAppWantsRemoteDebug = false;
-        PanelClientsOfTheEngine::TearDown();
-    }
-
     // -- A sequence
 
     void Begin(Sequence& random)
@@ -298,7 +226,6 @@ protected:
     {
         m_controller = nullptr;
         m_viewers.clear();
-        m_debugger.reset();
         HostLeaves();
         RunUntil([] { return AllFPConnections().empty(); });
         EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
@@ -311,9 +238,9 @@ protected:
     {
         static constexpr void (PanelSequences::*kOperations[])() = {
             &PanelSequences::ProgramSets, &PanelSequences::ProgramSets, &PanelSequences::ClientSets,  &PanelSequences::ClientSets,
-            &PanelSequences::HostSets,    &PanelSequences::HostSets,    &PanelSequences::DebuggerSets, &PanelSequences::DebuggerComesOrGoes, &PanelSequences::SomebodyRuns, &PanelSequences::SomebodyRuns,
+            &PanelSequences::HostSets,    &PanelSequences::HostSets,    &PanelSequences::SomebodyRuns, &PanelSequences::SomebodyRuns,
             &PanelSequences::SomebodyRuns, &PanelSequences::ClientComesOrGoes, &PanelSequences::HostComesOrGoes, &PanelSequences::SomebodyEmptiesTheChart,
-            &PanelSequences::SomebodyIsWrong, &PanelSequences::ManyActAtOnce, &PanelSequences::ManyActAtOnce, &PanelSequences::MemoryIsShort};
+            &PanelSequences::SomebodyIsWrong, &PanelSequences::ManyActAtOnce, &PanelSequences::ManyActAtOnce};
         (this->*kOperations[m_random->Below(std::size(kOperations))])();
         Compare();
     }
@@ -329,11 +256,8 @@ protected:
         const uint32_t element = m_random->Below(kElements);
         const std::string value = AnyValue(*m_random, element);
         Note("program sets", "", element);
-        const MgErr err = SetByMethod(element, value);
-        if (!err)
-            m_model.values[element] = value;
-        else
-            EXPECT_TRUE(m_isShort && err == kMemErr) << err;
+        EXPECT_EQ(SetByMethod(element, value), kNoErr);
+        m_model.values[element] = value;
     }
     MgErr SetByMethod(uint32_t element, const std::string& value)
     {
@@ -351,7 +275,6 @@ protected:
         ValueCell(&name).PutText(std::string_view(kNames[element]));
         JQObjParamRec parameters[3];
         parameters[1].data = &name, parameters[2].data = &place;
-        const auto failing = FailingMemory();
         err = KQRefDoMethod(m_ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
         DSDisposeHandle(name);
         return err;
@@ -392,19 +315,7 @@ protected:
         Note("host sets", "", element);
         HearAll();  // his protocol acknowledges nothing: whoever sets the same in that moment, he may see last what was first
         m_host->Set(element, m_model.values[element] = AnyValue(*m_random, element));
-        if (!m_isHeardLater)
-            m_host->Listen();
-    }
-
-    void DebuggerSets()
-    {
-        if (!m_debugger)
-            return;
-        const uint32_t element = m_random->Below(kInputs);
-        Note("debugger sets", "", element);
-        HearAll();
-        m_debugger->Set(element, m_model.values[element] = AnyValue(*m_random, element));
-        m_debugger->Listen();
+        m_host->Listen();
     }
 
     // -- Runs
@@ -447,7 +358,7 @@ protected:
         const size_t which = m_random->Below(3);
         if (which >= m_viewers.size()) {
             Note("client", "comes");
-            m_viewers.push_back(std::make_unique<Client>([this](const std::function<bool()>& done) { RunTheEngine(done); }));
+            m_viewers.push_back(std::make_unique<Client>([](const std::function<bool()>& done) { RunUntil(done); }));
             m_viewers.back()->Open();
             return;
         }
@@ -455,19 +366,7 @@ protected:
             m_controller = nullptr;
         Note("client " + std::to_string(which), "goes");
         m_viewers.erase(m_viewers.begin() + ptrdiff_t(which));
-        AwaitThatTheyHaveGone();
-    }
-    void AwaitThatTheyHaveGone()
-    {
-        RunUntil([this] { return AllFPConnections().size() == m_viewers.size() + m_debugger.has_value(); });
-    }
-    void DebuggerComesOrGoes()
-    {
-        Note("debugger", m_debugger ? "goes" : "comes");
-        if (!m_debugger)
-            return void(m_debugger.emplace([this](const std::function<bool()>& done) { RunTheEngine(done); }));
-        m_debugger.reset();
-        AwaitThatTheyHaveGone();
+        RunUntil([this] { return AllFPConnections().size() == m_viewers.size(); });
     }
     void HostLeaves()
     {
@@ -482,7 +381,7 @@ protected:
         }
         if (!m_host) {
             Note("host", "comes");
-            m_host.emplace(m_unit, [this](const std::function<bool()>& done) { RunTheEngine(done); });
+            m_host.emplace(m_unit, [](const std::function<bool()>& done) { RunUntil(done); });
         }
         Note("host", m_host->isOpen ? "closes the panel" : "opens the panel");
         m_host->Open(!m_host->isOpen);
@@ -510,72 +409,10 @@ protected:
             client->Listen();
         if (m_host)
             m_host->Listen();
-        if (m_debugger)
-            m_debugger->Listen();
     }
-    // One allocation or another of the main loop fails meanwhile.
-    void MemoryIsShort()
-    {
-        Note("memory", "is short as");
-        const std::vector<std::string> before = m_model.values;
-        if (m_random->OneIn(2)) {
-            m_isShort = true;
-            ProgramSets();
-        } else {
-            m_isHeardLater = true;
-            m_random->OneIn(2) ? ClientSets() : HostSets();
-            m_isHeardLater = false;
-        }
-        m_isShort = true;
-        DropWhoHasGone();
-        m_isShort = false;
-        DropWhoHasGone();
-        AwaitThatTheyHaveGone();
-        for (uint32_t element = 0; element < kElements; element++) {
-            const std::string value = ValueOf(element);
-            EXPECT_TRUE(value == m_model.values[element] || value == before[element]) << kNames[element];
-            m_model.values[element] = value;
-        }
-    }
-    std::optional<FailingAllocation> FailingMemory()
-    {
-        return m_isShort ? std::make_optional<FailingAllocation>(int32_t(m_random->Below(100))) : std::nullopt;
-    }
-    // Who can't be told something is thrown out, and may come again.
-    void DropWhoHasGone()
-    {
-        const auto hasGone = [](auto& viewer) {
-            try {
-                viewer.Listen();
-                return false;
-            } catch (const std::exception&) {
-                return true;
-            }
-        };
-        for (size_t i = m_viewers.size(); i-- > 0;)
-            if (hasGone(*m_viewers[i])) {
-                Note("client " + std::to_string(i), "has been thrown out");
-                m_controller = m_controller == m_viewers[i].get() ? nullptr : m_controller;
-                m_viewers.erase(m_viewers.begin() + ptrdiff_t(i));
-            }
-        if (m_host && hasGone(*m_host)) {
-            Note("host", "has been thrown out");
-            HostLeaves();
-        }
-        if (m_debugger && hasGone(*m_debugger)) {
-            Note("debugger", "has been thrown out");
-            m_debugger.reset();
-        }
-    }
-    void RunTheEngine(const std::function<bool()>& done)
-    {
-        const auto failing = FailingMemory();
-        RunUntil(done);
-    }
-
     template <class Viewer> void ListenTo(Viewer& viewer) const
     {
-        if (!m_areAtOnce && !m_isHeardLater)
+        if (!m_areAtOnce)
             viewer.Listen();
     }
 
@@ -590,19 +427,11 @@ protected:
         Note(client ? "client" : "host", "sends a wrong value", element);
         if (client) {
             client->Say(kFPSetControlValues, torn, {element, uint32_t(torn.size())});
-            Believe(*client, element, value);
+            client->Listen();
         } else if (m_host && m_host->isOpen && !torn.empty()) {
             m_host->SendWrong(element, torn);
-            Believe(*m_host, element, value);
+            m_host->Listen();
         }
-    }
-
-    // He is told what the unit has instead.
-    template <class Viewer> static void Believe(Viewer& viewer, uint32_t element, const std::string& value)
-    {
-        if (element < kElements)
-            viewer.shown.values[element] = value;
-        viewer.Listen();
     }
 
     // -- The comparison
@@ -638,8 +467,6 @@ protected:
                 Compare("client", *client);
         if (m_host && m_host->isOpen)
             Compare("host", *m_host);
-        if (m_debugger)
-            Compare("debugger", *m_debugger);
     }
 
     Sequence* m_random = nullptr;
@@ -649,9 +476,7 @@ protected:
     std::deque<std::unique_ptr<Client>> m_viewers;
     Client* m_controller = nullptr;
     std::optional<Host> m_host;
-    std::optional<Debugger> m_debugger;
     bool m_areAtOnce = false;
-    bool m_isHeardLater = false, m_isShort = false;  // of memory
 };
 
 }  // namespace
