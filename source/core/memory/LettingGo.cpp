@@ -12,6 +12,9 @@ static void FillReserve()
         free(gReserve.exchange(malloc(kReserveSize)));  // another thread may have come first
 }
 
+// From the beginning: the first who lets go may lack memory already.
+[[maybe_unused]] static const bool gIsFilledAtStart = (FillReserve(), true);
+
 LettingGo::LettingGo()
 {
     if (!gLettingGo++)
