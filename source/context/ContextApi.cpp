@@ -5,6 +5,7 @@
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/memory/MemoryManager.h"
 #include <atomic>
 
@@ -183,6 +184,7 @@ MgErr ContextRunKQ(Gexon* unit, int32_t retrySuspended, int32_t askEditor, int32
 
 MgErr ContextResetKQ(DataSpace* ds, int32_t wait)
 {
+    const LettingGo reserve;
     JQContext* const context = OwnerOf(ds);
     return context ? context->ResetKQ(ds, wait) : kNoExecBehaviorErr;
 }

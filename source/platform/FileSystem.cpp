@@ -2,6 +2,7 @@
 #include "platform/FileFaults.h"
 #include "platform/FolderNames.h"
 #include "platform/Kernel.h"
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <dirent.h>
@@ -39,6 +40,7 @@ private:
 };
 
 static Descriptor gRoot;
+static Descriptor gStartFolder;  // of the start volume, where nearly all paths begin; none: a walk finds it
 static std::string gRootFolder;
 
 int32_t FailWith(int hostError)
@@ -84,15 +86,20 @@ static std::string NameWhateverItsCase(int folder, const std::string& name)
     return found;
 }
 
+static bool IsStartVolume(const std::string& name) { return name == kStartVolume + 1; }
+
 // A path taken apart: the folder that holds its last name, open, and what that name stands for.
 struct Place {
     Descriptor kept;
-    int folder = -1;    // that one, or the root
+    int folder = -1;    // that one, the root or the start volume
     std::string name;   // as it is written in the folder
     std::string asked;  // as the path has it
     bool exists = false;
     struct stat status {};
 };
+
+// A volume keeps its place. Its folder is open all the time.
+static bool IsInUse(const Place& place) { return place.folder == gRoot && IsStartVolume(place.name); }
 
 // Walks the path name by name with open folders, so that nothing that changes meanwhile leads out of the
 // root: ".." goes back to the folder it came from, and a link is read and its names are walked in its place.
@@ -100,8 +107,10 @@ enum LastLink { kFollowLastLink, kKeepLastLink };  // the second: a link at the 
 
 class PathWalk {
 public:
-    PathWalk(const char* path, LastLink lastLink) : m_lastLink(lastLink)
+    // In spelling: the path as it was given, but with the letters that are on the disk.
+    PathWalk(const char* path, LastLink lastLink, std::string* spelling = nullptr) : m_spelling(spelling), m_lastLink(lastLink)
     {
+        m_names.reserve(8);
         Add(path);
         if (*path != '/')
             Add(kStartVolume);
@@ -127,30 +136,28 @@ public:
         return 0;
     }
 
-    std::string& Spelling() { return m_spelling; }  // the path as it was given, but with the letters that are on the disk
-
 private:
-    int Here() const { return m_folders.empty() ? gRoot : m_folders.back(); }
+    int Here() const { return !m_folders.empty() ? m_folders.back() : m_isOnStartVolume ? gStartFolder : gRoot; }
 
     void Add(const char* path)  // in front of the names that are left
     {
-        std::vector<std::string> names;
+        const size_t left = m_names.size();
         for (const char* end; *path; path = end + (*end == '/')) {
             end = strchrnul(path, '/');
-            std::string name(path, end);
-            if (!name.empty() && name != ".")
-                names.push_back(std::move(name));
+            if (const std::string_view name(path, end); !name.empty() && name != ".")
+                m_names.emplace_back(name);
         }
-        m_names.insert(m_names.end(), std::make_move_iterator(names.rbegin()), std::make_move_iterator(names.rend()));
+        std::reverse(m_names.begin() + left, m_names.end());
     }
 
     int Step(Place* place)
     {
         if (place->name == "..") {
-            if (!m_isNameOfLink)
-                m_spelling += "/..";
+            AddToSpelling("..");
             if (!m_folders.empty())
                 m_folders.pop_back();
+            else
+                m_isOnStartVolume = false;
             place->name = ".";
             return 0;
         }
@@ -172,8 +179,8 @@ private:
 
     void AddToSpelling(const std::string& name)
     {
-        if (!m_isNameOfLink)
-            m_spelling.append("/").append(name);
+        if (m_spelling && !m_isNameOfLink)
+            m_spelling->append("/").append(name);
     }
 
     bool Look(Place* place)
@@ -184,6 +191,10 @@ private:
 
     int Enter(Place* place)
     {
+        if (Here() == gRoot && gStartFolder >= 0 && IsStartVolume(place->name)) {
+            m_isOnStartVolume = true;
+            return 0;
+        }
         Descriptor folder(openat(Here(), place->name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (folder < 0)
             return errno;
@@ -200,8 +211,10 @@ private:
         if (++m_links > kMostLinks)
             return ELOOP;
         target[length] = 0;
-        if (*target == '/')
+        if (*target == '/') {
             m_folders.clear();
+            m_isOnStartVolume = false;
+        }
         const size_t left = m_names.size();
         Add(target);
         m_namesOfLinks += m_names.size() - left;
@@ -209,12 +222,13 @@ private:
         return 0;
     }
 
-    std::vector<Descriptor> m_folders;  // from below the root to where the walk is
+    bool m_isOnStartVolume = false;
+    std::vector<Descriptor> m_folders;  // from below the root, or the start volume, to where the walk is
     std::vector<std::string> m_names;   // that are left, the next one last
     int m_links = 0;
     size_t m_namesOfLinks = 0;     // among those that are left
     bool m_isNameOfLink = false;   // the present one
-    std::string m_spelling;
+    std::string* m_spelling;
     LastLink m_lastLink;
 };
 
@@ -233,8 +247,8 @@ static int FindExisting(const char* path, Place* place, LastLink lastLink = kFol
 std::string target::spelling(const char* path)
 try {
     Place place;
-    PathWalk walk(path, kFollowLastLink);
-    return gRoot < 0 || walk.Find(&place) || !place.exists ? "" : std::move(walk.Spelling());
+    std::string spelling;
+    return gRoot < 0 || PathWalk(path, kFollowLastLink, &spelling).Find(&place) || !place.exists ? "" : spelling;
 } catch (const std::bad_alloc&) {
     return "";
 }
@@ -250,6 +264,7 @@ int32_t SetRootFolder(const std::string& hostFolder)
             return FailWith(errno);
     if (symlinkat("c/tmp", root, "tmp") != 0 && errno != EEXIST)
         return FailWith(errno);
+    gStartFolder = Descriptor(openat(root, kStartVolume + 1, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     gRoot = std::move(root);
     gRootFolder = hostFolder;
     return 0;
@@ -390,6 +405,8 @@ int32_t target::mkdir(const char* path)
 
 static int32_t UnlinkPlace(const Place& place, int flags)
 {
+    if (IsInUse(place))
+        return FailWith(EBUSY);
     const FolderChange change(place.folder);
     const int32_t result = Checked(IsFileStepRefused(FileStep::kRemove) ? -1 : unlinkat(place.folder, place.name.c_str(), flags));
     if (!result)
@@ -425,6 +442,8 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
 {
     Place from, to;
     int error = IsFileStepRefused(FileStep::kRename) ? errno : FindExisting(path, &from, kKeepLastLink);
+    if (!error && IsInUse(from))
+        error = EBUSY;
     if (!error)
         error = FindPlace(newPath, &to, kKeepLastLink);
     if (error)

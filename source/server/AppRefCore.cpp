@@ -1,6 +1,7 @@
 #include "server/AppRefCore.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
@@ -102,6 +103,7 @@ uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name)
 
 MgErr JQAppRefRelease(uint32_t appRef)
 {
+    const LettingGo reserve;
     if (!ThIsStartUpThread() && AskApp(appRef, [](const AppRefCore& app) { return !app.IsThisApp(); }))
         return Component<IJQMain>::Get().WPostUserProc(
             {.proc = JQAppRefReleaseProc, .args = {reinterpret_cast<void*>(uintptr_t(appRef))}, .level = PostLevel::kAny});

@@ -1,4 +1,5 @@
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "headless/interfaces/IJQMain.h"
 #include "server/KQRef.h"
@@ -15,6 +16,7 @@ static void* AsArgument(uint32_t ref) { return reinterpret_cast<void*>(uintptr_t
 
 MgErr KQRefRelease(uint32_t ref)
 {
+    const LettingGo reserve;
     if (ref && ref == gMustPostThisKQRefRelease)
         return PostKQRefRelease(ref);
     KQRef* record = nullptr;
@@ -59,6 +61,7 @@ MgErr RemoveAutoRefArrayReleaseFlag(const UHandle refs) { return RefnumArrayRele
 
 MgErr KQRefDestroyMessage(uint32_t ref)
 {
+    const LettingGo reserve;
     KQRef* record = nullptr;
     {
         const ThMutexHolder holder(gKQRefMutex);
@@ -92,6 +95,7 @@ int32_t DisposeKQRefList(Gexon* unit)
 {
     if (!unit->m_clientRefs.list)
         return 0;
+    const LettingGo reserve;
     unit->SetPurgeability(false);
     const std::vector<uint32_t> refs = RefsOfKQ(unit);
     for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {

@@ -79,6 +79,8 @@ private:
 
 class CalledPanelSequences : public PanelClientsOfTheEngine {
 protected:
+    CalledPanelSequences() : PanelClientsOfTheEngine(kNobodyIsTooSlow) {}
+
     void SetUp() override
     {
         PanelClientsOfTheEngine::SetUp();

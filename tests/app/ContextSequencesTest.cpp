@@ -1,5 +1,6 @@
 // Applications beside the engine's own are opened, held, and let go in random order, and start and end each other's units. The model is
-// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it.
+// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it. Memory may be
+// short whenever something is stopped or let go: that succeeds all the same.
 #include "app/RunningEngine.h"
 #include "context/CompNode.h"
 #include "context/ContextIterators.h"
@@ -9,6 +10,7 @@
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "server/ThisApp.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
@@ -79,6 +81,12 @@ protected:
         const auto isLate = [=] { return MilliSecs() - begin > 60000; };
         RunUntil([&] { return condition() || isLate(); });
         EXPECT_TRUE(condition()) << what << Steps();
+    }
+
+    template <class Work> MgErr WithoutMemory(Work work)
+    {
+        const FailingAllocation noMemory(int32_t(Draw(Draw(2) ? 20 : 300)));
+        return work();
     }
 
     // -- Applications
@@ -152,7 +160,7 @@ protected:
             return OpenApp(app.name);
         const uint32_t ref = TakeAnyOf(app.refs);
         m_steps << "release " << app.name << "\n";
-        EXPECT_EQ(JQAppRefRelease(ref), kNoErr) << Steps();
+        EXPECT_EQ(WithoutMemory([=] { return JQAppRefRelease(ref); }), kNoErr) << Steps();
         EXPECT_NE(JQAppRefRelease(ref), kNoErr) << Steps();
         if (!app.IsThere())
             AwaitEnd(app);
@@ -226,7 +234,7 @@ protected:
     void Abort(App& app, const std::string& file, Unit& unit)
     {
         m_steps << "abort " << file << " in " << app.name << "\n";
-        EXPECT_EQ(Call(app, unit, kAbort), kNoErr) << Steps();
+        EXPECT_EQ(WithoutMemory([&] { return Call(app, unit, kAbort); }), kNoErr) << Steps();
         unit.isActive = false;
     }
     void CloseUnit(App& app)
@@ -239,7 +247,7 @@ protected:
             Abort(app, file, unit);
         m_steps << "close " << file << " in " << app.name << "\n";
         const uint32_t ref = TakeAnyOf(unit.refs);
-        EXPECT_EQ(KQRefRelease(ref), kNoErr) << Steps();
+        EXPECT_EQ(WithoutMemory([=] { return KQRefRelease(ref); }), kNoErr) << Steps();
         EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr) << Steps();
     }
 

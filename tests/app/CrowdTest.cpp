@@ -232,7 +232,10 @@ TEST_F(CrowdElsewhere, LetsTheEngineEnd)
         peers.EngineEnds();
         const uint32_t asked = MilliSecs();
         EXPECT_EQ(engine.End(SIGTERM), 0);
-        longestEnd = std::max(longestEnd, MilliSecs() - asked);
+        const uint32_t took = MilliSecs() - asked;
+        if (took >= 2000)
+            std::cout << "An end took " << took << " ms:\n" << engine.Said().substr(engine.Said().size() - std::min<size_t>(engine.Said().size(), 3000)) << std::endl;
+        longestEnd = std::max(longestEnd, took);
         longestWait = std::max(longestWait, peers.LongestWait());
         ends++;
         peers.End();

@@ -438,15 +438,23 @@ protected:
         });
     }
 
-    void Open(Feed& feed)
+    static LText AddressOf(const Feed& feed) { return LText(feed.url + "?maxpackets=" + std::to_string(kRoom)); }
+    MgErr Open(Feed& feed, const LText& address)
     {
         feed.block = {};
         feed.block.data = &feed.value;
         feed.block.typeMap = &m_types;
         feed.block.typeIndex = m_doubleType;
         feed.block.timedOut = &feed.isLate;
-        const LText url(feed.url + "?maxpackets=" + std::to_string(kRoom));
-        EXPECT_EQ(Finish(feed, RTFeedlinkRefOpen(&feed.refnum, url.h, kFeedURL, 2, 600'000, &feed.block)), kNoErr);
+        return Finish(feed, RTFeedlinkRefOpen(&feed.refnum, address.h, kFeedURL, 2, 600'000, &feed.block));
+    }
+    void Open(Feed& feed)
+    {
+        EXPECT_EQ(Open(feed, AddressOf(feed)), kNoErr);
+        HasOpened(feed);
+    }
+    void HasOpened(Feed& feed)
+    {
         feed.last = 0;
         feed.unread.clear();
         if (const auto last = m_last.find(feed.url); last != m_last.end())
@@ -471,7 +479,11 @@ protected:
         if (!waitForNew && feed.unread.empty() && !feed.last)
             return;  // it would wait for the first one
         sequence.Note(waitForNew ? "read a new one" : "read");
-        EXPECT_EQ(Finish(feed, Read(feed, 0, waitForNew)), kNoErr);
+        const auto read = [&] { return Finish(feed, Read(feed, 0, waitForNew)); };
+        if (!m_isDisturbed)
+            EXPECT_EQ(read(), kNoErr);
+        else if (WithAFailure(sequence, {{"status", kRefuses}}, read))
+            return;  // and what is unread stays so
         EXPECT_EQ(feed.isLate, waitForNew && feed.unread.empty());
         if (!feed.unread.empty()) {
             feed.last = feed.unread.front();
@@ -481,10 +493,18 @@ protected:
             EXPECT_EQ(feed.value, feed.last);
         }
     }
-    void Write(Feed& feed)
+    MgErr WriteNext(Feed& feed)
     {
         feed.value = ++m_written;
-        EXPECT_EQ(Finish(feed, RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(feed.refnum)), kFeedRefnum, 600'000, &feed.block)), kNoErr);
+        return Finish(feed, RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(feed.refnum)), kFeedRefnum, 600'000, &feed.block));
+    }
+    void Write(Feed& feed)
+    {
+        EXPECT_EQ(WriteNext(feed), kNoErr);
+        HasWritten(feed);
+    }
+    void HasWritten(const Feed& feed)
+    {
         m_last[feed.url] = m_written;
         for (Feed& other : m_feeds) {
             if (&other == &feed || !other.refnum || other.url != feed.url)
@@ -494,7 +514,83 @@ protected:
                 other.unread.pop_front();
         }
     }
-    void Run(Sequence& sequence)
+
+    struct Failure {
+        const char* moment;
+        int32_t choice;
+    };
+    static constexpr int32_t kRefuses = int32_t(0x80004005);
+    // One of these, or one allocation that fails.
+    template <class Operation> static MgErr WithAFailure(Sequence& sequence, std::initializer_list<Failure> failures, Operation operation)
+    {
+        if (sequence.OneIn(2)) {
+            const int32_t after = int32_t(sequence.Below(12));
+            sequence.Note("  allocation " + std::to_string(after) + " fails");
+            const FailingAllocation failing(after);
+            return operation();
+        }
+        const Failure& failure = failures.begin()[sequence.Below(uint32_t(failures.size()))];
+        sequence.Note(std::string("  ") + failure.moment + " does " + std::to_string(failure.choice));
+        Choose(failure.moment, failure.choice);
+        const MgErr err = operation();
+        gChoice = 0;
+        return err;
+    }
+    // Whatever has become of it.
+    void Remove(Feed& feed)
+    {
+        if (IsFeedlinkRefNum(nullptr, int32_t(feed.refnum), 0))
+            (void)Finish(feed, RTFeedlinkRefClose(feed.refnum, 0, &feed.block));
+        RunUntil([&] { return !IsFeedlinkRefNum(nullptr, int32_t(feed.refnum), 0); });
+        feed.refnum = 0;
+    }
+    void OpenWithAFailure(Sequence& sequence, Feed& feed)
+    {
+        const LText address = AddressOf(feed);
+        if (WithAFailure(sequence, {{"instance", kRefuses}, {"callback", kRefuses}, {"connect", kRefuses}, {"connect", kVanishes}}, [&] { return Open(feed, address); }))
+            Remove(feed);
+        else
+            HasOpened(feed);
+    }
+    void CloseWithAFailure(Sequence& sequence, Feed& feed)
+    {
+        const int32_t limit = sequence.OneIn(2) ? 600'000 : 0;
+        (void)WithAFailure(sequence, {{"disconnect", kRefuses}, {"disconnect", kVanishes}, {"disconnect", kDisconnects}}, [&] { return Finish(feed, RTFeedlinkRefClose(feed.refnum, limit, &feed.block)); });
+        Remove(feed);
+    }
+    // A value may have arrived although its writer lost the connection: who opens the feed anew sees whether it has.
+    void WriteWithAFailure(Sequence& sequence, Feed& feed)
+    {
+        const double before = m_last[feed.url];
+        const MgErr err = WithAFailure(sequence,
+                                       {{"status", kRefuses}, {"write", kRefuses}, {"write", kVanishes}, {"write", kDisconnects},
+                                        {"begin", kVanishes}, {"begin", kDisconnects}, {"end", kVanishes}, {"end", kDisconnects}},
+                                       [&] { return WriteNext(feed); });
+        Remove(feed);
+        Open(feed);
+        EXPECT_EQ(Finish(feed, Read(feed, 0, 1)), kNoErr);
+        feed.unread.clear();
+        feed.last = feed.value;
+        if (feed.value == m_written)
+            HasWritten(feed);
+        else
+            EXPECT_TRUE(err && feed.value == before) << err << " " << feed.value;
+    }
+    void Disturb(Sequence& sequence, Feed& feed)
+    {
+        m_isDisturbed = true;
+        if (!feed.refnum)
+            OpenWithAFailure(sequence, feed);
+        else if (sequence.OneIn(4))
+            CloseWithAFailure(sequence, feed);
+        else if (sequence.OneIn(2))
+            WriteWithAFailure(sequence, feed);
+        else
+            Read(sequence, feed);
+        m_isDisturbed = false;
+    }
+
+    void Run(Sequence& sequence, bool withFailures)
     {
         m_last.clear();
         m_feeds.clear();
@@ -502,11 +598,18 @@ protected:
         for (int i = 0; i < 5; i++)
             m_feeds.push_back({.url = "mem:" + std::to_string(i % 2) + "of" + std::to_string(m_runs)});
         Open(m_feeds.front());  // so that the module stays
+        if (withFailures) {  // each feed has a value
+            Open(m_feeds[1]);
+            Write(m_feeds[0]);
+            Write(m_feeds[1]);
+        }
         for (int step = 0; step < 40 && !HasFailure(); step++) {
             const uint32_t index = sequence.Below(5);
             Feed& feed = m_feeds[index];
             sequence.Note(std::to_string(index) + ": ");
-            if (!feed.refnum) {
+            if (withFailures && index && sequence.OneIn(3)) {
+                Disturb(sequence, feed);
+            } else if (!feed.refnum) {
                 sequence.Note("open");
                 Open(feed);
             } else if (index && sequence.OneIn(8)) {
@@ -535,11 +638,17 @@ private:
     std::map<std::string, double> m_last;
     double m_written = 0;
     int m_runs = 0;
+    bool m_isDisturbed = false;
 };
 
 TEST_F(FeedSequence, BringsEachValueToAllWhoRead)
 {
-    RunSequences(10, [this](Sequence& sequence) { Run(sequence); });
+    RunSequences(10, [this](Sequence& sequence) { Run(sequence, false); });
+}
+
+TEST_F(FeedSequence, LosesNothingElseWhenSomethingFails)
+{
+    RunSequences(10, [this](Sequence& sequence) { Run(sequence, true); });
 }
 
 // Two programs, and what they say to each other.

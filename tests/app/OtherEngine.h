@@ -43,11 +43,13 @@ public:
             return 0;
         const int status = m_program->End(signal);
         m_reader.join();
+        m_said = m_program->Seen();
         m_program.reset();
         return status;
     }
     void Signal(int signal) { kill(m_program->Id(), signal); }
     int32_t Port(size_t which = 0) const { return m_ports.at(which); }
+    const std::string& Said() const { return m_said; }  // by the one that ended last
 
 private:
     std::string WhatComesBehind(const std::string& text)
@@ -64,4 +66,5 @@ private:
     std::optional<Program> m_program;
     std::thread m_reader;
     std::vector<int32_t> m_ports;
+    std::string m_said;
 };

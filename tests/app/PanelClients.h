@@ -28,6 +28,9 @@ inline uint32_t WordAt(const std::string& bytes, size_t word)
     return value;
 }
 
+// For long runs on a busy machine: nobody is thrown out because the test hasn't listened for him for minutes.
+constexpr const char* kNobodyIsTooSlow = "token286=86400\ntoken447=False\n";
+
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:
     explicit PanelClientsOfTheEngine(const std::string& settings = "") : RunningEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\n" + settings) {}

@@ -265,6 +265,30 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
     m_unit->SetPurgeability(true);
 }
 
+// Else he would go on seeing what the unit hasn't got.
+TEST_F(PanelValues, AreToldToWhoHasSetOneThatIsNone)
+{
+    const TimeLimit limit;
+    m_unit->SetPurgeability(false);
+    std::map<uint32_t, std::string> atHost;
+    const std::string one = Word(1), torn = "123";
+    Connect().OpenPanel();
+    m_host->Update(&atHost);
+    atHost.clear();
+    m_host->SetValue(kStep, torn);
+    m_host->Update(&atHost);
+    EXPECT_EQ(atHost[kStep], one);
+
+    const uint32_t ref = ShowToClient();
+    m_client->SayOf(ref, kFPRequestControl);
+    (void)HearUntil(*m_client, kFPControlGranted);
+    for (const uint32_t length : {3, 4}) {
+        m_client->SayOf(ref, kFPSetControlValues, torn, {kStep, length});
+        EXPECT_EQ(AwaitAtClient(kStep).value, 1u);
+    }
+    m_unit->SetPurgeability(true);
+}
+
 // The unit's code does so when its data space begins, and when that ends.
 TEST_F(PanelValues, FollowWordThatTheirChartIsReady)
 {

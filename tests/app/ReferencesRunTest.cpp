@@ -15,6 +15,7 @@
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
+#include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -510,6 +511,27 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
     EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
     RunUntil([&] { return gKQRefJar.Size() == 0 && !Find("/c/endless.kq"); });
     EXPECT_EQ(ended.calls + stopped.calls, 2);
+}
+
+// Whichever allocation fails: nobody would try again, and the unit would run on, or stay.
+TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    bool wasHit = true;
+    for (int32_t failing = 0; wasHit && !HasFailure(); failing++) {
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr);
+        {
+            const FailingAllocation noMemory(failing);
+            EXPECT_EQ(KQRefAbort(ref), kNoErr) << failing;
+            RunUntil([=] { return !IsActive(TargetKQ(ref)); });
+            EXPECT_EQ(KQRefRelease(ref), kNoErr) << failing;
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_FALSE(Find("/c/endless.kq")) << failing;
+    }
 }
 
 TEST_F(ReferencesRun, UnitsComeInBuffers)

@@ -1,9 +1,9 @@
 #include "core/MgErr.h"
 #include "support/Places.h"
+#include <cstdio>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
-#include <regex>
 #include <sstream>
 
 static std::string Read(const std::string& file)
@@ -16,17 +16,20 @@ static std::string Read(const std::string& file)
 // Users see the text, people who write the engine the name. Neither may be forgotten, or stand for two things.
 TEST(MgErr, HasOneNameAndATextForEachNumber)
 {
-    const std::string names = Read(std::string(gSourceFolder) + "/source/core/MgErr.h");
+    std::ifstream names(std::string(gSourceFolder) + "/source/core/MgErr.h");
     const std::string texts = Read(ERROR_TEXTS + "/English/quormex.err");
-    const std::regex row(R"(\b(k\w+Err) = (\d+))");
     std::map<MgErr, std::string> seen;
-    for (std::sregex_iterator i(names.begin(), names.end(), row), end; i != end; ++i) {
-        const std::string name = (*i)[1], number = (*i)[2];
-        const auto [other, isNew] = seen.emplace(std::stoi(number), name);
+    for (std::string line; std::getline(names, line);) {
+        char name[64];
+        MgErr number = 0;
+        if (std::sscanf(line.c_str(), " k%63[A-Za-z0-9] = %d", name, &number) != 2)
+            continue;
+        const auto [other, isNew] = seen.emplace(number, name);
         EXPECT_TRUE(isNew) << name << " and " << other->second;
-        if (name != "kNoErr" && name != "kCompletedErr") {
-            EXPECT_NE(texts.find("code=\"" + number + "\""), texts.npos) << name;
+        if (number != kNoErr && number != kCompletedErr) {
+            EXPECT_NE(texts.find("code=\"" + std::to_string(number) + "\""), texts.npos) << name;
         }
     }
-    EXPECT_EQ(seen[kArgErr], "kArgErr");
+    EXPECT_GT(seen.size(), 200u);
+    EXPECT_EQ(seen[kArgErr], "ArgErr");
 }

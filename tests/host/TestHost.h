@@ -41,19 +41,23 @@ public:
         std::copy(args.begin(), args.end(), header.args);
         header.tailLength = uint32_t(tail.size());
         const std::string bytes = std::string(reinterpret_cast<char*>(&header), sizeof header) + tail;
-        EXPECT_EQ(Send(bytes.data(), int32_t(bytes.size())), kNoErr);
+        ThrowIf(Send(bytes.data(), int32_t(bytes.size())));
     }
     Message ReceiveMessage()
     {
         Message message{};
-        if (const MgErr err = Receive(&message.header, sizeof message.header))
-            throw std::runtime_error("the engine says no more, err=" + std::to_string(err));  // or somebody waits for ever
+        ThrowIf(Receive(&message.header, sizeof message.header));
         message.tail.resize(message.header.tailLength);
-        EXPECT_EQ(Receive(message.tail.data(), int32_t(message.tail.size())), kNoErr);
+        ThrowIf(Receive(message.tail.data(), int32_t(message.tail.size())));
         return message;
     }
     uint32_t Sequence() const { return m_sequence; }  // of the command sent last
 
 private:
+    static void ThrowIf(MgErr err)
+    {
+        if (err)
+            throw std::runtime_error("the engine has gone, err=" + std::to_string(err));  // or somebody waits for ever
+    }
     uint32_t m_sequence = 0;
 };

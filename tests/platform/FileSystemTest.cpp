@@ -10,7 +10,7 @@
 namespace fs = std::filesystem;
 using namespace target;
 
-static constexpr int32_t kNotFound = 0x8002, kBadDescriptor = 0x8009, kNoPermission = 0x800D, kExists = 0x8011,
+static constexpr int32_t kNotFound = 0x8002, kBadDescriptor = 0x8009, kNoPermission = 0x800D, kBusy = 0x8010, kExists = 0x8011,
                          kNoFolder = 0x8014, kInvalid = 0x8016, kNotEmpty = 0x8027;
 
 static void Write(const char* path, const std::string& text)
@@ -45,6 +45,19 @@ TEST(FileSystem, RootHoldsTheStandardFolders)
     EXPECT_EQ(Read("/c/tmp/log.txt"), "one place");
     char folder[1024];
     EXPECT_STREQ(target::getcwd(folder, sizeof folder), "/c");
+}
+
+TEST(FileSystem, AVolumeKeepsItsPlace)
+{
+    Write("/c/here", "here");
+    EXPECT_EQ(ErrorOf(target::rename("/c", "/d")), kBusy);
+    EXPECT_EQ(ErrorOf(target::remove("/c")), kBusy);
+    EXPECT_EQ(ErrorOf(target::rmdir("/c/tmp/..")), kInvalid);
+    ASSERT_EQ(target::mkdir("/e"), 0);
+    Write("/e/here", "there");
+    EXPECT_EQ(Read("/c/../e/here"), "there");
+    EXPECT_EQ(Read("/e/../c/here"), "here");
+    EXPECT_EQ(Read("here"), "here");
 }
 
 // Whatever a path tries, it stays below the root.

@@ -183,6 +183,17 @@ TEST_F(AppProperties, AVectorStopsAtItsFirstErrorUnlessItGoesOn)
     EXPECT_EQ(processor, 14u);
 }
 
+TEST_F(AppProperties, WhatAnswersLaterNeedsSomebodyToCallBack)
+{
+    uint8_t on = 1;
+    JQObjParamRec entry;
+    entry.id = kWebStatus, entry.data = &on;
+    m_outcome = {.mayWait = false};
+    EXPECT_EQ(m_self->AppAttrVector(0, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &m_outcome), kNoErr);
+    EXPECT_EQ(m_outcome.error, kArgErr);
+    EXPECT_EQ(m_outcome.async, nullptr);
+}
+
 TEST_F(AppProperties, ClientsElsewhereMayBeShutOut)
 {
     uint32_t os = 0;

@@ -38,6 +38,13 @@ template <class T> void ReadAll(BinDataReader& reader, T* values)
 uint32_t Reversed(uint32_t value) { return __builtin_bswap32(value); }
 uint64_t Reversed(uint64_t value) { return __builtin_bswap64(value); }
 
+// As records are read, whose numbers stand one behind the other.
+template <class T> void ReadFours(BinDataReader& reader, T* values)
+{
+    for (uint32_t i = 0; i < kCount; i += 4)
+        reader.ReadNumbers(values[i], values[i + 1], values[i + 2], values[i + 3]);
+}
+
 template <class T> void CopyAll(const uint8_t* from, uint8_t* to, bool reverse)
 {
     for (uint32_t i = 0; i < kCount; i++) {
@@ -77,10 +84,18 @@ template <class T> void Register(const std::string& type)
                 ReadAll(Hidden(reader), values.data());
             }
         });
-        benchmark::RegisterBenchmark(("read" + what + "/peer").c_str(), [=](benchmark::State& state) {
-            for (auto _ : state)
-                CopyAll<T>(bytes.data(), reinterpret_cast<uint8_t*>(values.data()), reverse);
+        benchmark::RegisterBenchmark(("read" + what + ", in fours/ours").c_str(), [=](benchmark::State& state) {
+            for (auto _ : state) {
+                MemInputBuf buffer(bytes.data(), uint32_t(bytes.size()));
+                BinDataReader reader(&buffer, order);
+                ReadFours(Hidden(reader), values.data());
+            }
         });
+        for (const char* how : {"/peer", ", in fours/peer"})
+            benchmark::RegisterBenchmark(("read" + what + how).c_str(), [=](benchmark::State& state) {
+                for (auto _ : state)
+                    CopyAll<T>(bytes.data(), reinterpret_cast<uint8_t*>(values.data()), reverse);
+            });
     }
 }
 

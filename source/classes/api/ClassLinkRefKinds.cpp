@@ -17,8 +17,7 @@ static LibVersion ReadVersion(JQDataReader* reader)
         version.build = uint16_t(reader->ReadU32());
         return version;
     }
-    for (uint16_t* const number : {&version.major, &version.minor, &version.fix, &version.build})
-        *number = reader->ReadU16();
+    reader->ReadNumbers(version.major, version.minor, version.fix, version.build);
     return version;
 }
 

@@ -114,11 +114,8 @@ MgErr MutationRecord::Read(JQDataReader& reader)
     mutationFlags = reader.ReadU8();
     engineVersion = reader.ReadU32();
     reader.ReadLStrAsNarrow(&userComments);
-    if (hasNames) {
-        parentOldNameIndex = reader.ReadU8();
-        parentLevelsAdded = reader.ReadU16();
-        parentLevelsRemoved = reader.ReadU16();
-    }
+    if (hasNames)
+        reader.ReadNumbers(parentOldNameIndex, parentLevelsAdded, parentLevelsRemoved);
     return reader.GetError();
 }
 

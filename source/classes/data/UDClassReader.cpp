@@ -35,8 +35,7 @@ bool UDClassReader_Bin::SkipIfNext(std::string_view bytes)
 
 MgErr UDClassReader_Bin::ReadLibVersion(LibVersion& version)
 {
-    for (uint16_t* const field : {&version.major, &version.minor, &version.fix, &version.build})
-        *field = m_reader.ReadU16();
+    m_reader.ReadNumbers(version.major, version.minor, version.fix, version.build);
     return m_reader.GetError();
 }
 

@@ -10,7 +10,21 @@ using AllocRefuseProc = bool (*)(size_t size);
 extern AllocRefuseProc gAllocRefuseProc;
 inline bool AllocIsRefused(size_t size) { return gAllocRefuseProc && gAllocRefuseProc(size); }
 
-inline void* TrackedMalloc(size_t size) { return AllocIsRefused(size) ? nullptr : malloc(size); }
+// Gives the reserve back to the heap, for a thread that lets go (core/memory/LettingGo.h). False: try no more.
+bool FreeReserve();
+
+// What allocate() gives. Null: neither the heap nor the reserve has as much.
+template <class Allocate> auto AllocateOrUseReserve(size_t size, Allocate allocate) -> decltype(allocate())
+{
+    for (;;)
+        if (const auto block = AllocIsRefused(size) ? nullptr : allocate(); block || !FreeReserve())
+            return block;
+}
+
+inline void* TrackedMalloc(size_t size)
+{
+    return AllocateOrUseReserve(size, [=] { return malloc(size); });
+}
 inline void TrackedFree(void* block) { free(block); }  // null is fine
 
 MgErr TrackedMallocStartup();   // kNotSupportedErr: nothing is tracked here

@@ -21,9 +21,9 @@ UPtr NewLargeData(uint32_t size)
 {
     uint32_t alignment = AlignmentFor(size);
     uint32_t rawSize = (size + alignment + 12 + 7) & ~7u;
-    if (rawSize <= size || AllocIsRefused(rawSize))
+    if (rawSize <= size)
         return nullptr;
-    auto raw = static_cast<uint32_t*>(memalign(alignment, rawSize));
+    const auto raw = static_cast<uint32_t*>(AllocateOrUseReserve(rawSize, [=] { return memalign(alignment, rawSize); }));
     if (!raw)
         return nullptr;
     *raw = rawSize;
@@ -47,10 +47,10 @@ static UPtr MoveToNewData(UPtr data, uint32_t size)
 // The data, its header with the new size, and what lies before them keep their place in the allocation.
 static UPtr Reallocate(UPtr data, uint32_t size, uint32_t rawSize)
 {
-    if (rawSize <= size || AllocIsRefused(rawSize))
+    if (rawSize <= size)
         return nullptr;
     size_t offset = data - AllocationOf(data);
-    auto block = static_cast<UPtr>(realloc(AllocationOf(data), rawSize));
+    const auto block = static_cast<UPtr>(AllocateOrUseReserve(rawSize, [=] { return realloc(AllocationOf(data), rawSize); }));
     if (!block)
         return nullptr;
     HeaderOf(block + offset)->size = size;

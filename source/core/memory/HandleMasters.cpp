@@ -50,7 +50,7 @@ void MarkPage(MasterBlock* block, bool isBlock)
 
 bool AddMasterBlock()
 {
-    void* memory = AllocIsRefused(sizeof(MasterBlock)) ? nullptr : memalign(kMasterPageSize, sizeof(MasterBlock));
+    void* memory = AllocateOrUseReserve(sizeof(MasterBlock), [] { return memalign(kMasterPageSize, sizeof(MasterBlock)); });
     if (!memory)
         return false;
     auto block = static_cast<MasterBlock*>(memory);

@@ -78,7 +78,10 @@ static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* opera
 }
 
 // Fresh memory is zero already: the C library knows that, and doesn't touch what may never be used.
-static void* NewClearBlock(size_t size) { return AllocIsRefused(size) ? nullptr : calloc(1, size); }
+static void* NewClearBlock(size_t size)
+{
+    return AllocateOrUseReserve(size, [=] { return calloc(1, size); });
+}
 
 static void* NewPointer(uint32_t size, bool clear)
 {

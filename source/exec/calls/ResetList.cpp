@@ -1,5 +1,6 @@
 #include "exec/calls/ResetList.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
@@ -152,9 +153,11 @@ private:
 
 DSHeader* EntryReset::Run()
 {
-    ThMutexAcquire(m_entry->rights);
-    const Outcome outcome = RunLocked();
-    ThMutexRelease(m_entry->rights);
+    const LettingGo reserve;
+    const Outcome outcome = [this] {
+        const ThMutexHolder holder(m_entry->rights);
+        return RunLocked();
+    }();
     if (outcome == kThenInvariant)
         return EntryReset(&m_header->invariantElement, m_entry).Run();
     if (outcome == kNothing)
@@ -291,6 +294,7 @@ int32_t ProcessResetDataSpaces()
 {
     if (!IsResetInProgress())
         return 1;
+    const LettingGo reserve;
     Component<IJQManager>::Get().WPurgeEvents(ResetExecOpenCloseFPEvents, nullptr);
     Component<IRemotePanel>::Get().FPPCheckFPAsyncRefs();
     for (DataSpace* const dataSpace : gHResetDataSpaces.Copy())

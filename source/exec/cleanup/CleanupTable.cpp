@@ -2,6 +2,7 @@
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/CallChain.h"
 #include "exec/dataspace/DataSpace.h"
@@ -154,6 +155,7 @@ void ReleaseHeldUnit(Gexon* unit)
 
 template <class Chosen> bool CleanupTable::Run(Chosen chosen)
 {
+    const LettingGo reserve;
     bool ran = false;
     ThMutexAcquire(m_mutex);
     for (size_t i = 0; i < m_entries.size();) {

@@ -198,9 +198,10 @@ static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
     DSHeader* const header = HeaderOf(unit);
     if (!header)
         return;
-    if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.empty() ? nullptr : data.data(), data.size()))
+    if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.empty() ? nullptr : data.data(), data.size())) {
         DBG_REPORT(kDWarnInternal, "a panel's value was refused: " << err);
-    else if (!RemoteKQObjReady(header->unit))  // else all who show it are mirrors, which hear it by this method
+        ShowWhatTheCodeHas(header, method.Arguments()[0]);
+    } else if (!RemoteKQObjReady(header->unit))  // else all who show it are mirrors, which hear it by this method
         Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);
 }
 

@@ -142,12 +142,26 @@ MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, const void* 
     });
 }
 
-void DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel)
+void ShowWhatTheCodeHas(DSHeader* header, int32_t element)
 {
-    if (const MgErr err = UpdateDCOFromOperateBuffer(header, element, nullptr, 0))
+    const OperateValue value = OperateValueOf(header, element);
+    if (!value)
+        return;
+    if (const MgErr err = ReadDCOTransferData(header, element, value.datum, kTransferAlways, nullptr, nullptr))
+        DBG_REPORT(kDWarnInternal, "a panel may show what the code hasn't got: " << err);
+    Component<IFrontPanelExec>::Get().TellOfExecValue(header->unit, element, 0);
+}
+
+MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel)
+{
+    if (const MgErr err = UpdateDCOFromOperateBuffer(header, element, nullptr, 0)) {
         DBG_REPORT(kDWarnInternal, "a panel's value didn't reach the code: " << err);
+        ShowWhatTheCodeHas(header, element);
+        return err;
+    }
     if (updateRemotePanel && !RemoteKQObjReady(header->unit))
         Component<IRemotePanel>::Get().FPPUpdateFPControl(header->owner, element);
     Notify_DCOOperateValueChanged(header->unit, element, 0);
     Component<IFrontPanelExec>::Get().TellOfOperateValue(header->unit, element);
+    return kNoErr;
 }

@@ -18,7 +18,7 @@ try {
 FileInputBuf::FileInputBuf(File file, bool owned) : m_file(file), m_owned(owned)
 {
     m_error = Resize(m_buffer, kBlock);
-    m_next = m_start = m_buffer.data();
+    m_next = m_end = m_start = m_buffer.data();
 }
 
 FileInputBuf::~FileInputBuf()
@@ -26,8 +26,8 @@ FileInputBuf::~FileInputBuf()
     MgErr err = kNoErr;
     if (m_owned)
         err = FMClose(m_file);
-    else if (m_left)
-        err = FMSeek(m_file, -int32_t(m_left), kFMFromCurrent);
+    else if (Left())
+        err = FMSeek(m_file, -int32_t(Left()), kFMFromCurrent);
     if (!m_error)
         m_error = err;
     if (m_error)
@@ -45,16 +45,18 @@ MgErr FileInputBuf::Fill(uint32_t n, bool shortIsFine)
                 return kEndOfFileErr;
             n = left;
         }
+    const uint32_t unread = Left();
     m_taken += uint32_t(m_next - m_start);
-    std::memmove(m_buffer.data(), m_next, m_left);
+    std::memmove(m_buffer.data(), m_next, unread);
     MgErr err = Resize(m_buffer, std::max(uint32_t(m_buffer.size()), n + kBlock));
     m_next = m_start = m_buffer.data();
+    m_end = m_start + unread;
     if (err)
         return err;
     int32_t read = 0;
-    err = FMRead(m_file, int32_t(std::min<size_t>(m_buffer.size() - m_left, INT32_MAX)), &read, m_buffer.data() + m_left);
-    m_left += uint32_t(read);
-    return err == kEndOfFileErr && (shortIsFine || m_left >= n) ? kNoErr : err;
+    err = FMRead(m_file, int32_t(std::min<size_t>(m_buffer.size() - unread, INT32_MAX)), &read, m_buffer.data() + unread);
+    m_end += read;
+    return err == kEndOfFileErr && (shortIsFine || Has(n)) ? kNoErr : err;
 }
 
 void FileInputBuf::Fail(MgErr err)
@@ -62,20 +64,20 @@ void FileInputBuf::Fail(MgErr err)
     m_error = err;
     m_taken += uint32_t(m_next - m_start);
     m_start = m_next;
-    if (!m_owned && m_left)
-        (void)FMSeek(m_file, -int32_t(m_left), kFMFromCurrent);
-    m_left = 0;
+    if (!m_owned && Left())
+        (void)FMSeek(m_file, -int32_t(Left()), kFMFromCurrent);
+    m_end = m_next;
 }
 
 const uint8_t* FileInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, int32_t peek)
 {
     if (actual)
         *actual = 0;
-    if (!m_error && n > m_left)
+    if (!m_error && !Has(n))
         if (MgErr failed = Fill(n, actual))
             Fail(failed);
     err = m_error;
-    uint32_t granted = std::min(n, m_left);
+    uint32_t granted = std::min(n, Left());
     if (m_error || !granted)
         return nullptr;
     if (actual)
@@ -88,7 +90,7 @@ uint32_t FileInputBuf::GetSize()
     int64_t position, end;
     if (m_error || FMTell64(m_file, &position) || FGetEOF64(m_file, &end))
         return 0;
-    return uint32_t(std::min<int64_t>(GetBytesRead() + m_left + (end - position), UINT32_MAX));
+    return uint32_t(std::min<int64_t>(GetBytesRead() + Left() + (end - position), UINT32_MAX));
 }
 
 InputBuf* NewFileInputBuf(File file) { return new (std::nothrow) FileInputBuf(file); }

@@ -1,5 +1,6 @@
 #include "files/resources/ResFileStore.h"
 #include "core/memory/MemoryManager.h"
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -77,7 +78,10 @@ private:
     {
         int32_t actual = 0;
         m_aheadSize = 0;
-        MgErr err = ReadFile(offset, kAhead, &actual, m_ahead.get());
+        const uint32_t size = Size();
+        if (offset >= size)
+            return kNotResourceFileErr;
+        MgErr err = ReadFile(offset, std::min(kAhead, size - offset), &actual, m_ahead.get());
         if (err && !(err == kNotResourceFileErr && actual > 0))
             return err;
         m_aheadOffset = offset;

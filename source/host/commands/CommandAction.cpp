@@ -21,8 +21,11 @@ static void Run(HostCommand& command)
     if (!kind)
         DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: unknown opCode " << opCode);
     else if (!kind->needsSpace || command.Space())
-        if (const MgErr err = CodeOf([&] { kind->run(command); }))
+        if (const MgErr err = CodeOf([&] { kind->run(command); })) {
             DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: opCode " << opCode << " ends with error " << err);
+            if (err == kMemErr)  // the host, or who waits here for what it brought, would wait for ever
+                command.Connection().EndSoon(err);
+        }
 }
 
 int32_t RTEmbConnection::CommandAction(MgErr)

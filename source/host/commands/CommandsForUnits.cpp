@@ -2,6 +2,7 @@
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
@@ -145,7 +146,7 @@ static void ResetPosted(void* argument, void*, void*, void*)
     DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
     MgErr err = kArgErr;
     if (dataSpace)
-        err = ContextResetKQ(dataSpace, 0);
+        err = CodeOf([&] { return ContextResetKQ(dataSpace, 0); });  // the host waits for the answer in any case
     else
         DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset->hostChannel << " not in memory");
     RTProtocol* const protocol = reset->connection->Protocol();

@@ -63,10 +63,17 @@ MgErr RTEmbConnection::BuildPacket(MsgInfo* message, UHandle packet, uint32_t* s
 {
     if (const MgErr err = SetPacketSize(packet, PacketBuilder::kHeaderSize, size))
         return err;
-    const MgErr err = CodeOf([&] {
+    const MgErr err = CodeOf([&]() -> MgErr {
         PacketBuilder builder(this, message, packet);
-        Build(builder);
+        const MgErr failure = CodeOf([&] { Build(builder); });
+        if (failure && !message->answers)
+            return failure;
+        if (failure) {  // who has asked would wait for ever
+            builder.SetTailLength(0);
+            builder.Header().error = failure;
+        }
         *size = builder.Size();
+        return kNoErr;
     });
     NoteProtocolActivity();
     message->ReleaseData();

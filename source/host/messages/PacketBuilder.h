@@ -1,4 +1,4 @@
-// One message on its way into a packet. Steps that fail throw JQExcept or std::bad_alloc, and nothing is sent.
+// One message on its way into a packet. Steps that fail throw JQExcept or std::bad_alloc: only an answer is sent then, with the error.
 #pragma once
 #include "core/JQExcept.h"
 #include "host/connection/RTEmbConnection.h"

@@ -18,7 +18,7 @@ static void BuildDisplayUpdate(PacketBuilder& packet)
         return packet.Drop();
     const auto element = int32_t(packet.Message().args[0]);
     DisplayPacket display;
-    DataSpace* const dataSpace = OrThrow(packet.DataSpaceIfAny());
+    DataSpace* const dataSpace = packet.DataHeader().owner;
     fq::jq::remoteobject::RChannel* const channel = packet.Connection().Protocol() ? packet.Connection().Protocol()->RemoteChannel() : nullptr;
     const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(dataSpace, element, channel);
     OrThrow(BuildPacketForOpScheduleUpdateDCODisplay(dataSpace, element, packet.kHeaderSize, sentCharts, &display));

@@ -1,6 +1,7 @@
 #include "linker/close/CloseOperation.h"
 #include "context/IKQExecutionState.h"
 #include "context/JQContext.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "headless/interfaces/IEditor.h"
@@ -89,6 +90,7 @@ void LinkObj::CloseOperation::EndCloseOp()
 
 MgErr LinkObj::CloseOperation::FinishCloseOp()
 {
+    const LettingGo reserve;
     DeferGarbageCollectDictionariesOnKQDispose(true);
     const MgErr err = CodeOf([&] {
         if (m_purgeList.empty())

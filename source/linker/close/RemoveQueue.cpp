@@ -1,5 +1,6 @@
 #include "linker/close/RemoveQueue.h"
 #include "context/JQContext.h"
+#include "core/memory/LettingGo.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/state/RecalcLinkObjDeferMgr.h"
@@ -97,6 +98,7 @@ bool LinkObj::HasConsentToPurge()
 
 bool LinkObj::Purge(int32_t direct, int32_t second)
 {
+    const LettingGo reserve;
     const LinkIdentity identity = Identity();
     const QuadChar type = GetType();
     if (HasFlags(kObjOnPurgeList | kObjOnCloseList | kObjBeingRemoved))

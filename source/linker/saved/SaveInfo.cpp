@@ -64,9 +64,7 @@ void KQLinkRefInfo::UnFlatten(JQDataReader* reader)
     infoVersion = kMayUse;
     libVersion = {};
     if (reader->GetVersion() > kLastWithoutLibraryVersion) {
-        infoVersion = reader->ReadU32();
-        for (uint16_t* number : {&libVersion.major, &libVersion.minor, &libVersion.fix, &libVersion.build})
-            *number = reader->ReadU16();
+        reader->ReadNumbers(infoVersion, libVersion.major, libVersion.minor, libVersion.fix, libVersion.build);
     }
     ReadTail(reader, this);
 }

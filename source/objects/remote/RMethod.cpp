@@ -36,8 +36,8 @@ public:
     // Reads a record's header; null, reported: nothing can read the rest.
     Proc For(BinDataReader& reader, uint32_t* flags)
     {
-        const uint32_t id = reader.ReadU32();
-        *flags = reader.ReadU32();
+        uint32_t id;
+        reader.ReadNumbers(id, *flags);
         if (reader.GetError())
             return nullptr;
         if (id == 0) {

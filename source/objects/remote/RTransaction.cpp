@@ -89,10 +89,7 @@ void RTransaction::Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel
 
 namespace {
 struct Header {
-    explicit Header(BinDataReader& reader)
-        : txID(reader.ReadU32()), lockUI(reader.ReadU32()), serverRef(reader.ReadU32()), count(reader.ReadU32())
-    {
-    }
+    explicit Header(BinDataReader& reader) { reader.ReadNumbers(txID, lockUI, serverRef, count); }
     uint32_t txID, lockUI, serverRef, count;
 };
 }  // namespace

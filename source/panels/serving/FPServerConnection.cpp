@@ -109,8 +109,10 @@ void FPServerConnection::FillMessage(FPMsgInfo& message)
     FPPacketBuilder packet(*this, message);
     if (const FPPacketKind* const kind = FindFPPacketKind(message.opCode))
         kind->build(packet);
-    if (message.opCode == kFPControlValue)
+    if (message.opCode == kFPControlValue) {
+        std::erase_if(m_sentValues, [&](const SentValue& sent) { return sent.ref == message.serverRef && sent.element == message.Element(); });
         m_sentValues.push_back({NextSequence(), message.serverRef, message.Element()});
+    }
     if (message.call)
         attributeCalls.Renumber(message.call, NextSequence());
 }

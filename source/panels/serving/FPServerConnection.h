@@ -72,7 +72,7 @@ private:
         uint32_t sequence, ref;
         int32_t element;
     };
-    std::vector<SentValue> m_sentValues;  // that he hasn't acknowledged
+    std::vector<SentValue> m_sentValues;  // the last one of each element, while he hasn't acknowledged it
 
     RDRChannel m_channel;
     std::string m_clientName;

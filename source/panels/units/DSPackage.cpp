@@ -128,7 +128,7 @@ static MgErr ReadValue(DSHeader* header, int32_t index, const OperateValue& valu
     TempDatum received;
     received.Init(value.type);
     if (!received.GetData())
-        return kNoErr;  // without memory the element keeps what it has
+        return kMemErr;
     MgErr err = kNoErr;
     (void)UnflattenDataFromBuffer(bytes.data(), uint32_t(bytes.size()), value.type, received.GetData(), DSGetKQContext(header), &err,
                                   kFlatDataVersion, GetNonSwappingEndianizer(), 0);
@@ -159,7 +159,7 @@ static MgErr ReadValues(DSHeader* header, std::span<const uint8_t> package, bool
             if (const MgErr err = ReadValue(header, i, value, package.first(length), direct))
                 return err;
         if (direct && value)
-            DCOOperateValueChanged(header, i, true);
+            OrThrow(DCOOperateValueChanged(header, i, true));
         package = package.subspan(length);
     }
     return kNoErr;
@@ -185,11 +185,12 @@ void FinishUserUpdateDCODisplay(DataSpace* dataSpace, const PanelUpdate& update,
     constexpr uint64_t kRecord = 12;
     const OperateValue value = IsLiveDataSpace(dataSpace) ? OperateValueOf(dataSpace->Header(), update.element) : OperateValue();
     const uint64_t start = kRecord * update.recordCount;
-    if (!value || start + update.length > payload.size())
+    if (!value)
         return;
-    if (CodeOf([&] { return ReadValue(dataSpace->Header(), update.element, value, payload.subspan(start, update.length), true); }))
-        return;
+    const auto read = [&] { return ReadValue(dataSpace->Header(), update.element, value, payload.subspan(start, update.length), true); };
+    if (start + update.length > payload.size() || CodeOf(read))
+        return ShowWhatTheCodeHas(dataSpace->Header(), update.element);
     if (update.recordCount)
         DBG_REPORT(kDPrintf, "FinishUserUpdateDCODisplay: unused DCO extra data?");
-    DCOOperateValueChanged(dataSpace->Header(), update.element, true);
+    (void)DCOOperateValueChanged(dataSpace->Header(), update.element, true);  // who has set it sees it then
 }

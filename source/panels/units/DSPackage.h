@@ -19,7 +19,7 @@
 [[nodiscard]] MgErr UnpackDSData(DataSpace* dataSpace, std::span<const uint8_t> package, bool direct);
 
 // A value that a remote panel has set. Behind so many records of 12 bytes, which nobody needs here, come the value's bytes. What
-// is no such value, element or data space changes nothing.
+// is no such value, element or data space changes nothing, and who has sent it is told what the element shows.
 struct PanelUpdate {
     int32_t element;
     uint32_t length;

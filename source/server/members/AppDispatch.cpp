@@ -39,7 +39,7 @@ MgErr ThisApp::AppAttrVectorInternal(PropertyVector vector, const PropMethOption
             return kFailureErr;
         if (reads)
             return AppGetAttribute(*this, property, entry.data);
-        const MgErr err = AppSetAttribute(*this, property, entry.data, &entry, pending ? nullptr : &pending);
+        const MgErr err = AppSetAttribute(*this, property, entry.data, &entry, outcome->mayWait && !pending ? &pending : nullptr);
         if (err == kInProgressErr)
             pending->erri = uint32_t(&entry - vector.data()) + 1;
         return err;

@@ -1,4 +1,5 @@
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IJQMain.h"
@@ -94,6 +95,7 @@ static bool BeginRelease(KQRef* ref)
 
 static void ReleaseOnMainThread(void* argument, void*, void*, void*)
 {
+    const LettingGo reserve;
     KQRef* const ref = ResolveKQRef(uint32_t(reinterpret_cast<uintptr_t>(argument)));
     if (!ref || StopRunOf(ref))
         return;
@@ -108,6 +110,7 @@ static void ReleaseOnMainThread(void* argument, void*, void*, void*)
 
 static void PostRelease(void* number)
 {
+    const LettingGo reserve;
     if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .level = PostLevel::kAny}))
         DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
 }

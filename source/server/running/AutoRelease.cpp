@@ -1,5 +1,6 @@
 #include "server/running/AutoRelease.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/graph/LinkObj.h"
 #include "server/running/RunKQMethod.h"
@@ -25,6 +26,7 @@ static void AutoKQRefReleaseProc(void* argument, void*, void*, void*)
 
 void PostAutoRelease(uint32_t ref)
 {
+    const LettingGo reserve;
     gWaiting.push_back(ref);
     void* const argument = reinterpret_cast<void*>(uintptr_t(ref));
     if (Component<IJQMain>::Get().WPostUserProc({.proc = AutoKQRefReleaseProc, .args = {argument}, .unique = true}))
@@ -33,6 +35,7 @@ void PostAutoRelease(uint32_t ref)
 
 void CallAllAutoKQRefReleaseProcs()
 {
+    const LettingGo reserve;
     for (const uint32_t ref : std::vector(gWaiting)) {
         const Gexon* const unit = KQRefIsARefNum(ref) ? TargetKQ(ref) : nullptr;
         if (unit && unit->m_linkObj && unit->m_linkObj->HasFlags(kObjBeingRemoved))

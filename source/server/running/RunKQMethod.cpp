@@ -3,6 +3,7 @@
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IJQMain.h"
@@ -154,6 +155,7 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     auto run = std::make_unique<ThisAppKQMethAsyncRef>(ref, unit);
     if (const MgErr err = Start(ref, unit, options.flushAutoSaves))
         return err;
+    const LettingGo reserve;  // it runs, so whoever waits has to hear of its end, and the reference has to go
     const bool hasEnded = unit->m_execution.GetKQExecState() == kKQIdle;
     if (hasEnded && options.releases)
         PostAutoRelease(ref->selfRef);

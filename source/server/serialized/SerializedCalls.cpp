@@ -103,7 +103,7 @@ public:
         if (HasLostCaller())
             return PropAsyncRefBase::Finish(given, errorText, nullptr);
         std::string text = errorText;
-        VectorOutcome outcome;
+        VectorOutcome outcome{.mayWait = false};
         const auto call = [&](PStr message) {
             const MgErr asked = m_call(&outcome);
             PStrCpy(message, outcome.errorText);

@@ -35,7 +35,7 @@ PathRef* BinDataReader::ReadPath()
 {
     PathRef* path = nullptr;
     if (!m_error)
-        m_error = GetBinDataPathProcs().unflatten(m_buffer, &path, m_endianizer);
+        SetError(GetBinDataPathProcs().unflatten(m_buffer, &path, m_endianizer));
     return path;
 }
 
@@ -84,7 +84,7 @@ void BinDataReader::ReadLStrAsNarrow(std::string* out)
 
 void BinDataReader::ReadBytes(void* to, uint32_t n)
 {
-    const uint8_t* data = !n ? nullptr : !m_error && m_buffer->Has(n) ? m_buffer->Take(n) : Take(n);
+    const uint8_t* data = !n ? nullptr : m_ahead->Has(n) ? m_ahead->Take(n) : Take(n);
     if (!to)
         return;
     if (data)

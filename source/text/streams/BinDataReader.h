@@ -12,11 +12,11 @@ class PathRef;
 class BinDataReader {
 public:
     // Neither is owned.
-    BinDataReader(InputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) {}
+    BinDataReader(InputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_ahead(buffer), m_buffer(buffer) {}
 
     virtual void Align(uint32_t n);  // to the next multiple of n bytes from the buffer's start
     virtual InputBuf* GetBuffer() final { return m_buffer; }
-    virtual MgErr GetError() final { return m_error || m_buffer->Has(1) ? m_error : GetErrorOfBuffer(); }
+    virtual MgErr GetError() final { return m_error || m_ahead->Has(1) ? m_error : GetErrorOfBuffer(); }
     virtual int8_t ReadI8() final { return ReadNumber<int8_t>(); }
     virtual uint8_t ReadU8() final { return ReadNumber<uint8_t>(); }
     virtual int16_t ReadI16() final { return ReadNumber<int16_t>(); }
@@ -25,6 +25,17 @@ public:
     virtual uint32_t ReadU32() final { return ReadNumber<uint32_t>(); }
     virtual int64_t ReadI64() final { return ReadNumber<int64_t>(); }
     virtual uint64_t ReadU64() final { return ReadNumber<uint64_t>(); }
+    // Several numbers, one behind the other. One look at the buffer serves all of them.
+    template <class... T> void ReadNumbers(T&... values)
+    {
+        constexpr uint32_t size = (sizeof(T) + ...);
+        if (m_ahead->Has(size)) {
+            const uint8_t* data = m_ahead->Take(size);
+            ((values = m_endianizer->Read<T>(data), data += sizeof(T)), ...);
+        } else {
+            ((values = ReadNumber<T>()), ...);
+        }
+    }
     virtual QuadChar Read4Char();  // big-endian in every stream
     virtual float ReadF32() final { return ReadNumber<float>(); }
     virtual double ReadF64() final { return ReadNumber<double>(); }
@@ -44,20 +55,24 @@ public:
     const Endianizer* GetEndianizer() const { return m_endianizer; }
     void SetError(MgErr error)  // kept unless there is one already
     {
-        if (!m_error)
-            m_error = error;
+        if (m_error || !error)
+            return;
+        m_error = error;
+        m_ahead = &gNothingAhead;
     }
 
 private:
+    static inline constinit BytesAhead gNothingAhead;
+
     const uint8_t* Take(uint32_t n) { return m_error ? nullptr : m_buffer->GetDataPointer(n, m_error); }
     MgErr GetErrorOfBuffer();
     int32_t ReadCount();
 
     template <class T> T ReadNumber()
     {
-        if (m_error || !m_buffer->Has(sizeof(T)))
+        if (!m_ahead->Has(sizeof(T)))
             return ReadNumberSlowly<T>();
-        return m_endianizer->Read<T>(m_buffer->Take(sizeof(T)));
+        return m_endianizer->Read<T>(m_ahead->Take(sizeof(T)));
     }
 
     template <class T> [[gnu::noinline]] T ReadNumberSlowly()
@@ -67,6 +82,7 @@ private:
     }
 
     const Endianizer* m_endianizer;
+    BytesAhead* m_ahead;  // the buffer's; nothing after an error, so that a number needs one check only
     MgErr m_error = kNoErr;
     InputBuf* m_buffer;
 };

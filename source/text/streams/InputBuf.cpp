@@ -11,7 +11,9 @@ MemInputBuf::MemInputBuf(const void* data, uint32_t length, const char* name, Mg
     : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(data))
 {
     m_next = m_start;
-    m_left = data ? length : 0;
+    // Who doesn't know the length names the greatest, but no block goes on behind the last address.
+    const uint32_t addresses = UINT32_MAX - uint32_t(reinterpret_cast<uintptr_t>(data));
+    m_end = data ? m_start + std::min(length, addresses) : m_start;
 }
 
 MemInputBuf::~MemInputBuf()
@@ -24,10 +26,10 @@ const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* act
 {
     if (!m_error && !Has(n) && !actual) {
         m_error = kCorruptErr;
-        m_left = 0;
+        m_end = m_next;
     }
     err = m_error;
-    uint32_t granted = std::min(n, m_left);
+    uint32_t granted = std::min(n, Left());
     if (actual)
         *actual = granted;
     if (granted == 0)

@@ -3,7 +3,27 @@
 #pragma once
 #include "core/Types.h"
 
-class InputBuf {
+// The bytes that a buffer has ready: the short way for single values, which are read by the million.
+class BytesAhead {
+public:
+    bool Has(uint32_t n) const { return n <= Left(); }
+    const uint8_t* Next() const { return m_next; }
+    const uint8_t* Take(uint32_t n)  // only what it has
+    {
+        const uint8_t* data = m_next;
+        m_next += n;
+        return data;
+    }
+
+protected:
+    uint32_t Left() const { return uint32_t(m_end - m_next); }
+
+    const uint8_t* m_next = nullptr;
+    const uint8_t* m_end = nullptr;  // one pointer changes for each value, not a count beside it
+};
+
+// Has no bytes ahead after an error. When there are too few, GetDataPointer decides.
+class InputBuf : public BytesAhead {
 public:
     // The next n bytes, or null. The buffer's error goes to err, also for n = 0.
     // Without actual, too few bytes are an error (kCorruptErr). With it they are granted as far as they go.
@@ -12,22 +32,6 @@ public:
     virtual uint32_t GetBytesRead() = 0;
     virtual uint32_t GetSize() = 0;  // of everything, read or not; 0 after an error
     virtual ~InputBuf() = default;
-
-    // The short way for single values, which are read by the million. Otherwise GetDataPointer decides.
-    bool Has(uint32_t n) const { return n <= m_left; }
-    const uint8_t* Next() const { return m_next; }
-    const uint8_t* Take(uint32_t n)
-    {
-        const uint8_t* data = m_next;
-        m_next += n;
-        m_left -= n;
-        return data;
-    }
-
-protected:
-    // What can be taken the short way, if anything. Nothing after an error.
-    const uint8_t* m_next = nullptr;
-    uint32_t m_left = 0;
 };
 
 // Over a block of the caller, who keeps it.
@@ -39,7 +43,7 @@ public:
     MemInputBuf& operator=(const MemInputBuf&) = delete;
     const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, int32_t peek = 0) override;
     uint32_t GetBytesRead() override { return uint32_t(m_next - m_start); }
-    uint32_t GetSize() override { return m_error ? 0 : GetBytesRead() + m_left; }
+    uint32_t GetSize() override { return m_error ? 0 : GetBytesRead() + Left(); }
 
 protected:
     MemInputBuf(const void* data, uint32_t length, const char* name, MgErr error);

@@ -33,9 +33,7 @@ private:
 static std::unique_ptr<KQNameMap> ReadPlace(JQDataReader* reader, JQContext* context)
 {
     auto place = std::make_unique<KQNameMap>();
-    place->cloneNumber = int32_t(reader->ReadU32());
-    place->node = int32_t(reader->ReadU32());
-    place->callerCloneNumber = int32_t(reader->ReadU32());
+    reader->ReadNumbers(place->cloneNumber, place->node, place->callerCloneNumber);
     QualifiedName caller;
     OrThrow(caller.UnFlatten(reader));
     OrThrow(reader->GetError());

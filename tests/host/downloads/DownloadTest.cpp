@@ -3,6 +3,7 @@
 #include "files/resources/ResourceManager.h"
 #include "host/downloads/DownloadSession.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include <fstream>
 
 class Downloads : public HostUnitTest {
@@ -148,5 +149,31 @@ TEST_F(Downloads, EndWithTheirHost)
         });
         RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
         EXPECT_EQ(m_protocol->download, nullptr);
+    }
+}
+
+// The engine waits for the image, and the host for an answer.
+TEST_F(Downloads, EndWhenThereIsNoMemoryForAnImage)
+{
+    constexpr size_t kLarge = 100'000;
+    static std::atomic<int32_t> left;  // such allocations that still succeed
+    const std::string manifest = Manifest({"a.kq"}), image(kLarge, 'x');
+    bool hasFailed = true;
+    for (int32_t after = 0; hasFailed; after++) {
+        Talk([&](TalkingHost& host) {
+            host.Tell(kOpDownloadManifest, manifest);
+            host.HearUntil(kOpRequestLinkObjImage);
+            left = after;
+            gAllocRefuseProc = [](size_t size) { return ThIsStartUpThread() && size >= kLarge && left-- == 0; };
+            try {
+                host.Tell(kOpDownLoadImage, image, 77);
+                EXPECT_NE(host.HearUntil(kOpDownloadManifestAck).error, kNoErr);
+            } catch (const std::runtime_error&) {
+                EXPECT_LT(left, 0) << "it has let him go";
+            }
+            gAllocRefuseProc = nullptr;
+        });
+        hasFailed = left < 0;
+        RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
     }
 }

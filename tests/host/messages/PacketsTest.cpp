@@ -94,6 +94,25 @@ TEST_F(Packets, AreNotSentForNothing)
     EXPECT_EQ(m_lines.Take().front(), (DebugLine{kDAbort, "RTEbmConnection::BuildPacket: unhandled opCode 1104"}));
 }
 
+// A unit can be removed while messages about it wait.
+TEST_F(Packets, OfUnitsWithoutDataEndNoConnection)
+{
+    ConnectAndAttach();
+    DataSpace* const dataSpace = std::exchange(m_unit->m_execution.dataBlock, nullptr);
+    for (int32_t opCode = kOpNoOpEJQ; opCode <= kOpReportOSMemStatAckEJQ; opCode++) {
+        if (opCode == kOpDisconnectAck || !GetOpCodeName(opCode))
+            continue;
+        for (const bool withUnit : {true, false}) {
+            Make(opCode, withUnit);
+            EXPECT_EQ(RTProtocolQueueMessage(m_protocol, m_message), kNoErr);
+        }
+        Make(kOpPingAck, false).dataWord = 1;
+        for (Message message = Sent(); message.header.opCode != kOpPingAck || !message.header.dataWord;)
+            message = m_hosts.back()->ReceiveMessage();
+    }
+    m_unit->m_execution.dataBlock = dataSpace;
+}
+
 TEST_F(Packets, CarryBlocksThatTheMessageOwns)
 {
     ConnectAndAttach();

@@ -4,6 +4,7 @@
 #include "loading/containers/ContainerFiles.h"
 #include "loading/containers/Libraryn.h"
 #include "support/DebugLines.h"
+#include "support/FailingFiles.h"
 #include "support/ZBlock.h"
 
 namespace {
@@ -190,6 +191,20 @@ TEST_F(Archive, GivesFilesByPath)
     Put("/c/plain", "abc");
     ASSERT_EQ(ReadFileIntoHandle(PathOf("/c/plain"), &contents, true), kNoErr);
     EXPECT_EQ(TextOf(contents), Word(3) + "abc");
+}
+
+TEST_F(Archive, LeavesWhatWasThereWhenACopyFails)
+{
+    PutArchive("/c/a.brx", {"first", "second"});
+    const PathRef inside = PathOf("/c/a.brx/b.txt"), out = PathOf("/c/out.txt");
+    ForEachFailingFileStep([&] {
+        Put("/c/out.txt", "mine");
+        const MgErr err = ArchiveExtractFile(inside, &out, nullptr, nullptr);
+        FileFaults::Stop();
+        const std::string left = Get("/c/out.txt");  // all of the one or of the other
+        EXPECT_TRUE(left == "second" || (err && left == "mine")) << err << left;
+        return err == kNoErr;
+    }, ENOSPC);
 }
 
 // What is too large for memory goes through two files; a third such unit has to wait for one of the others to be closed.

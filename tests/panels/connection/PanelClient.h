@@ -21,7 +21,7 @@ public:
         const FPHeader header{unit, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())};
         SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header) + data);
     }
-    void SendBytes(const std::string& bytes) { EXPECT_EQ(Send(bytes.data(), int32_t(bytes.size())), kNoErr); }
+    void SendBytes(const std::string& bytes) { OrThrow(Send(bytes.data(), int32_t(bytes.size()))); }
     Message Hear()
     {
         Message message{};

@@ -188,6 +188,48 @@ TEST(BinDataReader, GivesNothingAfterItsFirstError)
     EXPECT_EQ(reader.GetError(), kCorruptErr);
 }
 
+// Whether there is room for all of them or not, they are read like single ones.
+TEST(BinDataReader, ReadsSeveralNumbersAtOnce)
+{
+    struct { std::string bytes; const Endianizer* order; uint16_t first; uint32_t second; uint8_t third; MgErr err; } cases[] = {
+        {"ab" "cdef" "g" "h", GetNonSwappingEndianizer(), 0x6162, 0x63646566, 'g', kNoErr},
+        {"ab" "cdef" "g", GetSwappingEndianizer(), 0x6261, 0x66656463, 'g', kNoErr},
+        {"ab" "cdef", GetNonSwappingEndianizer(), 0x6162, 0x63646566, 0, kCorruptErr},
+        {"ab" "cd", GetNonSwappingEndianizer(), 0x6162, 0, 0, kCorruptErr},
+    };
+    DebugLines lines;
+    for (const auto& c : cases) {
+        MemInputBuf buffer(c.bytes.data(), uint32_t(c.bytes.size()));
+        BinDataReader reader(&buffer, c.order);
+        uint16_t first = 9;
+        uint32_t second = 9;
+        uint8_t third = 9;
+        reader.ReadNumbers(first, second, third);
+        EXPECT_EQ(first, c.first) << c.bytes;
+        EXPECT_EQ(second, c.second) << c.bytes;
+        EXPECT_EQ(third, c.third) << c.bytes;
+        EXPECT_EQ(reader.GetError(), c.err) << c.bytes;
+    }
+}
+
+// The buffer knows nothing of such an error and still has its bytes.
+TEST(BinDataReader, GivesNothingAfterAnErrorOfItsCaller)
+{
+    Source source("abcdefgh");
+    BinDataReader& reader = source.reader;
+    reader.SetError(kNoErr);
+    EXPECT_EQ(reader.ReadU8(), 'a');
+    reader.SetError(kIOErr);
+    uint16_t first = 9, second = 9;
+    reader.ReadNumbers(first, second);
+    EXPECT_EQ(first + second + reader.ReadU8(), 0);
+    char text[] = "x";
+    reader.ReadBytes(text, 1);
+    EXPECT_EQ(text[0], 0);
+    EXPECT_EQ(source.buffer.GetBytesRead(), 1u);
+    EXPECT_EQ(reader.GetError(), kIOErr);
+}
+
 TEST(BinDataReader, DoubtsTheCountOfAText)
 {
     DebugLines lines;

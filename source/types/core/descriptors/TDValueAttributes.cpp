@@ -211,8 +211,8 @@ MgErr TDUnitsImp::ConstructAttr(TDDataReader* reader)
     MgErr err = kNoErr;
     // Up to the attribute's end even when a unit is refused: the record goes on behind it.
     for (int32_t left = reader->ReadU16(); left > 0 && !reader->GetError(); left--) {
-        const int16_t index = reader->ReadI16();
-        const int16_t exponent = reader->ReadI16();
+        int16_t index, exponent;
+        reader->ReadNumbers(index, exponent);
         if (!err)
             err = SetUnit(index, exponent);
     }

@@ -258,8 +258,8 @@ static FXP ReadValue(TDDataReader* reader)
 
 MgErr TDFixedPointImp::ConstructTD(TDDataReader* reader)
 {
-    const uint16_t flags = reader->ReadU16();
-    const int32_t wordLength = reader->ReadU16();
+    uint16_t flags, wordLength;
+    reader->ReadNumbers(flags, wordLength);
     const int32_t integerWordLength = ReadIntegerWordLength(reader);
     if (reader->GetError())
         return reader->GetError();

@@ -1,0 +1,35 @@
+#include "core/memory/LettingGo.h"
+#include "core/memory/AllocTracker.h"
+#include <atomic>
+
+static constexpr size_t kReserveSize = 32 << 10;
+static constinit std::atomic<void*> gReserve = nullptr;
+static constinit thread_local int32_t gLettingGo = 0;  // scopes of this thread
+
+static void FillReserve()
+{
+    if (!gReserve)
+        free(gReserve.exchange(malloc(kReserveSize)));  // another thread may have come first
+}
+
+// From the beginning: the first who lets go may lack memory already.
+[[maybe_unused]] static const bool gIsFilledAtStart = (FillReserve(), true);
+
+LettingGo::LettingGo()
+{
+    if (!gLettingGo++)
+        FillReserve();
+}
+
+LettingGo::~LettingGo()
+{
+    if (!--gLettingGo)
+        FillReserve();  // mostly what has gone leaves room for it
+}
+
+bool FreeReserve()
+{
+    void* const reserve = gLettingGo ? gReserve.exchange(nullptr) : nullptr;
+    free(reserve);
+    return reserve;
+}

@@ -1,0 +1,53 @@
+#include "core/memory/LettingGo.h"
+#include "core/memory/MemoryManager.h"
+#include "support/FailingMemory.h"
+#include <memory>
+
+namespace {
+
+template <class Block> bool IsThere(Block* block, MgErr (*dispose)(Block*))
+{
+    return block && dispose(block) == kNoErr;
+}
+
+}  // namespace
+
+TEST(LettingGo, HasMemoryThatOthersLack)
+{
+    const struct {
+        const char* name;
+        bool (*allocate)();
+    } kinds[] = {
+        {"pointer", [] { return IsThere(DSNewPtr(100), DSDisposePtr); }},
+        {"cleared pointer", [] { return IsThere(DSNewPClr(100), DSDisposePtr); }},
+        {"handle", [] { return IsThere<void>(DSNewHandle(100), DSDisposeHandle); }},
+        {"large handle", [] { return IsThere<void>(DSNewHandle(5000), DSDisposeHandle); }},
+        {"object", [] { return std::unique_ptr<int>(new (std::nothrow) int) != nullptr; }},
+    };
+    for (const auto& kind : kinds) {
+        {
+            const FailingAllocation failing(0);
+            EXPECT_FALSE(kind.allocate()) << kind.name;
+        }
+        const LettingGo reserve;
+        const FailingAllocation failing(0);
+        EXPECT_TRUE(kind.allocate()) << kind.name;
+        EXPECT_TRUE(FailingAllocation::HasFailed()) << kind.name;
+    }
+}
+
+// The reserve is used once, and there again for the next who lets go.
+TEST(LettingGo, EndsWhereTheReserveDoes)
+{
+    for (int32_t i = 0; i < 2; i++) {
+        const LettingGo outer;
+        const LettingGo inner;
+        static int32_t refused;
+        refused = 0;
+        gAllocRefuseProc = [](size_t) { return ++refused > 0; };
+        void* const block = DSNewPtr(100);
+        gAllocRefuseProc = nullptr;
+        EXPECT_EQ(block, nullptr);
+        EXPECT_EQ(refused, 2);
+    }
+}
