@@ -84,6 +84,17 @@ MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
     });
 }
 
+// What can't be saved stays as it was, also in memory.
+MgErr ConfigManager::WriteText(const std::string& token, const std::string& text, bool inMemoryOnly)
+{
+    const bool isInMemory = m_memory->KeyExists(token);
+    if (isInMemory && !inMemoryOnly)
+        DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
+                                                        << ") is now asked to persist in file! Not recommended.");
+    const MgErr err = inMemoryOnly ? kNoErr : NoteSaving(token, m_file->WriteKey(token, text));
+    return err || !(isInMemory || inMemoryOnly) ? err : m_memory->WriteKey(token, text);
+}
+
 MgErr ConfigManager::Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly)
 {
     return CodeOf([&]() -> MgErr {
@@ -91,35 +102,50 @@ MgErr ConfigManager::Write(QuadChar type, TokenName name, const void* value, boo
         if (token.empty() || !value)
             return kArgErr;
         std::string text;
-        MgErr err = ValueToString(type, value, &text);
+        const MgErr err = ValueToString(type, value, &text);
         if (err == kConfigNoTypeErr)
             ReportUnknownType(type);
         TrimStdString(text, kTrimBoth);
-        const bool isInMemory = m_memory->KeyExists(token);
-        if (!err && isInMemory && !inMemoryOnly)
-            DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
-                                                            << ") is now asked to persist in file! Not recommended.");
-        if (!err && !inMemoryOnly)
-            err = m_file->WriteKey(token, text);
-        return err || !(isInMemory || inMemoryOnly) ? err : m_memory->WriteKey(token, text);  // last: what fails changes nothing
+        return err ? err : WriteText(token, text, inMemoryOnly);
     });
+}
+
+MgErr ConfigManager::RemoveText(const std::string& token, bool inMemoryOnly)
+{
+    const bool isInMemory = m_memory->KeyExists(token);
+    if (isInMemory && !inMemoryOnly)
+        DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
+                                                        << ") is now asked to be removed from file! Not recommended.");
+    const MgErr err = inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
+    if (err && err != kNotFoundErr)  // without a file there is no such token in it
+        return NoteSaving(token, err);
+    (void)NoteSaving(token, kNoErr);
+    const MgErr memoryErr = isInMemory ? m_memory->RemoveKey(token) : kNoErr;
+    return err ? err : memoryErr;
 }
 
 MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
 {
     return CodeOf([&]() -> MgErr {
         const std::string token = name.Text();
-        if (token.empty())
-            return kArgErr;
-        const bool isInMemory = m_memory->KeyExists(token);
-        if (isInMemory && !inMemoryOnly)
-            DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
-                                                            << ") is now asked to be removed from file! Not recommended.");
-        const MgErr err = inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
-        const bool mayGo = !err || err == kNotFoundErr;  // without a file it is in memory only
-        const MgErr memoryErr = isInMemory && mayGo ? m_memory->RemoveKey(token) : kNoErr;
-        return err ? err : memoryErr;
+        return token.empty() ? kArgErr : RemoveText(token, inMemoryOnly);
     });
+}
+
+MgErr ConfigManager::NoteSaving(const std::string& token, MgErr err)
+{
+    const std::lock_guard hold(m_unsavedLock);
+    if (err)
+        m_unsaved.insert(token);
+    else
+        m_unsaved.erase(token);
+    return err;
+}
+
+bool ConfigManager::IsUnsaved(TokenName name) const
+{
+    const std::lock_guard hold(m_unsavedLock);
+    return m_unsaved.contains(name.Text());
 }
 
 // -- About the stores
@@ -176,6 +202,7 @@ MgErr CfgRemove(QuadChar type, TokenName name)
 {
     return InManager([&](ConfigManager& manager) { return manager.Remove(type, name); });
 }
+bool CfgIsUnsaved(TokenName name) { return gConfigManager && gConfigManager->IsUnsaved(name); }
 MgErr CfgGetPrefFilePath(Path* path)
 {
     return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });

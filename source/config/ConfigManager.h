@@ -4,9 +4,11 @@
 #pragma once
 #include "config/ConfigTypes.h"
 #include "core/ServiceRegistry.h"
+#include "core/threads/Lock.h"
 #include "files/paths/PathRef.h"
 #include "text/strings/LString.h"
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -32,6 +34,9 @@ MgErr CfgGetDefault(QuadChar type, TokenName name, void* value);
 // When these return, the file on the disk has changed; after an error it has not.
 [[nodiscard]] MgErr CfgWrite(QuadChar type, TokenName name, const void* value);
 [[nodiscard]] MgErr CfgRemove(QuadChar type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
+// Whether the last of these two has failed for that token, so that the file has another value than the caller wanted. Who changes
+// a setting that holds anyway asks this before he leaves the file alone.
+bool CfgIsUnsaved(TokenName name);
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
 // One token of another preference file.
 MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* value);  // kFailureErr: no path
@@ -52,6 +57,7 @@ public:
     MgErr GetDefault(QuadChar type, TokenName name, void* value);
     [[nodiscard]] MgErr Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Remove(QuadChar type, TokenName name, bool inMemoryOnly = false);
+    bool IsUnsaved(TokenName name) const;
 
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
@@ -64,11 +70,16 @@ public:
 
 private:
     ~ConfigManager();
+    MgErr WriteText(const std::string& token, const std::string& text, bool inMemoryOnly);
+    MgErr RemoveText(const std::string& token, bool inMemoryOnly);
+    MgErr NoteSaving(const std::string& token, MgErr err);
 
     int32_t m_references = 1;
     const PathRef m_path;
     const std::unique_ptr<ConfigOperationsInterface> m_file;
     const std::unique_ptr<ConfigOperationsInterface> m_memory;
+    mutable Lock<"unsaved settings"> m_unsavedLock;
+    std::set<std::string> m_unsaved;
 };
 
 ConfigManager* GetConfigManager();  // adds no reference; null before the service starts and after it stops

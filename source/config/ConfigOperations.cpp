@@ -60,7 +60,9 @@ MgErr FQINIConfigOperations::RefreshFromFile()
 {
     if (!m_isUnsaved && IniFileChanged(m_ini.get()) == 0)
         return kNoErr;
-    const MgErr err = TranslateIniError(IniLoadFile(m_ini.get(), m_path.c_str()));
+    MgErr err = TranslateIniError(IniLoadFile(m_ini.get(), m_path.c_str()));
+    if (err == kNotFoundErr && m_isUnsaved)  // the next write would bring what couldn't be saved
+        err = IniParse(m_ini.get(), "") ? kConfigMemErr : err;
     if (err)
         return err;
     m_isUnsaved = false;

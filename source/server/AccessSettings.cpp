@@ -3,6 +3,7 @@
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
 #include "context/ContextImports.h"
+#include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "linker/graph/LinkIdentity.h"
@@ -81,7 +82,7 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     AutoDSHandle<CPStrHandle> patterns;
     if (const MgErr err = ReadPatterns(texts, kind, check, patterns.Slot()))
         return err;
-    if (*stored && CPStrEqual(**stored, *patterns.Get()))
+    if (*stored && CPStrEqual(**stored, *patterns.Get()) && !(token != kNotSaved && CfgIsUnsaved(CfgToken(token))))
         return kNoErr;
     AutoDSHandle<UHandle> built;
     if (const MgErr err = Build(kind, built.Slot(), patterns.Get()))
@@ -94,10 +95,9 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
         std::swap(*list, *built.Slot());
     if (token == kNotSaved)
         return kNoErr;
-    if (defaults && CPStrEqual(**stored, *defaults))
-        (void)CfgRemove(kCfgCPStr, CfgToken(token));  // the list holds for this run, whether or not it can be saved
-    else
-        (void)CfgWrite(kCfgCPStr, CfgToken(token), *stored);
+    const bool isDefault = defaults && CPStrEqual(**stored, *defaults);
+    if (const MgErr err = isDefault ? CfgRemove(kCfgCPStr, CfgToken(token)) : CfgWrite(kCfgCPStr, CfgToken(token), *stored))
+        DBG_REPORT(kDWarn, "The access list " << CfgToken(token).c_str() << " holds for this run only: err=" << err);
     return kNoErr;
 }
 

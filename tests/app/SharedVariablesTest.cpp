@@ -2,6 +2,8 @@
 #include "app/RunningEngine.h"
 #include "app/texts/ResourceService.h"
 #include "linker/graph/LinkTable.h"
+#include "linker/rename/RenameUnit.h"
+#include "support/Sequences.h"
 #include "text/strings/StringUtils.h"
 #include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
@@ -143,6 +145,181 @@ TEST_F(SharedVariables, AreSafeWhileManyUseThem)
     EXPECT_GE(level, kRounds);
     EXPECT_LE(level, 12 * kRounds);
     std::ranges::for_each(units, RemoveUnit);
+}
+
+// -- Units that come, run, are stopped, get other names and go, in any order
+
+class VariableUnits : public SharedVariables {
+protected:
+    void SetUp() override
+    {
+        SharedVariables::SetUp();
+        Place("levels.kq");
+    }
+
+    // The first unit that names a variable decides which data it has. When nobody is left who takes it for those, the others do.
+    struct Value {
+        std::string name;
+        bool isWhole;
+        int32_t level = 0;
+    };
+    enum Kind { kAdds, kTakesItForAnother, kCallsThoseWhoAdd };
+    struct User {
+        Gexon* unit;
+        Kind kind;
+        std::shared_ptr<Value> value;
+        bool IsGood() const { return value->isWhole == (kind != kTakesItForAnother); }
+    };
+
+    void Run(Sequence& sequence)
+    {
+        m_sequence = &sequence;
+        for (int32_t step = 0; step < 40 && !HasFailure(); step++) {
+            Step();
+            Compare();
+        }
+        while (!m_users.empty())
+            Remove(m_users.size() - 1);
+        EXPECT_EQ(CountVariables(), 0u);
+        EXPECT_EQ(Find("/c/levels.kq"), nullptr);
+    }
+
+private:
+    void Step()
+    {
+        const uint32_t kind = m_sequence->Below(10);
+        if (m_users.empty() || (kind < 3 && m_users.size() < 6))
+            return Load();
+        const size_t which = m_sequence->Below(uint32_t(m_users.size()));
+        if (kind < 5)
+            return Remove(which);
+        if (kind == 5)
+            return RenameValue(m_users[which].value);
+        if (kind == 6)
+            return RenameUnit(m_users[which]);
+        kind == 7 ? StartAndStop(m_users[which]) : RunOne(m_users[which]);
+    }
+    std::string SomeFile() { return "unit" + std::to_string(m_next++) + ".kq"; }
+
+    // Those who call have one unit among them that names the variable.
+    std::shared_ptr<Value> ValueFor(Kind kind)
+    {
+        for (const User& user : m_users)
+            if (kind == kCallsThoseWhoAdd ? user.kind == kind : user.value->name == "Level")
+                return user.value;
+        for (const User& user : m_users)
+            if (user.value->name == "Level")
+                return user.value;
+        return std::make_shared<Value>(Value{"Level", kind != kTakesItForAnother});
+    }
+    void Load()
+    {
+        static constexpr const char* kFiles[] = {"level.kq", "otherlevel.kq", "callslevels.kq"};
+        const Kind kind = m_sequence->OneIn(2) ? kAdds : m_sequence->OneIn(2) ? kTakesItForAnother : kCallsThoseWhoAdd;
+        const std::string name = SomeFile();
+        m_sequence->Note(std::string("load ") + kFiles[kind] + " as " + name);
+        const std::shared_ptr<Value> value = ValueFor(kind);
+        m_users.push_back({SharedVariables::Load(kFiles[kind], name), kind, value});
+    }
+    void Remove(size_t which)
+    {
+        const User user = m_users[which];
+        m_sequence->Note("remove " + user.unit->m_identity.GetDelimitedName());
+        RemoveUnit(user.unit);
+        m_users.erase(m_users.begin() + which);
+        const auto usesIt = [&](const User& other) { return other.value == user.value; };
+        if (std::ranges::none_of(m_users, [&](const User& other) { return usesIt(other) && other.IsGood(); })) {
+            user.value->isWhole = !user.value->isWhole;
+            user.value->level = 0;
+        }
+    }
+    void RenameValue(const std::shared_ptr<Value>& value)
+    {
+        static constexpr const char* kNames[] = {"Level", "Depth", "Height"};
+        const std::string to = m_sequence->OneOf(kNames);
+        if (Variable(to.c_str()))
+            return;
+        m_sequence->Note("rename the variable " + value->name + " to " + to);
+        LinkObj* const variable = Variable(value->name.c_str());
+        ASSERT_TRUE(variable);
+        QualifiedName name("Rig");
+        ASSERT_EQ(name.InsertPart("Tank.jqlib", 1) | name.InsertPart(to, 2), kNoErr);
+        ASSERT_EQ(variable->UpdateName(LinkIdentity::LinkIdentityRenamed(variable->Identity(), name), LinkObj::kRefsFollow), kNoErr);
+        value->name = to;
+    }
+    void RenameUnit(const User& user)
+    {
+        const std::string name = SomeFile();
+        m_sequence->Note("rename " + user.unit->m_identity.GetDelimitedName() + " to " + name);
+        const PathRef path("/c/" + name, PathRef::kStringUnix);
+        ChangeKQNameByName(user.unit, name, &path, 0, 0);
+    }
+
+    void RunOne(const User& user)
+    {
+        m_sequence->Note("run " + user.unit->m_identity.GetDelimitedName());
+        if (!user.IsGood()) {
+            EXPECT_EQ(ContextRunKQ(user.unit, 0, 0, 0), kKQBadErr);
+            return;
+        }
+        if (user.kind == kTakesItForAnother)
+            return RunToEnd(user.unit);
+        if (user.kind == kAdds) {
+            const int32_t added = int32_t(m_sequence->Below(100)), rounds = int32_t(m_sequence->Below(3));
+            user.value->level += added * rounds;
+            EXPECT_EQ(Add(user.unit, added, rounds), user.value->level);
+        } else {
+            RunToEnd(user.unit);
+            EXPECT_EQ(Get(user.unit, 0), user.value->level += 42);
+        }
+    }
+    // It may not have begun by then, or have ended.
+    void StartAndStop(const User& user)
+    {
+        if (!user.IsGood())
+            return;
+        m_sequence->Note("start and stop " + user.unit->m_identity.GetDelimitedName());
+        const int32_t before = user.value->level;
+        if (user.kind == kAdds) {
+            Set(user.unit, kAdded, 1);
+            Set(user.unit, kRounds, 1000);
+        }
+        EXPECT_EQ(ContextRunKQ(user.unit, 0, 0, 0), kNoErr);
+        (void)ContextDoResetKQ(user.unit);
+        RunUntil([&] { return !IsActive(user.unit); });
+        for (const User& other : m_users)
+            if (other.value == user.value && other.kind == kAdds && other.IsGood()) {
+                user.value->level = Add(other.unit, 0);
+                EXPECT_TRUE(user.value->level >= before && user.value->level <= before + 1000) << user.value->level << " after " << before;
+                return;
+            }
+        if (user.kind != kTakesItForAnother) {
+            RunToEnd(user.unit);
+            user.value->level = Get(user.unit, 0);
+        }
+    }
+
+    static size_t CountVariables() { return WatchLinkObjs(VariableRunTimeInfoLinkObj::kType).size(); }
+    void Compare()
+    {
+        std::vector<const Value*> values;
+        for (const User& user : m_users) {
+            EXPECT_EQ(user.unit->IsBad(), !user.IsGood()) << user.unit->m_identity.GetDelimitedName() << Lines();
+            if (std::ranges::count(values, user.value.get()) == 0)
+                values.push_back(user.value.get());
+        }
+        EXPECT_EQ(CountVariables(), values.size());
+        m_lines.Take();
+    }
+
+    Sequence* m_sequence = nullptr;
+    std::vector<User> m_users;
+    int32_t m_next = 0;
+};
+
+TEST_F(VariableUnits, ShareWhatTheyNameWhateverHappensToOthers)
+{
+    RunSequences(4, [&](Sequence& sequence) { Run(sequence); });
 }
 
 // -- By their addresses, as the object manager opens them for the program

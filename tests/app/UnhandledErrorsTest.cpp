@@ -2,7 +2,10 @@
 #include "app/RunningEngine.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/AppSwitches.h"
+#include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
+#include "support/Sequences.h"
+#include <algorithm>
 
 namespace {
 
@@ -104,6 +107,92 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
     EXPECT_EQ(ContextDoResetKQ(careless), kNoErr);
     RunUntil([=] { return !IsActive(careless); });
     RemoveUnit(careless);
+}
+
+// Several programs with errors, while the client names another unit for them, or none.
+class ErrorSequence : public UnhandledErrors {
+protected:
+    void SetUp() override
+    {
+        UnhandledErrors::SetUp();
+        Place("consoles.kq");
+        for (Program& program : m_programs) {
+            program.unit = Load("careless.kq", "program" + std::to_string(&program - m_programs) + ".kq");
+            program.unit->m_persistFlags2 |= kKQHandlesErrors;
+        }
+    }
+    void Run(Sequence& sequence)
+    {
+        for (int32_t step = 0; step < 30 && !HasFailure(); step++) {
+            if (sequence.OneIn(3))
+                NameOne(sequence);
+            const bool isStopped = sequence.OneIn(4);
+            for (Program& program : m_programs)
+                Start(program, sequence);
+            if (isStopped)
+                StopOne(sequence);
+            RunUntil([&] { return std::ranges::none_of(m_programs, [](const Program& program) { return IsActive(program.unit); }); });
+            for (const Program& program : m_programs)
+                if (!isStopped)
+                    Check(program);
+        }
+        RunUntil([] { return !gErrorHandlerCall && !gKQRefJar.Size(); });
+    }
+    void TearDown() override
+    {
+        for (const Program& program : m_programs)
+            RemoveUnit(program.unit);
+        UnhandledErrors::TearDown();
+    }
+
+private:
+    static constexpr int32_t kStops = 13;
+    struct Program {
+        Gexon* unit = nullptr;
+        int32_t code = 0, rounds = 0;
+    };
+
+    void NameOne(Sequence& sequence)
+    {
+        static constexpr const char* kPaths[] = {"/c/consoles.kq", "/c/consoles.kq", "/c/nowhere.kq", "/c/program0.kq", ""};
+        m_path = sequence.OneOf(kPaths);
+        sequence.Note("errors go to \"" + m_path + "\"");
+        if (m_path.empty())
+            FDestroyPath(&gPathDefaultErrorHandlerKQ);
+        else
+            Name(m_path.c_str());
+    }
+    static void Start(Program& program, Sequence& sequence)
+    {
+        program.code = sequence.OneIn(4) ? kStops : int32_t(sequence.Below(10)) + 1;
+        program.rounds = int32_t(sequence.Below(5));
+        sequence.Note("start a program with " + std::to_string(program.rounds) + " errors " + std::to_string(program.code));
+        Set(program.unit, kCode, program.code);
+        Set(program.unit, kRounds, program.rounds);
+        EXPECT_EQ(ContextRunKQ(program.unit, 0, 0, 0), kNoErr);
+    }
+    void StopOne(Sequence& sequence)
+    {
+        const uint32_t which = sequence.Below(std::size(m_programs)), steps = sequence.Below(5);
+        sequence.Note("stop program " + std::to_string(which) + " " + std::to_string(steps) + " steps later");
+        for (uint32_t i = 0; i < steps; i++)
+            RunIdleStep(true);
+        (void)ContextDoResetKQ(m_programs[which].unit);  // it may have ended
+    }
+    void Check(const Program& program) const
+    {
+        const bool isHandled = m_path == "/c/consoles.kq", ends = isHandled && program.code == kStops && program.rounds;
+        EXPECT_EQ(Get(program.unit, kHandled), m_path.empty() ? 0 : ends ? 1 : program.rounds);
+        EXPECT_EQ(Get(program.unit, kEnds), ends ? 1 : program.rounds);
+    }
+
+    Program m_programs[3];
+    std::string m_path;
+};
+
+TEST_F(ErrorSequence, GoesOnWhoeverIsNamed)
+{
+    RunSequences(2, [&](Sequence& sequence) { Run(sequence); });
 }
 
 }  // namespace

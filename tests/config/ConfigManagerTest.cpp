@@ -1,5 +1,6 @@
 #include "ConfigServices.h"
 #include "support/DebugLines.h"
+#include "support/FailingFiles.h"
 #include "text/strings/StringUtils.h"
 #include <gmock/gmock.h>
 
@@ -50,6 +51,31 @@ TEST_F(ConfigManagerTest, ReadsTextsThatWereSplit)
     const int32_t value = 2;
     EXPECT_EQ(CfgWrite(kCfgI32, "next", &value), kNoErr);
     EXPECT_EQ(GetPrefs(), "[jqrt]\r\nname=\"rig 3 in hall B\"\r\nnext=2\r\ntools=\"\"/c/my tools/a\" \"/c/b\"\"\r\n");
+}
+
+TEST_F(ConfigManagerTest, WhatCouldNotBeSavedNeverComesLater)
+{
+    const int32_t value = 5;
+    FileFaults::LimitDisk(0);
+    EXPECT_EQ(CfgWrite(kCfgI32, "failed", &value), kDiskFullErr);
+    FileFaults::Stop();
+    EXPECT_EQ(CfgWrite(kCfgI32, "next", &value), kNoErr);
+    EXPECT_EQ(GetPrefs(), "[jqrt]\r\nnext=5\r\n\r\n");
+}
+
+TEST_F(ConfigManagerTest, WhatCannotBeSavedStaysAsItWas)
+{
+    const int32_t before = 1, after = 2;
+    EXPECT_EQ(GetConfigManager()->Write(kCfgI32, "number", &before, true), kNoErr);
+    EXPECT_EQ(CfgWrite(kCfgI32, "number", &before), kNoErr);
+    FileFaults::LimitDisk(0);
+    EXPECT_EQ(CfgWrite(kCfgI32, "number", &after), kDiskFullErr);
+    EXPECT_EQ(CfgRemove(kCfgI32, "number"), kDiskFullErr);
+    FileFaults::Stop();
+    EXPECT_EQ(ReadI32("number"), Result(0, 1));
+    EXPECT_TRUE(CfgIsUnsaved("number"));
+    EXPECT_EQ(CfgWrite(kCfgI32, "number", &after), kNoErr);
+    EXPECT_FALSE(CfgIsUnsaved("number"));
 }
 
 // Whatever was written reads the same from the manager that wrote it and from one that loads the file.

@@ -163,7 +163,8 @@ static void ChangeAccess(const Preference& preference, JQContext* context, const
 bool ChangePreference(const Preference& preference, JQContext* context, const PreferenceValue& value)
 {
     const auto old = ReadPreference(preference, context, PreferenceOf::kNow);
-    if (old && Flat(*old) == Flat(value))
+    const bool isOther = !old || Flat(*old) != Flat(value);
+    if (!isOther && !CfgIsUnsaved(CfgToken(preference.token)))
         return false;
     switch (preference.kind) {
     case Preference::kContextNumber:
@@ -179,7 +180,7 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
     case Preference::kPath: ChangePath(preference, std::get<PathRef>(value)); break;
     default: ChangeAccess(preference, context, std::get<Texts>(value));
     }
-    return true;
+    return isOther;
 }
 
 // -- On the wire

@@ -1,6 +1,7 @@
 #include "text/streams/ZUncompress.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/Sequences.h"
 #include "support/Texts.h"
 #include "support/ZBlock.h"
 #include "text/streams/OutputBuf.h"
@@ -89,5 +90,40 @@ TEST(ZUncompress, SurvivesWithoutMemory)
         const MgErr err = ZUncompressDataChecked(block.h, &plain.h);
         EXPECT_TRUE(!err || err == kMemErr) << err;
         return !err;
+    });
+}
+
+// Blocks of all sizes, sound ones and damaged ones, into texts and buffers that have held others.
+TEST(ZUncompress, GivesWhatWasCompressedOrNothing)
+{
+    RunSequences(5, [](Sequence& sequence) {
+        LText text("before");
+        for (int32_t step = 0; step < 100 && !testing::Test::HasFailure(); step++) {
+            std::string plain(sequence.OneIn(4) ? sequence.Below(100000) : sequence.Below(50), 'a');
+            const uint32_t letters = 1 + sequence.Below(255);
+            for (char& letter : plain)
+                letter = char(sequence.Below(letters));
+            std::string block = ZBlock(plain);
+            const bool isDamaged = sequence.OneIn(3);
+            const size_t place = sequence.Below(uint32_t(block.size()));
+            sequence.Note(std::to_string(plain.size()) + " bytes of " + std::to_string(letters) + " letters" + (isDamaged ? ", damaged at " + std::to_string(place) : ""));
+            if (isDamaged && sequence.OneIn(2))
+                block.resize(place);
+            else if (isDamaged)
+                block[place] ^= char(1 << sequence.Below(8));
+
+            // Some bits of a stream mean nothing, so it may be sound; but then it is whole.
+            const LText in(block);
+            const std::string before = text.Str();
+            const MgErr err = ZUncompressLStr(&in.h, &text.h);
+            EXPECT_TRUE(!err || isDamaged) << err;
+            EXPECT_EQ(text.Str(), err ? before : plain);
+            const Handle handle(block);
+            HandleOutputBuf buffer(0);
+            const MgErr toBuffer = ZDecompressToOutputBuf(handle.h, &buffer);
+            EXPECT_EQ(!toBuffer, !err && !plain.empty());
+            const UHandle written = buffer.GetHandle(false);
+            EXPECT_TRUE(toBuffer || std::string(reinterpret_cast<char*>(*written), DSGetHandleSize(written)) == plain);
+        }
     });
 }

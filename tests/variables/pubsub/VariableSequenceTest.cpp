@@ -30,7 +30,7 @@ struct Opened {
     bool isPublished;  // by browsing, and so it takes its time to open
     uint32_t access = 0, bufferSize = 0;  // 0: closed
     int32_t type = 0;
-    bool isExplicit = false;
+    bool isExplicit = false, readsTimes = false;
     Reader reader{};
 };
 
@@ -120,25 +120,29 @@ private:
 
     // -- Opening
 
-    // As a program's first access does it, or one that needs another right. 0: the object may be used.
-    MgErr MakeReady(Opened& opened, uint32_t right, int32_t type, bool explicitOnly)
+    // As a program's first access does it, or one that needs another right, or times. 0: the object may be used.
+    MgErr MakeReady(Opened& opened, uint32_t right, int32_t type, bool explicitOnly, bool readsTimes = false)
     {
         if (!opened.access) {
             if (explicitOnly)
                 return kNotOpenErr;
-            return Connect(opened, right, type, false);
+            const MgErr err = Connect(opened, right, type, false);
+            opened.readsTimes = readsTimes;
+            return err;
         }
         if (opened.type != type)
             return kWireTypeErr;
-        if (opened.access & right)
+        const bool lacksRight = !(opened.access & right), lacksTimes = readsTimes && !opened.readsTimes;
+        if (!lacksRight && !lacksTimes)
             return kNoErr;
         if (opened.isExplicit)
             return kRightNotGrantedErr;
-        if (WasDisturbed("mode"))
+        if (((lacksRight || opened.isPublished) && WasDisturbed("mode")) || (lacksTimes && WasDisturbed("timestamps")))
             return kDisturbed;
-        if (const MgErr err = FailureToWait(opened))
+        if (const MgErr err = lacksRight ? FailureToWait(opened) : kNoErr)
             return CloseModel(opened), err;
         opened.access |= right;
+        opened.readsTimes |= readsTimes;
         return kNoErr;
     }
     MgErr FailureToWait(const Opened& opened)
@@ -154,7 +158,7 @@ private:
             return err;
         opened.access = access;
         opened.type = type;
-        opened.isExplicit = isExplicit;
+        opened.isExplicit = opened.readsTimes = isExplicit;  // who opens it himself gets times, too
         opened.reader = {0, opened.isPublished ? std::max(opened.bufferSize, 1u) : 1, {}};
         return kNoErr;
     }
@@ -215,20 +219,21 @@ private:
     void ReadOne(Opened& opened)
     {
         const int32_t type = SomeType();
-        const bool explicitOnly = m_sequence->OneIn(8), isTimed = m_sequence->OneIn(3);
-        m_sequence->Note("read " + Text(opened) + ", type " + std::to_string(type) + (explicitOnly ? ", only if opened" : "") + (isTimed ? ", timed" : ""));
+        const bool explicitOnly = m_sequence->OneIn(8), isTimed = m_sequence->OneIn(3), readsTimes = m_sequence->OneIn(3);
+        m_sequence->Note("read " + Text(opened) + ", type " + std::to_string(type) + (explicitOnly ? ", only if opened" : "") + (isTimed ? ", timed" : "") + (readsTimes ? ", when it was written" : ""));
         int64_t data = 0;
+        ATime128 time;
         uint8_t timedOut = 7, mustWait = 0;
         MgErr err = kNoErr;
         for (int32_t i = 0; i < 3 && (!i || (!err && (isTimed ? mustWait != 0 : occurrence != 0))); i++) {
             WaitFor(i);
             isError = 0;
-            err = isTimed ? SharedVariableDynamicReadWithTimeoutCallback(explicitOnly, &opened.refnum, &dataSpace, type, 0, 0, &data, nullptr, &timedOut, &mustWait,
+            err = isTimed ? SharedVariableDynamicReadWithTimeoutCallback(explicitOnly, &opened.refnum, &dataSpace, type, 0, readsTimes, &data, &time, &timedOut, &mustWait,
                                                                          &occurrence, &isError)
-                          : SharedVariableDynamicReadCallback(explicitOnly, kReadVariable, &opened.refnum, &dataSpace, type, 0, 0, &data, nullptr, &occurrence, &timeout,
+                          : SharedVariableDynamicReadCallback(explicitOnly, kReadVariable, &opened.refnum, &dataSpace, type, 0, readsTimes, &data, &time, &occurrence, &timeout,
                                                               &isError);
         }
-        MgErr expected = MakeReady(opened, kReads, type, explicitOnly);
+        MgErr expected = MakeReady(opened, kReads, type, explicitOnly, readsTimes);
         if (!expected && isTimed && !opened.isPublished)
             expected = kNotSupportedByObjectErr;
         else if (!expected)
@@ -241,6 +246,7 @@ private:
         const double next = Next(opened.reader, &isNew);
         EXPECT_EQ(As(type, &data), isTimed && !isNew ? 0 : next);
         EXPECT_EQ(timedOut, isTimed ? !isNew : 7);
+        EXPECT_EQ(time > k1970Time, opened.readsTimes);
     }
     void WriteOne(Opened& opened)
     {
@@ -377,9 +383,9 @@ private:
     }
     void DisturbOne()
     {
-        constexpr const char* kEntries[] = {"connect", "successful", "read", "write", "mode"};
+        constexpr const char* kEntries[] = {"connect", "successful", "read", "write", "mode", "timestamps"};
         if (m_entry.empty())
-            Disturb(kEntries[m_sequence->Below(5)]);
+            Disturb(kEntries[m_sequence->Below(6)]);
     }
 
     void Step()

@@ -5,12 +5,15 @@
 #include "services/fifos/FifoLibrary.h"
 #include "services/fifos/RTFifos.h"
 #include "support/FailingMemory.h"
+#include "support/Sequences.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 #include "variables/StandIn.h"
 #include "variables/realtime/RealTimeNodes.h"
+#include <deque>
+#include <optional>
 
 using namespace fq::variable;
 
@@ -249,6 +252,91 @@ TEST_F(CellWithoutModule, AnswersThatWithEachAccess)
         EXPECT_EQ(Read(node, array.Data()), kMemErr);  // not reserved
         EXPECT_EQ(status, 1);
     }
+}
+
+// Programs come and go, each with an array of its own, which it also changes itself.
+class CellSequence : public Cell {
+protected:
+    static constexpr int32_t kLength = 3;
+    struct User {
+        User(NodeData* itsNode, bool itWrites, const TDR& type) : node(itsNode), writes(itWrites), array(type) {}
+        NodeData* const node;
+        const bool writes;
+        bool isReserved = false;
+        TestDatum array;
+    };
+
+    void Run(Sequence& sequence)
+    {
+        std::optional<std::vector<int32_t>> value;  // as long as anybody has the variable
+        for (int step = 0; step < 150 && !HasFailure(); step++) {
+            User& user = m_users[sequence.Below(uint32_t(m_users.size()))];
+            sequence.Note(user.writes ? "a writer" : "a reader");
+            if (sequence.OneIn(6)) {
+                sequence.Note(user.isReserved ? " ends" : " begins");
+                EXPECT_EQ(user.isReserved ? SharedVariableUnreserve(&dataSpace, Type(), user.node) : SharedVariableReserve(&dataSpace, Type(), user.node), kNoErr);
+                user.isReserved = !user.isReserved;
+                if (std::ranges::none_of(m_users, &User::isReserved))
+                    value.reset();
+                EXPECT_EQ(Cells(), std::ranges::any_of(m_users, &User::isReserved));
+            } else if (sequence.OneIn(5)) {
+                sequence.Note(" changes its array");
+                Change(user, sequence);
+            } else {
+                user.writes ? WriteOne(user, &value) : ReadOne(user, value);
+            }
+        }
+        for (User& user : m_users)
+            if (std::exchange(user.isReserved, false))
+                Release(user.node);
+        EXPECT_EQ(Cells(), 0);
+    }
+    void AddUsers(const TDR& type)
+    {
+        for (const bool writes : {true, false, true, false, false})
+            m_users.emplace_back(Node(writes ? kWrites : kReads), writes, type);
+    }
+
+private:
+    static std::vector<int32_t> Of(TestDatum& array)
+    {
+        const auto* const words = array.Handle() ? reinterpret_cast<const int32_t*>(*array.Handle()) : nullptr;
+        return words ? std::vector<int32_t>(words + 1, words + 1 + words[0]) : std::vector<int32_t>();
+    }
+    static void Change(User& user, Sequence& sequence)
+    {
+        ASSERT_EQ(Set1DArraySizeFromTDR(GetiL(), &user.array.Handle(), sequence.Below(6)), kNoErr);
+        for (int32_t i = 1; user.array.Handle() && i <= user.array.Sizes()[0]; i++)
+            user.array.Sizes()[i] = int32_t(sequence.Below(100));
+    }
+    void WriteOne(User& user, std::optional<std::vector<int32_t>>* value)
+    {
+        const std::vector<int32_t> written = Of(user.array);
+        EXPECT_EQ(Write(user.node, user.array.Data()), user.isReserved ? kNoErr : kMemErr);
+        EXPECT_EQ(status, !user.isReserved);
+        EXPECT_EQ(Of(user.array), written) << "the program's own";
+        if (!user.isReserved)
+            return;
+        *value = written;
+        (*value)->resize(kLength);
+    }
+    void ReadOne(User& user, const std::optional<std::vector<int32_t>>& value)
+    {
+        const int32_t expected = !user.isReserved ? int32_t(kMemErr) : value ? int32_t(kNoErr) : int32_t(kNoValueYetErr);
+        EXPECT_EQ(Read(user.node, user.array.Data()), expected);
+        EXPECT_EQ(status, !user.isReserved);
+        EXPECT_TRUE(expected || Of(user.array) == *value) << testing::PrintToString(Of(user.array));
+    }
+
+    std::deque<User> m_users;
+};
+
+TEST_F(CellSequence, HoldsWhatWasWrittenLast)
+{
+    const TDR type = TDRArray(1, GetiL());
+    ASSERT_EQ(LinkCell(type, kLength), kNoErr);
+    AddUsers(type);
+    RunSequences(20, [&](Sequence& sequence) { Run(sequence); });
 }
 
 class BufferedVariable : public RealTimeNodes {
