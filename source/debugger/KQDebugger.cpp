@@ -86,12 +86,13 @@ void KQDebugger::Fire(int32_t node)
                 elements.push_back(held->qeIndex);
         return elements;
     };
+    if (node == kAllNodes)
+        FireNodesOf(m_unit);  // first: those that go on below may stop anew
     const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(kFire, collect())); });
     if (node != kAllNodes)
         return;
     if (err || !m_state.IsObserved())
         m_state.ClearPendingQueue();  // that takes no memory
-    FireNodesOf(m_unit);
     Raise(DbgEvent_LastPendingNodeFired(m_unit));
 }
 

@@ -18,6 +18,7 @@ namespace {
 struct HeldClump {
     SingleNodeExecRec event;
     SStepArgs args;
+    uint32_t number;  // it came as this one
 };
 
 class HeldClumps {
@@ -35,13 +36,19 @@ public:
         const std::lock_guard lock(m_lock);
         if (!m_isOpen || element->eventWait == 1)
             return false;
-        return CodeOf([&] { m_clumps.push_back({event, *event.args}); }) == kNoErr;
+        return CodeOf([&] { m_clumps.push_back({event, *event.args, m_nextNumber++}); }) == kNoErr;
     }
 
-    std::optional<HeldClump> TakeFirst(const Gexon* unit = nullptr)  // of that unit; null: of any
+    uint32_t NextNumber()
     {
         const std::lock_guard lock(m_lock);
-        const auto first = std::ranges::find_if(m_clumps, [=](const HeldClump& clump) { return !unit || clump.event.unit == unit; });
+        return m_nextNumber;
+    }
+    std::optional<HeldClump> TakeFirst() { return TakeFirstOf([](const HeldClump&) { return true; }); }
+    template <class Condition> std::optional<HeldClump> TakeFirstOf(Condition condition)
+    {
+        const std::lock_guard lock(m_lock);
+        const auto first = std::ranges::find_if(m_clumps, condition);
         if (first == m_clumps.end())
             return std::nullopt;
         const HeldClump clump = *first;
@@ -58,6 +65,7 @@ public:
 private:
     Lock<"NodeEvents"> m_lock;
     std::vector<HeldClump> m_clumps;
+    uint32_t m_nextNumber = 0;
     bool m_isOpen = false;
 };
 constinit HeldClumps gHeldClumps;
@@ -106,9 +114,13 @@ void HandOverNode(const SingleNodeExecRec& event)
         FireElement(event.unit, event.element);
 }
 
+// Those that are here by now: a clump that goes on can come to its next breakpoint at once, and has to stop there.
 void FireNodesOf(const Gexon* unit)
 {
-    while (const std::optional<HeldClump> clump = gHeldClumps.TakeFirst(unit))
+    const auto isMeant = [=, end = gHeldClumps.NextNumber()](const HeldClump& clump) {
+        return clump.event.unit == unit && int32_t(clump.number - end) < 0;
+    };
+    while (const std::optional<HeldClump> clump = gHeldClumps.TakeFirstOf(isMeant))
         FireElement(clump->event.unit, clump->event.element);
 }
 

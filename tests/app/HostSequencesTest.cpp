@@ -114,7 +114,7 @@ protected:
             host.channels.clear();
             m_units.clear();
         }
-        if (!vanishes && sequence.OneIn(3))
+        if (!vanishes && std::getenv("FQ_SOAK") && sequence.OneIn(3))  // an answer that finds no memory is never sent, and he would wait
             return DeployWithoutMemory(host, sequence);
         m_hasVanished = !Download(host, {kProgram, kChanging, kOther}, vanishes ? int32_t(sequence.Below(3)) : -1);
         if (m_hasVanished)

@@ -11,6 +11,7 @@
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
 #include "server/properties/ValueCell.h"
+#include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "types/core/variants/JqVariant.h"
@@ -482,10 +483,13 @@ protected:
 
 TEST_F(PanelSequences, ShowTheSameToEverybody)
 {
-    RunSequences(3, [this](Sequence& random) {
+    uint32_t handles = 0;  // after the first sequence, which makes what stays
+    RunSequences(3, [&](Sequence& random) {
         Begin(random);
         for (int32_t steps = 60; steps > 0 && !HasFailure(); steps--)
             Step();
         End();
+        handles = handles ? handles : HandlesInUse();
     });
+    EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
 }

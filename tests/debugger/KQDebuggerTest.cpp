@@ -6,6 +6,7 @@
 #include "support/Written.h"
 #include "text/streams/BinDataReader.h"
 #include "units/UnitsFixture.h"
+#include <functional>
 
 using namespace fq::jq::remoteobject;
 
@@ -268,6 +269,33 @@ TEST_F(KQDebuggerTest, MergesBreakPointsAndTellsOfEach)
     m_debugger.RemoveBreakPoints();
     EXPECT_TRUE(other.MergeBreakPoints(m_debugger, true, tell));
     EXPECT_EQ(changes, (std::vector<std::vector<int32_t>>{{1, 0, 1}, {3, 0, 0}}));
+}
+
+// It can be there before the debugger is through with letting it go.
+TEST_F(KQDebuggerTest, MissesNoBreakPointThatComesAtOnce)
+{
+    struct : IDebuggee {
+        int32_t Fire(DSHeader* header, uint32_t element) override
+        {
+            const int32_t result = GetDebuggee()->Fire(header, element);
+            if (std::exchange(goesOn, false))
+                isStopped = comesToNext();
+            return result;
+        }
+        uint8_t SStepFlag(DSHeader* header, int32_t node) override { return GetDebuggee()->SStepFlag(header, node); }
+        std::function<bool()> comesToNext;
+        bool goesOn = true, isStopped = false;
+    } fast;
+    m_debugger.ChangeBreakPoint(2, true, true);
+    m_debugger.ChangeBreakPoint(3, true, true);
+    ASSERT_TRUE(ComesTo(2));
+    ASSERT_TRUE(IsHeld());
+    fast.comesToNext = [this] { return IsFired() && ComesTo(3); };
+    Component<IDebuggee>::Provide(&fast);
+    m_debugger.StopStep();
+    EXPECT_TRUE(fast.isStopped);
+    EXPECT_TRUE(IsHeld());
+    Component<IDebuggee>::Provide(GetDebuggee());
 }
 
 // A person steps out of a call just as the unit gets breakpoints from elsewhere.

@@ -1,7 +1,6 @@
 #include "services/queues/MechFactory.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "exec/dataspace/DSHeader.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <mutex>
@@ -11,11 +10,6 @@ static void CreateMutex(ThMutex* mutex, const char* name, const char* failure)
 {
     if (const MgErr err = ThMutexCreate(mutex, name))
         throw JQExcept(err, failure, __FILE__, __LINE__);
-}
-
-JQContext* ContextOf(const QElement* element)
-{
-    return element && element->dataSpace ? DSGetKQContext(element->dataSpace) : nullptr;
 }
 
 static void* AsArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }

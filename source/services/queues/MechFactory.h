@@ -6,6 +6,7 @@
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DSHeader.h"
 #include "services/queues/MechUnit.h"
 #include <map>
 #include <memory>
@@ -147,7 +148,8 @@ private:
     MechPlace* const m_place;
 };
 
-JQContext* ContextOf(const QElement* element);  // the application context of its unit; null for null
+// The application context of its unit; null for null.
+inline JQContext* ContextOf(const QElement* element) { return element && element->dataSpace ? DSGetKQContext(element->dataSpace) : nullptr; }
 
 // Lists the clump in each list, and lets it wait. Their units are locked, so nobody wakes it before it waits in earnest.
 [[nodiscard]] MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call);
