@@ -17,33 +17,13 @@
 
 namespace {
 
-class HostSequences : public ScriptedEngine {
+class HostSequences : public RestartedEngine {
 protected:
     // A program calls two units, one of which a person changes now and then: it doubles or quadruples.
     static inline const std::string kProgram = "watched.kq", kChanging = "doubles.kq", kOther = "triples.kq";
     static constexpr const char* const kFiles[] = {"/c/data/a.txt", "/c/data/b.txt", "/c/new/deep/c.txt"};
     static constexpr const char* const kSettings[] = {"Site.Name", "Site.Limit", "Pump"};
     enum Terminal : int32_t { kNumber, kResult };
-
-    // Not by RunningEngine: what hosts have left stays over a start.
-    void SetUp() override
-    {
-        SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\ndebugging=True\nRT_FPProtocol.Port=0\n");
-        StartEngine();
-    }
-    void TearDown() override { StopEngine(); }
-    void StartEngine()
-    {
-        StartedEngine::SetUp();
-        WSetEventProc(wAPPWIND, JQMainEventProc);
-        ASSERT_EQ(m_engine.Start(), kNoErr) << m_engine.FailedStep() << Lines();
-    }
-    void StopEngine()
-    {
-        m_engine.Stop();
-        StartedEngine::TearDown();
-    }
 
     // -- The host, on his thread
 
@@ -282,9 +262,6 @@ protected:
     std::map<std::string, std::string> m_files, m_settings;
     MgErr m_error = kNoErr;  // of the last deployment
     bool m_hasVanished = false, m_hasToCleanUp = false;
-
-private:
-    StartSequence m_engine{AppSteps()};
 };
 
 }  // namespace

@@ -11,7 +11,11 @@ protected:
     {
         std::atomic<bool> isOver = false;
         EngineThread thread([&] {
-            script();
+            try {
+                script();
+            } catch (const std::exception& failure) {  // else the main loop would wait for ever
+                ADD_FAILURE() << failure.what();
+            }
             isOver = true;
         });
         RunUntil([&] {
@@ -39,4 +43,30 @@ protected:
 
 private:
     std::atomic<const std::function<bool()>*> m_step = nullptr;
+};
+
+// It can be started anew within a test, and finds what was saved before.
+class RestartedEngine : public ScriptedEngine {
+protected:
+    void SetUp() override
+    {
+        SetAppFileName("/c/fq-rt/engine.out");
+        PutPrefs("[jqrt]\ntoken139=2\ndebugging=True\nRT_FPProtocol.Port=0\n");
+        StartEngine();
+    }
+    void TearDown() override { StopEngine(); }
+    void StartEngine()
+    {
+        StartedEngine::SetUp();
+        WSetEventProc(wAPPWIND, JQMainEventProc);
+        ASSERT_EQ(m_engine.Start(), kNoErr) << m_engine.FailedStep() << Lines();
+    }
+    void StopEngine()
+    {
+        m_engine.Stop();
+        StartedEngine::TearDown();
+    }
+
+private:
+    StartSequence m_engine{AppSteps()};
 };

@@ -106,6 +106,9 @@ TEST_F(SharedVariables, AreMadeAnewWhenTheOneThatDecidedHasGone)
     EXPECT_FALSE(unit->IsBad() || second->IsBad()) << Lines();
     EXPECT_EQ(Add(unit, 4), 4);
     EXPECT_EQ(Add(second, 3), 7);
+    Gexon* const third = Load("level.kq", "third.kq");
+    EXPECT_EQ(Add(third, 1), 8) << "one for those who waited and who came later";
+    RemoveUnit(third);
     Gexon* const late = Load("otherlevel.kq");
     EXPECT_TRUE(late->IsBad());
     RemoveUnit(unit);

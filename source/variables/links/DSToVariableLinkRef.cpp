@@ -80,6 +80,18 @@ MgErr DSToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
     return err;
 }
 
+void DSToVariableLinkRefBase::TakeInstance(const SmartPtr<VariableInstance>& instance)
+{
+    if (m_record && m_record->GetInstance() == instance)
+        return;
+    m_record = nullptr;
+    if (instance)
+        (void)CodeOf([&] { m_record = new VariableRunTimeRecord(instance, BuildVariablePath(Identity(), m_relative)); });
+    (void)RepatchOffsets(m_refer->GetDS());
+    for (DataSpace* const parallel : *m_refer->GetMultiPubs())
+        (void)RepatchOffsets(parallel);
+}
+
 void DSToVariableLinkRefBase::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
 {
     LinkRefKindTo::UpdateNameCore(newIdentity, action);

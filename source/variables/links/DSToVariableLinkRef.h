@@ -12,6 +12,8 @@ public:
     int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
+    // For a unit whose code was compiled for other data than the variable has. Null, or without memory: its nodes answer an error.
+    void TakeInstance(const fq::variable::SmartPtr<fq::variable::VariableInstance>& instance);
 
 protected:
     DSToVariableLinkRefBase(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets, bool relative);

@@ -1,9 +1,11 @@
 #include "variables/links/KQToVariableLinkRef.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "loading/LoadSteps.h"
 #include "text/IUnknown.h"
+#include "variables/links/DSToVariableLinkRef.h"
 
 const fq::hyx::Guid KQToVariableLinkRefBase::kKQRelativePersistIDGuid(GuidOf("5CB8BAE8-306F-43BA-887E-AB6689A98468"));
 
@@ -46,6 +48,20 @@ void KQToVariableLinkRefBase::TakeOver(const VariableLinkerInfo& now)
     SetGuid(m_info.itemGuid);
 }
 
+// The unit's nodes are made only once. So they get what the code was compiled for, also while the variable is another.
+void KQToVariableLinkRefBase::GiveNodesTheirData() const
+{
+    const Gexon* const unit = GetReferKQ();
+    LinkObj* const dataSpace = unit ? Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock) : nullptr;
+    if (!dataSpace)
+        return;
+    fq::variable::SmartPtr<fq::variable::VariableInstance> instance;
+    (void)CodeOf([&] { instance = static_cast<VariableRunTimeInfoLinkObj*>(m_refee)->InstanceFor(m_info); });
+    for (LinkRefIterator refs(dataSpace->GetRefs(), DSToVariableLinkRefBase::kType); refs.More(); refs.Next())
+        if (refs.Current()->GetRefee() == m_refee)
+            static_cast<DSToVariableLinkRefBase*>(refs.Current())->TakeInstance(instance);
+}
+
 MgErr KQToVariableLinkRefBase::RefeeChanged()
 {
     if (!m_refee)
@@ -55,6 +71,8 @@ MgErr KQToVariableLinkRefBase::RefeeChanged()
     if (m_fits) {
         TakeOver(now);
         m_typedefs = {};
+    } else {
+        GiveNodesTheirData();
     }
     if (m_fits != fitted) {
         DBG_REPORT(kDPrintf, Identity() << (m_fits ? " fits again " : " has other data than ") << m_refer->Identity() << (m_fits ? "" : " was compiled for"));

@@ -27,6 +27,7 @@ protected:
 
 private:
     void TakeOver(const VariableLinkerInfo& now);
+    void GiveNodesTheirData() const;
     static void ServeThoseWhoAreLeft(LinkObj* variable);
 
     const bool m_relative;

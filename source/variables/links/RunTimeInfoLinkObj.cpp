@@ -75,27 +75,34 @@ VariableRunTimeInfoLinkObj* VariableRunTimeInfoLinkObj::Load(MgErr* err, const L
     return object;
 }
 
-// Who uses it is let go and bound again, so that records and states follow as they do for a new one.
+SmartPtr<VariableInstance> VariableRunTimeInfoLinkObj::InstanceFor(const VariableLinkerInfo& info)
+{
+    if (info.HasSameData(m_info))
+        return m_instance;
+    for (const OtherInstance& other : m_others)
+        if (info.HasSameData(other.info))
+            return other.instance;
+    const SmartPtr<VariableInstance> instance(new VariableInstance(info, Identity().GetContext(), BuildVariablePath(Identity(), m_relative)));
+    m_others.push_back({info, instance});
+    return instance;
+}
+
 MgErr VariableRunTimeInfoLinkObj::MakeAnew(const VariableLinkerInfo& info, const TypedefSaveInfos& typedefs)
 {
     return CodeOf([&] {
-        const SmartPtr<VariableInstance> instance(new VariableInstance(info, Identity().GetContext(), BuildVariablePath(Identity(), m_relative)));
+        const SmartPtr<VariableInstance> instance = InstanceFor(info);
         VariableLinkerInfo copy(info);
-        const std::vector<LinkRefWatcher> users = WatchRefs(GetRefdBy());
-        const auto bindAll = [&](LinkObj* refee) {
-            for (const LinkRefWatcher& user : users)
-                if (user.Get() && !user.Get()->IsBeingRemoved())
-                    (void)user.Get()->ChangeRefee(refee);  // one that can't be bound waits
-        };
-        bindAll(nullptr);
         for (const LinkRefWatcher& typedefRef : WatchRefs(GetRefs()))
             if (typedefRef.Get())
                 (void)typedefRef.Get()->RemoveNoRecurse();
         std::swap(m_info, copy);
         m_instance = instance;
+        std::erase_if(m_others, [&](const OtherInstance& other) { return other.instance == instance; });
         for (const auto& saved : typedefs)
             LinkToTypedef(*saved, nullptr);
-        bindAll(this);
+        for (const LinkRefWatcher& user : WatchRefs(GetRefdBy()))
+            if (user.Get() && !user.Get()->IsBeingRemoved())
+                (void)user.Get()->RefeeChanged();
     });
 }
 

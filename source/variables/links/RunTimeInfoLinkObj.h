@@ -1,5 +1,6 @@
 // A shared variable in the link graph: one object for all units that use it, whatever they say of it. The first one decides;
-// those that were compiled for other data can't run as long as it is there.
+// those that were compiled for other data can't run as long as it is there. Their nodes are made all the same, once, when they are
+// loaded: from an instance of their own, which becomes the variable's when its turn has come.
 #pragma once
 #include "linker/items/ItemLinkRef.h"
 #include "linker/items/TypedefLinks.h"
@@ -15,8 +16,10 @@ public:
 
     const VariableLinkerInfo& GetInfo() const { return m_info; }
     const fq::variable::SmartPtr<fq::variable::VariableInstance>& GetInstance() const { return m_instance; }
+    // What serves code that was compiled for such data. std::bad_alloc, or an exception of the interface.
+    fq::variable::SmartPtr<fq::variable::VariableInstance> InstanceFor(const VariableLinkerInfo& info);
     bool IsRelative() const { return m_relative; }  // it belongs to a unit, whose name begins its own
-    // The variable as another unit has it, for all who use it. An error changes nothing.
+    // The variable as another unit has it, which couldn't run until now. An error changes nothing.
     [[nodiscard]] MgErr MakeAnew(const VariableLinkerInfo& info, const TypedefSaveInfos& typedefs);
 
     int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
@@ -46,8 +49,14 @@ private:
     }
     void LinkToTypedef(const NonKQNonHeapToTypedefSaveInfo& saved, LoadState* load);
 
+    struct OtherInstance {
+        VariableLinkerInfo info;
+        fq::variable::SmartPtr<fq::variable::VariableInstance> instance;
+    };
+
     const bool m_relative;
     VariableLinkerInfo m_info;
     fq::variable::SmartPtr<fq::variable::VariableInstance> m_instance;
+    std::vector<OtherInstance> m_others;  // nobody has run with them yet
     TypedefHelper m_typedefs{this};
 };

@@ -21,6 +21,7 @@ public:
 
     std::string GetName() const;  // the variable's path
     void SetName(const std::string& name);
+    const SmartPtr<VariableInstance>& GetInstance() const { return m_instance; }
 
     IVariableRunTimeBase* const interface;  // null: nobody serves the variable
     const int32_t kind;                     // the interface's; -1 for null
