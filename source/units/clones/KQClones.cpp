@@ -37,7 +37,11 @@ static void CopyTexts(Gexon* original, Gexon* clone)
     OrThrow(DSCopyHandle(clone->m_auxiliary.Slot(), original->m_auxiliary));
 }
 
-static DSLinkObj* LinkObjOf(DataSpace* dataSpace) { return static_cast<DSLinkObj*>(FindDSLinkObjForKQ(dataSpace)); }
+static DSLinkObj* LinkObjOf(DataSpace* dataSpace)
+{
+    const Gexon* const unit = dataSpace->Header()->unit;
+    return unit && unit->m_linkObj ? static_cast<DSLinkObj*>(FindDSLinkObjForKQ(dataSpace)) : nullptr;
+}
 
 // Clients and hosts may have set them since the unit was loaded.
 static void TakeDefaults(DataSpace* from, DataSpace* to)
