@@ -23,7 +23,6 @@ static void Ours(benchmark::State& state)
 }
 BENCHMARK(Ours)->Name("post an event and handle it/ours");
 
-
 static void Peer(benchmark::State& state)
 {
     std::mutex lock;

@@ -7,7 +7,6 @@
 #include "linker/graph/LinkTable.h"
 #include "units/Gexon.h"
 
-
 // The member of a running unit that may use everything.
 static bool IsExempt(const LinkObj* caller)
 {

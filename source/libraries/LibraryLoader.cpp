@@ -19,7 +19,6 @@
 #include "types/core/variants/DataVersion.h"
 #include <optional>
 
-
 NewClassLibraryProc gNewClassLibrary;
 
 namespace {

@@ -14,7 +14,6 @@
 #include "linker/saved/SaveInfo.h"
 #include "units/KQHealth.h"
 
-
 QualifiedName NameInLibrary(const QualifiedName& library, const std::string& fileName)
 {
     QualifiedName name = library;

@@ -9,7 +9,6 @@
 #include "units/KQImports.h"
 #include <deque>
 
-
 namespace {
 
 class DependencyWalk {

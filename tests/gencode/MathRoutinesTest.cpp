@@ -9,7 +9,6 @@
 
 namespace {
 
-
 template <class F> F* Routine(int16_t category, int16_t number)
 {
     static const int32_t registered = RegisterAllGencodeCallbacks();

@@ -7,7 +7,6 @@
 #include "linker/rename/StateBookkeeping.h"
 #include "units/Gexon.h"
 
-
 static IKQLinkerCallbacks& Units() { return Component<IKQLinkerCallbacks>::Get(); }
 
 static LinkObj* DataSpaceLinkObj(const Gexon* unit)

@@ -17,7 +17,6 @@
 #include "units/KQReservation.h"
 #include "units/instances/InstanceNames.h"
 
-
 KQLinkObj::KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(type), m_unit(unit)
 {
     if (unit->m_deferLibraryCheck)

@@ -8,7 +8,6 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/TDCluster.h"
 
-
 // -- Inlining
 
 static bool KQShouldBeInlined(Gexon* unit)
