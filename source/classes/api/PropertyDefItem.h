@@ -18,7 +18,6 @@ public:
     [[nodiscard]] MgErr SetLongName(const std::string& name);   // kArgErr: another one has it
     void SetShortName(const std::string& name);
     bool IsDeprecated() const { return m_isDeprecated; }
-    bool RerunsWithDefaultValue() const { return m_rerunsWithDefaultValue; }
 
     MemberKQItem* GetReadAccessor() const { return m_readAccessor; }  // null: there is none
     MemberKQItem* GetWriteAccessor() const { return m_writeAccessor; }
