@@ -97,7 +97,8 @@ static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, LStrHan
     });
     if (err && cluster->source) {
         const int32_t length = std::min(LHStrLen(cluster->source), int32_t(source.size()));
-        memmove((*cluster->source)->str, source.data(), length);
+        if (length)
+            memmove((*cluster->source)->str, source.data(), length);
         (*cluster->source)->cnt = length;
     }
     return err;

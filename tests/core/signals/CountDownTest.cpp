@@ -31,10 +31,10 @@ protected:
     }
     ~CountDownTest()
     {
+        CDMgrSetSecondRegister(nullptr);  // it was the test's: nobody may count it down once the clock goes on
         HoldClock(false);
         CDMgrFinish();
         CDMgrSetProc(nullptr);
-        CDMgrSetSecondRegister(nullptr);
         ThEventDestroy(gTicked);
         gTimerImports = {};
     }
