@@ -15,8 +15,8 @@ template <class Use> bool UseBuffer(uint32_t refnum, Use use)
     return use(*file->file);
 }
 
-// A path, or a refnum. Until the call is over nobody else uses the refnum's
-// stream: so parallel loops can share a file, and each line stays whole.
+// A path, or a refnum. Until the call is over nobody else uses the refnum's stream: so parallel loops can share a file, and each line
+// stays whole.
 class FileArgument {
 public:
     // A path is opened; without a place for its refnum it is closed at the end.
