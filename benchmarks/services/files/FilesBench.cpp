@@ -100,13 +100,13 @@ void OpenAndClosePeer(benchmark::State& state)
 BENCHMARK(OpenAndClose)->Name("open and close a file/ours");
 BENCHMARK(OpenAndClosePeer)->Name("open and close a file/peer");
 
-void WriteText(benchmark::State& state)
+void WriteText(benchmark::State& state, int32_t flags)
 {
     const DSTM& map = TheDisk().map;
     const uint32_t refnum = Open("written");
     LStrHandle text = Text(size_t(state.range(0)));
     for (auto _ : state)
-        if (FPWriteText(refnum, false, &text, &map, kString, nullptr, 0))
+        if (FPWriteText(refnum, false, &text, &map, kString, nullptr, flags))
             state.SkipWithError("cannot write");
     FPClose(refnum);
     DSDisposeHandle(text);
@@ -119,8 +119,10 @@ void WriteTextPeer(benchmark::State& state)
         fwrite(text.data(), 1, text.size(), file);
     fclose(file);
 }
-BENCHMARK(WriteText)->Name("write a text/ours")->Arg(20)->Arg(10000)->Iterations(20000);
+BENCHMARK_CAPTURE(WriteText, , 0)->Name("write a text/ours")->Arg(20)->Arg(10000)->Iterations(20000);
 BENCHMARK(WriteTextPeer)->Name("write a text/peer")->Arg(20)->Arg(10000)->Iterations(20000);
+BENCHMARK_CAPTURE(WriteText, , kConvertLineEnds)->Name("write a text with native line ends/ours")->Arg(20)->Arg(10000)->Iterations(20000);
+BENCHMARK(WriteTextPeer)->Name("write a text with native line ends/peer")->Arg(20)->Arg(10000)->Iterations(20000);
 
 constexpr int kLines = 10000;
 
@@ -216,6 +218,33 @@ void ReadNumberPeer(benchmark::State& state)
     }
     fclose(file);
 }
+void WriteNumber(benchmark::State& state)
+{
+    const DSTM& map = TheDisk().map;
+    const uint32_t refnum = Open("number");
+    const double number = 1.5;
+    for (auto _ : state) {
+        GoToStart(refnum);
+        for (int i = 0; i < 1000; i++)
+            if (FPWriteBinary(refnum, false, &number, &map, kNumber, nullptr, 0, 0))
+                state.SkipWithError("cannot write");
+    }
+    FPClose(refnum);
+}
+void WriteNumberPeer(benchmark::State& state)
+{
+    FILE* const file = FilledFile("peer", "", 0);
+    const double number = 1.5;
+    for (auto _ : state) {
+        fseek(file, 0, SEEK_SET);
+        for (int i = 0; i < 1000; i++)
+            if (fwrite(&number, sizeof number, 1, file) != 1)
+                state.SkipWithError("cannot write");
+    }
+    fclose(file);
+}
+BENCHMARK(WriteNumber)->Name("write 1000 numbers, one by one/ours");
+BENCHMARK(WriteNumberPeer)->Name("write 1000 numbers, one by one/peer");
 BENCHMARK(ReadNumber)->Name("read 1000 numbers, one by one/ours");
 BENCHMARK(ReadNumberPeer)->Name("read 1000 numbers, one by one/peer");
 

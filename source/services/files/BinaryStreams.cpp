@@ -12,6 +12,27 @@
 #include "types/kinds/containers/StridedData.h"
 #include <algorithm>
 
+// -- Numbers. Programs read and write them one by one, in loops.
+
+// 0: it is none, or it doesn't lie in the file as it does in memory.
+static uint32_t SizeOfNumber(const TDR& type, const void* data, int32_t byteOrder)
+{
+    const int32_t code = type && data && uint16_t(byteOrder) < 2 ? type.GetTDImpPtr()->GetTypeCode() : 0;
+    return code >= kTCInt8 && code <= kTCFloat64 ? uint32_t(NumSize(code)) : 0;
+}
+
+static bool WriteHeldNumber(uint32_t refnum, const TDR& type, const void* data, int32_t byteOrder)
+{
+    const uint32_t size = SizeOfNumber(type, data, byteOrder);
+    return size && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld(data, size); });
+}
+
+static bool ReadHeldNumber(uint32_t refnum, const TDR& type, void* data, int32_t byteOrder)
+{
+    const uint32_t size = SizeOfNumber(type, data, byteOrder);
+    return size && UseBuffer(refnum, [=](FileStream& stream) { return stream.ReadHeld(data, size); });
+}
+
 // -- Writing
 
 // Short ones go out together with their size: nobody else who writes to the file can get in between.
@@ -70,10 +91,15 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
 MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags,
                     int32_t byteOrder)
 {
+    const TDR& type = TypeAt(map, typeIndex);
+    if (!isPath && WriteHeldNumber(uint32_t(file), type, data, byteOrder)) {
+        if (refnumOut)
+            *refnumOut = uint32_t(file);
+        return kNoErr;
+    }
     FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
     if (to.Error())
         return to.Error();
-    const TDR& type = TypeAt(map, typeIndex);
     if (!type || !data)
         return kArgErr;
     const DataFormat format{flags & kWriteOldFormat ? kOldFlatDataVersion : kFlatDataVersion, nullptr, EndianizerFromSelector(int16_t(byteOrder))};
@@ -81,15 +107,6 @@ MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM
 }
 
 // -- Reading
-
-// The next number, if it is there already.
-static bool ReadHeldNumber(uint32_t refnum, const TDR& type, void* data)
-{
-    const int32_t code = type && data ? type.GetTDImpPtr()->GetTypeCode() : 0;
-    if (code < kTCInt8 || code > kTCFloat64)
-        return false;
-    return UseBuffer(refnum, [=](FileStream& stream) { return stream.ReadHeld(data, uint32_t(NumSize(code))); });
-}
 
 static MgErr ReadCounted(const UsedFile& file, int32_t* count, const TDR& countType, const TDR& type, void* data, const DataFormat& format)
 {
@@ -116,14 +133,14 @@ static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* da
 MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
                    int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace)
 {
-    if (!isPath && !count && !byteOrder && !flags && ReadHeldNumber(uint32_t(file), TypeAt(map, dataTypeIndex), data)) {
+    const bool isText = dataTypeIndex < 0;
+    const TDR& type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);
+    if (!isPath && !count && !isText && ReadHeldNumber(uint32_t(file), type, data, byteOrder)) {
         if (refnumOut)
             *refnumOut = uint32_t(file);
         return kNoErr;
     }
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
-    const bool isText = dataTypeIndex < 0;
-    const TDR& type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);
     if (from.Error()) {
         EmptyDatum(type, data);
         return from.Error();

@@ -10,12 +10,16 @@
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/StridedData.h"
 #include <algorithm>
+#include <cstring>
 #include <vector>
+
+// Else all its lines end with line feeds already.
+static bool HasReturns(const uint8_t* text, int32_t length) { return length > 0 && std::memchr(text, '\r', size_t(length)); }
 
 // The handle's text from now on has line feeds only.
 static MgErr ConvertLineEnds(LStrHandle text)
 {
-    if (!text)
+    if (!HasReturns(LHStrBuf(text), LHStrLen(text)))
         return kNoErr;
     const MgErr err = StrHConvertToNative(text, kLStrHeader, false);
     (*text)->cnt = int32_t(DSGetHandleSize(text) - kLStrHeader);
@@ -26,7 +30,7 @@ static MgErr ConvertLineEnds(LStrHandle text)
 
 static MgErr WriteLine(FileArgument* file, const uint8_t* text, int32_t length, bool convert)
 {
-    if (!convert || !length)
+    if (!convert || !HasReturns(text, length))
         return file->Write(text, length);
     AutoDSHandle<LStrHandle> copy;
     MgErr err = LStrFromPtr(copy.Slot(), length, text);
@@ -56,22 +60,23 @@ static MgErr WriteLines(FileArgument* file, const StridedData& lines, bool conve
     return err;
 }
 
-static bool WriteHeldText(uint32_t refnum, const TDR& type, const void* data)
+static bool WriteHeldText(uint32_t refnum, LStrHandle text)
 {
-    if (!data || !type.IsStringOnly())
-        return false;
-    const LStrHandle text = *static_cast<const LStrHandle*>(data);
     return text && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld((*text)->str, uint32_t((*text)->cnt)); });
 }
 
 MgErr FPWriteText(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags)
 {
     const TDR& type = TypeAt(map, typeIndex);
-    const bool convert = flags & kConvertLineEnds;
-    if (!isPath && !convert && WriteHeldText(uint32_t(file), type, data)) {
-        if (refnumOut)
-            *refnumOut = uint32_t(file);
-        return kNoErr;
+    bool convert = flags & kConvertLineEnds;
+    if (data && type.IsStringOnly()) {
+        const LStrHandle text = *static_cast<const LStrHandle*>(data);
+        convert = convert && HasReturns(LHStrBuf(text), LHStrLen(text));
+        if (!isPath && !convert && WriteHeldText(uint32_t(file), text)) {
+            if (refnumOut)
+                *refnumOut = uint32_t(file);
+            return kNoErr;
+        }
     }
     FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
     if (to.Error())

@@ -100,6 +100,25 @@ TEST_F(BinaryStreamsTest, ReadsNumbersOneByOne)
     EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kArgErr);
 }
 
+TEST_F(BinaryStreamsTest, WritesNumbersOneByOne)
+{
+    std::string expected;
+    const uint32_t refnum = Open("a");
+    for (int32_t i = 0; i < 3000; i++) {  // more than a stream's buffer takes
+        const int32_t order = i % 3;
+        const auto shortOne = int16_t(i);
+        uint32_t out = 0;
+        ASSERT_EQ(FPWriteBinary(refnum, false, &shortOne, &m_map, kInt16, &out, i % 2 ? kWriteSizes : 0, order), kNoErr);
+        ASSERT_EQ(out, refnum);
+        ASSERT_EQ(FPWriteBinary(refnum, false, &i, &m_map, kInt32, nullptr, 0, 0), kNoErr);
+        const char high = char(i >> 8), low = char(i);
+        expected += order == 2 ? std::string{low, high} : std::string{high, low};
+        expected += {0, 0, high, low};
+    }
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(Contents("a"), expected);
+}
+
 TEST_F(BinaryStreamsTest, ReadsAsManyElementsAsThereAre)
 {
     const struct {

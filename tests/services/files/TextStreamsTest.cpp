@@ -49,6 +49,23 @@ TEST_F(TextStreamsTest, WritesStringsAndLines)
     EXPECT_EQ(LStrArrayResize(&lines, 0), kNoErr);
 }
 
+TEST_F(TextStreamsTest, WritesOneTextAfterTheOther)
+{
+    const LText plain("plain\n"), mixed("a\rb\r\nc\n\rd"), empty(""), longOne(std::string(5000, 'x') + "\r");
+    std::string expected;
+    const uint32_t refnum = Open("a");
+    for (int i = 0; i < 2000; i++) {
+        const LText& text = i % 500 == 0 ? longOne : i % 3 == 0 ? mixed : i % 11 == 0 ? empty : plain;
+        const bool converts = i % 2;
+        uint32_t out = 0;
+        ASSERT_EQ(FPWriteText(refnum, false, &text.h, &m_map, kString, &out, converts ? kConvertLineEnds : 0), kNoErr);
+        ASSERT_EQ(out, refnum);
+        expected += converts && &text == &mixed ? "a\nb\nc\nd" : converts && &text == &longOne ? std::string(5000, 'x') + "\n" : text.Str();
+    }
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(Contents("a"), expected);
+}
+
 TEST_F(TextStreamsTest, ReadsLines)
 {
     const std::string longLine(4095, 'x');  // its CR ends a block
