@@ -126,14 +126,20 @@ BENCHMARK(WriteTextPeer)->Name("write a text with native line ends/peer")->Arg(2
 
 constexpr int kLines = 10000;
 
-void ReadLines(benchmark::State& state)
+uint32_t FileOfLines()
 {
-    const DSTM& map = TheDisk().map;
     const uint32_t refnum = Open("lines");
     LStrHandle line = Text(40);
     (*line)->str[39] = '\n';
     for (int i = 0; i < kLines; i++)
-        FPWriteText(refnum, false, &line, &map, kString, nullptr, 0);
+        FPWriteText(refnum, false, &line, &TheDisk().map, kString, nullptr, 0);
+    DSDisposeHandle(line);
+    return refnum;
+}
+void ReadLines(benchmark::State& state)
+{
+    const DSTM& map = TheDisk().map;
+    const uint32_t refnum = FileOfLines();
     LStrArrayHandle lines = nullptr;
     const int32_t all = -1;
     for (auto _ : state) {
@@ -142,6 +148,19 @@ void ReadLines(benchmark::State& state)
             state.SkipWithError("cannot read");
     }
     (void)LStrArrayResize(&lines, 0);
+    FPClose(refnum);
+}
+void ReadLinesOneByOne(benchmark::State& state)
+{
+    const DSTM& map = TheDisk().map;
+    const uint32_t refnum = FileOfLines();
+    LStrHandle line = nullptr;
+    for (auto _ : state) {
+        GoToStart(refnum);
+        for (int i = 0; i < kLines; i++)
+            if (FPReadText(refnum, false, nullptr, true, true, &line, &map, kString, -1, nullptr, nullptr))
+                state.SkipWithError("cannot read");
+    }
     FPClose(refnum);
     DSDisposeHandle(line);
 }
@@ -160,6 +179,8 @@ void ReadLinesPeer(benchmark::State& state)
 }
 BENCHMARK(ReadLines)->Name("read 10000 lines/ours");
 BENCHMARK(ReadLinesPeer)->Name("read 10000 lines/peer");
+BENCHMARK(ReadLinesOneByOne)->Name("read 10000 lines, one by one/ours");
+BENCHMARK(ReadLinesPeer)->Name("read 10000 lines, one by one/peer");
 
 void ReadNumbers(benchmark::State& state)
 {
@@ -218,7 +239,7 @@ void ReadNumberPeer(benchmark::State& state)
     }
     fclose(file);
 }
-void WriteNumber(benchmark::State& state)
+void WriteNumber(benchmark::State& state, int32_t byteOrder)
 {
     const DSTM& map = TheDisk().map;
     const uint32_t refnum = Open("number");
@@ -226,7 +247,7 @@ void WriteNumber(benchmark::State& state)
     for (auto _ : state) {
         GoToStart(refnum);
         for (int i = 0; i < 1000; i++)
-            if (FPWriteBinary(refnum, false, &number, &map, kNumber, nullptr, 0, 0))
+            if (FPWriteBinary(refnum, false, &number, &map, kNumber, nullptr, 0, byteOrder))
                 state.SkipWithError("cannot write");
     }
     FPClose(refnum);
@@ -243,8 +264,10 @@ void WriteNumberPeer(benchmark::State& state)
     }
     fclose(file);
 }
-BENCHMARK(WriteNumber)->Name("write 1000 numbers, one by one/ours");
+BENCHMARK_CAPTURE(WriteNumber, , 0)->Name("write 1000 numbers, one by one/ours");
 BENCHMARK(WriteNumberPeer)->Name("write 1000 numbers, one by one/peer");
+BENCHMARK_CAPTURE(WriteNumber, , 2)->Name("write 1000 numbers, one by one, reversed/ours");
+BENCHMARK(WriteNumberPeer)->Name("write 1000 numbers, one by one, reversed/peer");
 BENCHMARK(ReadNumber)->Name("read 1000 numbers, one by one/ours");
 BENCHMARK(ReadNumberPeer)->Name("read 1000 numbers, one by one/peer");
 

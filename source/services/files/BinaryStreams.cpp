@@ -14,23 +14,32 @@
 
 // -- Numbers. Programs read and write them one by one, in loops.
 
-// 0: it is none, or it doesn't lie in the file as it does in memory.
-static uint32_t SizeOfNumber(const TDR& type, const void* data, int32_t byteOrder)
+// 0: it is none, or it doesn't lie in files as it does in memory, but for the order of its bytes.
+static uint32_t SizeOfNumber(const TDR& type, const void* data)
 {
-    const int32_t code = type && data && uint16_t(byteOrder) < 2 ? type.GetTDImpPtr()->GetTypeCode() : 0;
+    const int32_t code = type && data ? type.GetTDImpPtr()->GetTypeCode() : 0;
     return code >= kTCInt8 && code <= kTCFloat64 ? uint32_t(NumSize(code)) : 0;
 }
 
+static bool IsReversed(int32_t byteOrder) { return EndianizerFromSelector(int16_t(byteOrder))->IsSwapping(); }
+
 static bool WriteHeldNumber(uint32_t refnum, const TDR& type, const void* data, int32_t byteOrder)
 {
-    const uint32_t size = SizeOfNumber(type, data, byteOrder);
+    const uint32_t size = SizeOfNumber(type, data);
+    uint8_t reversed[8];
+    if (size && IsReversed(byteOrder))
+        data = std::reverse_copy(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size, reversed) - size;
     return size && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld(data, size); });
 }
 
 static bool ReadHeldNumber(uint32_t refnum, const TDR& type, void* data, int32_t byteOrder)
 {
-    const uint32_t size = SizeOfNumber(type, data, byteOrder);
-    return size && UseBuffer(refnum, [=](FileStream& stream) { return stream.ReadHeld(data, size); });
+    const uint32_t size = SizeOfNumber(type, data);
+    if (!size || !UseBuffer(refnum, [=](FileStream& stream) { return stream.ReadHeld(data, size); }))
+        return false;
+    if (IsReversed(byteOrder))
+        std::reverse(static_cast<uint8_t*>(data), static_cast<uint8_t*>(data) + size);
+    return true;
 }
 
 // -- Writing

@@ -113,9 +113,10 @@ private:
     std::vector<uint8_t> m_pieces;  // of a line that the file's buffer doesn't hold whole
 };
 
+// Nearly all characters are greater than both.
 const uint8_t* FindEnd(std::span<const uint8_t> bytes)
 {
-    return std::find_if(bytes.data(), bytes.data() + bytes.size(), [](uint8_t c) { return c == '\n' || c == '\r'; });
+    return std::find_if(bytes.data(), bytes.data() + bytes.size(), [](uint8_t c) { return c <= '\r' && (c == '\n' || c == '\r'); });
 }
 
 MgErr LineReader::Next(Line* line)
