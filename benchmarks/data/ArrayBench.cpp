@@ -42,6 +42,49 @@ static void GrowByOne_peer(benchmark::State& state)
     }
 }
 
+static void GrowText_ours(benchmark::State& state)
+{
+    for (auto _ : state) {
+        LStrHandle text = nullptr;
+        for (int32_t i = 1; i <= kSteps; i++)
+            if (LStrHandleResize(&text, i))
+                abort();
+        DSDisposeHandle(text);
+    }
+}
+static void GrowText_peer(benchmark::State& state)
+{
+    for (auto _ : state) {
+        std::string text;
+        for (int32_t i = 1; i <= kSteps; i++) {
+            text.resize(i);
+            benchmark::DoNotOptimize(text.data());
+        }
+    }
+}
+
+static constexpr int32_t kInserted = 10000;
+static void InsertAtEnd_ours(benchmark::State& state)
+{
+    for (auto _ : state) {
+        UHandle array = nullptr;
+        for (int32_t i = 0; i < kInserted; i++)
+            if (InsertIntoArray(&array, 1, 8, 8, 0, i, 1))
+                abort();
+        DSDisposeHandle(array);
+    }
+}
+static void InsertAtEnd_peer(benchmark::State& state)
+{
+    for (auto _ : state) {
+        std::vector<double> array;
+        for (int32_t i = 0; i < kInserted; i++) {
+            array.insert(array.end(), 0.0);
+            benchmark::DoNotOptimize(array.data());
+        }
+    }
+}
+
 // The map of one type, and an array of doubles.
 struct Doubles {
     Doubles()
@@ -183,6 +226,10 @@ static void Replace_peer(benchmark::State& state)
 
 BENCHMARK(GrowByOne_ours)->Name("grow by one, 100,000 times/ours");
 BENCHMARK(GrowByOne_peer)->Name("grow by one, 100,000 times/peer");
+BENCHMARK(GrowText_ours)->Name("a text grows by one, 100,000 times/ours");
+BENCHMARK(GrowText_peer)->Name("a text grows by one, 100,000 times/peer");
+BENCHMARK(InsertAtEnd_ours)->Name("insert at the end, 10,000 times/ours");
+BENCHMARK(InsertAtEnd_peer)->Name("insert at the end, 10,000 times/peer");
 BENCHMARK(FillDoubles_ours)->Name("fill 1 million doubles/ours");
 BENCHMARK(FillDoubles_peer)->Name("fill 1 million doubles/peer");
 BENCHMARK(RotateDoubles_ours)->Name("rotate 1 million doubles/ours");

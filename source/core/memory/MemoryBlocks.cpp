@@ -51,8 +51,11 @@ template <class Word> static void MoveTwoWords(const void* source, void* destina
 // Most blocks are short: single numbers, a few characters. The C library takes longer to see that than to move them.
 void MoveBlock(const void* source, void* destination, uint32_t size)
 {
-    if (size > 16)
-        size > 32 ? (void)memmove(destination, source, size) : MoveTwoWords<FourWords>(source, destination, size);
+    if (size > 32) {
+        if (source != destination)  // the C library would move all of it
+            memmove(destination, source, size);
+    } else if (size > 16)
+        MoveTwoWords<FourWords>(source, destination, size);
     else if (size >= 8)
         MoveTwoWords<uint64_t>(source, destination, size);
     else if (size >= 4)

@@ -73,7 +73,7 @@ static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* opera
         Count(&MemCounters::moves);
     }
     if (clear && size > oldSize)
-        memset(data + oldSize, 0, size - oldSize);
+        ClearMem(data + oldSize, size - oldSize);
     return kNoErr;
 }
 

@@ -266,9 +266,11 @@ MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32
 {
     if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
         return kArgErr;
-    int32_t sizes[kMaxDimensions] = {};
+    int32_t sizes[kMaxDimensions];
     if (*array)
-        std::copy_n(SizesIn(*array), dimensions, sizes);
+        MoveBlock(SizesIn(*array), sizes, 4 * dimensions);
+    else
+        ClearMem(sizes, 4 * dimensions);
     if (index > sizes[dimension])
         return kArgErr;
     const Slices old(sizes, dimensions, dimension, eltSize);

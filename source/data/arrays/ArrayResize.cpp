@@ -117,7 +117,8 @@ MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, U
 
 MgErr LStrHandleResize(LStrHandle* string, int32_t length)
 {
-    return ResizeVector(1, kLStrHeader, reinterpret_cast<UHandle*>(string), length);
+    const auto array = reinterpret_cast<UHandle*>(string);
+    return *array && GrowsByOne<1>(kLStrHeader, *array, uint32_t(length)) ? kNoErr : ResizeVector(1, kLStrHeader, array, uint32_t(length));
 }
 
 static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, const int32_t* sizes)

@@ -71,6 +71,18 @@ TEST(FlatVectorResize, ClearsEachNewElement)
     }
 }
 
+TEST(LStrHandleResize, ClearsEachNewCharacter)
+{
+    LText text;
+    ASSERT_EQ(LStrHandleResize(&text.h, 1), kNoErr);
+    for (int32_t n = 2; n < 100; n++) {
+        std::fill((*text.h)->str, (*text.h)->str + DSGetHandleSize(text.h) - kLStrHeader, 'x');
+        ASSERT_EQ(LStrHandleResize(&text.h, n), kNoErr);
+        ASSERT_EQ(text.Str(), std::string(size_t(n - 1), 'x') + '\0');
+        ASSERT_EQ(DSGetHandleSize(text.h), kLStrHeader + RoundUpArrayEltNum(uint32_t(n), 1));
+    }
+}
+
 TEST(FlatVectorResize, ClearsWhatIsCutOffAndFreesEmptyArrays)
 {
     LText text;

@@ -1,5 +1,6 @@
 #include "types/kinds/containers/ArrayBlock.h"
 #include "core/memory/MemoryManager.h"
+#include "types/core/descriptors/TDTypeCode.h"
 #include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/numbers/TDVoid.h"
@@ -45,7 +46,7 @@ MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElem
     } else if (!(*array = DSNewHClr(BlockSize(count)))) {
         return kMemErr;
     }
-    if (made == kToBeRead || !size || !EltNeedsInflate(TDR(td)))
+    if (made == kToBeRead || !size || IsBasicNumericCode(td->GetTypeCode()) || !EltNeedsInflate(TDR(td)))
         return kNoErr;
     const MgErr err = InflateElements(*td, At(*array, oldCount), count - oldCount, false);
     if (err)
