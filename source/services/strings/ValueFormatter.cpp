@@ -272,6 +272,9 @@ void Formatter::Run(const FormatParts& format)
 void Formatter::PutValue(const TDR& type, const void* datum)
 {
     const FormatConversion& how = m_part->conversion;
+    const int32_t typeCode = type.GetTypeCode();
+    if (const int16_t kCode = IntegerKCode(how.code); kCode && IsBasicNumericCode(typeCode) && !how.hasLabel)  // by far the most common
+        return PutNumber(how, m_part->decimalPoint, PlainTypeCode(typeCode), datum, kCode, m_text);
     const bool isText = how.code == 's' || how.code == '[', isTime = how.code == 't' || how.code == 'T';
     switch (const ValueKind kind = KindOfValue(type)) {
     case kNoValue: break;
@@ -289,8 +292,6 @@ void Formatter::PutValue(const TDR& type, const void* datum)
             PutEnum(type, datum);
         else if (isTime && kind != kBooleanValue)
             PutTime(type, datum);
-        else if (const int16_t kCode = IntegerKCode(how.code); kCode && kind != kBooleanValue && !how.hasLabel)  // by far the most common
-            PutNumber(how, m_part->decimalPoint, PlainTypeCode(type.GetTypeCode()), datum, kCode, m_text);
         else
             NumberFormatter(how, m_part->decimalPoint, kind, type, datum).Put(m_text);
     }

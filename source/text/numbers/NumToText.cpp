@@ -336,14 +336,15 @@ int32_t NumToTextEx(const void* value, int32_t numType, const int16_t* kCode, ch
 {
     if (size < 1)
         return 0;
-    if (IsIntegerFormat(*kCode) && size > kLongestNumber) {  // it fits, and has no decimal point
-        char* const end = PrintNumber(to, numType & 15, value, *kCode, size, exponent);
-        *end = 0;
-        return int32_t(end - to);
-    }
+    const bool isPlain = IsIntegerFormat(*kCode) && size > kLongestNumber;  // it fits, and has no decimal point
     char text[2 * kLongestNumber + 8];
-    char* end = PrintNumber(text, numType & 15, value, *kCode, size, exponent);
-    int32_t length = int32_t(end - text);
+    char* const start = isPlain ? to : text;
+    char* const end = PrintNumber(start, numType & 15, value, *kCode, size, exponent);
+    int32_t length = int32_t(end - start);
+    if (isPlain) {
+        *end = 0;
+        return length;
+    }
     if (length >= size) {
         DBG_REPORT(kDWarn, "buffer overflow");
         length = size - 1;
