@@ -98,15 +98,15 @@ static void AddDisplayPacket(Sending& sending)
 static void AddOperateValue(Sending& sending)
 {
     constexpr int32_t kValueMode = 0x2000;
-    if (!sending.data->empty())
-        return;
     DSHeader* const header = HeaderOf(sending.sender);
     const int32_t element = sending.words[0];
     if (header && sending.updatesFirst)
         Component<IFrontPanelExec>::Get().ProcessUpdateDCOVal(header, element, 1);
-    const OperateValue value = OperateValueOf(header, element);
+    // What came from a host goes on to the others as the unit has it now: it may have been refused.
+    const OperateValue value = sending.data->empty() || sending.sender.IsServer() ? OperateValueOf(header, element) : OperateValue{};
     if (!value)
         return;
+    sending.data->clear();
     HandleOutputBuf output(256);
     RTTransferDataWriter writer(&output, kValueMode, header);
     writer.WriteData(value.type, value.datum, 1);
