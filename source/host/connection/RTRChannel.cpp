@@ -34,6 +34,12 @@ MgErr RTRChannel::SendCommit(uint32_t serverRef, const AsyncMethod& method)
     return m_protocol->HasHost() ? Queue(m_protocol, kOpRAsyncMethod, nullptr, method.Clone(), serverRef) : kNoErr;
 }
 
+void RTRChannel::MissesChange(MgErr why)
+{
+    if (const auto connection = HeldConnection(m_protocol))
+        connection->EndSoon(why);
+}
+
 // -- From the host
 
 template <class Take> static void Receive(const RTConnection& connection, Take take)
