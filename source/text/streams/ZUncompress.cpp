@@ -32,7 +32,7 @@ static std::atomic<z_stream*> gIdleStream;
 static z_stream* TakeStream()
 {
     if (z_stream* const kept = gIdleStream.exchange(nullptr)) {
-        (void)inflateReset(kept);  // it is sound
+        (void)inflateReset(kept);  // which fails only for what is no stream
         return kept;
     }
     auto* const stream = new (std::nothrow) z_stream{};
@@ -42,9 +42,10 @@ static z_stream* TakeStream()
     return nullptr;
 }
 
-static void GiveBack(z_stream* stream)
+// Not one that stopped in the middle: it has taken far more memory.
+static void GiveBack(z_stream* stream, bool isSound)
 {
-    if (z_stream* const other = gIdleStream.exchange(stream)) {
+    if (z_stream* const other = isSound ? gIdleStream.exchange(stream) : stream) {
         (void)inflateEnd(other);
         delete other;
     }
@@ -64,7 +65,7 @@ static int Inflate(const Block& block, void* out, uint32_t* produced)
     const int result = inflate(stream, Z_FINISH);
     const bool endsEarly = stream->avail_out || !block.plainSize;
     *produced = uint32_t(stream->total_out);
-    GiveBack(stream);
+    GiveBack(stream, result == Z_STREAM_END);
     if (result == Z_STREAM_END)
         return Z_OK;
     return result == Z_NEED_DICT || (result == Z_BUF_ERROR && endsEarly) ? Z_DATA_ERROR : result;
