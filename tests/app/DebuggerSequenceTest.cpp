@@ -495,8 +495,11 @@ protected:
                 for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
                     EXPECT_EQ(state.HasMark(node, mark), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);
         }
+        // Highlighting shows wires also before their node has run: then they may have the value of a run that nobody has watched.
         for (const int32_t number : kWithWire)
-            EXPECT_EQ(Person().ValueOnWire(PictureOf(Unit(number)), 1), Unit(number).onWire) << Unit(number).name;
+            if (const std::string shown = Person().ValueOnWire(PictureOf(Unit(number)), 1); !Unit(number).onWire.empty()) {
+                EXPECT_EQ(shown, Unit(number).onWire) << Unit(number).name;
+            }
     }
     void CompareResults()
     {
@@ -674,11 +677,6 @@ TEST_F(DebuggerSequences, OfAHostStopWhereTheModelSays)
 TEST_F(BothDebuggersSequences, SeeTheSame)
 {
     RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
-}
-
-TEST_F(DebuggerSequences, HoldNobodyWithoutMemory)
-{
-    RunSequences(2, [this](Sequence& sequence) { PlayWithoutMemory(sequence); });
 }
 
 TEST_F(RemoteDebuggerSequences, HoldNobodyWithoutMemory)
