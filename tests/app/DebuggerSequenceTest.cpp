@@ -7,6 +7,7 @@
 #include "exec/systems/ExecQ.h"
 #include "headless/interfaces/IDebugger.h"
 #include "panels/connection/RDListener.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "units/testset/TestSet.h"
 #include <array>
@@ -206,11 +207,12 @@ private:
             PanelClient::Message message = m_client.HearOfUnits();
             if (message.header.opCode == opCode)
                 return message;
-            if (message.header.opCode != kFPTransactionCommit)
-                continue;
             MemInputBuf input(reinterpret_cast<const uint8_t*>(message.data.data()), uint32_t(message.data.size()));
             BinDataReader reader(&input, GetNonSwappingEndianizer());
-            TakeTransaction(reader);
+            if (message.header.opCode == kFPTransactionCommit)
+                TakeTransaction(reader);
+            if (message.header.opCode == kFPAsyncMethodCall)
+                TakeMethod(reader);
         }
     }
     void SendChange(const std::string& record) override { m_client.Say(kFPAsyncMethodCall, record); }
@@ -276,6 +278,12 @@ protected:
     };
     virtual void Connect() { Let<DevelopmentHost>(); }
     template <class T> void Let() { m_debuggers.push_back({std::make_unique<T>([](const std::function<bool()>& done) { RunUntil(done); })}); }
+    // Somebody else comes, too.
+    virtual void ExpectRefusal()
+    {
+        TestHost host(GetMyComputerJQContext()->GetRTProtocol()->Port(), [](const std::function<bool()>& done) { RunUntil(done); });
+        EXPECT_NE(host.Establish(), 0u);
+    }
     void Come()
     {
         Connect();
@@ -410,6 +418,10 @@ protected:
         Program& program = sequence.OneOf(m_programs);
         const uint32_t choice = sequence.Below(20);
         if (choice == 0) {
+            if (sequence.OneIn(2)) {
+                sequence.Note("another one comes");
+                return ExpectRefusal();
+            }
             sequence.Note("leave, come back");
             Leave();
             Come();
@@ -483,8 +495,11 @@ protected:
                 for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
                     EXPECT_EQ(state.HasMark(node, mark), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);
         }
+        // Highlighting shows wires also before their node has run: then they may have the value of a run that nobody has watched.
         for (const int32_t number : kWithWire)
-            EXPECT_EQ(Person().ValueOnWire(PictureOf(Unit(number)), 1), Unit(number).onWire) << Unit(number).name;
+            if (const std::string shown = Person().ValueOnWire(PictureOf(Unit(number)), 1); !Unit(number).onWire.empty()) {
+                EXPECT_EQ(shown, Unit(number).onWire) << Unit(number).name;
+            }
     }
     void CompareResults()
     {
@@ -565,6 +580,42 @@ protected:
         Leave();
         ExpectNoMarks();
     }
+    // Then the engine may let a debugger go.
+    void PlayWithoutMemory(Sequence& sequence)
+    {
+        constexpr int kOperations = 150;
+        Come();
+        for (int i = 0; i < kOperations && !HasFailure(); i++)
+            try {
+                if (sequence.OneIn(3))
+                    ChangeWithoutMemory(sequence);
+                DoWhileTheyRun(sequence);
+            } catch (const std::exception&) {
+                sequence.Note("he has been let go");
+                Leave();
+                Come();
+            }
+        Leave();
+        ExpectNoMarks();
+    }
+    // One allocation of the main loop fails, while it does what it is told, and what the programs ask it for.
+    void ChangeWithoutMemory(Sequence& sequence)
+    {
+        const WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
+        const auto allocation = int32_t(sequence.Below(1u << sequence.Below(8)));
+        sequence.Note("change " + unit.name + " without memory, " + std::to_string(allocation));
+        TakeTurn(sequence);
+        Picture& picture = PictureOf(unit);
+        if (picture.HeldAt() && sequence.OneIn(2))
+            Person().BeginChange(picture, {kFire, {picture.state.FirstPendingNode()->qeIndex}});
+        else
+            Person().BeginChange(picture, {kChangeUserBreakPoints, {kAllNodes, kNodeBreak, sequence.OneIn(2)}});
+        const FailingAllocation failing(allocation);
+        for (int32_t turns = 0; turns < 20; turns++) {
+            RunIdleStep(true);
+            (void)GetOSEventProcessor()->HandleEvent(false, nullptr);
+        }
+    }
     void ExpectNoMarks()
     {
         for (const WatchedUnit& unit : m_units) {
@@ -597,6 +648,13 @@ protected:
         DebuggerSequences::TearDown();
     }
     void Connect() override { Let<RemoteDebugger>(); }
+    void ExpectRefusal() override
+    {
+        constexpr MgErr kIsDebugged = 1443;
+        PanelClient client(GetMyComputerJQContext()->RemoteDebug()->GetState()->Port(), [](const std::function<bool()>& done) { RunUntil(done); });
+        client.Say(kFPConnectRequest, "\4Anna", {0x10008000, 0, 17});
+        EXPECT_EQ(client.Hear().header.error, kIsDebugged);
+    }
 };
 
 // Somebody debugs the application from elsewhere beside a host.
@@ -614,6 +672,16 @@ protected:
 TEST_F(DebuggerSequences, OfAHostStopWhereTheModelSays)
 {
     RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
+}
+
+TEST_F(BothDebuggersSequences, SeeTheSame)
+{
+    RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
+}
+
+TEST_F(RemoteDebuggerSequences, HoldNobodyWithoutMemory)
+{
+    RunSequences(2, [this](Sequence& sequence) { PlayWithoutMemory(sequence); });
 }
 
 TEST_F(DebuggerSequences, ChangeMarksWhileProgramsRun)

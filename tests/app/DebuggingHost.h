@@ -80,6 +80,15 @@ protected:
             if (picture->ref == transaction->ServerRef())
                 picture->state.CommitLocal(*transaction);
     }
+    void TakeMethod(BinDataReader& reader)  // what somebody else has changed
+    {
+        const uint32_t ref = reader.ReadU32();
+        CountedPtr<RMethod> method;
+        ASSERT_EQ(RMethodDeSerializers::QueryUnFlatten(reader, &method), kNoErr);
+        for (const auto& picture : m_pictures)
+            if (picture->ref == ref)
+                picture->state.CommitLocal(dynamic_cast<const AsyncMethod&>(*method.Get()));
+    }
 
 private:
     std::vector<std::unique_ptr<Picture>> m_pictures;
@@ -145,6 +154,8 @@ private:
     {
         if (header.opCode == kOpRTransaction)
             Read(0, [this](BinDataReader& reader) { TakeTransaction(reader); });
+        if (header.opCode == kOpRAsyncMethod)
+            Read(0, [this](BinDataReader& reader) { TakeMethod(reader); });
         if (header.opCode == kOpRTxList)
             Read(0, [this](BinDataReader& reader) {
                 for (uint32_t left = reader.ReadU32(); left; left--)

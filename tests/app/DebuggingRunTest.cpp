@@ -9,6 +9,7 @@
 #include "host/connection/RTProtocol.h"
 #include "linker/units/DownLoadableLinkObj.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
 #include <fstream>
@@ -217,6 +218,13 @@ TEST_F(DebuggingRunTest, ForgetsWhatHostsMarkedThatNeverAttached)
     RunUntil([this] { return m_watched->GetDebugger()->IsPaused(); });
     m_host.reset();
     ExpectEnd(42);
+}
+
+// Else a clump that comes to a breakpoint then would be forgotten.
+TEST_F(DebuggingRunTest, KnowsItsUnitsWithoutMemory)
+{
+    const FailingAllocation failing(0);
+    EXPECT_TRUE(IsValidKQ(m_watched));
 }
 
 // Nobody would take them off again.

@@ -1,5 +1,5 @@
 #include "units/testset/TestSet.h"
-#include "context/ContextIterators.h"
+#include "context/ContextLists.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DataSpaceChain.h"
 #include <algorithm>
@@ -125,11 +125,20 @@ static bool IsProbeUnitOf(const Gexon* member, const Gexon* unit)
     return probe;
 }
 
+// As the list is now. Null: behind the last one.
+static const JQContext* ContextAt(size_t place)
+{
+    ContextLists& lists = TheContextLists();
+    const std::lock_guard lock(lists.lock);
+    return place < lists.contexts.size() ? lists.contexts[place] : nullptr;
+}
+
+// It takes no memory: whoever brings something for a unit, as a clump that is held there, would lose it.
 bool IsValidKQ(const Gexon* unit)
 {
     if (!unit)
         return false;
-    for (ContextListIter contexts; const JQContext* context = contexts.GetContext(); contexts.NextContext())
+    for (size_t place = 0; const JQContext* const context = ContextAt(place); place++)
         for (const Gexon* member = context->FirstKQ(); member; member = member->m_testSet.next)
             if (member == unit || IsProbeUnitOf(member, unit))
                 return true;
