@@ -153,6 +153,8 @@ protected:
             m_hasVanished = true;
         }
         refuse(-1);
+        Until([] { return !MessageConnection::AnyCalls(); });  // he may have had his answer, and miss another message
+        OnMainLoop([this] { m_hasVanished |= !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
     }
     // Then all has come, or he hears that it hasn't, and can begin anew.
     void DeployWithoutMemory(Host& host, Sequence& sequence)
