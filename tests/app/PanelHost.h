@@ -58,6 +58,8 @@ public:
     void SayThatPanelIsThere(bool isThere) { Change({fq::jq::remoteobject::kSetDSFPHeapStatusPrivate, 0, isThere, 0, 0}); }
     void OpenWindow(bool open) { Change({fq::jq::remoteobject::kSetDSWindowStatusPrivate, 0, open}); }
     void Run() { Change({fq::jq::remoteobject::kGoPrivate, 0}); }
+    // All values become their elements' defaults, or the other way round.
+    void UseDefaults(bool makes) { Change({fq::jq::remoteobject::kSetDefaultValPrivate, 0, ~0u, makes}); }
     void SetValue(uint32_t element, const std::string& flat)
     {
         const Words method = {m_ref, fq::jq::remoteobject::kUpdateDCOFromOpData, 0, element};

@@ -127,8 +127,8 @@ MgErr RTProtocol::WaitForHostConnection()
 void RTProtocol::FinishListen(uint32_t socket, const NCAddr& peer)
 {
     if (m_connection) {
-        RejectHostConnection(socket, kOtherHostConnected);
-        return PingHost(*m_connection);
+        PingHost(*m_connection);  // first: closing a socket lets others be read, and the host can turn out to have gone
+        return RejectHostConnection(socket, kOtherHostConnected);
     }
     if (Component<IRemotePanel>::Get().IsDebuggedRemotely(m_context))
         return RejectHostConnection(socket, kDebuggedRemotely);

@@ -36,6 +36,12 @@ MgErr RTRChannel::SendCommit(uint32_t serverRef, const AsyncMethod& method)
     return m_protocol->HasHost() ? Queue(m_protocol, kOpRAsyncMethod, nullptr, method.Clone(), serverRef) : kNoErr;
 }
 
+void RTRChannel::MissesChange(MgErr why)
+{
+    if (const auto connection = HeldConnection(m_protocol))
+        connection->EndSoon(why);
+}
+
 // -- From the host
 
 // An older value may still be on its way to him.
