@@ -1,5 +1,6 @@
 // Development hosts come and go at random, deploy units, files and settings, and the engine is started anew between them: what is there
 // equals what a small model says the last one has left.
+#include "app/OtherEngine.h"
 #include "app/ScriptedEngine.h"
 #include "config/ConfigManager.h"
 #include "context/ContextIterators.h"
@@ -7,9 +8,11 @@
 #include "files/paths/PathFlatten.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
+#include "platform/Clock.h"
 #include "support/FailingFiles.h"
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
+#include "support/TimeLimit.h"
 #include "units/testset/TestSet.h"
 #include <fstream>
 #include <map>
@@ -62,6 +65,10 @@ protected:
                 continue;
             if (asked++ == vanishes)
                 return false;
+            if (asked == m_thinksAt) {
+                AdvanceClock(3'600'000);
+                const TalkingHost other(GetMyComputerJQContext()->GetRTProtocol()->Port(), kOtherHostConnected);
+            }
             for (const std::string& unit : units)
                 if (host.tail.find(unit) != std::string::npos)
                     host.Tell(kOpDownLoadImage, ImageOf(unit), HostChannel(unit));
@@ -75,20 +82,28 @@ protected:
         if (!answer.error)
             host.channels[unit] = answer.targetChannel;
     }
-    static void TellSetting(Host& host, const std::string& name, const std::string& value)
+    static std::string SettingMessage(const std::string& name, const std::string& value)
     {
         const uint32_t words[] = {1, 2, 1};  // one section, of pairs, with one of them
-        host.Tell(kOpSendCfgInfo, Bytes(words, sizeof words) + Counted(Counted(name) + Counted(value)));
+        return Bytes(words, sizeof words) + Counted(Counted(name) + Counted(value));
+    }
+    static void TellSetting(Host& host, const std::string& name, const std::string& value)
+    {
+        host.Tell(kOpSendCfgInfo, SettingMessage(name, value));
         host.Tell(kOpPing, "");
         (void)host.HearUntil(kOpPingAck);
     }
-    // False: it is as it was.
-    static bool SendFile(Host& host, const std::string& name, const std::string& content)
+    static std::string FileMessage(const std::string& name, const std::string& content)
     {
         const PathRef path(name, PathRef::kStringUnix);
         std::string flat(FFlattenPath(&path, nullptr), '\0');
         (void)FFlattenPath(&path, flat.data());
-        host.Tell(kOpTransferFile, flat + content);
+        return flat + content;
+    }
+    // False: it is as it was.
+    static bool SendFile(Host& host, const std::string& name, const std::string& content)
+    {
+        host.Tell(kOpTransferFile, FileMessage(name, content));
         return host.HearUntil(kOpTransferFileAck).error == kNoErr;
     }
 
@@ -114,30 +129,39 @@ protected:
             host.channels.clear();
             m_units.clear();
         }
-        if (!vanishes && std::getenv("FQ_SOAK") && sequence.OneIn(3))  // in long runs only
+        if (!vanishes && sequence.OneIn(3))
             return DeployWithoutMemory(host, sequence);
+        m_thinksAt = int32_t(sequence.Below(10));
         m_hasVanished = !Download(host, {kProgram, kChanging, kOther}, vanishes ? int32_t(sequence.Below(3)) : -1);
         if (m_hasVanished)
             return;
         EXPECT_EQ(m_error, kNoErr);
         m_units = {kProgram, kChanging, kOther}, m_factor = m_wanted;
     }
-    // One allocation of the main loop fails. Then all has come, or he hears that it hasn't, and can begin anew.
-    void DeployWithoutMemory(Host& host, Sequence& sequence)
+    // One allocation of the main loop fails meanwhile, among the first 2^order. Who can't be answered is let go, and may come again.
+    template <class Work> void WithoutMemory(Sequence& sequence, uint32_t order, Work work)
     {
         static thread_local int32_t left = -1;
         const auto refuse = [this](int32_t allocation) { OnMainLoop([=] { left = allocation; }); };
-        const auto allocation = int32_t(sequence.Below(1u << sequence.Below(16)));
+        const auto allocation = int32_t(sequence.Below(1u << sequence.Below(order)));
         sequence.Note("  without memory, " + std::to_string(allocation));
         gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
         refuse(allocation);
-        m_error = kMemErr;
         try {
-            (void)Download(host, {kProgram, kChanging, kOther});
+            work();
         } catch (const std::runtime_error&) {
-            m_hasVanished = m_hasToCleanUp = true;  // it has let him go
+            m_hasVanished = true;
         }
         refuse(-1);
+        Until([] { return !MessageConnection::AnyCalls(); });  // he may have had his answer, and miss another message
+        OnMainLoop([this] { m_hasVanished |= !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
+    // Then all has come, or he hears that it hasn't, and can begin anew.
+    void DeployWithoutMemory(Host& host, Sequence& sequence)
+    {
+        m_error = kMemErr, m_thinksAt = 0;
+        WithoutMemory(sequence, 16, [&] { (void)Download(host, {kProgram, kChanging, kOther}); });
+        m_hasToCleanUp = m_hasVanished;
         if (m_error && !m_hasVanished)
             return CleanUp(host);
         if (!m_error)
@@ -155,42 +179,81 @@ protected:
         Until([] { return !IsActive(FindKQByName(kProgram)); });
         OnMainLoop([=, this] { EXPECT_EQ(Get(FindKQByName(kProgram), kResult), 3 * m_factor * number); });
     }
-    void Do(Host& host, Sequence& sequence)
+    void ChangeSetting(Host& host, Sequence& sequence, const std::string& value)
     {
-        const std::string value = std::to_string(sequence.Below(1000));
-        switch (sequence.Below(6)) {
-        case 0: return Deploy(host, sequence);
-        case 1: {
-            const std::string name = sequence.OneOf(kSettings);
-            sequence.Note("set " + name + " = " + value);
+        const std::string name = sequence.OneOf(kSettings);
+        sequence.Note("set " + name + " = " + value);
+        if (!sequence.OneIn(4)) {
             TellSetting(host, name, value);
             m_settings[name] = value;
             return;
         }
-        case 2: {
-            const std::string name = sequence.OneOf(kFiles);
-            const int32_t fails = sequence.OneIn(3) ? int32_t(sequence.Below(15)) : FileFaults::kNever;
-            sequence.Note("send " + name + ", step that fails: " + std::to_string(fails));
+        WithoutMemory(sequence, 10, [&] { TellSetting(host, name, value); });
+        OnMainLoop([&] {  // nobody tells him: it is as it was, or as he wants it
+            std::string now;
+            if (!CfgGetDefault(kCfgStdString, name.c_str(), &now) && now == value)
+                m_settings[name] = value;
+        });
+    }
+    void ChangeFile(Host& host, Sequence& sequence, const std::string& content)
+    {
+        const std::string name = sequence.OneOf(kFiles);
+        const int32_t fails = sequence.OneIn(3) ? int32_t(sequence.Below(15)) : FileFaults::kNever;
+        sequence.Note("send " + name + ", step that fails: " + std::to_string(fails));
+        bool isSent = false;
+        if (fails == FileFaults::kNever && sequence.OneIn(4)) {
+            WithoutMemory(sequence, 8, [&] { isSent = SendFile(host, name, content); });
+            if (m_hasVanished)
+                OnMainLoop([&] { isSent = ContentOf(RootFolder() + name) == content; });  // perhaps the answer found no memory
+        } else {
             OnMainLoop([=] { FileFaults::FailAfter(fails); });
-            const bool isSent = SendFile(host, name, value);
+            isSent = SendFile(host, name, content);
             OnMainLoop([=] {
                 EXPECT_TRUE(isSent || FileFaults::HasFailed());
                 FileFaults::Stop();
             });
-            if (isSent)
-                m_files[name] = value;
-            return;
         }
-        case 3:
-            sequence.Note("attach");
-            for (const std::string& unit : {kProgram, kChanging, kOther})
-                if (!host.channels.contains(unit))
-                    Attach(host, unit);
-            return;
+        if (isSent)
+            m_files[name] = content;
+    }
+    void AttachAll(Host& host, Sequence& sequence)
+    {
+        sequence.Note("attach");
+        if (sequence.OneIn(4))
+            WithoutMemory(sequence, 8, [&] {
+                host.Tell(kOpAttach, Counted(Counted(kOther)), HostChannel(kOther));
+                (void)host.HearUntil(kOpAttachAck);
+            });
+        for (const std::string& unit : {kProgram, kChanging, kOther})
+            if (!m_hasVanished && !host.channels.contains(unit))
+                Attach(host, unit);
+    }
+    // He may think for as long as he likes. Nobody else gets the engine meanwhile.
+    void FallSilent(Host& host, Sequence& sequence)
+    {
+        const uint32_t minutes = sequence.Below(600);
+        const bool isInAMessage = sequence.OneIn(3), vanishes = isInAMessage || sequence.OneIn(3);
+        sequence.Note("say nothing for " + std::to_string(minutes) + " minutes" + (isInAMessage ? ", in the middle of a message" : "") +
+                      (vanishes ? ", and vanish" : ""));
+        if (isInAMessage)
+            host.TellPart(sequence.OneIn(2) ? kOpTransferFile : kOpDownloadManifest, std::string(sequence.Below(100'000), '\1'));
+        AdvanceClock(minutes * 60'000);
+        m_hasVanished = vanishes;
+        const TalkingHost other(GetMyComputerJQContext()->GetRTProtocol()->Port(), kOtherHostConnected);
+    }
+    void Do(Host& host, Sequence& sequence)
+    {
+        const std::string value = std::to_string(sequence.Below(1000));
+        switch (sequence.Below(7)) {
+        case 0: return Deploy(host, sequence);
+        case 1: return ChangeSetting(host, sequence, value);
+        case 2: return ChangeFile(host, sequence, value);
+        case 3: return AttachAll(host, sequence);
         case 4:
             if (m_units.contains(kProgram))
                 Run(sequence);
             return;
+        case 5: return FallSilent(host, sequence);
         default:
             if (!sequence.OneIn(4))
                 return;
@@ -198,9 +261,23 @@ protected:
             CleanUp(host);
         }
     }
+    // Somebody who doesn't say who he is keeps the next one out, but for a minute only.
+    void BeNobody(Sequence& sequence)
+    {
+        sequence.Note("somebody comes and says nothing");
+        RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
+        JQSocket socket(SocketOpen(false));
+        EXPECT_EQ(socket.Connect({0x7F000001, protocol->Port()}), 0);
+        Until([=] { return protocol->ListedConnection() && protocol->ListedConnection()->IsReading(); });
+        AdvanceClock(61'000);
+        EXPECT_EQ(JQSocket(SocketOpen(false)).Connect({0x7F000001, protocol->Port()}), 0);  // who watches the sockets looks at the clock again
+        Until([=] { return !protocol->ListedConnection(); });
+    }
     void BeHost(Sequence& sequence)
     {
         Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+        if (sequence.OneIn(6))
+            BeNobody(sequence);
         Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
         m_hasVanished = false;
         if (std::exchange(m_hasToCleanUp, false))
@@ -219,6 +296,11 @@ protected:
 
     // -- What is there
 
+    static std::string ContentOf(const std::string& path)
+    {
+        std::ifstream file(path);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
     void Compare()
     {
         std::set<std::string> units;
@@ -226,10 +308,8 @@ protected:
             if (!(*unit)->IsClone())
                 units.insert((*unit)->m_identity.GetDelimitedName());
         EXPECT_EQ(units, m_units);
-        for (const auto& [name, content] : m_files) {
-            std::ifstream file(std::string(RootFolder()) + name);
-            EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), content) << name;
-        }
+        for (const auto& [name, content] : m_files)
+            EXPECT_EQ(ContentOf(RootFolder() + name), content) << name;
         for (const auto& [name, value] : m_settings) {
             std::string text;
             EXPECT_EQ(CfgGetDefault(kCfgStdString, name.c_str(), &text), kNoErr) << name;
@@ -261,10 +341,142 @@ protected:
     int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: as it is there, and as the host has it
     std::map<std::string, std::string> m_files, m_settings;
     MgErr m_error = kNoErr;  // of the last deployment
+    int32_t m_thinksAt = 0;  // before he sends that image: an hour goes by, and somebody else wants the engine. 0: he doesn't
     bool m_hasVanished = false, m_hasToCleanUp = false;
 };
 
+// The same hosts at an engine that is a program of its own, and is killed or interrupted in the middle of what they do.
+class HostsOfAKilledEngine : public HostSequences {
+protected:
+    // What had been acknowledged is there after the next start. What hadn't is there as a whole, or not at all; units never are.
+    void PlayHosts(Sequence& sequence)
+    {
+        constexpr int kLives = 3;
+        m_files.clear();
+        m_settings.clear();
+        OtherEngine engine({}, "RT_FPProtocol.Port=0\n", {OtherEngine::kCallsPort, "started on Internet on port = "}, [this] { m_root = RootFolder(); });
+        for (int i = 0; i < kLives && !HasFailure(); i++) {
+            const TimeLimit limit;
+            Host host(uint16_t(engine.Port(1)));
+            m_units.clear();
+            AttachAll(host);
+            for (uint32_t left = sequence.Below(4); left; left--)
+                Do(host, sequence);
+            const int signal = sequence.OneIn(3) ? SIGTERM : SIGKILL;
+            sequence.Note(signal == SIGTERM ? "interrupt it" : "kill it");
+            const Begun begun = BeginSomething(host, sequence);
+            EXPECT_EQ(engine.End(signal), signal == SIGTERM ? 0 : -1) << engine.Said();
+            engine.Start();
+            Compare(begun);
+        }
+    }
+
+private:
+    struct Begun {
+        std::string name, value;
+    };
+    using Texts = std::map<std::string, std::string>;
+
+    void AttachAll(Host& host)
+    {
+        for (const std::string& unit : {kProgram, kChanging, kOther})
+            Attach(host, unit);
+    }
+    void Do(Host& host, Sequence& sequence)
+    {
+        const std::string value = std::to_string(sequence.Below(1000));
+        switch (sequence.Below(3)) {
+        case 0: {
+            const std::string name = sequence.OneOf(kSettings);
+            sequence.Note("set " + name + " = " + value);
+            TellSetting(host, name, value);
+            m_settings[name] = value;
+            return;
+        }
+        case 1: {
+            const std::string name = sequence.OneOf(kFiles);
+            sequence.Note("send " + name);
+            EXPECT_TRUE(SendFile(host, name, value));
+            m_files[name] = value;
+            return;
+        }
+        default:
+            if (m_units.empty()) {
+                sequence.Note("deploy");
+                EXPECT_TRUE(Download(host, {kProgram, kChanging, kOther}));
+                EXPECT_EQ(m_error, kNoErr);
+                m_units = {kProgram, kChanging, kOther};
+            }
+            AttachAll(host);
+        }
+    }
+    Begun BeginSomething(Host& host, Sequence& sequence)
+    {
+        const std::string value = std::to_string(sequence.Below(1000)) + std::string(sequence.Below(1 << 20), 'x');
+        Begun begun;
+        switch (sequence.Below(4)) {
+        case 0:
+            if (m_units.empty()) {
+                const auto unit = int32_t(sequence.Below(3));
+                sequence.Note("  as it asks for unit " + std::to_string(unit));
+                EXPECT_FALSE(Download(host, {kProgram, kChanging, kOther}, unit));
+            }
+            break;
+        case 1:
+            begun = {sequence.OneOf(kFiles), value};
+            sequence.Note("  as it gets " + begun.name);
+            host.Tell(kOpTransferFile, FileMessage(begun.name, value));
+            break;
+        case 2:
+            begun = {sequence.OneOf(kSettings), value.substr(0, 3)};
+            sequence.Note("  as it gets " + begun.name);
+            host.Tell(kOpSendCfgInfo, SettingMessage(begun.name, begun.value));
+            break;
+        default: break;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(sequence.Below(20)));  // it may have done all, or a part
+        return begun;
+    }
+
+    static Texts SettingsIn(const std::string& file)
+    {
+        Texts settings;
+        std::ifstream lines(file);
+        for (std::string line; std::getline(lines, line);)
+            if (const size_t end = line.find('='); end != line.npos) {
+                std::string value = line.substr(end + 1);
+                std::erase_if(value, [](char each) { return each == '"' || each == '\r'; });
+                settings[line.substr(0, end)] = value;
+            }
+        return settings;
+    }
+    // What he didn't hear of may have been done.
+    static void CompareOne(const Begun& begun, const std::string& name, std::string& expected, const std::string& found)
+    {
+        if (name == begun.name && found == begun.value)
+            expected = found;
+        EXPECT_TRUE(found == expected) << name << " has " << found.size() << " bytes: " << found.substr(0, 100) << ", and not " << expected.substr(0, 100);
+    }
+    void Compare(const Begun& begun)
+    {
+        if (!begun.name.empty())
+            (begun.name[0] == '/' ? m_files : m_settings).try_emplace(begun.name);
+        for (auto& [name, content] : m_files)
+            CompareOne(begun, name, content, ContentOf(m_root + name));
+        Texts settings = SettingsIn(m_root + "/c/fq-rt.ini");
+        for (auto& [name, value] : m_settings)
+            CompareOne(begun, name, value, settings[name]);
+    }
+
+    std::string m_root;
+};
+
 }  // namespace
+
+TEST_F(HostsOfAKilledEngine, FindWhatTheModelSays)
+{
+    RunSequences(1, [this](Sequence& sequence) { PlayHosts(sequence); });
+}
 
 TEST_F(HostSequences, LeaveWhatTheModelSays)
 {

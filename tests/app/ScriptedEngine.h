@@ -1,6 +1,7 @@
 // Somebody outside talks to the engine as a script says, on a thread of his own: the test's is the engine's main loop.
 #pragma once
 #include "app/RunningEngine.h"
+#include "diagnostics/DebugTools.h"
 #include "support/EngineThread.h"
 
 class ScriptedEngine : public RunningEngine {
@@ -65,6 +66,7 @@ protected:
     {
         m_engine.Stop();
         StartedEngine::TearDown();
+        ReleaseDbgInfoSettings(&gDbgInfoSettings);  // the log writes until the program's end; the next engine opens its own
     }
 
 private:
