@@ -1,5 +1,6 @@
 // Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
-// model of what users see. The members call each other over the borders of their libraries.
+// model of what users see. The members call each other over the borders of their libraries. Now and then one allocation or one step
+// with a file fails, a file changes in the middle of a load, or an application ends.
 #include "app/GuestContext.h"
 #include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
@@ -10,10 +11,13 @@
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
 #include "support/ClassFiles.h"
+#include "support/FailingFiles.h"
+#include "support/FailingMemory.h"
 #include "support/PackedFile.h"
 #include "support/Sequences.h"
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 
 namespace {
@@ -69,13 +73,27 @@ protected:
         PackedFile::Put("/c/Plant.jqlib", PackedFile::Description(PackedFile::Item("mill.kq", "KQ", "../mill.kq") + PackedFile::Item(kMotors, "Library", "../Motors.jqlibp")));
         EXPECT_EQ(Component<IPaths>::Get().SetKQSearchPaths({}), kNoErr);  // each of two files with one name is only found at its place
         m_apps[0] = {GetMyComputerJQContext(), kLocalAppRef, {}, {}};
-        JQContext* const guest = OpenGuestContext();
-        m_apps[1] = {guest, guest->GetThisApp()->CreateJQAppReference(), {}, {}};
+        BeginGuest();
+        m_objects = WatchLinkObjs(kLinkBaseType).size();
     }
     void TearDown() override
     {
-        EXPECT_EQ(CloseJQContextObj(&m_apps[1].context) | JQAppRefRelease(m_apps[1].ref), kNoErr);
+        EndGuest();
         RunningEngine::TearDown();
+    }
+    void BeginGuest()
+    {
+        JQContext* const guest = OpenGuestContext();
+        m_apps[1] = {guest, guest->GetThisApp()->CreateJQAppReference(), {}, {}};
+    }
+    void EndGuest()
+    {
+        const JQContext* const ended = m_apps[1].context;
+        EXPECT_EQ(CloseJQContextObj(&m_apps[1].context) | JQAppRefRelease(m_apps[1].ref), kNoErr);
+        RunUntil([=] { return !JQContext::IsValidContext(ended); });
+        for (const auto& [name, unit] : m_apps[1].units)
+            for (const uint32_t ref : unit->refs)
+                EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr) << name;
     }
 
     // -- Files
@@ -113,27 +131,46 @@ protected:
             members[":Pipes.jqlib:valve.kq"] = "valve";
         return members;
     }
-    void Replace(Sequence& sequence, const std::string& path)
+    // What the path will hold, and its bytes: none when it goes.
+    struct NewFile {
+        std::string path, text, bytes;
+        std::optional<Members> members;  // none: it isn't sound
+        bool isWrittenOver;              // in its place, while somebody may have it open
+
+        void Put() const
+        {
+            if (!isWrittenOver)
+                std::filesystem::remove(RootFolder() + path);
+            if (!bytes.empty())
+                PackedFile::Put(path, bytes);
+        }
+    };
+    static NewFile AnyFile(Sequence& sequence)
     {
-        const std::string library = path.substr(path.rfind('/') + 1);
-        const Members members = AnyMembers(sequence, library);
-        std::string text = path + " becomes";
+        static constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Drives.jqlibp"};
+        const std::string path = sequence.OneOf(kFiles);
+        const Members members = AnyMembers(sequence, path.substr(path.rfind('/') + 1));
+        std::string text = path + " becomes", bytes = ImageOf(members);
         for (const auto& [name, source] : members)
             text += " " + name + "=" + source;
-        std::filesystem::remove(RootFolder() + path);
-        m_disk.erase(path);
-        std::string bytes = ImageOf(members);
         switch (sequence.Below(8)) {
-        case 0: text += ", and is deleted"; break;
-        case 1:
-            text += ", and is cut off";
-            PackedFile::Put(path, bytes.substr(0, sequence.Below(uint32_t(bytes.size()))));
-            break;
-        default:
-            m_disk[path] = members;
-            PackedFile::Put(path, bytes);
+        case 0: return {path, path + " is deleted", "", {}, false};
+        case 1: return {path, text + ", and is cut off", bytes.substr(0, 1 + sequence.Below(uint32_t(bytes.size() - 1))), {}, false};
+        default: return {path, text, bytes, members, sequence.OneIn(3)};
         }
-        sequence.Note(text);
+    }
+    void Note(const NewFile& file)
+    {
+        m_disk.erase(file.path);
+        if (file.members)
+            m_disk[file.path] = *file.members;
+    }
+    void Replace(Sequence& sequence)
+    {
+        const NewFile file = AnyFile(sequence);
+        sequence.Note(file.text + (file.isWrittenOver ? ", in its place" : ""));
+        file.Put();
+        Note(file);
     }
 
     // -- The model's memory
@@ -209,10 +246,10 @@ protected:
 
     // -- What users do
 
-    void Open(Sequence& sequence, App& app)
+    struct Target { const char *path, *name, *library; };
+    static const Target& AnyTarget(Sequence& sequence)
     {
-        struct Place { const char *path, *name, *library; };
-        static constexpr Place kPlaces[] = {{"/c/drives.kq", "drives.kq", ""},
+        static constexpr Target kTargets[] = {{"/c/drives.kq", "drives.kq", ""},
                                             {"/c/mill.kq", "Plant.jqlib:mill.kq", ""},
                                             {"/c/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/Motors.jqlibp"},
                                             {"/c/other/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/other/Motors.jqlibp"},
@@ -220,10 +257,18 @@ protected:
                                             {"/c/Motors.jqlibp/valve.kq", "Motors.jqlibp:Pipes.jqlib:valve.kq", "/c/Motors.jqlibp"},
                                             {"/c/Drives.jqlibp/gears.kq", "Drives.jqlibp:gears.kq", "/c/Drives.jqlibp"},
                                             {"/c/Drives.jqlibp/ratio.kq", "Drives.jqlibp:ratio.kq", "/c/Drives.jqlibp"}};
-        const Place& place = sequence.OneOf(kPlaces);
+        return sequence.OneOf(kTargets);
+    }
+    static MgErr OpenFile(const App& app, const PathRef& path, uint32_t* ref)
+    {
+        return KQRefGetByPath(app.ref, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
+    }
+    void Open(Sequence& sequence, App& app)
+    {
+        const Target& place = AnyTarget(sequence);
         const PathRef path(place.path, PathRef::kStringUnix);
         uint32_t ref = 0;
-        const MgErr err = KQRefGetByPath(app.ref, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
+        const MgErr err = OpenFile(app, path, &ref);
         sequence.Note("open " + std::string(place.path) + AppName(app) + ": " + std::to_string(err));
         const auto loaded = app.libraries.find(std::string(place.name).substr(0, std::string(place.name).find(':')));
         const bool isAnother = loaded != app.libraries.end() && loaded->second != place.library;  // an application has one of a name
@@ -232,6 +277,59 @@ protected:
         if (!err && unit)
             unit->refs.push_back(ref);
         DropUnused(app);
+    }
+    static bool SomebodyWaits(const App& app)
+    {
+        return std::ranges::any_of(app.units, [](const auto& unit) { return !kSources.at(unit.second->source).callee.empty() && !unit.second->callee; });
+    }
+    // Whether it can be opened or not, nothing stays of it.
+    void OpenDisturbed(Sequence& sequence, App& app)
+    {
+        const Target& place = AnyTarget(sequence);
+        const PathRef path(place.path, PathRef::kStringUnix);
+        const int32_t step = int32_t(sequence.Below(sequence.OneIn(2) ? 40 : 3000));
+        std::string text = "allocation " + std::to_string(step) + " fails";
+        uint32_t ref = 0;
+        MgErr err = kNoErr;
+        switch (sequence.Below(3)) {
+        case 0: {
+            const FailingAllocation failing(step);
+            err = OpenFile(app, path, &ref);
+            break;
+        }
+        case 1:
+            text = "file step " + std::to_string(step) + " fails";
+            FileFaults::FailAfter(step);
+            err = OpenFile(app, path, &ref);
+            FileFaults::Stop();
+            break;
+        default:
+            static NewFile file;
+            static int32_t left;
+            file = AnyFile(sequence);
+            left = int32_t(sequence.Below(60));
+            text = file.text + " at file step " + std::to_string(left);
+            gFileRefuseProc = [](FileStep, uint32_t*) {
+                if (left-- == 0)
+                    file.Put();
+                return 0;
+            };
+            err = OpenFile(app, path, &ref);
+            gFileRefuseProc = nullptr;
+            if (left >= 0)
+                file.Put();
+            Note(file);
+        }
+        sequence.Note("open " + std::string(place.path) + AppName(app) + " while " + text + ": " + std::to_string(err));
+        if (!err) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+    }
+    void Restart(Sequence& sequence)
+    {
+        sequence.Note("the other application ends, and begins anew");
+        EndGuest();
+        BeginGuest();
     }
     std::string AppName(const App& app) const { return &app == &m_apps[0] ? "" : " in the other application"; }
     static std::pair<std::string, UnitPtr> AnyOpened(Sequence& sequence, App& app)
@@ -264,16 +362,17 @@ protected:
     }
     void Step(Sequence& sequence)
     {
-        static constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Drives.jqlibp"};
         App& app = m_apps[sequence.OneIn(3)];
         const auto [name, unit] = AnyOpened(sequence, app);
-        switch (sequence.Below(unit ? 8 : 3)) {
-        case 0: return Replace(sequence, sequence.OneOf(kFiles));
-        case 1:
-        case 2: return Open(sequence, app);
+        switch (sequence.Below(unit ? 10 : 5)) {
+        case 0: return sequence.OneIn(8) ? Restart(sequence) : Replace(sequence);
+        case 1: return Replace(sequence);
+        case 2: return SomebodyWaits(app) ? Open(sequence, app) : OpenDisturbed(sequence, app);  // whoever waits would keep what comes
         case 3:
-        case 4:
-        case 5: return Close(sequence, app, name, unit);
+        case 4: return Open(sequence, app);
+        case 5:
+        case 6:
+        case 7: return Close(sequence, app, name, unit);
         default: return Run(sequence, app, name, unit);
         }
     }
@@ -313,8 +412,29 @@ protected:
     }
 
     App m_apps[2];
+    size_t m_objects = 0;
     std::map<std::string, Members> m_disk;  // the sound ones
 };
+
+// Whichever allocation fails: a member that can be opened all the same is the right one, and nothing stays when it is closed.
+TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
+{
+    PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", "torque"}, {":spins.kq", "spins"}}));
+    PackedFile::Put("/c/Drives.jqlibp", ImageOf({{":ratio.kq", "ratio"}}));
+    const PathRef path("/c/Motors.jqlibp/spins.kq", PathRef::kStringUnix);
+    ForEachFailingAllocation([&] {
+        uint32_t ref = 0;
+        const MgErr err = OpenFile(m_apps[0], path, &ref);
+        if (!err) {
+            EXPECT_EQ(TargetKQ(ref)->m_identity.GetDelimitedName(), "Motors.jqlibp:spins.kq");
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        for (int32_t i = 0; i < 100 && WatchLinkObjs(kLinkBaseType).size() > m_objects; i++)
+            RunIdleStep(true);
+        EXPECT_EQ(Seen(m_apps[0]), View()) << err << Lines();
+        return !err;
+    });
+}
 
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
 {
@@ -328,6 +448,7 @@ TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
                 Close(sequence, app, opened.first, opened.second);
         if (!HasFailure())
             Check();
+        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), m_objects);
     });
 }
 
