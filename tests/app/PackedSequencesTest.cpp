@@ -342,8 +342,15 @@ protected:
     }
     void Close(Sequence& sequence, App& app, const std::string& name, const UnitPtr& unit)
     {
-        sequence.Note("close " + name + AppName(app));
-        EXPECT_EQ(KQRefRelease(unit->refs.back()), kNoErr);
+        const int32_t allocation = sequence.OneIn(3) ? int32_t(sequence.Below(300)) : INT32_MAX;
+        sequence.Note("close " + name + AppName(app) + (allocation < INT32_MAX ? " while allocation " + std::to_string(allocation) + " fails" : ""));
+        const uint32_t ref = unit->refs.back();
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation failing(allocation);
+            err = KQRefRelease(ref);
+        }
+        EXPECT_EQ(err, kNoErr);
         unit->refs.pop_back();
         DropUnused(app);
     }
@@ -420,7 +427,6 @@ protected:
 TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
 {
     PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", "torque"}, {":spins.kq", "spins"}}));
-    PackedFile::Put("/c/Drives.jqlibp", ImageOf({{":ratio.kq", "ratio"}}));
     const PathRef path("/c/Motors.jqlibp/spins.kq", PathRef::kStringUnix);
     ForEachFailingAllocation([&] {
         uint32_t ref = 0;
