@@ -68,6 +68,8 @@ protected:
         RunningEngine::SetUp();
         SetMeaningsOfClassFiles();
         std::filesystem::create_directories(RootFolder() + std::string("/c/other"));
+        for (const char* const file : {"drives.kq", "mill.kq", "Motors.jqlibp", "Drives.jqlibp", "other/Motors.jqlibp"})
+            std::filesystem::remove(RootFolder() + std::string("/c/") + file);  // of the test before
         for (const char* const unit : {"drives.kq", "mill.kq"})
             Place(unit);
         PackedFile::Put("/c/Plant.jqlib", PackedFile::Description(PackedFile::Item("mill.kq", "KQ", "../mill.kq") + PackedFile::Item(kMotors, "Library", "../Motors.jqlibp")));
@@ -439,7 +441,7 @@ TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
             RunIdleStep(true);
         EXPECT_EQ(Seen(m_apps[0]), View()) << err << Lines();
         return !err;
-    });
+    }, 3);
 }
 
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
