@@ -186,7 +186,7 @@ LinkObj* CreateLibrary(const LinkIdentity& identity, const LibraryDocument& sour
         return nullptr;
     library->FileDigest() = source.digest;
     const LinkObjWatcher watcher(library);
-    *err = FillLibrary(library, source.root.Get(), load, options);
+    *err = CodeOf([&] { return FillLibrary(library, source.root.Get(), load, options); });
     if (*err && watcher.Get())
         Discard(library);
     if (!*err && options.rec)

@@ -21,16 +21,24 @@ using DataItem = InterfacePtr<IjqProjectDataItem>;
 
 // -- Attributes
 
-static MgErr LoadProperty(LibraryItem* item, IjqProjectPropertyBag* bag, const CProjectStringHell& name, ReadLibLinkInfoRec* rec)
+static std::string TextOfWide(const char16_t* text)
+{
+    CProjectStringHell narrow;
+    OrThrow(narrow.SetFromWide(text));
+    return narrow.CStr() ? narrow.CStr() : "";
+}
+
+// One that cannot be read says nothing. Without memory nobody knows what it says: it may be the one that makes an item private.
+static MgErr LoadProperty(LibraryItem* item, IjqProjectPropertyBag* bag, const std::string& name, ReadLibLinkInfoRec* rec)
 {
     JqVariant* read = nullptr;
     int32_t found = 0;
     JQLibrary* const library = item->OwningLibrary();
-    const MgErr err = GetPropertyBagItem(library->Identity().GetContext(), bag, name, &read, &found, nullptr);
+    const MgErr err = GetPropertyBagItem(library->Identity().GetContext(), bag, name.c_str(), &read, &found, nullptr);
     const std::unique_ptr<JqVariant> value(read);
     if (err || !found || !value)
-        return kNoErr;  // one that cannot be read says nothing
-    return item->IsContentsFolder() ? library->LoadAttribute(name.CStr(), *value, rec) : item->LoadAttribute(name.CStr(), *value);
+        return err == kMemErr ? err : kNoErr;
+    return item->IsContentsFolder() ? library->LoadAttribute(name, *value, rec) : item->LoadAttribute(name, *value);
 }
 
 static MgErr LoadProperties(LibraryItem* item, IjqProjectPropertyBag* bag, ReadLibLinkInfoRec* rec)
@@ -40,7 +48,7 @@ static MgErr LoadProperties(LibraryItem* item, IjqProjectPropertyBag* bag, ReadL
         return kArgErr;
     MgErr first = kNoErr;
     for (OwnedText name; names->Next(1, name.Out(), nullptr) == kYesResult;)
-        if (const MgErr err = LoadProperty(item, bag, CProjectStringHell(name.Get()), rec); err && !first)
+        if (const MgErr err = LoadProperty(item, bag, TextOfWide(name.Get()), rec); err && !first)
             first = err;
     return first;
 }
@@ -345,12 +353,6 @@ private:
         if (!err)
             err = ReadItems(added ? static_cast<LibraryFolder*>(added) : folder, data);
         return err || !added ? err : static_cast<LibraryFolder*>(added)->ContentsRead(m_load);
-    }
-
-    static std::string TextOfWide(const char16_t* text)
-    {
-        const CProjectStringHell narrow(text);
-        return narrow.CStr() ? narrow.CStr() : "";
     }
 
     // The URL leads to the file, or, for an item with a path as its name, to a place beside it.

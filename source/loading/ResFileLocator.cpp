@@ -4,6 +4,9 @@
 #include "loading/LoadSources.h"
 #include "loading/containers/Containers.h"
 
+// A search goes on behind a file that can't be read.
+static MgErr OfFile(MgErr err, bool isExpectedPlace) { return !err || isExpectedPlace || err == kMemErr ? err : kNotFoundErr; }
+
 // -- Any resource file
 
 ResFileLocator::~ResFileLocator()
@@ -17,11 +20,12 @@ MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
     const FilePlace place = FindPlace(m_identity);
     if (const MgErr err = place.exists == kFileThere ? place.Open(&m_file) : kNotFoundErr) {
         m_file = 0;
-        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
+        return OfFile(err, isExpectedPlace);
     }
     LinkIdentity named = m_identity;
-    (void)QualifyKQIdentityFromResFile(m_file, &named);
-    const MgErr err = TakeNameInFile(named, isExpectedPlace);
+    MgErr err = OfFile(CodeOf([&] { (void)QualifyKQIdentityFromResFile(m_file, &named); }), isExpectedPlace);
+    if (!err)
+        err = TakeNameInFile(named, isExpectedPlace);
     if (err)
         RCloseFile(GetFile());
     return err;
@@ -58,10 +62,11 @@ MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
     if (place.exists != kFileThere)
         return kNotFoundErr;
     if (const MgErr err = OpenKQFileSource(&m_source, m_identity, place, true))
-        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
+        return OfFile(err, isExpectedPlace);
     LinkIdentity named = m_identity;
-    (void)m_source->GetKQQualifiedName(&named);
-    const MgErr err = TakeNameInFile(named, isExpectedPlace);
+    MgErr err = OfFile(CodeOf([&] { (void)m_source->GetKQQualifiedName(&named); }), isExpectedPlace);
+    if (!err)
+        err = TakeNameInFile(named, isExpectedPlace);
     if (err)
         CloseSource();
     return err;

@@ -1,16 +1,11 @@
 // Program units out of a packed library: they come with it, and run like others.
 #include "app/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
-#include "loading/containers/ArchiveEdit.h"
-#include "loading/containers/PackedLibraryPaths.h"
-#include "loading/containers/Zip.h"
 #include "loading/OpenInstrument.h"
 #include "server/cinterface/Calls.h"
 #include "support/ClassFiles.h"
-#include "support/ZipImage.h"
+#include "support/PackedFile.h"
 #include <algorithm>
-#include <iterator>
-#include <string_view>
 
 namespace {
 
@@ -24,19 +19,12 @@ protected:
         PutLibrary("");
     }
 
-    static std::string BytesOf(UHandle data) { return {reinterpret_cast<const char*>(*data), DSGetHandleSize(data)}; }
-    static void Add(int32_t file, QuadChar type, int32_t id, const std::string& bytes)
-    {
-        UHandle data = nullptr;
-        ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
-        ASSERT_EQ(RAdd(data, file, type, id, nullptr), kNoErr);
-    }
     // The resource leaves its file.
     static std::string Take(int32_t file, QuadChar type)
     {
         UHandle data = nullptr;
         EXPECT_EQ(RGet(file, type, 0, &data), kNoErr);
-        const std::string bytes = BytesOf(data);
+        const std::string bytes(reinterpret_cast<const char*>(*data), DSGetHandleSize(data));
         EXPECT_EQ(RRemove(data, file), kNoErr);
         return bytes;
     }
@@ -52,44 +40,22 @@ protected:
     // The types of its member are the library's.
     static void PutLibrary(const std::string& factsOfMember, QuadChar missing = MakeQuadChar("VCTP"))
     {
-        int32_t library = 0;
-        ASSERT_EQ(ArchiveCreateInMemory(&library), kNoErr);
+        PackedFile library;
         Place("torque.kq");
-        ChangeFile("torque.kq", [=](int32_t file) {
-            Add(library, MakeQuadChar("DATA"), 0, Take(file, MakeQuadChar("VCTP")));
+        ChangeFile("torque.kq", [&](int32_t file) {
+            library.types = Take(file, MakeQuadChar("VCTP"));
             if (missing != MakeQuadChar("VCTP"))
                 (void)Take(file, missing);
         });
         const std::string member = RootFolder() + std::string("/c/torque.kq");
-        std::ifstream unit(member, std::ios::binary);
-        const std::string description = "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'>" +
-                                        ClassFile::Item("torque.kq", "KQ", factsOfMember, "torque.kq") + "</Library>";
-        Add(library, kZipResource, 0,
-            ZipImage().Add(kEmbeddedDescription, description).Add("torque.kq", {std::istreambuf_iterator<char>(unit), {}}, ":torque.kq").Scrambled());
+        library.zip.Add("torque.kq", PackedFile::BytesOf(member), ":torque.kq");
         std::filesystem::remove(member);
-        Add(library, MakeQuadChar("DATA"), 3, {14});
-        Add(library, MakeQuadChar("DATA"), 4, {2});
-        UHandle image = nullptr;
-        ASSERT_EQ(RGetResFile(library)->RGetMemFileHandle(&image), kNoErr);
-        std::ofstream(std::string(RootFolder()) + "/c/Motors.jqlibp") << BytesOf(image);
-        DSDisposeHandle(image);
-        RCloseFile(library);
+        library.Write("/c/Motors.jqlibp", PackedFile::Item("torque.kq", "KQ", "torque.kq", factsOfMember));
     }
-
-    // A unit whose links lead into the library.
     static void PlaceCaller()
     {
-        constexpr std::string_view kBeside("\0\0\0\1\x9torque.kqPTH0\0\0\0\xF\0\1\0\2\0\x9torque.kq", 37);
-        constexpr std::string_view kInLibrary("\0\0\0\2\xDMotors.jqlibp\x9torque.kqPTH0\0\0\0\x1D\0\1\0\3\0\xDMotors.jqlibp\x9torque.kq", 65);
         std::filesystem::remove(std::string(RootFolder()) + "/c/drives.kq");  // of the test before
         Place("drives.kq");
-        ChangeFile("drives.kq", [&](int32_t file) {
-            for (const QuadChar type : {MakeQuadChar("LIkq"), MakeQuadChar("LIds")}) {
-                std::string links = Take(file, type);
-                ASSERT_NE(links.find(kBeside), std::string::npos);
-                Add(file, type, 0, links.replace(links.find(kBeside), kBeside.size(), kInLibrary));
-            }
-        });
     }
 
     Gexon* Open(const char* path)
@@ -147,7 +113,7 @@ TEST_F(PackedUnits, AreReadAgainAfterAFailure)
 
 TEST_F(PackedUnits, AreNotCalledFromOutsideIfTheyArePrivate)
 {
-    PutLibrary(ClassFile::Property("FQ.LibItem.Scope", "Int", "2"));
+    PutLibrary(PackedFile::Property("FQ.LibItem.Scope", "Int", "2"));
     PlaceCaller();
     Gexon* const unit = Open("/c/drives.kq");
     ASSERT_TRUE(unit);

@@ -140,6 +140,19 @@ TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
+// Also when memory is too short to say more than the error's code.
+TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
+{
+    const PathRef path("/c/none.kq", PathRef::kStringUnix);
+    ForEachFailingAllocation([&] {
+        uint32_t ref = 1;
+        uint8_t text[256] = {};
+        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr);
+        EXPECT_TRUE(err && !ref);
+        return err == kNotFoundErr;
+    });
+}
+
 // The caller belongs to another one, and would wait for ever.
 TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
 {

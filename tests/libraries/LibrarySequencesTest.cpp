@@ -1,6 +1,7 @@
 // Libraries that are opened, read again and closed while their files change, and members that come and go, in random order. The
-// model knows what each file lists, and what of it is in memory.
+// model knows what each file lists, and what of it is in memory. Now and then memory is short while one is opened.
 #include "libraries/LibraryTesting.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "units/KQHealth.h"
 #include <map>
@@ -81,6 +82,26 @@ protected:
         ModelLoads(name, path);
         EXPECT_EQ(library, isThere ? FindLibrary(name) : nullptr) << m_err;
     }
+    // It comes as a whole or not at all. Members that wait for it might go on waiting.
+    void OpenWithoutMemory(Sequence& sequence, const std::string& name, const std::string& path)
+    {
+        if (HasMembers(name) || m_libraries.contains(name))
+            return Open(sequence, name, path);
+        const LinkIdentity identity = Ident(name, path);
+        const int32_t allocation = int32_t(sequence.Below(sequence.Below(2) ? 60 : 600));
+        sequence.Note("open " + path + " while allocation " + std::to_string(allocation) + " fails");
+        const LinkObj* library = nullptr;
+        bool hasFailed = false;
+        {
+            const FailingAllocation failing(allocation);
+            library = LoadLibraryForRef(&m_err, identity, m_load.Get());
+            hasFailed = FailingAllocation::HasFailed();
+        }
+        EXPECT_EQ(library, FindLibrary(name)) << m_err;
+        EXPECT_NE(m_err == kNoErr, library == nullptr);
+        if (library || !hasFailed)
+            ModelLoads(name, path);
+    }
     void ReadAnew(Sequence& sequence, const std::string& name)
     {
         FileOfLibrary file = AnyFile(sequence);
@@ -132,7 +153,7 @@ protected:
         m_load.Get()->failedFiles.Clear();
         switch (sequence.Below(7)) {
         case 0: return Replace(sequence, path);
-        case 1: return Open(sequence, library, path);
+        case 1: return sequence.Below(3) ? Open(sequence, library, path) : OpenWithoutMemory(sequence, library, path);
         case 2: return m_libraries.contains(library) ? CloseLibrary(sequence, library) : Replace(sequence, path);
         case 3: return m_libraries.contains(library) ? ReadAnew(sequence, library) : Open(sequence, library, path);
         default: return m_units.contains(unit) ? CloseUnit(sequence, library, unit) : OpenUnit(sequence, library, path, unit);

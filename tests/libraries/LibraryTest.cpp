@@ -1,9 +1,36 @@
+#include "core/Temporarily.h"
 #include "headless/AppSwitches.h"
-#include "libraries/LibraryTesting.h"
 #include "libraries/LibrarySignature.h"
+#include "libraries/LibraryTesting.h"
+#include "support/FailingMemory.h"
 #include <random>
 
 namespace {
+
+// Whichever allocation fails: a library that lacks some of its items would make their units bad.
+TEST_F(LibraryTest, ComesWholeOrNotAtAll)
+{
+    const std::string priv = Property("FQ.LibItem.Scope", "2", "Int");
+    Put("/c/Lib.jqlib", File(Property("FQ.Lib.Description", "text") + LibraryTest::Unit("a.kq", priv) + Item("F", "Folder", LibraryTest::Unit("b.kq")) +
+                             Item("Sub.jqlib", "Library", "", "../Sub.jqlib") + Item("x.txt", "Document", "", "../x.txt") + LibraryTest::Unit("c.kq")));
+    const LinkIdentity identity = Ident("Lib.jqlib", "/c/Lib.jqlib"), unit = Ident("Lib.jqlib:a.kq");
+    ForEachFailingAllocation([&] {
+        m_load.Get()->failedFiles.Clear();
+        auto* const library = static_cast<JQLibrary*>(LoadLibraryForRef(&m_err, identity, m_load.Get()));
+        const Temporarily enough(&gAllocRefuseProc, nullptr);
+        EXPECT_EQ(library == nullptr, m_err != kNoErr);
+        if (!library) {
+            EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+            return false;
+        }
+        EXPECT_EQ(Tree(library->Contents()), "F(b.kq) a.kq Sub.jqlib x.txt c.kq");
+        EXPECT_EQ(library->Description(), "text");
+        const auto* const item = static_cast<const LibraryDocItem*>(library->FindKQItem(unit));
+        EXPECT_TRUE(item && item->GetScope() == LibraryItem::kPrivate && item->GetIdentity().GetPath());
+        EXPECT_EQ(library->RemoveNoRecurse(), kNoErr);
+        return !testing::Test::HasFailure();
+    });
+}
 
 TEST_F(LibraryTest, ReadsWhatItsFileLists)
 {

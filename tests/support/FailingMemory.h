@@ -29,8 +29,7 @@ private:
 // A task that takes long may leave out some: each so many.
 template <class Task> void ForEachFailingAllocation(Task task, int32_t each = 1)
 {
-    static thread_local int32_t left;  // allocations that still succeed; below 0 the failure has been
-    left = -1;
+    static thread_local int32_t left = -1;  // allocations that still succeed; below 0 the failure has been, as on all other threads
     for (int32_t failing = 0;; failing += each) {
         gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
         left = failing;

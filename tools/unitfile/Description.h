@@ -8,7 +8,8 @@
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
 //   reentrant                each place that calls the unit has an instance of it for itself
 //   reentrant pool           calls share a few instances
-//   library Pump.jqclass     the library beside the unit that lists it
+//   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
+//                            Drives.jqlibp:Gears.jqlib, one in that
 //   class   Pump.jqclass     a class beside the unit whose data it uses
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
@@ -16,7 +17,8 @@
 //                                          machines come by a FIFO
 //   cell     Rate DBL Tank.jqlib           one of time-critical loops, which keeps the last value
 //   fifo     Rate DBL Tank.jqlib           one that keeps four values; with an ADDRESS, those of the network
-//   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
+//   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's, or
+//                            in its packed library beside it
 //
 // For those who watch the unit:
 //

@@ -91,12 +91,29 @@ static std::string Header(const std::string& pane, const UnitDescription& unit)
 
 // -- What the unit calls
 
+// A library may lie in others: "Outer.jqlibp:Inner.jqlib".
+static QualifiedName NameOf(const std::string& library)
+{
+    QualifiedName name;
+    if (name.FromString(library))
+        throw std::runtime_error("\"" + library + "\" is no library");
+    return name;
+}
+
 namespace {
+
+// What lies in a packed library has paths that run through its file.
+PathRef PathIn(const QualifiedName& library, const std::string& file)
+{
+    const bool isPacked = library.GetNumParts() > 0 && library.GetPart(0).ends_with(".jqlibp");
+    return PathRef("/c/" + (isPacked ? library.GetPart(0) + "/" : "") + file, PathRef::kStringUnix);
+}
 
 // A block of references; the engine reads it when it loads the unit.
 class LinkBlock {
 public:
-    LinkBlock(TMTypeList& types, QuadChar refer, int32_t count) : m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
+    LinkBlock(TMTypeList& types, QuadChar refer, const UnitDescription& unit, int32_t count)
+        : m_from(PathIn(NameOf(unit.library), "unit")), m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
     {
         m_writer.WriteI16(kBlockVersion);
         m_writer.Write4Char(refer);
@@ -106,32 +123,34 @@ public:
 
     JQDataWriter& Begin(QuadChar kind, const UnitCall& call, const TDR& type)
     {
-        Begin(kind, call.unit + ".kq");
+        const QualifiedName library = NameOf(call.library);
+        Begin(kind, With(library, call.unit + ".kq"), PathIn(library, call.unit + ".kq"));
         m_writer.WriteTD(type);
         WriteCalleesInfo();
         return m_writer;
     }
-    // To a file beside this one, or to something inside of that.
-    void Begin(QuadChar kind, const std::string& file, const std::string& inside = "")
+    void BeginLibrary(const std::string& library)
     {
-        QualifiedName name(file);
-        if (!inside.empty())
-            m_writer.SetError(name.InsertPart(inside, 1));
+        QualifiedName name = NameOf(library), around = name;
+        around.RemovePart(name.GetNumParts() - 1);
+        Begin(MakeQuadChar("KQLB"), name, PathIn(around, name.GetPart(name.GetNumParts() - 1)));
+    }
+    void Begin(QuadChar kind, const QualifiedName& name, const PathRef& to)
+    {
         m_writer.WriteI16(kRecordFollows);
         m_writer.Write4Char(kind);
         m_writer.Align(4);
         m_writer.SetError(name.Flatten(&m_writer));
         m_writer.Align(2);
         PathRef path;
-        const PathRef from("/c/unit", PathRef::kStringUnix), to("/c/" + file, PathRef::kStringUnix);
-        m_writer.SetError(FRelPath(&from, &to, &path));
+        m_writer.SetError(FRelPath(&m_from, &to, &path));
         m_writer.WritePath(&path);
         m_writer.WriteU32(0);  // the name is whole
     }
     // To a method of a class, or without one to its private data. Nothing is known about either.
     void BeginClass(const std::string& file, const std::string& method = "")
     {
-        Begin(MakeQuadChar("KQPI"), file, (method.empty() ? '\7' : '\1') + (char(method.size()) + method));
+        Begin(MakeQuadChar("KQPI"), With(QualifiedName(file), (method.empty() ? '\7' : '\1') + (char(method.size()) + method)), PathIn(QualifiedName(), file));
         m_writer.Align(4);
         m_writer.WriteU32(0xFFFFFFFF);  // no version
         m_writer.WriteU32(0xFFFFFFFF);
@@ -150,6 +169,12 @@ public:
 private:
     enum : int16_t { kBlockVersion = 1, kRecordFollows = 2, kEnd = 3 };
 
+    QualifiedName With(QualifiedName library, const std::string& member)
+    {
+        m_writer.SetError(library.InsertPart(member, library.GetNumParts()));
+        return library;
+    }
+
     void WriteCalleesInfo()
     {
         constexpr uint32_t kNotChecked = 2;
@@ -158,6 +183,7 @@ private:
         m_writer.WriteZeros(6 + 12);
     }
 
+    const PathRef m_from;
     HandleOutputBuf m_buffer{256};
     JQDataOptions m_options;
     JQDataWriter m_writer;
@@ -189,9 +215,9 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
 {
     const auto byUnit = CallsByUnit(unit);
     const auto methods = CalledMethods(unit);
-    LinkBlock block(types, MakeQuadChar("JQIN"), byUnit.size() + methods.size() + unit.classes.size() + !unit.library.empty() + unit.variables.size());
+    LinkBlock block(types, MakeQuadChar("JQIN"), unit, byUnit.size() + methods.size() + unit.classes.size() + !unit.library.empty() + unit.variables.size());
     if (!unit.library.empty())
-        block.Begin(MakeQuadChar("KQLB"), unit.library);
+        block.BeginLibrary(unit.library);
     for (const std::string& name : unit.classes)
         block.BeginClass(name);
     for (const auto& [cls, method] : methods)
@@ -206,7 +232,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
 static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
 {
     const auto byUnit = CallsByUnit(unit);
-    LinkBlock block(types, MakeQuadChar("KQDS"), byUnit.size() + unit.variables.size());
+    LinkBlock block(types, MakeQuadChar("KQDS"), unit, byUnit.size() + unit.variables.size());
     for (const auto& [name, calls] : byUnit) {
         JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]], unit.calls[calls[0]].pane);
         writer.WriteU32(calls.size());
@@ -224,7 +250,7 @@ static std::string LibraryNames(const UnitDescription& unit)
 {
     HandleOutputBuf buffer{64};
     JQDataWriter writer(&buffer, kUnitVersion, GetNonSwappingEndianizer());
-    const MgErr err = (unit.library.empty() ? QualifiedName() : QualifiedName(unit.library)).Flatten(&writer);
+    const MgErr err = NameOf(unit.library).Flatten(&writer);
     return TakeBytes(err, buffer.GetHandle(1));
 }
 

@@ -108,6 +108,8 @@ MgErr GetPropertyBagItem(JQContext* context, IjqProjectPropertyBag* bag, const C
     for (int32_t* flag : {found, found2})
         if (flag)
             *flag = 0;
+    if (!name.CStr())
+        return kMemErr;  // there was a name
     try {
         const fq::hyx::WString wide = name.ToWide();
         const auto bag2 = InterfacePtr<IjqProjectPropertyBag2>::Ask(bag, IID_IjqProjectPropertyBag2);

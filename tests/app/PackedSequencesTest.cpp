@@ -1,0 +1,463 @@
+// Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
+// model of what users see. The members call each other over the borders of their libraries. Now and then one allocation or one step
+// with a file fails, a file changes in the middle of a load, or an application ends.
+#include "app/GuestContext.h"
+#include "app/RunningEngine.h"
+#include "context/ContextIterators.h"
+#include "context/IPaths.h"
+#include "core/threads/ThEvent.h"
+#include "linker/graph/LinkTable.h"
+#include "server/AppRefCore.h"
+#include "server/KQRef.h"
+#include "server/ThisApp.h"
+#include "support/ClassFiles.h"
+#include "support/FailingFiles.h"
+#include "support/FailingMemory.h"
+#include "support/PackedFile.h"
+#include "support/Sequences.h"
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+
+namespace {
+
+constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp";
+
+struct Source {
+    std::string callee;  // its whole name; empty: it counts by itself
+    int32_t factor;      // of the input, or what it adds to the callee's result
+};
+const std::map<std::string, Source> kSources{{"torque", {"", 100}},
+                                             {"brake", {"", 200}},
+                                             {"ratio", {"", 300}},
+                                             {"valve", {"", 400}},
+                                             {"drives", {"Motors.jqlibp:torque.kq", 0}},
+                                             {"gears", {"Motors.jqlibp:torque.kq", 10000000}},
+                                             {"spins", {"Drives.jqlibp:ratio.kq", 20000000}},
+                                             {"mill", {"Motors.jqlibp:Pipes.jqlib:valve.kq", 30000000}}};
+
+struct Unit {
+    std::string library, source;  // of a packed one; empty: it lies in none
+    std::shared_ptr<Unit> callee;
+    std::vector<uint32_t> refs;
+    int32_t runs = 0;
+
+    bool IsGood() const { return kSources.at(source).callee.empty() || (callee && callee->IsGood()); }
+    int32_t Run(int32_t input)
+    {
+        const Source& itself = kSources.at(source);
+        return itself.callee.empty() ? itself.factor * input + ++runs : callee->Run(input) + itself.factor;
+    }
+};
+using UnitPtr = std::shared_ptr<Unit>;
+
+using Members = std::map<std::string, std::string>;  // their names behind the library's own, and what they are made of
+
+struct App {
+    JQContext* context;
+    uint32_t ref;
+    std::map<std::string, UnitPtr> units;
+    std::map<std::string, std::string> libraries;  // the packed ones in memory, and their paths
+};
+
+class PackedSequences : public RunningEngine {
+protected:
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        SetMeaningsOfClassFiles();
+        std::filesystem::create_directories(RootFolder() + std::string("/c/other"));
+        for (const char* const file : {"drives.kq", "mill.kq", "Motors.jqlibp", "Drives.jqlibp", "other/Motors.jqlibp"})
+            std::filesystem::remove(RootFolder() + std::string("/c/") + file);  // of the test before
+        for (const char* const unit : {"drives.kq", "mill.kq"})
+            Place(unit);
+        PackedFile::Put("/c/Plant.jqlib", PackedFile::Description(PackedFile::Item("mill.kq", "KQ", "../mill.kq") + PackedFile::Item(kMotors, "Library", "../Motors.jqlibp")));
+        EXPECT_EQ(Component<IPaths>::Get().SetKQSearchPaths({}), kNoErr);  // each of two files with one name is only found at its place
+        m_apps[0] = {GetMyComputerJQContext(), kLocalAppRef, {}, {}};
+        BeginGuest();
+        m_objects = WatchLinkObjs(kLinkBaseType).size();
+    }
+    void TearDown() override
+    {
+        EndGuest();
+        RunningEngine::TearDown();
+    }
+    void BeginGuest()
+    {
+        JQContext* const guest = OpenGuestContext();
+        m_apps[1] = {guest, guest->GetThisApp()->CreateJQAppReference(), {}, {}};
+    }
+    void EndGuest()
+    {
+        const JQContext* const ended = m_apps[1].context;
+        EXPECT_EQ(CloseJQContextObj(&m_apps[1].context) | JQAppRefRelease(m_apps[1].ref), kNoErr);
+        RunUntil([=] { return !JQContext::IsValidContext(ended); });
+        for (const auto& [name, unit] : m_apps[1].units)
+            for (const uint32_t ref : unit->refs)
+                EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr) << name;
+    }
+
+    // -- Files
+
+    static std::string ImageOf(const Members& members)
+    {
+        PackedFile file;
+        std::string items, pipes;
+        for (const auto& [name, source] : members) {
+            const std::string simple = name.substr(name.rfind(':') + 1);
+            file.zip.Add(simple, PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + source + ".kq"), name);
+            (name.rfind(':') ? pipes : items) += PackedFile::Item(simple, "KQ", name.rfind(':') ? "../" + simple : simple);
+        }
+        if (!pipes.empty()) {
+            file.zip.Add("Pipes.jqlib", PackedFile::Description(PackedFile::Property("FQ.Lib.ContainingLib", "Str", kMotors) + pipes), ":Pipes.jqlib");
+            items += PackedFile::Item("Pipes.jqlib", "Library", "Pipes.jqlib");
+        }
+        return file.Image(items);
+    }
+    static Members AnyMembers(Sequence& sequence, const std::string& library)
+    {
+        Members members;
+        if (library == kDrives) {
+            if (sequence.Below(4))
+                members[":ratio.kq"] = "ratio";
+            if (sequence.Below(3))
+                members[":gears.kq"] = "gears";
+            return members;
+        }
+        if (sequence.Below(5))
+            members[":torque.kq"] = sequence.Below(2) ? "torque" : "brake";
+        if (sequence.Below(3))
+            members[":spins.kq"] = "spins";
+        if (sequence.Below(3))
+            members[":Pipes.jqlib:valve.kq"] = "valve";
+        return members;
+    }
+    // What the path will hold, and its bytes: none when it goes.
+    struct NewFile {
+        std::string path, text, bytes;
+        std::optional<Members> members;  // none: it isn't sound
+        bool isWrittenOver;              // in its place, while somebody may have it open
+
+        void Put() const
+        {
+            if (!isWrittenOver)
+                std::filesystem::remove(RootFolder() + path);
+            if (!bytes.empty())
+                PackedFile::Put(path, bytes);
+        }
+    };
+    static NewFile AnyFile(Sequence& sequence)
+    {
+        static constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Drives.jqlibp"};
+        const std::string path = sequence.OneOf(kFiles);
+        const Members members = AnyMembers(sequence, path.substr(path.rfind('/') + 1));
+        std::string text = path + " becomes", bytes = ImageOf(members);
+        for (const auto& [name, source] : members)
+            text += " " + name + "=" + source;
+        switch (sequence.Below(8)) {
+        case 0: return {path, path + " is deleted", "", {}, false};
+        case 1: return {path, text + ", and is cut off", bytes.substr(0, 1 + sequence.Below(uint32_t(bytes.size() - 1))), {}, false};
+        default: return {path, text, bytes, members, sequence.OneIn(3)};
+        }
+    }
+    void Note(const NewFile& file)
+    {
+        m_disk.erase(file.path);
+        if (file.members)
+            m_disk[file.path] = *file.members;
+    }
+    void Replace(Sequence& sequence)
+    {
+        const NewFile file = AnyFile(sequence);
+        sequence.Note(file.text + (file.isWrittenOver ? ", in its place" : ""));
+        file.Put();
+        Note(file);
+    }
+
+    // -- The model's memory
+
+    // The unit of that whole name, with its library.
+    UnitPtr Need(App& app, const std::string& name, const std::string& path)
+    {
+        const auto loaded = app.units.find(name);
+        if (loaded != app.units.end())
+            return loaded->second;
+        const size_t end = name.find(".jqlibp:");
+        if (end == std::string::npos)
+            return AddUnit(app, name, "", name == "drives.kq" ? "drives" : "mill");
+        const std::string library = name.substr(0, end + 7);
+        if (const auto file = m_disk.find(path); !app.libraries.contains(library) && file != m_disk.end() && file->second.contains(name.substr(end + 7)))
+            LoadLibrary(app, library, path, file->second);
+        const auto now = app.units.find(name);
+        return now == app.units.end() ? nullptr : now->second;
+    }
+    UnitPtr AddUnit(App& app, const std::string& name, const std::string& library, const std::string& source)
+    {
+        const auto unit = std::make_shared<Unit>(Unit{library, source, {}, {}});
+        app.units[name] = unit;
+        if (library.empty())
+            Bind(app, unit);
+        return unit;
+    }
+    // Other libraries are looked for beside the caller's.
+    static std::string FolderOf(const App& app, const std::string& library)
+    {
+        const std::string path = library.empty() ? "/c/" : app.libraries.at(library);
+        return path.substr(0, path.rfind('/') + 1);
+    }
+    void Bind(App& app, const UnitPtr& unit)
+    {
+        const std::string& callee = kSources.at(unit->source).callee;
+        if (!callee.empty() && !unit->callee)
+            unit->callee = Need(app, callee, FolderOf(app, unit->library) + callee.substr(0, callee.find(':')));
+    }
+    void LoadLibrary(App& app, const std::string& library, const std::string& path, const Members& contents)
+    {
+        app.libraries[library] = path;
+        std::vector<UnitPtr> members;
+        for (const auto& [name, source] : contents)
+            members.push_back(AddUnit(app, library + name, library, source));
+        for (const UnitPtr& member : members)
+            Bind(app, member);
+        for (const auto& [name, unit] : app.units)  // whoever missed one has it now
+            if (const auto found = app.units.find(kSources.at(unit->source).callee); found != app.units.end())
+                unit->callee = found->second;
+    }
+    static void Mark(App& app, const UnitPtr& unit, std::set<UnitPtr>* used)
+    {
+        if (!unit || !used->insert(unit).second)
+            return;
+        Mark(app, unit->callee, used);
+        for (const auto& [name, other] : app.units)
+            if (!unit->library.empty() && other->library == unit->library)
+                Mark(app, other, used);  // a packed library stays as a whole
+    }
+    static void DropUnused(App& app)
+    {
+        std::set<UnitPtr> used;
+        std::set<std::string> libraries;
+        for (const auto& [name, unit] : app.units)
+            if (!unit->refs.empty())
+                Mark(app, unit, &used);
+        for (const UnitPtr& unit : used)
+            libraries.insert(unit->library);
+        std::erase_if(app.units, [&](const auto& entry) { return !used.contains(entry.second); });
+        std::erase_if(app.libraries, [&](const auto& entry) { return !libraries.contains(entry.first); });
+    }
+
+    // -- What users do
+
+    struct Target { const char *path, *name, *library; };
+    static const Target& AnyTarget(Sequence& sequence)
+    {
+        static constexpr Target kTargets[] = {{"/c/drives.kq", "drives.kq", ""},
+                                            {"/c/mill.kq", "Plant.jqlib:mill.kq", ""},
+                                            {"/c/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/Motors.jqlibp"},
+                                            {"/c/other/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/other/Motors.jqlibp"},
+                                            {"/c/Motors.jqlibp/spins.kq", "Motors.jqlibp:spins.kq", "/c/Motors.jqlibp"},
+                                            {"/c/Motors.jqlibp/valve.kq", "Motors.jqlibp:Pipes.jqlib:valve.kq", "/c/Motors.jqlibp"},
+                                            {"/c/Drives.jqlibp/gears.kq", "Drives.jqlibp:gears.kq", "/c/Drives.jqlibp"},
+                                            {"/c/Drives.jqlibp/ratio.kq", "Drives.jqlibp:ratio.kq", "/c/Drives.jqlibp"}};
+        return sequence.OneOf(kTargets);
+    }
+    static MgErr OpenFile(const App& app, const PathRef& path, uint32_t* ref)
+    {
+        return KQRefGetByPath(app.ref, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
+    }
+    void Open(Sequence& sequence, App& app)
+    {
+        const Target& place = AnyTarget(sequence);
+        const PathRef path(place.path, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        const MgErr err = OpenFile(app, path, &ref);
+        sequence.Note("open " + std::string(place.path) + AppName(app) + ": " + std::to_string(err));
+        const auto loaded = app.libraries.find(std::string(place.name).substr(0, std::string(place.name).find(':')));
+        const bool isAnother = loaded != app.libraries.end() && loaded->second != place.library;  // an application has one of a name
+        const UnitPtr unit = isAnother ? nullptr : Need(app, place.name, place.library);
+        EXPECT_EQ(err == kNoErr, unit != nullptr) << place.path;
+        if (!err && unit)
+            unit->refs.push_back(ref);
+        DropUnused(app);
+    }
+    static bool SomebodyWaits(const App& app)
+    {
+        return std::ranges::any_of(app.units, [](const auto& unit) { return !kSources.at(unit.second->source).callee.empty() && !unit.second->callee; });
+    }
+    // Whether it can be opened or not, nothing stays of it.
+    void OpenDisturbed(Sequence& sequence, App& app)
+    {
+        const Target& place = AnyTarget(sequence);
+        const PathRef path(place.path, PathRef::kStringUnix);
+        const int32_t step = int32_t(sequence.Below(sequence.OneIn(2) ? 40 : 3000));
+        std::string text = "allocation " + std::to_string(step) + " fails";
+        uint32_t ref = 0;
+        MgErr err = kNoErr;
+        switch (sequence.Below(3)) {
+        case 0: {
+            const FailingAllocation failing(step);
+            err = OpenFile(app, path, &ref);
+            break;
+        }
+        case 1:
+            text = "file step " + std::to_string(step) + " fails";
+            FileFaults::FailAfter(step);
+            err = OpenFile(app, path, &ref);
+            FileFaults::Stop();
+            break;
+        default:
+            static NewFile file;
+            static int32_t left;
+            file = AnyFile(sequence);
+            left = int32_t(sequence.Below(60));
+            text = file.text + " at file step " + std::to_string(left);
+            gFileRefuseProc = [](FileStep, uint32_t*) {
+                if (left-- == 0)
+                    file.Put();
+                return 0;
+            };
+            err = OpenFile(app, path, &ref);
+            gFileRefuseProc = nullptr;
+            if (left >= 0)
+                file.Put();
+            Note(file);
+        }
+        sequence.Note("open " + std::string(place.path) + AppName(app) + " while " + text + ": " + std::to_string(err));
+        if (!err) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+    }
+    void Restart(Sequence& sequence)
+    {
+        sequence.Note("the other application ends, and begins anew");
+        EndGuest();
+        BeginGuest();
+    }
+    std::string AppName(const App& app) const { return &app == &m_apps[0] ? "" : " in the other application"; }
+    static std::pair<std::string, UnitPtr> AnyOpened(Sequence& sequence, App& app)
+    {
+        std::vector<std::pair<std::string, UnitPtr>> opened;
+        for (const auto& entry : app.units)
+            if (!entry.second->refs.empty())
+                opened.push_back(entry);
+        return opened.empty() ? std::pair<std::string, UnitPtr>() : opened[sequence.Below(uint32_t(opened.size()))];
+    }
+    void Close(Sequence& sequence, App& app, const std::string& name, const UnitPtr& unit)
+    {
+        const int32_t allocation = sequence.OneIn(3) ? int32_t(sequence.Below(300)) : INT32_MAX;
+        sequence.Note("close " + name + AppName(app) + (allocation < INT32_MAX ? " while allocation " + std::to_string(allocation) + " fails" : ""));
+        const uint32_t ref = unit->refs.back();
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation failing(allocation);
+            err = KQRefRelease(ref);
+        }
+        EXPECT_EQ(err, kNoErr);
+        unit->refs.pop_back();
+        DropUnused(app);
+    }
+    void Run(Sequence& sequence, App& app, const std::string& name, const UnitPtr& unit)
+    {
+        sequence.Note("run " + name + AppName(app));
+        Gexon* const target = TargetKQ(unit->refs.back());
+        if (!unit->IsGood()) {
+            EXPECT_NE(ContextRunKQ(target, 0, 0, 0), kNoErr);
+            return;
+        }
+        const int32_t input = int32_t(sequence.Below(100));
+        Set(target, 0, input);
+        RunToEnd(target);
+        EXPECT_EQ(Get(target, 1), unit->Run(input)) << name;
+    }
+    void Step(Sequence& sequence)
+    {
+        App& app = m_apps[sequence.OneIn(3)];
+        const auto [name, unit] = AnyOpened(sequence, app);
+        switch (sequence.Below(unit ? 10 : 5)) {
+        case 0: return sequence.OneIn(8) ? Restart(sequence) : Replace(sequence);
+        case 1: return Replace(sequence);
+        case 2: return SomebodyWaits(app) ? Open(sequence, app) : OpenDisturbed(sequence, app);  // whoever waits would keep what comes
+        case 3:
+        case 4: return Open(sequence, app);
+        case 5:
+        case 6:
+        case 7: return Close(sequence, app, name, unit);
+        default: return Run(sequence, app, name, unit);
+        }
+    }
+
+    // -- What they see
+
+    using View = std::map<std::string, std::string>;
+    static View Seen(const App& app)
+    {
+        View view;
+        for (TestSetIterator all(app.context); all; ++all)
+            if (!(*all)->IsClone())
+                view[(*all)->m_identity.GetDelimitedName()] = (*all)->IsBad() ? "bad" : "good";
+        for (const LinkObjWatcher& library : WatchLinkObjs(kPackedLibraryLinkObjType))
+            if (library.Get()->Identity().GetContext() == app.context)
+                view[library.Get()->Identity().GetDelimitedName()] = library.Get()->GetPath()->ToString(PathRef::kStringUnix);
+        return view;
+    }
+    static View Expected(const App& app)
+    {
+        View view(app.libraries.begin(), app.libraries.end());
+        for (const auto& [name, unit] : app.units)
+            view[name] = unit->IsGood() ? "good" : "bad";
+        return view;
+    }
+    void Check()
+    {
+        for (const App& app : m_apps) {
+            for (int32_t i = 0; i < 1000 && Seen(app) != Expected(app); i++) {  // what was closed may still be ending
+                RunIdleStep(true);
+                if (i > 100)
+                    ThSleep(10);
+            }
+            EXPECT_EQ(Seen(app), Expected(app)) << AppName(app) << Lines();
+        }
+        m_lines.Take();
+    }
+
+    App m_apps[2];
+    size_t m_objects = 0;
+    std::map<std::string, Members> m_disk;  // the sound ones
+};
+
+// Whichever allocation fails: a member that can be opened all the same is the right one, and nothing stays when it is closed.
+TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
+{
+    PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", "torque"}, {":spins.kq", "spins"}}));
+    const PathRef path("/c/Motors.jqlibp/spins.kq", PathRef::kStringUnix);
+    ForEachFailingAllocation([&] {
+        uint32_t ref = 0;
+        const MgErr err = OpenFile(m_apps[0], path, &ref);
+        if (!err) {
+            EXPECT_EQ(TargetKQ(ref)->m_identity.GetDelimitedName(), "Motors.jqlibp:spins.kq");
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        for (int32_t i = 0; i < 100 && WatchLinkObjs(kLinkBaseType).size() > m_objects; i++)
+            RunIdleStep(true);
+        EXPECT_EQ(Seen(m_apps[0]), View()) << err << Lines();
+        return !err;
+    }, 3);
+}
+
+TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
+{
+    RunSequences(3, [this](Sequence& sequence) {
+        for (int32_t i = 0; i < 80 && !HasFailure(); i++) {
+            Step(sequence);
+            Check();
+        }
+        for (App& app : m_apps)
+            for (auto opened = AnyOpened(sequence, app); opened.second; opened = AnyOpened(sequence, app))
+                Close(sequence, app, opened.first, opened.second);
+        if (!HasFailure())
+            Check();
+        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), m_objects);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,63 @@
+// A packed library on the test's disk: a resource file with a zip of the members, and what it was built for.
+//
+//   PackedFile motors;
+//   motors.zip.Add("torque.kq", bytes, ":torque.kq");
+//   motors.Write("/c/Motors.jqlibp", PackedFile::Item("torque.kq", "KQ", "torque.kq"));
+//
+// An entry's comment is the rest of the whole name of a member that others may use.
+#pragma once
+#include "loading/containers/ArchiveEdit.h"
+#include "loading/containers/PackedLibraryPaths.h"
+#include "loading/containers/Zip.h"
+#include "support/TempRoot.h"
+#include "support/ZipImage.h"
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+
+struct PackedFile {
+    ZipImage zip;
+    std::string types;  // that all members share; empty: each has its own
+    char os = 14;       // this system's
+
+    void Write(const std::string& path, const std::string& items) { Put(path, Image(items)); }
+    std::string Image(const std::string& items)
+    {
+        zip.Add(kEmbeddedDescription, Description(items));
+        int32_t file = 0;
+        UHandle image = nullptr;
+        EXPECT_EQ(ArchiveCreateInMemory(&file), kNoErr);
+        if (!types.empty())
+            AddResource(file, MakeQuadChar("DATA"), 0, types);
+        AddResource(file, kZipResource, 0, zip.Scrambled());
+        AddResource(file, MakeQuadChar("DATA"), 3, {os});
+        AddResource(file, MakeQuadChar("DATA"), 4, {2});
+        EXPECT_EQ(RGetResFile(file)->RGetMemFileHandle(&image), kNoErr);
+        const std::string bytes(reinterpret_cast<const char*>(*image), DSGetHandleSize(image));
+        DSDisposeHandle(image);
+        RCloseFile(file);
+        return bytes;
+    }
+
+    static std::string Description(const std::string& contents) { return "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'>" + contents + "</Library>"; }
+    static std::string Item(const std::string& name, const std::string& type, const std::string& url, const std::string& facts = "")
+    {
+        return "<Item Name='" + name + "' Type='" + type + "' URL='" + url + "'>" + facts + "</Item>";
+    }
+    static std::string Property(const std::string& name, const std::string& type, const std::string& value)
+    {
+        return "<Property Name='" + name + "' Type='" + type + "'>" + value + "</Property>";
+    }
+    static void AddResource(int32_t file, QuadChar type, int32_t id, const std::string& bytes)
+    {
+        UHandle data = nullptr;
+        ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
+        ASSERT_EQ(RAdd(data, file, type, id, nullptr), kNoErr);
+    }
+    static std::string BytesOf(const std::string& file)
+    {
+        std::ifstream stream(file, std::ios::binary);
+        return {std::istreambuf_iterator<char>(stream), {}};
+    }
+    static void Put(const std::string& path, const std::string& bytes) { std::ofstream(RootFolder() + path, std::ios::binary) << bytes; }
+};
