@@ -77,7 +77,7 @@ protected:
             &Test::ProgramSets,  &Test::ProgramSets,  &Test::ClientSets,        &Test::ClientSets,       &Test::HostSets,
             &Test::HostSets,     &Test::DebuggerSets, &Test::DebuggerSets,      &Test::SomebodyRuns,     &Test::SomebodyRuns,
             &Test::SomebodyRuns, &Test::UseDefaults,  &Test::ClientComesOrGoes, &Test::HostComesOrGoes,  &Test::DebuggerComesOrGoes,
-            &Test::ClearChart,   &Test::SomebodyIsWrong, &Test::ManyActAtOnce,  &Test::ManyActAtOnce};
+            &Test::ClearChart,   &Test::SomebodyIsWrong, &Test::ManyActAtOnce,  &Test::ManyActAtOnce,    &Test::MemoryIsShort};
         (this->*kOperations[m_random->Below(std::size(kOperations))])();
         Compare();
     }
@@ -446,7 +446,7 @@ protected:
             viewer.Listen();
             difference = viewer.shown.DifferenceFrom(m_model, m_keptPoints);
         }
-        EXPECT_EQ(difference, "") << "for the " << who;
+        EXPECT_EQ(difference, "") << "for the " << who << Lines();
     }
     void Compare()
     {
@@ -490,4 +490,29 @@ TEST_F(PanelSequences, ShowTheSameToEverybody)
         handles = handles ? handles : HandlesInUse();
     });
     EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+}
+
+// Else a debugger would go on seeing what a host has set in vain.
+TEST_F(PanelSequences, ShowNobodyAValueThatWasRefused)
+{
+    Sequence random(1);
+    Begin(random);
+    HostComesOrGoes();
+    DebuggerComesOrGoes();
+    m_host->SendWrong(kNumber, "123");
+    Believe(*m_host, kNumber, "123");
+    Compare();
+    End();
+}
+
+TEST_F(PanelSequences, MakeThatADefaultWhichTheCodeHas)
+{
+    Sequence random(1);
+    Begin(random);
+    DataSpace* const space = m_unit->m_execution.DataBlock();
+    EXPECT_EQ(SetByMethod(kNumber, Flat(5)), kNoErr);
+    for (const bool makes : {false, true, false})  // nobody shows the panel, and fetches what it has
+        (void)CodeSetDefaultsMsg(space, makes);
+    EXPECT_EQ(ValueOf(kNumber), Flat(0));
+    End();
 }

@@ -47,8 +47,10 @@ template <class Take> static void Receive(const RTConnection& connection, Take t
     if (const MgErr err = CodeOf([&] {
             ReceivedChanges received(connection.Tail(), connection.Context(), *connection.Protocol()->RemoteChannel());
             return take(received);
-        }))
+        })) {
         DBG_REPORT(kDWarnInternal, "A change from the host could not be carried out: " << err);
+        OrThrow(err == kMemErr ? err : kNoErr);  // he would believe that he was heard
+    }
 }
 
 void ReceiveTransaction(RTConnection& connection)
