@@ -84,8 +84,8 @@ bool RefreshDCOFromOperateData(DSHeader* header, int32_t index)
     void* const value = ExecUnits().GetOperateDataPtr(header->unit, index);
     if (!value)
         return false;
-    if (ReadDCOTransferData(header, index, value, kTransferPanel, nullptr, nullptr)) {
-        ShowLater(header, index);
+    if (const MgErr err = ReadDCOTransferData(header, index, value, kTransferPanel, nullptr, nullptr)) {
+        (void)IsShownLater(header, index, err);
         return false;
     }
     return !(DSFPStatus(header, element)->noticeFlags & kNeverTold);
@@ -144,9 +144,11 @@ MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, const void* 
     });
 }
 
-void ShowLater(DSHeader* header, int32_t element)
+bool IsShownLater(DSHeader* header, int32_t element, MgErr why)
 {
     constexpr int32_t kNewValue = 2;
+    if (why != kMemErr)
+        return false;
     FPDCOStatus* const status = DSFPStatus(header, DSFPElement(header, element));
     {
         const StatusLock holder(status);
@@ -154,6 +156,7 @@ void ShowLater(DSHeader* header, int32_t element)
     }
     if (Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue))
         status->updatePending = 1;  // the next value tells
+    return true;
 }
 
 void ShowWhatTheCodeHas(DSHeader* header, int32_t element)
@@ -161,8 +164,8 @@ void ShowWhatTheCodeHas(DSHeader* header, int32_t element)
     const OperateValue value = OperateValueOf(header, element);
     if (!value)
         return;
-    if (ReadDCOTransferData(header, element, value.datum, kTransferAlways, nullptr, nullptr))
-        return ShowLater(header, element);
+    if (IsShownLater(header, element, ReadDCOTransferData(header, element, value.datum, kTransferAlways, nullptr, nullptr)))
+        return;
     Component<IFrontPanelExec>::Get().TellOfExecValue(header->unit, element, 0);
 }
 

@@ -39,5 +39,5 @@ OperateValue OperateValueOf(DSHeader* header, int32_t element);  // none: there 
 [[nodiscard]] MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel);
 // For everybody, also for who has just set another value, which wasn't taken.
 void ShowWhatTheCodeHas(DSHeader* header, int32_t element);
-// There was no memory to show what the code has: the main loop tries again.
-void ShowLater(DSHeader* header, int32_t element);
+// Why the panel's side couldn't take over what the code has. True: there was no memory, and the main loop tries again.
+bool IsShownLater(DSHeader* header, int32_t element, MgErr why);

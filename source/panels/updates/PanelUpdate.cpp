@@ -48,7 +48,7 @@ static bool TakeOver(DSHeader* header, int32_t element, const OperateValue& valu
     if (KeepsOldValues())
         if (void* const old = header->unit->m_fpData.GetOldDataPtr(element))
             (void)CopyDCOValue(header, DSFPElement(header, element), value.datum, old);  // without memory it stays older
-    if (ReadDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr))
+    if (IsShownLater(header, element, ReadDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr)))
         return false;
     UpdateCharts(header, element);
     return true;
@@ -63,9 +63,7 @@ void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify)
     const OperateValue value = OperateValueOf(header, element);
     if (!value)
         return;
-    if (!TakeOver(header, element, value))
-        return ShowLater(header, element);
-    if (!notify)
+    if (!TakeOver(header, element, value) || !notify)
         return;
     Notify_DCOExecValueChanged(header->unit, uint32_t(element), 0, 0);
     TellOfExecValue(header->unit, element, 0);
