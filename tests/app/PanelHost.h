@@ -90,6 +90,8 @@ public:
         SendCommand(kOpPing);
         for (Message message = ReceiveMessage(); message.header.opCode != kOpPingAck; message = ReceiveMessage()) {
             const Words words = WordsOf(message.tail);
+            if (message.header.opCode == kOpPingFromEJQ)
+                AnswerPing(message.header.sequence);
             if (message.header.opCode == kOpScheduleUpdateDCODisplay)
                 (*shown)[message.header.args[0]] = message.tail.substr(0, message.header.args[1]);
             else if (message.header.opCode == kOpRAsyncMethod && words.at(0) == m_ref && words.at(1) == fq::jq::remoteobject::kUpdateDCOFromOpData)
@@ -115,6 +117,13 @@ public:
     }
 
 private:
+    void AnswerPing(uint32_t ping)
+    {
+        RTCommandHeader header{};
+        header.opCode = kOpPingReplyToEjq;
+        header.answers = ping;
+        EXPECT_EQ(Send(&header, sizeof header), kNoErr);
+    }
     void Change(const Words& method)
     {
         Words words = {m_ref};

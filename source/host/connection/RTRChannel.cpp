@@ -1,8 +1,10 @@
 #include "host/connection/RTRChannel.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "exec/mirror/RemoteKQObj.h"
 #include "host/connection/RTProtocol.h"
 #include "net/RemoteChanges.h"
+#include "panels/updates/MirrorNotices.h"
 
 using namespace fq::jq::remoteobject;
 
@@ -42,11 +44,24 @@ void RTRChannel::MissesChange(MgErr why)
 
 // -- From the host
 
+// An older value may still be on its way to him.
+static void TellAgain(const RTConnection& connection, const ValueOfElement& value)
+{
+    if (!connection.toldValues.MayComeStill(value.ref, value.element))
+        return;
+    auto* const unit = dynamic_cast<RemoteKQObj*>(RemoteObj::Find(value.ref, reinterpret_cast<uint32_t>(connection.Context())));
+    if (unit)
+        TellOfOperateValue(unit->OwnerKQ(), value.element);
+}
+
 template <class Take> static void Receive(const RTConnection& connection, Take take)
 {
     if (const MgErr err = CodeOf([&] {
             ReceivedChanges received(connection.Tail(), connection.Context(), *connection.Protocol()->RemoteChannel());
-            return take(received);
+            const MgErr err = take(received);
+            for (const ValueOfElement& value : received.Values())
+                TellAgain(connection, value);
+            return err;
         })) {
         DBG_REPORT(kDWarnInternal, "A change from the host could not be carried out: " << err);
         OrThrow(err == kMemErr ? err : kNoErr);  // he would believe that he was heard
