@@ -77,7 +77,7 @@ protected:
             &Test::ProgramSets,  &Test::ProgramSets,  &Test::ClientSets,        &Test::ClientSets,       &Test::HostSets,
             &Test::HostSets,     &Test::DebuggerSets, &Test::DebuggerSets,      &Test::SomebodyRuns,     &Test::SomebodyRuns,
             &Test::SomebodyRuns, &Test::UseDefaults,  &Test::ClientComesOrGoes, &Test::HostComesOrGoes,  &Test::DebuggerComesOrGoes,
-            &Test::ClearChart,   &Test::SomebodyIsWrong, &Test::ManyActAtOnce,  &Test::ManyActAtOnce};
+            &Test::ClearChart,   &Test::SomebodyIsWrong, &Test::ManyActAtOnce,  &Test::ManyActAtOnce,    &Test::MemoryIsShort};
         (this->*kOperations[m_random->Below(std::size(kOperations))])();
         Compare();
     }
@@ -99,16 +99,21 @@ protected:
         else
             EXPECT_TRUE(m_isShort && err == kMemErr) << err;
     }
-    MgErr SetByMethod(uint32_t element, const std::string& value)
+    TDR Make(TempDatum* datum, uint32_t element, const std::string& value)
     {
         DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
         const TDR type = DCOValueType(header, DSFPElement(header, int32_t(element)));
-        TempDatum datum;
-        datum.Init(type);
+        datum->Init(type);
         MgErr err = kNoErr;
-        (void)UnflattenDataFromBuffer(value.data(), uint32_t(value.size()), type, datum.GetData(), nullptr, &err, kFlatDataVersion,
+        (void)UnflattenDataFromBuffer(value.data(), uint32_t(value.size()), type, datum->GetData(), nullptr, &err, kFlatDataVersion,
                                       GetNonSwappingEndianizer(), 0);
         EXPECT_EQ(err, kNoErr);
+        return type;
+    }
+    MgErr SetByMethod(uint32_t element, const std::string& value)
+    {
+        TempDatum datum;
+        const TDR type = Make(&datum, element, value);
         JqVariant variant, *place = &variant;
         EXPECT_EQ(variant.SetContents(datum.GetData(), type), kNoErr);
         LStrHandle name = nullptr;
@@ -116,7 +121,7 @@ protected:
         JQObjParamRec parameters[3];
         parameters[1].data = &name, parameters[2].data = &place;
         const auto failing = FailingMemory();
-        err = KQRefDoMethod(m_ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+        const MgErr err = KQRefDoMethod(m_ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
         DSDisposeHandle(name);
         return err;
     }
@@ -446,7 +451,7 @@ protected:
             viewer.Listen();
             difference = viewer.shown.DifferenceFrom(m_model, m_keptPoints);
         }
-        EXPECT_EQ(difference, "") << "for the " << who;
+        EXPECT_EQ(difference, "") << "for the " << who << Lines();
     }
     void Compare()
     {
@@ -490,4 +495,52 @@ TEST_F(PanelSequences, ShowTheSameToEverybody)
         handles = handles ? handles : HandlesInUse();
     });
     EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+}
+
+// Else a debugger would go on seeing what a host has set in vain.
+TEST_F(PanelSequences, ShowNobodyAValueThatWasRefused)
+{
+    Sequence random(1);
+    Begin(random);
+    HostComesOrGoes();
+    DebuggerComesOrGoes();
+    m_host->SendWrong(kNumber, "123");
+    Believe(*m_host, kNumber, "123");
+    Compare();
+    End();
+}
+
+TEST_F(PanelSequences, GiveTheCodeNoHalfOfAValue)
+{
+    constexpr uint32_t kSeries = 9;
+    Sequence random(1);
+    Begin(random);
+    DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
+    const std::string before = ValueOf(kSeries), title = Counted("title") + Flat(1) + Flat(2.5);
+    TempDatum value;
+    Make(&value, kSeries, title);
+    bool hasFailed = true;
+    for (int32_t succeeding = 0; hasFailed && !HasFailure(); succeeding++) {
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation failing(succeeding);
+            err = WriteDCOTransferData(header, kSeries, value.GetData(), kTransferPanel, nullptr, nullptr, 0);
+            hasFailed = failing.HasFailed();
+        }
+        EXPECT_EQ(err, hasFailed ? kMemErr : kNoErr);
+        EXPECT_EQ(ValueOf(kSeries), err ? before : title);
+    }
+    End();
+}
+
+TEST_F(PanelSequences, MakeThatADefaultWhichTheCodeHas)
+{
+    Sequence random(1);
+    Begin(random);
+    DataSpace* const space = m_unit->m_execution.DataBlock();
+    EXPECT_EQ(SetByMethod(kNumber, Flat(5)), kNoErr);
+    for (const bool makes : {false, true, false})  // nobody shows the panel, and fetches what it has
+        (void)CodeSetDefaultsMsg(space, makes);
+    EXPECT_EQ(ValueOf(kNumber), Flat(0));
+    End();
 }

@@ -77,10 +77,10 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault)
             return kNoErr;
         return NormalKQDCOCopyToOpProc(header, index, DSData(header, element->dataOffset), kTransferAlways, 0);
     }
-    const void* const value = ExecUnits().GetOperateDataPtr(header->unit, index);
+    void* const value = ExecUnits().GetOperateDataPtr(header->unit, index);
     if (!value)
         return kArgErr;
-    MgErr err = kNoErr;
+    MgErr err = ReadDCOTransferData(header, index, value, kTransferAlways, nullptr, nullptr);  // the panel may not have the newest one yet
     for (DataSpace* each = header->cloneSource ? header->cloneSource : header->owner; each && !err; each = each->Header()->nextClone)
         err = TakeDefault(each->Header(), index, value);
     return err;

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "data/space/TempDatum.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/StatusLock.h"
@@ -12,6 +13,7 @@
 #include "types/kinds/containers/TDSubArray.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/texts/TDSubString.h"
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -93,6 +95,7 @@ public:
 
 private:
     MgErr WriteLocked(const void* source, int32_t convert);
+    MgErr Copy(const void* source) const;
     bool IsOldValue(const void* source) const;
     void Mark();
     void TellPanelActivity() const;
@@ -134,10 +137,27 @@ MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)
         if (m_mode == kTransferAlways)
             status->changedOnPanel = 1;
         return kNoErr;
-    } else if (const MgErr err = CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.value)) {
+    } else if (const MgErr err = Copy(source)) {
         return err;
     }
     Mark();
+    return kNoErr;
+}
+
+// People set values seldom, and those are made aside: without memory the code would get half of one. What the code writes goes
+// straight to its place.
+MgErr TransferWrite::Copy(const void* source) const
+{
+    if (m_mode != kTransferPanel || m_transfer.element->isFlat)
+        return CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.value);
+    const TDR type = DCOValueType(m_transfer.header, m_transfer.element);
+    TempDatum copy;
+    copy.Init(type);
+    if (!copy.GetData())
+        return kMemErr;
+    if (const MgErr err = CopyDCOValue(m_transfer.header, m_transfer.element, source, copy.GetData()))
+        return err;
+    std::swap_ranges(m_transfer.value, m_transfer.value + type.DataSize(), static_cast<uint8_t*>(copy.GetData()));
     return kNoErr;
 }
 

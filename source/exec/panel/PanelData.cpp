@@ -12,11 +12,11 @@
 #include "exec/notices/KQNotifications.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/StatusLock.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IFeedlink.h"
 #include "headless/interfaces/IFrontPanelExec.h"
 #include "headless/interfaces/IRemotePanel.h"
-#include <algorithm>
 
 static int32_t ShrinkOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
@@ -82,8 +82,12 @@ bool RefreshDCOFromOperateData(DSHeader* header, int32_t index)
     if (!element || !DSFPStatus(header, element)->hasTransferData)
         return false;
     void* const value = ExecUnits().GetOperateDataPtr(header->unit, index);
-    if (!value || ReadDCOTransferData(header, index, value, kTransferPanel, nullptr, nullptr))
+    if (!value)
         return false;
+    if (const MgErr err = ReadDCOTransferData(header, index, value, kTransferPanel, nullptr, nullptr)) {
+        (void)IsShownLater(header, index, err);
+        return false;
+    }
     return !(DSFPStatus(header, element)->noticeFlags & kNeverTold);
 }
 
@@ -112,7 +116,6 @@ MgErr GetFPDCOInfo(DSHeader* header, int32_t index, int32_t* offset, TDR* type, 
     return kNoErr;
 }
 
-// Read aside first: half a value would be published.
 static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const void* bytes, uint32_t length)
 {
     TempDatum received;
@@ -124,8 +127,7 @@ static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const voi
                                                   kFlatDataVersion, GetNonSwappingEndianizer(), 0);
     if (err || read != length)
         return err ? err : kFlattenedDataErr;
-    uint8_t* const datum = static_cast<uint8_t*>(value.datum);
-    std::swap_ranges(datum, datum + value.type.DataSize(), static_cast<uint8_t*>(received.GetData()));
+    value.Swap(received.GetData());
     return kNoErr;
 }
 
@@ -142,13 +144,28 @@ MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, const void* 
     });
 }
 
+bool IsShownLater(DSHeader* header, int32_t element, MgErr why)
+{
+    constexpr int32_t kNewValue = 2;
+    if (why != kMemErr)
+        return false;
+    FPDCOStatus* const status = DSFPStatus(header, DSFPElement(header, element));
+    {
+        const StatusLock holder(status);
+        status->hasTransferData = 1;
+    }
+    if (Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue))
+        status->updatePending = 1;  // the next value tells
+    return true;
+}
+
 void ShowWhatTheCodeHas(DSHeader* header, int32_t element)
 {
     const OperateValue value = OperateValueOf(header, element);
     if (!value)
         return;
-    if (const MgErr err = ReadDCOTransferData(header, element, value.datum, kTransferAlways, nullptr, nullptr))
-        DBG_REPORT(kDWarnInternal, "a panel may show what the code hasn't got: " << err);
+    if (IsShownLater(header, element, ReadDCOTransferData(header, element, value.datum, kTransferAlways, nullptr, nullptr)))
+        return;
     Component<IFrontPanelExec>::Get().TellOfExecValue(header->unit, element, 0);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "types/core/descriptors/TDR.h"
+#include <algorithm>
 
 // Gives back what the panel's values hold, and what the unit's own data may give back, once the unit is idle: the panel
 // asks for them again. The bytes; null has none.
@@ -18,6 +19,12 @@ struct OperateValue {
     TDR type;
     void* datum = nullptr;
     explicit operator bool() const { return type && datum; }
+    // What is to be shown is made aside, or half a value would be when memory is short. The other one gets what was shown.
+    void Swap(void* other) const
+    {
+        uint8_t* const shown = static_cast<uint8_t*>(datum);
+        std::swap_ranges(shown, shown + type.DataSize(), static_cast<uint8_t*>(other));
+    }
 };
 OperateValue OperateValueOf(DSHeader* header, int32_t element);  // none: there is no such element, or it has no value
 
@@ -32,3 +39,5 @@ OperateValue OperateValueOf(DSHeader* header, int32_t element);  // none: there 
 [[nodiscard]] MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel);
 // For everybody, also for who has just set another value, which wasn't taken.
 void ShowWhatTheCodeHas(DSHeader* header, int32_t element);
+// Why the panel's side couldn't take over what the code has. True: there was no memory, and the main loop tries again.
+bool IsShownLater(DSHeader* header, int32_t element, MgErr why);

@@ -62,8 +62,10 @@ template <class Take> static void Receive(const RTConnection& connection, Take t
             for (const ValueOfElement& value : received.Values())
                 TellAgain(connection, value);
             return err;
-        }))
+        })) {
         DBG_REPORT(kDWarnInternal, "A change from the host could not be carried out: " << err);
+        OrThrow(err == kMemErr ? err : kNoErr);  // he would believe that he was heard
+    }
 }
 
 void ReceiveTransaction(RTConnection& connection)

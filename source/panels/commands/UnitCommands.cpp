@@ -62,7 +62,9 @@ template <auto kTake> static void TakeChange(ClientCommand& command, size_t targ
         return;
     }
     ReceivedChanges changes(command.data, command.connection.GetJQContext(), command.connection.GetRChannel());
-    if (const MgErr err = (changes.*kTake)())
+    const MgErr err = (changes.*kTake)();
+    OrThrow(err == kMemErr ? err : kNoErr);
+    if (err)
         DBG_REPORT(kDWarnInternal, "Invalid Method, err=" << err);
 }
 

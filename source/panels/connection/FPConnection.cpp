@@ -179,6 +179,8 @@ bool FPConnection::HandleMessage(UHandle body)
     });
     if (err)
         DBG_REPORT(kDWarn, "FPServerConnection::CommandAction: opCode " << opCode << " ends with error " << err);
+    if (err == kMemErr)  // he would believe that he was heard
+        End(err);
     if (!IsOpen())
         return false;
     Acknowledge(sequence);

@@ -122,7 +122,6 @@ MgErr PackageDSData(Gexon* unit, bool onlyIfNotDefault, UHandle* out)
 
 // -- Reading
 
-// Read aside first: half a value would be published.
 static MgErr ReadValue(DSHeader* header, int32_t index, const OperateValue& value, std::span<const uint8_t> bytes, bool direct)
 {
     TempDatum received;
@@ -136,8 +135,7 @@ static MgErr ReadValue(DSHeader* header, int32_t index, const OperateValue& valu
         return err;
     if (!direct)
         return WriteDCOTransferData(header, index, received.GetData(), kTransferAlways, nullptr, nullptr, 0);
-    uint8_t* const datum = static_cast<uint8_t*>(value.datum);
-    std::swap_ranges(datum, datum + value.type.DataSize(), static_cast<uint8_t*>(received.GetData()));
+    value.Swap(received.GetData());
     return kNoErr;
 }
 

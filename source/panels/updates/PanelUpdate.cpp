@@ -42,14 +42,16 @@ static void UpdateCharts(DSHeader* header, int32_t element)
     }
 }
 
-static void TakeOver(DSHeader* header, int32_t element, const OperateValue& value)
+// False: there is no memory for it now.
+static bool TakeOver(DSHeader* header, int32_t element, const OperateValue& value)
 {
     if (KeepsOldValues())
         if (void* const old = header->unit->m_fpData.GetOldDataPtr(element))
             (void)CopyDCOValue(header, DSFPElement(header, element), value.datum, old);  // without memory it stays older
-    if (ReadDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr))
-        DSFPStatus(header, DSFPElement(header, element))->updatePending = 1;  // it keeps what it has, until the next one is written
+    if (IsShownLater(header, element, ReadDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr)))
+        return false;
     UpdateCharts(header, element);
+    return true;
 }
 
 void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify)
@@ -61,8 +63,7 @@ void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify)
     const OperateValue value = OperateValueOf(header, element);
     if (!value)
         return;
-    TakeOver(header, element, value);
-    if (!notify)
+    if (!TakeOver(header, element, value) || !notify)
         return;
     Notify_DCOExecValueChanged(header->unit, uint32_t(element), 0, 0);
     TellOfExecValue(header->unit, element, 0);

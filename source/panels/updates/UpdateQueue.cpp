@@ -28,6 +28,7 @@ struct UpdateQueue {
     Lock<"heapUpdateQueue"> lock;  // of what follows
     std::vector<UpdateRequest> requests;
     std::vector<const DataSpace*> news;  // by element: where it has a new value already among the requests
+    bool hasMore = false;    // there was no memory for a request: all new values are looked for
     bool isPosted = false;   // an event is on its way
     bool isBatched = false;  // or the batch knows of it
     uint32_t restsUntil = 0;  // on the MilliSecs clock: new values wait so long
@@ -128,8 +129,11 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32
     uint32_t delay = 0;
     {
         const std::lock_guard lock(queue->lock);
-        if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, queueElement, kind}); }))
-            return err;
+        if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, queueElement, kind}); })) {
+            if (kind != kUQNewValue)
+                return err;
+            queue->hasMore = true;
+        }
         if (queue->isPosted || (queue->isBatched && IsValue(kind)))
             return kNoErr;
         delay = IsValue(kind) ? DelayOf(*queue) : 0;
@@ -179,7 +183,15 @@ static void Process(const UpdateRequest& request, Gexon* unit)
     }
 }
 
-static void Take(UpdateQueue* queue, bool fromEvent)
+static void ShowAllNews(const UpdateQueue* queue, const Gexon* unit)
+{
+    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
+        if (QueueOf(each->Header()) == queue)
+            RefreshFPDCOs(each, each->Header()->fpHeapStatus, false);
+}
+
+// Whether there is more than what was taken.
+static bool Take(UpdateQueue* queue, bool fromEvent)
 {
     LeaveUpdateBatch(queue);
     const std::lock_guard lock(queue->lock);
@@ -189,6 +201,7 @@ static void Take(UpdateQueue* queue, bool fromEvent)
     queue->taken.clear();
     queue->taken.swap(queue->requests);
     std::ranges::fill(queue->news, nullptr);
+    return std::exchange(queue->hasMore, false);
 }
 
 void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
@@ -202,10 +215,12 @@ void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
     }
     do {
         queue->isAskedAgain = false;
-        Take(queue, fromEvent);
+        const bool hasMore = Take(queue, fromEvent);
         for (const UpdateRequest& request : queue->taken)
             if (const MgErr err = CodeOf([&] { Process(request, unit); }))
                 DBG_REPORT(kDWarn, "who shows a panel misses a change: " << err);
+        if (hasMore)
+            ShowAllNews(queue, unit);
     } while (queue->isAskedAgain);
     queue->isWorking = false;
     if (!queue->taken.empty()) {

@@ -53,7 +53,10 @@ public:
     {
         const int32_t index = m_element->dcoIdx;
         if (const OperateValue shown = OperateValueOf(m_header, index)) {
-            OrThrow(m_type.CopyData(value, shown.datum, nullptr, 0));
+            TempDatum copy;
+            copy.Init(m_type);
+            OrThrow(m_type.CopyData(value, OrThrow(copy.GetData()), nullptr, 0));
+            shown.Swap(copy.GetData());
             OrThrow(DCOOperateValueChanged(m_header, index, false));
             if (!RemoteKQObjReady(m_header->unit))  // who operates the panel hasn't set it himself
                 Component<IRemotePanel>::Get().FPPUpdateFPDCO(m_header->owner, index);
