@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "text/streams/OutputBuf.h"
+#include <algorithm>
 #include <zlib.h>
 
 namespace {
@@ -24,10 +25,19 @@ static MgErr ReadHeader(const void* bytes, uint32_t size, Block& block)
     return kNoErr;
 }
 
+// Without any room zlib drops a single byte, and says that all is well.
+static int CallZlib(const Block& block, void* out, uLongf* produced)
+{
+    Bytef unexpected = 0;
+    *produced = std::max(block.plainSize, 1u);
+    const int result = uncompress(block.plainSize ? static_cast<Bytef*>(out) : &unexpected, produced, block.stream, block.streamSize);
+    return result == Z_OK && *produced > block.plainSize ? Z_BUF_ERROR : result;
+}
+
 static MgErr Uncompress(const Block& block, void* out, bool checkSize, const char* caller)
 {
-    uLongf produced = block.plainSize;
-    const int result = uncompress(static_cast<Bytef*>(out), &produced, block.stream, block.streamSize);
+    uLongf produced = 0;
+    const int result = CallZlib(block, out, &produced);
     const char* problem = "unknown error returned by zlib uncompress";
     if (result == Z_OK) {
         if (!checkSize || produced == block.plainSize)
