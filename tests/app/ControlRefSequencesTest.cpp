@@ -3,7 +3,6 @@
 #include "PanelClients.h"
 #include "server/objects/JQObjRef.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
-#include "types/kinds/refnums/RefnumKinds.h"
 #include <map>
 
 namespace {

@@ -132,13 +132,13 @@ int32_t SynchRec::GiveToNext(const ElementType& type, void* element, uint32_t se
     return WakeUntilConsumed([&](RelaunchData* waiting) {
         const auto named = std::ranges::find_if(refnums, [&](uint32_t refnum) { return Contains(KeysOf(waiting), refnum); });
         waiting->key = named == refnums.end() ? key : *named;
-        waiting->sequence = sequence;
-        if (!waiting->destination)
+        if (waiting->destination && waiting->preview && type.Copy(element, waiting->destination)) {
+            waiting->unsatisfied = 1;  // as after a time-out, since there is no memory for a copy: the next wait finds it
             return;
-        if (!waiting->preview)
+        }
+        waiting->sequence = sequence;
+        if (waiting->destination && !waiting->preview)
             type.Swap(element, waiting->destination);
-        else if (type.Copy(element, waiting->destination))
-            waiting->unsatisfied = 1;  // as after a time-out, since there is no memory for a copy
     }, false);
 }
 

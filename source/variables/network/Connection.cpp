@@ -88,6 +88,11 @@ int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32
     if (!module)
         return kNoPubSubLibraryErr;
     const bool isPlain = parameterB == 1 && parameterA == -1;
+    {
+        const ThMutexHolder hold(m_variantGuard);
+        m_taken.reset();
+        m_isBuffered = parameterB > 1;
+    }
     uint32_t connection = 0;
     const int32_t code = CallWithStatus(deferredStatus, [&](uint32_t* errorStatus) {
         return module->connect(address.c_str(), option1 > 0, accessMode, parameterA, parameterB, isPlain, m_readOccurrence, m_writeOccurrence, m_nodeFlag,
@@ -136,26 +141,37 @@ static bool IsConvertible(const JqVariant& value, const TDR& type)
     return !(differences & ~kDiffUnits) || differences & (kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert);
 }
 
-int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag)
+int32_t Connection::TakeValue(const TDR& type, int32_t* errorStatus, uint8_t* waitFlag)
 {
-    *errorStatus = 1;  // until the module says otherwise
-    const MgErr err = m_readVariant->SetContents(nullptr, type);
-    if (err)
+    if (const MgErr err = m_readVariant->SetContents(nullptr, type))
         return err;
     uint64_t unused = 0;
-    ATime128 written{};
-    uint8_t noWaitFlag = 0;
-    const int32_t code = AskModule([&](const PubSubEntries& module, uint32_t connection) {
-        return CallWithStatus(errorStatus, [&](int32_t* status) {
-            return module.read(connection, m_readVariant, &unused, &written, status, waitFlag ? waitFlag : &noWaitFlag);
-        });
+    Taken taken{};
+    taken.code = AskModule([&](const PubSubEntries& module, uint32_t connection) {
+        return CallWithStatus(errorStatus, [&](int32_t* status) { return module.read(connection, m_readVariant, &unused, &taken.written, status, waitFlag); });
     });
+    if (!*errorStatus)
+        m_taken = taken;
+    return taken.code;
+}
+
+int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag)
+{
+    uint8_t hasNoNews = 0;
+    *errorStatus = !m_taken;  // until the module says otherwise
+    const int32_t code = m_taken ? m_taken->code : TakeValue(type, errorStatus, &hasNoNews);
+    if (waitFlag)
+        *waitFlag = hasNoNews;
     if (*errorStatus)
         return code;
-    if (!IsConvertible(*m_readVariant, type) || m_readVariant->GetContents(data, type))
-        return *errorStatus = 1, kVariableTypeErr;
+    const Taken taken = *m_taken;
+    const MgErr err = CodeOf([&] { return IsConvertible(*m_readVariant, type) ? m_readVariant->GetContents(data, type) : kMismatchedTypeErr; });
+    if (err != kMemErr || !m_isBuffered || hasNoNews)
+        m_taken.reset();
+    if (err)
+        return *errorStatus = 1, err == kMemErr ? int32_t(err) : int32_t(kVariableTypeErr);
     if (time)
-        *time = written;
+        *time = taken.written;
     return code;
 }
 
@@ -223,7 +239,10 @@ int32_t Connection::enableTimestamps()
 
 int32_t Connection::getNumElementsInReadBuffer(uint32_t* waiting)
 {
-    return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.getBufferStats(connection, kReads, waiting, nullptr, nullptr, nullptr); });
+    const int32_t code = AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.getBufferStats(connection, kReads, waiting, nullptr, nullptr, nullptr); });
+    const ThMutexHolder hold(m_variantGuard);
+    *waiting += !code && m_taken;
+    return code;
 }
 
 int32_t Connection::finishSyncOpen(uint8_t* successful)

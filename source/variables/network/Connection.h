@@ -2,13 +2,14 @@
 // module does the work; without it each call answers kNoPubSubLibraryErr. A connection belongs to one user at a time.
 #pragma once
 #include "core/threads/ThMutex.h"
+#include "core/times/Clock.h"
 #include "types/core/variants/JqVariant.h"
 #include "variables/JQStatus.h"
 #include <atomic>
+#include <optional>
 #include <string>
 #include <vector>
 
-class ATime128;
 struct ErrorIOClust;
 
 namespace fq::variable {
@@ -57,6 +58,7 @@ public:
 private:
     template <class Ask> int32_t AskModule(Ask ask);
     void RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence);
+    int32_t TakeValue(const TDR& type, int32_t* errorStatus, uint8_t* waitFlag);
     int32_t ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
     int32_t WriteValue(const TDR& type, const void* data, int32_t* errorStatus);
     int32_t WithDeferred(int32_t code, int32_t* errorStatus) const;
@@ -70,6 +72,12 @@ private:
     const uint32_t m_directions;
     const bool m_nodeFlag;
     JqVariant *m_readVariant, *m_writeVariant;  // counted: the module may keep them
+    struct Taken {
+        ATime128 written;
+        int32_t code;
+    };
+    std::optional<Taken> m_taken;  // the value for reading, until the program has it
+    bool m_isBuffered = false;     // else the newest value can be read again
 };
 
 // The address under which a variable is found on the network, with its machine's alias resolved; for variables of all

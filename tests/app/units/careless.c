@@ -12,15 +12,17 @@ ResumePoint Fail(struct QElement* element)
     gElement->resumePoint = Fail;
     fault.status = 1;
     fault.code = Get_code();
-    if (RT_ROUTINE(1, 162)(gDataSpace, gElement, &fault, 0, 0, 0, 1))
-        return Fail;
-    Set_handled(round);
-    return 0;
+    const int before = last;
+    Set_handled(last = round);  /* once it is handed over, the clump may go on elsewhere at any time */
+    if (!RT_ROUTINE(1, 162)(gDataSpace, gElement, &fault, 0, 0, 0, 1))
+        return 0;
+    Set_handled(last = before);
+    return Fail;
 }
 
 ResumePoint Main(struct QElement* element)
 {
-    round = 0;
+    round = last = 0;
     Set_handled(0);
     Set_ends(0);
     return Fail(element);

@@ -336,12 +336,13 @@ int32_t fq_tagger_jq_Read3(uint32_t connection, JqVariant* value, uint64_t*, ATi
         *waitFlag = reader.bufferSize > 1 ? reader.buffer.empty() : reader.seen == item.version;
         reader.seen = item.version;
         const Value next = reader.buffer.empty() ? item.value : reader.buffer.front();
-        if (!reader.buffer.empty())
-            reader.buffer.pop_front();
         *time = reader.hasTimestamps ? next.time : ATime128();
-        return next.variant ? value->SetFlexData(next.variant.get()) : 0;
+        const int32_t err = next.variant ? value->SetFlexData(next.variant.get()) : 0;
+        if (!err && !reader.buffer.empty())
+            reader.buffer.pop_front();
+        return err;
     });
-    *errorStatus = code < 0;
+    *errorStatus = code != 0;
     return code;
 }
 int32_t fq_tagger_jq_Write2(uint32_t connection, const JqVariant* value, int32_t* errorStatus)

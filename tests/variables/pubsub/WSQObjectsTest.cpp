@@ -2,6 +2,7 @@
 #include "core/signals/Occurrence.h"
 #include "platform/Modules.h"
 #include "services/errors/ErrorClusters.h"
+#include "support/FailingMemory.h"
 #include "types/core/variants/JqVariant.h"
 #include "variables/pubsub/WithServer.h"
 
@@ -286,6 +287,34 @@ TEST_F(WSQObjects, KeepSeveralValues)
         EXPECT_EQ(timedOut, expected == 0);
         EXPECT_TRUE(IsOccurrence(occurrence));
     }
+}
+
+TEST_F(WSQObjects, KeepAValueForWhichThereWasNoMemory)
+{
+    uint32_t variant = 0;
+    ASSERT_EQ(dataSpace.typeMap->AddEntry(TypeMapEntry(GetJqVariantTD(), 0), &variant), kNoErr);
+    const uint32_t flow = Open(kFlow);
+    const VariableAccessOptions reads{1, 2};
+    ASSERT_EQ(SharedVariableDynamicOpenCallback(kOpenVariableBufferedAsync, &flow, &dataSpace, int32_t(variant), kRefnum, &reads, 4, &occurrence, &timeout, &isError),
+              kNoErr);
+    for (const double value : {1.5, 2.5})
+        Tell("TaggerPut", kKavloFlow, value);
+    TestDatum value(GetJqVariantTD());
+    uint8_t timedOut = 7, mustWait = 7;
+    ForEachFailingAllocation([&] {
+        isError = 0;
+        return !SharedVariableDynamicReadWithTimeoutCallback(1, &flow, &dataSpace, int32_t(variant), 0, 0, value.Data(), nullptr, &timedOut, &mustWait, &occurrence,
+                                                             &isError);
+    });
+    const JqVariant* const read = *static_cast<JqVariant**>(value.Data());
+    double number = 0;
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->GetContents(&number, GetfD()), kNoErr);
+    EXPECT_EQ(number, 1.5);
+    EXPECT_EQ(timedOut, 0);
+    uint32_t waiting = 7;
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 24, &waiting), kNoErr);
+    EXPECT_EQ(waiting, 1u);
 }
 
 TEST_F(WSQObjects, SayHowTheirPeerIs)
