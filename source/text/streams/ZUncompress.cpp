@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "text/streams/OutputBuf.h"
+#include <algorithm>
 #include <atomic>
 #include <zlib.h>
 
@@ -51,23 +52,24 @@ static void GiveBack(z_stream* stream, bool isSound)
     }
 }
 
-// As zlib's own function, which prepares a stream each time, and room for a second part that never comes.
+// As zlib's own function, which prepares a stream each time, and room for a second part that never comes. A block that says it is
+// empty gets room for one byte: else nobody could tell one that is too long from one that ends early.
 static int Inflate(const Block& block, void* out, uint32_t* produced)
 {
     z_stream* const stream = TakeStream();
     if (!stream)
         return Z_MEM_ERROR;
-    Bytef nothing;
+    Bytef unexpected = 0;
     stream->next_in = const_cast<Bytef*>(block.stream);
     stream->avail_in = block.streamSize;
-    stream->next_out = block.plainSize ? static_cast<Bytef*>(out) : &nothing;
-    stream->avail_out = block.plainSize;
+    stream->next_out = block.plainSize ? static_cast<Bytef*>(out) : &unexpected;
+    stream->avail_out = std::max(block.plainSize, 1u);
     const int result = inflate(stream, Z_FINISH);
-    const bool endsEarly = stream->avail_out || !block.plainSize;
+    const bool endsEarly = stream->avail_out;
     *produced = uint32_t(stream->total_out);
     GiveBack(stream, result == Z_STREAM_END);
     if (result == Z_STREAM_END)
-        return Z_OK;
+        return *produced > block.plainSize ? Z_BUF_ERROR : Z_OK;
     return result == Z_NEED_DICT || (result == Z_BUF_ERROR && endsEarly) ? Z_DATA_ERROR : result;
 }
 

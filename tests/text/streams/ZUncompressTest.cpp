@@ -41,6 +41,7 @@ TEST(ZUncompress, GivesPlainDataOrTheBlocksFault)
         {"nothing in it", ZBlock(""), kNoErr, kNoErr, kArgErr, ""},
         {"says more", Declaring(12), kCorruptErr, kNoErr, kCorruptErr, std::string("plain data\0\0", 12)},
         {"says less", Declaring(9), kCorruptErr, kArgErr, kCorruptErr},
+        {"says nothing, holds one byte", Declaring(0, ZBlock("x")), kCorruptErr, kArgErr, kArgErr},
         {"says more than there can be", Declaring(0x7FFFFFF0), kCorruptErr, kMemErr, kCorruptErr},
         {"bad sum", damaged, kCorruptErr, kCorruptErr, kCorruptErr},
         {"cut off", whole.substr(0, whole.size() - 6), kCorruptErr, kCorruptErr, kCorruptErr},
