@@ -6,10 +6,11 @@
 
 namespace fq::hyx {
 
-void* HyxAlloc(size_t size) noexcept { return AllocIsRefused(size) ? nullptr : std::malloc(size); }
+void* HyxAlloc(size_t size) noexcept { return TrackedMalloc(size); }
 void* ReallocateNoThrow(void* block, size_t size) noexcept
 {
-    return AllocIsRefused(size) ? nullptr : std::realloc(block, size);
+    const auto reallocate = [=] { return std::realloc(block, size); };
+    return size ? AllocateOrUseReserve(size, reallocate) : reallocate();  // of no size: the block is freed
 }
 void Free(void* block) noexcept { std::free(block); }
 

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryWatch.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "libraries/LibraryRefs.h"
@@ -279,6 +280,7 @@ LinkObj* FindOrLoad(MgErr* err, const LinkIdentity& identity, LoadState* load, c
 
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options)
 {
+    const MemoryWatch memory;
     *err = kNoErr;
     LinkObj* library = nullptr;
     const MgErr thrown = CodeOf([&] {
@@ -289,7 +291,11 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
     });
     if (thrown)
         *err = thrown;
-    return thrown ? nullptr : library;
+    if (thrown || !library || !memory.WasShort())
+        return thrown ? nullptr : library;
+    (void)library->MarkAndPurge(0, 1);  // it may lack members, or its class
+    *err = kMemErr;
+    return nullptr;
 }
 
 MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere)

@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/MemoryWatch.h"
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -375,12 +376,16 @@ static LoadError ResolveWaiting(Gexon* unit, LoadState* load)
     return FailIf(err, kLoadFailed);
 }
 
+// Others may have been bound to it by now, and have clones of it.
 static void Discard(Gexon* unit)
 {
     if (!unit)
         return;
     unit->ClearLoadSource();  // if it is still open, it is the caller's
-    DisposeInstrument(unit, true);
+    if (unit->m_linkObj)
+        (void)unit->m_linkObj->RemoveRecurse();
+    else
+        DisposeInstrument(unit, true);
 }
 
 // The members of a packed library come with it, and share its types. The unit, if the library brought it.
@@ -416,7 +421,14 @@ static void KeepLoaded(const Gexon* unit, const AutoCloseOperation& closing)
         LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
 }
 
-Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
+static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, Gexon* unit)
+{
+    ReportLoadFailure(unit, identity, error);
+    load->NoteProblem(identity, LoadErrorText(error));
+    Discard(unit);
+}
+
+static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
 {
     const LinkIdentityBreadCrumb busyWith("Loading", identity);
     const RegisterLoadInProgress inProgress(load);
@@ -448,9 +460,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
         error = ResolveWaiting(unit, load);
     CloseSource(source, unit, load);
     if (error.Failed()) {
-        ReportLoadFailure(unit, identity, error);
-        load->NoteProblem(identity, LoadErrorText(error));
-        Discard(std::exchange(unit, nullptr));
+        Fail(identity, load, error, std::exchange(unit, nullptr));
     } else {
         unit->UpdateOverrideErrorBit(1);
         (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // a unit that breaks its library's rules is loaded, and bad
@@ -459,4 +469,16 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     gLoadTracer.Trace("Done Load", identity.GetDelimitedName().c_str());
     *err = error.system;
     return unit;
+}
+
+// What a load misses makes the unit bad, not the load. When memory was short, it would stay so for no reason that anybody could see.
+Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
+{
+    const MemoryWatch memory;
+    Gexon* const unit = LoadUnit(err, identity, source, load);
+    if (!unit || !memory.WasShort())
+        return unit;
+    *err = kMemErr;
+    Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), unit);
+    return nullptr;
 }

@@ -1,18 +1,21 @@
 // Applications beside the engine's own are opened, held, and let go in random order, and start and end each other's units. The model is
-// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it. Memory may be
-// short whenever something is stopped or let go: that succeeds all the same.
+// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it.
+// The second test disturbs all that: an allocation or a step with a file fails. What fails then has changed nothing, and what lets go
+// never fails.
 #include "app/RunningEngine.h"
 #include "context/CompNode.h"
 #include "context/ContextIterators.h"
+#include "core/JQExcept.h"
+#include "core/memory/AllocTracker.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/threads/ThThread.h"
 #include "core/times/Clock.h"
 #include "server/AppRefCore.h"
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "server/ThisApp.h"
-#include "support/FailingMemory.h"
+#include "support/FailingFiles.h"
 #include "support/Sequences.h"
-#include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include <list>
 #include <map>
@@ -83,10 +86,32 @@ protected:
         EXPECT_TRUE(condition()) << what << Steps();
     }
 
-    template <class Work> MgErr WithoutMemory(Work work)
+    // -- Disturbances
+
+    // One allocation of this thread fails, or one step with a file, or none.
+    template <class Work> MgErr Try(Work work)
     {
-        const FailingAllocation noMemory(int32_t(Draw(Draw(2) ? 20 : 300)));
-        return work();
+        static int32_t left;  // allocations that succeed before that; below 0 it has been
+        const uint32_t what = m_isDisturbed ? Draw(3) : 0;
+        left = what == 1 ? int32_t(Draw(Draw(2) ? 20 : 300)) : -1;
+        if (left >= 0)
+            gAllocRefuseProc = [](size_t) { return ThIsStartUpThread() && left >= 0 && left-- == 0; };
+        if (what == 2)
+            FileFaults::FailAfter(int32_t(Draw(12)));
+        const MgErr err = CodeOf(work);  // as who calls for a program
+        m_wasHit = what == 1 ? left < 0 : what == 2 && FileFaults::HasFailed();
+        gAllocRefuseProc = nullptr;
+        FileFaults::Stop();
+        if (m_wasHit)
+            m_steps << (what == 1 ? "(no memory) " : "(file fault) ");
+        return err;
+    }
+    bool HasFailed(MgErr err)
+    {
+        if (!m_wasHit || !err)
+            return false;
+        m_steps << "fails: " << err << "\n";
+        return true;
     }
 
     // -- Applications
@@ -120,8 +145,11 @@ protected:
         AutoDSHandle<LStrHandle> title(NewLStrFromStdString(name));
         uint32_t ref = 0, flags = Draw(2) * kPrivateButAllowSaveChanges, selector = 1;
         uint8_t stays = uint8_t(Draw(2));
-        const MgErr err = Call(AnyAppRef(), kNewApp, {&ref, title.Slot(), &selector, &flags, &stays});
+        const uint32_t by = AnyAppRef();
+        const MgErr err = Try([&] { return Call(by, kNewApp, {&ref, title.Slot(), &selector, &flags, &stays}); });
         m_steps << "new " << name << (stays ? ", stays" : "") << ": " << err << "\n";
+        if (HasFailed(err))
+            return;
         App* app = Find(name);
         EXPECT_EQ(err, app && app->flags != flags ? kOtherContextFlagsErr : kNoErr) << Steps();
         if (err)
@@ -136,8 +164,11 @@ protected:
     {
         AutoDSHandle<LStrHandle> title(NewLStrFromStdString(name));
         uint32_t ref = 0;
-        const MgErr err = Call(AnyAppRef(), kOpenApp, {&ref, title.Slot()});
+        const uint32_t by = AnyAppRef();
+        const MgErr err = Try([&] { return Call(by, kOpenApp, {&ref, title.Slot()}); });
         m_steps << "open " << name << ": " << err << "\n";
+        if (HasFailed(err))
+            return;
         App* const app = Find(name);
         EXPECT_EQ(err, app ? kNoErr : kArgErr) << Steps();
         if (app)
@@ -160,7 +191,7 @@ protected:
             return OpenApp(app.name);
         const uint32_t ref = TakeAnyOf(app.refs);
         m_steps << "release " << app.name << "\n";
-        EXPECT_EQ(WithoutMemory([=] { return JQAppRefRelease(ref); }), kNoErr) << Steps();
+        EXPECT_EQ(Try([=] { return JQAppRefRelease(ref); }), kNoErr) << Steps();
         EXPECT_NE(JQAppRefRelease(ref), kNoErr) << Steps();
         if (!app.IsThere())
             AwaitEnd(app);
@@ -185,13 +216,20 @@ protected:
         const PathRef path("/c/" + file, PathRef::kStringUnix);
         uint32_t ref = 0;
         m_steps << "open " << file << " in " << app.name << "\n";
-        ASSERT_EQ(KQRefGetByPath(AnyOf(app.refs), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Steps();
+        const uint32_t by = AnyOf(app.refs);
+        const MgErr err = Try([&] { return KQRefGetByPath(by, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr); });
+        if (HasFailed(err))
+            return;
+        ASSERT_EQ(err, kNoErr) << Steps();
         Unit& unit = app.units[file];
         unit.refs.push_back(ref);
         EXPECT_EQ(TargetKQ(ref)->GetContext(), app.context) << Steps();
         EXPECT_EQ(TargetKQ(ref), TargetKQ(unit.refs[0])) << Steps();
-        if (unit.refs.size() == 1)
-            unit.runs = RunsOf(file, ref);  // it may have stayed since somebody had it last
+        if (unit.refs.size() > 1)
+            return;
+        if (file == kUnits[0])
+            Await(file + " goes on", [=] { return !IsActive(TargetKQ(ref)); });
+        unit.runs = RunsOf(file, ref);  // it may have stayed since somebody had it last
     }
     static int32_t RunsOf(const std::string& file, uint32_t ref)
     {
@@ -209,7 +247,8 @@ protected:
         uint8_t waits = 0;
         JQObjParamRec parameters[2];
         parameters[1].data = &waits;
-        return KQRefDoMethod(unit.refs[Draw(unit.refs.size())], caller, method, method == kRun ? 2 : 1, parameters, kLocal, nullptr, nullptr, nullptr);
+        const uint32_t ref = unit.refs[Draw(unit.refs.size())];
+        return Try([&] { return KQRefDoMethod(ref, caller, method, method == kRun ? 2 : 1, parameters, kLocal, nullptr, nullptr, nullptr); });
     }
     void RunOrAbort(App& app)
     {
@@ -227,14 +266,22 @@ protected:
             Set(target, 0, path.Get());
         }
         m_steps << "run " << file << " in " << app.name << "\n";
-        EXPECT_EQ(Call(app, unit, kRun), kNoErr) << Steps();
+        const MgErr err = Call(app, unit, kRun);
+        if (HasFailed(err))
+            return;
+        EXPECT_EQ(err, kNoErr) << Steps();
         unit.isActive = file != kUnits[0];
         unit.runs += !unit.isActive;
     }
     void Abort(App& app, const std::string& file, Unit& unit)
     {
         m_steps << "abort " << file << " in " << app.name << "\n";
-        EXPECT_EQ(WithoutMemory([&] { return Call(app, unit, kAbort); }), kNoErr) << Steps();
+        const MgErr err = Call(app, unit, kAbort);
+        if (err)
+            TakeFailure(file, &unit);
+        if (HasFailed(err) || !unit.isActive)
+            return;
+        EXPECT_EQ(err, kNoErr) << Steps();
         unit.isActive = false;
     }
     void CloseUnit(App& app)
@@ -245,9 +292,11 @@ protected:
             return OpenUnit(app);
         if (unit.refs.size() == 1 && unit.isActive)
             Abort(app, file, unit);
+        if (unit.refs.size() == 1 && unit.isActive)
+            return;
         m_steps << "close " << file << " in " << app.name << "\n";
         const uint32_t ref = TakeAnyOf(unit.refs);
-        EXPECT_EQ(WithoutMemory([=] { return KQRefRelease(ref); }), kNoErr) << Steps();
+        EXPECT_EQ(Try([=] { return KQRefRelease(ref); }), kNoErr) << Steps();
         EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr) << Steps();
     }
 
@@ -273,14 +322,24 @@ protected:
     void Compare()
     {
         EXPECT_EQ(Contexts(), m_others + m_apps.size()) << Steps();
-        for (const App& app : m_apps)
-            for (const auto& [file, unit] : app.units) {
+        for (App& app : m_apps)
+            for (auto& [file, unit] : app.units) {
                 if (unit.refs.empty())
                     continue;
                 const uint32_t ref = unit.refs[0];
-                Await(file + " in " + app.name + " runs or not", [&] { return IsActive(TargetKQ(ref)) == unit.isActive; });
+                Await(file + " in " + app.name + " runs or not", [&] {
+                    TakeFailure(file, &unit);
+                    return IsActive(TargetKQ(ref)) == unit.isActive;
+                });
                 EXPECT_EQ(RunsOf(file, ref), unit.runs) << file << " in " << app.name << Steps();
             }
+    }
+    // What hits the main loop may hit the request of a program, which then ends with an error.
+    void TakeFailure(const std::string& file, Unit* unit) const
+    {
+        constexpr int32_t kError = 1;
+        if (m_isDisturbed && unit->isActive && file == "runbyref.kq" && !IsActive(TargetKQ(unit->refs[0])) && Get(TargetKQ(unit->refs[0]), kError))
+            unit->isActive = false;
     }
     void LetAllGo()
     {
@@ -297,29 +356,35 @@ protected:
         }
     }
 
+    void Run(bool isDisturbed)
+    {
+        RunSequences(1, [=, this](const Sequence& sequence) {
+            m_random.seed(sequence.Seed());
+            m_isDisturbed = isDisturbed;
+            for (int32_t step = 0; step < 300 && !HasFailure(); step++) {
+                Step();
+                if (Draw(2))
+                    Compare();
+            }
+            m_isDisturbed = false;
+            if (HasFailure())
+                return;
+            LetAllGo();
+            RunUntil([] { return !gKQRefJar.Size(); });
+            EXPECT_EQ(gAppRefJar.Size(), m_appRefs) << Steps();
+            EXPECT_EQ(Contexts(), m_others) << Steps();
+        });
+    }
+
     std::mt19937 m_random;
+    bool m_isDisturbed = false, m_wasHit = false;
     std::ostringstream m_steps;
     std::list<App> m_apps;
     size_t m_others = 0;
     uint32_t m_appRefs = 0;
 };
 
-TEST_F(ContextSequences, AreWhatUsersBelieve)
-{
-    RunSequences(1, [this](const Sequence& sequence) {
-        m_random.seed(sequence.Seed());
-        for (int32_t step = 0; step < 300 && !HasFailure(); step++) {
-            Step();
-            if (Draw(2))
-                Compare();
-        }
-        if (HasFailure())
-            return;
-        LetAllGo();
-        RunUntil([] { return !gKQRefJar.Size(); });
-        EXPECT_EQ(gAppRefJar.Size(), m_appRefs) << Steps();
-        EXPECT_EQ(Contexts(), m_others) << Steps();
-    });
-}
+TEST_F(ContextSequences, AreWhatUsersBelieve) { Run(false); }
+TEST_F(ContextSequences, AreAlsoWhenTheyAreDisturbed) { Run(true); }
 
 }  // namespace

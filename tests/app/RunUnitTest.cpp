@@ -1,4 +1,5 @@
 // Program units that run in the whole engine; the test is its main loop.
+#include "app/Pumps.h"
 #include "app/RunningEngine.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
@@ -680,8 +681,6 @@ TEST_F(RunUnitTest, WorksWithText)
     RemoveUnit(unit);
 }
 
-static TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); }
-
 // Each run goes on with the values of the one before.
 TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
 {
@@ -710,36 +709,6 @@ TEST_F(RunUnitTest, KeepsTextAndRecordsInFiles)
     EXPECT_FALSE(FIsARefNum(Get<uint32_t>(unit, kLeftOpen)));
     EXPECT_GT(std::filesystem::file_size(RootFolder() + "/c/made/deeper/notes"), 200u * 7);
     RemoveUnit(unit);
-}
-
-// What the class remembers of a unit that the build made: a method of the value at its first terminal.
-static std::string FactsOfMethod(const char* cls)
-{
-    uint8_t name[256];
-    EXPECT_EQ(QualifiedNameToPStrHack(QualifiedName(cls), name), kNoErr);
-    TDWFunction pane(nullptr);
-    pane << TDRUDClassInst(0, nullptr, name, nullptr) << GetiL() << GetiL();
-    for (const uint32_t flags : {uint32_t(kTerminalDynamicDispatch), 0u, uint32_t(kTerminalOutput)})
-        EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
-    return ClassFile::Property("FQ.ClassItem.ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(pane.CheckIn()))) +
-           ClassFile::Property("FQ.ClassItem.ExecutionSystem", "Int", "-1") + ClassFile::Property("FQ.ClassItem.Priority", "Int", "1");
-}
-
-// A pump, and one that overrides its method.
-static void WritePumps(const std::filesystem::path& folder)
-{
-    const std::filesystem::path units = UNIT_FILES;
-    std::filesystem::create_directory(folder / "turbo");
-    std::filesystem::copy_file(units / "flow.kq", folder / "flow.kq");
-    std::filesystem::copy_file(units / "turboflow.kq", folder / "turbo/flow.kq");
-    const int32_t speed = 42;
-    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
-    pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
-    pump.Write();
-    ClassFile turbo("Turbo.jqclass", ClassData("boost"));
-    turbo.parent = "Pump.jqclass";
-    turbo.members = {{"flow.kq", true, 1, FactsOfMethod("Turbo.jqclass"), "turbo/"}};
-    turbo.Write();
 }
 
 // The class of the value says which unit a call of a method runs.

@@ -13,14 +13,12 @@
 #include "types/core/descriptors/TDCompare.h"
 
 KQToUDClassAPILinkRef::KQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj* unit, const UDClassAPILinkCache& cache)
-    : LinkRefBetween(api, unit), m_cache(cache)
+    : LinkRefBetween(api, unit), m_cache(cache), m_compiledFor(cache.functionType), m_compiledForVersion(cache.version)
 {
     Component<IEditor>::Get().PostBuildKQHierEvt();
 }
 
 KQToUDClassAPILinkRef::~KQToUDClassAPILinkRef() { Component<IEditor>::Get().PostBuildKQHierEvt(); }
-
-bool KQToUDClassAPILinkRef::Fits() const { return Caller()->m_persistFlags2 & kKQNeverMarked || (m_cache.mayAccess && !m_isForOtherTerminals); }
 
 void KQToUDClassAPILinkRef::MarkCaller()
 {
@@ -46,6 +44,29 @@ bool KQToUDClassAPILinkRef::RefreshAPIAccess()
 static bool TypesDiffer(const TDR& a, const TDR& b)
 {
     return !a || !b ? bool(a) != bool(b) : a.CmpTD(b, kCmpNoTypedefs | kCmpClassesOnly | kCmpLabels) != 0;
+}
+
+bool KQToUDClassAPILinkRef::FitsTerminals() const
+{
+    return !m_compiledFor || !m_refee->GetKQ() || !TypesDiffer(m_compiledFor, m_cache.functionType);
+}
+
+// Its code knows where the data lie. They may lie elsewhere in another version of the class.
+bool KQToUDClassAPILinkRef::FitsData() const
+{
+    return m_refee->Usage() != kAPIPrivateData || m_compiledForVersion == UDClassAPILinkCache::kNoVersion ||
+           m_compiledForVersion == m_refee->GetClassLibrary()->Version();
+}
+
+bool KQToUDClassAPILinkRef::Fits() const
+{
+    return Caller()->m_persistFlags2 & kKQNeverMarked || (m_cache.mayAccess && !m_isForbidden && FitsTerminals() && FitsData());
+}
+
+void KQToUDClassAPILinkRef::TellCaller()
+{
+    if (PatchStatusBad() != bool(Caller()->m_persistFlags1 & kKQBadSubKQLink))
+        RecheckKQBaseRefs(Caller(), false);
 }
 
 template <class Value> static bool Replace(Value* cached, const Value& now, bool wasSet, bool differs)
@@ -102,13 +123,15 @@ MgErr KQToUDClassAPILinkRef::RefeeChanged()
     const MgErr err = LinkRefBetween::RefeeChanged();
     (void)RefreshAPIDescription();
     CheckAPICallRecursion();
+    TellCaller();
     return err;
 }
 
 MgErr KQToUDClassAPILinkRef::RefeeAccessScopeChanged()
 {
     const MgErr err = LinkRefBetween::RefeeAccessScopeChanged();
-    (void)RefreshAPIAccess();
+    if (RefreshAPIAccess())
+        TellCaller();
     return err;
 }
 
@@ -165,9 +188,7 @@ MgErr KQToUDClassAPILinkRef::PatchCore(LinkObj* newRefee)
         return err;
     m_refee = static_cast<UDClassAPILinkObj*>(newRefee);
     Gexon* const caller = Caller();
-    const TDR compiledFor = m_cache.functionType;
     const bool cacheChanged = RefreshAPICache();
-    m_isForOtherTerminals |= compiledFor && TypesDiffer(compiledFor, m_cache.functionType);
     if (m_refee)
         Bind(cacheChanged);
     else if (!IsBeingRemoved() && !hadChanged)
@@ -216,11 +237,11 @@ static const UDClassLibrary* FindLimitingClass(const UDClassLibrary* library)
 
 MgErr DataValueRefKQToUDClassAPILinkRef::PatchCore(LinkObj* newRefee)
 {
+    const UDClassLibrary* const limiting = newRefee ? FindLimitingClass(static_cast<UDClassAPILinkObj*>(newRefee)->GetClassLibrary()) : nullptr;
+    const bool isForbidden = limiting && !limiting->Identity().IsOwnerOf(m_refer->Identity(), true);
+    ForbidData(isForbidden);
     const MgErr err = LinkKind::PatchCore(newRefee);
-    if (err || !m_refee)
-        return err;
-    const UDClassLibrary* const limiting = FindLimitingClass(m_refee->GetClassLibrary());
-    if (limiting && !limiting->Identity().IsOwnerOf(m_refer->Identity(), true))
+    if (!err && isForbidden)
         MarkCaller();
     return err;
 }

@@ -53,6 +53,7 @@ protected:
     MgErr PatchCore(LinkObj* newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
     void MarkCaller();  // it has to be compiled again
+    void ForbidData(bool isForbidden) { m_isForbidden = isForbidden; }  // to who isn't a member
 
 private:
     // Each answers whether something changed that the unit was compiled for.
@@ -60,11 +61,16 @@ private:
     bool RefreshAPIDescription();
     bool RefreshAPICache();
     void Bind(bool cacheChanged);
+    bool FitsTerminals() const;
+    bool FitsData() const;
     bool Fits() const;
+    void TellCaller();  // it is marked, or no longer
     LinkObj* CalledUnit() const;  // null: none, or a call that closes no circle
 
-    UDClassAPILinkCache m_cache;
-    bool m_isForOtherTerminals = false;  // compiled for those that the API had once
+    UDClassAPILinkCache m_cache;  // follows the API
+    const TDR m_compiledFor;      // null: nobody knows
+    const LibVersion m_compiledForVersion;
+    bool m_isForbidden = false;
 };
 
 // Some classes let only their own members make references to their data.

@@ -18,15 +18,8 @@ bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int32_t size)
 }
 
 DataSpaceLinkRef::DataSpaceLinkRef(const LinkIdentity& refeeIdentity, DSLinkObj* refer, const GenericList<int32_t>& offsets)
-    : LinkRef(refeeIdentity, refer), m_refer(refer)
+    : LinkRef(refeeIdentity, refer), m_refer(refer), m_offsets(offsets)
 {
-    try {
-        m_offsets = offsets;
-    } catch (...) {  // others know the reference already
-        RemoveFromLinkTable();
-        refer->UnlinkMyRef(this);
-        throw;
-    }
 }
 
 bool DataSpaceLinkRef::MayWrite(const DataSpace* dataSpace, int32_t offset, int32_t size, const LinkObj* refee) const

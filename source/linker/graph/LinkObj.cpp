@@ -27,6 +27,8 @@ LinkObj::~LinkObj()
 {
     if (HasFlags(kObjIncomplete))
         DBG_REPORT(kDWarn, "never called complete for " << m_identity);
+    if (HasFlags(kObjIncomplete) && !HasFlags(kObjUnlisted))
+        RemoveFromLinkTable();  // what stands above it could not be made
     LinkWatcher<LinkObj>::ClearAll(m_watchers);
     UnlistAsFlagged();
 }

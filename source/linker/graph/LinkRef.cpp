@@ -34,6 +34,10 @@ LinkRef::~LinkRef()
 {
     if (HasFlags(kRefIncomplete))
         DBG_REPORT(kDWarn, "never called complete for " << m_identity);
+    if (m_inLinkTable) {  // what stands above it could not be made
+        RemoveFromLinkTable();
+        m_refer->UnlinkMyRef(this);
+    }
     LinkWatcher<LinkRef>::ClearAll(m_watchers);
 }
 

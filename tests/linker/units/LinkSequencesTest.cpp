@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint32_t kPanes = 3;
+constexpr uint32_t kPanes = 5;
 
 struct ModelUnit {
     bool isTypedef;
@@ -25,7 +25,8 @@ protected:
 
     static TDR Pane(uint32_t number)
     {
-        static const TDR kTerminals[kPanes] = {GetiL(), GetfD(), GetuB()};
+        static const TDR kTerminals[kPanes] = {GetiL(), GetfD(), GetuB(), TDR(TDWUInt8(TDWEnum() << "off" << "on", nullptr)),
+                                               TDR(TDWUInt8(TDWEnum() << "off" << "on" << "broken", nullptr))};  // it grows
         TDWFunction type(nullptr);
         type << kTerminals[number];
         EXPECT_EQ(type.AppendTerminalFlags(0), kNoErr);

@@ -1,0 +1,45 @@
+// Units that are opened while an allocation fails, whichever it is: who hears of no error has a unit that runs.
+#include "app/Pumps.h"
+#include "app/RunningEngine.h"
+#include "linker/graph/LinkTable.h"
+#include "server/KQRef.h"
+#include "support/FailingMemory.h"
+
+namespace {
+
+class OpeningWithoutMemory : public RunningEngine, public testing::WithParamInterface<const char*> {};
+
+TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
+{
+    for (const char* const file : {"sum.kq", "sumtwice.kq", "sumthrice.kq", "tally.kq", "pooltally.kq", "tallies.kq", "outside.kq", "meter.kq", "station.kq"})
+        Place(file);
+    SetMeaningsOfClassFiles();
+    WritePumps(std::filesystem::path(RootFolder()) / "c");
+    const PathRef path(std::string("/c/") + GetParam(), PathRef::kStringUnix);
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+        m_lines.Take();
+        uint32_t ref = 0;
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation failing(after);
+            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_TRUE(!err || wasHit) << err;
+        if (!err) {
+            Gexon* const unit = TargetKQ(ref);
+            EXPECT_FALSE(unit->IsBad() || unit->m_linkObj->IsBad()) << "after " << after << " allocations: " << Lines();
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        for (int32_t i = 0; i < 100 && GetMyComputerJQContext()->FirstKQ(); i++)
+            RunIdleStep(true);
+        for (const LinkObjWatcher& left : WatchLinkObjs(kLinkBaseType))
+            ADD_FAILURE() << left.Get()->Identity().GetDelimitedName() << " stays after " << after << " allocations: " << Lines();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory, testing::Values("sum.kq", "sumthrice.kq", "tallies.kq", "outside.kq"),
+                         [](const auto& info) { return std::string(info.param, std::strlen(info.param) - 3); });
+
+}  // namespace
