@@ -1,5 +1,6 @@
 #include "exec/systems/ExecQ.h"
 #include "support/ClumpSpace.h"
+#include "support/Sequences.h"
 #include <gtest/gtest.h>
 #include <string>
 
@@ -100,4 +101,71 @@ TEST(ExecQ, HasOneToFiveLevels)
     EnQUnprotected(queue, elements[1]);
     EXPECT_EQ(elements.Drain(*queue), "ab");
     DisposeExecQ(queue);
+}
+
+// Beside lists of names, one a level. The filter takes every second element.
+TEST(ExecQ, KeepsEveryElementInItsPlace)
+{
+    RunSequences(20, [](Sequence& sequence) {
+        Elements elements("0123456012345601");
+        for (size_t i = 0; i < elements.spaces.size(); i += 2)
+            elements.spaces[i]->header.filter = 7;
+        ExecQ queue;
+        queue.levels = int32_t(1 + sequence.Below(kExecQLevels));
+        std::vector<std::string> model(size_t(queue.levels));
+
+        const auto priority = [&](char name) { return size_t(elements[size_t(name - 'a')]->dataSpace->lookupPriority); };
+        const auto level = [&](char name) { return std::min(priority(name), model.size() - 1); };
+        const auto take = [&](size_t lowest, bool filtered) {
+            for (size_t i = model.size(); i-- > lowest;)
+                for (const char name : model[i])
+                    if (!filtered || (name - 'a') % 2 == 0)
+                        return std::erase(model[i], name), name;
+            return '-';
+        };
+        for (int32_t step = 0; step < 200 && !testing::Test::HasFailure(); step++) {
+            const char name = char('a' + sequence.Below(uint32_t(elements.spaces.size())));
+            QElement* const element = elements[size_t(name - 'a')];
+            const bool waits = model[level(name)].find(name) != std::string::npos;
+            const bool filtered = sequence.OneIn(3);
+            switch (sequence.Below(5)) {
+            case 0:
+                sequence.Note(std::string("remove ") + name);
+                EXPECT_EQ(RemQUnprotected(&queue, element), waits);
+                std::erase(model[level(name)], name);
+                break;
+            case 1:
+                sequence.Note(filtered ? "take one of the filter's" : "take one");
+                EXPECT_EQ(elements.NameOf(DeqExecQFiltered(&queue, filtered ? 7 : 0)), take(0, filtered));
+                break;
+            case 2: {
+                if (waits)
+                    break;
+                sequence.Note(name + std::string(filtered ? " yields to the filter's" : " yields"));
+                const char next = take(priority(name), filtered);
+                const bool runsOn = next == '-' && filtered && queue.count;
+                EXPECT_EQ(elements.NameOf(RequeueAndDeq(&queue, element, filtered ? 7 : 0)), runsOn ? name : next);
+                if (next != '-')
+                    model[level(name)] += name;
+                break;
+            }
+            default:
+                if (waits)
+                    break;
+                sequence.Note(std::string("queue ") + name);
+                EnQUnprotected(&queue, element);
+                model[level(name)] += name;
+            }
+            size_t count = 0, top = 0;
+            for (size_t i = 0; i < model.size(); i++)
+                if (!model[i].empty())
+                    count += model[i].size(), top = i + 1;
+            EXPECT_EQ(size_t(queue.count), count);
+            EXPECT_EQ(size_t(queue.Top()), top);
+        }
+        std::string left;
+        for (size_t i = model.size(); i-- > 0;)
+            left += model[i];
+        EXPECT_EQ(elements.Drain(queue), left);
+    });
 }
