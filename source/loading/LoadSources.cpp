@@ -232,19 +232,22 @@ MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnu
     return err ? err : OpenInMemory(&image, refnum);
 }
 
-// The libraries around a unit, as its file lists them; none when it doesn't.
+// The libraries around a unit, as its file lists them; none when it doesn't. Throws when that can't be read: under another name the
+// unit would be one that nobody knows.
 static QualifiedName ReadLibraryNames(int32_t resFile, JQContext* context)
 {
     QualifiedName name;
     UHandle data = nullptr;
-    if (RGet(resFile, MakeQuadChar("LIBN"), 0, &data))
+    if (const MgErr err = RGet(resFile, MakeQuadChar("LIBN"), 0, &data)) {
+        OrThrow(err == kResourceNotFoundErr || err == kNotResourceFileErr ? kNoErr : err);
         return name;
+    }
     MemInputBuf buffer(*data, DSGetHandleSize(data));
     JQDataOptions options(nullptr, context, kKQFileVersion, true, false);
     JQDataReader reader(&options, &buffer, GetNonSwappingEndianizer(), 0);
-    if (name.UnFlatten(&reader))
-        name = QualifiedName();
-    return name;
+    const MgErr err = name.UnFlatten(&reader);
+    OrThrow(err == kMemErr ? err : kNoErr);
+    return err ? QualifiedName() : name;
 }
 
 Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity)

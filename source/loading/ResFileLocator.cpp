@@ -4,6 +4,9 @@
 #include "loading/LoadSources.h"
 #include "loading/containers/Containers.h"
 
+// What isn't where it should be is looked for elsewhere, and there only counts when it can be read.
+static MgErr ErrorAt(bool isExpectedPlace, MgErr err) { return !err || isExpectedPlace || err == kMemErr ? err : kNotFoundErr; }
+
 // -- Any resource file
 
 ResFileLocator::~ResFileLocator()
@@ -17,11 +20,12 @@ MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
     const FilePlace place = FindPlace(m_identity);
     if (const MgErr err = place.exists == kFileThere ? place.Open(&m_file) : kNotFoundErr) {
         m_file = 0;
-        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
+        return ErrorAt(isExpectedPlace, err);
     }
     LinkIdentity named = m_identity;
-    (void)QualifyKQIdentityFromResFile(m_file, &named);
-    const MgErr err = TakeNameInFile(named, isExpectedPlace);
+    MgErr err = ErrorAt(isExpectedPlace, CodeOf([&] { (void)QualifyKQIdentityFromResFile(m_file, &named); }));
+    if (!err)
+        err = TakeNameInFile(named, isExpectedPlace);
     if (err)
         RCloseFile(GetFile());
     return err;
@@ -58,10 +62,11 @@ MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
     if (place.exists != kFileThere)
         return kNotFoundErr;
     if (const MgErr err = OpenKQFileSource(&m_source, m_identity, place, true))
-        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
+        return ErrorAt(isExpectedPlace, err);
     LinkIdentity named = m_identity;
-    (void)m_source->GetKQQualifiedName(&named);
-    const MgErr err = TakeNameInFile(named, isExpectedPlace);
+    MgErr err = ErrorAt(isExpectedPlace, CodeOf([&] { (void)m_source->GetKQQualifiedName(&named); }));
+    if (!err)
+        err = TakeNameInFile(named, isExpectedPlace);
     if (err)
         CloseSource();
     return err;

@@ -154,7 +154,7 @@ protected:
         if (!err && unit)
             unit->refs.push_back(ref);
     }
-    // Whether it can be opened or not, nothing stays of it.
+    // What can't be opened leaves nothing. Who hears of no error has a unit like any other.
     void OpenDisturbed(Sequence& sequence)
     {
         const std::string file = AnyFile(sequence);
@@ -172,8 +172,14 @@ protected:
             FileFaults::Stop();
         }
         sequence.Note("open " + file + " while " + (ofMemory ? "allocation " : "file step ") + std::to_string(step) + " fails: " + std::to_string(err));
-        if (!err) {
+        if (err)
+            return;
+        if (!ofMemory) {  // a callee whose file can't be read is missing
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        } else if (const UnitPtr unit = Load(file)) {
+            unit->refs.push_back(ref);
+        } else {
+            ADD_FAILURE() << file << " has no file";
         }
     }
     UnitPtr AnyOpened(Sequence& sequence)
