@@ -3,8 +3,8 @@
 #include "context/ContextApi.h"
 #include "headless/interfaces/IEditor.h"
 #include "support/UnitFiles.h"
+#include <algorithm>
 #include <dlfcn.h>
-#include <fstream>
 
 static void Ours(benchmark::State& state)
 {
@@ -32,7 +32,7 @@ static void Peer(benchmark::State& state)
 }
 BENCHMARK(Peer)->Name("load and drop a unit/peer")->Unit(benchmark::kMicrosecond);
 
-// -- Many small units, all in memory at once, beside reading their files.
+// -- Many small units, all in memory at once, beside as many small modules. The system takes the longer for each, the more there are.
 
 static std::string SmallUnit(int64_t i) { return "/c/small" + std::to_string(i) + ".kq"; }
 
@@ -57,13 +57,20 @@ BENCHMARK(ManyOurs)->Name("load and close small units/ours")->Arg(250)->Arg(1000
 
 static void ManyPeer(benchmark::State& state)
 {
-    for (auto _ : state)
-        for (int64_t i = 0; i < state.range(0); i++) {
-            std::ifstream file(EngineRoot().string() + SmallUnit(i), std::ios::binary);
-            benchmark::DoNotOptimize(std::string(std::istreambuf_iterator<char>(file), {}));
-        }
+    const auto moduleAt = [](int64_t i) { return EngineRoot().string() + "/c/small" + std::to_string(i) + ".out"; };
+    for (int64_t i = 0; i < state.range(0); i++)
+        std::filesystem::copy_file(TEST_MODULES "/small.out", moduleAt(i), std::filesystem::copy_options::overwrite_existing);
+    for (auto _ : state) {
+        std::vector<void*> modules;
+        for (int64_t i = 0; i < state.range(0); i++)
+            modules.push_back(dlopen(moduleAt(i).c_str(), RTLD_NOW));
+        if (std::ranges::count(modules, nullptr))
+            return state.SkipWithError(dlerror());
+        for (void* module : modules)
+            dlclose(module);
+    }
 }
-BENCHMARK(ManyPeer)->Name("load and close small units/peer")->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(ManyPeer)->Name("load and close small units/peer")->Arg(250)->Arg(1000)->Unit(benchmark::kMicrosecond);
 
 // -- The same units with and without a debugger each
 

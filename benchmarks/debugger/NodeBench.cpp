@@ -6,11 +6,11 @@
 #include "exec/running/UnitRun.h"
 #include "exec/systems/ExecQ.h"
 #include "support/LoadedCode.h"
+#include "support/Mailbox.h"
 #include "support/RunningExec.h"
 #include "support/TempRoot.h"
 #include "types/kinds/TestDatum.h"
 #include <benchmark/benchmark.h>
-#include <semaphore>
 #include <thread>
 
 namespace {
@@ -59,12 +59,13 @@ void EnterCode(benchmark::State& state)
 
 constexpr int kStops = 200;
 
-// The main loop sleeps until it hears of the clump.
+// The main loop sleeps until it hears of the clump. Not on a semaphore of the standard library: that one looks again and
+// again for a while, and its thread may never sleep.
 struct MainLoop : IJQManager {
     MainLoop() { Component<IJQManager>::Provide(this); }
     ~MainLoop() { Component<IJQManager>::Provide(nullptr); }
-    void TriggerBGAppTasks() override { wakes.release(); }
-    std::counting_semaphore<> wakes{0};
+    void TriggerBGAppTasks() override { wakes.Put(1); }
+    Mailbox wakes;
 };
 
 void Hold(benchmark::State& state)
@@ -79,7 +80,7 @@ void Hold(benchmark::State& state)
         EnqPrRunQ(kStandardNormalSystem, program.unit.clump);
         for (int i = 0; i < kStops; i++) {
             while (!debugger.GetPendingNodeIdx(nullptr, nullptr)) {
-                loop.wakes.acquire();
+                (void)loop.wakes.Take();
                 DebuggerDoPendingWork();
             }
             debugger.Fire(2);
@@ -92,18 +93,16 @@ void Hold(benchmark::State& state)
 
 void WakeEachOther(benchmark::State& state)
 {
-    std::counting_semaphore<> there{0}, back{0};
-    std::atomic<bool> isOver = false;
+    Mailbox there, back;
     std::thread other([&] {
-        for (there.acquire(); !isOver; there.acquire())
-            back.release();
+        while (there.Take())
+            back.Put(1);
     });
     for (auto _ : state) {
-        there.release();
-        back.acquire();
+        there.Put(1);
+        (void)back.Take();
     }
-    isOver = true;
-    there.release();
+    there.Put(0);
     other.join();
 }
 

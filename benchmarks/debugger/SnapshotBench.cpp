@@ -1,4 +1,4 @@
-// The costs of 1,000 units as a development host gets them, beside a copy of the same records.
+// The costs of 1,000 units as a development host gets them, beside a program that knows its records and writes the same bytes.
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "text/streams/BinDataWriter.h"
 #include <benchmark/benchmark.h>
@@ -6,7 +6,7 @@
 
 static constexpr int kUnits = 1000;
 
-static void Write(benchmark::State& state)
+static ProfileSnapshot Costs()
 {
     ProfileSnapshot snapshot;
     snapshot.rows.resize(kUnits);
@@ -24,7 +24,15 @@ static void Write(benchmark::State& state)
         row.figures.times[ProfRec::kCallees] = {1, 500};
         row.figures.times[ProfRec::kTotal] = {2, 1000};
     }
-    std::vector<uint8_t> bytes(kUnits * 2 * sizeof(ProfRec) * 2);
+    return snapshot;
+}
+
+static constexpr uint32_t kRoom = kUnits * 2 * sizeof(ProfRec) * 2;
+
+static void Write(benchmark::State& state)
+{
+    const ProfileSnapshot snapshot = Costs();
+    std::vector<uint8_t> bytes(kRoom);
     for (auto _ : state) {
         StaticOutputBuf output(bytes.data(), uint32_t(bytes.size()));
         BinDataWriter writer(&output, GetNonSwappingEndianizer());
@@ -34,13 +42,73 @@ static void Write(benchmark::State& state)
 }
 BENCHMARK(Write)->Name("write a profile of 1,000 units/ours");
 
-static void Copy(benchmark::State& state)
-{
-    const std::vector<ProfSnapshotSubRow> rows(kUnits * 2);
-    std::vector<uint8_t> bytes(rows.size() * sizeof rows[0]);
-    for (auto _ : state) {
-        std::memcpy(bytes.data(), static_cast<const void*>(rows.data()), bytes.size());
-        benchmark::DoNotOptimize(bytes.data());
+namespace {
+
+// Numbers are big-endian on this processor as they are.
+class PlainBytes {
+public:
+    explicit PlainBytes(uint8_t* to) : m_start(to), m_end(to) {}
+    template <class T> void Number(T value) { Bytes(&value, sizeof value); }
+    void Seconds(const _HRTime& time) { Number(time.seconds + time.nanoseconds / 1e9); }
+    void Names(const std::string& name, const std::string& displayName)
+    {
+        Number(uint32_t(name.size()));
+        Bytes(name.data(), name.size());
+        Number(uint8_t(displayName.size()));
+        Bytes(displayName.data(), displayName.size());
     }
+    void Figures(const ProfRec& figures)
+    {
+        for (const _HRTime& time : figures.times)
+            Seconds(time);
+        Number(figures.runs);
+        Number((figures.times[ProfRec::kOwn].seconds + figures.times[ProfRec::kOwn].nanoseconds / 1e9) / figures.runs);
+    }
+    uint32_t Size() const { return uint32_t(m_end - m_start); }
+
+private:
+    void Bytes(const void* from, size_t size)
+    {
+        std::memcpy(m_end, from, size);
+        m_end += size;
+    }
+    uint8_t *m_start, *m_end;
+};
+
+}  // namespace
+
+static uint32_t WritePlainly(const ProfileSnapshot& snapshot, uint8_t* to)
+{
+    PlainBytes out(to);
+    out.Number(uint32_t(0));
+    out.Number(snapshot.time);
+    out.Number(uint8_t(snapshot.withMemory));
+    out.Number(uint32_t(snapshot.rows.size()));
+    for (const ProfSnapshotRow& row : snapshot.rows) {
+        out.Number(row.kind);
+        out.Names(row.name, row.displayName);
+        out.Figures(row.figures);
+        out.Number(uint32_t(row.parts.size()));
+        for (const ProfSnapshotSubRow& part : row.parts) {
+            out.Number(part.kind);
+            out.Figures(part.figures);
+            out.Names(part.name, part.displayName);
+            out.Number(part.id);
+        }
+    }
+    return out.Size();
 }
-BENCHMARK(Copy)->Name("write a profile of 1,000 units/peer");
+
+static void Peer(benchmark::State& state)
+{
+    const ProfileSnapshot snapshot = Costs();
+    std::vector<uint8_t> bytes(kRoom), ours(kRoom);
+    StaticOutputBuf output(ours.data(), uint32_t(ours.size()));
+    BinDataWriter writer(&output, GetNonSwappingEndianizer());
+    FlattenSnapshot(snapshot, writer);
+    if (WritePlainly(snapshot, bytes.data()) != output.GetBytesWritten() || bytes != ours)
+        return state.SkipWithError("the peer writes something else");
+    for (auto _ : state)
+        benchmark::DoNotOptimize(WritePlainly(snapshot, bytes.data()));
+}
+BENCHMARK(Peer)->Name("write a profile of 1,000 units/peer");

@@ -1,6 +1,9 @@
-// The saved calls of a unit, read and made references, beside the same fields in protobuf's wire format read into plain structs.
+// The saved calls of a unit, read and made references, beside the same fields in protobuf's wire format, read and entered in a
+// table of callees, which know who calls them.
 #include "linker/items/LinkBlock.h"
 #include <benchmark/benchmark.h>
+#include <memory>
+#include <unordered_map>
 
 namespace {
 
@@ -50,6 +53,16 @@ BENCHMARK(Ours)->Name("read 1,000 calls/ours");
 struct Call {
     std::string name, path;
     uint64_t numbers[8] = {};
+};
+
+struct Callee {
+    std::string name;
+    std::vector<const Call*> callers;
+};
+
+struct Program {
+    std::unordered_map<std::string, Callee> callees;  // by their paths
+    std::vector<std::unique_ptr<const Call>> calls;
 };
 
 void WriteVarint(std::string& to, uint64_t value)
@@ -106,14 +119,20 @@ void Peer(benchmark::State& state)
         WriteText(block, 1, call);
     }
     for (auto _ : state) {
-        std::vector<Call> calls;
+        Program program;
         for (const char *at = block.data(), *const end = at + block.size(); at < end;) {
             ReadVarint(at);
             const uint64_t size = ReadVarint(at);
-            calls.push_back(ReadCall(at, at + size));
+            const Call* const call = program.calls.emplace_back(std::make_unique<Call>(ReadCall(at, at + size))).get();
+            Callee& callee = program.callees[call->path];
+            callee.name = call->name;
+            callee.callers.push_back(call);
             at += size;
         }
-        benchmark::DoNotOptimize(calls.data());
+        benchmark::DoNotOptimize(program.calls.data());
+        state.PauseTiming();
+        program = {};
+        state.ResumeTiming();
     }
 }
 BENCHMARK(Peer)->Name("read 1,000 calls/peer");

@@ -1,5 +1,6 @@
 #include "net/MessageConnection.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "diagnostics/MemoryFullInfo.h"
@@ -125,7 +126,8 @@ bool MessageConnection::HasMoreToWrite()
     const auto canSend = [this] { return IsOpen() && m_stage < kIsMute; };
     const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
     while (canSend() && !m_current && (m_current = Queue().Dequeue(maySend))) {
-        m_unsent = PacketOf(*m_current);
+        if (const MgErr err = CodeOf([&] { m_unsent = PacketOf(*m_current); }))
+            EndSoon(err);  // whoever waits for this message would do so for ever
         if (m_unsent.empty() || !IsOpen()) {
             m_unsent = {};
             m_current = nullptr;

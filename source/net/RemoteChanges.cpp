@@ -1,7 +1,10 @@
 #include "net/RemoteChanges.h"
 #include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "text/streams/BinDataWriter.h"
+#include <algorithm>
 
 using namespace fq::jq::remoteobject;
 
@@ -33,16 +36,33 @@ bool IsSameUpdate(const AsyncMethod* queued, const AsyncMethod* newer)
     return queued && newer && queued->ID() == kUpdateDCOFromExecData && *queued == *newer;
 }
 
-void WriteChange(BinDataWriter& writer, const RTransaction& transaction, const RChannel* channel)
+RemoteObj* WriteChange(BinDataWriter& writer, const RTransaction& transaction, const RChannel* channel)
 {
-    transaction.Flatten(writer, RemoteObj::Find(transaction.ServerRef(), transaction.Domain()), channel);
+    RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain());
+    transaction.Flatten(writer, object, channel);
+    return object;
 }
 
-void WriteChange(BinDataWriter& writer, uint32_t target, const AsyncMethod& method, const JQContext* context, const RChannel* channel)
+RemoteObj* WriteChange(BinDataWriter& writer, uint32_t target, const AsyncMethod& method, const JQContext* context, const RChannel* channel)
 {
     RemoteObj* const object = RemoteObj::Find(target, reinterpret_cast<uint32_t>(context));
     writer.WriteU32(target);
     method.Serialize(writer, object, channel);
+    return object;
+}
+
+bool IsValue(const RMethod& method, int32_t* element)
+{
+    const bool hasOne = method.ID() == kUpdateDCOFromOpData || method.ID() == kUpdateDCOFromExecData;
+    const auto* const change = hasOne ? dynamic_cast<const RemoteKQMethod*>(&method) : nullptr;
+    *element = change ? change->Arguments()[0] : 0;
+    return change;
+}
+
+void ReceivedChanges::NoteValue(uint32_t ref, const RMethod& method)
+{
+    if (int32_t element; IsValue(method, &element))
+        m_values.push_back({ref, element});
 }
 
 // Marks in a running unit come only from who observes its debugger: what he leaves behind is forgotten when he goes.
@@ -50,6 +70,31 @@ static bool MayChange(RemoteObj* object, RChannel& channel)
 {
     constexpr uint32_t kDebuggerState = MakeQuadChar("DBGS");
     return !object || !object->IsServer() || !object->InheritsFrom(kDebuggerState) || object->ObservedByRChannel(&channel);
+}
+
+// A value for an element that the unit hasn't got. Everybody else would be told of it, too.
+static bool IsForNobody(const RMethod& method, RemoteObj* object)
+{
+    int32_t element;
+    const auto* const unit = IsValue(method, &element) ? dynamic_cast<const RemoteKQObj*>(object) : nullptr;
+    DataSpace* const dataSpace = unit && unit->IsServer() ? unit->DataBlock() : nullptr;
+    if (!dataSpace || DSFPElement(dataSpace->Header(), element))
+        return false;
+    DBG_REPORT(kDWarnInternal, "a value was refused: there is no element " << element);
+    return true;
+}
+
+static void DropWhatIsForNobody(CountedPtr<RTransaction>* transaction, RemoteObj* object)
+{
+    const RTransaction& all = **transaction;
+    const auto isForNobody = [&](const CountedPtr<RMethod>& method) { return IsForNobody(*method, object); };
+    if (std::ranges::none_of(all.Methods(), isForNobody))
+        return;
+    CountedPtr<RTransaction> kept = new RTransaction(all.Domain(), all.TxID(), all.ServerRef(), all.LockUI());
+    for (const CountedPtr<RMethod>& method : all.Methods())
+        if (!isForNobody(method))
+            kept->Add(method.Get());
+    *transaction = kept;
 }
 
 MgErr ReceivedChanges::TakeTransaction()
@@ -67,9 +112,13 @@ MgErr ReceivedChanges::TakeTransaction()
         return err;
     if (transaction->Methods().empty())
         return kNoErr;
-    if (!MayChange(RemoteObj::Find(transaction->ServerRef(), m_domain), m_channel))
+    RemoteObj* const object = RemoteObj::Find(transaction->ServerRef(), m_domain);
+    if (!MayChange(object, m_channel))
         return kArgErr;
-    return m_channel.ReceiveCommit(*transaction, m_channel.GetSelfRef());
+    DropWhatIsForNobody(&transaction, object);
+    for (const RMethod* method : transaction->Methods())
+        NoteValue(transaction->ServerRef(), *method);
+    return transaction->Methods().empty() ? kNoErr : m_channel.ReceiveCommit(*transaction, m_channel.GetSelfRef());
 }
 
 MgErr ReceivedChanges::TakeMethod()
@@ -82,7 +131,9 @@ MgErr ReceivedChanges::TakeMethod()
     RemoteObj* const object = async ? RemoteObj::Find(target, m_domain) : nullptr;
     if (!MayChange(object, m_channel))
         return kArgErr;
-    if (object)
-        object->Commit(*async, m_channel.GetSelfRef());
-    return async ? kNoErr : kArgErr;
+    if (!object || IsForNobody(*async, object))
+        return async ? kNoErr : kArgErr;
+    NoteValue(target, *async);
+    object->Commit(*async, m_channel.GetSelfRef());
+    return kNoErr;
 }

@@ -14,9 +14,17 @@ uint32_t KeyOfUpdate(uint32_t target, const fq::jq::remoteobject::AsyncMethod* m
 bool IsSameUpdate(const fq::jq::remoteobject::RTransaction* queued, const fq::jq::remoteobject::RTransaction* newer);
 bool IsSameUpdate(const fq::jq::remoteobject::AsyncMethod* queued, const fq::jq::remoteobject::AsyncMethod* newer);
 
-void WriteChange(BinDataWriter& writer, const fq::jq::remoteobject::RTransaction& transaction, const fq::jq::remoteobject::RChannel* channel);
-void WriteChange(BinDataWriter& writer, uint32_t target, const fq::jq::remoteobject::AsyncMethod& method, const JQContext* context,
-                 const fq::jq::remoteobject::RChannel* channel);
+// What they answer is the object that changes. Null: it has gone.
+fq::jq::remoteobject::RemoteObj* WriteChange(BinDataWriter& writer, const fq::jq::remoteobject::RTransaction& transaction,
+                                             const fq::jq::remoteobject::RChannel* channel);
+fq::jq::remoteobject::RemoteObj* WriteChange(BinDataWriter& writer, uint32_t target, const fq::jq::remoteobject::AsyncMethod& method, const JQContext* context,
+                                             const fq::jq::remoteobject::RChannel* channel);
+
+struct ValueOfElement {
+    uint32_t ref;  // of the unit's execution
+    int32_t element;
+};
+bool IsValue(const fq::jq::remoteobject::RMethod& method, int32_t* element);  // of an element
 
 // Carries out what a message has brought, here and in all other mirrors of the objects.
 class ReceivedChanges {
@@ -27,8 +35,12 @@ public:
     BinDataReader& Reader() { return m_reader; }
     MgErr TakeTransaction();
     MgErr TakeMethod();
+    const std::vector<ValueOfElement>& Values() const { return m_values; }  // that it has set
 
 private:
+    void NoteValue(uint32_t ref, const fq::jq::remoteobject::RMethod& method);
+
+    std::vector<ValueOfElement> m_values;
     MemInputBuf m_input;
     BinDataReader m_reader{&m_input, GetNonSwappingEndianizer()};
     const uint32_t m_domain;

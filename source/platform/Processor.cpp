@@ -20,56 +20,59 @@ void FlushCodeRange(const void* start, uint32_t length)
 }
 
 // The arena is a part of the program's own data: nothing that mmap hands out lies near enough to the text.
-// It is a row of blocks, each behind a header of one cache line; free neighbours are joined on the search.
+// It is a row of blocks; free neighbours are joined on the search. What is known of them lies outside: a write between
+// two units' code would cost the processor, or who emulates it, all that it has made of the code around.
 struct CodeBlock {
-    uint32_t size;  // with the header
-    bool used;
+    uint32_t units : 31;
+    uint32_t used : 1;
 };
+static constexpr uint32_t kUnit = 2 * kCacheLine, kUnits = kArenaSize / kUnit;
 alignas(64 << 10) static uint8_t gArena[kArenaSize];
+static CodeBlock gBlocks[kUnits];  // each where its first unit is
 static constinit WordLock gArenaLock;
 static CodeBlock* gFirstFree;  // nothing before it is free, so that thousands of small units don't make each other slow
 
-static CodeBlock* Next(CodeBlock* block) { return reinterpret_cast<CodeBlock*>(reinterpret_cast<uint8_t*>(block) + block->size); }
-static bool IsEnd(const CodeBlock* block) { return reinterpret_cast<const uint8_t*>(block) == gArena + kArenaSize; }
+static CodeBlock* Next(CodeBlock* block) { return block + block->units; }
+static bool IsEnd(const CodeBlock* block) { return block == gBlocks + kUnits; }
+static uint8_t* CodeOf(const CodeBlock* block) { return gArena + (block - gBlocks) * kUnit; }
 
 static CodeBlock* FirstFreeBlock()
 {
-    auto* first = reinterpret_cast<CodeBlock*>(gArena);
-    if (first->size)
+    if (gBlocks[0].units)
         return gFirstFree;
     if (mprotect(gArena, kArenaSize, PROT_READ | PROT_WRITE | PROT_EXEC) != 0)
         return nullptr;
-    first->size = kArenaSize;
-    return gFirstFree = first;
+    gBlocks[0].units = kUnits;
+    return gFirstFree = gBlocks;
 }
 
-static void Split(CodeBlock* block, uint32_t size)
+static void Split(CodeBlock* block, uint32_t units)
 {
-    if (block->size == size)
+    if (block->units == units)
         return;
-    uint32_t rest = block->size - size;
-    block->size = size;
+    const uint32_t rest = block->units - units;
+    block->units = units;
     *Next(block) = {rest, false};
 }
 
 void* CodeMemoryNew(uint32_t size)
 {
-    if (size > kArenaSize - 2 * kCacheLine)
+    if (size > kArenaSize)
         return nullptr;
-    size = (size + 2 * kCacheLine - 1) & ~(kCacheLine - 1);
+    const uint32_t units = std::max((size + kUnit - 1) / kUnit, 1u);
     std::lock_guard lock(gArenaLock);
     for (CodeBlock* block = FirstFreeBlock(); block && !IsEnd(block); block = Next(block)) {
         if (block->used)
             continue;
         while (!IsEnd(Next(block)) && !Next(block)->used)
-            block->size += Next(block)->size;
-        if (block->size < size)
+            block->units += Next(block)->units;
+        if (block->units < units)
             continue;
-        Split(block, size);
+        Split(block, units);
         block->used = true;
         if (block == gFirstFree)
             gFirstFree = Next(block);
-        return memset(reinterpret_cast<uint8_t*>(block) + kCacheLine, 0, size - kCacheLine);
+        return memset(CodeOf(block), 0, units * kUnit);
     }
     return nullptr;
 }
@@ -79,7 +82,7 @@ void CodeMemoryDispose(void* code)
     if (!code)
         return;
     std::lock_guard lock(gArenaLock);
-    auto* const block = reinterpret_cast<CodeBlock*>(static_cast<uint8_t*>(code) - kCacheLine);
+    CodeBlock* const block = gBlocks + (static_cast<uint8_t*>(code) - gArena) / kUnit;
     block->used = false;
     gFirstFree = std::min(gFirstFree, block);
 }

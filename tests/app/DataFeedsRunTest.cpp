@@ -10,6 +10,7 @@
 #include "support/Sequences.h"
 #include "support/Texts.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/texts/TDString.h"
 #include "variables/feeds/DiagramFL.h"
 #include "variables/feeds/FeedRoutines.h"
 #include <atomic>
@@ -355,6 +356,36 @@ TEST_F(FeedOfNobody, WritesWithoutMemoryAndGoesOn)
         ASSERT_EQ(err == kInProgressErr ? m_block.result : err, kNoErr);
     }
     EXPECT_FALSE(m_isLate);
+    Close();
+}
+
+TEST_F(FeedOfNobody, KeepsTextsForWhichThereWasNoMemory)
+{
+    DSTM types;
+    ASSERT_EQ(types.AddEntry({GetStringTD(), 0}, &m_block.typeIndex), kNoErr);
+    const auto finish = [this](MgErr err) {
+        RunUntil([this] { return IsIdle(); });
+        return err == kInProgressErr ? m_block.result : err;
+    };
+    ASSERT_EQ(finish(Open("echo:texts?maxpackets=10", 2000)), kNoErr);
+    m_block.typeMap = &types;
+    const auto textOf = [](int32_t number) { return "a text that needs memory " + std::to_string(number); };
+    for (int32_t i = 1; i <= 5; i++) {
+        LText text(textOf(i));
+        m_block.data = &text.h;
+        ASSERT_EQ(finish(RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(m_refnum)), kFeedRefnum, 2000, &m_block)), kNoErr);
+    }
+    RunUntil([this] {
+        FeedRef feed;
+        const FeedLock lock;
+        feed = DiagramFL::Find(m_refnum);
+        return feed->Buffer().GetNumSamples() == 5;
+    });
+    LText text;
+    m_block.data = &text.h;
+    ForEachFailingAllocation([&] { return finish(Read(2000)) == kNoErr; });
+    EXPECT_EQ(text.Str(), textOf(1));
+    m_block.data = nullptr;
     Close();
 }
 

@@ -10,6 +10,7 @@
 #include "support/Sequences.h"
 #include "units/testset/TestSet.h"
 #include <array>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -20,17 +21,18 @@ constexpr int32_t kMostNodes = 8, kNobody = -1;
 
 struct Node {
     int32_t number, callee = kNobody;
+    int32_t brings = 0;  // so many times the program's number, on the unit's wire
 };
 struct WatchedUnit {
     std::string name;
     std::vector<Node> nodes;
     Gexon* gexon = nullptr;
-    Picture* picture = nullptr;
     // What the model believes.
     std::array<uint8_t, kMostNodes> marks{};
     uint32_t flags = 0;
     std::set<int32_t> stepsInto{};  // calls whose unit stops next time as it begins
     int32_t user = kNobody;         // the program that it runs in
+    std::string onWire{};           // the value's bytes
 
     int32_t Count() const { return nodes.back().number + 1; }
     bool Is(uint32_t bits) const { return (flags & bits) == bits; }
@@ -50,20 +52,25 @@ class Walk {
 public:
     enum State { kIsHeld, kWaits, kHasEnded };  // it waits for a unit in which another program stands
 
-    Walk(std::vector<WatchedUnit>& units, int32_t program) : m_units(units), m_program(program) { List(program, kNobody, 0); }
+    Walk(std::vector<WatchedUnit>& units, int32_t program, int32_t number) : m_units(units), m_program(program), m_number(number)
+    {
+        List(program, kNobody, 0);
+    }
 
     State GoOn()
     {
         if (const auto left = std::exchange(m_left, std::nullopt); left && Marks(*left) & kNodePauseLater)
             return StopBefore(*left);
         for (; m_at < m_steps.size(); m_at++) {
-            const auto& [place, stage] = m_steps[m_at];
+            const auto& [place, stage, brings] = m_steps[m_at];
             if (stage == kEnters && !Enter(place))
                 return kWaits;
             if (stage == kLeaves)
                 m_units[size_t(place.unit)].user = kNobody;
             if (stage == kBefore && Marks(place) & (kPausesBefore | kNodeStep | kNodeHilite))
                 return m_at++, StopBefore(place);
+            if (stage == kBehind && brings)
+                m_units[size_t(place.unit)].onWire = Word(uint32_t(brings * m_number));
             if (stage == kBehind && IsHeldBehind(place))
                 return m_at++, Hold(place);
             if (stage == kBehind && Marks(place) & kNodePauseLater)
@@ -80,20 +87,25 @@ public:
 
 private:
     enum Stage { kEnters, kBefore, kBehind, kLeaves };
+    struct Step {
+        Standing place;
+        Stage stage;
+        int32_t brings = 0;
+    };
 
     void List(int32_t unit, int32_t callerUnit, int32_t callerNode)
     {
         const std::vector<Node>& nodes = m_units[size_t(unit)].nodes;
         const Standing first{unit, nodes.front().number, callerUnit, callerNode};
-        m_steps.emplace_back(first, kEnters);
+        m_steps.push_back({first, kEnters});
         for (const Node& node : nodes) {
             const Standing place{unit, node.number, callerUnit, callerNode};
-            m_steps.emplace_back(place, kBefore);
+            m_steps.push_back({place, kBefore});
             if (node.callee != kNobody)
                 List(node.callee, unit, node.number);
-            m_steps.emplace_back(place, kBehind);
+            m_steps.push_back({place, kBehind, node.brings});
         }
-        m_steps.emplace_back(first, kLeaves);
+        m_steps.push_back({first, kLeaves});
     }
     uint8_t& Marks(const Standing& place) { return m_units[size_t(place.unit)].marks[size_t(place.node)]; }
 
@@ -136,8 +148,8 @@ private:
     }
 
     std::vector<WatchedUnit>& m_units;
-    const int32_t m_program;
-    std::vector<std::pair<Standing, Stage>> m_steps;
+    const int32_t m_program, m_number;
+    std::vector<Step> m_steps;
     size_t m_at = 0;
     Standing m_held;
     std::optional<Standing> m_left;  // it was held behind this node
@@ -154,7 +166,7 @@ public:
         for (FPHeader header{}; header.opCode != kFPMainKQDone;) {
             header = m_client.HearOfUnits().header;
             if (header.opCode == kFPKQDownload)
-                m_client.SayOf(header.serverRef, kFPClientDownloadKQAck);
+                m_refs[UnitOfRefnum(header.serverRef)] = header.serverRef, m_client.SayOf(header.serverRef, kFPClientDownloadKQAck);
             else if (header.opCode == kFPSubKQIdentity)
                 m_client.SayOf(header.serverRef, kFPClientDownloadMainKQAck);
         }
@@ -166,28 +178,45 @@ public:
         for (TestSetIterator units(GetMyComputerJQContext()); units; ++units)
             if ((*units)->m_identity.GetDelimitedName() == unit)
                 attached = *units;
-        Picture& picture = Add(DebuggerRefOf(*attached), 0);
+        Picture& picture = Add(DebuggerRefOf(*attached), m_refs[attached]);
         EXPECT_EQ(picture.state.KQInitProcStage(attached->m_execution.DataBlock()->Header()->debugNodeCount), kNoErr);
         return picture;
     }
     void Update() override
     {
         m_client.Say(kFPPing);
-        for (FPHeader header{}; header.opCode != kFPPingReply;) {
-            const PanelClient::Message message = m_client.HearOfUnits();
-            header = message.header;
-            if (header.opCode != kFPTransactionCommit)
+        (void)Await(kFPPingReply);
+    }
+    void KeepWires(const Picture& picture) override
+    {
+        m_client.SayOf(picture.channel, kFPSetAfterProbes, "", {1});
+        EXPECT_EQ(Await(kFPAfterProbesSet).header.error, kNoErr);
+    }
+    std::string ValueOnWire(const Picture& picture, uint32_t wire) override
+    {
+        m_client.SayOf(picture.channel, kFPGetProbeValue, "", {wire});
+        const PanelClient::Message value = Await(kFPProbeValueReply);
+        return value.header.error ? "" : value.data;
+    }
+
+private:
+    PanelClient::Message Await(int32_t opCode)
+    {
+        for (;;) {
+            PanelClient::Message message = m_client.HearOfUnits();
+            if (message.header.opCode == opCode)
+                return message;
+            if (message.header.opCode != kFPTransactionCommit)
                 continue;
             MemInputBuf input(reinterpret_cast<const uint8_t*>(message.data.data()), uint32_t(message.data.size()));
             BinDataReader reader(&input, GetNonSwappingEndianizer());
             TakeTransaction(reader);
         }
     }
-
-private:
     void SendChange(const std::string& record) override { m_client.Say(kFPAsyncMethodCall, record); }
 
     PanelClient m_client;
+    std::map<const Gexon*, uint32_t> m_refs;
 };
 
 struct Program {
@@ -205,6 +234,7 @@ protected:
 
     enum UnitNumber { kDoubles, kTriplesOfWatched, kWatched, kFirst, kLast, kTour, kTriplesOfOther, kOther };
     enum Terminal : int32_t { kNumber, kResult };
+    static constexpr int32_t kWithWire[] = {kWatched, kOther};
 
     void SetUp() override
     {
@@ -214,8 +244,8 @@ protected:
         Load("watched.kq");
         Load("tour.kq");
         Load("watched.kq", "other.kq");
-        m_units = {{"doubles.kq", {{2}}}, {"", {{2}}}, {"watched.kq", {{2}, {3, kDoubles}, {4, kTriplesOfWatched}}}, {"", {{2}}}, {"", {{2}}},
-                   {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"", {{2}}}, {"other.kq", {{2}, {3, kDoubles}, {4, kTriplesOfOther}}}};
+        m_units = {{"doubles.kq", {{2}}}, {"", {{2}}}, {"watched.kq", {{2, kNobody, 3}, {3, kDoubles}, {4, kTriplesOfWatched}}}, {"", {{2}}}, {"", {{2}}},
+                   {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"", {{2}}}, {"other.kq", {{2, kNobody, 1}, {3, kDoubles}, {4, kTriplesOfOther}}}};
         ASSERT_EQ(triples->m_clones->Count(), 4);
         int32_t clone = 0;
         for (WatchedUnit& unit : m_units) {
@@ -240,20 +270,32 @@ protected:
 
     // -- Who debugs
 
-    virtual std::unique_ptr<Watcher> Connect()
-    {
-        return std::make_unique<DevelopmentHost>([](const std::function<bool()>& done) { RunUntil(done); });
-    }
+    struct Debugger {
+        std::unique_ptr<Watcher> watcher;
+        std::vector<Picture*> pictures{};  // of the units
+    };
+    virtual void Connect() { Let<DevelopmentHost>(); }
+    template <class T> void Let() { m_debuggers.push_back({std::make_unique<T>([](const std::function<bool()>& done) { RunUntil(done); })}); }
     void Come()
     {
-        m_watcher = Connect();
-        for (WatchedUnit& unit : m_units)
-            unit.picture = &m_watcher->Attach(unit.name);
+        Connect();
+        for (Debugger& debugger : m_debuggers) {
+            for (const WatchedUnit& unit : m_units)
+                debugger.pictures.push_back(&debugger.watcher->Attach(unit.name));
+            for (const int32_t number : kWithWire)
+                debugger.watcher->KeepWires(*debugger.pictures[size_t(number)]);
+        }
+        for (const int32_t number : kWithWire)
+            Unit(number).onWire.clear();
     }
+    // Who does the next thing.
+    Watcher& Person() { return *m_debuggers[m_turn].watcher; }
+    Picture& PictureOf(const WatchedUnit& unit) { return *m_debuggers[m_turn].pictures[size_t(&unit - m_units.data())]; }
+    void TakeTurn(Sequence& sequence) { m_turn = sequence.Below(uint32_t(m_debuggers.size())); }
     // What is held goes on to its end, and nothing stays marked.
     void Leave()
     {
-        m_watcher.reset();
+        m_debuggers.clear();
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection() && AllFPConnections().empty(); });
         for (WatchedUnit& unit : m_units) {
             RunUntil([&] { return !unit.gexon->GetDebugger()->isBeingDebugged(); });
@@ -276,7 +318,7 @@ protected:
         sequence.Note("start " + unit.name);
         Set(unit.gexon, kNumber, program.number);
         EXPECT_EQ(ContextRunKQ(unit.gexon, 0, 0, 0), kNoErr);
-        program.walk.emplace(m_units, program.unit);
+        program.walk.emplace(m_units, program.unit, program.number);
         program.state = Walk::kWaits;
     }
     void Stop(Sequence& sequence, Program& program)
@@ -324,7 +366,7 @@ protected:
         const uint8_t mark = sequence.OneOf(kMarks);
         const bool on = sequence.OneIn(2);
         sequence.Note((on ? "mark " : "unmark ") + unit.name + " node " + std::to_string(node) + " with " + std::to_string(mark));
-        m_watcher->Mark(*unit.picture, node, mark, on);
+        Person().Mark(PictureOf(unit), node, mark, on);
         if (node == kAllNodes)
             unit.MarkAll(mark, on);
         else if (node > 0 && node < unit.Count())
@@ -335,7 +377,7 @@ protected:
         const Standing& held = program.walk->Held();
         if (program.walk->IsAtCall()) {
             sequence.Note("step into");
-            m_watcher->Change(*Unit(held.unit).picture, {kSetOpenFPWhenSteppedIn, {held.node}});
+            Person().Change(PictureOf(Unit(held.unit)), {kSetOpenFPWhenSteppedIn, {held.node}});
             Unit(held.unit).stepsInto.insert(held.node);
         }
         GoOn(sequence, program, false);
@@ -344,7 +386,7 @@ protected:
     {
         const Standing& held = program.walk->Held();
         sequence.Note("step out");
-        m_watcher->Change(*Unit(held.unit).picture, {kSetTmpBreakPtAtCallerNIdx, {}});
+        Person().Change(PictureOf(Unit(held.unit)), {kSetTmpBreakPtAtCallerNIdx, {}});
         if (held.callerUnit != kNobody)
             Unit(held.callerUnit).marks[size_t(held.callerNode)] |= kNodeTempBreak;
         GoOn(sequence, program, true);
@@ -356,14 +398,15 @@ protected:
         if (resumes) {
             unit.flags &= ~(kDebugPaused | kDebugStepping);
             unit.MarkAll(kNodeStep, false);
-            m_watcher->Resume(*unit.picture);
+            Person().Resume(PictureOf(unit));
         } else {
-            m_watcher->Fire(*unit.picture);
+            Person().Fire(PictureOf(unit));
         }
         program.state = Walk::kWaits;
     }
     void Do(Sequence& sequence)
     {
+        TakeTurn(sequence);
         Program& program = sequence.OneOf(m_programs);
         const uint32_t choice = sequence.Below(20);
         if (choice == 0) {
@@ -393,35 +436,55 @@ protected:
     bool Agrees()
     {
         for (int32_t i = 0; i < int32_t(m_units.size()); i++)
-            if (const Standing* const held = HeldIn(i); Unit(i).picture->HeldAt() != (held ? held->node : 0))
-                return false;
+            for (const Debugger& debugger : m_debuggers)
+                if (const Standing* const held = HeldIn(i); debugger.pictures[size_t(i)]->HeldAt() != (held ? held->node : 0))
+                    return false;
         const auto waiting = std::ranges::count_if(m_programs, [](const Program& program) { return program.walk && program.state == Walk::kWaits; });
         return Unit(kDoubles).gexon->m_execution.DataBlock()->Header()->entry.waitQueue->count == waiting &&
                std::ranges::all_of(m_programs, [this](const Program& program) { return Runs(program) == program.walk.has_value(); });
+    }
+    void Update()
+    {
+        for (const Debugger& debugger : m_debuggers)
+            debugger.watcher->Update();
     }
     void AwaitModel()
     {
         using Clock = std::chrono::steady_clock;
         const auto end = Clock::now() + std::chrono::seconds(100);  // then it won't come
         while (!Agrees() && Clock::now() < end)
-            m_watcher->Update();
-        m_watcher->Update();
+            Update();
+        Update();
     }
     void Compare()
     {
         for (const Program& program : m_programs)
             EXPECT_EQ(Runs(program), program.walk.has_value()) << Unit(program.unit).name;
         CompareResults();
+        for (const WatchedUnit& unit : m_units)
+            CompareMarks(unit);
+        for (m_turn = 0; m_turn < m_debuggers.size(); m_turn++)
+            ComparePictures();
+        m_turn = 0;
+    }
+    void ComparePictures()
+    {
         for (int32_t i = 0; i < int32_t(m_units.size()); i++) {
             const WatchedUnit& unit = Unit(i);
             const Standing* const held = HeldIn(i);
-            EXPECT_EQ(unit.picture->HeldAt(), held ? held->node : 0) << unit.name;
-            if (const CountedPtr<PendingNode> shown = unit.picture->state.FirstPendingNode(); shown && held) {
+            const DebuggerState& state = PictureOf(unit).state;
+            EXPECT_EQ(PictureOf(unit).HeldAt(), held ? held->node : 0) << unit.name;
+            if (const CountedPtr<PendingNode> shown = state.FirstPendingNode(); shown && held) {
                 EXPECT_EQ(shown->callerNode, held->callerNode) << unit.name;
                 EXPECT_EQ(shown->callerID, held->callerUnit == kNobody ? 0 : int32_t(Unit(held->callerUnit).gexon->m_serverKQID.PublishedId()));
             }
-            CompareMarks(unit);
+            EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ", as it is shown";
+            for (int32_t node = 1; node < unit.Count(); node++)
+                for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
+                    EXPECT_EQ(state.HasMark(node, mark), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);
         }
+        for (const int32_t number : kWithWire)
+            EXPECT_EQ(Person().ValueOnWire(PictureOf(Unit(number)), 1), Unit(number).onWire) << Unit(number).name;
     }
     void CompareResults()
     {
@@ -435,12 +498,9 @@ protected:
         const IDebugger* const debugger = unit.gexon->GetDebugger();
         const uint32_t flags = kDebugPaused * bool(debugger->IsPaused()) | kDebugStepping * bool(debugger->IsSingleStepping());
         EXPECT_EQ(flags, unit.flags) << unit.name;
-        EXPECT_EQ(unit.picture->state.Flags(), unit.flags) << unit.name << ", as it is shown";
         for (int32_t node = 1; node < unit.Count(); node++) {
             const uint8_t marks = unit.marks[size_t(node)];
             EXPECT_EQ(Component<IDebuggee>::Get().SStepFlag(unit.gexon->m_execution.DataBlock()->Header(), node), marks) << unit.name << " " << node;
-            for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
-                EXPECT_EQ(unit.picture->state.HasMark(node, mark), bool(marks & mark)) << unit.name << " " << node << " " << int(mark);
             EXPECT_EQ(debugger->HasBreakPoint(node), bool(marks & kBreakPoints)) << unit.name << " " << node;
         }
     }
@@ -458,9 +518,66 @@ protected:
         Leave();
     }
 
+    // -- Nobody waits for a program before he goes on. Where it stops is open then, but it comes to its end, and nothing stays marked.
+
+    void DoWhileTheyRun(Sequence& sequence)
+    {
+        TakeTurn(sequence);
+        Program& program = sequence.OneOf(m_programs);
+        WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
+        const uint32_t choice = sequence.Below(20);
+        if (!Runs(program)) {
+            if (program.walk)
+                HasEnded(program);
+            CompareResults();
+            Start(sequence, program);
+        } else if (choice < 8) {
+            Mark(sequence);
+        } else if (choice < 10) {
+            sequence.Note("step into a call of " + unit.name);
+            Person().Change(PictureOf(unit), {kSetOpenFPWhenSteppedIn, {int32_t(sequence.Below(uint32_t(unit.Count())))}});
+        } else if (choice == 10) {
+            sequence.Note("step out of " + unit.name);
+            Person().Change(PictureOf(unit), {kSetTmpBreakPtAtCallerNIdx, {}});
+        } else if (choice == 11) {
+            sequence.Note("stop " + Unit(program.unit).name);
+            EXPECT_EQ(ContextResetKQ(Unit(program.unit).gexon->m_execution.DataBlock(), 0), kNoErr);
+            RunUntil([&] { return !Runs(program); });
+            program.walk.reset();
+            program.result = Get(Unit(program.unit).gexon, kResult);
+        } else if (choice == 12) {
+            sequence.Note("vanish, come back");
+            Leave();
+            ExpectNoMarks();
+            Come();
+        } else if (PictureOf(unit).HeldAt()) {
+            const bool resumes = sequence.OneIn(2);
+            sequence.Note((resumes ? "resume " : "step ") + unit.name);
+            resumes ? Person().Resume(PictureOf(unit)) : Person().Fire(PictureOf(unit));
+        }
+    }
+    void PlayWhileTheyRun(Sequence& sequence)
+    {
+        constexpr int kOperations = 150;
+        Come();
+        for (int i = 0; i < kOperations && !HasFailure(); i++)
+            DoWhileTheyRun(sequence);
+        Leave();
+        ExpectNoMarks();
+    }
+    void ExpectNoMarks()
+    {
+        for (const WatchedUnit& unit : m_units) {
+            for (int32_t node = 1; node < unit.Count(); node++)
+                EXPECT_EQ(Component<IDebuggee>::Get().SStepFlag(unit.gexon->m_execution.DataBlock()->Header(), node), 0) << unit.name << " " << node;
+            EXPECT_FALSE(unit.gexon->GetDebugger()->GetPendingNodeIdx(nullptr, nullptr)) << unit.name;
+        }
+    }
+
     std::vector<WatchedUnit> m_units;
     Program m_programs[2] = {{kTour, 54}, {kOther, 6}};  // both call "doubles.kq", where only one can be at a time
-    std::unique_ptr<Watcher> m_watcher;
+    std::vector<Debugger> m_debuggers;  // at the same time
+    size_t m_turn = 0;
 };
 
 class RemoteDebuggerSequences : public DebuggerSequences {
@@ -479,9 +596,16 @@ protected:
         gAppFacts.boundAppWantsRemoteDebug = false;
         DebuggerSequences::TearDown();
     }
-    std::unique_ptr<Watcher> Connect() override
+    void Connect() override { Let<RemoteDebugger>(); }
+};
+
+// Somebody debugs the application from elsewhere beside a host.
+class BothDebuggersSequences : public RemoteDebuggerSequences {
+protected:
+    void Connect() override
     {
-        return std::make_unique<RemoteDebugger>([](const std::function<bool()>& done) { RunUntil(done); });
+        Let<DevelopmentHost>();
+        Let<RemoteDebugger>();
     }
 };
 
@@ -492,7 +616,22 @@ TEST_F(DebuggerSequences, OfAHostStopWhereTheModelSays)
     RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
 }
 
+TEST_F(DebuggerSequences, ChangeMarksWhileProgramsRun)
+{
+    RunSequences(2, [this](Sequence& sequence) { PlayWhileTheyRun(sequence); });
+}
+
 TEST_F(RemoteDebuggerSequences, StopWhereTheModelSays)
 {
     RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
+}
+
+TEST_F(RemoteDebuggerSequences, ChangeMarksWhileProgramsRun)
+{
+    RunSequences(2, [this](Sequence& sequence) { PlayWhileTheyRun(sequence); });
+}
+
+TEST_F(BothDebuggersSequences, ChangeMarksWhileProgramsRun)
+{
+    RunSequences(2, [this](Sequence& sequence) { PlayWhileTheyRun(sequence); });
 }

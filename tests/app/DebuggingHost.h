@@ -26,7 +26,7 @@ struct Picture {
         return first ? first->codeNode : 0;
     }
 
-    const uint32_t ref, channel;  // the engine's numbers
+    const uint32_t ref, channel;  // the engine's numbers of the debugger and of the unit
     DebuggerState state;
 };
 
@@ -37,9 +37,16 @@ public:
 
     virtual Picture& Attach(const std::string& unit, uint32_t hostChannel = 0) = 0;
     virtual void Update() = 0;  // takes all that has been said until now
+    virtual void KeepWires(const Picture& picture) = 0;  // their last values, from now on
+    virtual std::string ValueOnWire(const Picture& picture, uint32_t wire) = 0;  // empty: it has had none
 
     // Here as there: what the engine is told by somebody it doesn't tell him.
     void Change(Picture& picture, const DebugMethod& method)
+    {
+        BeginChange(picture, method);
+        Update();  // the answer comes once the change has been made
+    }
+    void BeginChange(Picture& picture, const DebugMethod& method)
     {
         const std::string record = Written([&](BinDataWriter& writer) {
             writer.WriteU32(picture.ref);
@@ -47,10 +54,13 @@ public:
         });
         method.Execute(&picture.state);
         SendChange(record);
-        Update();  // the answer comes once the change has been made
     }
     void Mark(Picture& picture, int32_t node, uint8_t flags, bool on = true) { Change(picture, {kChangeUserBreakPoints, {node, flags, on}}); }
-    void Fire(Picture& picture) { Change(picture, {kFire, {picture.state.FirstPendingNode()->qeIndex}}); }
+    void Fire(Picture& picture)
+    {
+        if (const CountedPtr<PendingNode> first = picture.state.FirstPendingNode())  // else it has gone on meanwhile
+            Change(picture, {kFire, {first->qeIndex}});
+    }
     void Resume(Picture& picture)
     {
         Change(picture, {kChangeDebugState, {kDebugPaused | kDebugStepping, false}});
@@ -96,6 +106,17 @@ public:
     {
         this->Tell(kOpPing, "");
         (void)Await(kOpPingAck);
+    }
+    void KeepWires(const Picture& picture) override
+    {
+        constexpr uint32_t kAfterProbes = 1;
+        this->Tell(kOpSetAfterProbesState, "", 0, picture.channel, kAfterProbes);
+        EXPECT_EQ(Await(kOpSetAfterProbesStateAck).error, kNoErr);
+    }
+    std::string ValueOnWire(const Picture& picture, uint32_t wire) override
+    {
+        this->Tell(kOpGetAPData, "", 0, picture.channel, wire);
+        return Await(kOpGetAPDataAck).error ? "" : this->tail;
     }
     void WaitUntilHeld(const Picture& picture)
     {

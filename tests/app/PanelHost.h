@@ -58,6 +58,8 @@ public:
     void SayThatPanelIsThere(bool isThere) { Change({fq::jq::remoteobject::kSetDSFPHeapStatusPrivate, 0, isThere, 0, 0}); }
     void OpenWindow(bool open) { Change({fq::jq::remoteobject::kSetDSWindowStatusPrivate, 0, open}); }
     void Run() { Change({fq::jq::remoteobject::kGoPrivate, 0}); }
+    // All values become their elements' defaults, or the other way round.
+    void UseDefaults(bool makes) { Change({fq::jq::remoteobject::kSetDefaultValPrivate, 0, ~0u, makes}); }
     void SetValue(uint32_t element, const std::string& flat)
     {
         const Words method = {m_ref, fq::jq::remoteobject::kUpdateDCOFromOpData, 0, element};
@@ -88,6 +90,8 @@ public:
         SendCommand(kOpPing);
         for (Message message = ReceiveMessage(); message.header.opCode != kOpPingAck; message = ReceiveMessage()) {
             const Words words = WordsOf(message.tail);
+            if (message.header.opCode == kOpPingFromEJQ)
+                AnswerPing(message.header.sequence);
             if (message.header.opCode == kOpScheduleUpdateDCODisplay)
                 (*shown)[message.header.args[0]] = message.tail.substr(0, message.header.args[1]);
             else if (message.header.opCode == kOpRAsyncMethod && words.at(0) == m_ref && words.at(1) == fq::jq::remoteobject::kUpdateDCOFromOpData)
@@ -113,6 +117,13 @@ public:
     }
 
 private:
+    void AnswerPing(uint32_t ping)
+    {
+        RTCommandHeader header{};
+        header.opCode = kOpPingReplyToEjq;
+        header.answers = ping;
+        EXPECT_EQ(Send(&header, sizeof header), kNoErr);
+    }
     void Change(const Words& method)
     {
         Words words = {m_ref};

@@ -1,231 +1,67 @@
-// A panel that programs, panel clients and a development host set in turns, and that they run, open, close and leave, beside a model of
-// what it shows. Each of them must believe the same.
-#include "app/PanelClients.h"
-#include "app/PanelHost.h"
+// A panel that programs, panel clients, a development host and a remote debugger set in turns, run, open, close and leave, beside a model of
+// what it shows. Each of them must believe the same, also when the engine has too little memory for a moment.
+#include "app/EchoViewers.h"
+#include "context/ContextImports.h"
+#include "core/memory/MemoryManager.h"
 #include "data/space/FlatBuffer.h"
 #include "data/space/FlatString.h"
 #include "data/space/TempDatum.h"
+#include "exec/charts/StripChart.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "exec/panel/DCOCopy.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
 #include "server/properties/ValueCell.h"
+#include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
-#include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "types/core/variants/JqVariant.h"
 #include "units/testset/TestSet.h"
 #include <deque>
 #include <optional>
 
+using namespace echoes;
+
 namespace {
-
-// The terminals of echoes.unit: what inputs hold, a run shows on the outputs.
-enum : uint32_t { kNumber, kInputs = 9, kDrawn = 9, kElements = 18 };
-constexpr const char* kNames[kElements] = {"number", "small",     "large",     "real",     "ready",     "word",     "list",     "words",     "reading",
-                                           "drawn",  "sameSmall", "sameLarge", "sameReal", "sameReady", "sameWord", "sameList", "sameWords", "sameReading"};
-constexpr uint32_t kKeptPoints = 100;
-
-template <class T> std::string Flat(T value) { return Bytes(&value, sizeof value); }  // this machine is big-endian
-
-std::string AnyText(Sequence& random)
-{
-    std::string text(random.OneIn(20) ? random.Below(5000) : random.Below(12), ' ');
-    for (char& letter : text)
-        letter = char(random.Below(256));
-    return Counted(text);
-}
-
-std::string AnyValue(Sequence& random, uint32_t element)
-{
-    std::string value;
-    switch (element % kInputs) {
-    case 0: return Flat(random.Below(1000));
-    case 1: return Flat(char(random.Below(256)));
-    case 2: return Flat(uint64_t(random.Below(~0u)) << random.Below(33));
-    case 3: return Flat(random.Below(1000) / 8.0);
-    case 4: return Flat(char(random.Below(2)));
-    case 5: return AnyText(random);
-    case 6: {
-        const uint32_t size = random.Below(5);
-        value = Flat(size);
-        for (uint32_t i = 0; i < size; i++)
-            value += Flat(i / 4.0);
-        return value;
-    }
-    case 7: {
-        const uint32_t rows = random.Below(3), columns = rows ? random.Below(3) : 0;
-        value = Flat(rows) + Flat(columns);
-        for (uint32_t i = 0; i < rows * columns; i++)
-            value += AnyText(random);
-        return value;
-    }
-    default: return Flat(float(random.Below(100)) / 4) + AnyText(random);
-    }
-}
-
-// What somebody believes to be shown.
-struct Picture {
-    std::vector<std::string> values;
-    std::vector<uint32_t> points;  // of the chart, since it was emptied
-
-    Picture() : values(kElements)
-    {
-        constexpr uint32_t kSizes[kInputs] = {4, 1, 8, 8, 1, 4, 4, 8, 8};
-        for (uint32_t i = 0; i < kElements; i++)
-            values[i] = std::string(kSizes[i % kInputs], 0);
-    }
-    void Run()
-    {
-        for (uint32_t i = 0; i < kInputs; i++)
-            values[kInputs + i] = values[i];
-        points.push_back(WordAt(values[kNumber], 0));
-    }
-    // As messages bring them: a table for the charts, the value, how many points there have been, how many are new, and these.
-    void Take(uint32_t element, const std::string& data, uint32_t length, uint32_t charts)
-    {
-        constexpr size_t kTable = 12;
-        values.at(element) = data.substr(charts * kTable, length);
-        if (!charts)
-            return;
-        const std::vector<uint32_t> words = WordsOf(data.substr(charts * kTable + length));
-        if (words.at(0) == words.at(1))
-            points.clear();  // these are the first ones
-        points.insert(points.end(), words.begin() + 2, words.end());
-    }
-    std::vector<uint32_t> LastPoints() const { return {points.end() - std::min<ptrdiff_t>(kKeptPoints, points.size()), points.end()}; }
-    std::string DifferenceFrom(const Picture& other) const
-    {
-        for (uint32_t i = 0; i < kElements; i++)
-            if (values[i] != other.values[i])
-                return std::string(kNames[i]) + " is " + testing::PrintToString(values[i]) + ", and should be " + testing::PrintToString(other.values[i]);
-        return LastPoints() == other.LastPoints() ? "" : "points are " + testing::PrintToString(points) + ", and should be " + testing::PrintToString(other.points);
-    }
-};
-
-class Client {
-public:
-    explicit Client(PanelClient::RunUntil runUntil) : m_peer(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), std::move(runUntil))
-    {
-        EXPECT_EQ(m_peer.AskIn(), kNoErr);
-    }
-    void Open()
-    {
-        shown = Picture();
-        m_peer.Say(kFPClientKQRequest, "\11echoes.kq");
-        m_ref = Await(kFPKQDownload).serverRef;
-        m_peer.SayOf(m_ref, kFPClientDownloadKQAck);
-        (void)Await(kFPKQState);
-    }
-    void Close()
-    {
-        Say(kFPCloseKQ);
-        m_ref = 0;
-    }
-    bool IsOpen() const { return m_ref; }
-    void TakeControl()
-    {
-        Say(kFPRequestControl);
-        EXPECT_EQ(Await(kFPControlGranted).args[0], 2u);
-    }
-    void Say(int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}) { m_peer.SayOf(m_ref, opCode, data, args); }
-    void Set(uint32_t element, const std::string& value)
-    {
-        Say(kFPSetControlValues, value, {element, uint32_t(value.size())});
-        shown.values.at(element) = value;
-    }
-    // All that was said before has been carried out then, and what was told before has arrived.
-    void Listen()
-    {
-        m_peer.Say(kFPPing);
-        (void)Await(kFPPingReply);
-    }
-    Picture shown;
-
-private:
-    FPHeader Await(int32_t opCode)
-    {
-        while (true) {
-            const PanelClient::Message message = m_peer.HearOfUnits();
-            const FPHeader& header = message.header;
-            EXPECT_NE(header.opCode, kFPKQRefused) << header.error;
-            if (header.opCode == kFPControlValue && header.serverRef == m_ref)
-                shown.Take(header.args[0], message.data, header.args[1], header.args[2]);
-            else if (header.opCode == kFPChartReset)
-                shown.points.clear();
-            if (header.opCode == opCode)
-                return header;
-        }
-    }
-    PanelClient m_peer;
-    uint32_t m_ref = 0;
-};
-
-class Host {
-public:
-    Host(const Gexon* unit, TestHost::RunUntil runUntil) : m_peer(unit, std::move(runUntil)), m_ref(unit->m_execution.ServerRef()) {}
-    // While the panel is closed he keeps what its charts have drawn, and hears the rest when it opens again.
-    void Open(bool opens)
-    {
-        if (opens)
-            shown.values = Picture().values;
-        m_peer.OpenPanel(opens);
-        isOpen = opens;
-    }
-    void Run() { m_peer.Run(); }
-    void Set(uint32_t element, const std::string& value)
-    {
-        m_peer.SetValue(element, value);
-        shown.values.at(element) = value;
-    }
-    void SendWrong(uint32_t element, const std::string& value) { m_peer.SetValue(element, value); }
-    void Listen()
-    {
-        m_peer.SendCommand(kOpPing);
-        for (TestHost::Message message = m_peer.ReceiveMessage(); message.header.opCode != kOpPingAck; message = m_peer.ReceiveMessage())
-            Take(message);
-    }
-    Picture shown;
-    bool isOpen = false;
-
-private:
-    void Take(const TestHost::Message& message)
-    {
-        using namespace fq::jq::remoteobject;
-        enum { kTarget, kMethod, kFlags, kElement, kCharts, kSize, kWord, kLength, kPacket };
-        const Words words = WordsOf(message.tail);
-        if (message.header.opCode == kOpClearChartHistory)
-            shown.points.clear();
-        else if (message.header.opCode == kOpScheduleUpdateDCODisplay)
-            shown.Take(message.header.args[0], message.tail, message.header.args[1], message.header.args[2]);
-        else if (message.header.opCode != kOpRAsyncMethod || words.at(kTarget) != m_ref)
-            return;
-        else if (words.at(kMethod) == kUpdateDCOFromOpData)
-            shown.values.at(words.at(kElement)) = message.tail.substr(5 * sizeof(uint32_t));
-        else if (words.at(kMethod) == kUpdateDCOFromExecData)
-            shown.Take(words.at(kElement), message.tail.substr(kPacket * sizeof(uint32_t) + DisplayPacket::kHeaderSize), words.at(kSize), words.at(kCharts));
-    }
-    PanelHost m_peer;
-    const uint32_t m_ref;
-};
 
 class PanelSequences : public PanelClientsOfTheEngine {
 protected:
+    PanelSequences() : PanelClientsOfTheEngine(std::string("RTTarget.LaunchAppAtBoot=True\n") + kNobodyIsTooSlow) {}  // only applications are debugged so
+
+    void SetUp() override
+    {
+        PanelClientsOfTheEngine::SetUp();
+        gAppFacts.boundAppWantsRemoteDebug = true;
+        GetMyComputerJQContext()->RemoteDebug()->Init();
+        ASSERT_EQ(GetMyComputerJQContext()->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
+    }
+    void TearDown() override
+    {
+        gAppFacts.boundAppWantsRemoteDebug = false;
+        PanelClientsOfTheEngine::TearDown();
+    }
+
     // -- A sequence
 
     void Begin(Sequence& random)
     {
         m_random = &random;
         m_model = Picture();
+        m_defaults = m_model.values;
         m_unit = Load("echoes.kq");
         m_unit->SetPurgeability(false);
+        m_keptPoints = m_random->OneIn(2) ? 100 : 1 + m_random->Below(20);
+        for (ChartHistory* const ring : {&Chart().history, &Chart().update})
+            SetLength(ring, m_keptPoints);
         EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("echoes.kq"), TDR(), kKQRefTrusted, nullptr, nullptr, &m_ref, nullptr, nullptr), kNoErr);
     }
     void End()
     {
         m_controller = nullptr;
         m_viewers.clear();
+        m_debugger.reset();
         HostLeaves();
         RunUntil([] { return AllFPConnections().empty(); });
         EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
@@ -236,11 +72,12 @@ protected:
     }
     void Step()
     {
-        static constexpr void (PanelSequences::*kOperations[])() = {
-            &PanelSequences::ProgramSets, &PanelSequences::ProgramSets, &PanelSequences::ClientSets,  &PanelSequences::ClientSets,
-            &PanelSequences::HostSets,    &PanelSequences::HostSets,    &PanelSequences::SomebodyRuns, &PanelSequences::SomebodyRuns,
-            &PanelSequences::SomebodyRuns, &PanelSequences::ClientComesOrGoes, &PanelSequences::HostComesOrGoes, &PanelSequences::SomebodyEmptiesTheChart,
-            &PanelSequences::SomebodyIsWrong, &PanelSequences::ManyActAtOnce, &PanelSequences::ManyActAtOnce};
+        using Test = PanelSequences;
+        static constexpr void (Test::*kOperations[])() = {
+            &Test::ProgramSets,  &Test::ProgramSets,  &Test::ClientSets,        &Test::ClientSets,       &Test::HostSets,
+            &Test::HostSets,     &Test::DebuggerSets, &Test::DebuggerSets,      &Test::SomebodyRuns,     &Test::SomebodyRuns,
+            &Test::SomebodyRuns, &Test::UseDefaults,  &Test::ClientComesOrGoes, &Test::HostComesOrGoes,  &Test::DebuggerComesOrGoes,
+            &Test::ClearChart,   &Test::SomebodyIsWrong, &Test::ManyActAtOnce,  &Test::ManyActAtOnce};
         (this->*kOperations[m_random->Below(std::size(kOperations))])();
         Compare();
     }
@@ -256,8 +93,11 @@ protected:
         const uint32_t element = m_random->Below(kElements);
         const std::string value = AnyValue(*m_random, element);
         Note("program sets", "", element);
-        EXPECT_EQ(SetByMethod(element, value), kNoErr);
-        m_model.values[element] = value;
+        const MgErr err = SetByMethod(element, value);
+        if (!err)
+            m_model.values[element] = value;
+        else
+            EXPECT_TRUE(m_isShort && err == kMemErr) << err;
     }
     MgErr SetByMethod(uint32_t element, const std::string& value)
     {
@@ -275,6 +115,7 @@ protected:
         ValueCell(&name).PutText(std::string_view(kNames[element]));
         JQObjParamRec parameters[3];
         parameters[1].data = &name, parameters[2].data = &place;
+        const auto failing = FailingMemory();
         err = KQRefDoMethod(m_ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
         DSDisposeHandle(name);
         return err;
@@ -315,7 +156,19 @@ protected:
         Note("host sets", "", element);
         HearAll();  // his protocol acknowledges nothing: whoever sets the same in that moment, he may see last what was first
         m_host->Set(element, m_model.values[element] = AnyValue(*m_random, element));
-        m_host->Listen();
+        if (!m_isHeardLater)
+            m_host->Listen();
+    }
+
+    void DebuggerSets()
+    {
+        if (!m_debugger)
+            return;
+        const uint32_t element = m_random->Below(kInputs);
+        Note("debugger sets", "", element);
+        HearAll();
+        m_debugger->Set(element, m_model.values[element] = AnyValue(*m_random, element));
+        m_debugger->Listen();
     }
 
     // -- Runs
@@ -337,8 +190,9 @@ protected:
         }
         RunUntil([this] { return !IsActive(m_unit); });
         m_model.Run();
+        std::copy(m_model.values.begin() + kInputs, m_model.values.end(), m_defaults.begin() + kInputs);  // the code writes there
     }
-    void SomebodyEmptiesTheChart()
+    void ClearChart()
     {
         Client* const client = m_random->OneIn(2) ? Operator() : nullptr;
         Note(client ? "client" : "program", "empties the chart");
@@ -348,7 +202,55 @@ protected:
         } else {
             ClearChartHistory(m_unit->m_execution.DataBlock(), kDrawn, 0);
         }
+        HearAll();  // with a host it is emptied once he is told
         m_model.points.clear();
+    }
+
+    StripChart& Chart()
+    {
+        DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
+        return *ChartAt(header, FindChartGroup(header, kDrawn)->Entries()[0].offset);
+    }
+    static void SetLength(ChartHistory* ring, uint32_t points)
+    {
+        ASSERT_EQ(DSSetHSzClr(ring->buffer, sizeof points * (1 + points)), kNoErr);
+        std::memcpy(*ring->buffer, &points, sizeof points);
+    }
+    // What the panel has been told of, and what not yet.
+    std::vector<uint32_t> KeptPoints()
+    {
+        std::vector<uint32_t> points;
+        const ThMutexHolder lock(Chart().lock);
+        for (const ChartHistory* const ring : {&Chart().history, &Chart().update})
+            for (int32_t left = ring->filled; left > 0; left--)
+                points.push_back(WordAt(Bytes(*ring->buffer, DSGetHandleSize(ring->buffer)), 1 + (ring->next + m_keptPoints - uint32_t(left)) % m_keptPoints));
+        return points;
+    }
+
+    // -- Defaults
+
+    void UseDefaults()
+    {
+        const bool makes = m_random->OneIn(2);
+        const std::string what = makes ? "makes the values defaults" : "sets all to defaults";
+        Client* const client = m_random->OneIn(2) ? Operator() : nullptr;
+        if (client) {
+            Note("client", what);
+            client->Say(kFPKQMessage, "", {makes});
+            client->Listen();
+        } else if (m_host && m_random->OneIn(2)) {
+            Note("host", what);
+            m_host->UseDefaults(makes);
+            m_host->Listen();
+        } else if (m_debugger && m_random->OneIn(2)) {
+            Note("debugger", what);
+            m_debugger->UseDefaults(makes);
+            m_debugger->Listen();
+        } else {
+            Note("program", what);
+            (void)CodeSetDefaultsMsg(m_unit->m_execution.DataBlock(), makes);
+        }
+        (makes ? m_defaults : m_model.values) = makes ? m_model.values : m_defaults;
     }
 
     // -- Who shows it
@@ -358,7 +260,7 @@ protected:
         const size_t which = m_random->Below(3);
         if (which >= m_viewers.size()) {
             Note("client", "comes");
-            m_viewers.push_back(std::make_unique<Client>([](const std::function<bool()>& done) { RunUntil(done); }));
+            m_viewers.push_back(std::make_unique<Client>([this](const std::function<bool()>& done) { RunTheEngine(done); }));
             m_viewers.back()->Open();
             return;
         }
@@ -366,7 +268,19 @@ protected:
             m_controller = nullptr;
         Note("client " + std::to_string(which), "goes");
         m_viewers.erase(m_viewers.begin() + ptrdiff_t(which));
-        RunUntil([this] { return AllFPConnections().size() == m_viewers.size(); });
+        AwaitThatTheyHaveGone();
+    }
+    void AwaitThatTheyHaveGone()
+    {
+        RunUntil([this] { return AllFPConnections().size() == m_viewers.size() + m_debugger.has_value(); });
+    }
+    void DebuggerComesOrGoes()
+    {
+        Note("debugger", m_debugger ? "goes" : "comes");
+        if (!m_debugger)
+            return void(m_debugger.emplace([this](const std::function<bool()>& done) { RunTheEngine(done); }));
+        m_debugger.reset();
+        AwaitThatTheyHaveGone();
     }
     void HostLeaves()
     {
@@ -379,9 +293,15 @@ protected:
             Note("host", "goes");
             return HostLeaves();
         }
+        if (!m_host && m_debugger) {
+            Note("host", "comes, but the program is debugged already");
+            TestHost host(GetMyComputerJQContext()->GetRTProtocol()->Port(), [this](const std::function<bool()>& done) { RunTheEngine(done); });
+            EXPECT_EQ(host.Establish(), kDebuggedRemotely);
+            return;
+        }
         if (!m_host) {
             Note("host", "comes");
-            m_host.emplace(m_unit, [](const std::function<bool()>& done) { RunUntil(done); });
+            m_host.emplace(m_unit, [this](const std::function<bool()>& done) { RunTheEngine(done); });
         }
         Note("host", m_host->isOpen ? "closes the panel" : "opens the panel");
         m_host->Open(!m_host->isOpen);
@@ -409,10 +329,72 @@ protected:
             client->Listen();
         if (m_host)
             m_host->Listen();
+        if (m_debugger)
+            m_debugger->Listen();
     }
+    // One allocation or another of the main loop fails meanwhile.
+    void MemoryIsShort()
+    {
+        Note("memory", "is short as");
+        const std::vector<std::string> before = m_model.values;
+        if (m_random->OneIn(2)) {
+            m_isShort = true;
+            ProgramSets();
+        } else {
+            m_isHeardLater = true;
+            m_random->OneIn(2) ? ClientSets() : HostSets();
+            m_isHeardLater = false;
+        }
+        m_isShort = true;
+        DropWhoHasGone();
+        m_isShort = false;
+        DropWhoHasGone();
+        AwaitThatTheyHaveGone();
+        for (uint32_t element = 0; element < kElements; element++) {
+            const std::string value = ValueOf(element);
+            EXPECT_TRUE(value == m_model.values[element] || value == before[element]) << kNames[element];
+            m_model.values[element] = value;
+        }
+    }
+    std::optional<FailingAllocation> FailingMemory()
+    {
+        return m_isShort ? std::make_optional<FailingAllocation>(int32_t(m_random->Below(100))) : std::nullopt;
+    }
+    // Who can't be told something is thrown out, and may come again.
+    void DropWhoHasGone()
+    {
+        const auto hasGone = [](auto& viewer) {
+            try {
+                viewer.Listen();
+                return false;
+            } catch (const std::exception&) {
+                return true;
+            }
+        };
+        for (size_t i = m_viewers.size(); i-- > 0;)
+            if (hasGone(*m_viewers[i])) {
+                Note("client " + std::to_string(i), "has been thrown out");
+                m_controller = m_controller == m_viewers[i].get() ? nullptr : m_controller;
+                m_viewers.erase(m_viewers.begin() + ptrdiff_t(i));
+            }
+        if (m_host && hasGone(*m_host)) {
+            Note("host", "has been thrown out");
+            HostLeaves();
+        }
+        if (m_debugger && hasGone(*m_debugger)) {
+            Note("debugger", "has been thrown out");
+            m_debugger.reset();
+        }
+    }
+    void RunTheEngine(const std::function<bool()>& done)
+    {
+        const auto failing = FailingMemory();
+        RunUntil(done);
+    }
+
     template <class Viewer> void ListenTo(Viewer& viewer) const
     {
-        if (!m_areAtOnce)
+        if (!m_areAtOnce && !m_isHeardLater)
             viewer.Listen();
     }
 
@@ -427,11 +409,19 @@ protected:
         Note(client ? "client" : "host", "sends a wrong value", element);
         if (client) {
             client->Say(kFPSetControlValues, torn, {element, uint32_t(torn.size())});
-            client->Listen();
+            Believe(*client, element, value);
         } else if (m_host && m_host->isOpen && !torn.empty()) {
             m_host->SendWrong(element, torn);
-            m_host->Listen();
+            Believe(*m_host, element, value);
         }
+    }
+
+    // He is told what the unit has instead.
+    template <class Viewer> static void Believe(Viewer& viewer, uint32_t element, const std::string& value)
+    {
+        if (element < kElements)
+            viewer.shown.values[element] = value;
+        viewer.Listen();
     }
 
     // -- The comparison
@@ -451,10 +441,10 @@ protected:
     {
         constexpr std::chrono::seconds kPatience{60};
         const auto end = std::chrono::steady_clock::now() + kPatience;
-        std::string difference = viewer.shown.DifferenceFrom(m_model);
+        std::string difference = viewer.shown.DifferenceFrom(m_model, m_keptPoints);
         while (!difference.empty() && std::chrono::steady_clock::now() < end) {
             viewer.Listen();
-            difference = viewer.shown.DifferenceFrom(m_model);
+            difference = viewer.shown.DifferenceFrom(m_model, m_keptPoints);
         }
         EXPECT_EQ(difference, "") << "for the " << who;
     }
@@ -462,21 +452,29 @@ protected:
     {
         for (uint32_t element = 0; element < kElements; element++)
             EXPECT_EQ(ValueOf(element), m_model.values[element]) << kNames[element];
+        const std::vector<uint32_t> points = KeptPoints();
+        EXPECT_EQ(std::vector(points.end() - ptrdiff_t(std::min<size_t>(points.size(), m_keptPoints)), points.end()), m_model.LastPoints(m_keptPoints));
         for (const auto& client : m_viewers)
             if (client->IsOpen())
                 Compare("client", *client);
         if (m_host && m_host->isOpen)
             Compare("host", *m_host);
+        if (m_debugger)
+            Compare("debugger", *m_debugger);
     }
 
     Sequence* m_random = nullptr;
     Gexon* m_unit = nullptr;
     uint32_t m_ref = 0;
     Picture m_model;
+    std::vector<std::string> m_defaults;
+    uint32_t m_keptPoints = 0;  // by the chart
     std::deque<std::unique_ptr<Client>> m_viewers;
     Client* m_controller = nullptr;
     std::optional<Host> m_host;
+    std::optional<Debugger> m_debugger;
     bool m_areAtOnce = false;
+    bool m_isHeardLater = false, m_isShort = false;  // of memory
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "app/PanelHost.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/mirror/RemoteKQObj.h"
+#include "net/RemoteChanges.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "server/KQRef.h"
@@ -10,6 +11,7 @@
 #include "server/properties/ValueCell.h"
 #include "server/ThisApp.h"
 #include "support/TimeLimit.h"
+#include "text/streams/BinDataWriter.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "units/testset/TestSet.h"
@@ -265,6 +267,28 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
     m_unit->SetPurgeability(true);
 }
 
+TEST_F(PanelValues, AreTheSameForAHostWhoSetsOneWhileAProgramDoes)
+{
+    std::map<uint32_t, std::string> atHost;
+    m_unit->SetPurgeability(false);
+    Connect().OpenPanel();
+    m_host->Update(&atHost);
+    SetStep(3);
+    const auto connection = HeldConnection(GetMyComputerJQContext()->GetRTProtocol());
+    RunUntil([&] { return !connection->Queue().Count() && !connection->IsWriting(); });
+    m_host->SetValue(kStep, Word(4));
+    m_host->Update(&atHost);
+    EXPECT_EQ(atHost[kStep], Word(4)) << "what the unit has";
+
+    for (int32_t i = 0; i < 3; i++)  // now he has seen all, and the engine knows it
+        m_host->Update(&atHost);
+    atHost.clear();
+    m_host->SetValue(kStep, Word(5));
+    m_host->Update(&atHost);
+    EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+    m_unit->SetPurgeability(true);
+}
+
 // Else he would go on seeing what the unit hasn't got.
 TEST_F(PanelValues, AreToldToWhoHasSetOneThatIsNone)
 {
@@ -287,6 +311,56 @@ TEST_F(PanelValues, AreToldToWhoHasSetOneThatIsNone)
         EXPECT_EQ(AwaitAtClient(kStep).value, 1u);
     }
     m_unit->SetPurgeability(true);
+}
+
+// Another one who watches the unit.
+struct OtherWatcher : fq::jq::remoteobject::RChannel {
+    MgErr SendCommit(const fq::jq::remoteobject::RTransaction& transaction) override
+    {
+        return Hear([&](BinDataWriter& writer) { WriteChange(writer, transaction, this); });
+    }
+    MgErr SendCommit(uint32_t target, const fq::jq::remoteobject::AsyncMethod& method) override
+    {
+        return Hear([&](BinDataWriter& writer) { WriteChange(writer, target, method, GetMyComputerJQContext(), this); });
+    }
+    template <class Write> MgErr Hear(Write write)
+    {
+        HandleOutputBuf buffer(256);
+        BinDataWriter writer(&buffer, GetNonSwappingEndianizer());
+        write(writer);
+        heard.push_back(Bytes(*buffer.GetHandle(false), buffer.GetBytesWritten()));
+        return kNoErr;
+    }
+    std::vector<std::string> heard;
+};
+
+TEST_F(PanelValues, AreTakenBeforeOthersHearOfThem)
+{
+    constexpr uint32_t kNoElement = 99;
+    const std::string one = Word(1), torn = "123";
+    Connect().OpenPanel();
+    OtherWatcher other;
+    ASSERT_EQ(m_unit->m_execution.AddRChannel(&other), kNoErr);
+    std::map<uint32_t, std::string> atHost;
+    m_host->Update(&atHost);
+    other.heard.clear();
+    m_host->SetValue(kNoElement, one);
+    m_host->Update(&atHost);
+    EXPECT_EQ(other.heard, std::vector<std::string>());
+
+    const uint32_t ref = m_unit->m_execution.ServerRef(), id = fq::jq::remoteobject::kUpdateDCOFromOpData;
+    const auto transaction = [=](uint32_t count) { return Word(fq::jq::remoteobject::kUpdateDCOValueRtxID) + Word(0) + Word(ref) + Word(count); };
+    const auto value = [=](uint32_t element, const std::string& flat) { return Word(id) + Word(0) + Word(element) + Counted(flat); };
+    m_host->SendCommand(kOpRTransaction, transaction(2) + value(kNoElement, one) + value(kStep, Word(7)));
+    m_host->Update(&atHost);
+    ASSERT_EQ(other.heard.size(), 1u);
+    EXPECT_EQ(other.heard[0], transaction(1) + value(kStep, Word(7)));
+    EXPECT_EQ(Get(m_unit, kStep), 7);
+
+    m_host->SetValue(kStep, torn);
+    m_host->Update(&atHost);
+    EXPECT_EQ(other.heard.back(), Word(ref) + value(kStep, Word(7))) << "what the unit has";
+    EXPECT_EQ(m_unit->m_execution.RemoveRChannel(&other), kNoErr);
 }
 
 // The unit's code does so when its data space begins, and when that ends.

@@ -40,7 +40,11 @@ class SettingsOfTheEngine : public RestartedEngine {
 protected:
     void Run(Sequence& sequence)
     {
-        m_sequence = &sequence;
+        if (std::exchange(m_sequence, &sequence)) {  // with settings of its own: those of the last one may never have been saved
+            TearDown();
+            SetUp();
+            m_texts.clear();
+        }
         m_now = AskHost();
         m_kept.clear();
         for (const auto& [index, value] : m_now)

@@ -23,7 +23,7 @@ inline std::string Counted(const std::string& text)
 // A host on a thread of its own, which answers while the engine waits for it.
 class TalkingHost {
 public:
-    explicit TalkingHost(uint16_t port) : m_socket(SocketOpen(false))
+    explicit TalkingHost(uint16_t port, uint32_t expected = 0) : m_socket(SocketOpen(false))  // by the engine's answer; else he is refused
     {
         EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0);
         RTEstablishHeader header{};
@@ -31,7 +31,16 @@ public:
         header.protocolVersion = kRTProtocolVersion;
         Send(Bytes(&header, sizeof header));
         Receive(&header, sizeof header);
-        EXPECT_EQ(header.result, 0u);
+        EXPECT_EQ(header.result, expected);
+    }
+    // The beginning of a message, of which more is announced than comes.
+    void TellPart(int32_t opCode, const std::string& data)
+    {
+        RTCommandHeader header{};
+        header.sequence = ++m_sequence;
+        header.opCode = opCode;
+        header.tailLength = uint32_t(data.size()) + 1;
+        Send(Bytes(&header, sizeof header) + data);
     }
     void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0, uint32_t targetChannel = 0, uint32_t argument = 0)
     {

@@ -1,6 +1,8 @@
 #include "platform/Processor.h"
 #include "platform/Modules.h"
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <random>
 #include <vector>
 
 static int (*Assemble(uint32_t* code, int16_t result))()
@@ -45,4 +47,29 @@ TEST(Processor, CodeMemoryIsNearTheEngineAndUsedAgain)
     EXPECT_NE(all, nullptr);
     CodeMemoryDispose(all);
     CodeMemoryDispose(nullptr);
+}
+
+TEST(Processor, BlocksOfCodeLeaveEachOtherAlone)
+{
+    struct Block { uint8_t* code; uint32_t size; uint8_t fill; };
+    std::vector<Block> blocks;
+    std::minstd_rand random(7);
+    for (int step = 0; step < 3000; step++) {
+        if (!blocks.empty() && random() % 5 < 2) {
+            std::swap(blocks[random() % blocks.size()], blocks.back());
+            const Block block = blocks.back();
+            blocks.pop_back();
+            EXPECT_EQ(std::count(block.code, block.code + block.size, block.fill), block.size);
+            CodeMemoryDispose(block.code);
+            continue;
+        }
+        const uint32_t size = uint32_t(random() % 3000);
+        auto* const code = static_cast<uint8_t*>(CodeMemoryNew(size));
+        ASSERT_NE(code, nullptr);
+        EXPECT_EQ(std::count(code, code + size, 0), size);
+        blocks.push_back({code, size, uint8_t(step | 1)});
+        std::fill_n(code, size, blocks.back().fill);
+    }
+    for (const Block& block : blocks)
+        CodeMemoryDispose(block.code);
 }

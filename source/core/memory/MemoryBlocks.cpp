@@ -2,9 +2,38 @@
 #include <algorithm>
 #include <cstring>
 
+// One to two words.
+template <class Word> static void ClearTwoWords(uint8_t* data, uint32_t size)
+{
+    memset(data, 0, sizeof(Word));
+    memset(data + size - sizeof(Word), 0, sizeof(Word));
+}
+
+struct FourWords {
+    uint32_t a, b, c, d;
+};
+
+// The C library clears whole cache lines, and takes longer to get ready for that than few bytes need. Nor may the compiler call it.
+[[gnu::optimize("no-tree-loop-distribute-patterns")]] static void ClearFew(uint8_t* data, uint32_t size)
+{
+    for (; size > 2 * sizeof(FourWords); size -= sizeof(FourWords), data += sizeof(FourWords))
+        memset(data, 0, sizeof(FourWords));
+    if (size >= sizeof(FourWords))
+        ClearTwoWords<FourWords>(data, size);
+    else if (size >= 8)
+        ClearTwoWords<uint64_t>(data, size);
+    else if (size >= 4)
+        ClearTwoWords<uint32_t>(data, size);
+    else
+        for (; size; size--)
+            *data++ = 0;
+}
+
 void ClearMem(void* data, uint32_t size)
 {
-    if (size)
+    if (size <= 512)
+        ClearFew(static_cast<uint8_t*>(data), size);
+    else
         memset(data, 0, size);
 }
 
@@ -23,7 +52,7 @@ template <class Word> static void MoveTwoWords(const void* source, void* destina
 void MoveBlock(const void* source, void* destination, uint32_t size)
 {
     if (size > 16)
-        memmove(destination, source, size);
+        size > 32 ? (void)memmove(destination, source, size) : MoveTwoWords<FourWords>(source, destination, size);
     else if (size >= 8)
         MoveTwoWords<uint64_t>(source, destination, size);
     else if (size >= 4)

@@ -76,30 +76,14 @@ static uint32_t CountIn(UHandle array, int32_t dimensions) { return array ? NArr
     return room == RoundedCount(oldCount, eltSize) && HeaderOf(*array)->size == headerSize + room * eltSize;
 }
 
-[[gnu::noinline]] static MgErr ClearElts(uint8_t* first, uint32_t size)
-{
-    ClearMem(first, size);
-    return kNoErr;
-}
-
-// Those between two counts, in a block that stays; behind them it is zero already. Most arrays grow by a single number,
-// for which a call would take longer than the work.
-static inline MgErr ClearBetween(uint32_t eltSize, uint8_t* elements, uint32_t a, uint32_t b)
-{
-    const uint32_t size = (std::max(a, b) - std::min(a, b)) * eltSize;
-    uint8_t* const first = elements + std::min(a, b) * eltSize;
-    if (size != 4)
-        return ClearElts(first, size);
-    std::memset(first, 0, 4);
-    return kNoErr;
-}
-
-[[gnu::always_inline]] static inline MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)
+[[gnu::noinline]] static MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)
 {
     const uint32_t oldCount = FirstSize(*array);
     if (*array && StaysInBlock(eltSize, headerSize, *array, oldCount, count)) {
         *SizesIn(*array) = count;
-        return ClearBetween(eltSize, **array + headerSize, oldCount, count);
+        const uint32_t first = std::min(oldCount, count), end = std::max(oldCount, count);
+        ClearMem(**array + headerSize + first * eltSize, (end - first) * eltSize);  // behind them it is zero already
+        return kNoErr;
     }
     const MgErr err = ChangeBlock(eltSize, headerSize, array, oldCount, count, false);
     if (!err && *array)
@@ -107,9 +91,23 @@ static inline MgErr ClearBetween(uint32_t eltSize, uint8_t* elements, uint32_t a
     return err;
 }
 
+// Most arrays grow by a single number, in a block that has room for it. Any call would take longer than that.
+template <uint32_t kEltSize> static inline bool GrowsByOne(uint32_t headerSize, UHandle array, uint32_t count)
+{
+    const uint32_t oldCount = FirstSize(array), size = headerSize + RoundedCount(count, kEltSize) * kEltSize;
+    if ((count - oldCount - 1) | (HeaderOf(*array)->size - size))
+        return false;
+    *SizesIn(array) = count;
+    std::memset(*array + headerSize + oldCount * kEltSize, 0, kEltSize);
+    return true;
+}
+
 MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf)
 {
-    return ResizeVector(eltSize, headerSize, array, FirstSize(sizeOf));
+    const uint32_t count = FirstSize(sizeOf);
+    if (*array && (eltSize == 4 ? GrowsByOne<4>(headerSize, *array, count) : eltSize == 8 && GrowsByOne<8>(headerSize, *array, count)))
+        return kNoErr;
+    return ResizeVector(eltSize, headerSize, array, count);
 }
 
 MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle a, UHandle b)

@@ -86,23 +86,10 @@ public:
         (**Slot())->cnt = length;
         return kNoErr;
     }
+    // Many texts grow byte by byte.
     MgErr Append(const uint8_t* text, uint32_t length) override
     {
-        if (!Slot())
-            return kArgErr;
-        if (!text || !length)
-            return kNoErr;
-        const LStrHandle string = *Slot();
-        const uint32_t end = LHStrLen(string);
-        if (!string || uint64_t(length) + end + kLStrHeader > HeaderOf(reinterpret_cast<UPtr>(*string))->size)
-            return Insert(end, text, length);
-        uint8_t* const at = (*string)->str + end;
-        if (length == 1)  // many texts grow byte by byte
-            *at = *text;
-        else
-            MoveBlock(text, at, length);
-        (*string)->cnt = end + length;
-        return kNoErr;
+        return length == 1 && text && Slot() && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
     MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) override
     {
@@ -223,6 +210,33 @@ private:
     {
         if (m_ownsData)
             DSDisposeHandle(*Slot());
+    }
+
+    static bool AppendsByte(LStrHandle string, uint8_t byte)
+    {
+        if (!string)
+            return false;
+        LStr* const text = *string;
+        const uint32_t end = text->cnt;
+        if (end > kMaxLength || end + kLStrHeader >= HeaderOf(reinterpret_cast<UPtr>(text))->size)
+            return false;
+        text->str[end] = byte;
+        text->cnt = end + 1;
+        return true;
+    }
+    [[gnu::noinline]] MgErr AppendPiece(const uint8_t* text, uint32_t length)
+    {
+        if (!Slot())
+            return kArgErr;
+        if (!text || !length)
+            return kNoErr;
+        const LStrHandle string = *Slot();
+        const uint32_t end = LHStrLen(string);
+        if (!string || uint64_t(length) + end + kLStrHeader > HeaderOf(reinterpret_cast<UPtr>(*string))->size)
+            return Insert(end, text, length);
+        MoveBlock(text, (*string)->str + end, length);
+        (*string)->cnt = end + length;
+        return kNoErr;
     }
 
     LStrHandle* Slot() { return m_data.Get(); }

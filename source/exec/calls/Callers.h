@@ -13,6 +13,15 @@ bool IsDynamicDispatchKQ(Gexon* unit);            // which of several units runs
 // The unit that called, and the node of its diagram (both may be null). False: there is no caller.
 bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node);
 
+// What a debugger wishes of a call: KQCallFlag. He does so while it runs.
+inline void ChangeWishes(KQParamTable* call, uint32_t wishes, bool on)
+{
+    if (on)
+        __atomic_fetch_or(&call->flags, wishes, __ATOMIC_RELAXED);
+    else if (__atomic_load_n(&call->flags, __ATOMIC_RELAXED) & wishes)
+        __atomic_fetch_and(&call->flags, ~wishes, __ATOMIC_RELAXED);
+}
+
 extern "C" {
 
 // The names of the running unit, of its caller and so on, as an array of strings; the number of names and that of all their

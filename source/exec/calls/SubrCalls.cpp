@@ -162,7 +162,7 @@ int32_t ApplyCallerOptions(DSHeader* header)
         TakeOptions(header, call->flags & ~kCallOptionsHold);
     }
     if (call)
-        call->flags &= ~kCallOptionsAreNew;
+        ChangeWishes(call, kCallOptionsAreNew, false);
     header->updated = 0;
     if (!(header->debugFlags[1] & kPanelIsCleared) || !header->updateQueue)
         return 0;

@@ -3,6 +3,7 @@
 // Whoever asks is the calling thread's running element. A caller that has to wait, or to go on elsewhere, is queued: from
 // then on another thread may run it, and nobody here touches it any more.
 #pragma once
+#include "exec/calls/Callers.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/Turnstile.h"
 #include "exec/systems/ESystem.h"
@@ -17,7 +18,7 @@ inline KQParamTable* CallOf(const QElement* caller) { return static_cast<KQParam
 inline void ForgetRequest(QElement* caller)  // to step into the unit
 {
     if (KQParamTable* const call = CallOf(caller))
-        call->flags &= ~kCallPausesAtStart;
+        ChangeWishes(call, kCallPausesAtStart, false);
 }
 inline int32_t ObserverWord(const QElement* caller) { return CallOf(caller) ? CallOf(caller)->observerWord : 0; }
 

@@ -108,17 +108,19 @@ private:
             return;
         step = found & kNodeStep ? 1 : found & kBreaks[0];
         node = step ? args.nodeToReport : args.node;
-        Change(entry[kFlags], kNodeTempBreak | kNodePause | kNodePauseLater, false);
+        Change(entry[kFlags], found & (kNodeTempBreak | kNodePause | kNodePauseLater), false);  // who comes now stops there next time
     }
 
-    // The node has run: a break comes at the beginning of the next one that wants it.
+    // The node has run: a break comes at the beginning of the next one that wants it. Unless somebody takes the marks off at this
+    // moment: the next debugger would find that break.
     void After(uint8_t* entry)
     {
         pauses = found & kNodeHilite;
-        if (!(found & (kNodeTempBreak | kNodeSignalBreak | kNodePause)))
-            return;
-        Change(entry[kFlags], kNodeTempBreak | kNodePause, false);
-        Change(entry[kFlags], kNodePauseLater, true);
+        for (auto marks = uint8_t(found); marks & (kNodeTempBreak | kNodeSignalBreak | kNodePause);) {
+            const auto later = uint8_t((marks & ~(kNodeTempBreak | kNodePause)) | kNodePauseLater);
+            if (__atomic_compare_exchange_n(&entry[kFlags], &marks, later, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED))
+                return;
+        }
     }
 };
 
@@ -276,13 +278,13 @@ public:
         while (call && call->callerNode != node)
             call = call->next;
         if (call)
-            call->flags |= kCallPausesAtStart;
+            ChangeWishes(call, kCallPausesAtStart, true);
     }
 
     void ForgetStepsInto(DSHeader* header) override
     {
         for (KQParamTable* call = header->paramTable; call; call = call->next)
-            __atomic_fetch_and(&call->flags, ~uint32_t(kCallPausesAtStart), __ATOMIC_RELAXED);
+            ChangeWishes(call, kCallPausesAtStart, false);
     }
 
     void SetTmpBreakPtAtCallerNIdx(DSHeader* header) override
@@ -378,7 +380,7 @@ public:
     {
         const auto* const args = static_cast<const SStepArgs*>(element->savedResumePoint);
         if (args->stage != 2 && args->nextCall && FlagsOf(header, args->nextCall) & (kNodeStep | kNodeHilite))
-            DSDatum<KQParamTable>(header, args->callOffset)->flags |= kCallOptionsAreNew;
+            ChangeWishes(DSDatum<KQParamTable>(header, args->callOffset), kCallOptionsAreNew, true);
     }
 
     void SStepCompleteStage(DSHeader* header, const SStepArgs* args) override

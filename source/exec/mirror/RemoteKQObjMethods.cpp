@@ -86,19 +86,20 @@ static void AddDisplayPacket(Sending& sending)
         return;
     const int32_t element = sending.words[0];
     DisplayPacket packet;
-    if (BuildPacketForOpScheduleUpdateDCODisplay(sending.sender.DataBlock(), element, DisplayPacket::kHeaderSize,
-                                                 sending.sender.PreviousXValues(sending.channel, element), &packet))
-        return;
+    if (const MgErr err = BuildPacketForOpScheduleUpdateDCODisplay(sending.sender.DataBlock(), element, DisplayPacket::kHeaderSize,
+                                                                   sending.sender.PreviousXValues(sending.channel, element), &packet))
+        return OrThrow(err == kMemErr ? err : kNoErr);  // another one: there is no such value
     const std::span<uint8_t> bytes = packet.Bytes();
     sending.data->assign(bytes.begin(), bytes.end());
     sending.words[1] = packet.chartCount;
     sending.words[2] = int32_t(packet.flatSize);
 }
 
+// What one mirror has set, others hear as the unit has taken it, or as it has stayed.
 static void AddOperateValue(Sending& sending)
 {
     constexpr int32_t kValueMode = 0x2000;
-    if (!sending.data->empty())
+    if (!sending.data->empty() && !sending.sender.IsServer())
         return;
     DSHeader* const header = HeaderOf(sending.sender);
     const int32_t element = sending.words[0];
@@ -110,9 +111,8 @@ static void AddOperateValue(Sending& sending)
     HandleOutputBuf output(256);
     RTTransferDataWriter writer(&output, kValueMode, header);
     writer.WriteData(value.type, value.datum, 1);
-    const UHandle bytes = writer.GetError() ? nullptr : output.GetHandle(false);
-    if (bytes)
-        sending.data->assign(reinterpret_cast<const char*>(*bytes), output.GetBytesWritten());
+    OrThrow(writer.GetError());
+    sending.data->assign(reinterpret_cast<const char*>(*OrThrow(output.GetHandle(false))), output.GetBytesWritten());
 }
 
 // -- What it does where it arrives
@@ -355,9 +355,10 @@ void MirroredChange::Begin(ISetKQRunState* unit, RemoteKQMethodID id, std::initi
         return;
     TxBuilder* const builder = unit->GetTxBuilder();
     const RTxID kind = id == kGoPrivate ? kGenericTxID : kExecDebugEventRTxID;
-    if (const MgErr err = CodeOf([&] { return builder->BeginTransaction(RemoteKQMethod(id, arguments), false, kind, false); }))
+    if (const MgErr err = CodeOf([&] { return builder->BeginTransaction(RemoteKQMethod(id, arguments), false, kind, false); })) {
         DBG_REPORT(kDWarn, "mirrors of a unit miss change " << id << ": " << err);
-    else
+        unit->MirrorsMissChange(err);
+    } else
         m_builder = builder;
 }
 

@@ -2,8 +2,10 @@
 // Several threads may use a stream. Whoever takes several steps holds its lock.
 #pragma once
 #include "core/MgErr.h"
+#include "core/memory/MemoryManager.h"
 #include "platform/WordLocks.h"
 #include <cstdint>
+#include <cstring>
 #include <mutex>
 #include <span>
 
@@ -25,6 +27,23 @@ public:
     [[nodiscard]] MgErr Read(void* to, uint32_t count, uint32_t* read);
     // After an error only so many were taken. What was taken before waits until there is room on the disk, at the latest for the close.
     [[nodiscard]] MgErr Write(const void* from, uint32_t count, uint32_t* written);
+    // The same for a few bytes, if that takes no more than the buffer: most programs read and write little at a time.
+    bool ReadHeld(void* to, uint32_t count)
+    {
+        if (m_waits || count > m_held - m_next)
+            return false;
+        CopyFew(m_bytes + m_next, to, count);
+        m_next += count;
+        return true;
+    }
+    bool WriteHeld(const void* from, uint32_t count)
+    {
+        if (!m_waits || m_isRefused || count > kRoom - m_held)
+            return false;
+        CopyFew(from, m_bytes + m_held, count);
+        m_next = m_held += count;
+        return true;
+    }
     // The next bytes, at least one; Skip takes them. kEndOfFileErr: there is none.
     [[nodiscard]] MgErr Peek(std::span<const uint8_t>* bytes);
     void Skip(size_t count) { m_next += uint32_t(count); }
@@ -48,6 +67,13 @@ private:
     friend class WrittenStreams;
     static constexpr uint32_t kRoom = 4096;
 
+    static void CopyFew(const void* from, void* to, uint32_t count)
+    {
+        if (count == 8)  // a number
+            std::memcpy(to, from, 8);
+        else
+            MoveBlock(from, to, count);
+    }
     void DropAhead();
     MgErr Fill();
     uint32_t TakeAhead(uint8_t* to, uint32_t count);

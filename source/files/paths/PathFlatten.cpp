@@ -83,6 +83,16 @@ static const uint8_t* Take(InputBuf* input, uint32_t size, const char* detail)
 
 static constexpr char kSizeMismatch[] = "PathRef unflatten constructor, flattened size didn't match";
 
+// One lock serves all of them: loading a program reads thousands of paths.
+static MgErr AppendNames(PathRef* path, const uint8_t* names, int32_t count)
+{
+    const ThMutexHolder lock(PathItemElement::mMutex);
+    MgErr err = kNoErr;
+    for (; count > 0 && !err; --count, names += 1 + *names)
+        err = path->TryAppend({reinterpret_cast<const char*>(names) + 1, *names}, true);
+    return err;
+}
+
 static PathRef ReadShortNames(InputBuf* input, const Endianizer* endianizer, int32_t length)
 {
     if (length < int32_t(kTypeAndCountSize)) {
@@ -95,12 +105,14 @@ static PathRef ReadShortNames(InputBuf* input, const Endianizer* endianizer, int
     if (PathKindFromCode(uint16_t(endianizer->ReadAWord(at)), &kind))
         return PathRef();
     PathRef path(kind);
-    int32_t count = endianizer->ReadAWord(at + 2);
-    for (at += kTypeAndCountSize; count > 0; --count, at += 1 + *at) {
+    const int32_t count = endianizer->ReadAWord(at + 2);
+    const uint8_t* const names = at + kTypeAndCountSize;
+    at = names;
+    for (int32_t left = count; left > 0; --left, at += 1 + *at)
         if (at == end || end - at <= *at)
             ThrowPathError(kCorruptErr, kSizeMismatch);
-        path.Append(StdStringFromPStr(at));
-    }
+    if (const MgErr err = AppendNames(&path, names, count))
+        ThrowPathError(err, "PathRef unflatten constructor, append name");
     return path;
 }
 

@@ -14,18 +14,19 @@ static const HostCommandKind* FindKind(int32_t opCode)
     return nullptr;
 }
 
-static void Run(HostCommand& command)
+// A host that waits hears of what went wrong, whatever it was.
+static void Run(const HostCommandKind& kind, HostCommand& command)
 {
-    const int32_t opCode = command.Header().opCode;
-    const HostCommandKind* const kind = FindKind(opCode);
-    if (!kind)
-        DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: unknown opCode " << opCode);
-    else if (!kind->needsSpace || command.Space())
-        if (const MgErr err = CodeOf([&] { kind->run(command); })) {
-            DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: opCode " << opCode << " ends with error " << err);
-            if (err == kMemErr)  // the host, or who waits here for what it brought, would wait for ever
-                command.Connection().EndSoon(err);
-        }
+    if (kind.needsSpace && !command.Space())
+        return;
+    const MgErr err = CodeOf([&] { kind.run(command); });
+    if (!err)
+        return;
+    DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: opCode " << kind.opCode << " ends with error " << err);
+    if (command.Waits())
+        command.Acknowledge(err);
+    else if (err == kMemErr && !kind.answer)  // who waits here for what it brought would wait for ever
+        command.Connection().EndSoon(err);
 }
 
 int32_t RTEmbConnection::CommandAction(MgErr)
@@ -39,7 +40,12 @@ int32_t RTEmbConnection::CommandAction(MgErr)
     if (lastReceived && lastReceived >= Header().sequence)
         DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: message received out of sequence (opCode = " << Header().opCode << ")");
     lastReceived = Header().sequence;
-    HostCommand command(this);
-    Run(command);
+    const HostCommandKind* const kind = FindKind(Header().opCode);
+    if (!kind) {
+        DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: unknown opCode " << Header().opCode);
+        return 1;
+    }
+    HostCommand command(this, *kind);
+    Run(*kind, command);
     return command.readsOn;
 }

@@ -67,7 +67,7 @@ static void AttachLibrary(HostCommand& command)
         err = library ? command.NameChannel(library, "FinishAttachJQLib") : kNotInMemoryErr;
     if (!library)
         DBG_REPORT(kDPrintf, "JQLibrary " << identity << ": not in memory");
-    command.Answer(kOpAttachJQLibAck, library, hostChannel, err, 0);
+    command.Answer(library, hostChannel, err);
 }
 
 // -- Whole applications
@@ -122,7 +122,7 @@ static void CloseApplication(HostCommand& command)
             err = kWrongStateErr;
         }
     }
-    command.Answer(kOpCloseAppAck, IsDownloadedLinkObj(object) ? object : nullptr, command.Header().hostChannel, err, 0);
+    command.Answer(IsDownloadedLinkObj(object) ? object : nullptr, command.Header().hostChannel, err);
 }
 
 static void CleanUp(HostCommand& command)
@@ -138,7 +138,7 @@ static void CleanUp(HostCommand& command)
         DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");
     if (command.Protocol())
         command.Protocol()->hierarchyWord = 0;
-    command.AcknowledgeBare(kOpCleanedUpTestSet);
+    command.AcknowledgeBare();
 }
 
 static void ReportHierarchy(HostCommand& command)
@@ -146,7 +146,7 @@ static void ReportHierarchy(HostCommand& command)
     bool& isOn = command.Connection().reportsHierarchy;
     isOn = !isOn;
     if (isOn)
-        command.AcknowledgeBare(kOpJQHierInfo);
+        command.AcknowledgeBare();
 }
 
 // -- Deployments: what is sent stays at least until the end
@@ -163,12 +163,12 @@ std::span<const HostCommandKind> CommandsForObjects()
 {
     static constexpr HostCommandKind kKinds[] = {
         {kOpCloseInstrument, CloseUnit},
-        {kOpReportHierInfo, ReportHierarchy},
-        {kOpCloseApp, CloseApplication},
-        {kOpCleanUpTestSet, CleanUp},
+        {kOpReportHierInfo, ReportHierarchy, kOpJQHierInfo},
+        {kOpCloseApp, CloseApplication, kOpCloseAppAck},
+        {kOpCleanUpTestSet, CleanUp, kOpCleanedUpTestSet},
         {kOpCloseJQLib, CloseLibrary},
-        {kOpAttachJQLib, AttachLibrary},
-        {kOpDocMod, CloseApplication},
+        {kOpAttachJQLib, AttachLibrary, kOpAttachJQLibAck},
+        {kOpDocMod, CloseApplication, kOpCloseAppAck},
         {kOpBeginDeployment, BeginDeployment},
         {kOpEndDeployment, EndDeployment},
     };

@@ -37,7 +37,7 @@ static MgErr TakeFile(std::span<const uint8_t> data)
     return err ? err : ReplaceFile(&path, data.subspan(buffer.GetBytesRead()));
 }
 
-static void TransferFile(HostCommand& command) { command.AcknowledgeBare(kOpTransferFileAck, TakeFile(command.Data())); }
+static void TransferFile(HostCommand& command) { command.AcknowledgeBare(TakeFile(command.Data())); }
 
 // -- Texts
 
@@ -121,27 +121,37 @@ static void FinishAttributeCall(HostCommand& command)
 
 // -- The rest
 
+static void TakePingReply(HostCommand& command)
+{
+    RTEmbConnection& host = command.Connection();
+    host.toldValues.PingIsAnswered(command.Header().answers);
+    if (host.toldValues.NeedPing())
+        PingHost(host);
+    ReceivedAck(&host);
+}
+
 static void Quit(HostCommand&) { Component<IJQMain>::Get().WQuit(); }
 
 static void Disconnect(HostCommand& command)
 {
-    command.AcknowledgeBare(kOpDisconnectAck);
+    command.AcknowledgeBare();
     command.readsOn = false;
 }
 
 std::span<const HostCommandKind> CommandsForTheEngine()
 {
+    static constexpr auto kJustAnswers = [](HostCommand& command) { command.AcknowledgeBare(); };  // its packet has the rest
     static constexpr auto kReceived = [](HostCommand& command) { ReceivedAck(&command.Connection()); };
     static constexpr HostCommandKind kKinds[] = {
         {kNoOp, [](HostCommand&) {}},
-        {kOpGetCfgInfo, [](HostCommand& command) { command.AcknowledgeBare(kOpGetCfgInfoAck); }},
+        {kOpGetCfgInfo, kJustAnswers, kOpGetCfgInfoAck},
         {kOpSendCfgInfo, FinishSetCfgInfo},
-        {kOpUpdateRemoteTagList, UpdateRemoteTagList},
-        {kOpGetEmbeddedPath, [](HostCommand& command) { command.AcknowledgeBare(kOpGetEmbeddedPathAck); }},
-        {kOpPing, [](HostCommand& command) { command.AcknowledgeBare(kOpPingAck); }},
-        {kOpDisconnect, Disconnect},
+        {kOpUpdateRemoteTagList, UpdateRemoteTagList, kOpUpdateRemoteTagListAck},
+        {kOpGetEmbeddedPath, kJustAnswers, kOpGetEmbeddedPathAck},
+        {kOpPing, kJustAnswers, kOpPingAck},
+        {kOpDisconnect, Disconnect, kOpDisconnectAck},
         {kOpQuit, Quit},
-        {kOpSync, [](HostCommand& command) { command.AcknowledgeBare(kOpSyncAck); }},
+        {kOpSync, kJustAnswers, kOpSyncAck},
         {kOpSendAliasInfo, TakeAliases},
         {kOpDoDDOAttrCallDone, FinishAttributeCall},
         {kOpDebuging, [](HostCommand&) { gDebugging = !gDebugging; }},
@@ -151,18 +161,18 @@ std::span<const HostCommandKind> CommandsForTheEngine()
         {kOpOneButtonAlertAck, kReceived},
         {kOpTwoButtonAlertAck, kReceived},
         {kOpDownLoadRequestAck, kReceived},
-        {kOpPingReplyToEjq, kReceived},
+        {kOpPingReplyToEjq, TakePingReply},
         {kOpRequestLinkObjImageAck, kReceived},
-        {kOpKQHasReferences, [](HostCommand& command) { command.Acknowledge(kOpKQHasReferencesAck); }},
-        {kOpGetEJQErrors, [](HostCommand& command) { command.AcknowledgeBare(kOpGetEJQErrorsAck); }},
-        {kOpTransferFile, TransferFile},
-        {kOpReleaseAppRes, [](HostCommand& command) { command.AcknowledgeBare(kOpReleaseAppResAck, Component<IJQMain>::Get().ReleaseAppResources()); }},
-        {kOpTestDLLLoadable, FinishTestDLLLoadable},
-        {kOpDownLoadJQSB, FinishDownLoadJQSB},
+        {kOpKQHasReferences, [](HostCommand& command) { command.Acknowledge(); }, kOpKQHasReferencesAck},
+        {kOpGetEJQErrors, kJustAnswers, kOpGetEJQErrorsAck},
+        {kOpTransferFile, TransferFile, kOpTransferFileAck},
+        {kOpReleaseAppRes, [](HostCommand& command) { command.AcknowledgeBare(Component<IJQMain>::Get().ReleaseAppResources()); }, kOpReleaseAppResAck},
+        {kOpTestDLLLoadable, FinishTestDLLLoadable, kOpTestDLLLoadableAck},
+        {kOpDownLoadJQSB, FinishDownLoadJQSB, kOpDownLoadedJQSBAck},
         {kOpDownloadErrorList, TakeErrorTexts},
         {kOpRTransaction, [](HostCommand& command) { ReceiveTransaction(command.Connection()); }},
         {kOpRAsyncMethod, [](HostCommand& command) { ReceiveAsyncMethod(command.Connection()); }},
-        {kOpReportOSMemStatAck, [](HostCommand& command) { command.AcknowledgeBare(kOpReportOSMemStatAckEJQ); }},
+        {kOpReportOSMemStatAck, kJustAnswers, kOpReportOSMemStatAckEJQ},
         {kOpRTxList, [](HostCommand& command) { ReceiveTxList(command.Connection()); }},
     };
     return kKinds;

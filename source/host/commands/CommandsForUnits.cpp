@@ -60,7 +60,7 @@ static void Attach(HostCommand& command)
         ObservePanelForHost(unit);
         unit->m_flags5 &= ~kKQKeptForHost;
     }
-    command.Answer(kOpAttachAck, object, hostChannel, err, 0);
+    command.Answer(object, hostChannel, err);
 }
 
 // -- State
@@ -69,7 +69,7 @@ static void SetState(HostCommand& command)
 {
     if (command.Space())
         SetUnitState(command.Unit(), KQInstrState(command.Header().args[0]), command.Header().args[1]);
-    command.Acknowledge(kOpSetInstrStateAck);
+    command.Acknowledge();
 }
 
 static void SuspendCalls(DSHeader* header, uint8_t on)
@@ -90,20 +90,19 @@ static void SetFlags(HostCommand& command)
         if (mask & (kKQProperty522 | kKQProperty523))
             UpdatePanelFlags(command.Unit());
     }
-    command.Acknowledge(kOpSetOrClearKQFlagsEJQ);
+    command.Acknowledge();
 }
 
 static void SetSuspend(HostCommand& command)
 {
     if (command.Space())
         SuspendCalls(command.Space()->Header(), reinterpret_cast<const uint8_t*>(&command.Header())[49]);
-    command.Acknowledge(kOpSetkqSuspendFlagAck);
+    command.Acknowledge();
 }
 
 static void SetAfterProbes(HostCommand& command)
 {
-    const MgErr err = command.Space() ? SetAfterProbesOf(command.Unit(), KQInstrState(command.Header().args[0])) : kBadKQRefErr;
-    command.Acknowledge(kOpSetAfterProbesStateAck, err);
+    command.Acknowledge(command.Space() ? SetAfterProbesOf(command.Unit(), KQInstrState(command.Header().args[0])) : kBadKQRefErr);
 }
 
 static void SetAllDefaults(HostCommand& command)
@@ -132,51 +131,50 @@ namespace {
 struct PostedReset {
     Gexon* unit;
     std::shared_ptr<RTConnection> connection;
-    uint32_t hostChannel, sequence;
-    int32_t answer;
-    bool withUnit;
+    bool tellsError;  // of the reset itself
+    RTAnswer answer = {};
+    DataSpace* dataSpace = nullptr;  // null: there was nothing to reset
 };
 
 }  // namespace
 
+static MgErr Reset(PostedReset& reset)
+{
+    Gexon* const unit = IsValidKQ(reset.unit) ? reset.unit : nullptr;
+    reset.answer.object = unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr;
+    reset.dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
+    if (reset.dataSpace)
+        return ContextResetKQ(reset.dataSpace, 0);
+    DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset.answer.hostChannel << " not in memory");
+    return kArgErr;
+}
+
+// Whatever happens, the host waits for the answer.
 static void ResetPosted(void* argument, void*, void*, void*)
 {
     const std::unique_ptr<PostedReset> reset(static_cast<PostedReset*>(argument));
-    Gexon* const unit = IsValidKQ(reset->unit) ? reset->unit : nullptr;
-    DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
-    MgErr err = kArgErr;
-    if (dataSpace)
-        err = CodeOf([&] { return ContextResetKQ(dataSpace, 0); });  // the host waits for the answer in any case
-    else
-        DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset->hostChannel << " not in memory");
-    RTProtocol* const protocol = reset->connection->Protocol();
-    if (!protocol)
-        return;
-    MsgInfo answer;
-    RTMsgInfoInit(protocol->Context(), &answer, reset->answer, unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr, protocol);
-    answer.hostChannel = reset->hostChannel;
-    answer.answers = reset->sequence;
-    answer.error = reset->withUnit || !dataSpace ? err : kNoErr;
-    (void)RTProtocolQueueMessage(protocol, answer);
-    if (dataSpace)
-        (void)RJQKQStateInfo(dataSpace);
+    const MgErr err = CodeOf([&] { return Reset(*reset); });
+    reset->answer.error = reset->tellsError || !reset->dataSpace ? err : kNoErr;
+    AnswerHost(*reset->connection, reset->answer);
+    if (reset->dataSpace)
+        (void)RJQKQStateInfo(reset->dataSpace);
 }
 
-static void PostReset(HostCommand& command, int32_t answer, bool withUnit)
+static void PostReset(HostCommand& command, bool tellsError)
 {
     const auto connection = std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this());
-    const RTCommandHeader& header = command.Header();
-    auto reset = std::make_unique<PostedReset>(PostedReset{command.Unit(), connection, header.hostChannel, header.sequence, answer, withUnit});
-    if (!Component<IJQMain>::Get().WPostUserProc(ResetPosted, reset.get(), nullptr, nullptr, nullptr))
-        reset.release();
+    auto reset = std::make_unique<PostedReset>(command.Unit(), connection, tellsError);
+    reset->answer = command.AnswerLater();
+    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(ResetPosted, reset.get(), nullptr, nullptr, nullptr))
+        command.Acknowledge(err);
     else
-        command.Acknowledge(answer, kMemErr);
+        reset.release();
 }
 
-static void ResetUnit(HostCommand& command) { PostReset(command, kOpDoResetCommandAck, true); }
-static void ResetSpace(HostCommand& command) { PostReset(command, kOpDoResetAck, false); }
+static void ResetUnit(HostCommand& command) { PostReset(command, true); }
+static void ResetSpace(HostCommand& command) { PostReset(command, false); }
 
-static void ResetNow(HostCommand& command) { command.Acknowledge(kOpResetKQAck, command.Space() ? ContextResetKQ(command.Space(), 0) : kBadKQRefErr); }
+static void ResetNow(HostCommand& command) { command.Acknowledge(command.Space() ? ContextResetKQ(command.Space(), 0) : kBadKQRefErr); }
 
 // -- Elements that waited for the host
 
@@ -188,7 +186,7 @@ static void GoOn(HostCommand& command)
         err = ResumeWaitingElement(command.Connection(), {index, dataSpace}) ? kNoErr : kCorruptErr;
     if (err == kCorruptErr)
         DBG_REPORT(kDWarn, "DoEnQRunQ: element not found");
-    command.Answer(kOpEnQRunQAck, nullptr, command.Header().hostChannel, err, 0);
+    command.Answer(nullptr, command.Header().hostChannel, err);
 }
 
 static void Synchronized(HostCommand& command)
@@ -199,13 +197,12 @@ static void Synchronized(HostCommand& command)
 
 // -- Probes, statecharts, clones
 
-static void SendProbeValue(HostCommand& command) { command.Acknowledge(kOpGetAPDataAck, kNoErr, command.Header().args[0]); }
+static void SendProbeValue(HostCommand& command) { command.Acknowledge(kNoErr, command.Header().args[0]); }
 
 static void RunSmartProbe(HostCommand& command)
 {
     const auto probe = int32_t(command.Header().args[0]);
-    command.Acknowledge(kOpRunSmartProbeAck, !command.Space() ? kBadKQRefErr : probe <= 0 ? kArgErr
-                                                                                        : Component<IProbeRuntime>::Get().RunSmartProbe(command.Space(), probe));
+    command.Acknowledge(!command.Space() ? kBadKQRefErr : probe <= 0 ? kArgErr : Component<IProbeRuntime>::Get().RunSmartProbe(command.Space(), probe));
 }
 
 static void DoStatechart(HostCommand& command)
@@ -233,33 +230,33 @@ static void UpdateClones(HostCommand& command)
         DBG_REPORT(kDWarn, "No LinkObj on channel " << command.Header().targetChannel << " for FinishUpdateCloneMap");
     if (err)
         DBG_REPORT(kDWarn, "Failed to merge clone name map for " << command.Unit()->m_identity);
-    command.Acknowledge(kOpUpdateCloneMapAck, err);
+    command.Acknowledge(err);
 }
 
 std::span<const HostCommandKind> CommandsForUnits()
 {
     static constexpr HostCommandKind kKinds[] = {
-        {kOpAttach, Attach},
-        {kOpDoResetCommand, ResetUnit, true},
-        {kOpUpdateCloneMap, UpdateClones},
-        {kOpSetKQState, SetState},
-        {kOpEnQRunQ, GoOn},
-        {kOpResetKQ, ResetNow},
-        {kOpSetAfterProbesState, SetAfterProbes},
-        {kOpSetOrClearKQFlags, SetFlags},
-        {kOpSetkqSuspendFlag, SetSuspend},
-        {kOpDoReset, ResetSpace, true},
-        {kOpCodeSetAllDfltMsg, SetAllDefaults, true},
-        {kOpHJQReqHiliteFlags, [](HostCommand& command) { (void)SendHiliteFlags(command.Space()); }, true},
-        {kOpClearChartHistory, ClearChart, true},
-        {kOpControlKQ, TakePanelControl, true},
-        {kOpSignalFPActivity, [](HostCommand& command) { command.Unit()->m_execution.SignalFPActivity(); }, true},
-        {kOpGetAPData, SendProbeValue},
-        {kOpRunSmartProbe, RunSmartProbe},
-        {kOpStatechartFireRTExec, DoStatechart, true},
-        {kOpStatechartConnectSess, DoStatechart, true},
-        {kOpStatechartDisconnectSess, DoStatechart, true},
-        {kOpUQSynchronize, Synchronized, true},
+        {kOpAttach, Attach, kOpAttachAck},
+        {kOpDoResetCommand, ResetUnit, kOpDoResetCommandAck, true},
+        {kOpUpdateCloneMap, UpdateClones, kOpUpdateCloneMapAck},
+        {kOpSetKQState, SetState, kOpSetInstrStateAck},
+        {kOpEnQRunQ, GoOn, kOpEnQRunQAck},
+        {kOpResetKQ, ResetNow, kOpResetKQAck},
+        {kOpSetAfterProbesState, SetAfterProbes, kOpSetAfterProbesStateAck},
+        {kOpSetOrClearKQFlags, SetFlags, kOpSetOrClearKQFlagsEJQ},
+        {kOpSetkqSuspendFlag, SetSuspend, kOpSetkqSuspendFlagAck},
+        {kOpDoReset, ResetSpace, kOpDoResetAck, true},
+        {kOpCodeSetAllDfltMsg, SetAllDefaults, kNoOp, true},
+        {kOpHJQReqHiliteFlags, [](HostCommand& command) { (void)SendHiliteFlags(command.Space()); }, kNoOp, true},
+        {kOpClearChartHistory, ClearChart, kNoOp, true},
+        {kOpControlKQ, TakePanelControl, kNoOp, true},
+        {kOpSignalFPActivity, [](HostCommand& command) { command.Unit()->m_execution.SignalFPActivity(); }, kNoOp, true},
+        {kOpGetAPData, SendProbeValue, kOpGetAPDataAck},
+        {kOpRunSmartProbe, RunSmartProbe, kOpRunSmartProbeAck},
+        {kOpStatechartFireRTExec, DoStatechart, kNoOp, true},
+        {kOpStatechartConnectSess, DoStatechart, kNoOp, true},
+        {kOpStatechartDisconnectSess, DoStatechart, kNoOp, true},
+        {kOpUQSynchronize, Synchronized, kNoOp, true},
     };
     return kKinds;
 }

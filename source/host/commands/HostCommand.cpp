@@ -5,8 +5,8 @@
 #include "net/PacketBlocks.h"
 #include "units/Gexon.h"
 
-HostCommand::HostCommand(RTEmbConnection* connection)
-    : m_connection(*connection), m_header(connection->Header()), m_object(LookupChannel(connection->Protocol(), m_header.targetChannel))
+HostCommand::HostCommand(RTEmbConnection* connection, const HostCommandKind& kind)
+    : m_connection(*connection), m_kind(kind), m_header(connection->Header()), m_object(LookupChannel(connection->Protocol(), m_header.targetChannel))
 {
 }
 
@@ -45,16 +45,19 @@ MgErr HostCommand::NameChannel(DownLoadableLinkObj* object, const char* who) con
     return kNoCodeLoadedErr;
 }
 
-void HostCommand::Answer(int32_t opCode, DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord) const
+void HostCommand::Answer(DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord, std::string_view data)
 {
-    RTProtocol* const protocol = Protocol();
-    if (!protocol || !protocol->HasHost())
-        return;
-    MsgInfo answer;
-    RTMsgInfoInit(Context(), &answer, opCode, object, protocol, &m_connection);
+    RTAnswer answer = AnswerLater();
     answer.hostChannel = hostChannel;
-    answer.answers = m_header.sequence;
+    answer.object = object;
     answer.error = err;
     answer.dataWord = dataWord;
-    (void)RTProtocolQueueMessage(protocol, answer, &m_connection);  // a host that can't be told has gone
+    answer.data = data;
+    AnswerHost(m_connection, answer);
+}
+
+RTAnswer HostCommand::AnswerLater()
+{
+    m_isAnswered = true;
+    return {.opCode = m_kind.answer, .answers = m_header.sequence, .hostChannel = m_header.hostChannel};
 }

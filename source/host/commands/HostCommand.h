@@ -6,9 +6,18 @@
 
 class Gexon;
 
+class HostCommand;
+
+struct HostCommandKind {
+    int32_t opCode;
+    void (*run)(HostCommand& command);
+    int32_t answer = kNoOp;   // none: the host doesn't wait for one
+    bool needsSpace = false;  // without a unit's data space it does nothing, and isn't answered
+};
+
 class HostCommand {
 public:
-    explicit HostCommand(RTEmbConnection* connection);
+    HostCommand(RTEmbConnection* connection, const HostCommandKind& kind);
 
     RTEmbConnection& Connection() const { return m_connection; }
     RTProtocol* Protocol() const { return m_connection.Protocol(); }  // null: the connection has ended
@@ -25,23 +34,21 @@ public:
     // Both sides have a number for the object from now on. kNoCodeLoadedErr: the host has named it otherwise before, or it can't get one.
     [[nodiscard]] MgErr NameChannel(DownLoadableLinkObj* object, const char* who) const;
 
-    // Says how it went, and about what; bare, only how.
-    void Acknowledge(int32_t opCode, MgErr err = kNoErr, uint32_t dataWord = 0) const { Answer(opCode, Object(), m_header.hostChannel, err, dataWord); }
-    void AcknowledgeBare(int32_t opCode, MgErr err = kNoErr) const { Answer(opCode, nullptr, 0, err, 0); }
-    void Answer(int32_t opCode, DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord) const;
+    // Says how it went, and about what; bare, only how. The command's kind knows by which message.
+    void Acknowledge(MgErr err = kNoErr, uint32_t dataWord = 0) { Answer(Object(), m_header.hostChannel, err, dataWord); }
+    void AcknowledgeBare(MgErr err = kNoErr, std::string_view data = {}) { Answer(nullptr, 0, err, 0, data); }
+    void Answer(DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord = 0, std::string_view data = {});
+    RTAnswer AnswerLater();  // to be filled, and sent by who does the work
+    bool Waits() const { return m_kind.answer && !m_isAnswered; }  // the host does
 
     bool readsOn = true;  // false: somebody else arms the next read
 
 private:
     RTEmbConnection& m_connection;
+    const HostCommandKind& m_kind;
     const RTCommandHeader m_header;
     DownLoadableLinkObj* const m_object;
-};
-
-struct HostCommandKind {
-    int32_t opCode;
-    void (*run)(HostCommand& command);
-    bool needsSpace = false;  // without a unit's data space it does nothing, and isn't answered
+    bool m_isAnswered = false;
 };
 
 void FinishTestDLLLoadable(HostCommand& command);  // which shared libraries can be loaded here

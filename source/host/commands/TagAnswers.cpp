@@ -1,5 +1,4 @@
 // The names for I/O controls of this target, as the development host offers them to its user.
-#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "host/commands/HostCommand.h"
 #include "host/messages/PacketBuilder.h"
@@ -10,15 +9,8 @@ void UpdateRemoteTagList(HostCommand& command)
 {
     CompatibilityTagInfo info;
     if (!UnflattenCompatibilityTagInfo(command.Data().data(), uint32_t(command.Data().size()), &info))
-        return command.AcknowledgeBare(kOpUpdateRemoteTagListAck, kCorruptErr);
-    const std::string reply = TagListReply(command.Connection().Peer(), info);
-    MsgInfo answer;
-    RTMsgInfoInit(command.Context(), &answer, kOpUpdateRemoteTagListAck, nullptr, command.Protocol(), &command.Connection());
-    answer.answers = command.Header().sequence;
-    UHandle data = nullptr;
-    OrThrow(DSCopyBlockToHandle(&data, reply.data(), reply.size()));
-    answer.SetData(data, true);
-    (void)RTProtocolQueueMessage(command.Protocol(), answer, &command.Connection());  // a host that can't be told has gone
+        return command.AcknowledgeBare(kCorruptErr);
+    command.AcknowledgeBare(kNoErr, TagListReply(command.Connection().Peer(), info));
 }
 
 void BuildTagList(PacketBuilder& packet)

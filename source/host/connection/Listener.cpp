@@ -124,18 +124,11 @@ MgErr RTProtocol::WaitForHostConnection()
     return err;
 }
 
-static void PingHost(RTProtocol* protocol)
-{
-    MsgInfo ping;
-    RTMsgInfoInit(protocol->Context(), &ping, kOpPingFromEJQ, nullptr, protocol);
-    (void)RTProtocolQueueMessage(protocol, ping);
-}
-
 void RTProtocol::FinishListen(uint32_t socket, const NCAddr& peer)
 {
     if (m_connection) {
-        RejectHostConnection(socket, kOtherHostConnected);
-        return PingHost(this);  // one that has gone without a word is found out so
+        PingHost(*m_connection);  // first: closing a socket lets others be read, and the host can turn out to have gone
+        return RejectHostConnection(socket, kOtherHostConnected);
     }
     if (Component<IRemotePanel>::Get().IsDebuggedRemotely(m_context))
         return RejectHostConnection(socket, kDebuggedRemotely);

@@ -1,9 +1,11 @@
 // The connection of one application context to its development host. Messages are a header and, after it, as many bytes as
 // the header says (the tail). Everything but queueing a message belongs to the main loop.
 #pragma once
+#include "host/connection/ToldValues.h"
 #include "host/messages/MsgInfo.h"
 #include "net/MessageConnection.h"
 #include <array>
+#include <string_view>
 #include <vector>
 
 struct RTCommandHeader {
@@ -88,6 +90,7 @@ public:
     uint32_t lastReceived = 0;  // sequence number
     std::array<RTSyncCall, 256> syncCalls;
     std::vector<RTPendingSync> pendingSyncs;  // under gRTRights
+    ToldValues toldValues;
 
 protected:
     RTConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer);
@@ -143,4 +146,16 @@ void ResumeWaitingElements(RTConnection& connection, const Gexon* unit = nullptr
 
 // Puts a copy on the queue of the protocol's connection, on any thread; nothing happens without a host. The main loop sends it.
 MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTConnection* connection = nullptr);
+// What a host hears of something that he has asked for. Without memory for that he is disconnected: he would wait for ever.
+struct RTAnswer {
+    int32_t opCode;
+    uint32_t answers;  // the number of his message
+    uint32_t hostChannel = 0;
+    DownLoadableLinkObj* object = nullptr;
+    MgErr error = kNoErr;
+    uint32_t dataWord = 0;
+    std::string_view data = {};
+};
+void AnswerHost(RTConnection& connection, const RTAnswer& answer);  // nothing happens once he has gone
+void PingHost(RTConnection& connection);  // one that has gone without a word is found out so
 void RTProtocolWriteQueuedMessages(RTProtocol* protocol);  // as many as the connection takes now. Main thread

@@ -1,8 +1,10 @@
 #include "host/connection/RTRChannel.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "exec/mirror/RemoteKQObj.h"
 #include "host/connection/RTProtocol.h"
 #include "net/RemoteChanges.h"
+#include "panels/updates/MirrorNotices.h"
 
 using namespace fq::jq::remoteobject;
 
@@ -34,13 +36,32 @@ MgErr RTRChannel::SendCommit(uint32_t serverRef, const AsyncMethod& method)
     return m_protocol->HasHost() ? Queue(m_protocol, kOpRAsyncMethod, nullptr, method.Clone(), serverRef) : kNoErr;
 }
 
+void RTRChannel::MissesChange(MgErr why)
+{
+    if (const auto connection = HeldConnection(m_protocol))
+        connection->EndSoon(why);
+}
+
 // -- From the host
+
+// An older value may still be on its way to him.
+static void TellAgain(const RTConnection& connection, const ValueOfElement& value)
+{
+    if (!connection.toldValues.MayComeStill(value.ref, value.element))
+        return;
+    auto* const unit = dynamic_cast<RemoteKQObj*>(RemoteObj::Find(value.ref, reinterpret_cast<uint32_t>(connection.Context())));
+    if (unit)
+        TellOfOperateValue(unit->OwnerKQ(), value.element);
+}
 
 template <class Take> static void Receive(const RTConnection& connection, Take take)
 {
     if (const MgErr err = CodeOf([&] {
             ReceivedChanges received(connection.Tail(), connection.Context(), *connection.Protocol()->RemoteChannel());
-            return take(received);
+            const MgErr err = take(received);
+            for (const ValueOfElement& value : received.Values())
+                TellAgain(connection, value);
+            return err;
         }))
         DBG_REPORT(kDWarnInternal, "A change from the host could not be carried out: " << err);
 }

@@ -10,6 +10,7 @@ public:
     explicit RTRChannel(RTProtocol* protocol) : m_protocol(protocol) {}
     MgErr SendCommit(const fq::jq::remoteobject::RTransaction& transaction) override;
     MgErr SendCommit(uint32_t serverRef, const fq::jq::remoteobject::AsyncMethod& method) override;
+    void MissesChange(MgErr why) override;
 
 private:
     RTProtocol* const m_protocol;

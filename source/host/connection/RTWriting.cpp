@@ -43,6 +43,34 @@ MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTCon
     return err == kConnClosedErr ? kNoErr : err;
 }
 
+void AnswerHost(RTConnection& connection, const RTAnswer& answer)
+{
+    RTProtocol* const protocol = connection.Protocol();
+    if (!protocol || !protocol->HasHost())
+        return;
+    MsgInfo message;
+    RTMsgInfoInit(protocol->Context(), &message, answer.opCode, answer.object, protocol, &connection);
+    message.hostChannel = answer.hostChannel;
+    message.answers = answer.answers;
+    message.error = answer.error;
+    message.dataWord = answer.dataWord;
+    if (UHandle data = nullptr; !answer.data.empty()) {
+        if (const MgErr err = DSCopyBlockToHandle(&data, answer.data.data(), answer.data.size()))
+            message.error = err;
+        else
+            message.SetData(data, true);
+    }
+    (void)RTProtocolQueueMessage(protocol, message, &connection);  // it disconnects him itself
+}
+
+void PingHost(RTConnection& connection)
+{
+    MsgInfo ping;
+    RTMsgInfoInit(connection.Context(), &ping, kOpPingFromEJQ, nullptr, connection.Protocol(), &connection);
+    connection.toldValues.PingFollows(ping.sequence);
+    (void)RTProtocolQueueMessage(connection.Protocol(), ping, &connection);  // it disconnects him itself
+}
+
 void RTProtocolWriteQueuedMessages(RTProtocol* protocol)
 {
     if (const auto connection = HeldConnection(protocol))
@@ -78,6 +106,8 @@ std::span<const uint8_t> RTConnection::PacketOf(ConnWriteQueElm& message)
             EndSoon(err);
         return {};
     }
+    if (toldValues.NeedPing())
+        PingHost(*this);
     const std::span packet(*m_sendHandle, std::min(size, DSGetHandleSize(m_sendHandle)));
     if (size)
         PrintMessage(false, this, packet);

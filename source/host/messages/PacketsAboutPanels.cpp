@@ -23,6 +23,7 @@ static void BuildDisplayUpdate(PacketBuilder& packet)
     const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(dataSpace, element, channel);
     OrThrow(BuildPacketForOpScheduleUpdateDCODisplay(dataSpace, element, packet.kHeaderSize, sentCharts, &display));
     packet.TakeTail(&display.output);
+    packet.Connection().toldValues.Add(packet.Unit().m_execution, element);
     packet.Header().args[0] = uint32_t(element);
     packet.Header().args[1] = display.flatSize;
     packet.Header().args[2] = uint32_t(display.chartCount);

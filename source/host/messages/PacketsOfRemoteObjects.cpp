@@ -1,13 +1,28 @@
 // Changes of units on their way to their mirrors on the development host.
+#include "exec/mirror/RemoteKQObj.h"
 #include "host/connection/RTRChannel.h"
 #include "host/messages/PacketBuilder.h"
 #include "net/RemoteChanges.h"
 
 using namespace fq::jq::remoteobject;
 
+static void NoteValue(PacketBuilder& packet, const RemoteObj* object, const RMethod& method)
+{
+    int32_t element;
+    if (const auto* const unit = object && IsValue(method, &element) ? dynamic_cast<const RemoteKQObj*>(object) : nullptr)
+        packet.Connection().toldValues.Add(*unit, element);
+}
+
+static void Write(PacketBuilder& packet, BinDataWriter& writer, const RTransaction& transaction)
+{
+    const RemoteObj* const object = WriteChange(writer, transaction, packet.Protocol().RemoteChannel());
+    for (const RMethod* method : transaction.Methods())
+        NoteValue(packet, object, *method);
+}
+
 static void BuildTransaction(PacketBuilder& packet)
 {
-    packet.WriteTail([&](BinDataWriter& writer) { WriteChange(writer, *OrThrow(packet.Message().transaction.Get()), packet.Protocol().RemoteChannel()); });
+    packet.WriteTail([&](BinDataWriter& writer) { Write(packet, writer, *OrThrow(packet.Message().transaction.Get())); });
 }
 
 static void BuildTransactions(PacketBuilder& packet)
@@ -16,7 +31,7 @@ static void BuildTransactions(PacketBuilder& packet)
     packet.WriteTail([&](BinDataWriter& writer) {
         writer.WriteU32(uint32_t(transactions.size()));
         for (const RTransaction* transaction : transactions)
-            WriteChange(writer, *transaction, packet.Protocol().RemoteChannel());
+            Write(packet, writer, *transaction);
     });
 }
 
@@ -24,7 +39,8 @@ static void BuildMethod(PacketBuilder& packet)
 {
     packet.WriteTail([&](BinDataWriter& writer) {
         const MsgInfo& message = packet.Message();
-        WriteChange(writer, message.methodTarget, *OrThrow(message.method.Get()), message.context, packet.Protocol().RemoteChannel());
+        const AsyncMethod& method = *OrThrow(message.method.Get());
+        NoteValue(packet, WriteChange(writer, message.methodTarget, method, message.context, packet.Protocol().RemoteChannel()), method);
     });
 }
 

@@ -1,6 +1,7 @@
 #include "host/messages/PrintMessage.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "diagnostics/DebugTools.h"
 #include "host/connection/Channels.h"
 #include "linker/units/DownLoadableLinkObj.h"
@@ -166,7 +167,7 @@ std::string ObjectName(const RTConnection* connection, const PrintedMessage& mes
     return IsDownloadedLinkObj(object) ? object->Identity().GetDelimitedName() : "";
 }
 
-void PrintLine(const RTConnection* connection, const PrintedMessage& m, bool received)
+void Print(const RTConnection* connection, const PrintedMessage& m, bool received)
 {
     const int32_t opCode = m.Word(4);
     const char* const known = GetOpCodeName(opCode);
@@ -185,6 +186,12 @@ void PrintLine(const RTConnection* connection, const PrintedMessage& m, bool rec
     else
         DBG_REPORT(kDPrintf, "Sent " << m.Word(0) << ':' << m.Word(16) << ": " << name.c_str() << ' ' << detail.c_str() << "; "
                                      << object.c_str() << ", msgTailSz=" << m.Word(96));
+}
+
+// Without memory for it there is a line less. The message itself goes on.
+void PrintLine(const RTConnection* connection, const PrintedMessage& message, bool received)
+{
+    (void)CodeOf([&] { Print(connection, message, received); });
 }
 
 }  // namespace

@@ -159,17 +159,25 @@ static int32_t WaitForAMoment(const VisaHold& hold, const EventTypes& types, uin
     return CallVisa(&VisaCalls::viWaitOnEvent, hold.session, types.front(), left, arrival.type, arrival.context);
 }
 
-// Nothing but the end of the session would end such a call of the library, and other programs use that, too.
+// Nothing but the end of the session would end such a call of the library, and other programs use that, too. So there are many
+// short ones.
+static int32_t WaitLonger(const VisaHold& hold, const EventTypes& types, uint32_t timeout, const Arrival& arrival)
+{
+    const uint32_t deadline = VisaDeadline(timeout);
+    const VisaWait wait(hold.record);
+    int32_t status = kVisaTimeout;
+    while (status == kVisaTimeout && !VisaDeadlineHasPassed(deadline))
+        status = wait.IsStopped() || VIsClosed(hold) ? int32_t(kVisaAborted) : WaitForAMoment(hold, types, deadline, arrival);
+    return status;
+}
+
+// Whoever closes the session between two calls ends the wait as if it were one.
 static int32_t WaitForAny(const VisaHold& hold, const EventTypes& types, uint32_t timeout, const Arrival& arrival)
 {
     int32_t status = TakeFirst(hold, types, arrival);
-    if (status != kVisaTimeout || !timeout)
-        return status;
-    const uint32_t deadline = VisaDeadline(timeout);
-    const VisaWait wait(hold.record);
-    while (status == kVisaTimeout && !VisaDeadlineHasPassed(deadline))
-        status = wait.IsStopped() ? int32_t(kVisaAborted) : WaitForAMoment(hold, types, deadline, arrival);
-    return status;
+    if (status == kVisaTimeout && timeout)
+        status = WaitLonger(hold, types, timeout, arrival);
+    return status < 0 && VIsClosed(hold) ? int32_t(kVisaAborted) : status;
 }
 
 static int32_t WaitFor(const VisaHold& hold, uint32_t eventType, uint32_t timeout, const Arrival& arrival)
@@ -237,7 +245,7 @@ int32_t VisaWaitOnEvent(RefObject* refnum, uint32_t eventType, uint32_t timeout,
         return kArgErr;
     VisaHold hold;
     if (const int32_t status = VGetSesnRecord(refnum, TDR(), &hold))
-        return status;
+        return status == kVisaInvalidObject && !waits && state->mode == kVisaIOPolls ? int32_t(kVisaAborted) : status;
     uint32_t context = 0;
     const int32_t status = WaitFor(hold, eventType, waits ? timeout : 0, {cameType, event ? &context : nullptr});
     if (status == kVisaTimeout && !waits && IsPending(state, timeout))

@@ -78,6 +78,12 @@ int32_t VGetSession(RefObject* refnum, const TDR& type, uint32_t* session)
     return status;
 }
 
+bool VIsClosed(const VisaHold& hold)
+{
+    const ThMutexHolder lock(gRefObjMutex);
+    return hold.record->session != hold.session;
+}
+
 // -- Opening and closing, as the engine sees it
 
 VisaSesnRecord* VNeedRecord(RefObject* object)

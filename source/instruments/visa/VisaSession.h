@@ -76,6 +76,8 @@ struct VisaHold {
 int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold);
 int32_t VGetSession(RefObject* refnum, const TDR& type, uint32_t* session);  // 0 when there is none
 
+bool VIsClosed(const VisaHold& hold);  // since it was found: the library may have given its number to another one
+
 // -- For those who open and close sessions. The caller holds gRefObjMutex, and the object exists.
 
 inline bool HasVisaSession(const RefObject& object) { return object.visaRecord && object.visaRecord->session; }

@@ -422,7 +422,7 @@ int32_t VisaIO::Poll()
     if (!status)
         return Finish(transfer);
     if (status != kVisaTimeout)
-        return GiveUp(transfer, status);
+        return GiveUp(transfer, VIsClosed(m_hold) ? int32_t(kVisaAborted) : status);
     return VisaDeadlineHasPassed(m_state->deadline) ? ForceEnd(transfer) : int32_t(kNoErr);
 }
 

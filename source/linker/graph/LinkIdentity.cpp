@@ -170,8 +170,10 @@ LinkIdentity::LinkIdentity(const QualifiedName& name, JQContext* context, ConstP
 
 LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState)
 {
+    if (path)
+        return LinkIdentity(name, context, path, fileState);
     const PathRef empty(PathRef::kAbsolute);
-    return LinkIdentity(name, context, path ? path : &empty, fileState);
+    return LinkIdentity(name, context, &empty, fileState);
 }
 
 LinkIdentity LinkIdentity::LinkIdentityFromPath(ConstPath path, JQContext* context, int32_t fileState)

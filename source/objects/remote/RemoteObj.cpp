@@ -182,12 +182,13 @@ template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send se
             continue;
         delivery.channel = channel;
         lock.unlock();
-        const MgErr err = CodeOf([&] { return send(channel), kNoErr; });
+        if (const MgErr err = CodeOf([&] { return send(channel), kNoErr; })) {
+            DBG_REPORT(kDWarnInternal, "a change could not be sent: " << err);
+            channel->MissesChange(err);
+        }
         lock.lock();
         delivery.channel = nullptr;
         deliveries.ended.notify_all();
-        if (err)
-            DBG_REPORT(kDWarnInternal, "a change could not be sent: " << err);
     }
     deliveries.Remove(&delivery);
 }
@@ -205,6 +206,11 @@ CallReturned RemoteObj::Commit(const AsyncMethod& method, uint32_t exceptRef)
     else if (m_isServer)
         method.Execute(this);
     return nullptr;
+}
+
+void RemoteObj::MirrorsMissChange(MgErr why)
+{
+    ForEachChannel(0, [=](RChannel* channel) { channel->MissesChange(why); });
 }
 
 CallReturned RemoteObj::CommitLocal(const AsyncMethod& method)

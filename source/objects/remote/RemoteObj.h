@@ -19,6 +19,8 @@ public:
     virtual MgErr ReceiveCommit(const RTransaction& transaction, uint32_t except);
     virtual MgErr ReceiveCommit(uint32_t rDomain, BinDataReader& reader, uint32_t except);
     virtual bool IsLocal() const { return false; }
+    // Something couldn't be sent. The peer would go on with what is no longer so: better it comes anew.
+    virtual void MissesChange(MgErr why) {}
 };
 
 class RemoteObj : public LocalRef, public TxCommitter {
@@ -53,6 +55,7 @@ public:
     [[nodiscard]] virtual MgErr CommitLocal(BinDataReader& reader, CallReturned* result);
 
     void CommitTransaction(const RTransaction& transaction) override { Commit(transaction, 0); }
+    void MirrorsMissChange(MgErr why);  // one that couldn't even be committed
 
 private:
     template <class Send> void ForEachChannel(uint32_t exceptRef, Send send);

@@ -124,7 +124,7 @@ void commands::SetCallerFlags(ClientCommand& command)
     DataSpace* const space = command.Space();
     for (KQParamTable* call = space ? space->Header()->paramTable : nullptr; call; call = call->next)
         if (call->callerNode == node) {
-            call->flags |= flags;
+            ChangeWishes(call, flags, true);
             break;
         }
     command.Reply(kFPCallerFlagsSet, space ? kNoErr : kArgErr);

@@ -41,3 +41,9 @@ MgErr RDRChannel::SendCommit(uint32_t serverRef, const AsyncMethod& method)
     message.methodTarget = serverRef;
     return connection->SendPacket(std::move(message));
 }
+
+void RDRChannel::MissesChange(MgErr why)
+{
+    if (const FPServerConnectionPtr connection = HeldFPConnection(m_connection))
+        connection->EndSoon(why);
+}

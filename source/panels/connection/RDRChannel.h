@@ -8,6 +8,7 @@ public:
 
     MgErr SendCommit(const fq::jq::remoteobject::RTransaction& transaction) override;
     MgErr SendCommit(uint32_t serverRef, const fq::jq::remoteobject::AsyncMethod& method) override;
+    void MissesChange(MgErr why) override;
 
 private:
     const uint32_t m_connection;

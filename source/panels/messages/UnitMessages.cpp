@@ -49,15 +49,13 @@ MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref)
 
 void SendProbeValues(const DSHeader& header, int32_t first, int32_t count)
 {
-    const MgErr err = CodeOf([&] {
-        for (const PanelViewer& viewer : header.windowOpen && first > 0 ? ViewersOf(header.unit) : std::vector<PanelViewer>()) {
-            const FPServerConnectionPtr connection = viewer.debugs ? HeldFPConnection(viewer.connection) : nullptr;
-            for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - first); i++) {
-                FPMsgInfo message(kFPProbeValue, viewer.serverRef, viewer.clientRef);
-                (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{first + i})));  // a debugger who takes nothing is gone soon
-            }
+    if (!header.windowOpen || first <= 0)
+        return;
+    ForEachViewer(header.unit, [&](const PanelViewer& viewer) {
+        const FPServerConnectionPtr connection = viewer.debugs ? HeldFPConnection(viewer.connection) : nullptr;
+        for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - first); i++) {
+            FPMsgInfo message(kFPProbeValue, viewer.serverRef, viewer.clientRef);
+            (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{first + i})));  // a debugger who takes nothing is gone soon
         }
     });
-    if (err)
-        DBG_REPORT(kDWarn, "a remote debugger misses probes' values: " << err);
 }

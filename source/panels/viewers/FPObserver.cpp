@@ -120,6 +120,18 @@ std::vector<PanelViewer> ViewersOf(const Gexon* unit)
     return viewers;
 }
 
+size_t CopyViewers(const Gexon* unit, size_t first, std::span<PanelViewer> viewers)
+{
+    size_t place = 0, count = 0;
+    if (unit->m_remoteViewers)
+        FPObserverList(unit).Find([&](const FPObserver* observer) {
+            if (observer->IsRemotePanelObserver() && place++ >= first)
+                viewers[count++] = static_cast<const RemoteFPObserver*>(observer)->AsViewer();
+            return count == viewers.size();
+        });
+    return count;
+}
+
 ViewerKinds KindsOfViewers(const Gexon* unit)
 {
     ViewerKinds kinds;

@@ -9,16 +9,13 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 
-// The messages are sent without the lock of the observers. Who can't be told is gone soon.
+// Who can't be told is gone soon.
 template <class Words, class Wants> static void Tell(const Gexon* unit, int32_t opCode, const Words& words, Wants wants)
 {
-    const MgErr err = CodeOf([&] {
-        for (const PanelViewer& viewer : ViewersOf(unit))
-            if (const FPServerConnectionPtr connection = wants(viewer) ? HeldFPConnection(viewer.connection) : nullptr)
-                (void)connection->SendPacket(std::move(FPMsgInfo(opCode, viewer.serverRef, viewer.clientRef).Saying(words)));
+    ForEachViewer(unit, [&](const PanelViewer& viewer) {
+        if (const FPServerConnectionPtr connection = wants(viewer) ? HeldFPConnection(viewer.connection) : nullptr)
+            (void)connection->SendPacket(std::move(FPMsgInfo(opCode, viewer.serverRef, viewer.clientRef).Saying(words)));
     });
-    if (err)
-        DBG_REPORT(kDWarn, "panel clients miss a message: " << err);
 }
 
 static bool All(const PanelViewer&) { return true; }
@@ -52,13 +49,10 @@ void FPServerClearChartHistoryXValues(const Gexon* unit, int32_t element, int32_
 {
     if (!unit || !unit->m_remoteViewers || !unit->m_execution.dataBlock)
         return;
-    const MgErr err = CodeOf([&] {
-        for (const PanelViewer& viewer : ViewersOf(unit))
-            if (const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection))
-                (void)connection->extraDCOInfo.ResetPreviousXValue(unit->m_execution.dataBlock, element, chart);  // he has none of it yet
+    ForEachViewer(unit, [&](const PanelViewer& viewer) {
+        if (const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection))
+            (void)connection->extraDCOInfo.ResetPreviousXValue(unit->m_execution.dataBlock, element, chart);  // he has none of it yet
     });
-    if (err)
-        DBG_REPORT(kDWarn, "a chart can't be restarted at panel clients: " << err);
 }
 
 void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, bool init)

@@ -6,6 +6,8 @@
 #include "panels/asking/ObjectCalls.h"
 #include "panels/connection/NetTraffic.h"
 #include "panels/viewers/FPObserver.h"
+#include <array>
+#include <span>
 
 // Who he is, and both sides' numbers of the unit.
 struct PanelViewer {
@@ -58,7 +60,19 @@ RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnecti
 void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 
 // -- Any thread
-std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // for messages to all who show it. std::bad_alloc
+std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // std::bad_alloc
+size_t CopyViewers(const Gexon* unit, size_t first, std::span<PanelViewer> viewers);  // as many as there are and fit
+// For messages to all who show it: takes no memory, so that nobody misses one without anybody's notice. No lock is held meanwhile.
+template <class Use> void ForEachViewer(const Gexon* unit, Use use)
+{
+    std::array<PanelViewer, 16> viewers;
+    size_t count = viewers.size();
+    for (size_t first = 0; count == viewers.size(); first += count) {
+        count = CopyViewers(unit, first, viewers);
+        for (size_t i = 0; i < count; i++)
+            use(viewers[i]);
+    }
+}
 struct ViewerKinds {
     bool panelClients = false, debuggers = false;
 };

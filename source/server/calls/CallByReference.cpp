@@ -1,5 +1,6 @@
 #include "server/calls/CallByReference.h"
 #include "core/DebugStream.h"
+#include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "server/KQRef.h"
@@ -133,7 +134,7 @@ MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamT
     status->ref = ref;
     if (!keepsWorking)
         CopyTable(working, pristine, pane.NumTerminals());
-    pristine->flags &= ~kCallPausesAtStart;
+    ChangeWishes(pristine, kCallPausesAtStart, false);
     const CallShape shape(pane, working, pristine, callee->Header()->paramTable);
     for (uint32_t i = 0; i < CountOf(pane); i++) {
         const uint32_t with = pane.GetInplaceTerminal(i);

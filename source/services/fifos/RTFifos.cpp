@@ -15,6 +15,7 @@
 #include <atomic>
 #include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 
 constexpr int32_t kFifoRefKind = 33;
@@ -32,6 +33,11 @@ public:
     const std::string name;
     std::unique_ptr<WaveformTranslator> reading, writing;  // null: its data are no waveforms
     Lock<"FIFO translators"> readLock, writeLock;          // of the translators' buffers
+    struct Taken {
+        int32_t bytes;
+        ATime128 time;
+    };
+    std::optional<Taken> unread;  // lies in the buffer for reading: when it was taken out, there was no memory for it
 
 private:
     const FifoLibrary::Fifo m_fifo;
@@ -359,14 +365,35 @@ MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, ATime128
     return err ? err : Transfer{time, status, timeout, a, b}.Write(fifo, fifo->writing->Buffer(), bytes);
 }
 
+// Once it has left the library's FIFO, nobody else has it.
+static MgErr TakeWaveforms(const FifoUse& fifo, Transfer* transfer)
+{
+    if (fifo->unread) {
+        transfer->state = 0;
+        transfer->Answer();
+        if (transfer->time)
+            *transfer->time = fifo->unread->time;
+        return kNoErr;
+    }
+    int32_t bytes = fifo->reading->BufferSize();
+    const MgErr err = transfer->Read(fifo, fifo->reading->Buffer(), &bytes);
+    if (!err && !transfer->state)
+        fifo->unread = {bytes, transfer->time ? *transfer->time : ATime128()};
+    return err;
+}
+
 MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
 {
     const FifoUse fifo(*refnum);
     if (!fifo || !fifo->reading)
         return kBadFifoRefErr;
     const std::lock_guard lock(fifo->readLock);
-    int32_t bytes = fifo->reading->BufferSize();
     Transfer transfer{time, status, timeout, a, b};
-    const MgErr err = transfer.Read(fifo, fifo->reading->Buffer(), &bytes);
-    return err || transfer.state ? err : fifo->reading->ReadWaveforms(waveform, bytes);
+    MgErr err = TakeWaveforms(fifo, &transfer);
+    if (err || transfer.state)
+        return err;
+    err = fifo->reading->ReadWaveforms(waveform, fifo->unread->bytes);
+    if (err != kMemErr)
+        fifo->unread.reset();
+    return err;
 }

@@ -5,6 +5,7 @@
 #include "services/files/Characters.h"
 #include "services/files/FileArgument.h"
 #include "services/files/FileData.h"
+#include "text/numbers/NumericSupport.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
@@ -81,6 +82,15 @@ MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM
 
 // -- Reading
 
+// The next number, if it is there already.
+static bool ReadHeldNumber(uint32_t refnum, const TDR& type, void* data)
+{
+    const int32_t code = type && data ? type.GetTDImpPtr()->GetTypeCode() : 0;
+    if (code < kTCInt8 || code > kTCFloat64)
+        return false;
+    return UseBuffer(refnum, [=](FileStream& stream) { return stream.ReadHeld(data, uint32_t(NumSize(code))); });
+}
+
 static MgErr ReadCounted(const UsedFile& file, int32_t* count, const TDR& countType, const TDR& type, void* data, const DataFormat& format)
 {
     const bool wantsAll = *count == -1;
@@ -106,6 +116,11 @@ static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* da
 MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
                    int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace)
 {
+    if (!isPath && !count && !byteOrder && !flags && ReadHeldNumber(uint32_t(file), TypeAt(map, dataTypeIndex), data)) {
+        if (refnumOut)
+            *refnumOut = uint32_t(file);
+        return kNoErr;
+    }
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
     const bool isText = dataTypeIndex < 0;
     const TDR& type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);

@@ -1,10 +1,22 @@
-// The file that a program names by its path, for one call, or by a refnum. Until the call is over nobody else uses the refnum's
-// stream: so parallel loops can share a file, and each line stays whole.
+// The files that programs name, and those who use them for one call.
 #pragma once
 #include "files/manager/FileStream.h"
 #include "services/files/FileOpening.h"
 #include <optional>
 
+// Most programs read and write little at a time. What a refnum's stream has in its buffer, or has room for there, takes no more than
+// this. False: then the whole way is needed.
+template <class Use> bool UseBuffer(uint32_t refnum, Use use)
+{
+    const UsedFile file(refnum);
+    if (!file)
+        return false;
+    const FileHolder turn(file->file->Lock());
+    return use(*file->file);
+}
+
+// A path, or a refnum. Until the call is over nobody else uses the refnum's stream: so parallel loops can share a file, and each line
+// stays whole.
 class FileArgument {
 public:
     // A path is opened; without a place for its refnum it is closed at the end.

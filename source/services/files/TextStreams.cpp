@@ -56,13 +56,26 @@ static MgErr WriteLines(FileArgument* file, const StridedData& lines, bool conve
     return err;
 }
 
+static bool WriteHeldText(uint32_t refnum, const TDR& type, const void* data)
+{
+    if (!data || !type.IsStringOnly())
+        return false;
+    const LStrHandle text = *static_cast<const LStrHandle*>(data);
+    return text && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld((*text)->str, uint32_t((*text)->cnt)); });
+}
+
 MgErr FPWriteText(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags)
 {
+    const TDR& type = TypeAt(map, typeIndex);
+    const bool convert = flags & kConvertLineEnds;
+    if (!isPath && !convert && WriteHeldText(uint32_t(file), type, data)) {
+        if (refnumOut)
+            *refnumOut = uint32_t(file);
+        return kNoErr;
+    }
     FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
     if (to.Error())
         return to.Error();
-    const TDR& type = TypeAt(map, typeIndex);
-    const bool convert = flags & kConvertLineEnds;
     if (data && type.IsString())
         return to.Close(WriteString(&to, *type.GetTDImpPtr(), data, convert));
     const TDRArrayBase array(type);

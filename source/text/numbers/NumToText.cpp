@@ -286,9 +286,11 @@ char* PrintReal(char* to, int32_t type, const void* value, int16_t kCode, int32_
     return print();
 }
 
+bool IsIntegerFormat(int16_t kCode) { return kCode >= kDecimalKCode && kCode <= kBinaryKCode; }
+
 char* PrintNumber(char* to, int32_t type, const void* value, int16_t kCode, int32_t size, int32_t* shared)
 {
-    bool isInteger = kCode >= kDecimalKCode && kCode <= kBinaryKCode;
+    bool isInteger = IsIntegerFormat(kCode);
     if (!value)
         return Put(to, NumClass(type) == kComplex && !isInteger ? "0 + 0i" : "0");
     if (NumClass(type) != kNotNumeric)
@@ -334,6 +336,11 @@ int32_t NumToTextEx(const void* value, int32_t numType, const int16_t* kCode, ch
 {
     if (size < 1)
         return 0;
+    if (IsIntegerFormat(*kCode) && size > kLongestNumber) {  // it fits, and has no decimal point
+        char* const end = PrintNumber(to, numType & 15, value, *kCode, size, exponent);
+        *end = 0;
+        return int32_t(end - to);
+    }
     char text[2 * kLongestNumber + 8];
     char* end = PrintNumber(text, numType & 15, value, *kCode, size, exponent);
     int32_t length = int32_t(end - text);

@@ -12,7 +12,8 @@ class PathRef;
 class BinDataReader {
 public:
     // Neither is owned.
-    BinDataReader(InputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_ahead(buffer), m_buffer(buffer) {}
+    BinDataReader(InputBuf* buffer, const Endianizer* endianizer)
+        : m_inOrder(endianizer->IsSwapping() ? &gNothingAhead : buffer), m_ahead(buffer), m_endianizer(endianizer), m_buffer(buffer) {}
 
     virtual void Align(uint32_t n);  // to the next multiple of n bytes from the buffer's start
     virtual InputBuf* GetBuffer() final { return m_buffer; }
@@ -58,7 +59,7 @@ public:
         if (m_error || !error)
             return;
         m_error = error;
-        m_ahead = &gNothingAhead;
+        m_inOrder = m_ahead = &gNothingAhead;
     }
 
 private:
@@ -70,9 +71,11 @@ private:
 
     template <class T> T ReadNumber()
     {
-        if (!m_ahead->Has(sizeof(T)))
-            return ReadNumberSlowly<T>();
-        return m_endianizer->Read<T>(m_ahead->Take(sizeof(T)));
+        if (sizeof(T) > 1 && m_inOrder->Step(sizeof(T)))
+            return Endianizer::ReadInOrder<T>(m_inOrder->Next() - sizeof(T));
+        if (m_ahead->Step(sizeof(T)))
+            return Endianizer::ReadReversed<T>(m_ahead->Next() - sizeof(T));
+        return ReadNumberSlowly<T>();
     }
 
     template <class T> [[gnu::noinline]] T ReadNumberSlowly()
@@ -81,8 +84,10 @@ private:
         return data ? m_endianizer->Read<T>(data) : T(0);
     }
 
+    // The buffer's; nothing after an error. One look at the first one also tells that the bytes needn't be turned around.
+    BytesAhead* m_inOrder;
+    BytesAhead* m_ahead;
     const Endianizer* m_endianizer;
-    BytesAhead* m_ahead;  // the buffer's; nothing after an error, so that a number needs one check only
     MgErr m_error = kNoErr;
     InputBuf* m_buffer;
 };

@@ -31,6 +31,18 @@ public:
         Move<typename Bytes<sizeof(T)>::Type>(data, &value);
         return value;
     }
+    // For callers who know the order.
+    template <class T> static T ReadInOrder(const void* data)
+    {
+        T value;
+        memcpy(&value, data, sizeof value);
+        return value;
+    }
+    template <class T> static T ReadReversed(const void* data)
+    {
+        const auto bits = Reversed(ReadInOrder<typename Bytes<sizeof(T)>::Type>(data));
+        return ReadInOrder<T>(&bits);
+    }
     template <class T> void Write(T value, void* data) const
     {
         Move<typename Bytes<sizeof(T)>::Type>(&value, data);

@@ -15,6 +15,16 @@ public:
         return data;
     }
 
+    // Passes over a number of at most 8 bytes if it is there.
+    bool Step(uint32_t size)
+    {
+        const uint8_t* const after = m_next + size;
+        if (after > m_end)
+            return false;
+        m_next = after;
+        return true;
+    }
+
 protected:
     uint32_t Left() const { return uint32_t(m_end - m_next); }
 

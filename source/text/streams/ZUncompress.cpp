@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "text/streams/OutputBuf.h"
+#include <atomic>
 #include <zlib.h>
 
 namespace {
@@ -24,10 +25,56 @@ static MgErr ReadHeader(const void* bytes, uint32_t size, Block& block)
     return kNoErr;
 }
 
+// Units come by the thousand, each with some small blocks, and to prepare a stream takes longer than to read most of
+// them. So one is kept for whoever comes next.
+static std::atomic<z_stream*> gIdleStream;
+
+static z_stream* TakeStream()
+{
+    if (z_stream* const kept = gIdleStream.exchange(nullptr)) {
+        (void)inflateReset(kept);  // which fails only for what is no stream
+        return kept;
+    }
+    auto* const stream = new (std::nothrow) z_stream{};
+    if (stream && inflateInit(stream) == Z_OK)
+        return stream;
+    delete stream;
+    return nullptr;
+}
+
+// Not one that stopped in the middle: it has taken far more memory.
+static void GiveBack(z_stream* stream, bool isSound)
+{
+    if (z_stream* const other = isSound ? gIdleStream.exchange(stream) : stream) {
+        (void)inflateEnd(other);
+        delete other;
+    }
+}
+
+// As zlib's own function, which prepares a stream each time, and room for a second part that never comes.
+static int Inflate(const Block& block, void* out, uint32_t* produced)
+{
+    z_stream* const stream = TakeStream();
+    if (!stream)
+        return Z_MEM_ERROR;
+    Bytef nothing;
+    stream->next_in = const_cast<Bytef*>(block.stream);
+    stream->avail_in = block.streamSize;
+    stream->next_out = block.plainSize ? static_cast<Bytef*>(out) : &nothing;
+    stream->avail_out = block.plainSize;
+    const int result = inflate(stream, Z_FINISH);
+    const bool endsEarly = stream->avail_out || !block.plainSize;
+    *produced = uint32_t(stream->total_out);
+    GiveBack(stream, result == Z_STREAM_END);
+    if (result == Z_STREAM_END)
+        return Z_OK;
+    return result == Z_NEED_DICT || (result == Z_BUF_ERROR && endsEarly) ? Z_DATA_ERROR : result;
+}
+
 static MgErr Uncompress(const Block& block, void* out, bool checkSize, const char* caller)
 {
-    uLongf produced = block.plainSize;
-    const int result = uncompress(static_cast<Bytef*>(out), &produced, block.stream, block.streamSize);
+    uint32_t produced = 0;
+    const int result = Inflate(block, out, &produced);
     const char* problem = "unknown error returned by zlib uncompress";
     if (result == Z_OK) {
         if (!checkSize || produced == block.plainSize)

@@ -313,17 +313,19 @@ static ATime128 TimeOf(const JqVariant& value)
     return err || value.GetAttribute("TimeLow", &fraction, GetuQ()) ? ATime128() : ATime128::FromParts(int64_t(seconds), fraction);
 }
 
-// The next value, or once more the last one.
+// The next value, or once more the last one. It stays for the next read when there is no memory for it.
 MgErr DiagramFL::UpdateDataOutputTerminal()
 {
     if (!(m_access & kFLRead))
         return kNoErr;
     JqVariant value;
-    if (const MgErr err = m_buffer->Dequeue(&value))
+    if (const MgErr err = m_buffer->Peek(&value))
         return err;
     MgErr err = kNoErr;
     if (m_block->data)
         err = JqVariantGetContentsAs(&value, m_block->data, m_block->typeMap->GetTME(m_block->typeIndex).GetTD());
+    if (err != kMemErr)
+        m_buffer->Dequeue();
     const JqVariant none;
     const JqVariant* const inner = value.GetType().IsJqVariant() ? *static_cast<JqVariant**>(value.GetData()) : &value;
     const JqVariant& noted = inner ? *inner : none;

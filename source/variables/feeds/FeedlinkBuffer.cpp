@@ -47,23 +47,23 @@ public:
         m_isFresh = !m_values.empty();
     }
 
-    MgErr Dequeue(JqVariant* to) override
+    MgErr Peek(JqVariant* to) override
     {
         if (m_values.empty()) {
             DBG_REPORT(kDWarn, "Dequeue: Feedlink buffer is empty\n");
             return kNoErr;
         }
-        const bool isLast = m_values.size() == 1;
         if (m_diagnostics)
-            NoteUtilization(isLast ? Value{} : m_values.front());
+            NoteUtilization(m_values.size() == 1 ? Value{} : m_values.front());
         const int32_t result = to->SetFlexData(m_values.front().data);
-        if (result)
-            return result < 0 ? FeedlinkHResultToMgErr(result) : result;
-        if (isLast)
-            m_isFresh = false;
-        else
+        return result < 0 ? FeedlinkHResultToMgErr(result) : result;
+    }
+    void Dequeue() override
+    {
+        if (m_values.size() > 1)
             RemoveFirst();
-        return kNoErr;
+        else
+            m_isFresh = false;
     }
 
     bool FreshDataAvailable() const override { return m_isFresh; }
@@ -160,12 +160,8 @@ public:
         m_value.Swap(copy);
         m_isFresh = true;
     }
-    MgErr Dequeue(JqVariant* to) override
-    {
-        const MgErr err = to->CopyFrom(m_value);
-        m_isFresh = m_isFresh && err;
-        return err;
-    }
+    MgErr Peek(JqVariant* to) override { return to->CopyFrom(m_value); }
+    void Dequeue() override { m_isFresh = false; }
     bool FreshDataAvailable() const override { return m_isFresh; }
     int32_t GetMaxBytes() const override { return kMostFeedBytes; }
     int32_t GetMaxSamples() const override { return 1; }

@@ -11,7 +11,8 @@ public:
     virtual void Reset(bool clearAll) = 0;  // else the newest value stays
     virtual void ResetConstraints(int32_t maxBytes, int32_t maxSamples, bool diagnostics) = 0;
     virtual void Enqueue(const IFlexData& value) = 0;         // a copy; without memory for it nothing changes
-    [[nodiscard]] virtual MgErr Dequeue(JqVariant* to) = 0;  // the oldest value, which stays after a failure
+    [[nodiscard]] virtual MgErr Peek(JqVariant* to) = 0;      // the oldest value
+    virtual void Dequeue() = 0;                               // which goes when its reader has it
     virtual bool FreshDataAvailable() const = 0;              // not read yet
     virtual int32_t GetMaxBytes() const = 0;
     virtual int32_t GetMaxSamples() const = 0;

@@ -12,7 +12,9 @@ int RT_ROUTINE(1, 89)(DSTM*, int type, const void* from, void* to, int options);
 
 ResumePoint Main(struct QElement* element)
 {
-    Draw_drawn(Get_number());
+    const int number = Get_number();
+    for (int left = number % 8 ? 0 : number / 4; left >= 0; left--)
+        Draw_drawn(number + left);
     ECHO(small, sameSmall)
     ECHO(large, sameLarge)
     ECHO(real, sameReal)
@@ -21,5 +23,7 @@ ResumePoint Main(struct QElement* element)
     ECHO(list, sameList)
     ECHO(words, sameWords)
     ECHO(reading, sameReading)
+    ECHO(series, sameSeries)
+    ECHO(table, sameTable)
     return RunIsDone();
 }

@@ -191,14 +191,26 @@ TEST(Handle, SurvivesEveryFailingAllocation)
 
 TEST(Memory, MovesBlocksThatOverlap)
 {
-    constexpr std::string_view kBytes = "0123456789abcdefghijklmnopqrstuvwxyz";
-    for (uint32_t size = 0; size < 20; size++)
+    constexpr std::string_view kBytes = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    for (uint32_t size = 0; size < 40; size++)
         for (uint32_t to = 0; to < 16; to++) {
             std::string bytes(kBytes), expected(kBytes);
             expected.replace(to, size, kBytes.substr(8, size));
             MoveBlock(&bytes[8], &bytes[to], size);
             ASSERT_EQ(bytes, expected) << size << " bytes to " << to;
         }
+}
+
+TEST(Memory, ClearsAsManyBytesAsItIsTold)
+{
+    const std::string before(600, 'x');
+    for (uint32_t size = 0; size < 560; size++)
+        for (uint32_t start = 1; start < 6; start++) {
+            std::string bytes = before;
+            ClearMem(&bytes[start], size);
+            ASSERT_EQ(bytes, std::string(start, 'x') + std::string(size, '\0') + std::string(600 - start - size, 'x')) << size << " from " << start;
+        }
+    ClearMem(nullptr, 0);
 }
 
 TEST(Memory, MovesSwapsAndComparesBlocks)

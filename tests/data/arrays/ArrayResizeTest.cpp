@@ -53,6 +53,24 @@ TEST(FlatVectorResize, GrowsByOneAThousandTimes)
         ASSERT_EQ(array.Words()[n], n);
 }
 
+TEST(FlatVectorResize, ClearsEachNewElement)
+{
+    for (const uint32_t eltSize : {1u, 2u, 4u, 8u, 12u}) {
+        SCOPED_TRACE(eltSize);
+        Block array, size({1});
+        ASSERT_EQ(FlatVectorResize(eltSize, 8, array.Slot(), size), kNoErr);
+        for (int32_t n = 2; n < 100; n++) {
+            std::fill(*array.Get() + 8, *array.Get() + array.Size(), 'x');  // somebody wrote behind the last one
+            size.Words()[0] = n;
+            ASSERT_EQ(FlatVectorResize(eltSize, 8, array.Slot(), size), kNoErr);
+            const std::string before(size_t(n - 1) * eltSize, 'x'), all(*array.Get() + 8, *array.Get() + 8 + uint32_t(n) * eltSize);
+            ASSERT_EQ(all, before + std::string(eltSize, '\0'));
+            ASSERT_EQ(array.Words()[0], n);
+            ASSERT_EQ(array.Size(), 8 + RoundUpArrayEltNum(uint32_t(n), int32_t(eltSize)) * eltSize);
+        }
+    }
+}
+
 TEST(FlatVectorResize, ClearsWhatIsCutOffAndFreesEmptyArrays)
 {
     LText text;

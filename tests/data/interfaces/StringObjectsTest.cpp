@@ -120,6 +120,27 @@ TEST_F(StringObjectsTest, HandOutTextsAndParts)
     EXPECT_EQ(CallSlot(Object(), 19, 0x7FFFFFFC), kArgErr);
 }
 
+TEST_F(StringObjectsTest, GrowByteByByte)
+{
+    std::string expected;
+    for (int i = 0; i < 1000; i++) {
+        const auto byte = uint8_t(i);
+        ASSERT_EQ(Object()->Append(&byte, 1), kNoErr);
+        expected += char(byte);
+    }
+    const uint8_t* own = nullptr;
+    uint32_t length = 0;
+    for (int i = 0; i < 1000; i++) {  // with bytes of its own, which may move meanwhile
+        ASSERT_EQ(Object()->Get(&own, &length), kNoErr);
+        ASSERT_EQ(Object()->Append(own + i, 1), kNoErr);
+        expected += expected[size_t(i)];
+    }
+    EXPECT_EQ(Text(), expected);
+    EXPECT_EQ(Object()->Append(nullptr, 1), kNoErr);
+    EXPECT_EQ(Object()->Append(own, 0), kNoErr);
+    EXPECT_EQ(Text(), expected);
+}
+
 TEST_F(StringObjectsTest, KeepTheStringWhenMemoryIsShort)
 {
     Store("abcdefgh");

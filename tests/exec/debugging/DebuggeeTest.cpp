@@ -1,4 +1,5 @@
 #include "exec/ClumpCode.h"
+#include "exec/calls/SubrCalls.h"
 #include "exec/calls/Turns.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/running/UnitRun.h"
@@ -255,6 +256,61 @@ TEST(Debuggee, LosesNoMarkToARunningUnit)
     isOver = true;
     run.join();
     EXPECT_EQ(lost, 0);
+}
+
+// Somebody leaves just as a node ends: the next debugger would find a break there.
+TEST(Debuggee, KeepsNoBreakOfMarksThatGoAsTheirNodeEnds)
+{
+    DebuggedKQ unit;
+    Debugger debugger(unit);
+    QElement* const clump = &unit.Start()->clumps[0];
+    std::atomic<bool> isOver = false;
+    std::thread run([&] {
+        SStepArgs args{};
+        args.stage = 2;
+        args.node = 2;
+        while (!isOver)
+            (void)GetDebuggee()->SingleNodeExec(clump, &args);
+    });
+    int32_t left = 0;
+    for (int32_t i = 0; i < 50000; i++) {
+        GetDebuggee()->ChangeNodeDebugSettings(unit.Header(), 2, kNodeSignalBreak, true);
+        GetDebuggee()->ChangeNodeDebugSettings(unit.Header(), 2, 0xFF, false);
+        for (int32_t looks = 0; looks < 10; looks++)
+            left += unit.Flags(2) != 0;
+    }
+    isOver = true;
+    run.join();
+    EXPECT_EQ(left + unit.Flags(2), 0);
+}
+
+// The call takes back a wish of its own meanwhile.
+TEST(Debuggee, KeepsWishesToStepIntoARunningCall)
+{
+    DebuggedKQ callee, caller;
+    KQParamTable call{};
+    call.callerNode = 2;
+    QElement* const clump = &caller.Start()->clumps[0];
+    clump->paramTable = caller.Header()->paramTable = &call;
+    DSHeader* const header = callee.Start();
+    header->entry.caller = clump;
+    std::atomic<bool> isOver = false;
+    std::thread run([&] {
+        while (!isOver)
+            (void)ApplyCallerOptions(header);
+    });
+    int32_t lost = 0;
+    for (int32_t i = 0; i < 50000; i++) {
+        GetDebuggee()->SetOpenFPWhenSteppedIn(caller.Header(), 2);
+        lost += !(__atomic_load_n(&call.flags, __ATOMIC_RELAXED) & kCallPausesAtStart);
+        GetDebuggee()->ForgetStepsInto(caller.Header());
+        lost += __atomic_load_n(&call.flags, __ATOMIC_RELAXED) & kCallPausesAtStart ? 1 : 0;
+    }
+    isOver = true;
+    run.join();
+    EXPECT_EQ(lost, 0);
+    header->entry.caller = nullptr;
+    caller.Header()->paramTable = nullptr;
 }
 
 namespace {

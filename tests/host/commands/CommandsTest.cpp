@@ -8,6 +8,7 @@
 #include "net/PacketBlocks.h"
 #include "panels/units/UnitState.h"
 #include "panels/viewers/FPObserver.h"
+#include "support/FailingMemory.h"
 #include <fstream>
 #include <set>
 
@@ -19,7 +20,8 @@ static std::string Words(const std::vector<uint32_t>& words)  // this machine is
 // What hosts say to units that they know by a channel.
 class HostCommands : public HostUnitTest {
 protected:
-    HostCommands()
+    HostCommands() { Begin(); }
+    void Begin()
     {
         host = &ConnectAndAttach();
         channel = uint32_t(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj)->GetEjqChannel());
@@ -203,5 +205,45 @@ TEST_F(HostCommands, SurviveAnyData)
     }
     host->SendCommand(kOpSync);
     while (host->ReceiveMessage().header.opCode != kOpSyncAck) {
+    }
+}
+
+// With the engine's allocations failing one by one. Who isn't answered is disconnected, and may come again.
+TEST_F(HostCommands, AreAnsweredWhateverFails)
+{
+    const std::string unit = CountedText(m_unit->m_identity.SimpleName()), noise(40, '\x01');
+    const std::pair<int32_t, std::string> questions[] = {
+        {kOpAttach, unit},          {kOpAttachJQLib, noise},      {kOpUpdateCloneMap, noise},       {kOpGetCfgInfo, ""},
+        {kOpGetEmbeddedPath, ""},   {kOpGetEJQErrors, ""},        {kOpGetAPData, ""},               {kOpUpdateRemoteTagList, noise},
+        {kOpTransferFile, noise},   {kOpTestDLLLoadable, noise},  {kOpDownLoadJQSB, noise},         {kOpResetKQ, ""},
+        {kOpDoResetCommand, ""},    {kOpDownloadManifest, noise}, {kOpReportOSMemStatAck, ""},      {kOpRunSmartProbe, ""},
+    };
+    for (const auto& [opCode, tail] : questions) {
+        bool hasFailed = true;
+        for (int32_t after = 0; hasFailed && !HasFailure(); after += 1 + after / 16) {
+            if (!m_protocol->HasHost()) {
+                m_hosts.clear();
+                Begin();
+            }
+            host->SendCommand(opCode, tail, channel, {}, kHostChannel);
+            const uint32_t asked = host->Sequence();
+            host->SendCommand(kOpSync);
+            {
+                const FailingAllocation failing(after);
+                RunLoopUntil([this] {
+                    const RTConnection* const connection = m_protocol->ListedConnection();
+                    return !connection || (connection->lastReceived == host->Sequence() && !MessageConnection::AnyCalls());
+                });
+                hasFailed = FailingAllocation::HasFailed();
+            }
+            bool isAnswered = false;
+            try {
+                for (Host::Message message = host->ReceiveMessage(); message.header.opCode != kOpSyncAck; message = host->ReceiveMessage())
+                    isAnswered |= message.header.answers == asked;
+            } catch (const std::runtime_error&) {
+                isAnswered = hasFailed;
+            }
+            EXPECT_TRUE(isAnswered) << GetOpCodeName(opCode) << ", after " << after << " allocations";
+        }
     }
 }

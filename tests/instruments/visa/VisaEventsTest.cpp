@@ -80,12 +80,44 @@ TEST_F(EventsTest, AClosedSessionEndsItsWaits)
         RefObject* const refnum = Opened("ASRL1::INSTR");
         ASSERT_EQ(Enable(refnum, kVisaServiceRequest), 0);
         (void)m_standIn.TakeLog();
-        EngineThread waiter([&] { EXPECT_LT(Wait(refnum, type, kVisaNoTimeout), 0); });
+        EngineThread waiter([&] { EXPECT_EQ(Wait(refnum, type, kVisaNoTimeout), kVisaAborted); });
         while (m_standIn.TakeLog().find("viWaitOnEvent") == std::string::npos)
             ThSleep(1);
         EXPECT_EQ(VisaClose(refnum), 0);
         waiter.Join();
     }
+}
+
+// A wait is made of several calls of the library, and closing can come between any two.
+TEST_F(EventsTest, AClosedSessionEndsItsWaitsBetweenTwoCalls)
+{
+    static RefObject* closing;
+    static int32_t callsLeft;
+    const OtherCalls calls;
+    gVisaLib.viWaitOnEvent = [](uint32_t session, uint32_t type, uint32_t, uint32_t* cameType, uint32_t* context) {
+        const int32_t status = OtherCalls::standIn.viWaitOnEvent(session, type, 0, cameType, context);
+        if (--callsLeft == 0) {
+            EXPECT_EQ(VisaClose(closing), 0);
+        }
+        return status;
+    };
+    for (const uint32_t type : {uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)})
+        for (const int32_t closingCall : {1, 2, 3}) {
+            closing = Opened("ASRL1::INSTR");
+            ASSERT_EQ(Enable(closing, kVisaServiceRequest), 0);
+            ASSERT_EQ(Enable(closing, kUSBInterrupt), 0);
+            callsLeft = closingCall;
+            EXPECT_EQ(Wait(closing, type, kVisaNoTimeout), kVisaAborted) << closingCall;
+        }
+    closing = Opened("ASRL1::INSTR");
+    ASSERT_EQ(Enable(closing, kVisaServiceRequest), 0);
+    callsLeft = 2;
+    VisaIOState state{0, kVisaIOStarts, 0, 0};
+    EXPECT_EQ(Wait(closing, kVisaServiceRequest, 60000, nullptr, &state), 0);
+    EXPECT_EQ(VisaClose(closing), 0);
+    state.mode = kVisaIOPolls;
+    EXPECT_EQ(Wait(closing, kVisaServiceRequest, 0, nullptr, &state), kVisaAborted);
+    EXPECT_EQ(state.pending, 0u);
 }
 
 TEST_F(EventsTest, AClumpCanAskAgainAndAgain)

@@ -4,6 +4,7 @@
 #include "external/Installed.h"
 #include "services/fifos/FifoLibrary.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "support/SettingsServices.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
@@ -147,7 +148,8 @@ TEST_F(RTFifos, CarryWaveforms)
     Waveform back{};
     ASSERT_EQ(New(GetAnalogWaveformTD(), {1, 2, 1, 24, 0, 3, 8, {0, 0}}), kNoErr) << testing::PrintToString(m_lines.Take());
     EXPECT_EQ(RTFIFOWriteWaveform(&m_refnum, &waveform, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
-    EXPECT_EQ(RTFIFOReadWaveform(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
+    ForEachFailingAllocation([&] { return RTFIFOReadWaveform(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr) == kNoErr; });
+    EXPECT_EQ(m_status, 0) << "it waits until there is memory";
     EXPECT_EQ(std::memcmp(&waveform, &back, 24), 0) << "start and step";
     ASSERT_TRUE(back.samples);
     EXPECT_EQ((*back.samples)->count, 3) << "a slot has no more room";

@@ -75,6 +75,31 @@ TEST_F(BinaryStreamsTest, ReadsSingleData)
     EXPECT_NE(Read("7FFFFFFF 00000001 61", kStrings).find(": 00000000"), std::string::npos);
 }
 
+TEST_F(BinaryStreamsTest, ReadsNumbersOneByOne)
+{
+    constexpr int32_t kNumbers = 3000;  // more than a stream reads ahead
+    std::string bytes;
+    for (int32_t i = 0; i < kNumbers; i++)
+        bytes += {char(i >> 8), char(i), 0, 0, char(i >> 8), char(i)};
+    Put("b", bytes + "x");
+    const uint32_t refnum = Open("b", kOpenFile);
+    int32_t number = -1;
+    for (int32_t i = 0; i < kNumbers; i++) {
+        const bool isReversed = i % 7 == 0;
+        uint32_t out = 0;
+        int16_t shortOne = -1;
+        ASSERT_EQ(FPReadBinary(refnum, false, &out, nullptr, &shortOne, &m_map, -1, kInt16, -1, isReversed ? 2 : 0, 0, nullptr), kNoErr);
+        ASSERT_EQ(uint16_t(shortOne), isReversed ? __builtin_bswap16(uint16_t(i)) : i);
+        ASSERT_EQ(out, refnum);
+        ASSERT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kNoErr);
+        ASSERT_EQ(number, i);
+    }
+    EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kEndOfFileErr) << "one byte is left";
+    EXPECT_EQ(number, 0);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kArgErr);
+}
+
 TEST_F(BinaryStreamsTest, ReadsAsManyElementsAsThereAre)
 {
     const struct {

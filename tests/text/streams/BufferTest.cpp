@@ -53,7 +53,7 @@ TEST(InputBuf, KeepsItsFirstError)
 TEST(InputBuf, IsEmptyWithoutDataOrLength)
 {
     EXPECT_EQ(MemInputBuf(nullptr, 5).GetSize(), 0u);
-    EXPECT_EQ(MemInputBuf(reinterpret_cast<void*>(0xFFFFFFF0), INT32_MAX).GetSize(), 15u);
+    EXPECT_EQ(MemInputBuf(reinterpret_cast<void*>(0xFFFFFFE0), INT32_MAX).GetSize(), 23u);
     std::unique_ptr<InputBuf> buffer(NewMemInputBuf(kTen, 0));
     EXPECT_EQ(buffer->GetSize(), 0u);
 }

@@ -5,6 +5,7 @@
 #include "support/Texts.h"
 #include "support/ZBlock.h"
 #include "text/streams/OutputBuf.h"
+#include <thread>
 
 namespace {
 struct Handle {
@@ -91,6 +92,22 @@ TEST(ZUncompress, SurvivesWithoutMemory)
         EXPECT_TRUE(!err || err == kMemErr) << err;
         return !err;
     });
+}
+
+TEST(ZUncompress, ServesSeveralThreadsAtOnce)
+{
+    const auto read = [](char letter) {
+        const std::string plain(5000, letter);
+        const Handle block(ZBlock(plain));
+        for (int i = 0; i < 200; i++) {
+            Handle out;
+            EXPECT_EQ(ZUncompressDataChecked(block.h, &out.h), kNoErr);
+            EXPECT_EQ(out.Bytes(), plain);
+        }
+    };
+    std::thread other(read, 'a');
+    read('b');
+    other.join();
 }
 
 // Blocks of all sizes, sound ones and damaged ones, into texts and buffers that have held others.

@@ -44,7 +44,8 @@ protected:
     double Take(JqVariant* value)
     {
         double number = -1;
-        EXPECT_EQ(m_buffer->Dequeue(value), kNoErr);
+        EXPECT_EQ(m_buffer->Peek(value), kNoErr);
+        m_buffer->Dequeue();
         EXPECT_EQ(value->GetContents(&number, GetfD()), kNoErr);
         return number;
     }
