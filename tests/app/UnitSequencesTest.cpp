@@ -2,6 +2,7 @@
 // then one allocation or one step with a file fails.
 #include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
+#include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
 #include "linker/rename/RenameUnit.h"
 #include "server/KQRef.h"
@@ -165,7 +166,7 @@ protected:
         MgErr err = kNoErr;
         if (ofMemory) {
             const FailingAllocation failing(step);
-            err = OpenFile(path, &ref);
+            err = CodeOf([&] { return OpenFile(path, &ref); });  // as who calls for a program
         } else {
             FileFaults::FailAfter(step);
             err = OpenFile(path, &ref);
