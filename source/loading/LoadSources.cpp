@@ -232,24 +232,22 @@ MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnu
     return err ? err : OpenInMemory(&image, refnum);
 }
 
-// The libraries around a unit, as its file lists them; none when it doesn't. A list that can't be read now is no missing one: the
-// unit would be another one without them.
+// The libraries around a unit, as its file lists them; none when it doesn't. Throws when that can't be read: under another name the
+// unit would be one that nobody knows.
 static QualifiedName ReadLibraryNames(int32_t resFile, JQContext* context)
 {
     QualifiedName name;
     UHandle data = nullptr;
     if (const MgErr err = RGet(resFile, MakeQuadChar("LIBN"), 0, &data)) {
-        OrThrow(err == kResourceNotFoundErr ? kNoErr : err);
+        OrThrow(err == kResourceNotFoundErr || err == kNotResourceFileErr ? kNoErr : err);
         return name;
     }
     MemInputBuf buffer(*data, DSGetHandleSize(data));
     JQDataOptions options(nullptr, context, kKQFileVersion, true, false);
     JQDataReader reader(&options, &buffer, GetNonSwappingEndianizer(), 0);
-    if (const MgErr err = name.UnFlatten(&reader)) {
-        OrThrow(err == kMemErr ? err : kNoErr);
-        name = QualifiedName();
-    }
-    return name;
+    const MgErr err = name.UnFlatten(&reader);
+    OrThrow(err == kMemErr ? err : kNoErr);
+    return err ? QualifiedName() : name;
 }
 
 Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity)

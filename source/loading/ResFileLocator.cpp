@@ -4,8 +4,8 @@
 #include "loading/LoadSources.h"
 #include "loading/containers/Containers.h"
 
-// A search goes on behind a file that can't be read.
-static MgErr OfFile(MgErr err, bool isExpectedPlace) { return !err || isExpectedPlace || err == kMemErr ? err : kNotFoundErr; }
+// What isn't where it should be is looked for elsewhere, and there only counts when it can be read.
+static MgErr ErrorAt(bool isExpectedPlace, MgErr err) { return !err || isExpectedPlace || err == kMemErr ? err : kNotFoundErr; }
 
 // -- Any resource file
 
@@ -20,10 +20,10 @@ MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
     const FilePlace place = FindPlace(m_identity);
     if (const MgErr err = place.exists == kFileThere ? place.Open(&m_file) : kNotFoundErr) {
         m_file = 0;
-        return OfFile(err, isExpectedPlace);
+        return ErrorAt(isExpectedPlace, err);
     }
     LinkIdentity named = m_identity;
-    MgErr err = OfFile(CodeOf([&] { (void)QualifyKQIdentityFromResFile(m_file, &named); }), isExpectedPlace);
+    MgErr err = ErrorAt(isExpectedPlace, CodeOf([&] { (void)QualifyKQIdentityFromResFile(m_file, &named); }));
     if (!err)
         err = TakeNameInFile(named, isExpectedPlace);
     if (err)
@@ -62,9 +62,9 @@ MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
     if (place.exists != kFileThere)
         return kNotFoundErr;
     if (const MgErr err = OpenKQFileSource(&m_source, m_identity, place, true))
-        return OfFile(err, isExpectedPlace);
+        return ErrorAt(isExpectedPlace, err);
     LinkIdentity named = m_identity;
-    MgErr err = OfFile(CodeOf([&] { (void)m_source->GetKQQualifiedName(&named); }), isExpectedPlace);
+    MgErr err = ErrorAt(isExpectedPlace, CodeOf([&] { (void)m_source->GetKQQualifiedName(&named); }));
     if (!err)
         err = TakeNameInFile(named, isExpectedPlace);
     if (err)

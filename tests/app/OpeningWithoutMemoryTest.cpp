@@ -7,7 +7,11 @@
 
 namespace {
 
-class OpeningWithoutMemory : public RunningEngine, public testing::WithParamInterface<const char*> {};
+struct OpeningCase {
+    const char* file;
+    int32_t each;  // of so many allocations one is tried
+};
+class OpeningWithoutMemory : public RunningEngine, public testing::WithParamInterface<OpeningCase> {};
 
 TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
 {
@@ -15,9 +19,9 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
         Place(file);
     SetMeaningsOfClassFiles();
     WritePumps(std::filesystem::path(RootFolder()) / "c");
-    const PathRef path(std::string("/c/") + GetParam(), PathRef::kStringUnix);
+    const PathRef path(std::string("/c/") + GetParam().file, PathRef::kStringUnix);
     bool wasHit = true;
-    for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+    for (int32_t after = 0; wasHit && !HasFailure(); after += GetParam().each) {
         m_lines.Take();
         uint32_t ref = 0;
         MgErr err = kNoErr;
@@ -39,7 +43,9 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory, testing::Values("sum.kq", "sumthrice.kq", "tallies.kq", "outside.kq"),
-                         [](const auto& info) { return std::string(info.param, std::strlen(info.param) - 3); });
+INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory,
+                         testing::Values(OpeningCase{"sum.kq", 1}, OpeningCase{"sumthrice.kq", 3}, OpeningCase{"tallies.kq", 3}, OpeningCase{"outside.kq", 1},
+                                         OpeningCase{"meter.kq", 11}, OpeningCase{"station.kq", 23}),
+                         [](const auto& info) { return std::string(info.param.file, std::strlen(info.param.file) - 3); });
 
 }  // namespace

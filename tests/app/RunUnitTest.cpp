@@ -22,6 +22,7 @@
 #include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -774,10 +775,11 @@ protected:
         WritePump(42);
         Place("flow.kq");
     }
-    static void WritePump(int32_t speed)
+    static void WritePump(int32_t speed, bool hasFlow = true)
     {
         ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
-        pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+        if (hasFlow)
+            pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
         pump.Write();
     }
     static bool IsClassThere()
@@ -821,31 +823,58 @@ TEST_F(UnitsOfLibraries, TakeTheirClassAlongWhenTheirLastReferenceGoes)
 }
 
 // The class's file changes, and units that use it come and go, in random order: all have the class that the first of them brought.
+// Memory may be short when they come.
 TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
 {
-    static const char* const kFiles[] = {"/c/plant.kq", "/c/meter.kq", "/c/flow.kq"};
+    struct Class {
+        int32_t speed = 42;
+        bool hasFlow = true;
+    };
+    static const char* const kFiles[] = {"/c/plant.kq", "/c/flow.kq", "/c/meter.kq"};  // the last one needs no method
     Place("meter.kq"), Place("plant.kq");
-    int32_t onDisk = 42, inMemory = 0;
+    Class onDisk, inMemory;
     std::vector<std::pair<uint32_t, size_t>> refs;  // and which file it is
+    const auto open = [&](Sequence& sequence) {
+        const size_t file = sequence.Below(std::size(kFiles));
+        const int32_t failing = sequence.OneIn(3) ? int32_t(sequence.Below(3000)) : -1;
+        const PathRef path(kFiles[file], PathRef::kStringUnix);
+        uint32_t ref = 0;
+        MgErr err = kNoErr;
+        if (failing >= 0) {
+            const FailingAllocation noMemory(failing);
+            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
+        } else {
+            ref = OpenAt(kFiles[file]);
+        }
+        sequence.Note("open " + std::string(kFiles[file]) + (failing < 0 ? "" : ", allocation " + std::to_string(failing) + " fails: " + std::to_string(err)));
+        if (err && refs.empty())
+            RunUntil([] { return !IsClassThere(); });
+        if (err)
+            return;
+        inMemory = refs.empty() ? onDisk : inMemory;
+        refs.emplace_back(ref, file);
+    };
     const auto step = [&](Sequence& sequence) {
-        const auto draw = [&](size_t below) { return size_t(sequence.Below(uint32_t(below))); };
-        const size_t what = draw(4);
+        const uint32_t what = sequence.Below(4);
         if (what == 0) {
-            WritePump(onDisk = int32_t(draw(1000)));
+            onDisk = {int32_t(sequence.Below(1000)), sequence.Below(4) > 0};
+            sequence.Note("the class becomes " + std::to_string(onDisk.speed) + (onDisk.hasFlow ? "" : ", without its method"));
+            WritePump(onDisk.speed, onDisk.hasFlow);
         } else if (what == 1 || refs.empty()) {
-            const size_t file = draw(std::size(kFiles));
-            inMemory = refs.empty() ? onDisk : inMemory;
-            refs.emplace_back(OpenAt(kFiles[file]), file);
+            open(sequence);
         } else if (what == 2) {
-            std::swap(refs[draw(refs.size())], refs.back());
+            std::swap(refs[sequence.Below(uint32_t(refs.size()))], refs.back());
+            sequence.Note("close " + std::string(kFiles[refs.back().second]));
             EXPECT_EQ(KQRefRelease(refs.back().first), kNoErr);
             refs.pop_back();
             if (refs.empty())
                 RunUntil([] { return !IsClassThere(); });
-        } else if (const auto& [ref, file] = refs[draw(refs.size())]; file == 0) {
+        } else if (const auto& [ref, file] = refs[sequence.Below(uint32_t(refs.size()))]; file == 0 && inMemory.hasFlow) {
             RunToEnd(TargetKQ(ref));
-            EXPECT_EQ(Get(TargetKQ(ref), kPlantFlow), 2 * inMemory) << Lines();
+            EXPECT_EQ(Get(TargetKQ(ref), kPlantFlow), 2 * inMemory.speed) << Lines();
         }
+        for (const auto& [ref, file] : refs)
+            EXPECT_EQ(TargetKQ(ref)->IsBad(), !inMemory.hasFlow && file < 2) << kFiles[file] << Lines();
     };
     RunSequences(1, [&](Sequence& sequence) {
         for (int32_t i = 0; i < 60 && !HasFailure(); i++)

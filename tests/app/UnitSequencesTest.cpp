@@ -2,6 +2,7 @@
 // then one allocation or one step with a file fails.
 #include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
+#include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
 #include "linker/rename/RenameUnit.h"
 #include "server/KQRef.h"
@@ -154,7 +155,7 @@ protected:
         if (!err && unit)
             unit->refs.push_back(ref);
     }
-    // Whether it can be opened or not, nothing stays of it.
+    // What can't be opened leaves nothing. Who hears of no error has a unit like any other.
     void OpenDisturbed(Sequence& sequence)
     {
         const std::string file = AnyFile(sequence);
@@ -165,15 +166,21 @@ protected:
         MgErr err = kNoErr;
         if (ofMemory) {
             const FailingAllocation failing(step);
-            err = OpenFile(path, &ref);
+            err = CodeOf([&] { return OpenFile(path, &ref); });  // as who calls for a program
         } else {
             FileFaults::FailAfter(step);
             err = OpenFile(path, &ref);
             FileFaults::Stop();
         }
         sequence.Note("open " + file + " while " + (ofMemory ? "allocation " : "file step ") + std::to_string(step) + " fails: " + std::to_string(err));
-        if (!err) {
+        if (err)
+            return;
+        if (!ofMemory) {  // a callee whose file can't be read is missing
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        } else if (const UnitPtr unit = Load(file)) {
+            unit->refs.push_back(ref);
+        } else {
+            ADD_FAILURE() << file << " has no file";
         }
     }
     UnitPtr AnyOpened(Sequence& sequence)

@@ -59,6 +59,13 @@ static void TellClonesOfCallees(LinkObj* caller, QuadChar kind, const LinkIdenti
                 Component<IJQClone>::Get().CallerNameHasChanged(callee, oldIdentity, newIdentity);
 }
 
+// The name says whether it is inside its library: who may call it, and whom it may call.
+static void TellOfOtherPlaceInLibrary(LinkObj* object)
+{
+    if (LinkRef* const toLibrary = object ? FindFirstRefOfType(object->GetRefs(), nullptr) : nullptr)
+        (void)toLibrary->RefeeAccessScopeChanged();
+}
+
 void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, int32_t)
 {
     const LinkIdentity oldIdentity = unit->m_identity;
@@ -77,6 +84,7 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
     }
     if (unit->IsClone() || oldIdentity.CompareIgnoringPath(newIdentity) == 0)
         return;
+    TellOfOtherPlaceInLibrary(object);
     if (unit->IsReentrant())
         Component<IJQClone>::Get().RenameClones(unit, flag);
     TellClonesOfCallees(object, kAnyKQRef, oldIdentity, newIdentity);

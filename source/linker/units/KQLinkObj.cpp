@@ -311,12 +311,26 @@ uint32_t KQLinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
 
 // Good and bad: the unit can run when the object is good
 
+// What the library said before may be old: the unit may have moved.
+static int32_t RefreshLibraryError(Gexon* unit)
+{
+    const int32_t error = SetOrClearBadKQLibrary(unit, false, nullptr, nullptr);
+    if (error) {
+        unit->m_persistFlags1 |= kKQBadLibrary;
+        DBG_REPORT(kDPrintf, "Setting kqBadKQLibrary on " << unit);
+    } else {
+        unit->m_persistFlags1 &= ~kKQBadLibrary;
+    }
+    return error;
+}
+
 int32_t KQLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const
 {
     constexpr int32_t kLibraryDoesNotKnowIt = 7;
+    const int32_t libraryError = HasFlags(kObjBeingRemoved) ? 0 : RefreshLibraryError(m_unit);
     if (LinkObj::SetSelfErrorsCORE(ownErrorObjs, secondary))
         return 1;
-    if (ownErrorObjs && m_unit->m_library && SetOrClearBadKQLibrary(m_unit, false, nullptr, nullptr) == kLibraryDoesNotKnowIt)
+    if (ownErrorObjs && m_unit->m_library && libraryError == kLibraryDoesNotKnowIt)
         ownErrorObjs->insert(m_unit->m_library);
     return m_unit->IsBad(2);
 }
@@ -332,12 +346,6 @@ MgErr KQLinkObj::ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before)
     const MgErr err = DownLoadableLinkObj::ReactInternallyToPossibleSelfStateChange(before);
     if (HasFlags(kObjBeingRemoved))
         return err;
-    if (SetOrClearBadKQLibrary(m_unit, false, nullptr, nullptr)) {
-        m_unit->m_persistFlags1 |= kKQBadLibrary;
-        DBG_REPORT(kDPrintf, "Setting kqBadKQLibrary on " << m_unit);
-    } else {
-        m_unit->m_persistFlags1 &= ~kKQBadLibrary;
-    }
     const bool canRun = m_unit->m_execution.GetKQExecState();
     if (IsBad() && canRun)
         MarkKQBad(m_unit);
