@@ -125,20 +125,22 @@ static bool IsProbeUnitOf(const Gexon* member, const Gexon* unit)
     return probe;
 }
 
-// As the list is now. Null: behind the last one.
-static const JQContext* ContextAt(size_t place)
+// The one before that place, as the list is now. Null: there is none.
+static const JQContext* ContextBefore(size_t* place)
 {
     ContextLists& lists = TheContextLists();
     const std::lock_guard lock(lists.lock);
-    return place < lists.contexts.size() ? lists.contexts[place] : nullptr;
+    *place = std::min(*place, lists.contexts.size());
+    return *place ? lists.contexts[--*place] : nullptr;
 }
 
-// It takes no memory: whoever brings something for a unit, as a clump that is held there, would lose it.
+// It takes no memory: whoever brings something for a unit, as a clump that is held there, would lose it. It begins with the last
+// context: one that closes meanwhile moves only those behind it, so none is left out.
 bool IsValidKQ(const Gexon* unit)
 {
     if (!unit)
         return false;
-    for (size_t place = 0; const JQContext* const context = ContextAt(place); place++)
+    for (size_t place = SIZE_MAX; const JQContext* const context = ContextBefore(&place);)
         for (const Gexon* member = context->FirstKQ(); member; member = member->m_testSet.next)
             if (member == unit || IsProbeUnitOf(member, unit))
                 return true;
