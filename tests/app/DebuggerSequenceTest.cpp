@@ -576,10 +576,10 @@ protected:
 
     // -- Nobody waits for a program before he goes on. Where it stops is open then, but it comes to its end, and nothing stays marked.
 
-    void DoWhileTheyRun(Sequence& sequence)
+    void DoWhileTheyRun(Sequence& sequence, uint32_t programs)
     {
         TakeTurn(sequence);
-        Program& program = sequence.OneOf(m_programs);
+        Program& program = m_programs[sequence.Below(programs)];
         WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
         const uint32_t choice = sequence.Below(20);
         if (!Runs(program)) {
@@ -619,7 +619,7 @@ protected:
         constexpr int kOperations = 150;
         Come();
         for (int i = 0; i < kOperations && !HasFailure(); i++)
-            DoWhileTheyRun(sequence);
+            DoWhileTheyRun(sequence, kAll);
         Leave();
         ExpectNoMarks();
     }
@@ -627,12 +627,13 @@ protected:
     void PlayWithoutMemory(Sequence& sequence)
     {
         constexpr int kOperations = 150;
+        constexpr uint32_t kWithInstance = kAll - 1;  // another one would need a new instance of "fives.kq", and stop without memory
         Come();
         for (int i = 0; i < kOperations && !HasFailure(); i++)
             try {
                 if (sequence.OneIn(3))
                     ChangeWithoutMemory(sequence);
-                DoWhileTheyRun(sequence);
+                DoWhileTheyRun(sequence, kWithInstance);
             } catch (const std::exception&) {
                 sequence.Note("he has been let go");
                 Leave();
@@ -670,8 +671,8 @@ protected:
 
     std::vector<WatchedUnit> m_units;
     // The first two call "doubles.kq", where only one can be at a time. In which instance of "fives.kq" the others are is open.
-    static constexpr uint32_t kWithModel = 2;
-    Program m_programs[5] = {{kTour, 54}, {kOther, 6}, {kSharing, 5}, {kSharingToo, 5}, {kSharingAsWell, 5}};
+    static constexpr uint32_t kWithModel = 2, kAll = 5;
+    Program m_programs[kAll] = {{kTour, 54}, {kOther, 6}, {kSharing, 5}, {kSharingToo, 5}, {kSharingAsWell, 5}};
     std::vector<Debugger> m_debuggers;  // at the same time
     Gexon* m_limits[std::size(kWithWire)] = {};
     std::vector<Gexon*> m_loaded;  // not by others that call them
