@@ -38,10 +38,13 @@ DebuggerState::Nodes DebuggerState::GetPendingNodes() const
     return m_pending;
 }
 
-CountedPtr<PendingNode> DebuggerState::FirstPendingNode() const
+CountedPtr<PendingNode> DebuggerState::FirstPendingNode(int32_t nodeToReport) const
 {
     const std::lock_guard lock(m_lock);
-    return m_pending.empty() ? nullptr : m_pending.front();
+    const auto first = std::ranges::find_if(m_pending, [=](const PendingNode* pending) {
+        return nodeToReport == kAllNodes || pending->nodeToReport == nodeToReport;
+    });
+    return first == m_pending.end() ? nullptr : *first;
 }
 
 // Who marked the unit before it was ever observed waits for an observer. What stops by itself in a unit that nobody marked, as
@@ -131,9 +134,16 @@ void DebuggerState::Fire(const std::vector<int32_t>& elements)
 
 void DebuggerState::ClearPendingQueue()
 {
-    while (const CountedPtr<PendingNode> first = FirstPendingNode())
-        if (DeletePendingqEIndex(first->qeIndex) && IsServer())
-            FireElement(m_unit, first->qeIndex);
+    while (ClearFirstPendingNode()) {
+    }
+}
+
+bool DebuggerState::ClearFirstPendingNode(int32_t nodeToReport)
+{
+    const CountedPtr<PendingNode> first = FirstPendingNode(nodeToReport);
+    if (first && DeletePendingqEIndex(first->qeIndex) && IsServer())
+        FireElement(m_unit, first->qeIndex);
+    return bool(first);
 }
 
 void DebuggerState::SetServerRef(uint32_t ref)

@@ -27,8 +27,10 @@ public:
     // -- Held nodes
     using Nodes = std::vector<CountedPtr<PendingNode>>;
     Nodes GetPendingNodes() const;         // std::bad_alloc
-    CountedPtr<PendingNode> FirstPendingNode() const;  // null: none is held
-    void ClearPendingQueue();              // where the unit runs, what was held goes on
+    CountedPtr<PendingNode> FirstPendingNode(int32_t nodeToReport = kAllNodes) const;  // null: none is held there
+    // Where the unit runs, what was held goes on. That takes no memory, and observers don't hear of it.
+    void ClearPendingQueue();
+    bool ClearFirstPendingNode(int32_t nodeToReport = kAllNodes);  // false: none is held there
     // Whether a clump may be held: somebody can see it there.
     bool HoldsNodes() const;
     // The element is held now. Where the unit runs, nodes of others aren't taken, whoever sends them. std::bad_alloc

@@ -89,10 +89,13 @@ void KQDebugger::Fire(int32_t node)
     if (node == kAllNodes)
         FireNodesOf(m_unit);  // first: those that go on below may stop anew
     const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(kFire, collect())); });
-    if (node != kAllNodes)
+    if (node != kAllNodes) {
+        if (err)
+            (void)m_state.ClearFirstPendingNode(node);
         return;
+    }
     if (err || !m_state.IsObserved())
-        m_state.ClearPendingQueue();  // that takes no memory
+        m_state.ClearPendingQueue();
     Raise(DbgEvent_LastPendingNodeFired(m_unit));
 }
 

@@ -6,6 +6,7 @@
 #include "context/ContextIterators.h"
 #include "exec/systems/ExecQ.h"
 #include "headless/interfaces/IDebugger.h"
+#include "headless/interfaces/IProbeRuntime.h"
 #include "panels/connection/RDListener.h"
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
@@ -19,6 +20,7 @@ namespace {
 
 constexpr uint8_t kPausesBefore = kNodeTempBreak | kNodeBreak | kNodePauseLater, kPutOff = kNodeTempBreak | kNodeSignalBreak | kNodePause;
 constexpr int32_t kMostNodes = 8, kNobody = -1;
+constexpr int32_t kLimit = 40;  // of "limit.kq"
 
 struct Node {
     int32_t number, callee = kNobody;
@@ -34,6 +36,7 @@ struct WatchedUnit {
     std::set<int32_t> stepsInto{};  // calls whose unit stops next time as it begins
     int32_t user = kNobody;         // the program that it runs in
     std::string onWire{};           // the value's bytes
+    bool isLimited = false;         // a probe with code of its own stops the program where the wire has more
 
     int32_t Count() const { return nodes.back().number + 1; }
     bool Is(uint32_t bits) const { return (flags & bits) == bits; }
@@ -71,7 +74,7 @@ public:
             if (stage == kBefore && Marks(place) & (kPausesBefore | kNodeStep | kNodeHilite))
                 return m_at++, StopBefore(place);
             if (stage == kBehind && brings)
-                m_units[size_t(place.unit)].onWire = Word(uint32_t(brings * m_number));
+                Bring(place, brings * m_number);
             if (stage == kBehind && IsHeldBehind(place))
                 return m_at++, Hold(place);
             if (stage == kBehind && Marks(place) & kNodePauseLater)
@@ -119,6 +122,13 @@ private:
         if (first.callerUnit != kNobody && m_units[size_t(first.callerUnit)].stepsInto.erase(first.callerNode))
             Marks(first) |= kNodeTempBreak;
         return true;
+    }
+    void Bring(const Standing& place, int32_t value)
+    {
+        WatchedUnit& unit = m_units[size_t(place.unit)];
+        unit.onWire = Word(uint32_t(value));
+        if (unit.isLimited && value > kLimit)
+            Marks(place) |= kNodeTempBreak;
     }
     State Hold(const Standing& place)
     {
@@ -234,9 +244,10 @@ class DebuggerSequences : public RunningEngine {
 protected:
     explicit DebuggerSequences(const std::string& settings = "") : RunningEngine("debugging=True\nRT_FPProtocol.Port=0\n" + settings) {}
 
-    enum UnitNumber { kDoubles, kTriplesOfWatched, kWatched, kFirst, kLast, kTour, kTriplesOfOther, kOther };
+    enum UnitNumber { kDoubles, kTriplesOfWatched, kWatched, kFirst, kLast, kTour, kTriplesOfOther, kOther, kFirstFives, kSecondFives, kSharing, kSharingToo, kSharingAsWell };
     enum Terminal : int32_t { kNumber, kResult };
     static constexpr int32_t kWithWire[] = {kWatched, kOther};
+    static constexpr int32_t kPrograms[] = {kTour, kOther, kWatched, kSharing, kSharingToo, kSharingAsWell};
 
     void SetUp() override
     {
@@ -246,22 +257,33 @@ protected:
         Load("watched.kq");
         Load("tour.kq");
         Load("watched.kq", "other.kq");
+        const Gexon* const fives = Load("fives.kq");
+        for (const char* const name : {"sharing.kq", "sharingtoo.kq", "sharingaswell.kq"})
+            Load("borrows.kq", name);
         m_units = {{"doubles.kq", {{2}}}, {"", {{2}}}, {"watched.kq", {{2, kNobody, 3}, {3, kDoubles}, {4, kTriplesOfWatched}}}, {"", {{2}}}, {"", {{2}}},
-                   {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"", {{2}}}, {"other.kq", {{2, kNobody, 1}, {3, kDoubles}, {4, kTriplesOfOther}}}};
-        ASSERT_EQ(triples->m_clones->Count(), 4);
-        int32_t clone = 0;
+                   {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"", {{2}}}, {"other.kq", {{2, kNobody, 1}, {3, kDoubles}, {4, kTriplesOfOther}}},
+                   {"", {{2}}}, {"", {{2}}}, {"sharing.kq", {{2}, {3}}}, {"sharingtoo.kq", {{2}, {3}}}, {"sharingaswell.kq", {{2}, {3}}}};
+        std::vector<Gexon*> clones(triples->m_clones->begin(), triples->m_clones->end());
+        clones.insert(clones.end(), fives->m_clones->begin(), fives->m_clones->end());
+        ASSERT_EQ(clones.size(), 6u);
+        auto clone = clones.begin();
         for (WatchedUnit& unit : m_units) {
-            unit.gexon = unit.name.empty() ? triples->m_clones->At(clone++) : FindKQByName(unit.name);
+            unit.gexon = unit.name.empty() ? *clone++ : FindKQByName(unit.name);
             unit.name = unit.gexon->m_identity.GetDelimitedName();
         }
-        for (const int32_t number : {kTour, kOther, kWatched})
-            Unit(number).gexon->SetPurgeability(false);  // else they go with a remote debugger who has them open
+        for (size_t i = 0; i < std::size(m_limits); i++)
+            m_limits[i] = Load("limit.kq", "limit" + std::to_string(i) + ".kq");
+        for (const int32_t number : kPrograms)
+            m_loaded.push_back(Unit(number).gexon);
+        m_loaded.insert(m_loaded.end(), std::begin(m_limits), std::end(m_limits));
+        for (Gexon* const unit : m_loaded)
+            unit->SetPurgeability(false);  // else they go with a remote debugger who has them open
     }
     void TearDown() override
     {
         Leave();
-        for (const int32_t number : {kTour, kOther, kWatched})
-            RemoveUnit(Unit(number).gexon);
+        for (Gexon* const unit : m_loaded)
+            RemoveUnit(unit);
         m_lines.Take();
         RunningEngine::TearDown();
         for (const DebugLine& line : m_lines.Take())
@@ -309,6 +331,8 @@ protected:
             RunUntil([&] { return !unit.gexon->GetDebugger()->isBeingDebugged(); });
             unit = {unit.name, unit.nodes, unit.gexon};
         }
+        for (Gexon* const limit : m_limits)
+            Component<IProbeRuntime>::Get().UnhookProbe(limit);
         for (Program& program : m_programs) {
             RunUntil([&] { return !Runs(program); });
             if (program.walk)
@@ -322,7 +346,7 @@ protected:
     void Start(Sequence& sequence, Program& program)
     {
         WatchedUnit& unit = Unit(program.unit);
-        program.number = int32_t(sequence.Below(1000));
+        program.number = int32_t(sequence.Below(sequence.OneIn(2) ? kLimit : 1000));
         sequence.Note("start " + unit.name);
         Set(unit.gexon, kNumber, program.number);
         EXPECT_EQ(ContextRunKQ(unit.gexon, 0, 0, 0), kNoErr);
@@ -380,6 +404,21 @@ protected:
         else if (node > 0 && node < unit.Count())
             unit.marks[size_t(node)] = on ? unit.marks[size_t(node)] | mark : unit.marks[size_t(node)] & ~mark;
     }
+    // On a wire, or off it.
+    void MoveProbe(Sequence& sequence)
+    {
+        constexpr uint32_t kWire = 1;
+        const uint32_t place = sequence.Below(uint32_t(std::size(kWithWire)));
+        WatchedUnit& unit = Unit(kWithWire[place]);
+        unit.isLimited = !unit.isLimited;
+        sequence.Note((unit.isLimited ? "limit " : "no limit for ") + unit.name);
+        IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+        if (unit.isLimited) {
+            EXPECT_EQ(probes.HookProbe(m_limits[place], unit.gexon->m_execution.DataBlock(), uint32_t(unit.nodes.front().number), kWire), kNoErr);
+        } else {
+            probes.UnhookProbe(m_limits[place]);
+        }
+    }
     void StepIn(Sequence& sequence, Program& program)
     {
         const Standing& held = program.walk->Held();
@@ -415,7 +454,7 @@ protected:
     void Do(Sequence& sequence)
     {
         TakeTurn(sequence);
-        Program& program = sequence.OneOf(m_programs);
+        Program& program = m_programs[sequence.Below(kWithModel)];
         const uint32_t choice = sequence.Below(20);
         if (choice == 0) {
             if (sequence.OneIn(2)) {
@@ -425,8 +464,10 @@ protected:
             sequence.Note("leave, come back");
             Leave();
             Come();
-        } else if (choice < 6) {
+        } else if (choice < 5) {
             Mark(sequence);
+        } else if (choice == 5) {
+            MoveProbe(sequence);
         } else if (!program.walk) {
             Start(sequence, program);
         } else if (choice == 6) {
@@ -535,10 +576,10 @@ protected:
 
     // -- Nobody waits for a program before he goes on. Where it stops is open then, but it comes to its end, and nothing stays marked.
 
-    void DoWhileTheyRun(Sequence& sequence)
+    void DoWhileTheyRun(Sequence& sequence, uint32_t programs)
     {
         TakeTurn(sequence);
-        Program& program = sequence.OneOf(m_programs);
+        Program& program = m_programs[sequence.Below(programs)];
         WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
         const uint32_t choice = sequence.Below(20);
         if (!Runs(program)) {
@@ -546,8 +587,10 @@ protected:
                 HasEnded(program);
             CompareResults();
             Start(sequence, program);
-        } else if (choice < 8) {
+        } else if (choice < 7) {
             Mark(sequence);
+        } else if (choice == 7) {
+            MoveProbe(sequence);
         } else if (choice < 10) {
             sequence.Note("step into a call of " + unit.name);
             Person().Change(PictureOf(unit), {kSetOpenFPWhenSteppedIn, {int32_t(sequence.Below(uint32_t(unit.Count())))}});
@@ -576,7 +619,7 @@ protected:
         constexpr int kOperations = 150;
         Come();
         for (int i = 0; i < kOperations && !HasFailure(); i++)
-            DoWhileTheyRun(sequence);
+            DoWhileTheyRun(sequence, kAll);
         Leave();
         ExpectNoMarks();
     }
@@ -584,12 +627,13 @@ protected:
     void PlayWithoutMemory(Sequence& sequence)
     {
         constexpr int kOperations = 150;
+        constexpr uint32_t kWithInstance = kAll - 1;  // another one would need a new instance of "fives.kq", and stop without memory
         Come();
         for (int i = 0; i < kOperations && !HasFailure(); i++)
             try {
                 if (sequence.OneIn(3))
                     ChangeWithoutMemory(sequence);
-                DoWhileTheyRun(sequence);
+                DoWhileTheyRun(sequence, kWithInstance);
             } catch (const std::exception&) {
                 sequence.Note("he has been let go");
                 Leave();
@@ -626,8 +670,12 @@ protected:
     }
 
     std::vector<WatchedUnit> m_units;
-    Program m_programs[2] = {{kTour, 54}, {kOther, 6}};  // both call "doubles.kq", where only one can be at a time
+    // The first two call "doubles.kq", where only one can be at a time. In which instance of "fives.kq" the others are is open.
+    static constexpr uint32_t kWithModel = 2, kAll = 5;
+    Program m_programs[kAll] = {{kTour, 54}, {kOther, 6}, {kSharing, 5}, {kSharingToo, 5}, {kSharingAsWell, 5}};
     std::vector<Debugger> m_debuggers;  // at the same time
+    Gexon* m_limits[std::size(kWithWire)] = {};
+    std::vector<Gexon*> m_loaded;  // not by others that call them
     size_t m_turn = 0;
 };
 
@@ -677,6 +725,11 @@ TEST_F(DebuggerSequences, OfAHostStopWhereTheModelSays)
 TEST_F(BothDebuggersSequences, SeeTheSame)
 {
     RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
+}
+
+TEST_F(DebuggerSequences, HoldNobodyWithoutMemory)
+{
+    RunSequences(2, [this](Sequence& sequence) { PlayWithoutMemory(sequence); });
 }
 
 TEST_F(RemoteDebuggerSequences, HoldNobodyWithoutMemory)

@@ -422,3 +422,23 @@ TEST_F(KQDebuggerTest, LetsGoWithoutMemory)
         EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, 3), 0);
     }
 }
+
+TEST_F(KQDebuggerTest, FiresWithoutMemory)
+{
+    m_debugger.ChangeBreakPoint(2, true, true);
+    for (const bool isObserved : {false, true}) {
+        if (isObserved) {
+            ASSERT_EQ(m_debugger.AddObserver(&m_host), kNoErr);
+        }
+        ASSERT_TRUE(ComesTo(2));
+        ASSERT_TRUE(IsHeld());
+        gAllocRefuseProc = [](size_t) { return true; };
+        m_debugger.Fire(3);
+        EXPECT_FALSE(IsFired());
+        m_debugger.Fire(2);
+        gAllocRefuseProc = nullptr;
+        EXPECT_TRUE(IsFired());
+        EXPECT_FALSE(m_debugger.GetPendingNodeIdx(nullptr, nullptr));
+    }
+    EXPECT_EQ(m_debugger.RemoveObserver(&m_host), kNoErr);
+}

@@ -59,7 +59,7 @@ TDR GetProbeDataType(const TDR& type, const void* value)
 
 MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown)
 {
-    return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0);
+    return CodeOf([&] { return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0); });
 }
 
 MgErr ConvertForProbe(const TDR& type, const void* value, const Gexon* probed, const TDR& shownType, void* shown)
