@@ -263,17 +263,19 @@ protected:
     void ClientComesOrGoes()
     {
         const size_t which = m_random->Below(3);
-        if (which >= m_viewers.size()) {
-            Note("client", "comes");
-            m_viewers.push_back(std::make_unique<Client>([this](const std::function<bool()>& done) { RunTheEngine(done); }));
-            m_viewers.back()->Open();
-            return;
-        }
+        if (which >= m_viewers.size())
+            return ClientComes();
         if (m_viewers[which].get() == m_controller)
             m_controller = nullptr;
         Note("client " + std::to_string(which), "goes");
         m_viewers.erase(m_viewers.begin() + ptrdiff_t(which));
         AwaitThatTheyHaveGone();
+    }
+    void ClientComes()
+    {
+        Note("client", "comes");
+        m_viewers.push_back(std::make_unique<Client>([this](const std::function<bool()>& done) { RunTheEngine(done); }));
+        m_viewers.back()->Open();
     }
     void AwaitThatTheyHaveGone()
     {
@@ -337,10 +339,12 @@ protected:
         if (m_debugger)
             m_debugger->Listen();
     }
-    // One allocation or another of the main loop fails meanwhile.
+    // One allocation or another of the main loop fails meanwhile. Who is thrown out for it comes again, and sees what there is now.
     void MemoryIsShort()
     {
         Note("memory", "is short as");
+        const size_t clients = m_viewers.size();
+        const bool hadHost = m_host.has_value(), hadDebugger = m_debugger.has_value();
         const std::vector<std::string> before = m_model.values;
         if (m_random->OneIn(2)) {
             m_isShort = true;
@@ -360,12 +364,18 @@ protected:
             EXPECT_TRUE(value == m_model.values[element] || value == before[element]) << kNames[element];
             m_model.values[element] = value;
         }
+        while (m_viewers.size() < clients)
+            ClientComes();
+        if (hadHost && !m_host)
+            HostComesOrGoes();
+        if (hadDebugger && !m_debugger)
+            DebuggerComesOrGoes();
     }
     std::optional<FailingAllocation> FailingMemory()
     {
         return m_isShort ? std::make_optional<FailingAllocation>(int32_t(m_random->Below(100))) : std::nullopt;
     }
-    // Who can't be told something is thrown out, and may come again.
+    // Who can't be told something is thrown out.
     void DropWhoHasGone()
     {
         const auto hasGone = [](auto& viewer) {

@@ -1,4 +1,5 @@
 #include "StartedEngine.h"
+#include "support/FailingMemory.h"
 #include "support/HeldClock.h"
 #include "app/events/EventLoop.h"
 #include "app/events/WTimers.h"
@@ -103,6 +104,26 @@ TEST_F(Window, TimersFireOnceInTheirOrder)
     WDispatchQueuedEvents();
     EXPECT_EQ(fired, (std::vector<int32_t>{1, 2, 3}));
     EXPECT_EQ(WKillTimer(wAPPWIND, -1), 0);
+}
+
+TEST_F(Window, ATimerWithoutMemoryForItsEventFiresLater)
+{
+    static std::vector<int32_t> fired;
+    WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) { return fired.push_back(event->timerId), 0; });
+    HeldClock clock;
+    for (int32_t each = 0; each < 50; each++) {  // the queue takes memory for several events at a time
+        fired.clear();
+        EXPECT_EQ(WStartTimer(wAPPWIND, 10, 1), 1);
+        AdvanceClock(10);
+        {
+            const FailingAllocation failing(0);
+            WCheckTimers();
+        }
+        AdvanceClock(1000);
+        WCheckTimers();
+        WDispatchQueuedEvents();
+        ASSERT_EQ(fired, std::vector<int32_t>{1});
+    }
 }
 
 TEST_F(Window, AVeryLongTimerHoldsUpNoOther)

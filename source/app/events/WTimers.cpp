@@ -36,38 +36,29 @@ auto Find(Wind window, int32_t id)
                         [&](const WTimer& timer) { return timer.window == window && (id == -1 || timer.id == id); });
 }
 
-void PostTimerEvent(const WTimer& timer)
+MgErr PostTimerEvent(const WTimer& timer)
 {
     if (timer.id == -2)
-        return;
+        return kNoErr;
     if (timer.id < 0) {
         DBG_REPORT(kDWarn, "timerId= " << timer.id);
-        return;
+        return kNoErr;
     }
     WEvent event;
     event.what = kWEventTimer;
     event.window = timer.window;
     event.flag = 1;
     event.timerId = timer.id;
-    (void)WQueueEvent(event, false, timer.loopKind);  // no memory for an event: the timer is lost like the event
+    return WQueueEvent(event, false, timer.loopKind);
 }
 
 }  // namespace
 
-int32_t WStartTimer(Wind window, uint32_t delayMs, int32_t timerId) { return WStartTimerEx(window, delayMs, timerId, 0); }
-
-int32_t WStartTimerEx(Wind window, uint32_t delayMs, int32_t timerId, int32_t loopKind)
+// 0: it runs already.
+static int32_t Start(const WTimer& timer)
 {
-    if (!window) {
-        DBG_REPORT(kDWarnInternal, "Passing NULL window is bad mojo!");
-        return 1;
-    }
-    if (window != wAPPWIND && !ThIsStartUpThread())
-        DBG_REPORT(kDWarn, "");
-    WTimer timer = {WRealWind(window, 1), Now() + delayMs, timerId, loopKind};
-
     ThMutexHolder lock(gWTimerMutex);
-    if (std::any_of(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return t.window == timer.window && t.id == timerId; }))
+    if (std::any_of(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return t.window == timer.window && t.id == timer.id; }))
         return 0;
     // Behind every later one, and before those of the same time, which were started earlier and fire first.
     auto place = std::find_if(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return t.fireTime <= timer.fireTime; });
@@ -81,6 +72,19 @@ int32_t WStartTimerEx(Wind window, uint32_t delayMs, int32_t timerId, int32_t lo
     if (next)
         ArmForNext();
     return 1;
+}
+
+int32_t WStartTimer(Wind window, uint32_t delayMs, int32_t timerId) { return WStartTimerEx(window, delayMs, timerId, 0); }
+
+int32_t WStartTimerEx(Wind window, uint32_t delayMs, int32_t timerId, int32_t loopKind)
+{
+    if (!window) {
+        DBG_REPORT(kDWarnInternal, "Passing NULL window is bad mojo!");
+        return 1;
+    }
+    if (window != wAPPWIND && !ThIsStartUpThread())
+        DBG_REPORT(kDWarn, "");
+    return Start({WRealWind(window, 1), Now() + delayMs, timerId, loopKind});
 }
 
 int32_t WKillTimer(Wind window, int32_t timerId)
@@ -107,10 +111,14 @@ static bool TakeDueTimer(Moment now, WTimer* timer)
 
 int32_t WCheckTimers()
 {
+    constexpr Moment kRetryMs = 20;
     const Moment now = Now();
     int32_t taken = 0;
     for (WTimer timer; TakeDueTimer(now, &timer); taken++)
-        PostTimerEvent(timer);
+        if (PostTimerEvent(timer)) {  // there was no memory, and who started it would wait for ever
+            timer.fireTime = now + kRetryMs;
+            Start(timer);
+        }
     OnOccurrence(gWTimerOH, 1);
     ThMutexHolder lock(gWTimerMutex);
     ArmForNext();

@@ -209,8 +209,7 @@ void LineWriter::Reshape(int32_t capacity)
     int32_t* const sizes = reinterpret_cast<int32_t*>(*m_history->buffer);
     sizes[0] = capacity;
     sizes[1] = m_points;
-    m_history->total = m_history->filled = m_history->next = 0;
-    OrThrow(Component<IEditor>::Get().ResetXScale(m_place.heap, m_place.object));
+    ResetChartHistory(m_history, m_place);  // or who shows it would miss as many of the new lines as he had of the old ones
 }
 
 bool LineWriter::GoesBackInTime(const RingCursor& ring) const

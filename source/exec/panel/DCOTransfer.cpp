@@ -145,12 +145,12 @@ MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)
 }
 
 // People set values seldom, and those are made aside: without memory the code would get half of one. What the code writes goes
-// straight to its place.
+// straight to its place, and so does what belongs into an array object: the code may hold that.
 MgErr TransferWrite::Copy(const void* source) const
 {
-    if (m_mode != kTransferPanel || m_transfer.element->isFlat)
-        return CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.value);
     const TDR type = DCOValueType(m_transfer.header, m_transfer.element);
+    if (m_mode != kTransferPanel || m_transfer.element->isFlat || type.IsArrayInterface())
+        return CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.value);
     TempDatum copy;
     copy.Init(type);
     if (!copy.GetData())

@@ -80,7 +80,6 @@ static uint32_t DelayOf(const UpdateQueue& queue)
 static QElement* TakeWaitingClump(UpdateQueue* queue)
 {
     const std::lock_guard lock(queue->lock);
-    queue->isPosted = queue->isBatched = false;
     const auto found = std::ranges::find(queue->requests, kUQSynchronize, &UpdateRequest::kind);
     if (found == queue->requests.end())
         return nullptr;
@@ -89,13 +88,35 @@ static QElement* TakeWaitingClump(UpdateQueue* queue)
     return QEFromIdx(request.dataSpace->Header(), uint32_t(request.queueElement));
 }
 
-static void WakeMainLoop(UpdateQueue* queue, const DSHeader* first, const Gexon* unit)
+static void LetClumpsGo(UpdateQueue* queue)
+{
+    for (QElement *clump = TakeWaitingClump(queue), *next; clump; clump = next) {
+        next = TakeWaitingClump(queue);  // once the last one goes on, its unit may go, and the queue with it
+        EnQRunQ(clump);
+    }
+}
+
+// Instead of an event.
+static void WaitForTimer(UpdateQueue* queue, Gexon* unit)
+{
+    const auto setBatched = [=](bool isBatched) {
+        const std::lock_guard lock(queue->lock);
+        queue->isPosted = false;
+        queue->isBatched = isBatched;
+    };
+    setBatched(true);  // first: the timer may come at once
+    if (!JoinUpdateBatch({queue, unit}, kRestMs))
+        setBatched(false);  // the next request tells
+}
+
+static void WakeMainLoop(UpdateQueue* queue, const DSHeader* first, Gexon* unit)
 {
     const auto word = [](const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); };
     // At any level: clumps wait for it while the main loop runs calls within calls.
-    if (Component<IJQMain>::Get().PostUserEvent(kUpdateQueueEvent, {word(first), word(unit)}, 0, PostLevel::kAny))
-        while (QElement* const clump = TakeWaitingClump(queue))  // values wait for the next request
-            EnQRunQ(clump);
+    if (!Component<IJQMain>::Get().PostUserEvent(kUpdateQueueEvent, {word(first), word(unit)}, 0, PostLevel::kAny))
+        return;
+    WaitForTimer(queue, unit);
+    LetClumpsGo(queue);
 }
 
 // Under the lock. A value that is going to be fetched anyway needs no second request.
@@ -213,17 +234,21 @@ void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
         queue->isAskedAgain = true;
         return;
     }
+    const auto orReport = [](auto work) {
+        if (const MgErr err = CodeOf(work))
+            DBG_REPORT(kDWarn, "who shows a panel misses a change: " << err);
+    };
+    bool hasMore;
     do {
         queue->isAskedAgain = false;
-        const bool hasMore = Take(queue, fromEvent);
+        hasMore = Take(queue, fromEvent);
         for (const UpdateRequest& request : queue->taken)
-            if (const MgErr err = CodeOf([&] { Process(request, unit); }))
-                DBG_REPORT(kDWarn, "who shows a panel misses a change: " << err);
+            orReport([&] { Process(request, unit); });
         if (hasMore)
-            ShowAllNews(queue, unit);
+            orReport([&] { ShowAllNews(queue, unit); });
     } while (queue->isAskedAgain);
     queue->isWorking = false;
-    if (!queue->taken.empty()) {
+    if (hasMore || !queue->taken.empty()) {
         const std::lock_guard lock(queue->lock);
         queue->restsUntil = MilliSecs() + kRestMs;
     }

@@ -29,6 +29,7 @@ public:
     {
         const std::lock_guard lock(M_observersListRights);
         observer->m_next = m_unit->m_fpObservers;
+        observer->m_turn = observer->m_next ? observer->m_next->m_turn + 1 : 0;
         m_unit->m_fpObservers = observer;
         Count(observer, 1);
     }
@@ -46,6 +47,7 @@ public:
         Count(taken, -1);
         return taken;
     }
+    static uint32_t TurnOf(const FPObserver* observer) { return observer->m_turn; }
     template <class Test> FPObserver* Find(Test test) const
     {
         const std::lock_guard lock(M_observersListRights);
@@ -120,14 +122,18 @@ std::vector<PanelViewer> ViewersOf(const Gexon* unit)
     return viewers;
 }
 
-size_t CopyViewers(const Gexon* unit, size_t first, std::span<PanelViewer> viewers)
+size_t CopyViewers(const Gexon* unit, uint32_t* turn, std::span<PanelViewer> viewers)
 {
-    size_t place = 0, count = 0;
+    size_t count = 0;
     if (unit->m_remoteViewers)
         FPObserverList(unit).Find([&](const FPObserver* observer) {
-            if (observer->IsRemotePanelObserver() && place++ >= first)
-                viewers[count++] = static_cast<const RemoteFPObserver*>(observer)->AsViewer();
-            return count == viewers.size();
+            if (!observer->IsRemotePanelObserver() || FPObserverList::TurnOf(observer) >= *turn)
+                return false;
+            viewers[count++] = static_cast<const RemoteFPObserver*>(observer)->AsViewer();
+            if (count < viewers.size())
+                return false;
+            *turn = FPObserverList::TurnOf(observer);
+            return true;
         });
     return count;
 }

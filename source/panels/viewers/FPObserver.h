@@ -44,6 +44,7 @@ private:
     const uint32_t m_created;
     uint32_t m_statusTime = 0;
     int32_t m_status = kWatches;
+    uint32_t m_turn = 0;  // later ones have higher numbers, and stand before it in the unit's list
     FPObserver* m_next = nullptr;
 };
 

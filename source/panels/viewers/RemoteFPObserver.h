@@ -61,14 +61,15 @@ void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 
 // -- Any thread
 std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // std::bad_alloc
-size_t CopyViewers(const Gexon* unit, size_t first, std::span<PanelViewer> viewers);  // as many as there are and fit
+// As many as fit of those who came before that turn. It is that of the last one then: others may go before the next call.
+size_t CopyViewers(const Gexon* unit, uint32_t* turn, std::span<PanelViewer> viewers);
 // For messages to all who show it: takes no memory, so that nobody misses one without anybody's notice. No lock is held meanwhile.
 template <class Use> void ForEachViewer(const Gexon* unit, Use use)
 {
     std::array<PanelViewer, 16> viewers;
-    size_t count = viewers.size();
-    for (size_t first = 0; count == viewers.size(); first += count) {
-        count = CopyViewers(unit, first, viewers);
+    uint32_t turn = UINT32_MAX;
+    for (size_t count = viewers.size(); count == viewers.size();) {
+        count = CopyViewers(unit, &turn, viewers);
         for (size_t i = 0; i < count; i++)
             use(viewers[i]);
     }

@@ -110,6 +110,7 @@ TEST(ChartHistory, TakesWholeLines)
     EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
     EXPECT_EQ(ring.Words()[1], 3);
     EXPECT_EQ(shown.scales, 1);
+    EXPECT_EQ(shown.resets, 1) << "who shows it would miss new lines";
 
     wider.Words()[1] = 0x30000000;  // four such lines would wrap a size
     EXPECT_EQ(SpectroAccum(4, 8, {&wider.buffer}, &ring, {}), kMemErr);

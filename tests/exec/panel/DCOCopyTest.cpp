@@ -1,6 +1,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/interfaces/IDataObjects.h"
+#include "exec/panel/DCOTransfer.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDArray.h"
@@ -51,28 +52,53 @@ TEST(DCOCopy, CutsWhatADeclaredSizeDoesNotHold)
     DSDisposeHandle(to);
 }
 
-TEST(DCOCopy, TellsWhenAnArrayObjectCannotBeRead)
+namespace {
+
+// A terminal whose value is an array object. These have nothing but their handle.
+class ArrayObjects : public testing::Test, private IDataObjects {
+protected:
+    ArrayObjects() : m_unit({{TDRArray(1, GetiL()), 9, false}}), m_header(m_unit.MakeReady())
+    {
+        Component<IDataObjects>::Provide(this);
+        uint32_t place = 0;
+        const TDR record = TDRCluster(TDWCluster("terminal") << TDRAlignedBlock(12, 4) << TDRArrayInterface(1, GetiL()));
+        EXPECT_EQ(m_unit.Map().AddEntry(TypeMapEntry(record, 0), &place), kNoErr);
+        m_unit.Element(0)->tmi = int32_t(place);
+    }
+    ~ArrayObjects() override { Component<IDataObjects>::Provide(nullptr); }
+    MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override
+    {
+        *handle = reinterpret_cast<UHandle*>(array);
+        return **handle ? kNoErr : kFailureErr;
+    }
+
+    TestKQ m_unit;
+    DSHeader* const m_header;
+};
+
+}  // namespace
+
+TEST_F(ArrayObjects, SayWhenTheyCannotBeRead)
 {
-    struct Objects : IDataObjects {
-        Objects() { Component<IDataObjects>::Provide(this); }
-        ~Objects() { Component<IDataObjects>::Provide(nullptr); }
-        MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override
-        {
-            *handle = reinterpret_cast<UHandle*>(array);
-            return **handle ? kNoErr : kFailureErr;
-        }
-    } objects;
-    TestKQ unit({{TDRArray(1, GetiL()), 9, false}});
-    DSHeader* const header = unit.MakeReady();
-    uint32_t place = 0;
-    const TDR record = TDRCluster(TDWCluster("terminal") << TDRAlignedBlock(12, 4) << TDRArrayInterface(1, GetiL()));
-    ASSERT_EQ(unit.Map().AddEntry(TypeMapEntry(record, 0), &place), kNoErr);
-    unit.Element(0)->tmi = int32_t(place);
     UHandle broken = nullptr, kept = Words({1, 5});
     UHandle *const source = &broken, *const destination = &kept;
-    EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &source, const_cast<UHandle**>(&destination)), kFailureErr);
+    EXPECT_EQ(CopyDCOValue(m_header, m_unit.Element(0), &source, const_cast<UHandle**>(&destination)), kFailureErr);
     EXPECT_TRUE(kept);
     DSDisposeHandle(kept);
+}
+
+TEST_F(ArrayObjects, TakeWhatThePanelSets)
+{
+    UHandle set = Words({2, 7, 8}), array = Words({1, 5});
+    UHandle* const source = &set;
+    UHandle*& value = *DSDatum<UHandle*>(m_header, m_unit.Element(0)->transferOffset);
+    value = &array;
+    EXPECT_EQ(WriteDCOTransferData(m_header, 0, &source, kTransferPanel, nullptr, nullptr, 0), kNoErr);
+    EXPECT_EQ(value, &array);
+    EXPECT_EQ(reinterpret_cast<int32_t*>(*array)[2], 8);
+    value = nullptr;
+    DSDisposeHandle(set);
+    DSDisposeHandle(array);
 }
 
 TEST(DCOCopy, CopiesArraysOfTexts)

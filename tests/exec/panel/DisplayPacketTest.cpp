@@ -10,6 +10,7 @@
 #include "exec/panel/PanelData.h"
 #include "exec/panel/RTTransfer.h"
 #include "exec/units/KQExecutionInterface.h"
+#include "headless/interfaces/IRemotePanel.h"
 #include "support/ChartedKQ.h"
 #include "support/DebugLines.h"
 #include "types/kinds/containers/TDArray.h"
@@ -54,6 +55,32 @@ TEST(DisplayPacket, HasTheNewPointsOfEachChart)
     EXPECT_EQ(sent.ResetPreviousXValue(0, 1), kArgErr);
     EXPECT_EQ(sent.ResetPreviousXValue(0, 0), kNoErr);
     EXPECT_EQ(x[0], 0u);
+}
+
+TEST(DisplayPacket, HasAllLinesOnceTheyHaveAnotherNumberOfPlots)
+{
+    struct Viewer : IRemotePanel {
+        Viewer() { Component<IRemotePanel>::Provide(this); }
+        ~Viewer() { Component<IRemotePanel>::Provide(nullptr); }
+        void FPServerClearChartHistoryXValues(Gexon*, int32_t element, int32_t chart) override { (void)sent.ResetPreviousXValue(element, chart); }
+        ChartPrevXValue sent;
+    } viewer;
+    Charted unit;
+    StripChart& chart = unit.Chart();
+    chart.dims = 2;
+    chart.dataOffset = 8;
+    const auto write = [&](Numbers lines) {  // as arrays of two dimensions
+        UHandle array = DSNewHandle(lines.size() * sizeof(int32_t));
+        std::ranges::copy(lines, reinterpret_cast<int32_t*>(*array));
+        EXPECT_EQ(SpectroAccum(4, 8, {&array}, &chart.history, {nullptr, 0, unit.Unit(), 0, 0}), kNoErr);
+        DSDisposeHandle(array);
+    };
+    ASSERT_EQ(viewer.sent.Init(unit.Header()), kNoErr);
+    const std::span<uint32_t> x = viewer.sent.GetPreviousXValues(0);
+    write({3, 2, 1, 2, 3, 4, 5, 6});
+    EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 36, 3, 2, 7, 3, 3, 2, 1, 2, 3, 4, 5, 6}));
+    write({4, 1, 7, 8, 9, 10});
+    EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 28, 4, 1, 7, 4, 4, 1, 7, 8, 9, 10}));
 }
 
 TEST(DisplayPacket, EmptiesTheUpdateRingWithoutXValues)

@@ -183,6 +183,28 @@ TEST_F(Updates, GoOnWhenMemoryIsShort)
     EXPECT_TRUE(show(*next));
 }
 
+TEST_F(Updates, AreShownWithoutMemoryForARequest)
+{
+    const HeldClock clock;
+    {
+        const FailingAllocation failing(0);
+        Write(1);
+        EXPECT_TRUE(failing.HasFailed());
+    }
+    EXPECT_EQ(m_loop.HandleEvents(), 1u);
+    EXPECT_EQ(Operate<int32_t>(kSum), 1);
+    Write(2);
+    EXPECT_TRUE(m_loop.events.empty()) << "without a rest the main loop does nothing else";
+}
+
+TEST_F(Updates, AreShownWithoutMemoryForAnEvent)
+{
+    m_loop.refuses = true;
+    Write(5);
+    m_loop.FireTimer();
+    EXPECT_EQ(Operate<int32_t>(kSum), 5);
+}
+
 TEST_F(Updates, ReachClientsThatComeWhileADebuggerWatches)
 {
     Component<IEditor>::Provide(GetRTEmbEditorInterface());
@@ -207,7 +229,7 @@ TEST_F(Updates, LetClumpsGoWhenNobodyWillWorkThemOff)
     m_loop.refuses = false;
     Write(6);
     EXPECT_EQ(QueueUpdate(Header(), kSum, 0, kUQNewValue), kNoErr);
-    EXPECT_EQ(m_loop.HandleEvents(), 1u);
+    m_loop.FireTimer();
     EXPECT_EQ(Operate<int32_t>(kSum), 6);
 
     UpdateQueue* const queue = std::exchange(Header()->updateQueue, nullptr);

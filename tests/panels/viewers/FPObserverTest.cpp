@@ -1,9 +1,11 @@
 #include "panels/viewers/FPObserver.h"
 #include "context/ContextTesting.h"
 #include "panels/RemotePanelInterface.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
 #include "units/Gexon.h"
+#include <numeric>
 
 namespace {
 
@@ -64,6 +66,21 @@ TEST_F(FPObservers, GivesUnitsThatRunAPanelOfTheirOwn)
     GetRemotePanelInterface()->DeleteAllFPObservers(m_unit.get());
     EXPECT_EQ(deleted, 1);
     EXPECT_EQ(m_unit->m_fpObservers, nullptr);
+}
+
+TEST_F(FPObservers, AreAllToldWhoeverGoesMeanwhile)
+{
+    constexpr uint32_t kViewers = 40;
+    std::vector<FPObserver*> viewers;
+    for (uint32_t i = 0; i < kViewers; i++)
+        AddFPObserver(m_unit.get(), viewers.emplace_back(new RemoteFPObserver({i, 0, 0, false})));
+    std::vector<uint32_t> told, expected(kViewers);
+    ForEachViewer(m_unit.get(), [&](const PanelViewer& viewer) {
+        told.push_back(viewer.connection);
+        RemoveFPObserver(m_unit.get(), viewers[viewer.connection]);
+    });
+    std::iota(expected.rbegin(), expected.rend(), 0);
+    EXPECT_EQ(told, expected);
 }
 
 TEST_F(FPObservers, HasOneLocalPanel)
