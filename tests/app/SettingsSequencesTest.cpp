@@ -14,6 +14,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -135,6 +136,12 @@ private:
             rules.push_back("+*");  // or the host himself couldn't come again
         return Flat(rules);
     }
+    // More often one that may not have been saved: a user would set it again.
+    const Preference& SomePreference()
+    {
+        const auto lost = std::ranges::find_if(kPreferences, [this](const Preference& each) { return m_kept[each.index].size() > 1; });
+        return lost != std::end(kPreferences) && m_sequence->OneIn(2) ? *lost : m_sequence->OneOf(kPreferences);
+    }
     void WriteAsHost()
     {
         std::string entries;
@@ -142,8 +149,8 @@ private:
         const uint32_t count = 1 + m_sequence->Below(3);
         std::string note = "the host sets";
         for (uint32_t i = 0; i < count; i++) {
-            const Preference& preference = kPreferences[m_sequence->Below(std::size(kPreferences))];
-            const std::string value = m_sequence->OneIn(4) ? m_now[preference.index] : SomeValue(preference);
+            const Preference& preference = SomePreference();
+            const std::string value = m_sequence->OneIn(3) ? m_now[preference.index] : SomeValue(preference);
             entries += Word(preference.index) + Counted(value) + Counted(value);
             written[preference.index] = value;
             note += " " + std::to_string(preference.index) + "=" + testing::PrintToString(value);
