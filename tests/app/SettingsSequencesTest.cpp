@@ -57,6 +57,20 @@ protected:
                 EXPECT_EQ(ReadText(name), value) << name;
         }
     }
+    void SetOnFullDisk(uint32_t index, const std::string& value)
+    {
+        FileFaults::LimitDisk(0);
+        SetAsHost(index, value);
+        FileFaults::Stop();
+        EXPECT_EQ(AskHost()[index], value) << "it holds for this run";
+    }
+    void SetAsHost(uint32_t index, const std::string& value) { SendPreferences(1, Word(index) + Counted(value) + Counted(value)); }
+    std::string AfterNextStart(uint32_t index)
+    {
+        StopEngine();
+        StartEngine();
+        return AskHost()[index];
+    }
 
 private:
     enum Kind { kSwitch, kNumber, kHosts, kUnits, kPath };
@@ -113,6 +127,14 @@ private:
         });
         return values;
     }
+    void SendPreferences(uint32_t count, const std::string& entries)
+    {
+        PlayHost([&](TalkingHost& host) {
+            host.Tell(kOpSendCfgInfo, Word(1) + Word(1) + Word(count) + Counted(entries) + Counted("") + Word(0) + Counted(""));
+            host.Tell(kOpPing, "");
+            (void)host.HearUntil(kOpPingAck);
+        });
+    }
     TextList SomeRules(Kind kind)
     {
         static constexpr const char* kHostRules[] = {"+*", "-10.0.0.1", "+192.168.*", "-*.plant"};
@@ -157,11 +179,7 @@ private:
         }
         m_sequence->Note(note);
         const bool isBad = SpoilDisk();
-        PlayHost([&](TalkingHost& host) {
-            host.Tell(kOpSendCfgInfo, Word(1) + Word(1) + Word(count) + Counted(entries) + Counted("") + Word(0) + Counted(""));
-            host.Tell(kOpPing, "");
-            (void)host.HearUntil(kOpPingAck);
-        });
+        SendPreferences(count, entries);
         FileFaults::Stop();
         for (const auto& [index, value] : written)
             Keep(index, value, isBad);
@@ -255,6 +273,20 @@ private:
     std::map<uint32_t, std::set<std::string>> m_kept;
     std::map<std::string, std::string> m_texts;
 };
+
+// Of each kind one: a number, a switch, a list, a path.
+TEST_F(SettingsOfTheEngine, CanBeSavedOnceTheDiskHasRoomAgain)
+{
+    for (const auto& [index, value] : {std::pair(207u, Word(2000)), std::pair(209u, Word(0)), std::pair(214u, Flat(TextList{"+*", "-10.0.0.1"})),
+                                       std::pair(263u, Flat(PathRef("/c/a b", PathRef::kStringUnix)))}) {
+        SCOPED_TRACE(index);
+        SetOnFullDisk(index, value);
+        EXPECT_NE(AfterNextStart(index), value);
+        SetOnFullDisk(index, value);
+        SetAsHost(index, value);  // it has that value already
+        EXPECT_EQ(AfterNextStart(index), value);
+    }
+}
 
 TEST_F(SettingsOfTheEngine, AreThoseThatWereWrittenLast)
 {
