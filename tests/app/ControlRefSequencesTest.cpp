@@ -1,7 +1,9 @@
 // Programs read and write properties of controls and call their methods: of their own panel, of other units', and of units that are
-// gone. Whoever shows the panel answers, says no, vanishes meanwhile, or lets the program wait until it is stopped.
+// gone. Some properties are other controls. Whoever shows the panel answers, says no, talks nonsense, vanishes meanwhile, opens it
+// anew, or lets the program wait until it is stopped. He has his own numbers for controls, and others each time he opens the panel.
 #include "PanelClients.h"
 #include "server/objects/JQObjRef.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <map>
 
@@ -9,6 +11,7 @@ namespace {
 
 enum PaintsTerminal : int32_t { kOperation, kRef, kControl, kType, kColour, kPainted, kError, kReason };
 enum Operation : int32_t { kRead, kWrite, kCall };
+enum Value { kColourOf, kControlIn, kUnitOf };  // what is read
 
 class ControlRefSequences : public PanelClientsOfTheEngine {
 protected:
@@ -44,6 +47,7 @@ private:
         PanelClient* viewer = nullptr;
         uint32_t shownAs = 0;
         std::map<uint32_t, uint32_t> colours = {};  // that the viewer has, by the controls' numbers
+        std::map<uint32_t, uint32_t> named = {};    // the viewer's numbers that he has told
     };
     struct Control {
         Panel* panel;
@@ -62,7 +66,10 @@ private:
     {
         Panel& panel = m_sequence->OneOf(m_panels);
         switch (m_sequence->Below(10)) {
-        case 0: return panel.viewer ? Leave(panel) : ShowTo(panel);
+        case 0:
+            if (!panel.viewer)
+                return ShowTo(panel);
+            return m_sequence->OneIn(2) ? Leave(panel) : OpenAnew(panel);
         case 1: return &panel == m_panels ? void() : ComeOrGo(panel);
         case 2:
         case 3: return Refer(panel);
@@ -78,9 +85,22 @@ private:
             return;
         m_sequence->Note("somebody shows " + panel.name);
         panel.viewer = &Connect();
+        OpenPanel(panel);
+    }
+    void OpenPanel(Panel& panel)
+    {
         panel.shownAs = Show(*panel.viewer, panel.name);
         panel.viewer->SayOf(panel.shownAs, kFPRequestControl);
         (void)HearUntil(*panel.viewer, kFPControlGranted);
+    }
+    void OpenAnew(Panel& panel)
+    {
+        m_sequence->Note("the viewer of " + panel.name + " closes it and opens it again");
+        panel.viewer->SayOf(panel.shownAs, kFPCloseKQ);
+        panel.viewer->Say(kFPPing);
+        (void)HearUntil(*panel.viewer, kFPPingReply);
+        panel.named.clear();
+        OpenPanel(panel);
     }
     void Leave(Panel& panel)
     {
@@ -88,6 +108,7 @@ private:
         std::erase_if(m_clients, [&](const auto& client) { return client.get() == panel.viewer; });
         panel.viewer = nullptr;
         panel.colours.clear();
+        panel.named.clear();
         RunUntil([this] { return AllFPConnections().size() == m_clients.size(); });
     }
     void ComeOrGo(Panel& panel)
@@ -126,6 +147,7 @@ private:
         Operation operation;
         uint32_t ref, colour;
         Control control;
+        Value value = kColourOf;
     };
 
     void Ask()
@@ -139,14 +161,17 @@ private:
             question.ref = m_sequence->Below(2) * 12345;
             question.control.isThere = false;
         }
-        static constexpr const char* kWords[] = {"read", "write", "call"};
-        m_sequence->Note(std::string(kWords[question.operation]) + " by " + std::to_string(question.ref) + ", " + std::to_string(question.colour));
+        if (question.operation == kRead)
+            question.value = Value(m_sequence->Below(3));
+        static constexpr const char *kWords[] = {"read", "write", "call"}, *kValues[] = {"", " another control", " the unit"};
+        m_sequence->Note(std::string(kWords[question.operation]) + kValues[question.value] + " by " + std::to_string(question.ref) + ", " +
+                         std::to_string(question.colour));
         Gexon* const painter = m_panels[0].unit;
-        const TDR& number = GetuL();
+        const TDR& type = question.value == kColourOf ? GetuL() : question.value == kControlIn ? GetJQControlObjRefTD() : GetKQObjRefTD();
         Set(painter, kOperation, question.operation);
         Set(painter, kRef, question.ref);
         Set(painter, kControl, question.control.number);
-        Set(painter, kType, *reinterpret_cast<const uint32_t*>(&number));
+        Set(painter, kType, *reinterpret_cast<const uint32_t*>(&type));
         Set(painter, kColour, question.colour);
         ASSERT_EQ(ContextRunKQ(painter, 0, 0, 0), kNoErr);
         if (question.control.isThere && question.control.panel->viewer)
@@ -165,7 +190,9 @@ private:
         Panel& panel = *question.control.panel;
         Gexon* const painter = m_panels[0].unit;
         const PanelClient::Message call = HearUntil(*panel.viewer, kFPAttrVector);
+        const auto named = panel.named.find(question.control.number);
         EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), question.control.number);
+        EXPECT_EQ(call.header.args[1], named == panel.named.end() ? panel.shownAs : named->second);
         switch (m_sequence->Below(12)) {
         case 0:
             m_sequence->Note("  whose viewer goes");
@@ -190,16 +217,55 @@ private:
                 return HaveGone(panel);
             }
             [[fallthrough]];
+        case 4:
+            if (question.operation == kRead) {
+                const std::string answer = ValueReply(call, 5);
+                m_sequence->Note("  whose viewer talks nonsense");
+                Reply(panel, call, kNoErr, answer.substr(0, 4 * m_sequence->Below(uint32_t(answer.size() / 4 - 1)) + 4));
+                break;
+            }
+            [[fallthrough]];
         default:
+            if (question.value != kColourOf)
+                return question.value == kControlIn ? AnswerWithControl(panel, call) : AnswerWithUnit(panel, call);
             uint32_t& colour = panel.colours[question.control.number];
             if (question.operation == kWrite)
                 colour = question.colour;
-            Reply(panel, call, kNoErr, question.operation == kRead ? ValueReply(call, colour) : "");
+            Reply(panel, call, kNoErr, question.operation == kRead ? ValueReply(call, colour) : "", "", NameIfNew(panel, question.control.number));
             RunUntil([=] { return !IsActive(painter); });
             return Compare(kNoErr, question.operation == kRead ? colour : question.colour);
         }
         RunUntil([=] { return !IsActive(painter); });
         EXPECT_NE(Get(painter, kError), kNoErr);
+    }
+
+    // 0: he has told it, or doesn't now.
+    uint32_t NameIfNew(Panel& panel, uint32_t control)
+    {
+        return panel.named.contains(control) || m_sequence->OneIn(2) ? 0 : panel.named[control] = ++m_lastName;
+    }
+    void AnswerWithControl(Panel& panel, const PanelClient::Message& call)
+    {
+        const uint32_t other = 1 + m_sequence->Below(4);
+        m_sequence->Note("  which is " + std::to_string(other));
+        std::string described;
+        if (!panel.named.contains(other)) {
+            panel.named[other] = ++m_lastName;
+            described = Word(0) + Word(m_lastName) + Word(0) + Word(0) + Word(other) + Word(~0u) + Word(0) + Word(0);
+        }
+        Reply(panel, call, kNoErr, ValueReply(call, panel.named[other]), described);
+        RunUntil([this] { return !IsActive(m_panels[0].unit); });
+        uint32_t ref = 0;
+        EXPECT_EQ(JQObjUIDGetImplicitControlRef(panel.unit, int32_t(other), 0, -1, 0, &ref), kNoErr);
+        m_refs[ref] = {&panel, other};
+        Compare(kNoErr, ref);
+    }
+    // His number of the unit means nothing here, though it may be that of a control, too.
+    void AnswerWithUnit(Panel& panel, const PanelClient::Message& call)
+    {
+        Reply(panel, call, kNoErr, ValueReply(call, panel.named.empty() ? 5 : panel.named.begin()->second));
+        RunUntil([this] { return !IsActive(m_panels[0].unit); });
+        Compare(kNoErr, 0);
     }
 
     // With the type as the engine has said it: its length stands before it.
@@ -209,16 +275,18 @@ private:
         const std::string value = entry.substr(3 * 4, 4 + WordAt(entry, 3)) + Word(colour);
         return Word(1) + Word(0) + Word(0) + entry.substr(0, 2 * 4) + Word(uint32_t(value.size())) + value + std::string(2, '\0');
     }
-    static void Reply(Panel& panel, const PanelClient::Message& call, MgErr error, const std::string& values = "")
+    static void Reply(Panel& panel, const PanelClient::Message& call, MgErr error, const std::string& values = "", const std::string& described = "",
+                      uint32_t named = 0)
     {
-        const std::string data = values + Word(0);  // and no other objects
-        const FPHeader header{panel.shownAs, 0, kFPAttrVectorReply, call.header.sequence, error, {uint32_t(values.size())}, uint32_t(data.size())};
+        const std::string data = values + Word(!described.empty()) + described;
+        const FPHeader header{panel.shownAs, 0, kFPAttrVectorReply, call.header.sequence, error, {uint32_t(values.size()), named}, uint32_t(data.size())};
         panel.viewer->SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header) + data);
     }
 
     Sequence* m_sequence = nullptr;
     Panel m_panels[3];  // the first one is the program's own
     std::map<uint32_t, Control> m_refs;
+    uint32_t m_lastName = 1000;  // of controls, at their viewers
 };
 
 TEST_F(ControlRefSequences, LeadToWhatIsThere)

@@ -14,6 +14,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -55,6 +56,20 @@ protected:
             for (const auto& [name, value] : m_texts)
                 EXPECT_EQ(ReadText(name), value) << name;
         }
+    }
+    void SetOnFullDisk(uint32_t index, const std::string& value)
+    {
+        FileFaults::LimitDisk(0);
+        SetAsHost(index, value);
+        FileFaults::Stop();
+        EXPECT_EQ(AskHost()[index], value) << "it holds for this run";
+    }
+    void SetAsHost(uint32_t index, const std::string& value) { SendPreferences(1, Word(index) + Counted(value) + Counted(value)); }
+    std::string AfterNextStart(uint32_t index)
+    {
+        StopEngine();
+        StartEngine();
+        return AskHost()[index];
     }
 
 private:
@@ -112,6 +127,14 @@ private:
         });
         return values;
     }
+    void SendPreferences(uint32_t count, const std::string& entries)
+    {
+        PlayHost([&](TalkingHost& host) {
+            host.Tell(kOpSendCfgInfo, Word(1) + Word(1) + Word(count) + Counted(entries) + Counted("") + Word(0) + Counted(""));
+            host.Tell(kOpPing, "");
+            (void)host.HearUntil(kOpPingAck);
+        });
+    }
     TextList SomeRules(Kind kind)
     {
         static constexpr const char* kHostRules[] = {"+*", "-10.0.0.1", "+192.168.*", "-*.plant"};
@@ -135,6 +158,12 @@ private:
             rules.push_back("+*");  // or the host himself couldn't come again
         return Flat(rules);
     }
+    // More often one that may not have been saved: a user would set it again.
+    const Preference& SomePreference()
+    {
+        const auto lost = std::ranges::find_if(kPreferences, [this](const Preference& each) { return m_kept[each.index].size() > 1; });
+        return lost != std::end(kPreferences) && m_sequence->OneIn(2) ? *lost : m_sequence->OneOf(kPreferences);
+    }
     void WriteAsHost()
     {
         std::string entries;
@@ -142,19 +171,15 @@ private:
         const uint32_t count = 1 + m_sequence->Below(3);
         std::string note = "the host sets";
         for (uint32_t i = 0; i < count; i++) {
-            const Preference& preference = kPreferences[m_sequence->Below(std::size(kPreferences))];
-            const std::string value = m_sequence->OneIn(4) ? m_now[preference.index] : SomeValue(preference);
+            const Preference& preference = SomePreference();
+            const std::string value = m_sequence->OneIn(3) ? m_now[preference.index] : SomeValue(preference);
             entries += Word(preference.index) + Counted(value) + Counted(value);
             written[preference.index] = value;
             note += " " + std::to_string(preference.index) + "=" + testing::PrintToString(value);
         }
         m_sequence->Note(note);
         const bool isBad = SpoilDisk();
-        PlayHost([&](TalkingHost& host) {
-            host.Tell(kOpSendCfgInfo, Word(1) + Word(1) + Word(count) + Counted(entries) + Counted("") + Word(0) + Counted(""));
-            host.Tell(kOpPing, "");
-            (void)host.HearUntil(kOpPingAck);
-        });
+        SendPreferences(count, entries);
         FileFaults::Stop();
         for (const auto& [index, value] : written)
             Keep(index, value, isBad);
@@ -248,6 +273,20 @@ private:
     std::map<uint32_t, std::set<std::string>> m_kept;
     std::map<std::string, std::string> m_texts;
 };
+
+// Of each kind one: a number, a switch, a list, a path.
+TEST_F(SettingsOfTheEngine, CanBeSavedOnceTheDiskHasRoomAgain)
+{
+    for (const auto& [index, value] : {std::pair(207u, Word(2000)), std::pair(209u, Word(0)), std::pair(214u, Flat(TextList{"+*", "-10.0.0.1"})),
+                                       std::pair(263u, Flat(PathRef("/c/a b", PathRef::kStringUnix)))}) {
+        SCOPED_TRACE(index);
+        SetOnFullDisk(index, value);
+        EXPECT_NE(AfterNextStart(index), value);
+        SetOnFullDisk(index, value);
+        SetAsHost(index, value);  // it has that value already
+        EXPECT_EQ(AfterNextStart(index), value);
+    }
+}
 
 TEST_F(SettingsOfTheEngine, AreThoseThatWereWrittenLast)
 {

@@ -4,12 +4,14 @@
 #include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/DataSpace.h"
 #include "net/Connection.h"
+#include "objects/JQObjClasses.h"
 #include "panels/serving/FPServerConnection.h"
 #include "remotecall/Messages.h"
 #include "remotecall/RequestVector.h"
 #include "server/CallFrame.h"
 #include "server/KQRef.h"
 #include "server/objects/JQObjRef.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "units/Gexon.h"
 #include <algorithm>
 #include <cstring>
@@ -126,12 +128,19 @@ MgErr FPServerConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request,
 
 // -- Answers
 
+// Applications and units are numbered apart: the same number can be that of an object.
+static bool IsOfPanel(const TDR& type)
+{
+    const int32_t classId = TDRJQObjRefnum(type).GetClassID();
+    return !JQObjClassInherits(classId, kClassApplication) && !JQObjClassInherits(classId, kClassUnit);
+}
+
 // The other side's numbers mean nothing here, but for objects that both know, or that it describes.
-static MgErr UseLocalRef(RJQObjectReferenceMapping& objects, Gexon* unit, uint32_t* ref)
+static MgErr UseLocalRef(RJQObjectReferenceMapping& objects, Gexon* unit, const TDR& type, uint32_t* ref)
 {
     JQObjReferenceInfo info{};
     const uint32_t remote = std::exchange(*ref, 0);
-    if (objects.GetByRemote(remote, &info))
+    if (!IsOfPanel(type) || objects.GetByRemote(remote, &info))
         return kNoErr;
     if (!info.local && info.recipeA) {
         const auto [key, subKind, index] = info.recipeB;
@@ -171,7 +180,7 @@ static void HandOverValues(AsyncRef& call, std::span<const uint8_t> values, Gexo
     if (const MgErr err = DSCopyBlockToHandle(body.Slot(), values.data(), uint32_t(values.size())))
         return call.Finish(err, "", nullptr);
     TCPPacketInflateHelper reader(unit->GetContext(), body);
-    call.FinishWith({reader, gJQEditorVersion, [&](const TDR&, uint32_t* ref) { return UseLocalRef(objects, unit, ref); }});
+    call.FinishWith({reader, gJQEditorVersion, [&](const TDR& type, uint32_t* ref) { return UseLocalRef(objects, unit, type, ref); }});
 }
 
 void FinishObjectCall(const ObjectAnswer& answer, DataSpace* space, RJQAsyncRefList& calls, RJQObjectReferenceMapping& objects)

@@ -187,6 +187,16 @@ static void CloseForDebugger(FPServerConnection& connection, Gexon* unit)
     (void)ShowToDebugger(connection, unit, false);
 }
 
+// His numbers of them end with his panel. Those of other units come back behind the last one.
+static void ForgetObjectsOf(const Gexon* unit, RJQObjectReferenceMapping& objects)
+{
+    const auto dataSpace = reinterpret_cast<uint32_t>(unit->m_execution.dataBlock);
+    JQObjReferenceInfo info{};
+    for (int32_t left = objects.NElts(); left > 0 && !objects.GetNext(&info); left--)
+        if (info.dataSpace != dataSpace)
+            (void)objects.Add(info);
+}
+
 // A client who is gone shows and changes nothing any more.
 static void LetGo(FPServerConnection& connection, Gexon* unit)
 {
@@ -198,6 +208,7 @@ static void LetGo(FPServerConnection& connection, Gexon* unit)
     if (auto* const debugger = connection.Debugs() ? dynamic_cast<KQDebugger*>(unit->m_debugger.Get()) : nullptr)
         Surely([&] { debugger->ObserverHasGone(&connection.GetRChannel()); });
     connection.extraDCOInfo.Remove(unit);
+    Surely([&] { ForgetObjectsOf(unit, connection.objects); });
     Surely([&] { connection.attributeCalls.SignalAll(kConnClosedErr, unit); });
 }
 

@@ -47,11 +47,7 @@ MgErr RJQObjectReferenceMapping::Add(const JQObjReferenceInfo& info)
 MgErr RJQObjectReferenceMapping::Delete(uint32_t local)
 {
     const std::lock_guard lock(m_lock);
-    const auto found = std::ranges::find(m_infos, local, &JQObjReferenceInfo::local);
-    if (found == m_infos.end())
-        return kArgErr;
-    m_infos.erase(found);
-    return kNoErr;
+    return std::erase_if(m_infos, [=](const JQObjReferenceInfo& info) { return info.local == local; }) ? kNoErr : kArgErr;
 }
 
 MgErr RJQObjectReferenceMapping::AssociateRemoteRefWithLocalRef(uint32_t local, uint32_t remote)
@@ -67,9 +63,12 @@ MgErr RJQObjectReferenceMapping::AssociateLocalRefWithRemoteRef(uint32_t local, 
 {
     const std::lock_guard lock(m_lock);
     JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::remote, remote);
-    if (found)
-        found->local = local;
-    return found ? kNoErr : kArgErr;
+    if (!found)
+        return kArgErr;
+    found->local = local;
+    // What was noted before it had a number would be found first.
+    std::erase_if(m_infos, [=](const JQObjReferenceInfo& info) { return info.local == local && !info.remote; });
+    return kNoErr;
 }
 
 void RJQObjectReferenceMapping::UnresolveAll()

@@ -11,6 +11,9 @@
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 
+// What is said about the objects of panels: whoever shows the panel knows them, and a value's type whether it is another object.
+constexpr uint32_t kOfPanel = kUsual | kHandsOutRefs;
+
 // -- Properties
 
 PropertyFacts FindProperty(int32_t classId, uint32_t number)
@@ -22,7 +25,7 @@ PropertyFacts FindProperty(int32_t classId, uint32_t number)
     if (classId == kClassTarget)
         return FindJQTargetProperty(number);
     const Reason why = FindPropertyOwner(classId, number) ? kIsDone : kNowhere;
-    return {number, nullptr, kUsual, why, why};
+    return {number, nullptr, kOfPanel, why, why};
 }
 
 // Each object on the way is the value of a property of the one before.
@@ -89,7 +92,7 @@ MethodFacts FindMethod(int32_t classId, uint32_t number)
         return FindAppMethod(number);
     if (classId == kClassTarget)
         return FindJQTargetMethod(number);
-    return {number, {}, kUsual, FindMethodOwner(classId, number) ? kIsDone : kNoMethod};
+    return {number, {}, kOfPanel, FindMethodOwner(classId, number) ? kIsDone : kNoMethod};
 }
 
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters)

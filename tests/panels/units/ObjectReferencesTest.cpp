@@ -55,6 +55,23 @@ TEST(ObjectReferences, AreFoundFromBothSides)
     EXPECT_EQ(mapping.NElts(), 0);
 }
 
+// We had asked for it before the other side told its number, and it has told two.
+TEST(ObjectReferences, AreOneWhateverIsKnownOfThem)
+{
+    constexpr uint32_t kUnit = 8;
+    RJQObjectReferenceMapping mapping;
+    EXPECT_EQ(mapping.Add({1, 0, kUnit, 3, 0, {}}), kNoErr);
+    for (const uint32_t remote : {50, 51}) {
+        EXPECT_EQ(mapping.Add({0, remote, kUnit, 3, 0, {}}), kNoErr);
+        EXPECT_EQ(mapping.AssociateLocalRefWithRemoteRef(1, remote), kNoErr);
+    }
+    uint32_t remote = 0;
+    EXPECT_EQ(mapping.GetRemoteRefOrRecipe(1, &remote, nullptr), kNoErr);
+    EXPECT_EQ(remote, 50u);
+    EXPECT_EQ(mapping.Delete(1), kNoErr);
+    EXPECT_EQ(mapping.NElts(), 0) << "a number that comes again would lead to a reference that is gone";
+}
+
 class AttributeCalls : public HostUnitTest {
 protected:
     MgErr Call(JQObjReferenceInfo info, AsyncRef* ref)
