@@ -1,9 +1,9 @@
 // A unit with 64 KB of code and twenty references loaded and dropped, beside dlopen and dlclose of an equal module.
 #include "Engine.h"
+#include "ObjectLoader.h"
 #include "context/ContextApi.h"
 #include "headless/interfaces/IEditor.h"
 #include "support/UnitFiles.h"
-#include <algorithm>
 #include <dlfcn.h>
 
 static void Ours(benchmark::State& state)
@@ -32,7 +32,7 @@ static void Peer(benchmark::State& state)
 }
 BENCHMARK(Peer)->Name("load and drop a unit/peer")->Unit(benchmark::kMicrosecond);
 
-// -- Many small units, all in memory at once, beside as many small modules. The system takes the longer for each, the more there are.
+// -- Many small units, all in memory at once, beside as many small modules in a program with a loader of its own.
 
 static std::string SmallUnit(int64_t i) { return "/c/small" + std::to_string(i) + ".kq"; }
 
@@ -57,20 +57,18 @@ BENCHMARK(ManyOurs)->Name("load and close small units/ours")->Arg(250)->Arg(1000
 
 static void ManyPeer(benchmark::State& state)
 {
-    const auto moduleAt = [](int64_t i) { return EngineRoot().string() + "/c/small" + std::to_string(i) + ".out"; };
+    const auto objectAt = [](int64_t i) { return EngineRoot().string() + "/c/small" + std::to_string(i) + ".o"; };
     for (int64_t i = 0; i < state.range(0); i++)
-        std::filesystem::copy_file(TEST_MODULES "/small.out", moduleAt(i), std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::copy_file(TEST_OBJECTS "/small.o", objectAt(i), std::filesystem::copy_options::overwrite_existing);
+    ObjectLoader loader;
     for (auto _ : state) {
-        std::vector<void*> modules;
         for (int64_t i = 0; i < state.range(0); i++)
-            modules.push_back(dlopen(moduleAt(i).c_str(), RTLD_NOW));
-        if (std::ranges::count(modules, nullptr))
-            return state.SkipWithError(dlerror());
-        for (void* module : modules)
-            dlclose(module);
+            if (!loader.Load(objectAt(i)))
+                return state.SkipWithError("a module did not load");
+        loader.CloseAll();
     }
 }
-BENCHMARK(ManyPeer)->Name("load and close small units/peer")->Arg(250)->Arg(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(ManyPeer)->Name("load and close small units/peer")->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond);
 
 // -- The same units with and without a debugger each
 

@@ -1,8 +1,10 @@
 // The costs of 1,000 units as a development host gets them, beside a program that knows its records and writes the same bytes.
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "text/streams/BinDataWriter.h"
+#include <algorithm>
 #include <benchmark/benchmark.h>
 #include <cstring>
+#include <iterator>
 
 static constexpr int kUnits = 1000;
 
@@ -49,7 +51,6 @@ class PlainBytes {
 public:
     explicit PlainBytes(uint8_t* to) : m_start(to), m_end(to) {}
     template <class T> void Number(T value) { Bytes(&value, sizeof value); }
-    void Seconds(const _HRTime& time) { Number(time.seconds + time.nanoseconds / 1e9); }
     void Names(const std::string& name, const std::string& displayName)
     {
         Number(uint32_t(name.size()));
@@ -59,14 +60,17 @@ public:
     }
     void Figures(const ProfRec& figures)
     {
-        for (const _HRTime& time : figures.times)
-            Seconds(time);
+        double seconds[std::size(figures.times)];
+        std::transform(std::begin(figures.times), std::end(figures.times), seconds, SecondsOf);
+        Bytes(seconds, sizeof seconds);
         Number(figures.runs);
-        Number((figures.times[ProfRec::kOwn].seconds + figures.times[ProfRec::kOwn].nanoseconds / 1e9) / figures.runs);
+        Number(seconds[ProfRec::kOwn] / figures.runs);
     }
     uint32_t Size() const { return uint32_t(m_end - m_start); }
 
 private:
+    // Most times are 0.
+    static double SecondsOf(const _HRTime& time) { return time.seconds || time.nanoseconds ? time.seconds + time.nanoseconds / 1e9 : 0; }
     void Bytes(const void* from, size_t size)
     {
         std::memcpy(m_end, from, size);

@@ -2,8 +2,9 @@
 // table of callees, which know who calls them.
 #include "linker/items/LinkBlock.h"
 #include <benchmark/benchmark.h>
-#include <memory>
+#include <deque>
 #include <unordered_map>
+#include <utility>
 
 namespace {
 
@@ -53,16 +54,13 @@ BENCHMARK(Ours)->Name("read 1,000 calls/ours");
 struct Call {
     std::string name, path;
     uint64_t numbers[8] = {};
+    Call* next = nullptr;  // of the same callee
 };
 
-struct Callee {
-    std::string name;
-    std::vector<const Call*> callers;
-};
-
+// Each text is there once.
 struct Program {
-    std::unordered_map<std::string, Callee> callees;  // by their paths
-    std::vector<std::unique_ptr<const Call>> calls;
+    std::deque<Call> calls;
+    std::unordered_map<std::string_view, Call*> callees;  // by their paths: the last one who calls
 };
 
 void WriteVarint(std::string& to, uint64_t value)
@@ -90,9 +88,8 @@ uint64_t ReadVarint(const char*& at)
     }
 }
 
-Call ReadCall(const char* at, const char* end)
+void ReadCall(const char* at, const char* end, Call& call)
 {
-    Call call;
     while (at < end) {
         const uint64_t tag = ReadVarint(at), value = ReadVarint(at);
         if ((tag & 7) == 2) {
@@ -102,7 +99,6 @@ Call ReadCall(const char* at, const char* end)
             call.numbers[tag >> 3 & 7] = value;
         }
     }
-    return call;
 }
 
 void Peer(benchmark::State& state)
@@ -123,13 +119,12 @@ void Peer(benchmark::State& state)
         for (const char *at = block.data(), *const end = at + block.size(); at < end;) {
             ReadVarint(at);
             const uint64_t size = ReadVarint(at);
-            const Call* const call = program.calls.emplace_back(std::make_unique<Call>(ReadCall(at, at + size))).get();
-            Callee& callee = program.callees[call->path];
-            callee.name = call->name;
-            callee.callers.push_back(call);
+            Call& call = program.calls.emplace_back();
+            ReadCall(at, at + size, call);
+            call.next = std::exchange(program.callees[call.path], &call);
             at += size;
         }
-        benchmark::DoNotOptimize(program.calls.data());
+        benchmark::DoNotOptimize(program.callees.size());
         state.PauseTiming();
         program = {};
         state.ResumeTiming();

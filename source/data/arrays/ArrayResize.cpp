@@ -73,7 +73,8 @@ static uint32_t CountIn(UHandle array, int32_t dimensions) { return array ? NArr
 [[gnu::always_inline]] static inline bool StaysInBlock(uint32_t eltSize, uint32_t headerSize, UHandle array, uint32_t oldCount, uint32_t count)
 {
     const uint32_t room = RoundedCount(count, eltSize);
-    return room == RoundedCount(oldCount, eltSize) && HeaderOf(*array)->size == headerSize + room * eltSize;
+    return room == RoundedCount(oldCount, eltSize) && HeaderOf(*array)->size == headerSize + room * eltSize &&
+           count <= room;  // impossible sizes are rounded to 0
 }
 
 [[gnu::noinline]] static MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)

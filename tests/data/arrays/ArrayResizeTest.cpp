@@ -100,6 +100,22 @@ TEST(FlatVectorResize, ClearsWhatIsCutOffAndFreesEmptyArrays)
     EXPECT_EQ(text.h, nullptr);
 }
 
+TEST(FlatVectorResize, RefusesImpossibleSizesForAnEmptyBlock)
+{
+    for (const int32_t size : {-1, -31, -32, -33, INT32_MIN}) {
+        SCOPED_TRACE(size);
+        LText text;
+        text.h = reinterpret_cast<LStrHandle>(DSNewHClr(kLStrHeader));
+        EXPECT_EQ(LStrHandleResize(&text.h, size), kMemErr);
+        EXPECT_EQ(text.Str(), "");
+        for (const uint32_t eltSize : {2u, 4u, 8u}) {
+            Block array({0, 0}), wanted({size});
+            EXPECT_EQ(FlatVectorResize(eltSize, 8, array.Slot(), wanted), kMemErr);
+            EXPECT_EQ(array.Words()[0], 0);
+        }
+    }
+}
+
 TEST(FlatVectorResize2, TakesTheShorterSource)
 {
     Block a({3}), b({2}), array;

@@ -4,6 +4,7 @@
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
+#include <algorithm>
 #include <array>
 #include <random>
 #include <thread>
@@ -196,6 +197,47 @@ TEST_F(BinaryStreamsTest, ReadsGridsOfAnyElements)
     EXPECT_EQ(read("8000 A000", 1, {2, 3}), "0: " + Compact("00000002 00000003 01 00 00 01 00 01"));
     EXPECT_EQ(read("8000 A000", 1, {4, 3}), "4: " + Compact("00000002 00000003 01 00 00 01 00 01"));
     EXPECT_EQ(read("", 1, {4, 3}), "4: " + Compact("00000000 00000000"));
+}
+
+// Each writes, and then reads, through the same refnum: no number is torn, lost or read twice.
+TEST_F(BinaryStreamsTest, KeepsSingleNumbersOfSeveralThreadsWhole)
+{
+    constexpr int32_t kThreads = 3, kNumbers = 2000;  // together more than a stream's buffer takes
+    const auto together = [](auto work) {
+        std::vector<std::thread> threads;
+        for (int32_t i = 0; i < kThreads; i++)
+            threads.emplace_back(work, i);
+        for (std::thread& thread : threads)
+            thread.join();
+    };
+    const uint32_t refnum = Open("a");
+    together([=, this](int32_t thread) {
+        for (int32_t i = 0; i < kNumbers; i++) {
+            const int32_t number = (thread + 1) * 0x01010101 + i * 0x00010001;
+            EXPECT_EQ(FPWriteBinary(refnum, false, &number, &m_map, kInt32, nullptr, 0, 0), kNoErr);
+            if (i % 500 == thread) {
+                EXPECT_EQ(FPFlush(refnum), kNoErr);
+            }
+        }
+    });
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+
+    const uint32_t again = Open("a", kOpenFile);
+    std::array<std::vector<int32_t>, kThreads> read;
+    together([&, again](int32_t thread) {
+        for (int32_t number; !FPReadBinary(again, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr);)
+            read[size_t(thread)].push_back(number);
+    });
+    EXPECT_EQ(FPClose(again), kNoErr);
+    std::vector<int32_t> all, expected;
+    for (const std::vector<int32_t>& part : read)
+        all.insert(all.end(), part.begin(), part.end());
+    for (int32_t thread = 0; thread < kThreads; thread++)
+        for (int32_t i = 0; i < kNumbers; i++)
+            expected.push_back((thread + 1) * 0x01010101 + i * 0x00010001);
+    std::ranges::sort(all);
+    std::ranges::sort(expected);
+    EXPECT_EQ(all, expected);
 }
 
 TEST_F(BinaryStreamsTest, KeepsShortStringsOfSeveralThreadsApart)
