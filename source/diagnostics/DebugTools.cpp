@@ -2,6 +2,7 @@
 #include "config/ConfigManager.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "core/memory/MemoryWatch.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
 #include "diagnostics/BreadCrumbs.h"
@@ -264,6 +265,7 @@ bool DbgInfoSettings::PromotesDWarnInternal() const
 
 void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level, const char* text)
 {
+    const DispensableMemory memory;  // what is reported goes on without the report
     DbgInfo(file, line, rcsid, level).Process(text);
 }
 

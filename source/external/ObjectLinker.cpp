@@ -2,6 +2,7 @@
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/CodeMemory.h"
 #include "core/memory/MemoryManager.h"
 #include "external/ExtCodeRules.h"
 #include "platform/Modules.h"
@@ -58,7 +59,7 @@ public:
     void Allocate(const char* name)
     {
         const uint32_t size = uint32_t(m_size) + m_alignment + sizeof(EXT_CODE_HEADER);  // one at the end may be shorter
-        m_block = m_kind == kCode ? CodeMemoryNew(size) : DSNewPClr(size);
+        m_block = m_kind == kCode ? NewCodeMemory(size) : DSNewPClr(size);
         if (!m_block)
             throw std::bad_alloc();
         m_base = (reinterpret_cast<uintptr_t>(m_block) + m_alignment - 1) & -m_alignment;

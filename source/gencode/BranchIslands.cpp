@@ -1,4 +1,5 @@
 #include "gencode/BranchIslands.h"
+#include "core/memory/CodeMemory.h"
 #include "core/threads/Lock.h"
 #include "platform/Processor.h"
 
@@ -16,7 +17,7 @@ constinit Lock<"gIslandsLock"> gIslandsLock;
 
 Island* NewIsland(uint32_t routine, Island* next)
 {
-    auto* const island = static_cast<Island*>(CodeMemoryNew(sizeof(Island)));
+    auto* const island = static_cast<Island*>(NewCodeMemory(sizeof(Island)));
     if (!island)
         return nullptr;
     *island = {{

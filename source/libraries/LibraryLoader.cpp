@@ -291,9 +291,10 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
     });
     if (thrown)
         *err = thrown;
-    if (thrown || !library || !memory.WasShort())
+    if (!memory.WasShort())
         return thrown ? nullptr : library;
-    (void)library->MarkAndPurge(0, 1);  // it may lack members, or its class
+    if (!thrown && library)
+        (void)library->MarkAndPurge(0, 1);  // it may lack members, or its class
     *err = kMemErr;
     return nullptr;
 }

@@ -476,9 +476,10 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
 {
     const MemoryWatch memory;
     Gexon* const unit = LoadUnit(err, identity, source, load);
-    if (!unit || !memory.WasShort())
+    if (!memory.WasShort())
         return unit;
     *err = kMemErr;
-    Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), unit);
+    if (unit)
+        Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), unit);
     return nullptr;
 }

@@ -2,6 +2,7 @@
 #include "app/Pumps.h"
 #include "app/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
+#include "platform/Processor.h"
 #include "server/KQRef.h"
 #include "support/FailingMemory.h"
 
@@ -10,8 +11,10 @@ namespace {
 struct OpeningCase {
     const char* file;
     int32_t each;  // of so many allocations one is tried
+    uint32_t options = 0;
 };
 class OpeningWithoutMemory : public RunningEngine, public testing::WithParamInterface<OpeningCase> {};
+class OpeningWithoutRoomForCode : public RunningEngine {};
 
 TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
 {
@@ -27,7 +30,7 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
         MgErr err = kNoErr;
         {
             const FailingAllocation failing(after);
-            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
+            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted | GetParam().options, nullptr, nullptr, &ref, nullptr, nullptr);
             wasHit = FailingAllocation::HasFailed();
         }
         EXPECT_TRUE(!err || wasHit) << err;
@@ -43,9 +46,27 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
     }
 }
 
+// Code has a place of its own, which can be full while there is memory enough.
+TEST_F(OpeningWithoutRoomForCode, SaysSo)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    std::vector<void*> taken;
+    for (uint32_t size = 1 << 20; size >= 32; size /= 2)
+        while (void* const code = CodeMemoryNew(size))
+            taken.push_back(code);
+    uint32_t ref = 0;
+    EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kMemErr) << Lines();
+    std::ranges::for_each(taken, CodeMemoryDispose);
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+    RunToEnd(TargetKQ(ref));
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory,
                          testing::Values(OpeningCase{"sum.kq", 1}, OpeningCase{"sumthrice.kq", 3}, OpeningCase{"tallies.kq", 3}, OpeningCase{"outside.kq", 1},
-                                         OpeningCase{"meter.kq", 11}, OpeningCase{"station.kq", 23}),
+                                         OpeningCase{"meter.kq", 11}, OpeningCase{"station.kq", 23}, OpeningCase{"pooltally.kq", 3, kKQRefReserve | kKQRefClonesHere},
+                                         OpeningCase{"tally.kq", 3, kKQRefOwnChoiceOfDS}),
                          [](const auto& info) { return std::string(info.param.file, std::strlen(info.param.file) - 3); });
 
 }  // namespace

@@ -161,7 +161,7 @@ protected:
         const std::string file = AnyFile(sequence);
         const PathRef path = PathOf(file);
         const int32_t step = int32_t(sequence.Below(sequence.OneIn(2) ? 40 : 3000));
-        const bool ofMemory = sequence.OneIn(2);
+        const bool ofMemory = SomebodyWaits() || sequence.OneIn(2);  // who waits would keep what comes without a callee
         uint32_t ref = 0;
         MgErr err = kNoErr;
         if (ofMemory) {
@@ -174,7 +174,7 @@ protected:
         }
         sequence.Note("open " + file + " while " + (ofMemory ? "allocation " : "file step ") + std::to_string(step) + " fails: " + std::to_string(err));
         if (err)
-            return;
+            return LoadWhatStayed();
         if (!ofMemory) {  // a callee whose file can't be read is missing
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
         } else if (const UnitPtr unit = Load(file)) {
@@ -182,6 +182,19 @@ protected:
         } else {
             ADD_FAILURE() << file << " has no file";
         }
+    }
+    // Callees that came before memory was short are kept by those who have waited for them.
+    void LoadWhatStayed()
+    {
+        std::set<std::string> awaited;
+        for (const auto& [name, unit] : m_memory)
+            for (const auto& [callee, there] : unit->callees)
+                if (!there)
+                    awaited.insert(callee);
+        const auto units = Seen();
+        for (const std::string& name : awaited)
+            if (units.contains(name))
+                Load(name);
     }
     UnitPtr AnyOpened(Sequence& sequence)
     {
@@ -251,7 +264,7 @@ protected:
         switch (sequence.Below(unit ? 9 : 3)) {
         case 0: return ReplaceOne(sequence);
         case 1: return Open(sequence);
-        case 2: return SomebodyWaits() ? Open(sequence) : OpenDisturbed(sequence);  // whoever waits would keep what comes
+        case 2: return OpenDisturbed(sequence);
         case 3:
         case 4: return Close(sequence, unit);
         case 5: return Rename(sequence, unit);

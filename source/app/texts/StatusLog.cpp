@@ -3,6 +3,7 @@
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/MemoryWatch.h"
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
 #include "text/strings/StringFmtPrint.h"
@@ -61,6 +62,7 @@ void RecordStatusPrintf(const char* format, ...)
         (void)CfgGetDefault(kCfgBool, "writeToStatusLogFile", &value);
         return value != 0;
     }();
+    const DispensableMemory memory;  // a log is worth no failure
     char line[1001];
     va_list args;
     va_start(args, format);
@@ -70,7 +72,7 @@ void RecordStatusPrintf(const char* format, ...)
     DBG_REPORT(kDPrintf, line);
     line[length] = '\n';
     if (writes)
-        (void)CodeOf([&] { Write({line, size_t(length) + 1}); });  // a log is worth no failure
+        (void)CodeOf([&] { Write({line, size_t(length) + 1}); });
 }
 
 void RecordStatusPStr(ConstPStr line)

@@ -1,4 +1,5 @@
 #include "core/memory/HandleData.h"
+#include "core/memory/MemoryWatch.h"
 #include <algorithm>
 #include <cstring>
 #include <malloc.h>
@@ -57,6 +58,12 @@ static UPtr Reallocate(UPtr data, uint32_t size, uint32_t rawSize)
     return block + offset;
 }
 
+static UPtr ReallocateIfThereIsRoom(UPtr data, uint32_t size, uint32_t rawSize)
+{
+    const DispensableMemory room;
+    return Reallocate(data, size, rawSize);
+}
+
 UPtr ResizeAllocation(UPtr data, uint32_t size)
 {
     DataHeader* header = HeaderOf(data);
@@ -68,7 +75,7 @@ UPtr ResizeAllocation(UPtr data, uint32_t size)
     // Who adds a little will add more: room for half as much again spares him most of the moves.
     const bool growsBySteps = size > header->size && size - header->size < size / 8;
     const uint32_t tight = (offset + size + 7) & ~7u, roomy = tight + size / 2;
-    UPtr moved = growsBySteps ? Reallocate(data, size, roomy) : nullptr;
+    UPtr moved = growsBySteps ? ReallocateIfThereIsRoom(data, size, roomy) : nullptr;
     const uint32_t rawSize = moved ? roomy : tight;
     if (!moved)
         moved = Reallocate(data, size, tight);

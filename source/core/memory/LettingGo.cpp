@@ -40,3 +40,6 @@ bool FreeReserve()
 
 MemoryWatch::MemoryWatch() : m_before(gRefused) {}
 bool MemoryWatch::WasShort() const { return gRefused != m_before; }
+
+DispensableMemory::DispensableMemory() : m_before(gRefused) {}
+DispensableMemory::~DispensableMemory() { gRefused = m_before; }

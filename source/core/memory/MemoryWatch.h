@@ -11,3 +11,14 @@ public:
 private:
     const uint32_t m_before;
 };
+
+// For a scope whose work can be left out, or done in another way: no watch hears of what it lacked.
+class DispensableMemory {
+public:
+    DispensableMemory();
+    ~DispensableMemory();
+    DispensableMemory(const DispensableMemory&) = delete;
+
+private:
+    const uint32_t m_before;
+};

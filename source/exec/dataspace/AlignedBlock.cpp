@@ -1,4 +1,5 @@
 #include "exec/dataspace/AlignedBlock.h"
+#include "core/memory/CodeMemory.h"
 #include "core/memory/MemoryManager.h"
 #include "platform/Processor.h"
 #include <algorithm>
@@ -86,7 +87,7 @@ AlignedBlock* NewAlignedBlock(int32_t size)
 
 AlignedBlock* NewCodeBlock(int32_t size)
 {
-    void* const code = size > 0 ? CodeMemoryNew(size) : nullptr;
+    void* const code = size > 0 ? NewCodeMemory(size) : nullptr;
     AlignedBlock* const record = code ? NewRecord() : nullptr;
     if (!record) {
         CodeMemoryDispose(code);

@@ -3,6 +3,7 @@
 #include "config/ConfigTypes.h"
 #include "context/IPaths.h"
 #include "core/DebugStream.h"
+#include "core/memory/MemoryWatch.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/Unattended.h"
 #include "linker/LinkerImports.h"
@@ -23,6 +24,7 @@ bool MissingFileList::IsOn()
 
 void MissingFileList::AddName(const QualifiedName& name)
 {
+    const DispensableMemory memory;  // without it, the search is made again
     if (IsOn())
         (void)CodeOf([&] { m_names.insert(name); });
 }
@@ -33,6 +35,7 @@ bool FailedFileList::Less::operator()(const PathRef& a, const PathRef& b) const 
 
 void FailedFileList::AddPath(ConstPath path)
 {
+    const DispensableMemory memory;  // without it, the file is tried again
     if (path)
         (void)CodeOf([&] { m_paths.insert(*path); });
 }

@@ -50,6 +50,8 @@ static bool MakesUnitOfTemplate(const LinkIdentity& identity, uint32_t options)
 static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
 {
     const ConstPath path = identity.GetPath();
+    if (err == kMemErr)
+        return err;
     if (path && FindPlace(*path, identity.GetContext()).exists == kFileThere)
         return kWrongFileKindErr;
     return FindKQByIdentity(identity) ? kNameTakenErr : err;

@@ -2,7 +2,7 @@
 // terminals. The model knows what each user was compiled for, and who may run.
 #include "classes/api/ClassMembersTesting.h"
 #include "loading/LoadSteps.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include <map>
 #include <optional>
 
@@ -54,10 +54,21 @@ protected:
     void OpenClass(Sequence& sequence, const std::string& name)
     {
         sequence.Note("open " + name);
-        EXPECT_TRUE(LoadClass(name)) << m_err;
-        if (m_disk[name].inherits)
-            m_classes.try_emplace(kParent, m_disk[kParent]);
-        m_classes.try_emplace(name, m_disk[name]);
+        const LinkIdentity identity = Ident(name, "/c/" + name);
+        LoadState load(identity, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch);
+        bool isThere = false, mayFail = false;
+        {
+            const Disturbance disturbance(sequence);
+            isThere = LoadLibraryForRef(&m_err, identity, &load);
+            mayFail = disturbance.HasHappened();
+        }
+        EXPECT_TRUE(isThere || mayFail) << m_err;
+        EXPECT_EQ(FindClassLibraryLinkObj(Ident(name)) != nullptr, isThere);
+        for (const char* const cls : {kParent, kChild})
+            if (FindClassLibraryLinkObj(Ident(cls)))
+                m_classes.try_emplace(cls, m_disk[cls]);
+        if (isThere && m_disk[name].inherits && !m_classes.contains(kParent))  // its file couldn't be read
+            CloseClass(sequence, name);
     }
     // A parent stays as long as its child.
     void CloseClass(Sequence& sequence, const std::string& name)

@@ -1,0 +1,36 @@
+// What can go wrong while an operation of a random sequence runs: one allocation fails, or one step with files; mostly nothing does.
+//     const Disturbance disturbance(sequence);
+//     const MgErr err = Open(file);  // notes for the sequence before and after: they take memory, too
+#pragma once
+#include "support/FailingFiles.h"
+#include "support/FailingMemory.h"
+#include "support/Sequences.h"
+#include <optional>
+
+class Disturbance {
+public:
+    explicit Disturbance(Sequence& sequence)
+    {
+        const uint32_t kind = sequence.Below(6);
+        const auto after = int32_t(sequence.Below(1u << sequence.Below(12)));
+        if (kind > 1)
+            return;
+        sequence.Note((kind ? "(no memory after " : "(a bad disk after ") + std::to_string(after) + ")");
+        if (kind)
+            m_memory.emplace(after);
+        else
+            FileFaults::FailAfter(after);
+        m_isDisk = !kind;
+    }
+    ~Disturbance()
+    {
+        if (m_isDisk)
+            FileFaults::Stop();
+    }
+    Disturbance(const Disturbance&) = delete;
+    bool HasHappened() const { return m_memory ? FailingAllocation::HasFailed() : m_isDisk && FileFaults::HasFailed(); }
+
+private:
+    std::optional<FailingAllocation> m_memory;
+    bool m_isDisk = false;
+};
