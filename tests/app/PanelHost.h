@@ -79,6 +79,9 @@ public:
         return Shown(packet.words, packet.charts);
     }
 
+    bool answersPings = true;
+    int32_t pings = 0;
+
     struct Packet {
         Words words;
         uint32_t charts;
@@ -90,7 +93,7 @@ public:
         SendCommand(kOpPing);
         for (Message message = ReceiveMessage(); message.header.opCode != kOpPingAck; message = ReceiveMessage()) {
             const Words words = WordsOf(message.tail);
-            if (message.header.opCode == kOpPingFromEJQ)
+            if (message.header.opCode == kOpPingFromEJQ && ++pings && answersPings)
                 AnswerPing(message.header.sequence);
             if (message.header.opCode == kOpScheduleUpdateDCODisplay)
                 (*shown)[message.header.args[0]] = message.tail.substr(0, message.header.args[1]);

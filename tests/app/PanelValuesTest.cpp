@@ -10,6 +10,7 @@
 #include "server/NetworkServers.h"
 #include "server/properties/ValueCell.h"
 #include "server/ThisApp.h"
+#include "support/HeldClock.h"
 #include "support/TimeLimit.h"
 #include "text/streams/BinDataWriter.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -54,6 +55,14 @@ protected:
     {
         m_host = std::make_unique<PanelHost>(m_unit, [](const std::function<bool()>& done) { RunUntil(done); });
         return *m_host;
+    }
+    // By the host, and the engine knows it.
+    void AwaitThatAllIsSeen(std::map<uint32_t, std::string>* atHost)
+    {
+        const TimeLimit limit;
+        const auto connection = HeldConnection(GetMyComputerJQContext()->GetRTProtocol());
+        while (connection->toldValues.MayComeStill(m_unit->m_execution.ServerRef(), kStep))
+            m_host->Update(atHost);
     }
     // The engine's number of the unit.
     uint32_t ShowToClient()
@@ -280,12 +289,59 @@ TEST_F(PanelValues, AreTheSameForAHostWhoSetsOneWhileAProgramDoes)
     m_host->Update(&atHost);
     EXPECT_EQ(atHost[kStep], Word(4)) << "what the unit has";
 
-    for (int32_t i = 0; i < 3; i++)  // now he has seen all, and the engine knows it
-        m_host->Update(&atHost);
+    AwaitThatAllIsSeen(&atHost);
     atHost.clear();
     m_host->SetValue(kStep, Word(5));
     m_host->Update(&atHost);
     EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+    m_unit->SetPurgeability(true);
+}
+
+TEST_F(PanelValues, CauseFewPingsHoweverManyThereAre)
+{
+    const HeldClock clock;
+    std::map<uint32_t, std::string> atHost;
+    m_unit->SetPurgeability(false);
+    Connect().OpenPanel();
+    const auto setMany = [&] {
+        for (int32_t i = 1; i <= 20; i++) {
+            SetStep(i);
+            m_host->Update(&atHost);
+            EXPECT_EQ(atHost[kStep], Word(uint32_t(i)));
+        }
+    };
+    setMany();
+    EXPECT_EQ(m_host->pings, 1);
+
+    AdvanceClock(1000);
+    AwaitThatAllIsSeen(&atHost);
+    EXPECT_EQ(m_host->pings, 2) << "the last one follows without a further value";
+    atHost.clear();
+    m_host->SetValue(kStep, Word(5));
+    m_host->Update(&atHost);
+    EXPECT_FALSE(atHost.contains(kStep)) << "he has seen all";
+    m_unit->SetPurgeability(true);
+}
+
+TEST_F(PanelValues, AreNotToldForEverToAHostWhoAnswersNoPings)
+{
+    std::map<uint32_t, std::string> atHost;
+    m_unit->SetPurgeability(false);
+    Connect().OpenPanel();
+    m_host->answersPings = false;
+    SetStep(3);
+    m_host->Update(&atHost);
+    AdvanceClock(60'000);
+    for (uint32_t value = 4; value < 6; value++) {
+        atHost.clear();
+        m_host->SetValue(kStep, Word(value));
+        m_host->Update(&atHost);
+        EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+    }
+    SetStep(7);
+    m_host->Update(&atHost);
+    EXPECT_EQ(atHost[kStep], Word(7));
+    EXPECT_EQ(m_host->pings, 1);
     m_unit->SetPurgeability(true);
 }
 

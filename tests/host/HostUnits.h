@@ -48,11 +48,15 @@ protected:
     Host& ConnectAndAttach()
     {
         Host& host = ConnectAndEstablish();
+        Attach();
+        return host;
+    }
+    void Attach()
+    {
         ChanInfo* channel = nullptr;
         EXPECT_EQ(CreateChannel(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj), &channel), kNoErr);
         channel->hostChannel = kHostChannel;
         Header()->windowOpen = 1;
-        return host;
     }
 
     DataSpace* Space() const { return m_unit->m_execution.dataBlock; }

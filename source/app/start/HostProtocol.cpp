@@ -8,6 +8,7 @@
 MgErr StartHostProtocol()
 {
     RegisterCodeHandler(kBuildKQHierEvent, HandleBuildKQHier);
+    RegisterTimerHandler(kHostPingTimer, PingHostsForValues);
     Component<IEditor>::Provide(GetRTEmbEditorInterface());
     Component<IRTProtocol>::Provide(GetRTProtocolInterface());
     Component<IStatechartHost>::Provide(GetStatechartHost());
@@ -20,5 +21,6 @@ void StopHostProtocol()
     Component<IStatechartHost>::Provide(nullptr);
     Component<IRTProtocol>::Provide(nullptr);
     Component<IEditor>::Provide(nullptr);
+    RegisterTimerHandler(kHostPingTimer, nullptr);
     RegisterCodeHandler(kBuildKQHierEvent, nullptr);
 }

@@ -125,8 +125,7 @@ static void TakePingReply(HostCommand& command)
 {
     RTEmbConnection& host = command.Connection();
     host.toldValues.PingIsAnswered(command.Header().answers);
-    if (host.toldValues.NeedPing())
-        PingHost(host);
+    PingHostForValues(host);
     ReceivedAck(&host);
 }
 

@@ -133,31 +133,31 @@ struct PostedReset {
     std::shared_ptr<RTConnection> connection;
     bool tellsError;  // of the reset itself
     RTAnswer answer = {};
-    DataSpace* dataSpace = nullptr;  // null: there was nothing to reset
 };
 
 }  // namespace
 
-static MgErr Reset(PostedReset& reset)
+static MgErr Reset(const PostedReset& reset)
 {
-    Gexon* const unit = IsValidKQ(reset.unit) ? reset.unit : nullptr;
-    reset.answer.object = unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr;
-    reset.dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
-    if (reset.dataSpace)
-        return ContextResetKQ(reset.dataSpace, 0);
-    DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset.answer.hostChannel << " not in memory");
-    return kArgErr;
+    DataSpace* const dataSpace = IsValidKQ(reset.unit) ? reset.unit->m_execution.DataBlock() : nullptr;
+    if (!dataSpace) {
+        DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset.answer.hostChannel << " not in memory");
+        return kArgErr;
+    }
+    const MgErr err = ContextResetKQ(dataSpace, 0);
+    return reset.tellsError ? err : kNoErr;
 }
 
-// Whatever happens, the host waits for the answer.
+// Whatever happens, the host waits for the answer. The unit may go as it is reset.
 static void ResetPosted(void* argument, void*, void*, void*)
 {
     const std::unique_ptr<PostedReset> reset(static_cast<PostedReset*>(argument));
-    const MgErr err = CodeOf([&] { return Reset(*reset); });
-    reset->answer.error = reset->tellsError || !reset->dataSpace ? err : kNoErr;
+    reset->answer.error = CodeOf([&] { return Reset(*reset); });
+    Gexon* const unit = IsValidKQ(reset->unit) ? reset->unit : nullptr;
+    reset->answer.object = unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr;
     AnswerHost(*reset->connection, reset->answer);
-    if (reset->dataSpace)
-        (void)RJQKQStateInfo(reset->dataSpace);
+    if (unit)
+        (void)RJQKQStateInfo(unit->m_execution.DataBlock());
 }
 
 static void PostReset(HostCommand& command, bool tellsError)

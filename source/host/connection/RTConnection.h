@@ -158,4 +158,8 @@ struct RTAnswer {
 };
 void AnswerHost(RTConnection& connection, const RTAnswer& answer);  // nothing happens once he has gone
 void PingHost(RTConnection& connection);  // one that has gone without a word is found out so
+// Asks him whether he has seen the values that he was told, now or soon.
+void PingHostForValues(RTConnection& connection);
+void PingHostsForValues();  // when the timer says so
+constexpr int32_t kHostPingTimer = 20;
 void RTProtocolWriteQueuedMessages(RTProtocol* protocol);  // as many as the connection takes now. Main thread

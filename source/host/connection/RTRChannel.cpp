@@ -51,7 +51,7 @@ static void TellAgain(const RTConnection& connection, const ValueOfElement& valu
         return;
     auto* const unit = dynamic_cast<RemoteKQObj*>(RemoteObj::Find(value.ref, reinterpret_cast<uint32_t>(connection.Context())));
     if (unit)
-        TellOfOperateValue(unit->OwnerKQ(), value.element);
+        TellHostOfOperateValue(unit->OwnerKQ(), value.element, connection.Protocol()->RemoteChannel());
 }
 
 template <class Take> static void Receive(const RTConnection& connection, Take take)

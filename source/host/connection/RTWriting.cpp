@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThEvent.h"
+#include "headless/interfaces/IJQMain.h"
 #include "host/connection/RTProtocol.h"
 #include "host/messages/Endianize.h"
 #include "host/messages/PrintMessage.h"
@@ -65,10 +66,29 @@ void AnswerHost(RTConnection& connection, const RTAnswer& answer)
 
 void PingHost(RTConnection& connection)
 {
+    RTProtocol* const protocol = connection.Protocol();
+    if (!protocol || !protocol->HasHost())  // he would never answer
+        return;
     MsgInfo ping;
-    RTMsgInfoInit(connection.Context(), &ping, kOpPingFromEJQ, nullptr, connection.Protocol(), &connection);
+    RTMsgInfoInit(connection.Context(), &ping, kOpPingFromEJQ, nullptr, protocol, &connection);
     connection.toldValues.PingFollows(ping.sequence);
-    (void)RTProtocolQueueMessage(connection.Protocol(), ping, &connection);  // it disconnects him itself
+    (void)RTProtocolQueueMessage(protocol, ping, &connection);  // it disconnects him itself
+}
+
+void PingHostForValues(RTConnection& connection)
+{
+    if (!connection.toldValues.NeedPing())
+        return;
+    if (const uint32_t ms = connection.toldValues.TimeToNextPing())
+        Component<IJQMain>::Get().StartTimer(kHostPingTimer, ms);
+    else
+        PingHost(connection);
+}
+
+void PingHostsForValues()
+{
+    for (RTConnection* const connection : gRTConnectionList)
+        PingHostForValues(*connection);
 }
 
 void RTProtocolWriteQueuedMessages(RTProtocol* protocol)
@@ -106,8 +126,7 @@ std::span<const uint8_t> RTConnection::PacketOf(ConnWriteQueElm& message)
             EndSoon(err);
         return {};
     }
-    if (toldValues.NeedPing())
-        PingHost(*this);
+    PingHostForValues(*this);
     const std::span packet(*m_sendHandle, std::min(size, DSGetHandleSize(m_sendHandle)));
     if (size)
         PrintMessage(false, this, packet);

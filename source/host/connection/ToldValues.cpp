@@ -1,27 +1,42 @@
 #include "host/connection/ToldValues.h"
+#include "core/times/Clock.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObj.h"
-#include <algorithm>
+
+bool ToldValues::AnswersPings() const
+{
+    constexpr uint32_t kPatienceMs = 10'000;
+    return !m_ping || MilliSecs() - m_lastPing < kPatienceMs;
+}
 
 void ToldValues::Add(const RemoteKQObj& unit, int32_t element)
 {
-    const uint32_t ref = unit.ServerRef();
+    if (!AnswersPings())
+        return m_values.clear();
     const FPDCOInfoTableEntry* const entry = unit.DataBlock() ? DSFPElement(unit.DataBlock()->Header(), element) : nullptr;
-    if (!entry || entry->isIndicator)  // which only the code sets
-        return;
-    std::erase_if(m_values, [=](const Value& value) { return value.ref == ref && value.element == element; });
-    m_values.push_back({++m_count, ref, element});
+    if (entry && !entry->isIndicator)  // which only the code sets
+        m_values[{unit.ServerRef(), element}] = ++m_count;
 }
 
-bool ToldValues::MayComeStill(uint32_t ref, int32_t element) const
+uint32_t ToldValues::TimeToNextPing() const
 {
-    return std::ranges::any_of(m_values, [=](const Value& value) { return value.ref == ref && value.element == element; });
+    constexpr uint32_t kBetweenMs = 100;
+    const uint32_t since = MilliSecs() - m_lastPing;
+    return since < kBetweenMs ? kBetweenMs - since : 0;
+}
+
+void ToldValues::PingFollows(uint32_t sequence)
+{
+    if (m_ping)  // its answer says the same
+        return;
+    m_ping = {sequence, m_count};
+    m_lastPing = MilliSecs();
 }
 
 void ToldValues::PingIsAnswered(uint32_t sequence)
 {
     if (!m_ping || m_ping->sequence != sequence)
         return;
-    std::erase_if(m_values, [this](const Value& value) { return int32_t(m_ping->behind - value.number) >= 0; });
+    std::erase_if(m_values, [this](const auto& value) { return int32_t(m_ping->behind - value.second) >= 0; });
     m_ping.reset();
 }

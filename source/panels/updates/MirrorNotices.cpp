@@ -21,9 +21,18 @@ void TellOfExecValue(Gexon* unit, int32_t element, int32_t flag)
     Component<IRTProtocol>::Get().RJQUpdateFPDCO(unit->m_execution.dataBlock, element);
 }
 
+static RemoteKQMethod ValueHasBeenSet(int32_t element) { return RemoteKQMethod(kUpdateDCOFromOpData, {element}, kForMirrors); }
+
 void TellOfOperateValue(Gexon* unit, int32_t element)
 {
     if (!RemoteKQObjReady(unit))
         return Component<IRTProtocol>::Get().RJQUpdateFPDCO(unit->m_execution.dataBlock, element);
-    TellMirrors(&unit->m_execution, RemoteKQMethod(kUpdateDCOFromOpData, {element}, kForMirrors));
+    TellMirrors(&unit->m_execution, ValueHasBeenSet(element));
+}
+
+void TellHostOfOperateValue(Gexon* unit, int32_t element, RChannel* host)
+{
+    if (!RemoteKQObjReady(unit))
+        return Component<IRTProtocol>::Get().RJQUpdateFPDCO(unit->m_execution.dataBlock, element);
+    (void)host->SendCommit(unit->m_execution.ServerRef(), ValueHasBeenSet(element));
 }

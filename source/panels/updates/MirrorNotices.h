@@ -3,5 +3,10 @@
 #pragma once
 #include "headless/interfaces/Forward.h"
 
+namespace fq::jq::remoteobject {
+class RChannel;
+}
+
 void TellOfExecValue(Gexon* unit, int32_t element, int32_t flag);  // the code has written it. Flag: its run has ended
 void TellOfOperateValue(Gexon* unit, int32_t element);             // a program or a client has set it; other clients know that already
+void TellHostOfOperateValue(Gexon* unit, int32_t element, fq::jq::remoteobject::RChannel* host);  // again, and nobody else

@@ -173,6 +173,20 @@ TEST_F(Packets, ShowPanelValues)
     ExpectNothingSent();
 }
 
+// Nobody can be asked before he has said who he is.
+TEST_F(Packets, AskWhoHasSeenValuesAlsoIfSomebodyElseCameBeforeHeWasAHost)
+{
+    Host& host = Connect();
+    EXPECT_EQ(Connect().ReceiveAnswer().result, uint32_t(kOtherHostConnected));
+    EXPECT_EQ(host.Establish(), 0u);
+    Attach();
+    Make(kOpScheduleUpdateDCODisplay).args[0] = 0;
+    EXPECT_EQ(RTProtocolQueueMessage(m_protocol, m_message), kNoErr);
+    EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpScheduleUpdateDCODisplay);
+    host.SendCommand(kOpPing);
+    EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpPingFromEJQ);
+}
+
 TEST_F(Packets, TurnForALittleEndianHost)
 {
     ConnectAndAttach();
