@@ -348,13 +348,17 @@ protected:
 // The same hosts at an engine that is a program of its own, and is killed or interrupted in the middle of what they do.
 class HostsOfAKilledEngine : public HostSequences {
 protected:
+    template <class Install> static OtherEngine Start(Install install)
+    {
+        return OtherEngine({}, "RT_FPProtocol.Port=0\n", {OtherEngine::kCallsPort, "started on Internet on port = "}, install);
+    }
     // What had been acknowledged is there after the next start. What hadn't is there as a whole, or not at all; units never are.
     void PlayHosts(Sequence& sequence)
     {
         constexpr int kLives = 3;
         m_files.clear();
         m_settings.clear();
-        OtherEngine engine({}, "RT_FPProtocol.Port=0\n", {OtherEngine::kCallsPort, "started on Internet on port = "}, [this] { m_root = RootFolder(); });
+        OtherEngine engine = Start([this] { m_root = RootFolder(); });
         for (int i = 0; i < kLives && !HasFailure(); i++) {
             const TimeLimit limit;
             Host host(uint16_t(engine.Port(1)));
@@ -476,6 +480,15 @@ private:
 TEST_F(HostsOfAKilledEngine, FindWhatTheModelSays)
 {
     RunSequences(1, [this](Sequence& sequence) { PlayHosts(sequence); });
+}
+
+TEST_F(HostsOfAKilledEngine, DoNotKeepItWhenTheySayNothing)
+{
+    const TimeLimit limit;
+    OtherEngine engine = Start([] {});
+    Host host(uint16_t(engine.Port(1)));
+    EXPECT_FALSE(Download(host, {kProgram, kChanging, kOther}, 1));  // it waits for that unit
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Said();
 }
 
 TEST_F(HostSequences, LeaveWhatTheModelSays)

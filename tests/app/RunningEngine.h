@@ -45,7 +45,8 @@ protected:
     // Puts a unit's file where programs find it as "/c/name".
     static void Place(const char* name)
     {
-        std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name);
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name,
+                                   std::filesystem::copy_options::overwrite_existing);
     }
     static Gexon* Find(const char* path)
     {

@@ -5,6 +5,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "host/connection/Channels.h"
+#include "server/opening/OnMainThread.h"
 #include <algorithm>
 #include <cstring>
 
@@ -36,7 +37,7 @@ static MgErr SyncCallIsReturned(void* argument, bool* done)
     const auto& param = *static_cast<SyncCallParam*>(argument);
     const bool isGone = !param.connection->Protocol();
     *done = isGone || param.call->returned;
-    return isGone ? kNetTimeoutErr : kNoErr;
+    return isGone ? kNetTimeoutErr : !*done && IsMainLoopEnding() ? kStoppedErr : kNoErr;  // an engine that ends waits for no host
 }
 
 MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, MgErr* error, uint32_t size, void* result, bool resultIsHandle)

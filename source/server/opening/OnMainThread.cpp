@@ -162,7 +162,7 @@ void MainThreadWork::WaitHere()
     const NestedCall standsInForRootLoop(!m_isOver);
     while (!m_isOver) {
         ThMsgPump(1);
-        if (!m_isOver && gIsMainLoopEnding && gIsMainLoopEnding())
+        if (!m_isOver && IsMainLoopEnding())
             GiveUp();
         else if (!m_isOver)
             (void)ThEventWaitWithTimeout(m_answered, kPumpEveryMs);

@@ -62,6 +62,7 @@ void RefuseRootLoopWork();
 void AcceptRootLoopWork();
 using IsMainLoopEndingProc = bool (*)();
 inline constinit IsMainLoopEndingProc gIsMainLoopEnding = nullptr;  // asked while the main thread is still inside a loop; null: no
+inline bool IsMainLoopEnding() { return gIsMainLoopEnding && gIsMainLoopEnding(); }
 
 struct OpenedRef {
     MgErr err = kNoErr;
