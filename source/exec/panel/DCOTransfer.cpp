@@ -148,14 +148,17 @@ MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)
 // straight to its place, and so does what belongs into an array object: the code may hold that.
 MgErr TransferWrite::Copy(const void* source) const
 {
+    const auto copyTo = [&](void* value) { return CopyDCOValue(m_transfer.header, m_transfer.element, source, value); };
+    if (m_mode != kTransferPanel || m_transfer.element->isFlat)
+        return copyTo(m_transfer.value);
     const TDR type = DCOValueType(m_transfer.header, m_transfer.element);
-    if (m_mode != kTransferPanel || m_transfer.element->isFlat || type.IsArrayInterface())
-        return CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.value);
+    if (type.IsArrayInterface())
+        return copyTo(m_transfer.value);
     TempDatum copy;
     copy.Init(type);
     if (!copy.GetData())
         return kMemErr;
-    if (const MgErr err = CopyDCOValue(m_transfer.header, m_transfer.element, source, copy.GetData()))
+    if (const MgErr err = copyTo(copy.GetData()))
         return err;
     std::swap_ranges(m_transfer.value, m_transfer.value + type.DataSize(), static_cast<uint8_t*>(copy.GetData()));
     return kNoErr;
