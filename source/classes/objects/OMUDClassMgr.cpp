@@ -344,14 +344,14 @@ template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* pare
         err = Enter(cls, &entered);
     if (err)
         return err;
-    if (!cls->IsPlaceholder())
-        (void)TakePlaceOfPlaceholder(cls);  // values that don't fit have their defaults
-    if (cls->GetLibrary() && cls->GetLibrary()->HasClassFlags(kClassWasCopied)) {
-        err = EnsureCurrentMutationHistory(cls);
-        if (!err)
-            err = StoreClassGenealogy(cls);
-    }
-    if (err)
+    err = CodeOf([&] {
+        if (!cls->IsPlaceholder())
+            (void)TakePlaceOfPlaceholder(cls);  // values that don't fit have their defaults
+        const bool wasCopied = cls->GetLibrary() && cls->GetLibrary()->HasClassFlags(kClassWasCopied);
+        const MgErr err = wasCopied ? EnsureCurrentMutationHistory(cls) : kNoErr;
+        return err || !wasCopied ? err : StoreClassGenealogy(cls);
+    });
+    if (err)  // it must not stay behind: its library goes
         return (void)RemoveClass(cls), err;
     if (made)
         *made = entered.Detach();
@@ -474,7 +474,7 @@ MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass
     std::vector<LinkIdentity>& failed = manager.m_failedSummons;
     const MgErr err = manager.SummonZombie(old, OMUDClassMgr::kByClass, old->IsPlaceholder() ? &identity : nullptr, parent, control, made);
     if (!err) {
-        (void)ReplaceClassDataEverywhere(old);
+        (void)CodeOf([&] { return ReplaceClassDataEverywhere(old); });  // the new one is registered: its library has to get it
         (void)RemoveZombie(old);
         std::erase(failed, identity);
         return kNoErr;
