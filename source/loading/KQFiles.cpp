@@ -58,7 +58,7 @@ static bool IsClassLibrary(const PathRef& folder)
 
 static MgErr OpenWhereItLies(const LinkIdentity& identity, LoadInstrumentSource** source)
 {
-    const FilePlace place = FindPlace(identity);
+    const FilePlace place = FindPlaceToOpen(identity);
     const PathRef folder = identity.GetPath()->Parent();
     int32_t refnum = 0;
     if (!place.exists && IsClassLibrary(folder))

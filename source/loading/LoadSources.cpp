@@ -218,7 +218,7 @@ MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identi
 
 MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate)
 {
-    return OpenKQFileSource(source, identity, FindPlace(identity), allowConglomerate);
+    return OpenKQFileSource(source, identity, FindPlaceToOpen(identity), allowConglomerate);
 }
 
 MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum)

@@ -17,7 +17,7 @@ ResFileLocator::~ResFileLocator()
 
 MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
 {
-    const FilePlace place = FindPlace(m_identity);
+    const FilePlace place = isExpectedPlace ? FindPlaceToOpen(m_identity) : FindPlace(m_identity);
     if (const MgErr err = place.exists == kFileThere ? place.Open(&m_file) : kNotFoundErr) {
         m_file = 0;
         return ErrorAt(isExpectedPlace, err);
@@ -58,7 +58,7 @@ void KQSourceLocator::CloseSource()
 MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
 {
     CloseSource();
-    const FilePlace place = FindPlace(m_identity);
+    const FilePlace place = isExpectedPlace ? FindPlaceToOpen(m_identity) : FindPlace(m_identity);
     if (place.exists != kFileThere)
         return kNotFoundErr;
     if (const MgErr err = OpenKQFileSource(&m_source, m_identity, place, true))

@@ -22,6 +22,7 @@
 #include "loading/OpenInstrument.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
+#include "platform/FileFaults.h"
 #include "support/Sequences.h"
 #include "support/UnitFiles.h"
 #include "support/ZipImage.h"
@@ -70,6 +71,23 @@ TEST_F(LoadInstrumentTest, MakesAUnitOfAFile)
     EXPECT_EQ(unit->Kind(), kStandardKQ);
     EXPECT_EQ(FindKQByIdentity(unit->m_identity), unit);
     EXPECT_TRUE(unit->m_execution.codeBlock && unit->m_execution.dataBlock);
+    RemoveUnit(unit);
+    CloseJQContextObj(&context);
+}
+
+// Programs have thousands of small units.
+TEST_F(LoadInstrumentTest, OpensLooksAtReadsAndClosesAFileOnce)
+{
+    JQContext* context = Open("Cell");
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", std::string(RootFolder()) + "/c/small.kq");
+    static thread_local std::vector<FileStep> steps;
+    gFileRefuseProc = [](FileStep step, uint32_t*) { return steps.push_back(step), 0; };
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitAt("/c/small.kq", context, &err);
+    gFileRefuseProc = nullptr;
+    ASSERT_TRUE(unit) << err;
+    EXPECT_EQ(steps, (std::vector{FileStep::kOpen, FileStep::kStatus, FileStep::kRead, FileStep::kClose}));
+    EXPECT_NE(unit->m_modDate, 0u);
     RemoveUnit(unit);
     CloseJQContextObj(&context);
 }

@@ -40,3 +40,6 @@ inline MgErr CheckPlace(File file, int64_t place)
     const MgErr err = FGetEOF64(file, &end);
     return err ? err : place <= end ? kNoErr : kCorruptErr;
 }
+
+// What FGetModDate tells, for whoever has looked at the file already.
+void GetModDateOf(const target::FileStatus& status, uint32_t* date, int32_t* locked);

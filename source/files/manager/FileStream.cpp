@@ -191,12 +191,21 @@ MgErr FileStream::GoTo(int64_t place)
     return kNoErr;
 }
 
+MgErr FileStream::Status(target::FileStatus* status)
+{
+    if (const MgErr err = CheckedFileCall(target::fstat(m_descriptor, status)))
+        return err;
+    if (m_waits)
+        status->size = std::max(status->size, Position());
+    return kNoErr;
+}
+
 MgErr FileStream::Size(int64_t* size)
 {
     target::FileStatus status;
-    if (const MgErr err = CheckedFileCall(target::fstat(m_descriptor, &status)))
+    if (const MgErr err = Status(&status))
         return err;
-    *size = m_waits ? std::max(status.size, Position()) : status.size;
+    *size = status.size;
     return status.IsFile() ? kNoErr : kIOErr;
 }
 

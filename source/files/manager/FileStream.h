@@ -9,6 +9,10 @@
 #include <mutex>
 #include <span>
 
+namespace target {
+struct FileStatus;
+}
+
 // Its owner may take it again: each call of the file manager takes it, also within a service that holds it for several. Nobody
 // watches its order: under it a program's data are taken apart, which may read resource files by streams of their own.
 using FileStreamLock = RecursiveWordLock;
@@ -51,6 +55,7 @@ public:
     int64_t Position() const { return m_place + m_next; }
     [[nodiscard]] MgErr GoTo(int64_t place);  // what was read ahead is read anew: somebody else may have changed it
     bool StepTo(int64_t place);               // only if it lies in what was read ahead
+    [[nodiscard]] MgErr Status(target::FileStatus* status);
     [[nodiscard]] MgErr Size(int64_t* size);
     [[nodiscard]] MgErr SetSize(int64_t size);  // new bytes are zero
     [[nodiscard]] MgErr WriteOut();             // what waits

@@ -1,6 +1,5 @@
 // Open files of the file manager.
-#include "files/manager/FileManager.h"
-#include "files/manager/FileStream.h"
+#include "files/manager/FilePlaces.h"
 #include "files/paths/UnixPath.h"
 #include "text/strings/FormattedText.h"
 #include "text/times/TimeManager.h"
@@ -195,8 +194,13 @@ MgErr FGetModDate(ConstPath path, File file, uint32_t* date, int32_t* locked)
     if (!file || target::fstat(file->Descriptor(), &status) < 0)
         if (MgErr err = UnixPath(path).Stat(&status))
             return err;
+    GetModDateOf(status, date, locked);
+    return kNoErr;
+}
+
+void GetModDateOf(const target::FileStatus& status, uint32_t* date, int32_t* locked)
+{
     *date = TToStd(status.modified);
     if (locked)
         *locked = !(status.mode & target::kModeOwnerWrite);
-    return kNoErr;
 }

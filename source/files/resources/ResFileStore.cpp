@@ -1,5 +1,7 @@
 #include "files/resources/ResFileStore.h"
 #include "core/memory/MemoryManager.h"
+#include "files/manager/FilePlaces.h"
+#include "platform/FileSystem.h"
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -16,10 +18,9 @@ public:
 
     uint32_t Size() override
     {
-        if (isReadOnly && m_size)
-            return m_size;
-        int64_t size = 0;
-        return m_size = FGetEOF64(m_file, &size) || size > UINT32_MAX ? 0 : uint32_t(size);
+        if (!IsKnown() && Look())
+            return 0;
+        return m_status.IsFile() && m_status.size <= UINT32_MAX ? uint32_t(m_status.size) : 0;
     }
 
     MgErr Read(uint32_t offset, void* to, uint32_t count) override
@@ -27,7 +28,7 @@ public:
         if (count > kAhead / 2)
             return ReadFile(offset, count, nullptr, to);
         if (!m_ahead)
-            m_ahead.reset(new (std::nothrow) uint8_t[kAhead]);
+            m_ahead.reset(new (std::nothrow) uint8_t[isReadOnly ? std::min(kAhead, Size()) : kAhead]);
         if (!m_ahead)
             return ReadFile(offset, count, nullptr, to);
         if (!Holds(m_aheadSize, offset - m_aheadOffset, count))
@@ -57,10 +58,26 @@ public:
     }
     MgErr Flush() override { return FFlush(m_file); }
     MgErr Close() override { return m_file ? FMClose(std::exchange(m_file, nullptr)) : kNoErr; }
-    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override { return FGetModDate(nullptr, m_file, date, readOnly); }
+    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
+    {
+        if (!IsKnown())
+            return FGetModDate(nullptr, m_file, date, readOnly);
+        GetModDateOf(m_status, date, readOnly);
+        return kNoErr;
+    }
     void Abandon() override { m_file = nullptr; }
 
 private:
+    // A file that is only read counts as it was before its first byte was read: one look tells its size and its date.
+    bool IsKnown() const { return isReadOnly && m_status.IsFile(); }
+    MgErr Look()
+    {
+        if (!m_file)
+            return kArgErr;
+        const FileHolder holder(m_file->Lock());
+        return m_file->Status(&m_status);
+    }
+
     // Whoever loads a file asks for one small block after the other: they come together.
     static constexpr uint32_t kAhead = 16384;
 
@@ -68,7 +85,7 @@ private:
     {
         if (count > INT32_MAX)
             return kNotResourceFileErr;
-        MgErr err = FMSeek64(m_file, offset, kFMFromStart);
+        MgErr err = m_file ? SeekPlace(m_file, offset) : kArgErr;  // whatever lies behind the end isn't there to be read
         if (!err)
             err = FMRead(m_file, int32_t(count), actual, to);
         return err == kEndOfFileErr ? kNotResourceFileErr : err;
@@ -90,7 +107,7 @@ private:
     }
 
     File m_file;
-    uint32_t m_size = 0;  // when it was asked last
+    target::FileStatus m_status{};  // when it was looked at last
     std::unique_ptr<uint8_t[]> m_ahead;
     uint32_t m_aheadOffset = 0, m_aheadSize = 0;
 };

@@ -24,6 +24,10 @@ MgErr FilePlace::Read(UHandle* contents) const
 
 MgErr FilePlace::Open(int32_t* refnum) const
 {
+    if (opened && *opened) {
+        *refnum = std::exchange(*opened, 0);
+        return kNoErr;
+    }
     return error ? error : container ? container->Open(path, refnum) : ROpenFile(&path, kFMReadOnly, refnum, nullptr, nullptr);
 }
 
@@ -156,6 +160,22 @@ static MgErr LookInContainers(FilePlace* place, const PathRef& path, JQContext* 
     return err == kNotFoundErr ? LookInArchive(place, path) : err;
 }
 
+// Null: there is none on the disk, or it can't be opened.
+static std::shared_ptr<int32_t> OpenOnDisk(const PathRef& path)
+{
+    const auto close = [](int32_t* refnum) {
+        if (*refnum)
+            RCloseFile(*refnum);
+        delete refnum;
+    };
+    std::shared_ptr<int32_t> opened;
+    const MgErr err = CodeOf([&]() -> MgErr {
+        opened.reset(new int32_t(0), close);
+        return ROpenFile(&path, kFMReadOnly, opened.get(), nullptr, nullptr);
+    });
+    return err ? nullptr : opened;
+}
+
 static FilePlace Find(const PathRef& path, JQContext* context, const std::string* qualifiedName)
 {
     FilePlace place{.path = path, .exists = FExists(&path)};
@@ -170,13 +190,28 @@ static FilePlace Find(const PathRef& path, JQContext* context, const std::string
 
 FilePlace FindPlace(const PathRef& path, JQContext* context) { return Find(path, context, nullptr); }
 
+static void NoteFileState(const LinkIdentity& identity, const FilePlace& place)
+{
+    if (!place.exists)
+        return;
+    identity.ResetFileState();  // it may have been packed since
+    identity.SetFileStateIfUnchecked(FileStateIn(place.container ? place.container->kind : 0));
+}
+
 FilePlace FindPlace(const LinkIdentity& identity)
 {
     const FilePlace place = Find(*identity.GetRawPath(), identity.GetContext(), &identity.GetDelimitedName());
-    if (place.exists) {
-        identity.ResetFileState();  // it may have been packed since
-        identity.SetFileStateIfUnchecked(FileStateIn(place.container ? place.container->kind : 0));
-    }
+    NoteFileState(identity, place);
+    return place;
+}
+
+FilePlace FindPlaceToOpen(const LinkIdentity& identity)
+{
+    const PathRef& path = *identity.GetRawPath();
+    const FilePlace place{.path = path, .exists = kFileThere, .opened = OpenOnDisk(path)};
+    if (!place.opened)
+        return FindPlace(identity);
+    NoteFileState(identity, place);
     return place;
 }
 

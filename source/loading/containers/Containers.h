@@ -14,6 +14,7 @@ struct FilePlace {
     int32_t exists = kNothingThere;          // a FileExistence
     CFInfoRec info{};                        // of a contained one
     MgErr error = kNoErr;                    // why there is nothing: kNotFoundErr, or what is wrong with the container
+    std::shared_ptr<int32_t> opened{};       // the resource file on the disk, until Open hands it out. Null: it isn't open yet
 
     // The disk comes first here, too. kNotFoundErr; else what opening or reading met.
     [[nodiscard]] MgErr Read(UHandle* contents) const;  // in a new handle of the caller
@@ -24,6 +25,8 @@ struct FilePlace {
 FilePlace FindPlace(const PathRef& path, JQContext* context);
 // Members of packed libraries are found by their names, too. The identity remembers the kind of place.
 FilePlace FindPlace(const LinkIdentity& identity);
+// The same for whoever expects a resource file there, and is going to open it: the disk is asked once for both.
+FilePlace FindPlaceToOpen(const LinkIdentity& identity);
 
 // The kind of the container that the path runs into, whether it has that file or not. 0: none.
 QuadChar FindContainerKind(const PathRef& path);
