@@ -1,4 +1,5 @@
 #include "loading/LoadInstrument.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -409,6 +410,8 @@ static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load
 
 static void LogLoad(const LinkIdentity& identity)
 {
+    if (!GetSetting("numStatusItemsToLog"))
+        return;
     uint8_t line[256];
     PPrintf(line, "Loading: %s (%s) %z", identity.GetDelimitedName().c_str(), ContextInterface::GetName(identity.GetContext()), identity.GetRawPath());
     Component<IJQMain>::Get().RecordStatusPStr(line);

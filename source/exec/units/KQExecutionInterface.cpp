@@ -1,4 +1,5 @@
 #include "exec/units/KQExecutionInterface.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/signals/Occurrence.h"
@@ -194,15 +195,21 @@ void KQExecutionInterface::UpdateRunningStatePrivate()
 
 // -- Running
 
+static void LogRun(Gexon* unit)
+{
+    if (!GetSetting("numStatusItemsToLog"))
+        return;
+    uint8_t name[256], line[256];
+    ExecUnits().DelimitedName(unit, name);
+    PPrintf(line, "Running: %p (%s) %z", name, ContextInterface::GetName(ExecUnits().GetKQContext(unit)), ExecUnits().GetKQPath(unit));
+    Component<IJQMain>::Get().RecordStatusPStr(line);
+}
+
 MgErr KQExecutionInterface::Go()
 {
     if (!IsServer())
         return ServerRef() && MirroredChange(this, kGoPrivate, {}).IsSent() ? kNoErr : kNoExecBehaviorErr;
-    uint8_t name[256], line[256];
-    JQContext* const context = ExecUnits().GetKQContext(ownerKQ);
-    ExecUnits().DelimitedName(ownerKQ, name);
-    PPrintf(line, "Running: %p (%s) %z", name, ContextInterface::GetName(context), ExecUnits().GetKQPath(ownerKQ));
-    Component<IJQMain>::Get().RecordStatusPStr(line);
+    LogRun(ownerKQ);
     return GoPrivate();
 }
 
