@@ -244,7 +244,8 @@ static bool TakeMutexAtOnce(Semaphore* mutex, Task* self, int looks)
     uint32_t state;
     do {
         state = mutex->state.load(std::memory_order_relaxed);
-        if (!state && mutex->state.compare_exchange_strong(state, self->id, std::memory_order_acquire)) {
+        if (!state && mutex->state.compare_exchange_strong(state, self->id, std::memory_order_relaxed)) {
+            std::atomic_thread_fence(std::memory_order_acquire);  // far cheaper than an acquiring exchange
             NoteOwner(mutex, self);
             return true;
         }
@@ -261,7 +262,9 @@ static int32_t GiveSignal(Semaphore* semaphore);
 static bool TakeSignalAtOnce(Semaphore* semaphore)
 {
     uint32_t state = kFull;
-    return semaphore->state.compare_exchange_strong(state, 0, std::memory_order_acquire);
+    const bool taken = semaphore->state.compare_exchange_strong(state, 0, std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return taken;
 }
 
 // Whoever gives a signal after he has deleted a task means others. The task sees the deletion once it has taken the signal.

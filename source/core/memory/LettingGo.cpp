@@ -10,7 +10,7 @@ static constinit thread_local uint32_t gRefused = 0;    // allocations of this t
 
 static void FillReserve()
 {
-    if (!gReserve)
+    if (!gReserve.load(std::memory_order_relaxed))
         free(gReserve.exchange(malloc(kReserveSize)));  // another thread may have come first
 }
 

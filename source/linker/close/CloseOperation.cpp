@@ -39,11 +39,8 @@ MgErr AutoCloseOperation::Finish()
 
 // -- The operation
 
-LinkObj::CloseOperation& LinkObj::CloseOperation::GCloseOp()
-{
-    static CloseOperation operation;
-    return operation;
-}
+static constinit LinkObj::CloseOperation gCloseOperation;
+LinkObj::CloseOperation& LinkObj::CloseOperation::GCloseOp() { return gCloseOperation; }
 
 void LinkObj::CloseOperation::StartCloseOp(AutoCloseOperation::Order order)
 {
@@ -221,11 +218,8 @@ void LinkObj::CloseOperation::RemoveQueued(LinkObjQueue& queue)
 
 // -- Leaks
 
-LinkObj::LeakProofer& LinkObj::LeakProofer::GLeakProofer()
-{
-    static LeakProofer proofer;
-    return proofer;
-}
+static constinit LinkObj::LeakProofer gLeakProofer;
+LinkObj::LeakProofer& LinkObj::LeakProofer::GLeakProofer() { return gLeakProofer; }
 
 void LinkObj::LeakProofer::Start(int32_t purgeMode)
 {

@@ -301,9 +301,10 @@ int32_t LinkIdentity::GetFileState() const
 {
     if (!m_instance)
         return kFileUnchecked;
-    if (m_instance->fileState == kFileUnchecked && FIsAbsPath(GetPath()))
-        m_instance->fileState = m_instance->FindFileState();
-    return m_instance->fileState;
+    int32_t state = m_instance->fileState.load(std::memory_order_relaxed);
+    if (state == kFileUnchecked && FIsAbsPath(GetPath()))
+        m_instance->fileState = state = m_instance->FindFileState();
+    return state;
 }
 
 void LinkIdentity::SetFileStateIfUnchecked(int32_t state) const
@@ -325,7 +326,7 @@ bool LinkIdentity::IsInPackedLibrary() const
 {
     if (!m_instance)
         return false;
-    if (m_instance->fileState == kFileUnchecked && GetPath() &&
+    if (m_instance->fileState.load(std::memory_order_relaxed) == kFileUnchecked && GetPath() &&
         Component<IPaths>::Get().JQLibpDivideJQLibpPath(GetPath(), nullptr, nullptr))
         return false;
     if (GetFileState() == kFileInPackedLibrary)
