@@ -1,6 +1,7 @@
 #include "files/resources/JQResource.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/lists/HashChains.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "files/resources/JQResFile.h"
@@ -9,16 +10,17 @@
 
 // Callers name resources by their handles. One index for all files is always right, where a cache would have to
 // be emptied whenever any file changes.
-static std::unordered_map<UHandle, JQResource*>& ResourcesByHandle()
-{
-    static std::unordered_map<UHandle, JQResource*> resources;
-    return resources;
-}
+struct JQResource::HandleLink {
+    static JQResource*& Next(JQResource* resource) { return resource->m_nextOfHandle; }
+    static uint32_t Hash(UHandle handle) { return uint32_t(reinterpret_cast<uintptr_t>(handle) / sizeof(*handle)); }
+    static uint32_t Hash(const JQResource* resource) { return Hash(resource->m_handle); }
+};
+static HashChains<JQResource, JQResource::HandleLink> gResourcesByHandle;
 
 JQResource* FindResourceOfHandle(UHandle handle)
 {
-    auto found = ResourcesByHandle().find(handle);
-    return found == ResourcesByHandle().end() ? nullptr : found->second;
+    const auto hasIt = [=](const JQResource* resource) { return resource->ContainsHandle(handle); };
+    return gResourcesByHandle.Find(JQResource::HandleLink::Hash(handle), hasIt);
 }
 
 JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, UHandle handle) : m_file(file), m_type(type), m_id(id)
@@ -41,11 +43,11 @@ JQResource::~JQResource()
 
 void JQResource::SetHandle(UHandle handle) const
 {
-    if (handle)
-        ResourcesByHandle()[handle] = const_cast<JQResource*>(this);
     if (m_handle)
-        ResourcesByHandle().erase(m_handle);
+        gResourcesByHandle.Remove(const_cast<JQResource*>(this));
     m_handle = handle;
+    if (m_handle)
+        gResourcesByHandle.Add(const_cast<JQResource*>(this));
 }
 
 ResEntry* JQResource::Entry() const

@@ -7,6 +7,8 @@ struct ResEntry;
 
 class JQResource : public Resource {
 public:
+    struct HandleLink;  // the chains of resources by their handles
+
     JQResource(JQResFile* file, _ResourceType type, int32_t id, UHandle handle);
     JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mapped, int32_t size);
     ~JQResource() override;
@@ -37,6 +39,7 @@ private:
     _ResourceType m_type;
     int32_t m_id;
     mutable UHandle m_handle = nullptr;
+    JQResource* m_nextOfHandle = nullptr;
     const uint8_t* m_mapped = nullptr;
     int32_t m_mappedSize = 0;
 };
