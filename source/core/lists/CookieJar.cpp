@@ -1,6 +1,7 @@
 #include "core/lists/CookieJar.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "core/threads/Atomic.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
 #include <atomic>
@@ -42,15 +43,6 @@ struct MCJarRec {
     int32_t refCounted;
     std::atomic<uint8_t*> pages[kMaxCookies / kPageEntries];
 };
-
-// An acquire load with a fence of its own: the compiler's form ends the processor's look-ahead, and takes the
-// emulator out of its translated code.
-template <class T> static T LoadFirst(const std::atomic<T>& word)
-{
-    T value = word.load(std::memory_order_relaxed);
-    std::atomic_thread_fence(std::memory_order_acquire);
-    return value;
-}
 
 static Entry* EntryAt(MCJar jar, uint32_t index)  // null: its page does not exist yet
 {

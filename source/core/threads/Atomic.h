@@ -1,6 +1,7 @@
 // Atomic operations on aligned 32-bit words, signed or unsigned. Each is also a full memory barrier.
 #pragma once
 #include "core/MgErr.h"
+#include <atomic>
 #include <concepts>
 
 struct ThMutexRec;
@@ -36,6 +37,15 @@ template <class T> int32_t AtomicCompareAndSwapPtr(T** word, std::type_identity_
 
 // Copies two words under the lock: into shared when write is set, else out of it.
 void ProtectedCopy64(uint32_t* local, uint32_t* shared, int32_t write, ThMutexRec* lock);
+
+// An acquiring load with a fence of its own: the compiler's form ends the processor's look-ahead, and takes the emulator out of its
+// translated code.
+template <class T> T LoadFirst(const std::atomic<T>& word)
+{
+    const T value = word.load(std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return value;
+}
 
 class IServiceObject;
 IServiceObject* ProtectedAtomicOperationsService();

@@ -1,7 +1,7 @@
 // Owns an object that whoever needs it first makes, on any thread: if several do at once, the first one counts, and the others
 // are deleted.
 #pragma once
-#include <atomic>
+#include "core/threads/Atomic.h"
 #include <memory>
 
 template <class T> class PublishedOnce {
@@ -11,7 +11,7 @@ public:
     PublishedOnce(const PublishedOnce&) = delete;
     PublishedOnce& operator=(const PublishedOnce&) = delete;
 
-    T* Get() const { return m_object.load(std::memory_order_acquire); }
+    T* Get() const { return LoadFirst(m_object); }
     T* Publish(std::unique_ptr<T> made)  // the one that counts
     {
         T* first = nullptr;

@@ -2,13 +2,13 @@
 // the start hands the real one over with Provide. Until then, and after it was taken back, the interface
 // itself answers: each of its methods has a body that is right for an engine without that component.
 #pragma once
-#include <atomic>
+#include "core/threads/Atomic.h"
 
 template <class Interface> class Component {
 public:
     static Interface& Get()
     {
-        Interface* provided = s_provided.load(std::memory_order_acquire);
+        Interface* const provided = LoadFirst(s_provided);
         return provided ? *provided : s_neutral;
     }
     // Null takes it back. The component outlives every call that may still run.

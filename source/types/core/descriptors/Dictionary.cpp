@@ -6,10 +6,15 @@
 #include <algorithm>
 #include <vector>
 
+// Each type that is read comes by here several times, and what guards a static object takes an acquiring load.
 template <class Element> static Dictionary<Element>& TheDictionary(const char* name)
 {
-    static Dictionary<Element>& dictionary = *new Dictionary<Element>(name);
-    return dictionary;
+    static constinit std::atomic<Dictionary<Element>*> known = nullptr;
+    if (Dictionary<Element>* const dictionary = LoadFirst(known)) [[likely]]
+        return *dictionary;
+    static Dictionary<Element>& made = *new Dictionary<Element>(name);
+    known.store(&made, std::memory_order_release);
+    return made;
 }
 
 Dictionary<TDImp>& GTDDictionary() { return TheDictionary<TDImp>("TD"); }

@@ -1,7 +1,7 @@
 // Descriptors that are built on first use and kept until the type manager stops.
 #pragma once
+#include "core/threads/Atomic.h"
 #include "types/core/descriptors/TDR.h"
-#include <atomic>
 
 struct StaticTDHolder {
     constexpr StaticTDHolder() : td() {}
@@ -27,7 +27,7 @@ const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td);
 //   }
 template <class Build> const TDR& StaticTD(StaticTDHolder& holder, Build build)
 {
-    return holder.filled.load(std::memory_order_acquire) ? holder.td : RegisterStaticTD(&holder, build().GetTDImpPtr());
+    return LoadFirst(holder.filled) ? holder.td : RegisterStaticTD(&holder, build().GetTDImpPtr());
 }
 
 // The type manager's start and stop. After the stop all holders are empty.

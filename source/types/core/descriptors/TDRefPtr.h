@@ -2,7 +2,7 @@
 // the counting. An object is made with new and handed to a pointer at once; the last pointer that lets
 // go deletes it. Objects may be shared between threads, a single pointer variable may not.
 #pragma once
-#include <atomic>
+#include "core/threads/Atomic.h"
 #include <concepts>
 #include <cstdint>
 #include <utility>
@@ -14,8 +14,14 @@ public:
     TDRefCountedObj& operator=(const TDRefCountedObj&) = delete;
     virtual ~TDRefCountedObj() = default;
 
-    // Only 1 says something certain: the caller's own pointer is the only one.
-    int32_t RefCount() const { return m_references.load(std::memory_order_acquire); }
+    // Only 1 says something certain: the caller's own pointer is the only one, and the others have done what they did.
+    int32_t RefCount() const
+    {
+        const int32_t count = m_references.load(std::memory_order_relaxed);
+        if (count == 1)
+            std::atomic_thread_fence(std::memory_order_acquire);
+        return count;
+    }
     void AddRef() { m_references.fetch_add(1, std::memory_order_relaxed); }
     void Release()
     {
@@ -38,7 +44,7 @@ public:
 
     // Every operation that changes what enters the hash calls this first.
     void ClearHash() { m_hashValid.store(0, std::memory_order_relaxed); }
-    bool HasHash() const { return m_hashValid.load(std::memory_order_acquire); }
+    bool HasHash() const { return LoadFirst(m_hashValid); }
 
 protected:
     uint32_t KeptHash() const { return m_hash.load(std::memory_order_relaxed); }
