@@ -36,7 +36,9 @@ const TDImpPtr& TDDataReader::GetTypeByIndex(int32_t index)
 
 void TDDataReader::ReadTypes()
 {
-    for (uint32_t left = ReadU32(); left && !GetError(); --left)
+    uint32_t left = ReadU32();
+    m_types.reserve(std::min(left, kMostlyEnough));
+    for (; left && !GetError(); --left)
         UnFlattenListOfTypes(this);
 }
 

@@ -7,6 +7,9 @@
 // not exist is an error, and so is a type that reaches too far.
 class TDDataReader : public JQDataReader {
 public:
+    // Nearly all lists are shorter: they get their room at once. What data say of a longer one may be wrong.
+    static constexpr uint32_t kMostlyEnough = 64;
+
     using JQDataReader::JQDataReader;
     explicit TDDataReader(JQDataReader* outer) : JQDataReader(outer) {}  // reads on where the other one stands
 

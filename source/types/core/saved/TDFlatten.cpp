@@ -131,6 +131,10 @@ static void ReadEntries(TDDataReader& reader, bool single, std::vector<TDImpPtr>
     const int32_t first = shared && count ? reader.ReadVariableSizeField() - 1 : 0;
     if (shared && count > std::max(1, shared->GetNumTypes()))
         reader.SetError(kCorruptErr);
+    const uint32_t likely = std::min<uint32_t>(count, TDDataReader::kMostlyEnough);
+    types.reserve(likely);
+    if (extras)
+        extras->reserve(likely);
     for (int32_t i = 0; i < count && !reader.GetError(); ++i) {
         types.push_back(shared ? shared->GetTD(first + i) : reader.ReadTypeRef());
         if (extras)
