@@ -2,13 +2,13 @@
 #include "core/DebugStream.h"
 #include <new>
 
-static constexpr size_t kRoomStep = 100;
+static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // thousands of small units may be loaded
 static constinit const TypeMapEntry mInvalTME;
 
 DSTM::DSTM(QuadChar platform) : m_platform(platform)
 {
     try {
-        m_entries.reserve(kRoomStep);
+        m_entries.reserve(kFirstRoom);
     } catch (const std::bad_alloc&) {
         DBG_REPORT(kDWarn, "Couldn't create the dstm.");
     }

@@ -3,13 +3,13 @@
 #include "types/core/descriptors/StaticTD.h"
 #include <new>
 
-static constexpr size_t kRoomStep = 100;
+static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // each unit has a list, and thousands may be loaded
 
 TMTypeList::TMTypeList()
 {
     try {
         auto types = std::make_unique<std::vector<TDImpPtr>>();
-        types->reserve(kRoomStep);
+        types->reserve(kFirstRoom);
         m_types = std::move(types);
     } catch (const std::bad_alloc&) {
         DBG_REPORT(kDWarnInternal, "Couldn't initialize type list!");
