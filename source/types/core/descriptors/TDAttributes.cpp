@@ -72,7 +72,7 @@ MgErr TDNameImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
 
 MgErr TDNameImp::ConstructAttr(TDDataReader* reader)
 {
-    uint8_t label[256] = {};
+    uint8_t label[256];
     reader->ReadPStr(label, 2);
     return SetLabel(label + 1, label[0]);
 }
