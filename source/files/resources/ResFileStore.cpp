@@ -28,7 +28,7 @@ public:
         if (count > kAhead / 2)
             return ReadFile(offset, count, nullptr, to);
         if (!m_ahead)
-            m_ahead.reset(new (std::nothrow) uint8_t[isReadOnly ? std::min(kAhead, Size()) : kAhead]);
+            m_ahead.reset(new (std::nothrow) uint8_t[IsKnown() ? std::min(kAhead, Size()) : kAhead]);
         if (!m_ahead)
             return ReadFile(offset, count, nullptr, to);
         if (!Holds(m_aheadSize, offset - m_aheadOffset, count))
