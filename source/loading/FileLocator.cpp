@@ -6,6 +6,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/MemoryWatch.h"
 #include "files/manager/FListDir.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
@@ -304,23 +305,27 @@ void FileLocator::NoteResult(MgErr err)
     CorrectCapitals();
 }
 
+// Many steps take what they have no memory to look at for missing. Then nothing is known, also if another file was found.
 MgErr FileLocator::LocateFile()
 {
-    return CodeOf([&]() -> MgErr {
+    const MemoryWatch memory;
+    const MgErr result = CodeOf([&]() -> MgErr {
         if (const MgErr err = AskProgress())
             return err;
         MgErr err = LookForFile();
         m_results = err ? LoadState::kLocaterCleared : LoadState::kFoundWhereExpected;
         if (err && WasMissedBefore())
             return kNotFoundErr;
-        if (err == kNotFoundErr) {
+        if (err == kNotFoundErr && !memory.WasShort()) {
             err = SearchForFile();
             err = err == kNotFoundErr ? FindByNameAlone() : err;
             m_results = err ? LoadState::kLocaterCleared : LoadState::kFoundBySearching;
         }
-        NoteResult(err);
+        if (!memory.WasShort())
+            NoteResult(err);
         return err;
     });
+    return memory.WasShort() ? kMemErr : result;
 }
 
 // -- The name that the file gives

@@ -12,7 +12,7 @@ public:
     FileLocator(const FileLocator&) = delete;
     FileLocator& operator=(const FileLocator&) = delete;
 
-    // Once. kNotFoundErr; kCancelledErr; or what is wrong with the file that was expected.
+    // Once. kNotFoundErr; kCancelledErr; kMemErr; or what is wrong with the file that was expected.
     [[nodiscard]] MgErr LocateFile();
     LoadState::LocaterResult LocaterResults() const { return m_results; }
     [[nodiscard]] MgErr LookForFile();  // instead, and only where the path says

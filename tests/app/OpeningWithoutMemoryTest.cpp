@@ -33,7 +33,7 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
             err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted | GetParam().options, nullptr, nullptr, &ref, nullptr, nullptr);
             wasHit = FailingAllocation::HasFailed();
         }
-        EXPECT_TRUE(!err || wasHit) << err;
+        EXPECT_EQ(err, err && wasHit ? kMemErr : kNoErr) << "after " << after << " allocations: " << Lines();
         if (!err) {
             Gexon* const unit = TargetKQ(ref);
             EXPECT_FALSE(unit->IsBad() || unit->m_linkObj->IsBad()) << "after " << after << " allocations: " << Lines();
