@@ -405,14 +405,21 @@ private:
         return false;
     }
 
+    // A reference that has found its member knows the place of that, which needn't be the one in the library's file.
     LibraryDocItem* FindItemOfReload(const LinkIdentity& identity) const
     {
+        LibraryDocItem* elsewhere = nullptr;
         for (LinkRefIterator refs(m_library->GetRefs(), LibraryLinkRef::kType); refs.More(); refs.Next()) {
-            LibraryDocItem* const item = static_cast<LibraryLinkRef*>(refs.Current())->GetReferItem();
-            if (item && !item->IsMarked() && refs.Current()->Identity() == identity && refs.Current()->Identity().CompareLastPart(identity) == 0)
+            const auto* const ref = static_cast<LibraryLinkRef*>(refs.Current());
+            LibraryDocItem* const item = ref->GetReferItem();
+            if (!item || item->IsMarked() || !(ref->Identity() == identity))
+                continue;
+            if (ref->Identity().CompareLastPart(identity) == 0)
                 return item;
+            if (ref->GetRefee() && !elsewhere)
+                elsewhere = item;
         }
-        return nullptr;
+        return elsewhere;
     }
 
     MgErr ReadDocument(LibraryFolder* folder, const ItemFacts& facts, QuadChar type, IjqProjectDataItem* data)

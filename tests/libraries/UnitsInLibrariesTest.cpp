@@ -70,6 +70,19 @@ TEST_F(UnitsInLibraries, LoseItWhenItGoes)
     EXPECT_FALSE(unit->IsBad());
 }
 
+// Also when they lie elsewhere than its file says.
+TEST_F(UnitsInLibraries, StayWhenItIsReadAgain)
+{
+    JQLibrary* const library = LoadFile(File(LibraryTest::Unit("a.kq")));
+    ASSERT_TRUE(library) << m_err;
+    const Gexon* const unit = Member("Lib.jqlib:a.kq");
+    const LibraryItem* const item = library->FindKQItem(unit->m_identity);
+    ASSERT_EQ(ReadAgain(library, File(LibraryTest::Unit("b.kq") + LibraryTest::Unit("a.kq"))), kNoErr);
+    ASSERT_EQ(GetKQFromLinkObj(LinkObjFindByName(Ident("Lib.jqlib:a.kq"), kAnyKQLinkObjType)), unit);
+    EXPECT_EQ(library->FindKQItem(unit->m_identity), item);
+    EXPECT_EQ(unit->m_library, library);
+}
+
 TEST_F(UnitsInLibraries, FollowItsNewName)
 {
     JQLibrary* const library = LoadFile(File(LibraryTest::Unit("a.kq") + LibraryTest::Unit("missing.kq") + Item("Sub.jqlib", "Library", "", "../Sub.jqlib")));
