@@ -62,6 +62,12 @@ MgErr LinkObj::CloseOperation::AddToCloseList(LinkObj* object, bool direct)
     });
 }
 
+void LinkObj::CloseOperation::TakeFromCloseList(LinkObj* object)
+{
+    std::erase(m_closeList, object);
+    object->ClearFlags(kObjOnCloseList);
+}
+
 void LinkObj::CloseOperation::TakeCloseList()
 {
     m_purgeList.insert(m_purgeList.end(), m_closeList.begin(), m_closeList.end());

@@ -11,6 +11,7 @@ public:
     void StartCloseOp(AutoCloseOperation::Order order);
     MgErr FinishCloseOp();  // what could not be removed stays, and the operation ends all the same
     [[nodiscard]] MgErr AddToCloseList(LinkObj* object, bool direct);
+    void TakeFromCloseList(LinkObj* object);
 
     // The object whose removal opened the operation: it does not go by itself. Null: none.
     LinkObj* PrincipalObject() const { return m_principal; }

@@ -237,7 +237,10 @@ MgErr LinkObj::Remove(bool recurse)
         delete this;
         return kNoErr;
     }
-    if (m_onRemoveQueue || (HasFlags(kObjOnPurgeList | kObjOnCloseList) && !HasFlags(kObjBeingRemoved))) {
+    // Two units that call each other and can't be loaded: the first gives the second back, which then has to go by force.
+    if (HasFlags(kObjOnCloseList) && !m_onRemoveQueue)
+        CloseOperation::GCloseOp().TakeFromCloseList(this);
+    if (m_onRemoveQueue || (HasFlags(kObjOnPurgeList) && !HasFlags(kObjBeingRemoved))) {
         DBG_REPORT(kDAbort, "Attempting to remove " << Identity()
                                                     << " already on the close lists that close operation DID NOT APPROVE. There is no safe way to recover.");
         return kFailureErr;

@@ -57,6 +57,16 @@ TEST_F(CloseOperationTest, WaitsForTheOutermostScope)
     EXPECT_EQ(TestObj::Count(), 0);
 }
 
+// As a unit whose load fails after others have given it back.
+TEST_F(CloseOperationTest, ForgetsWhatGoesByForce)
+{
+    const AutoCloseOperation scope;
+    LinkObj* const object = TestObj::Make("a");
+    EXPECT_FALSE(object->Purge(0, 0));
+    EXPECT_EQ(object->RemoveNoRecurse(), kNoErr);
+    EXPECT_EQ(TestObj::Count(), 0);
+}
+
 TEST_F(CloseOperationTest, CollectsUnusedTypesOnceAllHaveGone)
 {
     struct Unit : TestObj {
