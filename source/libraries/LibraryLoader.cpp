@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/memory/LettingGo.h"
 #include "core/memory/MemoryWatch.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/interfaces/IRTProtocol.h"
@@ -163,14 +164,23 @@ MgErr FillLibrary(JQLibrary* library, IjqProjectDataItem* root, LoadState* load,
     return cancelledOr(kNoErr);
 }
 
-void Discard(JQLibrary* library)
+void UnbindOthers(LinkObj* library)
 {
-    if (library->HasFlags(kObjIncomplete)) {
-        library->ClearFlags(kObjIncomplete);
-        (void)library->RemoveNoRecurse();
-    } else {
-        (void)library->MarkAndPurge(0, 1);
-    }
+    const bool isPacked = library->IsJQLibp() || library->Identity().IsInPackedLibrary();
+    const auto cameAlong = [=](LinkObj* object) {
+        return object->GetRealLinkObj() == library || (isPacked && library->Identity().IsOwnerOf(object->Identity(), false));
+    };
+    std::vector<LinkRefWatcher> others;
+    for (LinkObjIterator objects(kLinkBaseType); objects.More(); objects.Next())
+        if (cameAlong(objects.Current())) {
+            objects.Current()->SetFlags(kObjBeingRemoved);  // else callers don't mind
+            for (AllRefsIterator refs(objects.Current()->GetRefdBy()); refs.More(); refs.Next())
+                if (!cameAlong(refs.Current()->GetRefer()))
+                    others.emplace_back(refs.Current());
+        }
+    for (const LinkRefWatcher& ref : others)
+        if (ref.Get())
+            (void)ref.Get()->ChangeRefee(nullptr);
 }
 
 LinkObj* CreateLibrary(const LinkIdentity& identity, const LibraryDocument& source, LoadState* load, const LibraryLoadOptions& options, MgErr* err)
@@ -188,7 +198,7 @@ LinkObj* CreateLibrary(const LinkIdentity& identity, const LibraryDocument& sour
     const LinkObjWatcher watcher(library);
     *err = CodeOf([&] { return FillLibrary(library, source.root.Get(), load, options); });
     if (*err && watcher.Get())
-        Discard(library);
+        DiscardLibrary(library);
     if (!*err && options.rec)
         library->ClearFlags(kObjIncomplete);
     return *err ? nullptr : library;
@@ -210,7 +220,7 @@ LinkObj* FindLoaded(const LinkIdentity& identity)
 }
 
 // The packed library that holds the identity comes first. True: that settled it.
-bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadState* load, LinkObj** found)
+bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadState* load, LinkObjWatcher* made, LinkObj** found)
 {
     PathRef file;
     if (IsPackedFile(identity) || JQLibpDivideJQLibpPath(*identity.GetRawPath(), &file, nullptr)) {
@@ -220,7 +230,7 @@ bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     const LinkIdentity packed = LinkIdentity::LinkIdentityFromPath(&file, identity.GetContext());
     if (FindLoaded(packed))
         return false;
-    *err = LoadPackedLibraryFor(packed, load, [&] { return *found = FindLoaded(identity); });
+    *err = LoadPackedLibraryFor(packed, load, [&] { return *found = FindLoaded(identity); }, made);
     if (!*err && !*found)
         *err = kNotFoundErr;
     return true;
@@ -257,6 +267,7 @@ LinkObj* LoadFromFile(MgErr* err, const LinkIdentity& wanted, LoadState* load, c
     if (LinkObj* const found = options.rec ? nullptr : FindLoaded(identity))
         return found;
     LinkObj* const library = CreateLibrary(identity, source, load, options, err);
+    options.made->Watch(library);
     if (*err)
         load->failedFiles.AddPath(identity.GetPath());
     return library;
@@ -267,7 +278,7 @@ LinkObj* FindOrLoad(MgErr* err, const LinkIdentity& identity, LoadState* load, c
     IRTProtocol& host = Component<IRTProtocol>::Get();
     LinkObj* found = nullptr;
     if (!options.byItself && !options.rec && identity.IsInPackedLibrary() && !host.HasDownloadSession(identity.GetContext()) &&
-        LoadThroughPackedLibrary(err, identity, load, &found))
+        LoadThroughPackedLibrary(err, identity, load, options.made, &found))
         return found;
     if (host.DownLoadableLinkObj_ShouldDownload(identity))
         return Download(err, identity);
@@ -278,31 +289,54 @@ LinkObj* FindOrLoad(MgErr* err, const LinkIdentity& identity, LoadState* load, c
 
 }  // namespace
 
+void DiscardLibrary(LinkObj* library)
+{
+    const LettingGo reserve;
+    if (library->HasFlags(kObjIncomplete | kObjUnlisted)) {
+        library->ClearFlags(kObjIncomplete);
+        (void)library->RemoveNoRecurse();
+    } else {
+        (void)CodeOf([=] { UnbindOthers(library); });  // without memory it stays as long as they do
+        LinkObj::ClearFlagsOnAllLinkObjs(kObjBeingRemoved);  // it goes when its turn comes
+        (void)library->MarkAndPurge(0, 1);
+    }
+}
+
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options)
 {
     const MemoryWatch memory;
     *err = kNoErr;
-    LinkObj* library = nullptr;
+    LinkObjWatcher found(nullptr), made(nullptr);
+    LibraryLoadOptions all = options;
+    if (!all.made)
+        all.made = &made;
     const MgErr thrown = CodeOf([&] {
         const LinkIdentity wanted = identity;  // the caller's may be renamed meanwhile
         const AutoCloseOperation close;
         const RegisterLoadInProgress registration(load, !options.rec);
-        library = FindOrLoad(err, wanted, load, options);
+        found.Watch(FindOrLoad(err, wanted, load, all));
+        if (found.Get())
+            found.Get()->AdjustPurgeability(false);  // a member that failed has given it back, and the caller hasn't got it yet
     });
     if (thrown)
         *err = thrown;
+    LinkObj* const library = found.Get();
+    if (library)
+        library->AdjustPurgeability(true);
     if (!memory.WasShort())
-        return thrown ? nullptr : library;
-    if (!thrown && library)
-        (void)library->MarkAndPurge(0, 1);  // it may lack members, or its class
+        return library;
+    if (all.made->Get())
+        DiscardLibrary(all.made->Get());  // it may lack members, or its class
+    else if (library)
+        (void)library->MarkAndPurge(0, 1);
     *err = kMemErr;
     return nullptr;
 }
 
-MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere)
+MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made)
 {
     MgErr err = kNoErr;
-    LinkObj* const library = LoadLibraryForRef(&err, packed, load);
+    LinkObj* const library = LoadLibraryForRef(&err, packed, load, {.made = made});
     if (err || !library)
         return err ? err : kNotFoundErr;
     if (!isThere())

@@ -8,6 +8,7 @@
 class FileLocator;
 class JQLibrary;
 class LinkObj;
+class LinkObjWatcher;
 class LoadState;
 class ReadLibLinkInfoRec;
 
@@ -18,6 +19,7 @@ struct LibraryLoadOptions {
     uint32_t size = 0;
     ReadLibLinkInfoRec* rec = nullptr;  // only links are read, into an object that nobody else finds
     bool byItself = false;              // without the library that contains it, under the name that it is asked for
+    LinkObjWatcher* made = nullptr;     // learns which library has come by this load: the one asked for, or the packed one around it
 };
 
 // Null: *err says why. kNotFoundErr: there is none, or it belongs to another library than the identity says. kCorruptErr:
@@ -25,7 +27,11 @@ struct LibraryLoadOptions {
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
 
 // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
-[[nodiscard]] MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere);
+[[nodiscard]] MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made);
+
+// For whoever has just loaded a library that isn't whole. Others who waited for it, or for what a packed one brings along, were bound at
+// once, and would keep it: they wait again.
+void DiscardLibrary(LinkObj* library);
 
 // Makes the libraries of classes. Null: kCorruptErr for all of them.
 using NewClassLibraryProc = JQLibrary* (*)(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);

@@ -389,8 +389,8 @@ static void Discard(Gexon* unit)
         DisposeInstrument(unit, true);
 }
 
-// The members of a packed library come with it, and share its types. The unit, if the library brought it.
-static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load, Gexon** unit)
+// The members of a packed library come with it, and share its types. The unit, if the library brought it, and the library, if it came now.
+static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load, Gexon** unit, LinkObjWatcher* made)
 {
     if (!identity.IsInPackedLibrary() || Component<IRTProtocol>::Get().HasDownloadSession(identity.GetContext()))
         return LoadError::kSuccess;
@@ -403,7 +403,7 @@ static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load
             load->typeListOverride = contents->ExportedTypes();
         return LoadError::kSuccess;
     }
-    if (const MgErr err = LoadPackedLibraryFor(packed, load, [&] { return *unit = FindKQByIdentity(identity); }))
+    if (const MgErr err = LoadPackedLibraryFor(packed, load, [&] { return *unit = FindKQByIdentity(identity); }, made))
         return LoadFailure(err, kLoadNoPackedLibrary);
     return *unit ? LoadError::kSuccess : LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
 }
@@ -431,7 +431,7 @@ static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error,
     Discard(unit);
 }
 
-static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
+static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load, LinkObjWatcher* madeLibrary)
 {
     const LinkIdentityBreadCrumb busyWith("Loading", identity);
     const RegisterLoadInProgress inProgress(load);
@@ -447,7 +447,7 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
     gLoadTracer.Trace("StartLoad", identity.GetDelimitedName().c_str());
 
     Gexon* unit = nullptr;
-    LoadError error = JoinPackedLibrary(identity, load, &unit);
+    LoadError error = JoinPackedLibrary(identity, load, &unit, madeLibrary);
     if (unit) {
         CloseSource(source, unit, load);
         KeepLoaded(unit, closing);
@@ -478,11 +478,14 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
 Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
 {
     const MemoryWatch memory;
-    Gexon* const unit = LoadUnit(err, identity, source, load);
+    LinkObjWatcher madeLibrary(nullptr);
+    Gexon* const unit = LoadUnit(err, identity, source, load, &madeLibrary);
     if (!memory.WasShort())
         return unit;
     *err = kMemErr;
     if (unit)
-        Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), unit);
+        Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), madeLibrary.Get() ? nullptr : unit);
+    if (madeLibrary.Get())
+        DiscardLibrary(madeLibrary.Get());  // with the unit: a packed library without one of its members is of no use
     return nullptr;
 }

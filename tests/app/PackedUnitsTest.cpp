@@ -1,6 +1,8 @@
 // Program units out of a packed library: they come with it, and run like others.
 #include "app/RunningEngine.h"
+#include "libraries/LibraryLoader.h"
 #include "linker/graph/LinkTable.h"
+#include "linker/graph/LoadState.h"
 #include "loading/OpenInstrument.h"
 #include "server/cinterface/Calls.h"
 #include "support/ClassFiles.h"
@@ -109,6 +111,37 @@ TEST_F(PackedUnits, AreReadAgainAfterAFailure)
     unit = Open("/c/Motors.jqlibp/torque.kq");
     ASSERT_TRUE(unit);
     ExpectForce(unit, 7, 701);
+}
+
+// One that turns out to be damaged when it knows its library already gives that back, but nobody else has it yet.
+TEST_F(PackedUnits, StayWhenOneOfThemIsDamaged)
+{
+    constexpr QuadChar kLinks = MakeQuadChar("LIkq");
+    PackedFile file;
+    std::string items;
+    for (const std::string name : {"torque.kq", "winds.kq"}) {
+        Place(name.c_str());
+        if (name == "winds.kq")
+            ChangeFile(name.c_str(), [=](int32_t unit) {
+                const std::string links = Take(unit, kLinks);
+                PackedFile::AddResource(unit, kLinks, 0, links.substr(0, links.size() - 4));
+            });
+        const std::string member = RootFolder() + ("/c/" + name);
+        file.zip.Add(name, PackedFile::BytesOf(member), ":" + name);
+        std::filesystem::remove(member);
+        items += PackedFile::Item(name, "KQ", name);
+    }
+    file.Write("/c/Motors.jqlibp", items);
+    const PathRef path("/c/Motors.jqlibp", PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+    LoadState load(identity, LoadStateFlags::kNoDialog);
+    MgErr err = kNoErr;
+    LinkObj* const library = LoadLibraryForRef(&err, identity, &load);
+    ASSERT_TRUE(library) << err;
+    ASSERT_EQ(LinkObjFindByName(identity, kLibraryLinkObjType), library);
+    EXPECT_EQ(WatchLinkObjs(kAnyKQLinkObjType).size(), 1u);
+    EXPECT_TRUE(library->Purge(0, 1));
+    EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
 }
 
 TEST_F(PackedUnits, AreNotCalledFromOutsideIfTheyArePrivate)

@@ -1,10 +1,11 @@
-// Units that call each other move into libraries and out of them, while libraries come and go, in random order. The
-// model knows what each library lists, and what each caller was compiled for.
+// Units that call each other move into libraries and out of them, while libraries come and go or are read again, in random
+// order. The model knows what each library lists, and what each caller was compiled for. Now and then a load lacks memory, or
+// a file can't be read.
 #include "libraries/LibraryTesting.h"
 #include "linker/rename/RenameUnit.h"
 #include "linker/units/BrokenReasons.h"
 #include "loading/LoadSteps.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "units/KQHealth.h"
@@ -68,7 +69,30 @@ protected:
         sequence.Note(name + Listed(scopes));
         Put("/c/" + name, TextOf(scopes));
         m_load.Get()->failedFiles.Clear();
-        EXPECT_TRUE(Load(name, "/c/" + name)) << m_err;
+        const LinkIdentity identity = Ident(name, "/c/" + name);
+        bool isThere = false, mayFail = false;
+        {
+            const Disturbance disturbance(sequence);
+            isThere = LoadLibraryForRef(&m_err, identity, m_load.Get());
+            mayFail = disturbance.HasHappened();
+        }
+        EXPECT_TRUE(isThere || mayFail) << m_err;
+        EXPECT_EQ(FindLibrary(name) != nullptr, isThere) << "what can't be loaded leaves nothing";
+        if (isThere)
+            m_libraries[name] = scopes;
+    }
+    void ReadAgain(Sequence& sequence, const std::string& name)
+    {
+        const Scopes scopes = AnyScopes(sequence);
+        sequence.Note("again, " + name + Listed(scopes));
+        const auto letGo = [&](bool all) {
+            for (const auto& [unit, member] : m_units)
+                if (member.library == name && !scopes.contains(unit))
+                    Find(unit)->m_linkObj->AdjustPurgeability(all);
+        };
+        letGo(false);  // what a library lists no more goes, unless somebody has it open
+        EXPECT_EQ(LibraryTest::ReadAgain(FindLibrary(name), TextOf(scopes)), kNoErr);
+        letGo(true);
         m_libraries[name] = scopes;
     }
     void Close(Sequence& sequence, const std::string& name)
@@ -144,7 +168,10 @@ protected:
         const auto unit = m_units.find(name);
         switch (sequence.Below(6)) {
         case 0:
-        case 1: return m_libraries.contains(library) ? Close(sequence, library) : Open(sequence, library);
+        case 1:
+            if (!m_libraries.contains(library))
+                return Open(sequence, library);
+            return sequence.OneIn(3) ? ReadAgain(sequence, library) : Close(sequence, library);
         case 2:
         case 3: return unit != m_units.end() && !unit->second.library.empty() ? Move(sequence, name) : void();
         default: return unit == m_units.end() ? Come(sequence, name) : IsWanted(name) ? void() : Go(sequence, name);
