@@ -66,7 +66,7 @@ protected:
     }
 
     // For a type the unit may be called.
-    uint32_t OpenUnit(uint32_t app, const char* name, const TDR& type, MgErr err = kNoErr)
+    Answer<GetKQAsyncRef> AskForUnit(uint32_t app, const char* name, const TDR& type)
     {
         Answer<GetKQAsyncRef> answer;
         GetKQAsyncRef* async = nullptr;
@@ -74,6 +74,11 @@ protected:
         EXPECT_EQ(KQRefGetByPath(app, &path, type, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &answer.ref, nullptr, &async), kInProgressErr);
         answer.Await(async);
         RunUntil([&] { return answer.hasCome; });
+        return answer;
+    }
+    uint32_t OpenUnit(uint32_t app, const char* name, const TDR& type, MgErr err = kNoErr)
+    {
+        const Answer<GetKQAsyncRef> answer = AskForUnit(app, name, type);
         EXPECT_EQ(answer.err, err);
         return answer.ref;
     }

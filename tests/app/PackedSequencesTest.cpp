@@ -1,12 +1,12 @@
 // Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
-// model of what users see. The members call each other over the borders of their libraries. Now and then one allocation or one step
-// with a file fails, a file changes in the middle of a load, or an application ends.
+// model of what users see. The members call each other over the borders of their libraries, and clients open them, too. Now and
+// then one allocation or one step with a file fails, a file changes in the middle of a load, or an application ends.
+#include "app/ClientEngine.h"
 #include "app/GuestContext.h"
-#include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
 #include "context/IPaths.h"
-#include "core/threads/ThEvent.h"
 #include "linker/graph/LinkTable.h"
+#include "remotecall/TSServer.h"
 #include "server/AppRefCore.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
@@ -35,24 +35,34 @@ const std::map<std::string, Source> kSources{{"torque", {"", 100}},
                                              {"drives", {"Motors.jqlibp:torque.kq", 0}},
                                              {"gears", {"Motors.jqlibp:torque.kq", 10000000}},
                                              {"spins", {"Drives.jqlibp:ratio.kq", 20000000}},
+                                             {"winds", {"Motors.jqlibp:torque.kq", 40000000}},
                                              {"mill", {"Motors.jqlibp:Pipes.jqlib:valve.kq", 30000000}}};
 
+struct Member {
+    std::string source;
+    bool isPrivate = false;  // only its own packed library may call it
+};
+
 struct Unit {
-    std::string library, source;  // of a packed one; empty: it lies in none
+    std::string library;  // the packed one; empty: it lies in none
+    Member made;
     std::shared_ptr<Unit> callee;
-    std::vector<uint32_t> refs;
+    std::vector<uint32_t> refs, clientRefs;  // those over the network are clients'
     int32_t runs = 0;
 
-    bool IsGood() const { return kSources.at(source).callee.empty() || (callee && callee->IsGood()); }
+    bool IsOpen() const { return !refs.empty() || !clientRefs.empty(); }
+    const Source& Itself() const { return kSources.at(made.source); }
+    bool MayCall(const Unit& other) const { return !other.made.isPrivate || other.library == library; }
+    bool IsGood() const { return Itself().callee.empty() || (callee && MayCall(*callee) && callee->IsGood()); }
     int32_t Run(int32_t input)
     {
-        const Source& itself = kSources.at(source);
+        const Source& itself = Itself();
         return itself.callee.empty() ? itself.factor * input + ++runs : callee->Run(input) + itself.factor;
     }
 };
 using UnitPtr = std::shared_ptr<Unit>;
 
-using Members = std::map<std::string, std::string>;  // their names behind the library's own, and what they are made of
+using Members = std::map<std::string, Member>;  // by their names behind the library's own
 
 struct App {
     JQContext* context;
@@ -61,11 +71,12 @@ struct App {
     std::map<std::string, std::string> libraries;  // the packed ones in memory, and their paths
 };
 
-class PackedSequences : public RunningEngine {
+class PackedSequences : public ClientEngine {
 protected:
+    PackedSequences() : ClientEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
     void SetUp() override
     {
-        RunningEngine::SetUp();
+        ClientEngine::SetUp();
         SetMeaningsOfClassFiles();
         std::filesystem::create_directories(RootFolder() + std::string("/c/other"));
         for (const char* const file : {"drives.kq", "mill.kq", "Motors.jqlibp", "Drives.jqlibp", "other/Motors.jqlibp"})
@@ -75,13 +86,16 @@ protected:
         PackedFile::Put("/c/Plant.jqlib", PackedFile::Description(PackedFile::Item("mill.kq", "KQ", "../mill.kq") + PackedFile::Item(kMotors, "Library", "../Motors.jqlibp")));
         EXPECT_EQ(Component<IPaths>::Get().SetKQSearchPaths({}), kNoErr);  // each of two files with one name is only found at its place
         m_apps[0] = {GetMyComputerJQContext(), kLocalAppRef, {}, {}};
+        TSAllowIncomingConnections();
+        m_client = ClientEngine::Open(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
         BeginGuest();
         m_objects = WatchLinkObjs(kLinkBaseType).size();
     }
     void TearDown() override
     {
         EndGuest();
-        RunningEngine::TearDown();
+        EXPECT_EQ(JQAppRefRelease(m_client), kNoErr);
+        ClientEngine::TearDown();
     }
     void BeginGuest()
     {
@@ -103,34 +117,36 @@ protected:
     static std::string ImageOf(const Members& members)
     {
         PackedFile file;
-        std::string items, pipes;
-        for (const auto& [name, source] : members) {
-            const std::string simple = name.substr(name.rfind(':') + 1);
-            file.zip.Add(simple, PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + source + ".kq"), name);
-            (name.rfind(':') ? pipes : items) += PackedFile::Item(simple, "KQ", name.rfind(':') ? "../" + simple : simple);
+        std::string items, pipes, scopeOfPipes;
+        for (const auto& [name, member] : members) {
+            const std::string simple = name.substr(name.rfind(':') + 1), scope = member.isPrivate ? PackedFile::Property("FQ.LibItem.Scope", "Int", "2") : "";
+            const bool isInPipes = name.rfind(':');
+            file.zip.Add(simple, PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + member.source + ".kq"), name);
+            (isInPipes ? pipes : items) += PackedFile::Item(simple, "KQ", isInPipes ? "../" + simple : simple, isInPipes ? "" : scope);
+            scopeOfPipes = isInPipes ? scope : scopeOfPipes;  // a library is private with all that it holds
         }
         if (!pipes.empty()) {
             file.zip.Add("Pipes.jqlib", PackedFile::Description(PackedFile::Property("FQ.Lib.ContainingLib", "Str", kMotors) + pipes), ":Pipes.jqlib");
-            items += PackedFile::Item("Pipes.jqlib", "Library", "Pipes.jqlib");
+            items += PackedFile::Item("Pipes.jqlib", "Library", "Pipes.jqlib", scopeOfPipes);
         }
         return file.Image(items);
     }
     static Members AnyMembers(Sequence& sequence, const std::string& library)
     {
         Members members;
-        if (library == kDrives) {
+        const auto add = [&](const char* name, const char* source) {
             if (sequence.Below(4))
-                members[":ratio.kq"] = "ratio";
-            if (sequence.Below(3))
-                members[":gears.kq"] = "gears";
+                members[name] = {source, sequence.OneIn(4)};
+        };
+        if (library == kDrives) {
+            add(":ratio.kq", "ratio");
+            add(":gears.kq", "gears");
             return members;
         }
-        if (sequence.Below(5))
-            members[":torque.kq"] = sequence.Below(2) ? "torque" : "brake";
-        if (sequence.Below(3))
-            members[":spins.kq"] = "spins";
-        if (sequence.Below(3))
-            members[":Pipes.jqlib:valve.kq"] = "valve";
+        add(":torque.kq", sequence.Below(2) ? "torque" : "brake");
+        add(":spins.kq", "spins");
+        add(":winds.kq", "winds");
+        add(":Pipes.jqlib:valve.kq", "valve");
         return members;
     }
     // What the path will hold, and its bytes: none when it goes.
@@ -153,8 +169,8 @@ protected:
         const std::string path = sequence.OneOf(kFiles);
         const Members members = AnyMembers(sequence, path.substr(path.rfind('/') + 1));
         std::string text = path + " becomes", bytes = ImageOf(members);
-        for (const auto& [name, source] : members)
-            text += " " + name + "=" + source;
+        for (const auto& [name, member] : members)
+            text += " " + name + "=" + member.source + (member.isPrivate ? " (private)" : "");
         switch (sequence.Below(8)) {
         case 0: return {path, path + " is deleted", "", {}, false};
         case 1: return {path, text + ", and is cut off", bytes.substr(0, 1 + sequence.Below(uint32_t(bytes.size() - 1))), {}, false};
@@ -185,16 +201,16 @@ protected:
             return loaded->second;
         const size_t end = name.find(".jqlibp:");
         if (end == std::string::npos)
-            return AddUnit(app, name, "", name == "drives.kq" ? "drives" : "mill");
+            return AddUnit(app, name, "", {name == "drives.kq" ? "drives" : "mill"});
         const std::string library = name.substr(0, end + 7);
         if (const auto file = m_disk.find(path); !app.libraries.contains(library) && file != m_disk.end() && file->second.contains(name.substr(end + 7)))
             LoadLibrary(app, library, path, file->second);
         const auto now = app.units.find(name);
         return now == app.units.end() ? nullptr : now->second;
     }
-    UnitPtr AddUnit(App& app, const std::string& name, const std::string& library, const std::string& source)
+    UnitPtr AddUnit(App& app, const std::string& name, const std::string& library, const Member& made)
     {
-        const auto unit = std::make_shared<Unit>(Unit{library, source, {}, {}});
+        const auto unit = std::make_shared<Unit>(Unit{library, made, {}, {}, {}});
         app.units[name] = unit;
         if (library.empty())
             Bind(app, unit);
@@ -208,7 +224,7 @@ protected:
     }
     void Bind(App& app, const UnitPtr& unit)
     {
-        const std::string& callee = kSources.at(unit->source).callee;
+        const std::string& callee = unit->Itself().callee;
         if (!callee.empty() && !unit->callee)
             unit->callee = Need(app, callee, FolderOf(app, unit->library) + callee.substr(0, callee.find(':')));
     }
@@ -216,12 +232,12 @@ protected:
     {
         app.libraries[library] = path;
         std::vector<UnitPtr> members;
-        for (const auto& [name, source] : contents)
-            members.push_back(AddUnit(app, library + name, library, source));
+        for (const auto& [name, member] : contents)
+            members.push_back(AddUnit(app, library + name, library, member));
         for (const UnitPtr& member : members)
             Bind(app, member);
         for (const auto& [name, unit] : app.units)  // whoever missed one has it now
-            if (const auto found = app.units.find(kSources.at(unit->source).callee); found != app.units.end())
+            if (const auto found = app.units.find(unit->Itself().callee); found != app.units.end())
                 unit->callee = found->second;
     }
     static void Mark(App& app, const UnitPtr& unit, std::set<UnitPtr>* used)
@@ -238,7 +254,7 @@ protected:
         std::set<UnitPtr> used;
         std::set<std::string> libraries;
         for (const auto& [name, unit] : app.units)
-            if (!unit->refs.empty())
+            if (unit->IsOpen())
                 Mark(app, unit, &used);
         for (const UnitPtr& unit : used)
             libraries.insert(unit->library);
@@ -256,6 +272,7 @@ protected:
                                             {"/c/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/Motors.jqlibp"},
                                             {"/c/other/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/other/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/spins.kq", "Motors.jqlibp:spins.kq", "/c/Motors.jqlibp"},
+                                            {"/c/Motors.jqlibp/winds.kq", "Motors.jqlibp:winds.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/valve.kq", "Motors.jqlibp:Pipes.jqlib:valve.kq", "/c/Motors.jqlibp"},
                                             {"/c/Drives.jqlibp/gears.kq", "Drives.jqlibp:gears.kq", "/c/Drives.jqlibp"},
                                             {"/c/Drives.jqlibp/ratio.kq", "Drives.jqlibp:ratio.kq", "/c/Drives.jqlibp"}};
@@ -269,20 +286,28 @@ protected:
     {
         const Target& place = AnyTarget(sequence);
         const PathRef path(place.path, PathRef::kStringUnix);
+        const bool byClient = &app == &m_apps[0] && sequence.OneIn(3);
         uint32_t ref = 0;
-        const MgErr err = OpenFile(app, path, &ref);
-        sequence.Note("open " + std::string(place.path) + AppName(app) + ": " + std::to_string(err));
+        MgErr err = kNoErr;
+        if (byClient) {
+            const auto answer = AskForUnit(m_client, place.path, TDR());
+            err = answer.err;
+            ref = answer.ref;
+        } else {
+            err = OpenFile(app, path, &ref);
+        }
+        sequence.Note((byClient ? "a client opens " : "open ") + std::string(place.path) + AppName(app) + ": " + std::to_string(err));
         const auto loaded = app.libraries.find(std::string(place.name).substr(0, std::string(place.name).find(':')));
         const bool isAnother = loaded != app.libraries.end() && loaded->second != place.library;  // an application has one of a name
         const UnitPtr unit = isAnother ? nullptr : Need(app, place.name, place.library);
         EXPECT_EQ(err == kNoErr, unit != nullptr) << place.path;
         if (!err && unit)
-            unit->refs.push_back(ref);
+            (byClient ? unit->clientRefs : unit->refs).push_back(ref);
         DropUnused(app);
     }
     static bool SomebodyWaits(const App& app)
     {
-        return std::ranges::any_of(app.units, [](const auto& unit) { return !kSources.at(unit.second->source).callee.empty() && !unit.second->callee; });
+        return std::ranges::any_of(app.units, [](const auto& unit) { return !unit.second->Itself().callee.empty() && !unit.second->callee; });
     }
     // Whether it can be opened or not, nothing stays of it.
     void OpenDisturbed(Sequence& sequence, App& app)
@@ -293,7 +318,8 @@ protected:
         std::string text = "allocation " + std::to_string(step) + " fails";
         uint32_t ref = 0;
         MgErr err = kNoErr;
-        switch (sequence.Below(3)) {
+        const bool somebodyWaits = SomebodyWaits(app);  // he would keep a library that lacks what couldn't be read
+        switch (somebodyWaits ? 0 : sequence.Below(3)) {
         case 0: {
             const FailingAllocation failing(step);
             err = OpenFile(app, path, &ref);
@@ -326,6 +352,16 @@ protected:
         if (!err) {
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
         }
+        if (somebodyWaits)
+            LoadWhatStayed(app);
+    }
+    // Libraries that came whole are kept by those who have waited for them.
+    void LoadWhatStayed(App& app)
+    {
+        for (const auto& [name, path] : Seen(app))
+            if (name.ends_with(".jqlibp") && !app.libraries.contains(name) && m_disk.contains(path))
+                LoadLibrary(app, name, path, m_disk.at(path));
+        DropUnused(app);
     }
     void Restart(Sequence& sequence)
     {
@@ -338,12 +374,18 @@ protected:
     {
         std::vector<std::pair<std::string, UnitPtr>> opened;
         for (const auto& entry : app.units)
-            if (!entry.second->refs.empty())
+            if (entry.second->IsOpen())
                 opened.push_back(entry);
         return opened.empty() ? std::pair<std::string, UnitPtr>() : opened[sequence.Below(uint32_t(opened.size()))];
     }
     void Close(Sequence& sequence, App& app, const std::string& name, const UnitPtr& unit)
     {
+        if (!unit->clientRefs.empty()) {
+            sequence.Note("a client closes " + name);
+            EXPECT_EQ(KQRefRelease(unit->clientRefs.back()), kNoErr);
+            unit->clientRefs.pop_back();
+            return DropUnused(app);
+        }
         const int32_t allocation = sequence.OneIn(3) ? int32_t(sequence.Below(300)) : INT32_MAX;
         sequence.Note("close " + name + AppName(app) + (allocation < INT32_MAX ? " while allocation " + std::to_string(allocation) + " fails" : ""));
         const uint32_t ref = unit->refs.back();
@@ -358,6 +400,11 @@ protected:
     }
     void Run(Sequence& sequence, App& app, const std::string& name, const UnitPtr& unit)
     {
+        if (unit->refs.empty()) {
+            sequence.Note("a client asks " + name + " for its name");
+            EXPECT_EQ(ReadText(unit->clientRefs.back(), kClassUnit, kUnitName), name);
+            return;
+        }
         sequence.Note("run " + name + AppName(app));
         Gexon* const target = TargetKQ(unit->refs.back());
         if (!unit->IsGood()) {
@@ -376,7 +423,7 @@ protected:
         switch (sequence.Below(unit ? 10 : 5)) {
         case 0: return sequence.OneIn(8) ? Restart(sequence) : Replace(sequence);
         case 1: return Replace(sequence);
-        case 2: return SomebodyWaits(app) ? Open(sequence, app) : OpenDisturbed(sequence, app);  // whoever waits would keep what comes
+        case 2: return OpenDisturbed(sequence, app);
         case 3:
         case 4: return Open(sequence, app);
         case 5:
@@ -393,27 +440,29 @@ protected:
     {
         View view;
         for (TestSetIterator all(app.context); all; ++all)
-            if (!(*all)->IsClone())
+            if (!(*all)->IsClone() && (*all)->m_identity.FileName().find('@') == std::string::npos)  // the client's picture of a unit
                 view[(*all)->m_identity.GetDelimitedName()] = (*all)->IsBad() ? "bad" : "good";
-        for (const LinkObjWatcher& library : WatchLinkObjs(kPackedLibraryLinkObjType))
+        for (const LinkObjWatcher& library : WatchLinkObjs(kLibraryLinkObjType))
             if (library.Get()->Identity().GetContext() == app.context)
-                view[library.Get()->Identity().GetDelimitedName()] = library.Get()->GetPath()->ToString(PathRef::kStringUnix);
+                view[library.Get()->Identity().GetDelimitedName()] = library.Get()->IsJQLibp() ? library.Get()->GetPath()->ToString(PathRef::kStringUnix) : "";
         return view;
     }
     static View Expected(const App& app)
     {
         View view(app.libraries.begin(), app.libraries.end());
-        for (const auto& [name, unit] : app.units)
+        for (const auto& [name, unit] : app.units) {
             view[name] = unit->IsGood() ? "good" : "bad";
+            if (const size_t end = name.rfind(".jqlib:"); end != std::string::npos)
+                view[name.substr(0, end + 6)] = "";  // the library around it that isn't packed
+        }
         return view;
     }
     void Check()
     {
         for (const App& app : m_apps) {
-            for (int32_t i = 0; i < 1000 && Seen(app) != Expected(app); i++) {  // what was closed may still be ending
+            for (int32_t i = 0; i < 500 && Seen(app) != Expected(app); i++) {  // what was closed may still be ending
                 RunIdleStep(true);
-                if (i > 100)
-                    ThSleep(10);
+                (void)GetOSEventProcessor()->HandleEvent(true, nullptr);  // else nobody hears what clients have closed
             }
             EXPECT_EQ(Seen(app), Expected(app)) << AppName(app) << Lines();
         }
@@ -421,6 +470,7 @@ protected:
     }
 
     App m_apps[2];
+    uint32_t m_client = 0;  // the first application, over the network
     size_t m_objects = 0;
     std::map<std::string, Members> m_disk;  // the sound ones
 };
@@ -428,7 +478,7 @@ protected:
 // Whichever allocation fails: a member that can be opened all the same is the right one, and nothing stays when it is closed.
 TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
 {
-    PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", "torque"}, {":spins.kq", "spins"}}));
+    PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", {"torque"}}, {":spins.kq", {"spins"}}}));
     const PathRef path("/c/Motors.jqlibp/spins.kq", PathRef::kStringUnix);
     ForEachFailingAllocation([&] {
         uint32_t ref = 0;
@@ -444,6 +494,54 @@ TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
     }, 3);
 }
 
+// Who waits for a member gets it when its library comes, and keeps that. One that lacks something would stay like that, too.
+TEST_F(PackedSequences, AreWholeOrNotThere)
+{
+    const std::string image = ImageOf({{":torque.kq", {"torque"}}, {":Pipes.jqlib:valve.kq", {"valve"}}});
+    const PathRef waiting("/c/drives.kq", PathRef::kStringUnix), path("/c/Motors.jqlibp/valve.kq", PathRef::kStringUnix);
+    const View alone{{"drives.kq", "bad"}};
+    const View whole{{"drives.kq", "good"}, {kMotors, "/c/Motors.jqlibp"}, {"Motors.jqlibp:torque.kq", "good"},
+                     {"Motors.jqlibp:Pipes.jqlib", ""}, {"Motors.jqlibp:Pipes.jqlib:valve.kq", "good"}};
+    const int32_t each = SoakTime() ? 1 : 23;
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after += each) {
+        uint32_t waits = 0, ref = 0;
+        std::filesystem::remove(RootFolder() + std::string("/c/Motors.jqlibp"));
+        ASSERT_EQ(OpenFile(m_apps[0], waiting, &waits), kNoErr);
+        PackedFile::Put("/c/Motors.jqlibp", image);
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation failing(after);
+            err = OpenFile(m_apps[0], path, &ref);
+            wasHit = FailingAllocation::HasFailed();
+        }
+        for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
+            RunIdleStep(true);
+        if (err && Seen(m_apps[0]) != whole) {
+            EXPECT_EQ(Seen(m_apps[0]), alone) << "after " << after << " allocations: " << Lines();
+        } else {
+            EXPECT_EQ(Seen(m_apps[0]), whole) << "after " << after << " allocations: " << Lines();
+        }
+        EXPECT_EQ(KQRefRelease(waits), kNoErr);
+        if (!err) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+        m_lines.Take();
+    }
+}
+
+TEST_F(PackedSequences, GoWhenAClientWasTheLast)
+{
+    PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", {"torque"}}, {":Pipes.jqlib:valve.kq", {"valve"}}}));
+    const PathRef path("/c/Motors.jqlibp/valve.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(OpenFile(m_apps[0], path, &ref), kNoErr);
+    const uint32_t clients = OpenUnit(m_client, "/c/Motors.jqlibp/torque.kq", TDR());
+    EXPECT_EQ(KQRefRelease(clients) | KQRefRelease(ref), kNoErr);
+    RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+}
+
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
 {
     RunSequences(3, [this](Sequence& sequence) {
@@ -456,7 +554,8 @@ TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
                 Close(sequence, app, opened.first, opened.second);
         if (!HasFailure())
             Check();
-        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), m_objects);
+        if (!HasFailure())
+            RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
     });
 }
 
