@@ -1,11 +1,16 @@
 // What programs cost and who ran when, measured in the whole engine.
 #include "app/RunningEngine.h"
 #include "core/memory/AutoDeletor.h"
+#include "debugger/profiler/ProfileRecords.h"
 #include "debugger/profiler/ProfileSnapshot.h"
+#include "debugger/trace/TracedSpaces.h"
 #include "debugger/trace/TraceTool.h"
 #include "diagnostics/EventLogReader.h"
+#include "exec/systems/EContext.h"
+#include "exec/systems/ESystemTable.h"
 #include "exec/systems/ExecObserver.h"
 #include "headless/interfaces/IContextProfiler.h"
+#include "support/FailingMemory.h"
 #include <algorithm>
 #include <map>
 
@@ -26,6 +31,7 @@ protected:
         Component<IContextProfiler>::Get().SetProfilerState(on, GetMyComputerJQContext());
     }
 
+    static ProfileSnapshot Snapshot() { return GatherSnapshot(GetMyComputerJQContext()); }
     static ProfSnapshotRow RowOf(const ProfileSnapshot& snapshot, const char* name)
     {
         const auto found = std::ranges::find(snapshot.rows, name, &ProfSnapshotRow::name);
@@ -56,7 +62,7 @@ TEST_F(ProfilingRunTest, CountsRunsAndCalls)
     Profile(true);
     for (int i = 0; i < 3; i++)
         RunToEnd(m_steps);
-    const ProfileSnapshot snapshot = GatherSnapshot(GetMyComputerJQContext());
+    const ProfileSnapshot snapshot = Snapshot();
     gKQProfile.withMemory = 0;
     const ProfSnapshotRow steps = RowOf(snapshot, "steps.kq"), doubles = RowOf(snapshot, "doubles.kq");
     EXPECT_EQ(steps.figures.runs, 3u);
@@ -91,7 +97,7 @@ TEST_F(ProfilingRunTest, CountsTheMemoryThatARunAdds)
     Profile(true);
     for (int i = 0; i < 2; i++)
         RunToEnd(values);
-    const ProfRec figures = RowOf(GatherSnapshot(GetMyComputerJQContext()), "values.kq").figures;
+    const ProfRec figures = RowOf(Snapshot(), "values.kq").figures;
     gKQProfile.withMemory = 0;
     Profile(false);
     EXPECT_EQ(figures.runs, 2u);
@@ -114,13 +120,97 @@ TEST_F(ProfilingRunTest, DoesntChargeUnitsForTheirWaits)
     EXPECT_EQ(ContextResetKQ(counts->m_execution.DataBlock(), 0), kNoErr);
     RunUntil([&] { return !IsActive(counts); });
     (void)HRTimeGetNow(&end);
-    const ProfRec figures = RowOf(GatherSnapshot(GetMyComputerJQContext()), "counts.kq").figures;
+    const ProfRec figures = RowOf(Snapshot(), "counts.kq").figures;
     Profile(false);
     const _HRTime took = HRTimeElapsed(&start, &end);
     EXPECT_EQ(figures.runs, 1u);
     EXPECT_GT(HRTimeToSeconds(&figures.times[ProfRec::kOwn]), 0);
     EXPECT_LT(HRTimeToSeconds(&figures.times[ProfRec::kOwn]), HRTimeToSeconds(&took) / 2);
     RemoveUnit(counts);
+    RemoveUnit(m_steps);
+}
+
+// Threads that still measure keep the records of the profile before.
+TEST_F(ProfilingRunTest, BeginsEachProfileAnew)
+{
+    m_steps->m_persistFlags2 |= kKQVisible;
+    const auto setAllObserved = [](uint32_t observed) { ForEachEContext([=](EContext* context) { context->profiling = observed; }); };
+    Profile(true);
+    RunToEnd(m_steps);
+    EXPECT_EQ(RowOf(Snapshot(), "steps.kq").figures.runs, 1u);
+    setAllObserved(1);
+    Profile(false);
+    ASSERT_TRUE(HeaderOf(m_steps)->profile);
+    Profile(true);
+    const ProfSnapshotRow steps = RowOf(Snapshot(), "steps.kq");
+    EXPECT_EQ(steps.figures.runs, 0u);
+    ASSERT_EQ(steps.parts.size(), 1u);
+    EXPECT_EQ(steps.parts[0].figures.runs, 0u);
+    setAllObserved(0);
+    Profile(false);
+    EXPECT_FALSE(HeaderOf(m_steps)->profile);
+    RemoveUnit(m_steps);
+}
+
+TEST_F(ProfilingRunTest, MeasuresUnitsThatComeMeanwhile)
+{
+    Profile(true);
+    Gexon *const triples = Load("triples.kq"), *const watched = Load("watched.kq");
+    for (Gexon* unit : {triples, watched})
+        unit->m_persistFlags2 |= kKQVisible;
+    for (int i = 0; i < 2; i++)
+        RunToEnd(watched);
+    const ProfileSnapshot snapshot = Snapshot();
+    EXPECT_EQ(RowOf(snapshot, "triples.kq").figures.runs, 2u);  // by the clone that is called
+    const ProfSnapshotRow row = RowOf(snapshot, "watched.kq");
+    EXPECT_EQ(row.figures.runs, 2u);
+    ASSERT_EQ(row.parts.size(), 2u);
+    for (const ProfSnapshotSubRow& callee : row.parts)
+        EXPECT_EQ(callee.figures.runs, 2u) << callee.name;
+    Profile(false);
+    RemoveUnit(watched);
+    RemoveUnit(m_steps);
+}
+
+// Instances come to their calls in different orders.
+TEST_F(ProfilingRunTest, AddsUpEachCallByReference)
+{
+    Gexon *const triples = Load("triples.kq"), *const watched = Load("watched.kq");
+    triples->m_persistFlags2 |= kKQVisible;
+    Profile(true);
+    const auto site = [](int32_t key, uint32_t runs) {
+        ProfStats::Site made{key, {}};
+        made.calls.runs = runs;
+        return made;
+    };
+    HeaderOf(triples)->profile->sites = {site(3, 1), site(0, 0)};
+    HeaderOf(triples)->nextClone->Header()->profile->sites = {site(5, 2), site(3, 4)};
+    std::map<int32_t, uint32_t> runs;
+    for (const ProfSnapshotSubRow& part : RowOf(Snapshot(), "triples.kq").parts)
+        runs[part.id] = part.figures.runs;
+    EXPECT_EQ(runs, (std::map<int32_t, uint32_t>{{3, 5}, {5, 2}}));
+    Profile(false);
+    RemoveUnit(watched);
+    RemoveUnit(m_steps);
+}
+
+// Code that calls by reference fills one for each call, and gives it back before its own run is over.
+TEST_F(ProfilingRunTest, KeepsNoRecordsOfCallsThatAreCopies)
+{
+    Profile(true);
+    RunToEnd(m_steps);  // its code has its calls listed then
+    KQParamTable* const own = HeaderOf(m_steps)->paramTable->next;
+    ASSERT_TRUE(own);
+    KQParamTable copy = *own;
+    copy.profile = nullptr;
+    QElement caller{};
+    caller.dataSpace = HeaderOf(m_steps);
+    caller.paramTable = &copy;
+    EndProfiledRun(&caller, HeaderOf(m_doubles));
+    EXPECT_EQ(copy.profile, nullptr);
+    ASSERT_TRUE(own->profile);
+    EXPECT_GT(own->profile->runs, 0u);
+    Profile(false);
     RemoveUnit(m_steps);
 }
 
@@ -172,5 +262,26 @@ TEST_F(ProfilingRunTest, RecordsWhoRan)
     ASSERT_NE(described, events.end());
     const std::vector<int32_t> name = {2, 0x70657473 /* "pets" */, 0x716B2E73 /* "qk.s" */, 1, doubles};  // its words backwards, then who it calls
     EXPECT_NE(std::ranges::search(described->second, name).begin(), described->second.end()) << testing::PrintToString(described->second);
+    RemoveUnit(m_steps);
+}
+
+// Units come and go, and the tool that switches the trace knows no exceptions.
+TEST_F(ProfilingRunTest, LeavesOutOfTheTraceWhatThereIsNoMemoryFor)
+{
+    DSHeader* const doubles = HeaderOf(m_doubles);
+    ForEachFailingAllocation([&] {
+        EXPECT_NO_THROW({
+            TraceToolConfigure(1, 0, nullptr);
+            TraceToolEnableLogging(1);
+            RemoveTracedSpace(doubles);
+            AddTracedSpace(doubles);
+            TraceToolEnableLogging(0);
+        });
+        const bool isTraced = doubles->reservedF[0] >= 2;
+        EXPECT_NO_THROW(TraceToolConfigure(0, 0, nullptr));
+        return isTraced;
+    });
+    EXPECT_FALSE(ExecObserverDispatcher::HasObservers());
+    RunToEnd(m_steps);
     RemoveUnit(m_steps);
 }

@@ -17,10 +17,10 @@ namespace {
 
 class ProfiledContexts {
 public:
-    void Set(const JQContext* context, bool on)
+    bool Set(const JQContext* context, bool on)  // false: it was so already
     {
         const std::lock_guard guard(m_lock);
-        on ? void(m_contexts.insert(context)) : void(m_contexts.erase(context));
+        return on ? m_contexts.insert(context).second : m_contexts.erase(context) != 0;
     }
     void Clear()
     {
@@ -42,11 +42,15 @@ private:
 
 static ProfiledContexts gProfiled;
 
-static MgErr MeasureUnits(const JQContext* context)
+static MgErr MeasureUnits(const JQContext* context, bool isNewProfile)
 {
     MgErr err = kNoErr;
     if (!ContextIsRemoteRTExecEngine(context))
-        ForEachDataSpace(context, [&](DataSpace* each) { err = err ? err : InitProfStats(each); });
+        ForEachDataSpace(context, [&](DataSpace* each) {
+            if (isNewProfile)
+                ForgetProfiledRuns(each);
+            err = err ? err : InitProfStats(each);
+        });
     return err;
 }
 
@@ -65,6 +69,13 @@ MgErr InitAllocProfStats(DataSpace* dataSpace)
     return unit && gProfiled.Has(unit->GetContext()) ? InitProfStats(dataSpace) : kNoErr;
 }
 
+// For a while also when the profiler is off.
+static bool HasRecord(const Gexon* unit)
+{
+    const DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    return dataSpace && dataSpace->Header()->profile;
+}
+
 namespace {
 
 class KQProfiler final : public IContextProfiler {
@@ -73,10 +84,10 @@ class KQProfiler final : public IContextProfiler {
         if (!on || !context)
             return Stop(context);
         const MgErr err = CodeOf([&]() -> MgErr {
-            gProfiled.Set(context, true);
+            const bool isNewProfile = gProfiled.Set(context, true);
             if (!GetTraceObserver()->IsAttached(kProfilerThing))
                 OrThrow(GetTraceObserver()->AttachThingToExec(kProfilerThing));
-            return MeasureUnits(context);
+            return MeasureUnits(context, isNewProfile);
         });
         if (!err)
             return;
@@ -88,7 +99,10 @@ class KQProfiler final : public IContextProfiler {
     // Threads that run units stop measuring by themselves; the last one posts the event that frees the records.
     void Stop(const JQContext* context)
     {
-        context ? gProfiled.Set(context, false) : gProfiled.Clear();
+        if (context)
+            gProfiled.Set(context, false);
+        else
+            gProfiled.Clear();
         DisposeAllProfStatsIfOff();
     }
 
@@ -121,11 +135,14 @@ class KQProfiler final : public IContextProfiler {
     }
 
     MgErr DisposeProfStats(DataSpace* dataSpace) override { return ::DisposeProfStats(dataSpace); }
+    void ProfLinkUpdate(Gexon* caller, Gexon* callee) override
+    {
+        if (HasRecord(caller))
+            AddProfiledCallee(caller, callee);
+    }
     void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) override
     {
-        const DataSpace* const dataSpace = caller->m_execution.dataBlock;
-        const bool hasRecord = dataSpace && dataSpace->Header()->profile;  // for a while also when the profiler is off
-        if (hasRecord || (IsStandardFamily(caller->Kind()) && gProfiled.Has(caller->GetContext())))
+        if (HasRecord(caller) || (IsStandardFamily(caller->Kind()) && gProfiled.Has(caller->GetContext())))
             RemoveProfiledCallee(caller, callee);
     }
 

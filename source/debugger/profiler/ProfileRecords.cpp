@@ -17,14 +17,27 @@ AutoProfProtect::AutoProfProtect() : ThMutexHolder(gProfileMutex) {}
 
 // -- Records
 
+static void AddCallee(ProfStats* stats, Gexon* callee)
+{
+    if (IsStandardFamily(callee->Kind()))
+        stats->callees.push_back({callee->GetOriginal(), {}});
+}
+
 static std::unique_ptr<ProfStats> NewStats(const DSHeader* header)
 {
     auto stats = std::make_unique<ProfStats>();
     stats->clocks.resize(header->clumpCount + kQEFirstClump);
     for (Gexon* callee : header->unit->GetOriginal()->m_callees)
-        if (IsStandardFamily(callee->Kind()))
-            stats->callees.push_back({callee->GetOriginal(), {}});
+        AddCallee(stats.get(), callee);
     return stats;
+}
+
+static void ForgetGlobalAccesses(DSHeader* header)
+{
+    for (GlobProfRec* access = header->globalAccesses; access; access = access->next) {
+        access->run = access->total = {};
+        access->accesses = 0;
+    }
 }
 
 MgErr InitProfStats(DataSpace* dataSpace)
@@ -34,15 +47,26 @@ MgErr InitProfStats(DataSpace* dataSpace)
         return kNoErr;
     return CodeOf([=] {
         std::unique_ptr<ProfStats> stats = NewStats(header);
-        for (GlobProfRec* access = header->globalAccesses; access; access = access->next) {
-            access->run = access->total = {};
-            access->accesses = 0;
-        }
+        ForgetGlobalAccesses(header);
         for (KQParamTable* call = header->paramTable ? header->paramTable->next : nullptr; call; call = call->next)
             call->profile = nullptr;  // a clone has its source's
         const AutoProfProtect lock;
         header->profile = stats.release();
     });
+}
+
+void ForgetProfiledRuns(DataSpace* dataSpace)
+{
+    const AutoProfProtect lock;
+    ProfStats* const stats = dataSpace->Header()->profile;
+    if (!stats)
+        return;
+    stats->runs = {};
+    for (ProfStats::Callee& callee : stats->callees)
+        callee.calls = {};
+    stats->sites.clear();
+    stats->hasBegun = false;  // the run that is under way takes its memory from now on
+    ForgetGlobalAccesses(dataSpace->Header());
 }
 
 MgErr DisposeProfStats(DataSpace* dataSpace)
@@ -53,6 +77,15 @@ MgErr DisposeProfStats(DataSpace* dataSpace)
         for (const ProfStats::Call& call : stats->calls)
             call.record->profile = nullptr;
     return kNoErr;
+}
+
+void AddProfiledCallee(Gexon* caller, Gexon* callee)
+{
+    for (DataSpace* each = caller->m_execution.dataBlock; each; each = each->Header()->nextClone) {
+        const AutoProfProtect lock;
+        if (ProfStats* const stats = each->Header()->profile; stats && std::ranges::count(stats->callees, callee->GetOriginal(), &ProfStats::Callee::unit) == 0)
+            (void)CodeOf([=] { AddCallee(stats, callee); });  // without memory its calls aren't counted
+    }
 }
 
 void RemoveProfiledCallee(Gexon* caller, Gexon* callee)
@@ -72,11 +105,26 @@ void RemoveProfiledCallee(Gexon* caller, Gexon* callee)
 
 // -- Runs
 
+// Code may call with a copy of the record that its data space has. Only that one is there for as long as the profile.
+static KQParamTable* OwnRecordOf(const QElement* caller)
+{
+    const auto* const call = static_cast<const KQParamTable*>(caller->paramTable);
+    const KQParamTable* const own = call ? caller->dataSpace->paramTable : nullptr;
+    KQParamTable* ofSameNode = nullptr;
+    for (KQParamTable* each = own ? own->next : nullptr; each; each = each->next) {
+        if (each == call)
+            return each;
+        if (call->callerNode && each->callerNode == call->callerNode)
+            ofSameNode = each;
+    }
+    return ofSameNode;
+}
+
 // Where the caller adds up what its call has cost. Its own run takes that over when it ends.
 static ProfRec* RecordOfCall(const QElement* caller, const DSHeader* called)
 {
     ProfStats* const stats = caller && caller->dataSpace && caller->dataSpace != called ? caller->dataSpace->profile : nullptr;
-    auto* const call = stats ? static_cast<KQParamTable*>(caller->paramTable) : nullptr;
+    KQParamTable* const call = stats ? OwnRecordOf(caller) : nullptr;
     if (call && !call->profile)
         call->profile = &stats->calls.emplace_back(call, ProfRec()).run;
     return call ? call->profile : nullptr;

@@ -11,7 +11,9 @@ struct GlobProfRec;
 struct QElement;
 
 MgErr InitProfStats(DataSpace* dataSpace);     // kMemErr: it has no record. One that it has already stays
+void ForgetProfiledRuns(DataSpace* dataSpace);  // of a profile that has ended, while threads still measured
 MgErr DisposeProfStats(DataSpace* dataSpace);  // when no thread measures it any more
+void AddProfiledCallee(Gexon* caller, Gexon* callee);  // to the records that there are
 void RemoveProfiledCallee(Gexon* caller, Gexon* callee);
 
 // Guards what runs have cost; held for one data space at a time.

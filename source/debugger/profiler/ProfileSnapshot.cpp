@@ -87,9 +87,10 @@ private:
             if (!stats)
                 continue;
             if (each == unit->m_execution.dataBlock)
-                NameCalls(*stats, &callees, &sites);
+                NameCallees(*stats, &callees);
             Merge(stats->runs, &row->figures);
-            AddCalls(*stats, &callees, &sites);
+            AddCalls(*stats, &callees);
+            AddCallsByReference(*stats, &sites);
             AddAccesses(each->Header(), &accesses, &places);
         }
         row->parts = std::move(callees);
@@ -97,17 +98,13 @@ private:
         std::ranges::move(sites, std::back_inserter(row->parts));
     }
 
-    static void NameCalls(const ProfStats& stats, std::vector<ProfSnapshotSubRow>* callees, std::vector<ProfSnapshotSubRow>* sites)
+    static void NameCallees(const ProfStats& stats, std::vector<ProfSnapshotSubRow>* callees)
     {
         for (const ProfStats::Callee& callee : stats.callees)
             callees->push_back({.kind = kRowOfCallee, .figures = {}, .name = NameOf(callee.unit), .displayName = GetProfDisplayName(callee.unit, false), .id = 0, .globalUnit = {}});
-        for (const ProfStats::Site& site : stats.sites) {
-            const std::string name = "Call By Ref.#" + std::to_string(sites->size() + 1);
-            sites->push_back({.kind = kRowOfCallByReference, .figures = {}, .name = name, .displayName = name, .id = site.key, .globalUnit = {}});
-        }
     }
 
-    void AddCalls(const ProfStats& stats, std::vector<ProfSnapshotSubRow>* callees, std::vector<ProfSnapshotSubRow>* sites) const
+    void AddCalls(const ProfStats& stats, std::vector<ProfSnapshotSubRow>* callees) const
     {
         if (stats.callees.size() != callees->size()) {
             DBG_REPORT(kDWarn, "nSubTimes doesn't match on re-entrant KQ");
@@ -115,8 +112,21 @@ private:
         }
         for (size_t i = 0; i < callees->size(); i++)
             Merge(stats.callees[i].calls, &(*callees)[i].figures);
-        for (size_t i = 0; i < std::min(sites->size(), stats.sites.size()); i++)
-            Merge(stats.sites[i].calls, &(*sites)[i].figures);
+    }
+
+    // Each instance has them in the order in which it first came to them.
+    void AddCallsByReference(const ProfStats& stats, std::vector<ProfSnapshotSubRow>* sites) const
+    {
+        for (const ProfStats::Site& site : stats.sites) {
+            if (!site.key)
+                continue;
+            auto row = std::ranges::find(*sites, site.key, &ProfSnapshotSubRow::id);
+            if (row == sites->end()) {
+                const std::string name = "Call By Ref.#" + std::to_string(sites->size() + 1);
+                row = sites->insert(row, {.kind = kRowOfCallByReference, .figures = {}, .name = name, .displayName = name, .id = site.key, .globalUnit = {}});
+            }
+            Merge(site.calls, &row->figures);
+        }
     }
 
     // Only of units that are shown themselves: another one may be gone.

@@ -1,5 +1,6 @@
 #include "debugger/trace/TraceObserver.h"
 #include "core/DebugStream.h"
+#include "debugger/profiler/KQProfiler.h"
 #include "debugger/profiler/ProfileRecords.h"
 #include "debugger/trace/TracedSpaces.h"
 #include "exec/dataspace/DSHeader.h"
@@ -240,8 +241,9 @@ void TraceObserver::StartGlobalAccessWithData(QElement* element, GlobProfRec* re
 
 void TraceObserver::NormalKQInit(DSHeader* header)
 {
-    if (gKQTracingEnabled)
-        AddTracedSpace(header);
+    AddTracedSpace(header);
+    if (IsKQProfilingMode1())
+        (void)InitAllocProfStats(header->owner);  // without memory it isn't measured
 }
 
 void TraceObserver::NormalKQDispose(DSHeader* header) { RemoveTracedSpace(header); }

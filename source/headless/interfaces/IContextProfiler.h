@@ -11,5 +11,6 @@ public:
     virtual void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext*) {}
 
     virtual MgErr DisposeProfStats(DataSpace*) { return kNoErr; }  // before the data space goes
+    virtual void ProfLinkUpdate(Gexon* caller, Gexon* callee) {}
     virtual void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) {}
 };

@@ -26,8 +26,10 @@ static void MoveBehindCallee(Gexon* caller, Gexon* callee)
 void LinkCallerToCallee(Gexon* caller, Gexon* callee)
 {
     const bool isNew = AddOnce(&caller->m_callees, callee) | AddOnce(&callee->m_callers, caller);
-    if (isNew)
+    if (isNew) {
         Component<IEditor>::Get().PostBuildKQHierEvt();
+        Component<IContextProfiler>::Get().ProfLinkUpdate(caller, callee);
+    }
     MoveBehindCallee(caller, callee);
     if (!(caller->m_persistFlags1 & kKQSubKQNotReservable) && !callee->MayPatchNow())
         MarkKQPersistFlags(caller, kKQSubKQNotReservable);
