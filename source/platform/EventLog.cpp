@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -77,7 +78,10 @@ RingBuffer* rBuffCreate(const RingBufferParams* params)
 {
     const uint64_t size = uint64_t(params->maximumBuffers) * params->bufferSize;
     auto* bytes = size && size <= INT32_MAX ? static_cast<uint8_t*>(malloc(size)) : nullptr;
-    return bytes ? new RingBuffer{*params, uint32_t(size), 0, 0, 0, 0, bytes} : nullptr;
+    RingBuffer* const ring = bytes ? new (std::nothrow) RingBuffer{*params, uint32_t(size), 0, 0, 0, 0, bytes} : nullptr;
+    if (!ring)
+        free(bytes);
+    return ring;
 }
 
 int32_t rBuffDestroy(RingBuffer* ring)
@@ -259,7 +263,12 @@ EventLog* wvLogCreate(RingBuffer* ring)
 {
     if (!gLogs || !ring || int32_t(gLogs->logs.size()) >= wvMaximumLogs)
         return nullptr;
-    gLogs->logs.push_back(new EventLog{ring, {}});
+    try {
+        gLogs->logs.reserve(size_t(wvMaximumLogs));
+        gLogs->logs.push_back(new EventLog{ring, {}});
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
     SetCurrentLog(gLogs->logs.back());
     return gLogs->logs.back();
 }
@@ -306,7 +315,7 @@ int32_t wvObjInst(int32_t objectType, void*, int32_t on)
     return 0;
 }
 
-static std::vector<uint8_t> ListTasks()
+static std::vector<uint8_t> ListTasks()  // std::bad_alloc
 {
     std::vector<uint8_t> event;
     event.reserve(kMostListedTasks * (sizeof(uint16_t) + kTaskInfoSize + sizeof Task::name));
@@ -331,7 +340,12 @@ static std::vector<uint8_t> ListTasks()
 
 int32_t wvEvtLogStart()
 {
-    std::vector<uint8_t> tasks = ListTasks();
+    std::vector<uint8_t> tasks;
+    try {
+        tasks = ListTasks();
+    } catch (const std::bad_alloc&) {
+        return -1;
+    }
     RecorderLock lock;
     if (!gCurrentLog)
         return -1;

@@ -1,4 +1,5 @@
 #include "debugger/trace/TraceTool.h"
+#include "core/Surely.h"
 #include "core/memory/MemoryManager.h"
 #include "debugger/EachDataSpace.h"
 #include "debugger/trace/TracedSpaces.h"
@@ -28,12 +29,13 @@ void UninitTraceTool()
 void TraceToolConfigure(int32_t units, int32_t threads, int32_t* bufferSize)
 {
     EventLoggingConfigure(gKQTracingEnabled, units, threads, bufferSize);
+    // The observer hears when a data space goes: it is there for as long as any has a number.
     if (units && !gKQTracingEnabled) {
-        ForEachDataSpace(nullptr, [](DataSpace* each) { AddTracedSpace(each->Header()); });
         gKQTracingEnabled = GetTraceObserver()->AttachThingToExec(kTracerThing) == kNoErr;
+        Surely([] { ForEachDataSpace(nullptr, [](DataSpace* each) { AddTracedSpace(each->Header()); }); });
     } else if (!units && std::exchange(gKQTracingEnabled, 0)) {
-        (void)GetTraceObserver()->DetachThingFromExec(kTracerThing);
         ForgetTracedSpaces();
+        (void)GetTraceObserver()->DetachThingFromExec(kTracerThing);
     }
 }
 

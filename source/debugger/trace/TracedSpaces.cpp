@@ -1,7 +1,9 @@
 #include "debugger/trace/TracedSpaces.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
+#include "core/Surely.h"
 #include "core/threads/ThMutex.h"
+#include "debugger/trace/TraceObserver.h"
 #include "diagnostics/EventLogging.h"
 #include "exec/dataspace/DataSpace.h"
 #include "files/paths/PathRef.h"
@@ -54,7 +56,7 @@ static std::string FileNameOf(const Gexon* unit)
 
 namespace {
 
-// What is written beyond this goes to the log in pieces.
+// What is written beyond this goes to the log in pieces. One for which there is no memory is left out.
 class Descriptions {
 public:
     explicit Descriptions(TraceEvent event) : m_event(event) {}
@@ -70,7 +72,8 @@ public:
     {
         constexpr size_t kMostBytes = 16363;
         const size_t before = m_bytes.size();
-        Describe(header);
+        if (CodeOf([&] { Describe(header); }))
+            m_bytes.resize(before);
         if (m_bytes.size() <= kMostBytes || !before)
             return;
         EventLoggingLogUserBuffer(m_event, uint32_t(before), m_bytes.data());
@@ -124,7 +127,10 @@ void AddTracedSpace(DSHeader* header)
     if (comesAndGoes || !header->initialized)  // nobody would hear of its end
         return;
     const ThMutexHolder lock(gSpacesLock);
-    if (!gSpaces.try_emplace(header, gNextNumber).second)
+    bool isNew = false;
+    if (gKQTracingEnabled)  // else nobody would hear of its end, either
+        Surely([&] { isNew = gSpaces.try_emplace(header, gNextNumber).second; });
+    if (!isNew)
         return;
     NumberOf(header) = gNextNumber++;
     RunningCount(header) = 0;

@@ -9,7 +9,7 @@ struct QElement;
 [[nodiscard]] MgErr InitTracedSpaces();
 void UninitTracedSpaces();
 
-void AddTracedSpace(DSHeader* header);     // unless it has a number. Any thread; so below
+void AddTracedSpace(DSHeader* header);     // unless it has a number, or units aren't traced. Any thread; so below
 void RemoveTracedSpace(DSHeader* header);  // its description goes to the log, if that is on
 void ForgetTracedSpaces();
 void LogTracedSpaces();                    // the descriptions of all
