@@ -2,6 +2,7 @@
 #include "app/RunningEngine.h"
 #include "core/memory/AutoDeletor.h"
 #include "exec/charts/StripChart.h"
+#include "exec/dataspace/CProcs.h"
 #include "exec/debugging/Debuggee.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "headless/interfaces/IDebugger.h"
@@ -289,6 +290,39 @@ TEST_F(ProbesRunTest, ShowWhatHasFlown)
     EXPECT_EQ(Probes().GetProbeData(1, Space(), &type), nullptr);
     RemoveUnit(m_steps);
     EXPECT_FALSE(FindKQByName("probe.kq"));  // it goes with what it shows
+}
+
+// Two people can look at the same wires, and code can begin anew while they do.
+TEST_F(ProbesRunTest, KeepWhatHasFlownForAllWhoAsk)
+{
+    TDR type;
+    ASSERT_EQ(Probes().EnableAfterProbes(m_steps), kNoErr);
+    RunWith(40);
+    ASSERT_EQ(Probes().EnableAfterProbes(m_steps), kNoErr);
+    EXPECT_TRUE(Probes().GetProbeData(1, Space(), &type));
+
+    m_steps->m_instrState |= kKQAfterProbesOn;
+    (void)NormalKQDisposeProc(Space()->Header());
+    ASSERT_EQ(NormalKQInitProc(Space()->Header()), kNoErr);
+    EXPECT_TRUE(Probes().IsAfterProbesOn(m_steps));
+    RunWith(40);
+    EXPECT_TRUE(Probes().GetProbeData(1, Space(), &type));
+    RemoveUnit(m_steps);
+}
+
+// A clone that is made meanwhile would look for them at each node.
+TEST_F(ProbesRunTest, StayWithTheirOwnUnit)
+{
+    constexpr int32_t kTimesNode = 2, kProbeByte = 4;
+    Gexon* const triples = Load("triples.kq");
+    ASSERT_EQ(Probes().EnableAfterProbes(triples), kNoErr);
+    triples->m_instrState |= kKQAfterProbesOn;
+    EXPECT_NE(triples->m_execution.dataBlock->Header()->debugTable->entries[kTimesNode][kProbeByte], 0);
+    Gexon* const watched = Load("watched.kq"), *const clone = triples->m_clones->At(0);
+    EXPECT_EQ(clone->m_execution.dataBlock->Header()->debugTable->entries[kTimesNode][kProbeByte], 0);
+    EXPECT_FALSE(Probes().IsAfterProbesOn(clone));
+    RemoveUnit(watched);
+    RemoveUnit(m_steps);
 }
 
 TEST_F(ProbesRunTest, LeaveTheirWireWhenTheyGo)

@@ -162,7 +162,7 @@ void KQInitializer::FindAfterProbes()
     m_header->afterProbeOffsets = nullptr;
     m_header->afterProbeBuffer = nullptr;
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
-    if (m_header->afterProbeCount && !m_isDamaged && probes.IsAfterProbesOn(m_unit) && probes.EnableAfterProbes(m_unit) == kNoErr)
+    if (m_header->afterProbeCount && !m_isDamaged && probes.IsAfterProbesOn(m_unit) && probes.EnableAfterProbes(m_unit) != kNoErr)
         probes.AfterProbesOff(m_unit);
 }
 

@@ -176,8 +176,11 @@ private:
         auto* const entries = DSDatum<uint8_t[8]>(m_header, m_init->debugTable);
         m_header->debugTable = new (std::nothrow) DSTable{count, entries, map};
         m_header->debugNodeCount = m_header->debugTable ? count : 0;  // without memory nobody can debug it
-        for (int32_t i = 0; i < count; i++)
-            entries[i][kFlags] = 0;  // those that were saved or cloned with it are somebody else's
+        const uint8_t ownProbes = m_header->probeUnits ? 1 : 0;
+        for (int32_t i = 0; i < count; i++) {  // what was saved or cloned with it is somebody else's
+            entries[i][kFlags] = 0;
+            entries[i][kProbes] &= ownProbes;
+        }
         return kNoErr;
     }
 

@@ -145,7 +145,7 @@ MgErr EnableAfterProbesForDS(Gexon* unit)
         return kArgErr;
     DSHeader* const header = dataSpace->Header();
     const ThMutexHolder lock(header->entry.rights);
-    const MgErr err = MakeFields(header);
+    const MgErr err = header->afterProbeOffsets ? kNoErr : MakeFields(header);  // somebody else may look at what is there
     if (!err)
         MarkNodes(header, true);
     return err == kNoErr || err == kArgErr ? err : kMemErr;

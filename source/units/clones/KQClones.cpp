@@ -28,7 +28,7 @@ static void TakeFlags(Gexon* original, Gexon* clone)
     clone->m_persistFlags2 = original->m_persistFlags2 & ~(kKQShownWhenSaved | kKQNotForClones);
     clone->m_flags3 = (original->m_flags3 & kKQRemoteDebugged) | kKQClone;
     clone->m_flags5 = original->m_flags5 & ~kKQOriginalOnly;
-    clone->m_instrState = (original->m_instrState & ~(kKQEditing | kKQHeldByEditor)) | kKQRunMode;
+    clone->m_instrState = (original->m_instrState & ~(kKQEditing | kKQHeldByEditor | kKQAfterProbesOn)) | kKQRunMode;
 }
 
 static void CopyTexts(Gexon* original, Gexon* clone)
