@@ -20,6 +20,7 @@ DebuggerState::DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const
 
 void DebuggerState::ChangeDebugState(uint32_t bits, bool on)
 {
+    bits &= kDebugPaused | kDebugStepping | kDebugHiliting;  // nobody would take off others that somebody sends
     const uint32_t old = on ? m_flags.fetch_or(bits) : m_flags.fetch_and(~bits);
     const uint32_t now = on ? old | bits : old & ~bits;
     if (!(old & kDebugPaused) && now & kDebugPaused)

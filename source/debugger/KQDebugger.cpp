@@ -6,6 +6,7 @@
 #include "debugger/NodeEvents.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "units/Gexon.h"
@@ -231,12 +232,23 @@ void KQDebugger::SetServerRef(uint32_t ref)
     m_state.SetServerRef(ref);
 }
 
-// Breakpoints of a clone stay as long as somebody observes its original, from which they come.
+static KQDebugger* DebuggerOf(const Gexon* unit) { return dynamic_cast<KQDebugger*>(unit->m_debugger.Get()); }
+
+// Breakpoints of a clone stay as long as somebody observes it, or its original, from which they come.
+void KQDebugger::ForgetBreakPoints()
+{
+    const KQDebugger* const original = m_unit->IsClone() ? DebuggerOf(m_unit->GetOriginal()) : nullptr;
+    if (!m_state.IsObserved() && !(original && original->m_state.IsObserved()))
+        Surely([&] { ChgDSNodeDBGFlagsFlags(kAllNodes, kBreakPoints, false); });  // both at once: the clones keep theirs
+}
+
 void KQDebugger::ForgetMarks()
 {
-    const auto* const original = m_unit->IsClone() ? dynamic_cast<KQDebugger*>(m_unit->GetOriginal()->m_debugger.Get()) : nullptr;
-    if (!original || !original->m_state.IsObserved())
-        Surely([&] { (void)RemoveBreakPoints(); });
+    ForgetBreakPoints();
+    if (m_unit->HasClones())
+        for (const Gexon* const clone : *m_unit->m_clones)
+            if (KQDebugger* const debugger = DebuggerOf(clone))
+                debugger->ForgetBreakPoints();
     Surely([&] { ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeHilite | kNodeTempBreak | kNodePause | kNodePauseLater, false); });
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
         Debuggee().ForgetStepsInto(header);
@@ -258,6 +270,15 @@ void KQDebugger::EndSuspension()
     m_unit->m_execution.Resume();
 }
 
+// To keep their values takes time at each node.
+void KQDebugger::ForgetWires()
+{
+    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+    probes.AfterProbesOff(m_unit);
+    if (m_unit->m_execution.dataBlock)
+        probes.DisposeAfterProbeFields(m_unit->m_execution.dataBlock);
+}
+
 // The program runs on without them.
 void KQDebugger::LetGo()
 {
@@ -265,6 +286,7 @@ void KQDebugger::LetGo()
         return;
     m_state.ExpectNobody();
     ForgetMarks();
+    ForgetWires();
     Surely([&] { StopStep(); });
     Surely([&] { EndSuspension(); });
 }

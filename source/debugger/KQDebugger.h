@@ -82,8 +82,10 @@ protected:
 private:
     template <class Change> void Commit(fq::jq::remoteobject::DebugMethodID id, std::initializer_list<int32_t> words, Change change);
     void LetGo();
+    void ForgetBreakPoints();
     void ForgetMarks();
     void EndSuspension();
+    void ForgetWires();
 
     DebuggerState m_state;
 };

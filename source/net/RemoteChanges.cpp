@@ -1,6 +1,7 @@
 #include "net/RemoteChanges.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
+#include "debugger/DebugMethods.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "text/streams/BinDataWriter.h"
@@ -68,13 +69,15 @@ void ReceivedChanges::NoteValue(uint32_t ref, const RMethod& method)
 // Marks in a running unit come only from who observes its debugger: what he leaves behind is forgotten when he goes.
 static bool MayChange(RemoteObj* object, RChannel& channel)
 {
-    constexpr uint32_t kDebuggerState = MakeQuadChar("DBGS");
-    return !object || !object->IsServer() || !object->InheritsFrom(kDebuggerState) || object->ObservedByRChannel(&channel);
+    return !object || !object->IsServer() || !object->InheritsFrom(ISetDebuggerState::kType) || object->ObservedByRChannel(&channel);
 }
 
-// A value for an element that the unit hasn't got. Everybody else would be told of it, too.
+// A value for an element that the unit hasn't got, or a clump that is said to be held: which ones are is known only here. Everybody
+// else would be told of it, too.
 static bool IsForNobody(const RMethod& method, RemoteObj* object)
 {
+    if (method.ID() == kEnQPendingNode)
+        return object && object->IsServer();
     int32_t element;
     const auto* const unit = IsValue(method, &element) ? dynamic_cast<const RemoteKQObj*>(object) : nullptr;
     DataSpace* const dataSpace = unit && unit->IsServer() ? unit->DataBlock() : nullptr;

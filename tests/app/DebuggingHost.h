@@ -37,7 +37,7 @@ public:
 
     virtual Picture& Attach(const std::string& unit, uint32_t hostChannel = 0) = 0;
     virtual void Update() = 0;  // takes all that has been said until now
-    virtual void KeepWires(const Picture& picture) = 0;  // their last values, from now on
+    virtual void KeepWires(const Picture& picture, bool keeps = true) = 0;  // their last values, from now on
     virtual std::string ValueOnWire(const Picture& picture, uint32_t wire) = 0;  // empty: it has had none
 
     // Here as there: what the engine is told by somebody it doesn't tell him.
@@ -116,10 +116,9 @@ public:
         this->Tell(kOpPing, "");
         (void)Await(kOpPingAck);
     }
-    void KeepWires(const Picture& picture) override
+    void KeepWires(const Picture& picture, bool keeps) override
     {
-        constexpr uint32_t kAfterProbes = 1;
-        this->Tell(kOpSetAfterProbesState, "", 0, picture.channel, kAfterProbes);
+        this->Tell(kOpSetAfterProbesState, "", 0, picture.channel, keeps);
         EXPECT_EQ(Await(kOpSetAfterProbesStateAck).error, kNoErr);
     }
     std::string ValueOnWire(const Picture& picture, uint32_t wire) override

@@ -227,6 +227,21 @@ TEST_F(DebuggingRunTest, KnowsItsUnitsWithoutMemory)
     EXPECT_TRUE(IsValidKQ(m_watched));
 }
 
+// That takes time at each node.
+TEST_F(DebuggingRunTest, KeepsNoWiresForHostsThatHaveGone)
+{
+    DevelopmentHost& host = Connect();
+    host.KeepWires(host.Attach("watched.kq"), true);
+    const DSHeader* const header = m_watched->m_execution.DataBlock()->Header();
+    EXPECT_TRUE(header->afterProbeOffsets);
+    m_host.reset();
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    EXPECT_FALSE(header->afterProbeOffsets);
+    EXPECT_FALSE(m_watched->m_instrState & kKQAfterProbesOn);
+    Start(m_watched);
+    ExpectEnd(42);
+}
+
 // Nobody would take them off again.
 TEST_F(DebuggingRunTest, TakesNoMarksFromHostsThatNeverAttached)
 {

@@ -110,6 +110,13 @@ TEST_F(KQDebuggerTest, TalksToHostsInTheseBytes)
     EXPECT_TRUE(IsFired());
 }
 
+// Nobody would take it off again.
+TEST_F(KQDebuggerTest, TakesNoStateThatItDoesNotKnow)
+{
+    ASSERT_EQ(Receive({0x0C, 0, 0xFFFFFFF8, 1}), kNoErr);
+    EXPECT_EQ(State(), BytesOf({0, 4, 0, 0}));
+}
+
 TEST_F(KQDebuggerTest, HoldsAClumpUntilItIsFired)
 {
     EXPECT_FALSE(ComesTo(2));

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/Surely.h"
 #include "core/times/SplitTimer.h"
+#include "exec/dataspace/DataSpace.h"
 #include "exec/profiling/KQProfile.h"
 #include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IProbeRuntime.h"
@@ -32,11 +33,24 @@ static void KeepAttachedUnits(const JQContext* context, bool wasDeploying)
     }
 }
 
+static Gexon* FindProbeOfHost(const DataSpace* dataSpace)
+{
+    auto* probe = static_cast<Gexon*>(dataSpace->Header()->probeUnits);
+    while (probe && !(probe->m_linkObj && probe->m_linkObj->HasFlags(kSentAsProbe)))
+        probe = probe->m_probe.next;
+    return probe;
+}
+
+// Those of a remote debugger stay.
 static void RemoveProbes(const JQContext* context)
 {
     const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // they go at its end
     for (TestSetIterator units(context); units; ++units)
-        Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
+        for (DataSpace* each = (*units)->m_execution.dataBlock; each; each = each->Header()->nextClone)
+            while (Gexon* const probe = FindProbeOfHost(each)) {
+                Component<IProbeRuntime>::Get().UnhookProbe(probe);
+                (void)probe->MarkAndPurge(0, 1);
+            }
 }
 
 void ReleaseDownloadedObjects(const JQContext* context)
