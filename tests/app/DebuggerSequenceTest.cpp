@@ -4,7 +4,10 @@
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
 #include "context/ContextIterators.h"
+#include "debugger/profiler/ProfileSnapshot.h"
+#include "debugger/trace/TraceTool.h"
 #include "exec/systems/ExecQ.h"
+#include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "panels/connection/RDListener.h"
@@ -35,7 +38,11 @@ struct WatchedUnit {
     uint32_t flags = 0;
     std::set<int32_t> stepsInto{};  // calls whose unit stops next time as it begins
     int32_t user = kNobody;         // the program that it runs in
-    std::string onWire{};           // the value's bytes
+    std::optional<uint32_t> runs{};  // since the profile began. None: there is no profile, or a run was stopped
+    bool keepsWires = false;
+    std::optional<int32_t> onWire{};  // none: what is there isn't known
+    std::array<std::optional<int32_t>, 2> shown{};  // by the displays on the wire
+    uint32_t displays = 0;          // that are on it, a bit for each
     bool isLimited = false;         // a probe with code of its own stops the program where the wire has more
 
     int32_t Count() const { return nodes.back().number + 1; }
@@ -70,7 +77,7 @@ public:
             if (stage == kEnters && !Enter(place))
                 return kWaits;
             if (stage == kLeaves)
-                m_units[size_t(place.unit)].user = kNobody;
+                Leave(m_units[size_t(place.unit)]);
             if (stage == kBefore && Marks(place) & (kPausesBefore | kNodeStep | kNodeHilite))
                 return m_at++, StopBefore(place);
             if (stage == kBehind && brings)
@@ -123,10 +130,20 @@ private:
             Marks(first) |= kNodeTempBreak;
         return true;
     }
+    static void Leave(WatchedUnit& unit)
+    {
+        unit.user = kNobody;
+        if (unit.runs)
+            ++*unit.runs;
+    }
     void Bring(const Standing& place, int32_t value)
     {
         WatchedUnit& unit = m_units[size_t(place.unit)];
-        unit.onWire = Word(uint32_t(value));
+        if (unit.keepsWires)
+            unit.onWire = value;
+        for (size_t i = 0; i < unit.shown.size(); i++)
+            if (unit.displays >> i & 1)
+                unit.shown[i] = value;
         if (unit.isLimited && value > kLimit)
             Marks(place) |= kNodeTempBreak;
     }
@@ -198,9 +215,9 @@ public:
         m_client.Say(kFPPing);
         (void)Await(kFPPingReply);
     }
-    void KeepWires(const Picture& picture) override
+    void KeepWires(const Picture& picture, bool keeps) override
     {
-        m_client.SayOf(picture.channel, kFPSetAfterProbes, "", {1});
+        m_client.SayOf(picture.channel, kFPSetAfterProbes, "", {keeps});
         EXPECT_EQ(Await(kFPAfterProbesSet).header.error, kNoErr);
     }
     std::string ValueOnWire(const Picture& picture, uint32_t wire) override
@@ -247,6 +264,7 @@ protected:
     enum UnitNumber { kDoubles, kTriplesOfWatched, kWatched, kFirst, kLast, kTour, kTriplesOfOther, kOther, kFirstFives, kSecondFives, kSharing, kSharingToo, kSharingAsWell };
     enum Terminal : int32_t { kNumber, kResult };
     static constexpr int32_t kWithWire[] = {kWatched, kOther};
+    static constexpr uint32_t kWire = 1, kDisplaysOfWire = 2;
     static constexpr int32_t kPrograms[] = {kTour, kOther, kWatched, kSharing, kSharingToo, kSharingAsWell};
 
     void SetUp() override
@@ -273,9 +291,14 @@ protected:
         }
         for (size_t i = 0; i < std::size(m_limits); i++)
             m_limits[i] = Load("limit.kq", "limit" + std::to_string(i) + ".kq");
+        for (size_t i = 0; i < std::size(m_displays); i++)
+            m_displays[i] = Load("probe.kq", "probe" + std::to_string(i) + ".kq");
         for (const int32_t number : kPrograms)
             m_loaded.push_back(Unit(number).gexon);
         m_loaded.insert(m_loaded.end(), std::begin(m_limits), std::end(m_limits));
+        m_loaded.insert(m_loaded.end(), std::begin(m_displays), std::end(m_displays));
+        for (const WatchedUnit& unit : m_units)
+            unit.gexon->GetOriginal()->m_persistFlags2 |= kKQVisible;  // for the profile
         for (Gexon* const unit : m_loaded)
             unit->SetPurgeability(false);  // else they go with a remote debugger who has them open
     }
@@ -309,6 +332,7 @@ protected:
     void Come()
     {
         Connect();
+        m_all = m_debuggers.size();
         for (Debugger& debugger : m_debuggers) {
             for (const WatchedUnit& unit : m_units)
                 debugger.pictures.push_back(&debugger.watcher->Attach(unit.name));
@@ -316,23 +340,36 @@ protected:
                 debugger.watcher->KeepWires(*debugger.pictures[size_t(number)]);
         }
         for (const int32_t number : kWithWire)
-            Unit(number).onWire.clear();
+            Unit(number).keepsWires = true;
     }
     // Who does the next thing.
     Watcher& Person() { return *m_debuggers[m_turn].watcher; }
     Picture& PictureOf(const WatchedUnit& unit) { return *m_debuggers[m_turn].pictures[size_t(&unit - m_units.data())]; }
+    // All marks stay, as somebody else may have set them.
+    void LeaveOthers(Sequence& sequence)
+    {
+        sequence.Note("one of them leaves");
+        Profile(false);
+        m_debuggers.erase(m_debuggers.begin() + ptrdiff_t(m_turn));
+        m_turn = 0;
+        RunUntil([this] { return AllFPConnections().size() + bool(GetMyComputerJQContext()->GetRTProtocol()->ListedConnection()) == m_debuggers.size(); });
+    }
     void TakeTurn(Sequence& sequence) { m_turn = sequence.Below(uint32_t(m_debuggers.size())); }
     // What is held goes on to its end, and nothing stays marked.
     void Leave()
     {
+        Profile(false);
+        Trace(false);
         m_debuggers.clear();
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection() && AllFPConnections().empty(); });
         for (WatchedUnit& unit : m_units) {
             RunUntil([&] { return !unit.gexon->GetDebugger()->isBeingDebugged(); });
             unit = {unit.name, unit.nodes, unit.gexon};
         }
-        for (Gexon* const limit : m_limits)
-            Component<IProbeRuntime>::Get().UnhookProbe(limit);
+        for (Gexon* const probe : m_limits)
+            Component<IProbeRuntime>::Get().UnhookProbe(probe);
+        for (Gexon* const probe : m_displays)
+            Component<IProbeRuntime>::Get().UnhookProbe(probe);
         for (Program& program : m_programs) {
             RunUntil([&] { return !Runs(program); });
             if (program.walk)
@@ -364,7 +401,7 @@ protected:
         }
         for (WatchedUnit& used : m_units)
             if (used.user == program.unit)
-                used.user = kNobody;
+                used.user = kNobody, used.runs.reset();
         if (program.walk->HasResult())
             HasEnded(program);
         program.walk.reset();
@@ -405,9 +442,62 @@ protected:
             unit.marks[size_t(node)] = on ? unit.marks[size_t(node)] | mark : unit.marks[size_t(node)] & ~mark;
     }
     // On a wire, or off it.
+    void MoveDisplay(Sequence& sequence)
+    {
+        const uint32_t place = sequence.Below(uint32_t(std::size(kWithWire))), number = sequence.Below(kDisplaysOfWire);
+        WatchedUnit& unit = Unit(kWithWire[place]);
+        unit.displays ^= 1u << number;
+        const bool isOn = unit.displays >> number & 1;
+        sequence.Note((isOn ? "show " : "don't show ") + unit.name + " in display " + std::to_string(number));
+        IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+        Gexon* const display = m_displays[place * kDisplaysOfWire + number];
+        if (!isOn)
+            return probes.UnhookProbe(display);
+        EXPECT_EQ(probes.HookProbe(display, unit.gexon->m_execution.DataBlock(), uint32_t(unit.nodes.front().number), kWire), kNoErr);
+        unit.shown[number] = unit.onWire;
+    }
+    // One who keeps them already loses nothing when somebody else wants them, too.
+    void KeepWires(Sequence& sequence)
+    {
+        WatchedUnit& unit = Unit(kWithWire[sequence.Below(uint32_t(std::size(kWithWire)))]);
+        const bool keeps = sequence.OneIn(2);
+        sequence.Note((keeps ? "keep wires of " : "forget wires of ") + unit.name);
+        Person().KeepWires(PictureOf(unit), keeps);
+        unit.keepsWires = keeps;
+        if (!keeps)
+            unit.onWire.reset();
+    }
+    void Profile(bool on)
+    {
+        const bool wasOn = std::exchange(gKQProfile.mode, on);
+        Component<IContextProfiler>::Get().SetProfilerState(on, GetMyComputerJQContext());
+        for (WatchedUnit& unit : m_units)
+            if (on != wasOn)
+                unit.runs = on ? std::optional<uint32_t>(0) : std::nullopt;
+    }
+    // A small log, which is full soon.
+    static void Trace(bool on)
+    {
+        int32_t size = 65536;
+        if (on)
+            TraceToolConfigure(1, 0, &size);
+        TraceToolEnableLogging(on);
+        if (!on)
+            TraceToolConfigure(0, 0, nullptr);
+    }
+    void Watch(Sequence& sequence)
+    {
+        const uint32_t what = sequence.Below(8);
+        const bool on = sequence.OneIn(2);
+        if (what < 2)
+            return MoveDisplay(sequence);
+        if (what < 4)
+            return KeepWires(sequence);
+        sequence.Note(std::string(on ? "begin" : "end") + (what < 7 ? " a profile" : " a trace"));
+        what < 7 ? Profile(on) : Trace(on);
+    }
     void MoveProbe(Sequence& sequence)
     {
-        constexpr uint32_t kWire = 1;
         const uint32_t place = sequence.Below(uint32_t(std::size(kWithWire)));
         WatchedUnit& unit = Unit(kWithWire[place]);
         unit.isLimited = !unit.isLimited;
@@ -455,9 +545,13 @@ protected:
     {
         TakeTurn(sequence);
         Program& program = m_programs[sequence.Below(kWithModel)];
-        const uint32_t choice = sequence.Below(20);
-        if (choice == 0) {
-            if (sequence.OneIn(2)) {
+        const uint32_t choice = sequence.Below(22);
+        if (choice >= 20) {
+            Watch(sequence);
+        } else if (choice == 0) {
+            if (m_debuggers.size() > 1 && sequence.OneIn(3))
+                return LeaveOthers(sequence);
+            if (m_debuggers.size() == m_all && sequence.OneIn(2)) {
                 sequence.Note("another one comes");
                 return ExpectRefusal();
             }
@@ -519,6 +613,39 @@ protected:
         for (m_turn = 0; m_turn < m_debuggers.size(); m_turn++)
             ComparePictures();
         m_turn = 0;
+        CompareDisplays();
+        CompareProfile();
+    }
+    void CompareDisplays()
+    {
+        for (size_t i = 0; i < std::size(m_displays); i++) {
+            const WatchedUnit& unit = Unit(kWithWire[i / kDisplaysOfWire]);
+            if (const std::optional<int32_t> value = unit.shown[i % kDisplaysOfWire]) {
+                EXPECT_EQ(Get(m_displays[i], 0), *value) << unit.name << ", display " << i;
+            }
+        }
+    }
+    // Of a unit and all its clones, which have one row.
+    std::optional<uint32_t> RunsOf(const std::string& name) const
+    {
+        std::optional<uint32_t> runs;
+        for (const WatchedUnit& unit : m_units)
+            if (unit.gexon->GetOriginal()->m_identity.GetDelimitedName() != name)
+                continue;
+            else if (unit.runs)
+                runs = runs.value_or(0) + *unit.runs;
+            else
+                return std::nullopt;
+        return runs;
+    }
+    void CompareProfile()
+    {
+        if (IsKQProfilingOff())
+            return;
+        for (const ProfSnapshotRow& row : GatherSnapshot(GetMyComputerJQContext()).rows)
+            if (const std::optional<uint32_t> runs = RunsOf(row.name)) {
+                EXPECT_EQ(row.figures.runs, *runs) << "runs of " << row.name;
+            }
     }
     void ComparePictures()
     {
@@ -538,8 +665,8 @@ protected:
         }
         // Highlighting shows wires also before their node has run: then they may have the value of a run that nobody has watched.
         for (const int32_t number : kWithWire)
-            if (const std::string shown = Person().ValueOnWire(PictureOf(Unit(number)), 1); !Unit(number).onWire.empty()) {
-                EXPECT_EQ(shown, Unit(number).onWire) << Unit(number).name;
+            if (const std::string shown = Person().ValueOnWire(PictureOf(Unit(number)), kWire); Unit(number).onWire) {
+                EXPECT_EQ(shown, Word(uint32_t(*Unit(number).onWire))) << Unit(number).name;
             }
     }
     void CompareResults()
@@ -581,8 +708,10 @@ protected:
         TakeTurn(sequence);
         Program& program = m_programs[sequence.Below(programs)];
         WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
-        const uint32_t choice = sequence.Below(20);
-        if (!Runs(program)) {
+        const uint32_t choice = sequence.Below(21);
+        if (choice == 20) {
+            Watch(sequence);
+        } else if (!Runs(program)) {
             if (program.walk)
                 HasEnded(program);
             CompareResults();
@@ -675,8 +804,9 @@ protected:
     Program m_programs[kAll] = {{kTour, 54}, {kOther, 6}, {kSharing, 5}, {kSharingToo, 5}, {kSharingAsWell, 5}};
     std::vector<Debugger> m_debuggers;  // at the same time
     Gexon* m_limits[std::size(kWithWire)] = {};
+    Gexon* m_displays[std::size(kWithWire) * kDisplaysOfWire] = {};
     std::vector<Gexon*> m_loaded;  // not by others that call them
-    size_t m_turn = 0;
+    size_t m_turn = 0, m_all = 0;
 };
 
 class RemoteDebuggerSequences : public DebuggerSequences {
@@ -725,6 +855,48 @@ TEST_F(DebuggerSequences, OfAHostStopWhereTheModelSays)
 TEST_F(BothDebuggersSequences, SeeTheSame)
 {
     RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
+}
+
+// Nor does one see a clump that only the other one says is held.
+TEST_F(BothDebuggersSequences, ShowOnlyClumpsThatAreHeld)
+{
+    Come();
+    const CountedPtr node = new PendingNode;
+    node->qeIndex = 4;
+    node->codeNode = 2;
+    for (m_turn = 0; m_turn < m_debuggers.size(); m_turn++) {
+        Person().Change(PictureOf(Unit(kWatched)), DebugMethod(node));
+        m_debuggers[!m_turn].watcher->Update();
+        EXPECT_EQ(m_debuggers[!m_turn].pictures[kWatched]->HeldAt(), 0);
+        PictureOf(Unit(kWatched)).state.ClearPendingQueue();
+    }
+    m_turn = 0;
+    Leave();
+}
+
+TEST_F(BothDebuggersSequences, KeepTheirProbesWhenTheOtherOneLeaves)
+{
+    Come();
+    DataSpace* const probed = Unit(kWatched).gexon->m_execution.DataBlock();
+    ASSERT_EQ(Component<IProbeRuntime>::Get().HookProbe(m_displays[0], probed, uint32_t(Unit(kWatched).nodes.front().number), kWire), kNoErr);
+    m_debuggers.erase(m_debuggers.begin());
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    EXPECT_EQ(probed->Header()->probeUnits, m_displays[0]);
+    Leave();
+}
+
+// The host has attached to a clone, and not to its original, as the other one has.
+TEST_F(BothDebuggersSequences, KeepTheirBreakPointsInClonesWhenTheOtherOneLeaves)
+{
+    constexpr int32_t kTimes = 2;
+    Come();
+    const WatchedUnit& clone = Unit(kTriplesOfWatched);
+    Person().Mark(PictureOf(clone), kTimes, kNodeBreak);
+    m_debuggers.pop_back();
+    RunUntil([] { return AllFPConnections().empty(); });
+    EXPECT_TRUE(clone.gexon->GetDebugger()->HasNodeBreakPoint(kTimes));
+    Leave();
+    ExpectNoMarks();
 }
 
 TEST_F(DebuggerSequences, HoldNobodyWithoutMemory)
