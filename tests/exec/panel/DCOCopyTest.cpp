@@ -168,6 +168,7 @@ static void CopyWithoutMemory(TestKQ& unit, const TDR& type, const std::string& 
 // Whoever looks at the value would see one that never was.
 TEST(DCOCopy, LeavesNoHalfOfAValueWithoutMemory)
 {
+    SetDSAlignment(8);
     const TDR cluster = TDRCluster(TDWCluster("") << GetiL() << GetStringTD() << TDRArray(1, GetiL()) << GetStringTD());
     const std::string whole = Word(1) + Text("title") + Word(2) + Word(3) + Word(4) + Text("unit");
     const std::string other = Word(2) + Text("a longer title") + Word(3) + Word(3) + Word(4) + Word(5) + Text(""), empty(16, 0);
