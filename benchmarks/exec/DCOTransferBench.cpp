@@ -1,9 +1,15 @@
-// Values of 8 bytes handed over between a unit's code and its panel, beside a locked copy; and indicators that nobody watches, beside
-// the same when each write asks the front panels' component who does.
+// Values of 8 bytes handed over between a unit's code and its panel, beside a locked copy; clusters, beside a copy that may leave half of
+// one when memory is short; and indicators that nobody watches, beside the same when each write asks the front panels' component who does.
 #include "exec/dataspace/DSHeader.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOTransfer.h"
 #include "headless/interfaces/IRemotePanel.h"
+#include "text/strings/LString.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/texts/TDString.h"
 #include <atomic>
 #include <benchmark/benchmark.h>
 #include <cstring>
@@ -55,6 +61,55 @@ void LockedCopy(benchmark::State& state)
     }
 }
 
+// A text and some numbers, of which every other value has more.
+struct ClusterSpace : Space {
+    struct Cluster {
+        LStrHandle text;
+        UHandle numbers;
+    };
+    ClusterSpace()
+    {
+        uint32_t entry = 0;
+        (void)map.AddEntry(TypeMapEntry(type, 0), &entry);
+        header.typeMap = &map;
+        element.valueTmi = int32_t(entry);
+        element.isFlat = element.isAtomic = element.copyProcIdx = 0;
+        for (uint32_t i = 0; i < 2; i++) {
+            (void)SetLStrHandleText(&values[i].text, "a text of 24 characters", int32_t(24 - i * 4));
+            (void)Set1DArraySizeFromTDR(GetfD(), &values[i].numbers, 100 - i * 10);
+        }
+    }
+    ~ClusterSpace()
+    {
+        for (Cluster& value : values)
+            (void)type.DeflateDatum(&value, true);
+        (void)type.DeflateDatum(&transfer, true);
+    }
+
+    const TDR type = TDRCluster(TDWCluster("") << GetStringTD() << TDRArray(1, GetfD()));
+    DSTM map;
+    Cluster values[2] = {};
+};
+
+void WriteCluster(benchmark::State& state)
+{
+    ClusterSpace space;
+    uint32_t i = 0;
+    for (auto _ : state)
+        (void)WriteDCOTransferData(&space.header, 0, &space.values[i++ % 2], kTransferForced, nullptr, nullptr, 0);  // there is memory
+}
+
+void CopyCluster(benchmark::State& state)
+{
+    ClusterSpace space;
+    std::mutex mutex;
+    uint32_t i = 0;
+    for (auto _ : state) {
+        const std::lock_guard guard(mutex);
+        (void)space.type.CopyData(&space.values[i++ % 2], &space.transfer, nullptr, 0);
+    }
+}
+
 struct CountedViewers : IExecKQ {
     bool KQHasRemoteClients(const Gexon*) override { return viewers.load(std::memory_order_relaxed); }
     std::atomic<int32_t> viewers = 0;
@@ -84,5 +139,7 @@ template <class Units> void WriteIndicator(benchmark::State& state)
 
 BENCHMARK(WriteIndicator<CountedViewers>)->Name("indicator written, nobody watches/ours");
 BENCHMARK(WriteIndicator<AskedViewers>)->Name("indicator written, nobody watches/peer");
+BENCHMARK(WriteCluster)->Name("cluster with a text and numbers written/ours");
+BENCHMARK(CopyCluster)->Name("cluster with a text and numbers written/peer");
 BENCHMARK(TransferValue)->Name("value of 8 bytes to the panel and back/ours");
 BENCHMARK(LockedCopy)->Name("value of 8 bytes to the panel and back/peer");

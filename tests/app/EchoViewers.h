@@ -3,18 +3,30 @@
 #include "app/PanelClients.h"
 #include "app/PanelHost.h"
 #include "context/ContextHelpers.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryManager.h"
+#include "data/space/FlatString.h"
 #include "panels/connection/RDListener.h"
 #include "support/Sequences.h"
+#include "types/core/variants/TDJQVariant.h"
+#include <map>
 
 namespace echoes {
 
-// The terminals of echoes.unit: what inputs hold, a run shows on the outputs.
-enum : uint32_t { kNumber, kInputs = 11, kDrawn = 11, kElements = 22 };
+// The terminals of echoes.unit: what inputs hold, a run shows on the outputs. Three of these draw it.
+enum : uint32_t { kNumber, kInputs = 11, kDrawn = 11, kTracks = 22, kWaves, kElements };
 constexpr const char* kNames[kElements] = {
     "number", "small",     "large",     "real",     "ready",     "word",     "list",     "words",     "reading",     "series",     "table",
-    "drawn",  "sameSmall", "sameLarge", "sameReal", "sameReady", "sameWord", "sameList", "sameWords", "sameReading", "sameSeries", "sameTable"};
+    "drawn",  "sameSmall", "sameLarge", "sameReal", "sameReady", "sameWord", "sameList", "sameWords", "sameReading", "sameSeries", "sameTable",
+    "tracks", "waves"};
+constexpr uint32_t kCharts[] = {kDrawn, kTracks, kWaves};
 
 template <class T> std::string Flat(T value) { return Bytes(&value, sizeof value); }  // this machine is big-endian
+inline std::string FlatDatum(const TDR& type, const void* datum)
+{
+    const AutoDSHandle<UHandle> flat(FlattenInHandle(nullptr, type, datum, kFlatDataVersion, GetNonSwappingEndianizer()));
+    return Bytes(*flat.Get(), DSGetHandleSize(flat));
+}
 
 // Mostly short, so that they often differ by an element or two.
 inline uint32_t AnySize(Sequence& random) { return random.Below(random.OneIn(20) ? 5000 : 6); }
@@ -37,8 +49,34 @@ inline std::string AnyList(Sequence& random)
 }
 inline std::string AnyReading(Sequence& random) { return Flat(float(random.Below(100)) / 4) + AnyText(random); }
 
+inline std::string Tracks(uint32_t rows, uint32_t plots, uint32_t first)
+{
+    std::string tracks = Flat(rows) + Flat(plots);
+    for (uint32_t i = 0; i < rows * plots; i++)
+        tracks += Flat(first + i);
+    return tracks;
+}
+// Two samples of a second, without an error or attributes.
+inline std::string Wave(uint32_t plot, uint32_t seconds)
+{
+    static const JqVariant* const nothing = nullptr;
+    static const std::string none = Flat(char(0)) + Flat(0) + Flat(0), noAttributes = FlatDatum(GetJqVariantTD(), &nothing);
+    return Flat(int64_t(seconds)) + Flat(int64_t(0)) + Flat(0.5) + Flat(2) + Flat(0.0) + Flat(double(plot)) + none + noAttributes;
+}
+inline std::string Waves(uint32_t plots, uint32_t seconds)
+{
+    std::string waves = Flat(plots);
+    for (uint32_t i = 0; i < plots; i++)
+        waves += Wave(i, seconds);
+    return waves;
+}
+
 inline std::string AnyValue(Sequence& random, uint32_t element)
 {
+    if (element == kTracks)
+        return Tracks(random.Below(3), random.Below(6), random.Below(1000));
+    if (element == kWaves)
+        return Waves(random.Below(3), random.Below(1000));
     switch (element % kInputs) {
     case 0: return Flat(random.Below(1000));
     case 1: return Flat(char(random.Below(256)));
@@ -66,45 +104,51 @@ inline std::string AnyValue(Sequence& random, uint32_t element)
     }
 }
 
-// The points that a run draws, the last of which is the number.
-inline std::vector<uint32_t> DrawnBy(uint32_t number)
-{
-    std::vector<uint32_t> points;
-    for (uint32_t left = number % 8 ? 0 : number / 4; left > 0; left--)
-        points.push_back(number + left);
-    points.push_back(number);
-    return points;
-}
-
 // What somebody believes to be shown.
 struct Picture {
+    using Lines = std::vector<std::string>;  // each has a point for every plot
     std::vector<std::string> values;
-    std::vector<uint32_t> points;  // of the chart, since it was emptied
+    std::map<uint32_t, Lines> drawn;  // by the charts, since they were emptied
 
     Picture() : values(kElements)
     {
         constexpr uint32_t kSizes[kInputs] = {4, 1, 8, 8, 1, 4, 4, 8, 8, 8, 4};
-        for (uint32_t i = 0; i < kElements; i++)
+        for (uint32_t i = 0; i < kTracks; i++)
             values[i] = std::string(kSizes[i % kInputs], 0);
+        values[kTracks] = std::string(8, 0), values[kWaves] = std::string(4, 0);
+        for (const uint32_t chart : kCharts)
+            drawn[chart];
     }
     void Run()
     {
         for (uint32_t i = 0; i < kInputs; i++)
             values[kInputs + i] = values[i];
-        for (const uint32_t point : DrawnBy(WordAt(values[kNumber], 0)))
-            points.push_back(point);
+        const uint32_t number = WordAt(values[kNumber], 0), tracks = 1 + number / 200, waves = 1 + number / 500;
+        for (uint32_t left = number % 8 ? 0 : number / 4; left > 0; left--)
+            Draw(kDrawn, Flat(number + left));
+        Draw(kDrawn, Flat(number));
+        if (number % 8 == 0) {
+            DrawTracks(1, tracks % 5 + 1, 0);
+            DrawWaves(waves, 2000);
+        }
+        DrawTracks(1 + number % 3, tracks, number);
+        for (uint32_t i = 0; i <= number % 3; i++)
+            DrawWaves(waves, number + i);
     }
-    // As messages bring them: a table for the charts, the value, how many points there have been, how many are new, and these.
+    // As messages bring them: a table for the charts, the value, how many lines there have been, how many are new, and these.
     void Take(uint32_t element, const std::string& data, uint32_t length, uint32_t charts)
     {
         constexpr size_t kTable = 12;
         values.at(element) = data.substr(charts * kTable, length);
         if (!charts)
             return;
-        const std::vector<uint32_t> words = WordsOf(data.substr(charts * kTable + length));
-        if (words.at(0) == words.at(1))
-            points.clear();  // these are the first ones
-        points.insert(points.end(), words.begin() + 2, words.end());
+        const std::string chart = data.substr(charts * kTable + length);
+        const uint32_t count = WordAt(chart, 1);
+        if (WordAt(chart, 0) == count)
+            drawn.at(element).clear();  // these are the first ones
+        const std::string lines = chart.substr(element == kDrawn ? 8 : 12);
+        for (uint32_t i = 0; i < count; i++)
+            drawn.at(element).push_back(lines.substr(i * lines.size() / count, lines.size() / count));
     }
     // As methods of the unit bring them, whose number is given.
     void TakeMethod(uint32_t unit, const std::string& method)
@@ -120,15 +164,41 @@ struct Picture {
         else
             Take(words.at(kElement), method.substr(kPacket * sizeof(uint32_t) + DisplayPacket::kHeaderSize), words.at(kSize), words.at(kCharts));
     }
-    std::vector<uint32_t> LastPoints(size_t count) const { return {points.end() - ptrdiff_t(std::min(count, points.size())), points.end()}; }
-    // So many points does the chart keep.
-    std::string DifferenceFrom(const Picture& other, size_t keptPoints) const
+    // A chart keeps so many lines.
+    static Lines LastOf(const Lines& lines, size_t kept) { return {lines.end() - ptrdiff_t(std::min(kept, lines.size())), lines.end()}; }
+    std::string DifferenceFrom(const Picture& other, size_t keptLines) const
     {
         for (uint32_t i = 0; i < kElements; i++)
             if (values[i] != other.values[i])
                 return std::string(kNames[i]) + " is " + testing::PrintToString(values[i]) + ", and should be " + testing::PrintToString(other.values[i]);
-        const std::vector<uint32_t> last = LastPoints(keptPoints), should = other.LastPoints(keptPoints);
-        return last == should ? "" : "points are " + testing::PrintToString(last) + ", and should be " + testing::PrintToString(should);
+        for (const uint32_t chart : kCharts) {
+            const Lines last = LastOf(drawn.at(chart), keptLines), should = LastOf(other.drawn.at(chart), keptLines);
+            if (last != should)
+                return std::string(kNames[chart]) + " has drawn " + testing::PrintToString(last) + ", and should have " + testing::PrintToString(should);
+        }
+        return "";
+    }
+    // Lines of another length have another number of plots.
+    void Draw(uint32_t chart, const std::string& line)
+    {
+        Lines& lines = drawn.at(chart);
+        const auto secondsOf = [](const std::string& waves) { return WordAt(waves, 1); };
+        if (!lines.empty() && (lines.back().size() != line.size() || (chart == kWaves && secondsOf(line) <= secondsOf(lines.back()))))
+            lines.clear();
+        lines.push_back(line);
+    }
+
+private:
+    void DrawTracks(uint32_t rows, uint32_t plots, uint32_t first)
+    {
+        values[kTracks] = Tracks(rows, plots, first);
+        for (uint32_t i = 0; i < rows; i++)
+            Draw(kTracks, values[kTracks].substr((2 + i * plots) * sizeof(uint32_t), plots * sizeof(uint32_t)));
+    }
+    void DrawWaves(uint32_t plots, uint32_t seconds)
+    {
+        values[kWaves] = Waves(plots, seconds);
+        Draw(kWaves, values[kWaves].substr(sizeof(uint32_t)));
     }
 };
 
@@ -181,7 +251,7 @@ private:
             if (header.opCode == kFPControlValue && header.serverRef == m_ref)
                 shown.Take(header.args[0], message.data, header.args[1], header.args[2]);
             else if (header.opCode == kFPChartReset)
-                shown.points.clear();
+                shown.drawn.at(header.args[0]).clear();
             if (header.opCode == opCode)
                 return header;
         }
@@ -222,7 +292,7 @@ private:
     void Take(const TestHost::Message& message)
     {
         if (message.header.opCode == kOpClearChartHistory)
-            shown.points.clear();
+            shown.drawn.at(message.header.args[0]).clear();
         else if (message.header.opCode == kOpScheduleUpdateDCODisplay)
             shown.Take(message.header.args[0], message.tail, message.header.args[1], message.header.args[2]);
         else if (message.header.opCode == kOpRAsyncMethod)
@@ -275,7 +345,7 @@ private:
             if (heard == kFPControlValue)
                 shown.Take(header.args[0], message.data, header.args[1], header.args[2]);
             else if (heard == kFPChartReset)
-                shown.points.clear();
+                shown.drawn.at(header.args[0]).clear();
             else if (heard == kFPAsyncMethodCall)
                 shown.TakeMethod(m_execution, message.data);
         }

@@ -6,7 +6,7 @@
 #include "data/space/FlatBuffer.h"
 #include "data/space/FlatString.h"
 #include "data/space/TempDatum.h"
-#include "exec/charts/StripChart.h"
+#include "exec/charts/ChartTransfer.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/panel/DCOCopy.h"
 #include "panels/connection/FPProtocolGlobals.h"
@@ -18,6 +18,7 @@
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"
 #include "types/core/variants/JqVariant.h"
+#include "types/kinds/containers/ArrayData.h"
 #include "units/testset/TestSet.h"
 #include <deque>
 #include <optional>
@@ -43,6 +44,8 @@ protected:
         PanelClientsOfTheEngine::TearDown();
     }
 
+    DSHeader* Header() const { return m_unit->m_execution.DataBlock()->Header(); }
+
     // -- A sequence
 
     void Begin(Sequence& random)
@@ -52,9 +55,10 @@ protected:
         m_defaults = m_model.values;
         m_unit = Load("echoes.kq");
         m_unit->SetPurgeability(false);
-        m_keptPoints = m_random->OneIn(2) ? 100 : 1 + m_random->Below(20);
-        for (ChartHistory* const ring : {&Chart().history, &Chart().update})
-            SetLength(ring, m_keptPoints);
+        m_keptLines = m_random->OneIn(2) ? 100 : 1 + m_random->Below(20);
+        for (const uint32_t chart : kCharts)
+            for (ChartHistory* const ring : {&Chart(chart).history, &Chart(chart).update})
+                SetLength(ring, chart == kDrawn);
         EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("echoes.kq"), TDR(), kKQRefTrusted, nullptr, nullptr, &m_ref, nullptr, nullptr), kNoErr);
     }
     void End()
@@ -101,8 +105,7 @@ protected:
     }
     TDR Make(TempDatum* datum, uint32_t element, const std::string& value)
     {
-        DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
-        const TDR type = DCOValueType(header, DSFPElement(header, int32_t(element)));
+        const TDR type = DCOValueType(Header(), DSFPElement(Header(), int32_t(element)));
         datum->Init(type);
         MgErr err = kNoErr;
         (void)UnflattenDataFromBuffer(value.data(), uint32_t(value.size()), type, datum->GetData(), nullptr, &err, kFlatDataVersion,
@@ -200,36 +203,43 @@ protected:
     void ClearChart()
     {
         Client* const client = m_random->OneIn(2) ? Operator() : nullptr;
-        Note(client ? "client" : "program", "empties the chart");
+        const uint32_t chart = m_random->OneOf(kCharts);
+        Note(client ? "client" : "program", "empties", chart);
         if (client) {
-            client->Say(kFPPanelEvent, "", {kDrawn, 0});
+            client->Say(kFPPanelEvent, "", {chart, 0});
             client->Listen();
         } else {
-            ClearChartHistory(m_unit->m_execution.DataBlock(), kDrawn, 0);
+            ClearChartHistory(m_unit->m_execution.DataBlock(), int32_t(chart), 0);
         }
         HearAll();  // with a host it is emptied once he is told
-        m_model.points.clear();
+        m_model.drawn[chart].clear();
     }
 
-    StripChart& Chart()
+    const ChartEntry& EntryOf(uint32_t chart) const { return FindChartGroup(Header(), int32_t(chart))->Entries()[0]; }
+    StripChart& Chart(uint32_t chart) const { return *ChartAt(Header(), EntryOf(chart).offset); }
+    void SetLength(ChartHistory* ring, bool hasOnePlot) const
     {
-        DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
-        return *ChartAt(header, FindChartGroup(header, kDrawn)->Entries()[0].offset);
-    }
-    static void SetLength(ChartHistory* ring, uint32_t points)
-    {
-        ASSERT_EQ(DSSetHSzClr(ring->buffer, sizeof points * (1 + points)), kNoErr);
-        std::memcpy(*ring->buffer, &points, sizeof points);
+        constexpr uint32_t kWord = sizeof m_keptLines;
+        ASSERT_EQ(DSSetHSzClr(ring->buffer, kWord * (hasOnePlot ? 1 + m_keptLines : 2)), kNoErr);
+        std::memcpy(*ring->buffer, &m_keptLines, kWord);
     }
     // What the panel has been told of, and what not yet.
-    std::vector<uint32_t> KeptPoints()
+    Picture::Lines KeptLines(uint32_t element) const
     {
-        std::vector<uint32_t> points;
-        const ThMutexHolder lock(Chart().lock);
-        for (const ChartHistory* const ring : {&Chart().history, &Chart().update})
-            for (int32_t left = ring->filled; left > 0; left--)
-                points.push_back(WordAt(Bytes(*ring->buffer, DSGetHandleSize(ring->buffer)), 1 + (ring->next + m_keptPoints - uint32_t(left)) % m_keptPoints));
-        return points;
+        Picture kept;
+        StripChart& chart = Chart(element);
+        const ThMutexHolder lock(chart.lock);
+        const TDR type = ArrayTDRFromHistoryTMI(Header()->typeMap, EntryOf(element).tmi).GetEltTD();
+        for (const ChartHistory* const ring : {&chart.history, &chart.update}) {
+            const uint32_t plots = chart.dims == 1 ? 1 : uint32_t(GetDimensionSize(*ring->buffer, 1));
+            for (int32_t left = ring->filled; left > 0; left--) {
+                std::string line;
+                for (uint32_t i = 0; i < plots; i++)
+                    line += FlatDatum(type, *ring->buffer + chart.dataOffset + ((ring->next + m_keptLines - uint32_t(left)) % m_keptLines * plots + i) * uint32_t(chart.eltSize));
+                kept.Draw(element, line);
+            }
+        }
+        return kept.drawn[element];
     }
 
     // -- Defaults
@@ -443,23 +453,21 @@ protected:
 
     std::string ValueOf(uint32_t element)
     {
-        DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
-        const TDR type = DCOValueType(header, DSFPElement(header, int32_t(element)));
+        const TDR type = DCOValueType(Header(), DSFPElement(Header(), int32_t(element)));
         TempDatum datum;
         datum.Init(type);
-        EXPECT_EQ(ReadDCOTransferData(header, int32_t(element), datum.GetData(), kTransferAlways, nullptr, nullptr), kNoErr);
-        const AutoDSHandle<UHandle> flat(FlattenInHandle(nullptr, type, datum.GetData(), kFlatDataVersion, GetNonSwappingEndianizer()));
-        return Bytes(*flat.Get(), DSGetHandleSize(flat));
+        EXPECT_EQ(ReadDCOTransferData(Header(), int32_t(element), datum.GetData(), kTransferAlways, nullptr, nullptr), kNoErr);
+        return FlatDatum(type, datum.GetData());
     }
     // News may be on their way still.
     template <class Viewer> void Compare(const char* who, Viewer& viewer)
     {
         constexpr std::chrono::seconds kPatience{60};
         const auto end = std::chrono::steady_clock::now() + kPatience;
-        std::string difference = viewer.shown.DifferenceFrom(m_model, m_keptPoints);
+        std::string difference = viewer.shown.DifferenceFrom(m_model, m_keptLines);
         while (!difference.empty() && std::chrono::steady_clock::now() < end) {
             viewer.Listen();
-            difference = viewer.shown.DifferenceFrom(m_model, m_keptPoints);
+            difference = viewer.shown.DifferenceFrom(m_model, m_keptLines);
         }
         EXPECT_EQ(difference, "") << "for the " << who << Lines();
     }
@@ -467,8 +475,8 @@ protected:
     {
         for (uint32_t element = 0; element < kElements; element++)
             EXPECT_EQ(ValueOf(element), m_model.values[element]) << kNames[element];
-        const std::vector<uint32_t> points = KeptPoints();
-        EXPECT_EQ(std::vector(points.end() - ptrdiff_t(std::min<size_t>(points.size(), m_keptPoints)), points.end()), m_model.LastPoints(m_keptPoints));
+        for (const uint32_t chart : kCharts)
+            EXPECT_EQ(Picture::LastOf(KeptLines(chart), m_keptLines), Picture::LastOf(m_model.drawn[chart], m_keptLines)) << kNames[chart];
         for (const auto& client : m_viewers)
             if (client->IsOpen())
                 Compare("client", *client);
@@ -483,7 +491,7 @@ protected:
     uint32_t m_ref = 0;
     Picture m_model;
     std::vector<std::string> m_defaults;
-    uint32_t m_keptPoints = 0;  // by the chart
+    uint32_t m_keptLines = 0;  // by each chart
     std::deque<std::unique_ptr<Client>> m_viewers;
     Client* m_controller = nullptr;
     std::optional<Host> m_host;
@@ -520,25 +528,26 @@ TEST_F(PanelSequences, ShowNobodyAValueThatWasRefused)
     End();
 }
 
-TEST_F(PanelSequences, GiveTheCodeNoHalfOfAValue)
+TEST_F(PanelSequences, ShowAndGiveTheCodeNoHalfOfAValue)
 {
     constexpr uint32_t kSeries = 9;
     Sequence random(1);
     Begin(random);
-    DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
-    const std::string before = ValueOf(kSeries), title = Counted("title") + Flat(1) + Flat(2.5);
-    TempDatum value;
-    Make(&value, kSeries, title);
-    bool hasFailed = true;
-    for (int32_t succeeding = 0; hasFailed && !HasFailure(); succeeding++) {
-        MgErr err = kNoErr;
-        {
-            const FailingAllocation failing(succeeding);
-            err = WriteDCOTransferData(header, kSeries, value.GetData(), kTransferPanel, nullptr, nullptr, 0);
-            hasFailed = failing.HasFailed();
+    for (const int32_t mode : {kTransferPanel, kTransferForced, kTransferAlways}) {
+        const std::string before = ValueOf(kSeries), title = Counted("title" + std::string(size_t(mode) * 10, '!')) + Flat(mode) + std::string(size_t(mode) * 8, 0);
+        TempDatum value;
+        Make(&value, kSeries, title);
+        bool hasFailed = true;
+        for (int32_t succeeding = 0; hasFailed && !HasFailure(); succeeding++) {
+            MgErr err = kNoErr;
+            {
+                const FailingAllocation failing(succeeding);
+                err = WriteDCOTransferData(Header(), kSeries, value.GetData(), mode, nullptr, nullptr, 0);
+                hasFailed = failing.HasFailed();
+            }
+            EXPECT_TRUE(!err || (err == kMemErr && hasFailed)) << err;
+            EXPECT_EQ(ValueOf(kSeries), err ? before : title);
         }
-        EXPECT_EQ(err, hasFailed ? kMemErr : kNoErr);
-        EXPECT_EQ(ValueOf(kSeries), err ? before : title);
     }
     End();
 }

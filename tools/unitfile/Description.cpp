@@ -1,4 +1,5 @@
 #include "unitfile/Description.h"
+#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <algorithm>
 #include <cctype>
@@ -114,6 +115,14 @@ DatumType Reader::TypeNamed(const std::string& name)
     return cluster != m_clusters.end() ? cluster->second : FindDatumType(name);
 }
 
+static bool CanBeDrawn(const TDR& type)
+{
+    if (!type.IsArrayOnly())
+        return type.IsBasicNumeric();
+    const TDRArray array(type);
+    return array.GetNumDims() == 2 ? array.GetEltTD().IsBasicNumeric() : array.GetEltTD().IsAnalogWaveform();
+}
+
 void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
 {
     const bool isTerminal = use == DatumUse::kInput || use == DatumUse::kOutput;
@@ -130,8 +139,8 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
         (void)FlatValue(datum.type, datum.value);  // throws for a bad one
     if (isTerminal && !datum.type.IsTerminal())
         throw std::runtime_error("a " + type + " can only be kept");
-    if (isChart && !datum.type.td.IsBasicNumeric())
-        throw std::runtime_error("only numbers can be drawn");
+    if (isChart && !CanBeDrawn(datum.type.td))
+        throw std::runtime_error("only numbers, tables of them and arrays of waveforms can be drawn");
     m_unit.data.push_back(std::move(datum));
 }
 

@@ -23,6 +23,8 @@
 // For those who watch the unit:
 //
 //   chart  speed DBL         an output that also draws its last values: "Draw_speed(1.5);"
+//   chart  speeds DBL[,]     the same with several plots: each row of the value has a number for each of them
+//   chart  waves Waveform[]  the same of waveforms: each value has one for each plot
 //   call   Add   sum panel   the called unit opens its panel
 //   wire   total I32         a value that a node brings, and probes show
 //   node   Sum   total       a place where a clump can be stopped: "return At_Sum(Next);" before it, "return After_Sum(Next);"

@@ -58,26 +58,50 @@ void UnitLayout::AddNodes()
     m_stops = Add(Words(kStopSize * m_nodeCount), kPlain);
 }
 
-// A chart has two rings of values: what its panel shows, and what that hasn't been told of yet.
-static TDR ChartRecord(const TDR& value)
+// What a chart draws at a time: one value, or a line with one for each plot.
+struct ChartPoints {
+    explicit ChartPoints(const TDR& value) : type(value.IsArrayOnly() ? TDRArray(value).GetEltTD() : value), dimensions(value.IsArrayOnly() ? 2 : 1) {}
+    int32_t FirstPoint() const { return type.AlignDatum(4 * dimensions); }
+
+    TDR type;
+    int32_t dimensions;
+};
+
+// A chart has two rings of points: what its panel shows, and what that hasn't been told of yet.
+static TDR ChartRecord(const ChartPoints& points)
 {
-    const TDR ring = TDRCluster(TDWCluster(nullptr) << Words(4) << Words(4) << Words(4) << TDRArray(1, value));
+    const TDR ring = TDRCluster(TDWCluster(nullptr) << Words(4) << Words(4) << Words(4) << TDRArray(points.dimensions, points.type));
     return TDRCluster(TDWCluster(nullptr) << ring << Words(12) << ring);
 }
 
 void UnitLayout::AddCharts()
 {
     for (uint32_t i = 0; i < m_terminals.size(); i++)
-        if (m_terminals[i].isChart)
-            m_charts.emplace_back(i, Add(ChartRecord(m_terminals[i].type.td), kSavedWhole));
+        if (m_terminals[i].isChart) {
+            const ChartPoints points(m_terminals[i].type.td);
+            const uint32_t record = Add(ChartRecord(points), kSavedWhole);
+            m_charts.push_back({i, record, points.type.IsAnalogWaveform() ? Add(points.type, kTMENoStorage) : 0});
+        }
     if (!m_charts.empty())
         m_chartGroups = Add(Words(16 * m_charts.size()), kSavedWhole);
 }
 
+const UnitLayout::ChartEntries* UnitLayout::FindChart(uint32_t terminal) const
+{
+    const auto found = std::ranges::find(m_charts, terminal, &ChartEntries::terminal);
+    return found == m_charts.end() ? nullptr : &*found;
+}
+
 int32_t UnitLayout::Chart(uint32_t i) const
 {
-    const auto found = std::ranges::find(m_charts, i, &std::pair<uint32_t, uint32_t>::first);
-    return found == m_charts.end() ? 0 : m_map.GetDSOffset(found->second);
+    const ChartEntries* const chart = FindChart(i);
+    return chart ? m_map.GetDSOffset(chart->record) : 0;
+}
+
+uint32_t UnitLayout::WaveformEntry(uint32_t i) const
+{
+    const ChartEntries* const chart = FindChart(i);
+    return chart ? chart->waveform : 0;
 }
 
 CallPlace UnitLayout::Call(uint32_t i) const
@@ -206,23 +230,24 @@ void UnitLayout::WriteNodes(JQDataWriter& writer) const
     writer.WriteI32(m_unit.NodeNumber(0));
 }
 
-static void WriteEmptyRing(JQDataWriter& writer, int32_t valueSize)
+// Lines have no plots until some are drawn.
+static void WriteEmptyRing(JQDataWriter& writer, const ChartPoints& points)
 {
     writer.WriteZeros(12);
     writer.WriteI32(kChartedValues);
-    writer.WriteZeros(kChartedValues * valueSize);
+    writer.WriteZeros(points.dimensions == 1 ? kChartedValues * points.type.DataSize() : 4);
 }
 
 void UnitLayout::WriteCharts(JQDataWriter& writer) const
 {
-    for (const auto& [terminal, entry] : m_charts) {
-        const int32_t size = m_terminals[terminal].type.Size(), firstValue = std::max(4, size), isLine = 1;
-        WriteEmptyRing(writer, size);
-        Write(writer, BytesOf({size, isLine << 16 | firstValue, 0}));
-        WriteEmptyRing(writer, size);
+    for (const ChartEntries& chart : m_charts) {
+        const ChartPoints points(m_terminals[chart.terminal].type.td);
+        WriteEmptyRing(writer, points);
+        Write(writer, BytesOf({points.type.DataSize(), points.dimensions << 16 | points.FirstPoint(), 0}));
+        WriteEmptyRing(writer, points);
     }
-    for (const auto& [terminal, entry] : m_charts)
-        Write(writer, BytesOf({int32_t(terminal) << 16 | 1, 0, int32_t(entry), m_map.GetDSOffset(entry)}));
+    for (const ChartEntries& chart : m_charts)
+        Write(writer, BytesOf({int32_t(chart.terminal) << 16 | 1, 0, int32_t(chart.record), m_map.GetDSOffset(chart.record)}));
 }
 
 void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) const

@@ -42,6 +42,7 @@ public:
     CallPlace Call(uint32_t i) const;
     VariablePlace Variable(uint32_t i) const;
     int32_t Chart(uint32_t i) const;  // of that terminal; 0: it has none
+    uint32_t WaveformEntry(uint32_t i) const;  // of the type of what that terminal's chart draws; 0: those are numbers
     int32_t Stop(int32_t node) const { return m_map.GetDSOffset(m_stops) + kStopSize * node; }  // what the code tells the engine there
 
     void WriteDefaults(JQDataWriter& writer, const EntryPoints& code) const;  // of all entries, flattened
@@ -49,6 +50,10 @@ public:
 private:
     static constexpr int32_t kStopSize = 52;
 
+    struct ChartEntries {
+        uint32_t terminal, record;
+        uint32_t waveform;  // the type of one; 0: the chart is of numbers
+    };
     struct CallEntries {
         uint32_t record;
         std::vector<int32_t> values;  // -1: none
@@ -60,6 +65,7 @@ private:
     void AddCharts();
     std::string StartBlock(const EntryPoints& code) const;
     void WriteNodes(JQDataWriter& writer) const;
+    const ChartEntries* FindChart(uint32_t terminal) const;  // null: it has none
     void WriteCharts(JQDataWriter& writer) const;
     std::string ElementRecord(uint32_t i) const;
 
@@ -77,6 +83,6 @@ private:
     std::vector<CallEntries> m_calls;
     int32_t m_nodeCount = 0;        // with the unit as a whole, and one that is none; 0: the unit has no debugging support
     uint32_t m_nodes = 0, m_wires = 0, m_startNodes = 0, m_stops = 0;
-    std::vector<std::pair<uint32_t, uint32_t>> m_charts;  // terminals, and the entries of their charts
+    std::vector<ChartEntries> m_charts;
     uint32_t m_chartGroups = 0;
 };

@@ -458,15 +458,26 @@ static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* e
 /* Charts are rings of the values that an output had. Their locks live as long as the data space is ready to run. */
 int RT_ROUTINE(1, 44)(struct DSHeader*);
 int RT_ROUTINE(1, 45)(struct DSHeader*);
+int RT_ROUTINE(1, 51)(struct DSHeader*, const void* lines, int, int chart, DSTM*, int type, int isOneLine, Gexon*, int element, int index);
 int RT_ROUTINE(1, 53)(struct DSHeader*, const void* points, int count, int chart, int, Gexon*, int element, int index);
 int RT_ROUTINE(1, 56)(struct DSHeader*, int chart, int begins);
 int RT_ROUTINE(1, 34)(struct DSHeader*, int element, int, int kind);
 
-static inline void DrawPoint(int element, int chart, const void* point)
+static inline void ShowChart(int element)
 {
     enum { kNewValue = 2 };
-    RT_ROUTINE(1, 53)(gDataSpace, point, 1, chart, 0, gDataSpace->unit, element, 0);
     RT_ROUTINE(1, 34)(gDataSpace, element, 0, kNewValue);
+}
+static inline void DrawPoint(int element, int chart, const void* point)
+{
+    RT_ROUTINE(1, 53)(gDataSpace, point, 1, chart, 0, gDataSpace->unit, element, 0);
+    ShowChart(element);
+}
+/* Rows of numbers; or waveforms, whose type is given, as one row. */
+static inline void DrawLines(int waveform, int element, int chart, const void* lines)
+{
+    RT_ROUTINE(1, 51)(gDataSpace, lines, 0, chart, waveform ? gDataSpace->typeMap : 0, waveform, waveform != 0, gDataSpace->unit, element, 0);
+    ShowChart(element);
 }
 static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, int count, int begins)
 {

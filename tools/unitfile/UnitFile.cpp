@@ -295,8 +295,9 @@ static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& l
         text += "FreeValue(TypeOf_" + terminal.name + ", &" + datum + ", sizeof value); ";
     text += datum + " = value; " + (type.flat ? "ShowOutput(" : "ShowCopy(") + std::to_string(i) + ", &value); }\n";
     if (terminal.isChart)
-        text += "static inline void Draw_" + terminal.name + "(" + type.cType + " value) { Set_" + terminal.name + "(value); DrawPoint(" +
-                std::to_string(i) + ", " + std::to_string(layout.Chart(i)) + ", &value); }\n";
+        text += "static inline void Draw_" + terminal.name + "(" + type.cType + " value) { Set_" + terminal.name + "(value); " +
+                (type.td.IsArrayOnly() ? "DrawLines(" + std::to_string(layout.WaveformEntry(i)) + ", " : "DrawPoint(") + std::to_string(i) + ", " +
+                std::to_string(layout.Chart(i)) + ", &value); }\n";
     return text;
 }
 

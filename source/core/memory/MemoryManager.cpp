@@ -4,6 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/HandleData.h"
 #include "core/memory/HandleMasters.h"
+#include "core/memory/MemoryWatch.h"
 #include "core/threads/ThMutex.h"
 #include "platform/Host.h"
 #include <algorithm>
@@ -55,6 +56,16 @@ static UHandle GiveUpHandle(UHandle handle, uint32_t size)
     return nullptr;
 }
 
+// Data that get smaller stay where they are when there is no other place. So this never fails.
+static UPtr Shrink(UPtr data, uint32_t size)
+{
+    const DispensableMemory smallerPlace;
+    if (const UPtr moved = ResizeData(data, size))
+        return moved;
+    HeaderOf(data)->size = size;
+    return HeaderOf(data)->raw ? MarkEnd(data) : data;
+}
+
 static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* operation)
 {
     if (MgErr err = CheckOrAbort(handle))
@@ -63,7 +74,7 @@ static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* opera
     if (size == oldSize || (size < oldSize && gCheckHighWaterMarks))
         return kNoErr;
     Count(&MemCounters::resizes);
-    UPtr data = ResizeData(*handle, size);
+    UPtr data = size < oldSize ? Shrink(*handle, size) : ResizeData(*handle, size);
     if (!data) {
         gMemFullProc(size);
         return ReportError(kMemErr, operation);

@@ -18,6 +18,8 @@
 void ResetChartHistory(ChartHistory* history, const ChartPlace& place)
 {
     history->total = history->filled = history->next = 0;
+    if (place.shown)
+        place.shown->total = place.shown->filled = place.shown->next = 0;
     DSHeader* const header = place.unit ? ExecUnits().GetDSHeader(place.unit) : nullptr;
     Component<IRemotePanel>::Get().FPServerClearChartHistoryXValues(place.unit, place.element, place.chart);
     Component<IRTProtocol>::Get().EJQClearChartHistoryXValue(header ? header->owner : nullptr, place.element, place.chart);

@@ -13,6 +13,7 @@ struct ChartPlace {
     int32_t object = 0;       // in that heap
     Gexon* unit = nullptr;
     int32_t element = 0, chart = 0;
+    ChartHistory* shown = nullptr;  // the ring that panels are served from, when another one is written to: both begin anew together
 };
 
 void ResetChartHistory(ChartHistory* history, const ChartPlace& place);

@@ -40,7 +40,7 @@ MgErr WriteVectStripChartHistoryDataUID(DSHeader* header, const void* points, in
     void* const heap = Component<IEditor>::Get().DSFPHeap(header);
     const int32_t object = uid ? Component<IEditor>::Get().HeapUIDToObjID(heap, uid) : 0;
     return WriteLocked(header, offset, [&](StripChart& chart) {
-        return WriteChartHistory(chart.eltSize, chart.dataOffset, points, count, &chart.update, {heap, object, unit, element, index});
+        return WriteChartHistory(chart.eltSize, chart.dataOffset, points, count, &chart.update, {heap, object, unit, element, index, &chart.history});
     });
 }
 
@@ -54,7 +54,7 @@ MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, 
     const TDR type = typeMap->GetTME(tmi).GetTD();
     return WriteLocked(header, offset, [&](StripChart& chart) {
         return NonFlatChartHistoryAppend(chart.eltSize, chart.dataOffset, waveforms, count, &chart.update, type,
-                                         {nullptr, 0, unit, element, index});
+                                         {nullptr, 0, unit, element, index, &chart.history});
     });
 }
 
@@ -66,6 +66,6 @@ MgErr Write2DStripChartHistoryData(DSHeader* header, const UHandle* lines, int32
         type = TDRArrayBase(SignalsTD(type)).GetEltTD();
     return WriteLocked(header, offset, [&](StripChart& chart) {
         return SpectroAccum(chart.eltSize, chart.dataOffset, {lines, isOneLine != 0, type ? &type : nullptr}, &chart.update,
-                            {nullptr, 0, unit, element, index});
+                            {nullptr, 0, unit, element, index, &chart.history});
     });
 }

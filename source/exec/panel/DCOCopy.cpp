@@ -2,6 +2,7 @@
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "data/space/WholeCopy.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IDataObjects.h"
 #include "types/core/DSTM.h"
@@ -33,7 +34,8 @@ TDR DCOValueType(const DSHeader* header, const Element* element)
 
 MgErr NormalKQDCOCopyProcCore(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
 {
-    return DCOValueType(header, element).CopyData(source, destination, DSGetKQContext(header), 0);
+    const TDR type = DCOValueType(header, element);
+    return CopyWhole(type, source, destination, [&](void* value) { return type.CopyData(source, value, DSGetKQContext(header), 0); });
 }
 
 template <size_t kSize> static MgErr CopyBytes(DSHeader*, const Element*, const uint8_t* source, uint8_t* destination)
@@ -140,36 +142,19 @@ static MgErr CopyArrayOfLStrsProc(DSHeader* header, const Element* element, cons
         DBG_REPORT(kDWarnInternal, "CopyArrayOfLStrsProc : Unhandled array interface");
         return kFailureErr;
     }
-    const UHandle from = HandleAt(source);
-    UHandle* const to = reinterpret_cast<UHandle*>(destination);
-    const int32_t count = from ? GetDimensionSize(*from, 0) : 0;
-    if (const MgErr err = SetArraySizeFromTDR(GetStringTD(), 1, to, count, 0))
-        return err;
-    if (count == 0)
-        return *to ? DSDisposeHandle(std::exchange(*to, nullptr)) : kNoErr;
-    int32_t* const words = reinterpret_cast<int32_t*>(**to);
-    words[0] = count;
-    const auto* const texts = reinterpret_cast<LStrHandle*>(*from) + 1;
-    auto* const copies = reinterpret_cast<LStrHandle*>(words) + 1;
-    for (int32_t i = 0; i < count; i++)
-        if (const MgErr err = CopyLStr(texts[i], &copies[i]))
-            return err;
-    return kNoErr;
+    if (const UHandle from = HandleAt(source); from && GetDimensionSize(*from, 0))
+        return NormalKQDCOCopyProcCore(header, element, source, destination);
+    const MgErr err = SetArraySizeFromTDR(GetStringTD(), 1, reinterpret_cast<UHandle*>(destination), 0, 0);
+    return err ? err : DSDisposeHandleAndClear(destination);
 }
 
 // -- Records and refnums
 
-static MgErr CopyMeasureData(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
-{
-    const int16_t flavor = TDRMeasureData(DCOValueType(header, element)).GetFlavor();
-    return gMDTManagerForTDCore ? gMDTManagerForTDCore->CopyConvertMeasureData(source, destination, flavor, flavor, 0) : kFailureErr;
-}
-
 static MgErr CopyErrorCluster(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
 {
     constexpr uint32_t kText = 8;  // behind status and code
-    CopyBytes<kText>(header, element, source, destination);
-    return CopyStringData(header, element, source + kText, destination + kText);
+    const MgErr err = CopyStringData(header, element, source + kText, destination + kText);  // first: it may lack memory
+    return err ? err : CopyBytes<kText>(header, element, source, destination);
 }
 
 static MgErr CopyRufnumByVal(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
@@ -190,7 +175,9 @@ static MgErr CallCustomCopy(DSHeader* header, const Element* element, const uint
 {
     if (!HasCallableCode(header))
         return NormalKQDCOCopyProcCore(header, element, source, destination);
-    return reinterpret_cast<DCOCopyRoutine>(header->codeBase + element->customCopyOffset)(header, element, source, destination);
+    const auto copy = reinterpret_cast<DCOCopyRoutine>(header->codeBase + element->customCopyOffset);
+    return CopyWhole(DCOValueType(header, element), source, destination,
+                     [&](void* value) { return copy(header, element, source, static_cast<uint8_t*>(value)); });
 }
 
 // Entries name routines by their place: it never changes.
@@ -200,7 +187,8 @@ const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines] = {
     CopyFlatBytes,
     CopyStringData, CopyPathData,
     CopyFlatArrayData, CopyFixBndFlatArrayData,
-    CopyMeasureData, CopyErrorCluster,
+    NormalKQDCOCopyProcCore,  // measurement data, which know their services themselves
+    CopyErrorCluster,
     CopyFixBndStringData, CopyArrayOfLStrsProc,
     CallCustomCopy,
     CopyRufnumByVal,

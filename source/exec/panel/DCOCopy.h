@@ -1,5 +1,5 @@
 // Copies of single values of panel elements. The code generator names the routine in each element's entry, by the type.
-// They take no lock: who calls them has the element to himself.
+// They take no lock: who calls them has the element to himself. After an error the destination has what it had.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "types/core/descriptors/TDR.h"

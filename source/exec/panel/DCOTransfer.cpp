@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
-#include "data/space/TempDatum.h"
+#include "data/space/WholeCopy.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/StatusLock.h"
@@ -83,8 +83,12 @@ TDR TDRToSubType(const TDR& type)
 
 MgErr CopyConverted(const Transfer& transfer, const void* source)
 {
-    const TDR type = DCOValueType(transfer.header, transfer.element);
-    return TDRToSubType(type).CopyDataConvert(type, source, transfer.value, 0);
+    const TDR type = DCOValueType(transfer.header, transfer.element), view = TDRToSubType(type);
+    const auto copyTo = [&](void* value) { return view.CopyDataConvert(type, source, value, 0); };
+    if (view == type)
+        return CopyWhole(type, source, transfer.value, copyTo);
+    const bool holdsHandles = type.IsArrayOnly() && TDRArrayBase(type).GetEltTD().DataShapeOne();
+    return holdsHandles ? CopyAside(type, transfer.value, copyTo) : copyTo(transfer.value);
 }
 
 class TransferWrite {
@@ -95,7 +99,6 @@ public:
 
 private:
     MgErr WriteLocked(const void* source, int32_t convert);
-    MgErr Copy(const void* source) const;
     bool IsOldValue(const void* source) const;
     void Mark();
     void TellPanelActivity() const;
@@ -137,30 +140,10 @@ MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)
         if (m_mode == kTransferAlways)
             status->changedOnPanel = 1;
         return kNoErr;
-    } else if (const MgErr err = Copy(source)) {
+    } else if (const MgErr err = CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.value)) {
         return err;
     }
     Mark();
-    return kNoErr;
-}
-
-// People set values seldom, and those are made aside: without memory the code would get half of one. What the code writes goes
-// straight to its place, and so does what belongs into an array object: the code may hold that.
-MgErr TransferWrite::Copy(const void* source) const
-{
-    const auto copyTo = [&](void* value) { return CopyDCOValue(m_transfer.header, m_transfer.element, source, value); };
-    if (m_mode != kTransferPanel || m_transfer.element->isFlat)
-        return copyTo(m_transfer.value);
-    const TDR type = DCOValueType(m_transfer.header, m_transfer.element);
-    if (type.IsArrayInterface())
-        return copyTo(m_transfer.value);
-    TempDatum copy;
-    copy.Init(type);
-    if (!copy.GetData())
-        return kMemErr;
-    if (const MgErr err = copyTo(copy.GetData()))
-        return err;
-    std::swap_ranges(m_transfer.value, m_transfer.value + type.DataSize(), static_cast<uint8_t*>(copy.GetData()));
     return kNoErr;
 }
 

@@ -10,11 +10,49 @@ int RT_ROUTINE(1, 89)(DSTM*, int type, const void* from, void* to, int options);
         Set_##output(shown);                                                              \
     }
 
+void* RT_ROUTINE(17, 2)(unsigned size);
+
+static struct I32Array2** Tracks(int rows, int plots, int first)
+{
+    struct I32Array2** tracks = RT_ROUTINE(17, 2)(sizeof **tracks + rows * plots * sizeof(int));
+    (*tracks)->size[0] = rows, (*tracks)->size[1] = plots;
+    for (int i = 0; i < rows * plots; i++)
+        (*tracks)->items[i] = first + i;
+    return tracks;
+}
+
+static struct WaveformArray** Waves(int plots, int seconds)
+{
+    struct WaveformArray** waves = RT_ROUTINE(17, 2)(sizeof **waves + plots * sizeof(struct Waveform));
+    (*waves)->size[0] = plots;
+    for (int i = 0; i < plots; i++) {
+        struct Waveform* wave = &(*waves)->items[i];
+        wave->t0.seconds = seconds, wave->dt = 0.5;
+        wave->y = RT_ROUTINE(17, 2)(sizeof **wave->y + 2 * sizeof(double));
+        (*wave->y)->size[0] = 2, (*wave->y)->items[1] = i;
+    }
+    return waves;
+}
+
+/* Another number of plots, or a time before the last one, begins a chart anew. */
+static void DrawAll(int number)
+{
+    const int tracks = 1 + number / 200, waves = 1 + number / 500;
+    if (number % 8 == 0) {
+        Draw_tracks(Tracks(1, tracks % 5 + 1, 0));
+        Draw_waves(Waves(waves, 2000));
+    }
+    Draw_tracks(Tracks(1 + number % 3, tracks, number));
+    for (int i = 0; i <= number % 3; i++)
+        Draw_waves(Waves(waves, number + i));
+}
+
 ResumePoint Main(struct QElement* element)
 {
     const int number = Get_number();
     for (int left = number % 8 ? 0 : number / 4; left >= 0; left--)
         Draw_drawn(number + left);
+    DrawAll(number);
     ECHO(small, sameSmall)
     ECHO(large, sameLarge)
     ECHO(real, sameReal)

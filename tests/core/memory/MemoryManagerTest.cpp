@@ -189,6 +189,27 @@ TEST(Handle, SurvivesEveryFailingAllocation)
     });
 }
 
+TEST(Handle, GetsSmallerWithoutMemory)
+{
+    for (const uint32_t size : {900u, 3000u, 2'000'000u})
+        for (const uint32_t smaller : {0u, 10u, 800u, 2000u}) {
+            if (smaller > size)
+                continue;
+            const UHandle handle = DSNewHandle(size);
+            Fill(handle);
+            {
+                const FailingAllocation failing(0);
+                EXPECT_EQ(DSSetHandleSize(handle, smaller), kNoErr);
+            }
+            EXPECT_EQ(DSGetHandleSize(handle), smaller);
+            EXPECT_TRUE(IsFilled(handle, smaller));
+            EXPECT_EQ(DSSetHSzClr(handle, 5000), kNoErr);
+            EXPECT_TRUE(IsFilled(handle, smaller));
+            EXPECT_EQ(std::count(*handle + smaller, *handle + 5000, 0), 5000 - smaller);
+            DSDisposeHandle(handle);
+        }
+}
+
 TEST(Memory, MovesBlocksThatOverlap)
 {
     constexpr std::string_view kBytes = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";

@@ -1,6 +1,7 @@
 #include "exec/charts/ChartHistory.h"
 #include "core/memory/MemoryManager.h"
 #include "core/times/Clock.h"
+#include "exec/charts/ChartWriters.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "support/ChartedKQ.h"
@@ -254,6 +255,28 @@ TEST(ChartUpdates, TakeLinesOfAnyWidth)
     EXPECT_EQ(UpdateChartHistory(&chart, GetiL(), {}), kNoErr);
     EXPECT_EQ(CountsOf(chart.history), Numbers({3, 3, 3}));
     EXPECT_EQ(history.Points(2), Numbers({3, 4, 5, 6, 7, 8, 0, 0}));
+}
+
+// The panel would show lines from before them, as it hasn't been told of those between.
+TEST(ChartUpdates, BeginAnewWithTheLinesThatFollow)
+{
+    const Shown shown;
+    Charted unit;
+    StripChart& chart = unit.Chart();
+    chart.dims = 2;
+    chart.dataOffset = 8;
+    const auto draw = [&](int32_t plots) {
+        const Ring line(1, 4, 8, plots);
+        EXPECT_EQ(Write2DStripChartHistoryData(unit.Header(), &line.buffer, 0, unit.ChartOffset(), nullptr, 0, 0, unit.Unit(), 0, 0), kNoErr);
+    };
+    draw(1);
+    draw(1);
+    EXPECT_EQ(UpdateChartHistory(&chart, GetiL(), {}), kNoErr);
+    EXPECT_EQ(CountsOf(chart.history), Numbers({2, 2, 2}));
+    draw(2);
+    draw(1);
+    EXPECT_EQ(UpdateChartHistory(&chart, GetiL(), {}), kNoErr);
+    EXPECT_EQ(CountsOf(chart.history), Numbers({1, 1, 1}));
 }
 
 TEST(ChartUpdates, CopyWaveforms)

@@ -1,12 +1,19 @@
 #include "exec/panel/DCOCopy.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "data/space/FlatBuffer.h"
+#include "data/space/FlatString.h"
+#include "data/space/TempDatum.h"
 #include "exec/interfaces/IDataObjects.h"
 #include "exec/panel/DCOTransfer.h"
+#include "support/FailingMemory.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"
+#include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
 #include <algorithm>
 
@@ -115,6 +122,75 @@ TEST(DCOCopy, CopiesArraysOfTexts)
     source = nullptr;
     EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &source, &copy), kNoErr);
     EXPECT_EQ(copy, nullptr);
+}
+
+namespace {
+
+std::string Word(int32_t value) { return {reinterpret_cast<char*>(&value), sizeof value}; }  // this machine is big-endian
+std::string Text(const std::string& text) { return Word(int32_t(text.size())) + text; }
+
+void Fill(const TDR& type, const std::string& flat, TempDatum* datum)
+{
+    datum->Init(type);
+    EXPECT_EQ(UnflattenDataFromBuffer(flat.data(), uint32_t(flat.size()), type, datum->GetData(), nullptr, nullptr, kFlatDataVersion,
+                                      GetNonSwappingEndianizer(), 0),
+              flat.size());
+}
+
+std::string FlatDatum(const TDR& type, const void* datum)
+{
+    std::string flat(size_t(FlatSizeTDR(type, datum, kFlatDataVersion)), 0);
+    FlattenDataToBuffer(flat.data(), type, datum, kFlatDataVersion);
+    return flat;
+}
+
+}  // namespace
+
+// With its first allocation failing, then with its second, and so on.
+static void CopyWithoutMemory(TestKQ& unit, const TDR& type, const std::string& before, const std::string& after)
+{
+    bool hasFailed = true;
+    for (int32_t succeeding = 0; hasFailed && !testing::Test::HasFailure(); succeeding++) {
+        TempDatum source, destination;
+        Fill(type, after, &source);
+        Fill(type, before, &destination);
+        MgErr err;
+        {
+            const FailingAllocation failing(succeeding);
+            err = CodeOf([&] { return CopyDCOValue(unit.Header(), unit.Element(0), source.GetData(), destination.GetData()); });
+            hasFailed = failing.HasFailed();
+        }
+        EXPECT_TRUE(!err || (err == kMemErr && hasFailed)) << err;
+        EXPECT_EQ(FlatDatum(type, destination.GetData()), err ? before : after);
+    }
+}
+
+// Whoever looks at the value would see one that never was.
+TEST(DCOCopy, LeavesNoHalfOfAValueWithoutMemory)
+{
+    SetDSAlignment(8);
+    const TDR cluster = TDRCluster(TDWCluster("") << GetiL() << GetStringTD() << TDRArray(1, GetiL()) << GetStringTD());
+    const std::string whole = Word(1) + Text("title") + Word(2) + Word(3) + Word(4) + Text("unit");
+    const std::string other = Word(2) + Text("a longer title") + Word(3) + Word(3) + Word(4) + Word(5) + Text(""), empty(16, 0);
+    const TDR error = TDRCluster(TDWCluster("") << TDRBoolean("status") << TDRInt32("code") << TDRString("source"));
+    const struct {
+        TDR type;
+        uint8_t routine;
+        std::vector<std::string> values;
+    } cases[] = {
+        {cluster, 0, {whole, other, empty}},
+        {TDRArray(1, cluster), 0, {Word(0), Word(1) + whole, Word(2) + other + empty, Word(2) + whole + other}},
+        {TDRArray(2, GetStringTD()), 0, {Word(1) + Word(2) + Text("1") + Text("2"), Word(2) + Word(1) + Text("one") + Text("two"), Word(3) + Word(0)}},
+        {error, 12, {std::string(1, 1) + Word(7) + Text("here"), std::string(1, 0) + Word(0) + Text("elsewhere")}},
+        {TDRArray(1, GetStringTD()), 14, {Word(2) + Text("1") + Text("2"), Word(3) + Text("one") + Text("two") + Text("three"), Word(0)}},
+    };
+    for (const auto& [type, routine, values] : cases) {
+        TestKQ unit({{type, routine, false}});
+        unit.MakeReady();
+        for (const std::string& before : values)
+            for (const std::string& after : values)
+                CopyWithoutMemory(unit, type, before, after);
+    }
 }
 
 TEST(DCOCopy, GoesWithoutTheCodesOwnRoutineWhereThatIsNotForThisEngine)

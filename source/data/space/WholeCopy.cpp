@@ -1,0 +1,86 @@
+#include "data/space/WholeCopy.h"
+#include "core/memory/MemoryManager.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/measurement/TDMeasureData.h"
+#include "types/kinds/texts/TDStringBase.h"
+
+static MgErr MakeRoom(const TDImp& td, const void* source, void* destination);
+
+static UHandle HandleAt(const void* datum) { return *static_cast<const UHandle*>(datum); }
+
+// Neither an empty array or text nor room behind the value makes another value of it.
+static MgErr Lengthen(void* destination, uint32_t size)
+{
+    const UHandle handle = HandleAt(destination);
+    return handle && DSGetHandleSize(handle) >= size ? kNoErr : DSResizeHandleClr(destination, size);
+}
+
+static MgErr MakeRoomForText(const TDStringBaseImp& td, const void* source, void* destination)
+{
+    if (td.GetSize() != kVariableSize)
+        return HandleAt(destination) ? kNoErr : kNotSupportedErr;  // it always has room for all
+    const auto text = LStrHandle(HandleAt(source));
+    return text && (*text)->cnt ? Lengthen(destination, kLStrHeader + (*text)->cnt) : kNoErr;
+}
+
+// -1: too many
+static int32_t CountElements(const TDArrayBaseImp& td, UHandle array)
+{
+    int32_t overflow;
+    const int32_t count = NArrayElts(td.NumDims(), reinterpret_cast<const int32_t*>(*array), &overflow);
+    return overflow ? -1 : count;
+}
+
+static MgErr MakeRoomForArray(const TDArrayBaseImp& td, const void* source, void* destination)
+{
+    const UHandle from = HandleAt(source), to = HandleAt(destination);
+    if (!from)
+        return kNoErr;
+    const ArrayBlock elements(td);
+    const int32_t count = CountElements(td, from);
+    if (count < 0 || !elements.Fits(uint32_t(count)) || td.GetCapacity().kind != ArrayCapacity::kVariable)
+        return kNotSupportedErr;
+    if (!elements.holdHandles)
+        return Lengthen(destination, elements.BlockSize(uint32_t(count)));
+    if (!to || count > CountElements(td, to))
+        return kNotSupportedErr;
+    for (int32_t i = 0; i < count; i++)
+        if (const MgErr err = MakeRoom(*elements.td, elements.At(from, uint32_t(i)), elements.At(to, uint32_t(i))))
+            return err;
+    return kNoErr;
+}
+
+static MgErr MakeRoomForFields(const TDClusterImp& td, const void* source, void* destination)
+{
+    for (uint32_t i = 0; i < td.GetNumElts(); i++) {
+        const int32_t offset = td.GetEltOffset(i, nullptr);
+        if (const MgErr err = MakeRoom(*td.GetElts()[i], static_cast<const uint8_t*>(source) + offset, static_cast<uint8_t*>(destination) + offset))
+            return err;
+    }
+    return kNoErr;
+}
+
+static MgErr MakeRoom(const TDImp& td, const void* source, void* destination)
+{
+    if (!td.DataShape(kShapeHoldsHandles))
+        return kNoErr;
+    switch (td.GetTypeCode()) {
+    case kTCString: case kTCPict: case kTCTag: return MakeRoomForText(static_cast<const TDStringBaseImp&>(td), source, destination);
+    case kTCArray: return MakeRoomForArray(static_cast<const TDArrayBaseImp&>(td), source, destination);
+    case kTCCluster: return MakeRoomForFields(static_cast<const TDClusterImp&>(td), source, destination);
+    case kTCMeasureData: return MakeRoom(*static_cast<const TDMeasureDataImp&>(td).GetMDTElement().GetTDImpPtr(), source, destination);
+    case kTCJqVariant: {
+        const auto* const variant = *static_cast<const JqVariant* const*>(source);
+        return !variant || variant->IsEmpty() ? kNoErr : kNotSupportedErr;
+    }
+    case kTCArrayInterface: return kNoErr;  // the code may hold that object: it takes new elements itself, and as a whole
+    default: return kNotSupportedErr;
+    }
+}
+
+MgErr MakeRoomForCopy(const TDR& type, const void* source, void* destination)
+{
+    return type && source && destination ? MakeRoom(*type.GetTDImpPtr(), source, destination) : kNotSupportedErr;
+}
