@@ -4,6 +4,7 @@
 // OMUDClass::Flatten and FlattenXML write them, OMUDClass::Unflatten reads both forms through a UDClassReader.
 #pragma once
 #include "classes/data/ClassMutation.h"
+#include "types/core/variants/JQDataReader.h"
 #include <vector>
 
 class JQContext;
@@ -39,18 +40,18 @@ public:
 class UDClassReader_Bin final : public UDClassReader {
 public:
     explicit UDClassReader_Bin(JQDataReader* reader) : m_reader(*reader) {}
-    int32_t ReadSize() override;
-    void ReadBytes(void* to, uint32_t units) override;
+    int32_t ReadSize() override { return m_reader.ReadI32(); }
+    void ReadBytes(void* to, uint32_t units) override { m_reader.ReadBytes(to, units); }
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
     bool SkipIfNext(std::string_view bytes) override;
     MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
-    int32_t ReadData(const TDR& type, void* to) override;
+    int32_t ReadData(const TDR& type, void* to) override { return m_reader.ReadData(type, to, 1); }
     bool TakeRoom(double bytes) override;
     uint32_t GetOptions() const override;
     uint32_t GetVersion() const override;
-    MgErr GetError() override;
+    MgErr GetError() override { return m_reader.GetError(); }
     void SetError(MgErr error) override;
     bool IsBinary() const override { return true; }
     JQContext* GetContext() const override;

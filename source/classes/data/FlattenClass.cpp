@@ -38,6 +38,11 @@ public:
     MgErr Value(const OMUDClass* cls, const UDClassInstPtr* value)
     {
         const bool isDefault = !IsUltimateBase(cls) && (cls->IsPlaceholder() || (value && (!*value || value->IsDefaultDefault())));
+        if (const std::string_view head = isDefault ? std::string_view() : KnownHead(cls); !head.empty()) {
+            m_writer.WriteBytes(head.data(), uint32_t(head.size()));
+            Levels(cls, value);
+            return m_writer.GetError();
+        }
         const uint32_t levels = isDefault ? 1 : NumAncestors(cls);
         m_writer.WriteU32(levels);
         if (!levels)
@@ -46,18 +51,22 @@ public:
         if (const MgErr err = QualifiedNameToPStrHack(cls->GetIdentity().GetName(), name))
             return err;
         m_writer.WritePStr(name, kNameAlignment);
-        if (isDefault)
+        if (isDefault) {
             WriteLibVersion(&m_writer, kZeroVersion);
-        else
-            Levels(cls, value);
+            return m_writer.GetError();
+        }
+        for (const OMUDClass* level = cls; !IsUltimateBase(level); level = level->GetParentClass())
+            WriteLibVersion(&m_writer, level->GetVersion());
+        Levels(cls, value);
         return m_writer.GetError();
     }
 
 private:
-    // All versions come first, from the class up, and then the data from the top down.
+    std::string_view KnownHead(const OMUDClass* cls) const { return m_writer.GetEndianizer()->IsSwapping() ? std::string_view() : cls->FlatHead(); }
+
+    // From the top down.
     void Levels(const OMUDClass* cls, const UDClassInstPtr* value)
     {
-        WriteLibVersion(&m_writer, cls->GetVersion());
         const OMUDClass* const parent = cls->GetParentClass();
         if (!IsUltimateBase(parent))
             Levels(parent, value);

@@ -3,7 +3,6 @@
 #include "classes/data/ClassLevels.h"
 #include "classes/data/FlatClassData.h"
 #include "core/JQExcept.h"
-#include <optional>
 
 namespace {
 
@@ -11,9 +10,10 @@ using History = UDClassHistoryCache::History;
 
 enum class ReadAction { kReadAsStored, kReadAndMutate, kKeepDefault };
 
-class LevelReader {
+// For each kind of reader one of its own: binary values are read by the thousand.
+template <class Reader> class LevelReader {
 public:
-    LevelReader(UDClassInstPtr* value, ReadPlan* plan, uint32_t* remainingBlocks, UDClassReader* reader, bool loadedClassesOnly)
+    LevelReader(UDClassInstPtr* value, ReadPlan* plan, uint32_t* remainingBlocks, Reader* reader, bool loadedClassesOnly)
         : m_value(*value), m_plan(*plan), m_remaining(*remainingBlocks), m_reader(reader), m_problems{loadedClassesOnly}
     {
     }
@@ -25,10 +25,7 @@ public:
         if (OMUDClass* const parent = cls->GetParentClass(); parent && !IsUltimateBase(parent))
             if (const MgErr err = Read(parent, isMatched ? matched - 1 : 0))
                 return err;
-        ReadAction action = ReadAction::kReadAsStored;
-        MgErr err = isMatched ? kNoErr : Choose(cls, &action);
-        if (!err)
-            err = action == ReadAction::kKeepDefault ? RestoreDefault(cls) : ReadBlock(cls, action);
+        const MgErr err = isMatched ? ReadBlock(cls, nullptr) : ReadByPlan(cls);
         if (!err || err == kCancelledErr)
             return err;
         (void)ResetToDefaultAndReport();
@@ -46,6 +43,18 @@ private:
     }
 
     // -- What to do with a level
+
+    MgErr ReadByPlan(OMUDClass* cls)
+    {
+        ReadAction action = ReadAction::kReadAsStored;
+        if (const MgErr err = Choose(cls, &action))
+            return err;
+        if (action != ReadAction::kReadAndMutate)
+            return action == ReadAction::kKeepDefault ? RestoreDefault(cls) : ReadBlock(cls, nullptr);
+        const ReadInstruction from = std::move(m_plan.back());
+        m_plan.pop_back();
+        return ReadBlock(cls, &from);
+    }
 
     MgErr Choose(const OMUDClass* cls, ReadAction* action)
     {
@@ -102,13 +111,8 @@ private:
         return m_reader->ReadSize();
     }
 
-    MgErr ReadBlock(const OMUDClass* cls, ReadAction action)
+    MgErr ReadBlock(const OMUDClass* cls, const ReadInstruction* from)  // null: it is stored as it is now
     {
-        std::optional<ReadInstruction> from;
-        if (action == ReadAction::kReadAndMutate) {
-            from = std::move(m_plan.back());
-            m_plan.pop_back();
-        }
         const int32_t size = TakeSize();
         if (size <= 0)  // also after an error
             return size || m_reader->GetError() ? kCorruptErr : RestoreDefault(cls);
@@ -116,10 +120,10 @@ private:
         MgErr err = SharesDefault(m_value) ? m_value.SeparateFromDefaultDefault() : kNoErr;
         if (err)
             consumed = m_reader->ReadData(cls->GetOneLvlTDR(), nullptr);
-        else if (action == ReadAction::kReadAsStored)
-            consumed = m_reader->ReadData(cls->GetOneLvlTDR(), ClassLevel{cls}.In(m_value.GetData()));
-        else
+        else if (from)
             err = ReadAndMutate(cls, *from, &consumed);
+        else
+            consumed = m_reader->ReadData(cls->GetOneLvlTDR(), ClassLevel{cls}.In(m_value.GetData()));
         if (!err)
             err = m_reader->GetError();
         if (err || consumed == size)
@@ -173,7 +177,7 @@ private:
     UDClassInstPtr& m_value;
     ReadPlan& m_plan;
     uint32_t& m_remaining;
-    UDClassReader* const m_reader;
+    Reader* const m_reader;
     const ClassDataProblems m_problems;
 };
 
@@ -184,5 +188,7 @@ MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matc
 {
     if (!*value)
         value->PointToDefaultDefault(cls);
+    if (reader->IsBinary())
+        return LevelReader(value, &plan, remainingBlocks, static_cast<UDClassReader_Bin*>(reader), loadedClassesOnly).Read(cls, matched);
     return LevelReader(value, &plan, remainingBlocks, reader, loadedClassesOnly).Read(cls, matched);
 }

@@ -11,16 +11,12 @@
 
 static constexpr uint32_t kNameAlignment = 4;
 
-int32_t UDClassReader_Bin::ReadSize() { return m_reader.ReadI32(); }
-void UDClassReader_Bin::ReadBytes(void* to, uint32_t units) { m_reader.ReadBytes(to, units); }
 uint32_t UDClassReader_Bin::ReadNumLevels() { return m_reader.ReadU32(); }
 void UDClassReader_Bin::ReadLibName(PStr name) { m_reader.ReadPStr(name, kNameAlignment); }
 MgErr UDClassReader_Bin::ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) { return PStrHackToQualifiedName(&name, text); }
-int32_t UDClassReader_Bin::ReadData(const TDR& type, void* to) { return m_reader.ReadData(type, to, 1); }
 bool UDClassReader_Bin::TakeRoom(double bytes) { return m_reader.TakeRoom(bytes); }
 uint32_t UDClassReader_Bin::GetOptions() const { return m_reader.GetOptions(); }
 uint32_t UDClassReader_Bin::GetVersion() const { return m_reader.GetVersion(); }
-MgErr UDClassReader_Bin::GetError() { return m_reader.GetError(); }
 void UDClassReader_Bin::SetError(MgErr error) { m_reader.SetError(error); }
 JQContext* UDClassReader_Bin::GetContext() const { return const_cast<JQContext*>(m_reader.GetContext()); }
 

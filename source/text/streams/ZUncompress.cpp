@@ -26,17 +26,26 @@ static MgErr ReadHeader(const void* bytes, uint32_t size, Block& block)
     return kNoErr;
 }
 
+namespace {
+// zlib is slow as soon as there is less room than its longest piece takes. Most blocks are hardly longer than that: they are
+// read where there is more.
+struct Stream : z_stream {
+    static constexpr uint32_t kLongestPiece = 258, kSmallBlock = 8192;
+    Bytef room[kSmallBlock + kLongestPiece];
+};
+}  // namespace
+
 // Units come by the thousand, each with some small blocks, and to prepare a stream takes longer than to read most of
 // them. So one is kept for whoever comes next.
-static std::atomic<z_stream*> gIdleStream;
+static std::atomic<Stream*> gIdleStream;
 
-static z_stream* TakeStream()
+static Stream* TakeStream()
 {
-    if (z_stream* const kept = gIdleStream.exchange(nullptr)) {
+    if (Stream* const kept = gIdleStream.exchange(nullptr)) {
         (void)inflateReset(kept);  // which fails only for what is no stream
         return kept;
     }
-    auto* const stream = new (std::nothrow) z_stream{};
+    auto* const stream = new (std::nothrow) Stream{};
     if (stream && inflateInit(stream) == Z_OK)
         return stream;
     delete stream;
@@ -44,32 +53,36 @@ static z_stream* TakeStream()
 }
 
 // Not one that stopped in the middle: it has taken far more memory.
-static void GiveBack(z_stream* stream, bool isSound)
+static void GiveBack(Stream* stream, bool isSound)
 {
-    if (z_stream* const other = isSound ? gIdleStream.exchange(stream) : stream) {
+    if (Stream* const other = isSound ? gIdleStream.exchange(stream) : stream) {
         (void)inflateEnd(other);
         delete other;
     }
 }
 
 // As zlib's own function, which prepares a stream each time, and room for a second part that never comes. A block that says it is
-// empty gets room for one byte: else nobody could tell one that is too long from one that ends early.
+// empty gets room for more, too: else nobody could tell one that is too long from one that ends early.
 static int Inflate(const Block& block, void* out, uint32_t* produced)
 {
-    z_stream* const stream = TakeStream();
+    Stream* const stream = TakeStream();
     if (!stream)
         return Z_MEM_ERROR;
-    Bytef unexpected = 0;
+    const bool isSmall = block.plainSize <= Stream::kSmallBlock;
     stream->next_in = const_cast<Bytef*>(block.stream);
     stream->avail_in = block.streamSize;
-    stream->next_out = block.plainSize ? static_cast<Bytef*>(out) : &unexpected;
-    stream->avail_out = std::max(block.plainSize, 1u);
+    stream->next_out = isSmall ? stream->room : static_cast<Bytef*>(out);
+    stream->avail_out = isSmall ? block.plainSize + Stream::kLongestPiece : block.plainSize;
     const int result = inflate(stream, Z_FINISH);
-    const bool endsEarly = stream->avail_out;
     *produced = uint32_t(stream->total_out);
+    if (isSmall)
+        MoveBlock(stream->room, out, std::min(*produced, block.plainSize));
     GiveBack(stream, result == Z_STREAM_END);
+    if (*produced > block.plainSize)
+        return Z_BUF_ERROR;
     if (result == Z_STREAM_END)
-        return *produced > block.plainSize ? Z_BUF_ERROR : Z_OK;
+        return Z_OK;
+    const bool endsEarly = *produced < std::max(block.plainSize, 1u);
     return result == Z_NEED_DICT || (result == Z_BUF_ERROR && endsEarly) ? Z_DATA_ERROR : result;
 }
 

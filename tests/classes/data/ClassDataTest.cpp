@@ -224,6 +224,34 @@ TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
         }
 }
 
+// Longer levels than there is room for at first, for either kind of machine.
+TEST_F(ClassDataTest, IsReadAsItWasWritten)
+{
+    ClassFile("Text.jqclass", TDR(TDRCluster(TDWCluster("data") << TDWInt32("count") << TDWString("text")))).Write();
+    OMUDClass* const cls = LoadClass("Text.jqclass")->GetClass();
+    const TDR& type = cls->GetInstanceType();
+    const std::string text(1000, 'x');
+    UDClassInstPtr value = Value(cls, {7});
+    ASSERT_EQ(LStrFromPtr(static_cast<LStrHandle*>(value.GetData()) + 1, text.size(), text.data()), kNoErr);
+    for (const Endianizer* order : {GetNonSwappingEndianizer(), GetSwappingEndianizer()}) {
+        HandleOutputBuf buffer(16);
+        JQDataWriter writer(&buffer, gJQAPIVersion, order);
+        writer.WriteData(type, &value, 1);
+        writer.WriteI32(77);
+        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(true));
+        ASSERT_TRUE(bytes);
+        MemInputBuf input(*bytes.Get(), DSGetHandleSize(bytes));
+        JQDataReader reader(&input, gJQAPIVersion, m_context, order, 0);
+        UDClassInstPtr read;
+        (void)reader.ReadData(type, &read, 1);
+        EXPECT_EQ(reader.ReadI32(), 77);
+        EXPECT_EQ(reader.GetError(), kNoErr);
+        EXPECT_TRUE(cls->LevelsEqual(read.GetData(), value.GetData()));
+        read.Deflate(false);
+    }
+    value.Deflate(false);
+}
+
 // The datum may have a value of the class that was called so before.
 TEST_F(ClassDataTest, IsOfTheClassThatHasTheNameNow)
 {
@@ -235,6 +263,7 @@ TEST_F(ClassDataTest, IsOfTheClassThatHasTheNameNow)
     UDClassInstPtr value = Value(renamed->GetClass(), {7});
     ASSERT_EQ(renamed->UpdateName(Ident("New.jqclass", "/c/New.jqclass"), LinkObj::kRefsFollowFlagged), kNoErr);
     ChangeKQName(renamed->GetPrivDataCtlUnit(), Ident("New.jqclass:Own.ctl"), 0, 0);
+    EXPECT_EQ(Written(type, value), Record("New.jqclass", {kOne}, {I32(7)}));
     const UDClassLibrary* const other = LoadClass("Own.jqclass");
     ASSERT_TRUE(other);
     EXPECT_EQ(Read(Record("Own.jqclass", {kOne}, {I32(5)}), type, &value), kNoErr);

@@ -117,7 +117,8 @@ TEST(ZUncompress, GivesWhatWasCompressedOrNothing)
     RunSequences(5, [](Sequence& sequence) {
         LText text("before");
         for (int32_t step = 0; step < 100 && !testing::Test::HasFailure(); step++) {
-            std::string plain(sequence.OneIn(4) ? sequence.Below(100000) : sequence.Below(50), 'a');
+            const uint32_t most[] = {50, 1000, 10000, 100000};
+            std::string plain(sequence.Below(most[sequence.Below(4)]), 'a');
             const uint32_t letters = 1 + sequence.Below(255);
             for (char& letter : plain)
                 letter = char(sequence.Below(letters));

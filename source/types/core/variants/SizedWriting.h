@@ -30,17 +30,23 @@ template <class Write> uint32_t MeasureWriting(JQDataWriter* writer, Write write
     return counter.GetBytesWritten();
 }
 
+// Room for what mostly comes, so that no handle grows or shrinks for it.
+class ApartBuf : public HandleOutputBuf {
+public:
+    ApartBuf() : HandleOutputBuf(256) {}
+    const uint8_t* Written() { return m_next - GetBytesWritten(); }
+};
+
 // The length counts so many bytes more.
 template <class Write> void WriteBehindLength(JQDataWriter* writer, uint32_t more, Write write)
 {
-    HandleOutputBuf data(0);
+    ApartBuf data;
     {
         const OtherBuffer apart(writer, &data);
         write();
+        if (writer->GetError())
+            return;
     }
-    const UHandle flat = writer->GetError() ? nullptr : data.GetHandle(false);
-    if (!flat)
-        return writer->SetError(kMemErr);
     writer->WriteU32(more + data.GetBytesWritten());
-    writer->WriteBytes(*flat, data.GetBytesWritten());
+    writer->WriteBytes(data.Written(), data.GetBytesWritten());
 }
