@@ -366,6 +366,8 @@ protected:
             RunUntil([&] { return !unit.gexon->GetDebugger()->isBeingDebugged(); });
             unit = {unit.name, unit.nodes, unit.gexon};
         }
+        if (m_guest)
+            RemoveGuest();
         for (Gexon* const probe : m_limits)
             Component<IProbeRuntime>::Get().UnhookProbe(probe);
         for (Gexon* const probe : m_displays)
@@ -485,9 +487,29 @@ protected:
         if (!on)
             TraceToolConfigure(0, 0, nullptr);
     }
-    void Watch(Sequence& sequence)
+    // Another program that calls the same units. With the model it doesn't run: who waits for whom would be open.
+    void MoveGuest(Sequence& sequence, bool runs)
     {
-        const uint32_t what = sequence.Below(8);
+        sequence.Note(m_guest ? "the guest goes" : "a guest comes");
+        if (m_guest)
+            return RemoveGuest();
+        m_guest = Load("watched.kq", "guest.kq");
+        if (runs) {
+            EXPECT_EQ(ContextRunKQ(m_guest, 0, 0, 0), kNoErr);
+        }
+    }
+    void RemoveGuest()
+    {
+        if (IsActive(m_guest))
+            (void)ContextResetKQ(m_guest->m_execution.DataBlock(), 0);  // unless it has just ended
+        RunUntil([this] { return !IsActive(m_guest); });
+        RemoveUnit(std::exchange(m_guest, nullptr));
+    }
+    void Watch(Sequence& sequence, bool guestRuns)
+    {
+        const uint32_t what = sequence.Below(10);
+        if (what >= 8)
+            return MoveGuest(sequence, guestRuns);
         const bool on = sequence.OneIn(2);
         if (what < 2)
             return MoveDisplay(sequence);
@@ -547,7 +569,7 @@ protected:
         Program& program = m_programs[sequence.Below(kWithModel)];
         const uint32_t choice = sequence.Below(22);
         if (choice >= 20) {
-            Watch(sequence);
+            Watch(sequence, false);
         } else if (choice == 0) {
             if (m_debuggers.size() > 1 && sequence.OneIn(3))
                 return LeaveOthers(sequence);
@@ -710,7 +732,7 @@ protected:
         WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
         const uint32_t choice = sequence.Below(21);
         if (choice == 20) {
-            Watch(sequence);
+            Watch(sequence, true);
         } else if (!Runs(program)) {
             if (program.walk)
                 HasEnded(program);
@@ -806,6 +828,7 @@ protected:
     Gexon* m_limits[std::size(kWithWire)] = {};
     Gexon* m_displays[std::size(kWithWire) * kDisplaysOfWire] = {};
     std::vector<Gexon*> m_loaded;  // not by others that call them
+    Gexon* m_guest = nullptr;
     size_t m_turn = 0, m_all = 0;
 };
 

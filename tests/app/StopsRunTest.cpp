@@ -9,9 +9,11 @@
 #include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "server/KQRef.h"
+#include "server/members/Members.h"
 #include "services/probes/ProbeSupport.h"
 #include "text/strings/LString.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "units/KQDataSpace.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
@@ -290,6 +292,24 @@ TEST_F(ProbesRunTest, ShowWhatHasFlown)
     EXPECT_EQ(Probes().GetProbeData(1, Space(), &type), nullptr);
     RemoveUnit(m_steps);
     EXPECT_FALSE(FindKQByName("probe.kq"));  // it goes with what it shows
+}
+
+TEST_F(ProbesRunTest, KeepWhatHasFlownWhenAClientSaysSo)
+{
+    constexpr uint32_t kProbesAfterNodes = 621;
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(m_steps, &ref, kKQRefTrusted | kKQRefAnyKind | kKQRefNoAccessCheck, nullptr, nullptr), kNoErr);
+    for (uint8_t keeps : {1, 0}) {
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, kProbesAfterNodes, &keeps, false, kClassUnit);
+        VectorOutcome outcome;
+        EXPECT_EQ(KQRefAttrVector(ref, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kNoErr);
+        EXPECT_EQ(outcome.error, kNoErr);
+        RunWith(40);
+        TDR type;
+        EXPECT_EQ(Probes().GetProbeData(1, Space(), &type) != nullptr, keeps);
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // nobody else has it open: it goes
 }
 
 // Two people can look at the same wires, and code can begin anew while they do.

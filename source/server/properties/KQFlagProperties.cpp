@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IProbeRuntime.h"
 #include "server/properties/KQPropertyTable.h"
 #include "units/KQDataSpace.h"
 
@@ -33,14 +34,27 @@ template <auto kBits> static void WritePanelFlag(KQRef& ref, Gexon& unit, ValueC
     UpdatePanelFlags(&unit);
 }
 
-// Execution looks after probes only where it is told to look.
+static MgErr KeepWires(DataSpace* dataSpace, bool on)
+{
+    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+    Gexon& instance = *dataSpace->Header()->unit;
+    (void)Change<kKQAfterProbesOn>(instance, on);
+    const MgErr err = on ? MgErr(probes.EnableAfterProbes(&instance)) : kNoErr;
+    if (err)
+        probes.AfterProbesOff(&instance);
+    else if (!on)
+        probes.DisposeAfterProbeFields(dataSpace);
+    return err;
+}
+
+// Those of its clones, too.
 static void WriteAfterProbes(KQRef&, Gexon& unit, ValueCell value)
 {
     if (value.IsTrue() != bool(unit.m_instrState & kKQAfterProbesOn) && !unit.CheckTargetSupport())
         OrThrow(kNotDebugCapableErr);
     if (Change<kKQAfterProbesOn>(unit, value.IsTrue()))
         for (DataSpace* dataSpace = unit.m_execution.dataBlock; dataSpace; dataSpace = dataSpace->Header()->nextClone)
-            DSRecalcNeedsDebugCheck(dataSpace->Header());
+            OrThrow(KeepWires(dataSpace, value.IsTrue()));
 }
 
 std::span<const KQProperty> KQFlagProperties()
