@@ -117,10 +117,7 @@ int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t elem
     MsgInfo message;
     RTMsgInfoInitForDS(protocol->Context(), &message, kOpUQSynchronize, dataSpace, protocol);
     message.args[0] = element;
-    const MgErr err = RTProtocolQueueMessage(protocol, message);
-    if (err)
-        (void)protocol->CleanUpConnection(true);  // which lets the element go on
-    return err;
+    return RTProtocolQueueMessage(protocol, message);  // an error ends the connection, which lets the element go on
 }
 
 IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }

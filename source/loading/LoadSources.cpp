@@ -186,13 +186,11 @@ static MgErr MakeSource(LoadInstrumentSource** source, bool allowConglomerate, O
 
 MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, bool copyHandle, bool allowConglomerate)
 {
-    UHandle copy = handle;
-    if (copyHandle) {
-        copy = nullptr;
-        if (const MgErr err = DSCopyBlockToHandle(&copy, *handle, DSGetHandleSize(handle)))
+    AutoDSHandle<UHandle> own(copyHandle ? nullptr : handle);
+    if (copyHandle)
+        if (const MgErr err = DSCopyBlockToHandle(own.Slot(), *handle, DSGetHandleSize(handle)))
             return err;
-    }
-    return MakeSource<MemorySourceImpl>(source, allowConglomerate, [&](MemorySourceImpl* made) { return made->OpenHandle(copy); });
+    return MakeSource<MemorySourceImpl>(source, allowConglomerate, [&](MemorySourceImpl* made) { return made->OpenHandle(own.Detach()); });
 }
 
 MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files)

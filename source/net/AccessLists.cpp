@@ -245,16 +245,17 @@ static MgErr BuildListOfSetting(int32_t number, UHandle* list)
     return setting ? BuildAccessList(list, setting->rules) : kArgErr;
 }
 
-static bool SettingAllows(int32_t number, uint32_t ip, AccessCheck check)
+MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(233, list); }
+MgErr BuildPanelAccessList(UHandle* list) { return BuildListOfSetting(209, list); }
+
+static bool PanelListAllows(uint32_t ip, AccessCheck check)
 {
     AutoDSHandle<UHandle> list;
-    return !BuildListOfSetting(number, list.Slot()) && check(list, ip, true);
+    return !BuildPanelAccessList(list.Slot()) && check(list, ip, true);
 }
 
-constexpr int32_t kHostsSetting = 233;
-MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(kHostsSetting, list); }
-bool PanelClientMayWatch(uint32_t ip) { return SettingAllows(209, ip, TcpAccessCheck); }
-bool PanelClientMayControl(uint32_t ip) { return SettingAllows(209, ip, TcpAccessHasCRight); }
+bool PanelClientMayWatch(uint32_t ip) { return PanelListAllows(ip, TcpAccessCheck); }
+bool PanelClientMayControl(uint32_t ip) { return PanelListAllows(ip, TcpAccessHasCRight); }
 
 int32_t JQSTcpAccessAllowed(const char* addressText)
 {

@@ -62,7 +62,8 @@ const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr
 
 // Whoever replaces the patterns of a setting holds it: those that ask below may be on any thread.
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
-[[nodiscard]] MgErr BuildHostAccessList(UHandle* list);  // of the setting for development hosts
-bool PanelClientMayWatch(uint32_t ip);    // by that of the web server
+[[nodiscard]] MgErr BuildHostAccessList(UHandle* list);   // of the setting for development hosts
+[[nodiscard]] MgErr BuildPanelAccessList(UHandle* list);  // of that of the web server
+bool PanelClientMayWatch(uint32_t ip);    // by the latter
 bool PanelClientMayControl(uint32_t ip);  // the same
 extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes

@@ -1,20 +1,21 @@
 #include "net/AccessQuestions.h"
+#include "context/JQContext.h"
 #include "core/JQExcept.h"
-#include "core/memory/AutoDeletor.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IJQMain.h"
-#include "net/AccessLists.h"
+#include <algorithm>
 #include <deque>
 #include <memory>
+#include <span>
 
 namespace {
 
 struct Question {
-    AutoDSHandle<UHandle> list;
+    AccessRules rules;
+    AccessRulesNow rulesNow;
     uint32_t ip;
-    bool strict;
     AccessAnswer answer;
     bool isAllowed = false;
 };
@@ -38,10 +39,25 @@ private:
 
 }  // namespace
 
+static bool Allow(const AccessRules& rules, uint32_t ip) { return rules.allow(rules.list, ip, rules.strict); }
+
+static std::span<const uint8_t> BytesOf(UHandle list) { return list ? std::span<const uint8_t>(*list, DSGetHandleSize(list)) : std::span<const uint8_t>(); }
+
+static bool StillHold(const Question& question)
+{
+    const AccessRules now = question.rulesNow();
+    return now.strict == question.rules.strict && std::ranges::equal(BytesOf(now.list), BytesOf(question.rules.list));
+}
+
 static void Answer(void* posted, void*, void*, void*)
 {
     const QuestionPtr question(static_cast<Question*>(posted));
-    question->answer(question->isAllowed);
+    bool isOutdated = true;
+    (void)CodeOf([&] { isOutdated = !StillHold(*question); });
+    if (isOutdated)
+        AskAccessList(question->rulesNow, question->ip, question->answer);
+    else
+        question->answer(question->isAllowed);
 }
 
 // Without memory for it, somebody may give some back. What can't be told for a second is never asked for: the engine has ended.
@@ -68,7 +84,7 @@ QuestionPtr Questions::Next()
 void Questions::Serve()
 {
     while (QuestionPtr question = Next()) {
-        (void)CodeOf([&] { question->isAllowed = TcpAccessCheck(question->list, question->ip, question->strict); });
+        (void)CodeOf([&] { question->isAllowed = Allow(question->rules, question->ip); });
         Tell(std::move(question));
     }
 }
@@ -94,24 +110,52 @@ void Questions::Add(QuestionPtr question)
         Serve();  // slow, but nobody is forgotten
 }
 
-void AskAccessList(UHandle list, uint32_t ip, bool strict, AccessAnswer answer)
+void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer)
 {
     static Questions& questions = *new Questions;  // for ever: a look-up may outlast the engine
-    if (!HasHostNames(list))
-        return answer(TcpAccessCheck(list, ip, strict));
-    const MgErr err = CodeOf([&] {
-        QuestionPtr question(new Question{AutoDSHandle<UHandle>(), ip, strict, answer});
-        OrThrow(DSCopyHandle(question->list.Slot(), list));
-        questions.Add(std::move(question));
+    bool isAllowed = false;
+    const MgErr err = CodeOf([&]() -> MgErr {
+        AccessRules rules = rulesNow();
+        if (HasHostNames(rules.list)) {
+            questions.Add(QuestionPtr(new Question{std::move(rules), rulesNow, ip, answer}));
+            return kInProgressErr;
+        }
+        isAllowed = Allow(rules, ip);
+        return kNoErr;
     });
-    if (err)
-        answer(false);
+    if (err != kInProgressErr)
+        answer(!err && isAllowed);
 }
 
-void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer)
+AccessRulesNow RulesOf(const JQContext* context, ServerAccess ContextConfig::* which)
 {
-    AutoDSHandle<UHandle> list;
-    if (BuildHostAccessList(list.Slot()))
-        return answer(false);
-    AskAccessList(list, ip, true, std::move(answer));
+    return [=] {
+        AccessRules rules;
+        if (!JQContext::IsValidContext(context))
+            return rules;
+        const ContextConfig& config = context->Config();
+        rules.strict = which != &ContextConfig::tcp || config.tcpParanoid;
+        if (const UHandle list = (config.*which).list)
+            OrThrow(DSCopyHandle(rules.list.Slot(), list));
+        return rules;
+    };
+}
+
+template <auto kBuild> static AccessRules Built()
+{
+    AccessRules rules;
+    OrThrow(kBuild(rules.list.Slot()));
+    return rules;
+}
+
+void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer) { AskAccessList(Built<BuildHostAccessList>, ip, std::move(answer)); }
+
+void AskWhetherPanelClientMayControl(uint32_t ip, AccessAnswer answer)
+{
+    const auto rulesNow = [] {
+        AccessRules rules = Built<BuildPanelAccessList>();
+        rules.allow = TcpAccessHasCRight;
+        return rules;
+    };
+    AskAccessList(rulesNow, ip, std::move(answer));
 }

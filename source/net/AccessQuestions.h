@@ -1,9 +1,24 @@
 // Whether a list lets somebody in who connects. Names take seconds to look up: threads of their own do that, and the main loop hears
 // the answer later. Without names in the list it comes at once, inside the call. Main loop.
 #pragma once
-#include "core/Types.h"
+#include "context/ContextConfig.h"
+#include "core/memory/AutoDeletor.h"
+#include "net/AccessLists.h"
 #include <functional>
 
+struct AccessRules {
+    AutoDSHandle<UHandle> list;  // null: nobody may
+    bool strict = true;
+    bool (*allow)(UHandle list, uint32_t ip, bool strict) = TcpAccessCheck;
+};
+// The rules as they are now, asked for on the main loop; std::bad_alloc. Others may hold by the time names have been looked up: then
+// these count.
+using AccessRulesNow = std::function<AccessRules()>;
 using AccessAnswer = std::function<void(bool isAllowed)>;
-void AskAccessList(UHandle list, uint32_t ip, bool strict, AccessAnswer answer);
-void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer);  // by the setting for development hosts
+
+void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer);
+// Of a context's server, or of its debuggers'. Nobody may once the context has gone.
+AccessRulesNow RulesOf(const JQContext* context, ServerAccess ContextConfig::* which);
+
+void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer);         // by the setting for development hosts
+void AskWhetherPanelClientMayControl(uint32_t ip, AccessAnswer answer);  // by that of the web server

@@ -69,8 +69,7 @@ void NCLeaveToMonitor()
     if (gLeftToMonitor)
         return;
     ThMutexHolder lock(gNCRights);
-    gLeftToMonitor = true;
-    (void)AskMonitor(kWatchRead);  // those that it has no room for wait for the next NCWaitForMain
+    gLeftToMonitor = !AskMonitor(kWatchRead);  // without memory for it the next call tries again
 }
 
 static std::vector<Stream> TakeBackStreams()

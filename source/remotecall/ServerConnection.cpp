@@ -256,7 +256,7 @@ void ServerConnection::HandleACLChangeIfServer(JQContext* context)
         return;
     if (!MayConnect())
         return Refuse(kTSSecCredentialsReturn, NotAuthorized());
-    AskAccessList(context->Config().tcp.list, Peer().ip, context->Config().tcpParanoid, [cookie = Cookie()](bool isAllowed) {
+    AskAccessList(RulesOf(context, &ContextConfig::tcp), Peer().ip, [cookie = Cookie()](bool isAllowed) {
         const auto connection = std::static_pointer_cast<ServerConnection>(FindConnection(cookie));
         if (connection && !isAllowed)
             connection->Refuse(kTSSecCredentialsReturn, connection->NotAuthorized());

@@ -73,10 +73,9 @@ static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool i
     NCClose(socket);
 }
 
-static void Accept(uint32_t listener, const JQContext& context, const NCAddr& peer, uint32_t socket)
+static void Accept(uint32_t listener, const JQContext* context, const NCAddr& peer, uint32_t socket)
 {
-    AskAccessList(context.Config().tcp.list, peer.ip, context.Config().tcpParanoid,
-                  [=](bool isAllowed) { LetIn(listener, peer, socket, isAllowed); });
+    AskAccessList(RulesOf(context, &ContextConfig::tcp), peer.ip, [=](bool isAllowed) { LetIn(listener, peer, socket, isAllowed); });
 }
 
 static void ListenCallback(NCEvt* event, uint32_t socket);
@@ -90,7 +89,7 @@ static MgErr WaitForClients(uint32_t listener, JQContext* context)
         const MgErr err = NCWaitOnListen(listener, -1, ListenCallback, 0, &socket, &peer);
         if (err)
             return err == kInProgressErr ? kNoErr : err;
-        Accept(listener, *context, peer, socket);
+        Accept(listener, context, peer, socket);
     }
 }
 
@@ -108,7 +107,7 @@ static void ListenCallback(NCEvt* event, uint32_t socket)
         return;
     JQContext* const context = found->context;
     if (!event->err)
-        Accept(socket, *context, event->peer.addr, event->peer.newConn);
+        Accept(socket, context, event->peer.addr, event->peer.newConn);
     if (WaitForClients(socket, context))
         if (const MgErr err = WaitForClients(socket, context)) {
             DBG_REPORT(kDPrintf, "TCP KQ Server listener has closed with err " << err << ".");

@@ -1,121 +1,31 @@
 // Development hosts come and go at random, deploy units, files and settings, and the engine is started anew between them: what is there
 // equals what a small model says the last one has left.
+#include "app/DeployingHosts.h"
 #include "app/OtherEngine.h"
-#include "app/ScriptedEngine.h"
 #include "config/ConfigManager.h"
-#include "context/ContextIterators.h"
-#include "core/memory/AutoDeletor.h"
-#include "files/paths/PathFlatten.h"
-#include "host/TalkingHost.h"
-#include "host/connection/RTProtocol.h"
+#include "host/commands/Preferences.h"
 #include "platform/Clock.h"
 #include "support/FailingFiles.h"
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
-#include "units/testset/TestSet.h"
-#include <fstream>
-#include <map>
-#include <set>
 
 namespace {
 
-class HostSequences : public RestartedEngine {
+class HostSequences : public DeployingHosts {
 protected:
-    // A program calls two units, one of which a person changes now and then: it doubles or quadruples.
-    static inline const std::string kProgram = "watched.kq", kChanging = "doubles.kq", kOther = "triples.kq";
-    static constexpr const char* const kFiles[] = {"/c/data/a.txt", "/c/data/b.txt", "/c/new/deep/c.txt"};
-    static constexpr const char* const kSettings[] = {"Site.Name", "Site.Limit", "Pump"};
-    enum Terminal : int32_t { kNumber, kResult };
+    static inline const std::string kEndless = "endless.kq";  // runs until it is stopped
 
-    // -- The host, on his thread
-
-    struct Host : TalkingHost {
-        using TalkingHost::TalkingHost;
-        std::map<std::string, uint32_t> channels;  // the engine's
-    };
-    static std::string FileOf(const std::string& name)
+    void BeforeHeSends(Host&, int32_t asked) override
     {
-        std::ifstream file(std::string(UNIT_FILES) + "/" + name, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-    static uint32_t HostChannel(const std::string& unit) { return uint32_t(unit[0]); }
-    std::string ImageOf(const std::string& unit) const
-    {
-        return UnitImage(unit, FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : unit));
-    }
-    // False: he vanishes as soon as he is asked for the unit of that number.
-    bool Download(Host& host, const std::vector<std::string>& units, int32_t vanishes = -1)
-    {
-        host.Tell(kOpBeginDeployment, "");
-        host.Tell(kOpDownloadManifest, DownloadManifest(units, GetMyComputerJQContext()));
-        for (int32_t asked = 0;;) {
-            const RTCommandHeader header = host.Hear();
-            if (header.opCode == kOpDownloadManifestAck) {
-                host.Tell(kOpEndDeployment, "");
-                m_error = header.error;
-                return true;
-            }
-            if (header.opCode == kOpDownLoadAck) {
-                for (const std::string& unit : units)
-                    if (HostChannel(unit) == header.hostChannel)
-                        host.channels[unit] = header.targetChannel;
-            }
-            if (header.opCode != kOpRequestLinkObjImage)
-                continue;
-            if (asked++ == vanishes)
-                return false;
-            if (asked == m_thinksAt) {
-                AdvanceClock(3'600'000);
-                const TalkingHost other(GetMyComputerJQContext()->GetRTProtocol()->Port(), kOtherHostConnected);
-            }
-            for (const std::string& unit : units)
-                if (host.tail.find(unit) != std::string::npos)
-                    host.Tell(kOpDownLoadImage, ImageOf(unit), HostChannel(unit));
-        }
-    }
-    void Attach(Host& host, const std::string& unit)
-    {
-        host.Tell(kOpAttach, Counted(Counted(unit)), HostChannel(unit));
-        const RTCommandHeader answer = host.HearUntil(kOpAttachAck);
-        EXPECT_EQ(answer.error == kNoErr, m_units.contains(unit)) << unit;
-        if (!answer.error)
-            host.channels[unit] = answer.targetChannel;
-    }
-    static std::string SettingMessage(const std::string& name, const std::string& value)
-    {
-        const uint32_t words[] = {1, 2, 1};  // one section, of pairs, with one of them
-        return Bytes(words, sizeof words) + Counted(Counted(name) + Counted(value));
-    }
-    static void TellSetting(Host& host, const std::string& name, const std::string& value)
-    {
-        host.Tell(kOpSendCfgInfo, SettingMessage(name, value));
-        host.Tell(kOpPing, "");
-        (void)host.HearUntil(kOpPingAck);
-    }
-    static std::string FileMessage(const std::string& name, const std::string& content)
-    {
-        const PathRef path(name, PathRef::kStringUnix);
-        std::string flat(FFlattenPath(&path, nullptr), '\0');
-        (void)FFlattenPath(&path, flat.data());
-        return flat + content;
-    }
-    // False: it is as it was.
-    static bool SendFile(Host& host, const std::string& name, const std::string& content)
-    {
-        host.Tell(kOpTransferFile, FileMessage(name, content));
-        return host.HearUntil(kOpTransferFileAck).error == kNoErr;
+        if (asked != m_thinksAt)
+            return;
+        AdvanceClock(3'600'000);
+        const TalkingHost other(GetMyComputerJQContext()->GetRTProtocol()->Port(), kOtherHostConnected);
     }
 
     // -- What he does
 
-    void CleanUp(Host& host)
-    {
-        host.Tell(kOpCleanUpTestSet, "");
-        (void)host.HearUntil(kOpCleanedUpTestSet);
-        host.channels.clear();
-        m_units.clear();
-    }
     void Deploy(Host& host, Sequence& sequence)
     {
         const bool vanishes = sequence.OneIn(6);
@@ -126,17 +36,19 @@ protected:
                 Attach(host, kProgram);
             host.Tell(kOpCloseApp, "", HostChannel(kProgram), host.channels[kProgram]);
             EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kNoErr);
-            host.channels.clear();
-            m_units.clear();
+            for (const std::string& unit : kWhole) {
+                host.channels.erase(unit);
+                m_units.erase(unit);
+            }
         }
         if (!vanishes && sequence.OneIn(3))
             return DeployWithoutMemory(host, sequence);
         m_thinksAt = int32_t(sequence.Below(10));
-        m_hasVanished = !Download(host, {kProgram, kChanging, kOther}, vanishes ? int32_t(sequence.Below(3)) : -1);
+        m_hasVanished = !Download(host, kWhole, vanishes ? int32_t(sequence.Below(3)) : -1);
         if (m_hasVanished)
             return;
         EXPECT_EQ(m_error, kNoErr);
-        m_units = {kProgram, kChanging, kOther}, m_factor = m_wanted;
+        m_units.insert(kWhole.begin(), kWhole.end()), m_factor = m_wanted;
     }
     // One allocation of the main loop fails meanwhile, among the first 2^order. Who can't be answered is let go, and may come again.
     template <class Work> void WithoutMemory(Sequence& sequence, uint32_t order, Work work)
@@ -160,24 +72,17 @@ protected:
     void DeployWithoutMemory(Host& host, Sequence& sequence)
     {
         m_error = kMemErr, m_thinksAt = 0;
-        WithoutMemory(sequence, 16, [&] { (void)Download(host, {kProgram, kChanging, kOther}); });
+        WithoutMemory(sequence, 16, [&] { (void)Download(host, kWhole); });
         m_hasToCleanUp = m_hasVanished;
         if (m_error && !m_hasVanished)
             return CleanUp(host);
         if (!m_error)
-            m_units = {kProgram, kChanging, kOther}, m_factor = m_wanted;
+            m_units.insert(kWhole.begin(), kWhole.end()), m_factor = m_wanted;
     }
     void Run(Sequence& sequence)
     {
-        const int32_t number = int32_t(sequence.Below(1000));
         sequence.Note("run");
-        OnMainLoop([=] {
-            Gexon* const program = FindKQByName(kProgram);
-            Set(program, kNumber, number);
-            EXPECT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
-        });
-        Until([] { return !IsActive(FindKQByName(kProgram)); });
-        OnMainLoop([=, this] { EXPECT_EQ(Get(FindKQByName(kProgram), kResult), 3 * m_factor * number); });
+        RunProgram(int32_t(sequence.Below(1000)));
     }
     void ChangeSetting(Host& host, Sequence& sequence, const std::string& value)
     {
@@ -224,9 +129,57 @@ protected:
                 host.Tell(kOpAttach, Counted(Counted(kOther)), HostChannel(kOther));
                 (void)host.HearUntil(kOpAttachAck);
             });
-        for (const std::string& unit : {kProgram, kChanging, kOther})
+        for (const std::string& unit : kWhole)
             if (!m_hasVanished && !host.channels.contains(unit))
                 Attach(host, unit);
+    }
+    // He asks about all that there is.
+    void AskQuestions(Host& host, Sequence& sequence)
+    {
+        sequence.Note("ask");
+        constexpr std::pair<int32_t, int32_t> kQuestions[] = {
+            {kOpGetCfgInfo, kOpGetCfgInfoAck},         {kOpGetEmbeddedPath, kOpGetEmbeddedPathAck},         {kOpGetEJQErrors, kOpGetEJQErrorsAck},
+            {kOpKQHasReferences, kOpKQHasReferencesAck}, {kOpReportOSMemStatAck, kOpReportOSMemStatAckEJQ}, {kOpReportHierInfo, kOpJQHierInfo},
+        };
+        for (const auto& [question, answer] : kQuestions) {
+            host.Tell(question, "");
+            EXPECT_EQ(host.HearUntil(answer).error, kNoErr) << question;
+        }
+        for (const std::string& unit : {kProgram, kChanging, kOther, kEndless})
+            EXPECT_EQ(host.tail.find(unit) != std::string::npos, m_units.contains(unit)) << unit;
+        host.Tell(kOpReportHierInfo, "");  // it isn't told any more
+    }
+    void ChangePreference(Host& host, Sequence& sequence)
+    {
+        constexpr uint32_t kNumbers[] = {192, 209, 210, 211, 212, 266}, kLists[] = {222, 246};
+        const bool isNumber = sequence.OneIn(2);
+        const uint32_t index = isNumber ? sequence.OneOf(kNumbers) : sequence.OneOf(kLists), on = sequence.Below(2);
+        const std::string pattern = on ? "+Pump" : "-*", list = char(pattern.size()) + pattern;
+        const std::string value = isNumber ? Flat({on}) : Flat({uint32_t(list.size()), 1}) + list;
+        sequence.Note("preference " + std::to_string(index) + " = " + std::to_string(on));
+        const std::string entry = Flat({index}) + Counted(value) + Flat({0});
+        host.Tell(kOpSendCfgInfo, Flat({1, 1, 1}) + Counted(entry) + Flat({0, 0, 0}));
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+        m_preferences[int32_t(index)] = Counted(value);
+    }
+    void RunAndStop(Host& host, Sequence& sequence)
+    {
+        constexpr std::pair<int32_t, int32_t> kStops[] = {{kOpDoReset, kOpDoResetAck}, {kOpDoResetCommand, kOpDoResetCommandAck}, {kOpResetKQ, kOpResetKQAck}};
+        const auto& [stop, answer] = sequence.OneOf(kStops);
+        sequence.Note("run a program, and stop it by " + std::to_string(stop));
+        m_thinksAt = 0;
+        if (!m_units.contains(kEndless)) {
+            EXPECT_TRUE(Download(host, {kEndless}));
+            EXPECT_EQ(m_error, kNoErr);
+            m_units.insert(kEndless);
+        } else if (!host.channels.contains(kEndless)) {
+            Attach(host, kEndless);
+        }
+        OnMainLoop([] { EXPECT_EQ(ContextRunKQ(FindKQByName(kEndless), 0, 0, 0), kNoErr); });
+        host.Tell(stop, "", HostChannel(kEndless), host.channels[kEndless]);
+        EXPECT_EQ(host.HearUntil(answer).error, kNoErr);
+        Until([] { return !IsActive(FindKQByName(kEndless)); });
     }
     // He may think for as long as he likes. Nobody else gets the engine meanwhile.
     void FallSilent(Host& host, Sequence& sequence)
@@ -244,7 +197,7 @@ protected:
     void Do(Host& host, Sequence& sequence)
     {
         const std::string value = std::to_string(sequence.Below(1000));
-        switch (sequence.Below(7)) {
+        switch (sequence.Below(10)) {
         case 0: return Deploy(host, sequence);
         case 1: return ChangeSetting(host, sequence, value);
         case 2: return ChangeFile(host, sequence, value);
@@ -254,6 +207,9 @@ protected:
                 Run(sequence);
             return;
         case 5: return FallSilent(host, sequence);
+        case 6: return AskQuestions(host, sequence);
+        case 7: return ChangePreference(host, sequence);
+        case 8: return RunAndStop(host, sequence);
         default:
             if (!sequence.OneIn(4))
                 return;
@@ -278,6 +234,11 @@ protected:
         Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
         if (sequence.OneIn(6))
             BeNobody(sequence);
+        if (sequence.OneIn(6)) {
+            sequence.Note("one of an older version comes");
+            const TalkingHost old(GetMyComputerJQContext()->GetRTProtocol()->Port(), kWrongProtocolVersion, kRTProtocolVersion - 1);
+            Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+        }
         Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
         m_hasVanished = false;
         if (std::exchange(m_hasToCleanUp, false))
@@ -315,6 +276,11 @@ protected:
             EXPECT_EQ(CfgGetDefault(kCfgStdString, name.c_str(), &text), kNoErr) << name;
             EXPECT_EQ(text, value) << name;
         }
+        for (const auto& [index, value] : m_preferences) {
+            std::string flat;
+            WritePrefValue(&flat, ReadPreference(*IndexToPref(index), GetMyComputerJQContext(), PreferenceOf::kNow));
+            EXPECT_EQ(flat, value) << index;
+        }
     }
 
     void PlayHosts(Sequence& sequence)
@@ -337,10 +303,8 @@ protected:
         }
     }
 
-    std::set<std::string> m_units;
-    int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: as it is there, and as the host has it
     std::map<std::string, std::string> m_files, m_settings;
-    MgErr m_error = kNoErr;  // of the last deployment
+    std::map<int32_t, std::string> m_preferences;  // flat, by the numbers that hosts know
     int32_t m_thinksAt = 0;  // before he sends that image: an hour goes by, and somebody else wants the engine. 0: he doesn't
     bool m_hasVanished = false, m_hasToCleanUp = false;
 };
@@ -383,7 +347,7 @@ private:
 
     void AttachAll(Host& host)
     {
-        for (const std::string& unit : {kProgram, kChanging, kOther})
+        for (const std::string& unit : kWhole)
             Attach(host, unit);
     }
     void Do(Host& host, Sequence& sequence)
@@ -407,9 +371,9 @@ private:
         default:
             if (m_units.empty()) {
                 sequence.Note("deploy");
-                EXPECT_TRUE(Download(host, {kProgram, kChanging, kOther}));
+                EXPECT_TRUE(Download(host, kWhole));
                 EXPECT_EQ(m_error, kNoErr);
-                m_units = {kProgram, kChanging, kOther};
+                m_units = {kWhole.begin(), kWhole.end()};
             }
             AttachAll(host);
         }
@@ -423,7 +387,7 @@ private:
             if (m_units.empty()) {
                 const auto unit = int32_t(sequence.Below(3));
                 sequence.Note("  as it asks for unit " + std::to_string(unit));
-                EXPECT_FALSE(Download(host, {kProgram, kChanging, kOther}, unit));
+                EXPECT_FALSE(Download(host, kWhole, unit));
             }
             break;
         case 1:
@@ -487,7 +451,7 @@ TEST_F(HostsOfAKilledEngine, DoNotKeepItWhenTheySayNothing)
     const TimeLimit limit;
     OtherEngine engine = Start([] {});
     Host host(uint16_t(engine.Port(1)));
-    EXPECT_FALSE(Download(host, {kProgram, kChanging, kOther}, 1));  // it waits for that unit
+    EXPECT_FALSE(Download(host, kWhole, 1));  // it waits for that unit
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Said();
 }
 
@@ -499,7 +463,7 @@ TEST_F(HostSequences, LeaveWhatTheModelSays)
 // The next host would find some of its units, and the program would run with them.
 TEST_F(HostSequences, FindNothingOfADeploymentThatBrokeOff)
 {
-    const std::vector<std::string> units = {kProgram, kChanging, kOther};
+    const std::vector<std::string> units = kWhole;
     const auto port = [] { return GetMyComputerJQContext()->GetRTProtocol()->Port(); };
     Play([&] {
         Host host(port());

@@ -23,12 +23,13 @@ inline std::string Counted(const std::string& text)
 // A host on a thread of its own, which answers while the engine waits for it.
 class TalkingHost {
 public:
-    explicit TalkingHost(uint16_t port, uint32_t expected = 0) : m_socket(SocketOpen(false))  // by the engine's answer; else he is refused
+    // Expected: by the engine's answer; else he is refused.
+    explicit TalkingHost(uint16_t port, uint32_t expected = 0, uint32_t version = kRTProtocolVersion) : m_socket(SocketOpen(false))
     {
         EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0);
         RTEstablishHeader header{};
         header.verifier = kRTVerifier;
-        header.protocolVersion = kRTProtocolVersion;
+        header.protocolVersion = version;
         Send(Bytes(&header, sizeof header));
         Receive(&header, sizeof header);
         EXPECT_EQ(header.result, expected);
@@ -68,6 +69,7 @@ public:
             header = Hear();
         return header;
     }
+    uint32_t Sequence() const { return m_sequence; }  // of the message told last
     std::string tail;  // of what was heard last
 
 private:

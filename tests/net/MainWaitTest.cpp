@@ -2,6 +2,7 @@
 #include "core/signals/OccurrenceState.h"
 #include "NetFixture.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include <atomic>
 
 namespace {
@@ -66,6 +67,22 @@ TEST_F(MainWait, LeavesItsReadsToTheMonitor)
         Send(m_client, "x");
         EXPECT_EQ(Next().refcon, 5u);
         ASSERT_EQ(StartRead(), kInProgressErr);
+        Send(m_client, "x");
+        EXPECT_EQ(Next().refcon, 5u);
+    }
+}
+
+// Who pumps does so again and again.
+TEST_F(MainWait, LeavesItsReadsToTheMonitorOnceThereIsMemoryForIt)
+{
+    for (int i = 0; i < 20; i++) {
+        NCWaitForMain(0, HasNoWork);
+        ASSERT_EQ(StartRead(), kInProgressErr);
+        {
+            const FailingAllocation failing(0);
+            NCLeaveToMonitor();
+        }
+        NCLeaveToMonitor();
         Send(m_client, "x");
         EXPECT_EQ(Next().refcon, 5u);
     }

@@ -1,9 +1,11 @@
 // The far end of a server's socket, on the thread that is also the server's main loop.
 #pragma once
+#include "net/JQSocket.h"
 #include "net/NConn.h"
 #include "platform/Sockets.h"
 #include <functional>
 #include <gtest/gtest.h>
+#include <memory>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -39,6 +41,14 @@ public:
         addr.ip = 0x7F000001;
         addr.port = port;
         EXPECT_EQ(Await(NCConnectLow(nullptr, &addr, Done, reinterpret_cast<uint32_t>(this), -1, &m_socket, 0, nullptr, 0)), kNoErr);
+    }
+    // From another of this machine's addresses, such as 127.0.0.2: it plays another machine.
+    SocketClient(uint16_t port, RunUntil runUntil, uint32_t from) : m_runUntil(std::move(runUntil))
+    {
+        auto socket = std::make_unique<JQSocket>(SocketOpen(false));
+        EXPECT_EQ(SocketBind(socket->GetFd(), {from, 0}), 0);
+        EXPECT_EQ(socket->Connect({0x7F000001, port}), 0);
+        EXPECT_EQ(NCAdoptSocket(std::move(socket), &m_socket), kNoErr);
     }
     ~SocketClient() { NCClose(m_socket); }
     SocketClient(const SocketClient&) = delete;

@@ -351,6 +351,53 @@ TEST_F(StrictServer, HasNamesLookedUpByOthersThanTheMainLoop)
     EXPECT_EQ(names.ByMainLoop(), 0);
 }
 
+// Names take seconds to look up, and somebody changes the list meanwhile.
+class SlowNames : public StrictServer {
+protected:
+    void Allow(const char* pattern)
+    {
+        ServerAccess& access = m_context->Config().tcp;
+        ASSERT_EQ(SetAppAccessList({pattern}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
+        TSHandleACLChange(m_context);
+    }
+    void AwaitLookUp()
+    {
+        RunLoopUntil([&] { return names.ByOthers() > m_seen; });
+        m_seen = names.ByOthers();
+    }
+    const KnownNames names;
+
+    int32_t m_seen = 0;
+};
+
+TEST_F(SlowNames, LetNobodyInWhoIsNotAllowedAnyMore)
+{
+    Allow("+panel.example");
+    names.AnswerLater(true);
+    Client& client = Connect();
+    AwaitLookUp();
+    Allow("-127.0.0.1");
+    names.AnswerLater(false);
+    client.Send(kTSClientSaysHeaveno, 6, Client::Longs({gJQEditorVersion, 0}));
+    EXPECT_TRUE(client.IsClosed());
+}
+
+TEST_F(SlowNames, KeepWhoIsAllowedAgain)
+{
+    Allow("+panel.example");
+    ConnectAndGreet();
+    AwaitLookUp();
+    names.AnswerLater(true);
+    Allow("-panel.example");
+    AwaitLookUp();
+    Allow("+panel.example");
+    AwaitLookUp();
+    names.AnswerLater(false);
+    // The first answer, which took a second look for this machine's other address, is followed by a new question.
+    RunLoopUntil([&] { return names.ByOthers() > m_seen + 1 || !TSConnectionCount(); });
+    EXPECT_EQ(TSConnectionCount(), 1);
+}
+
 TEST_F(ServerConnections, EndWithClientsWhoNeverGreet)
 {
     Connect();

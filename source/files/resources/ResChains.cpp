@@ -113,10 +113,15 @@ private:
 // What was given stays the caller's when it is no resource file.
 MgErr OpenStore(std::unique_ptr<ResFileStore> store, bool given, ResFile** out, QuadChar* type, QuadChar* creator)
 {
-    auto file = std::make_unique<JQResFile>(std::move(store));
-    if (MgErr err = file->Open()) {
+    ResFileStore& opened = *store;
+    std::unique_ptr<JQResFile> file;
+    const MgErr err = CodeOf([&] {
+        file = std::make_unique<JQResFile>(std::move(store));
+        return file->Open();
+    });
+    if (err) {
         if (given)
-            file->Store().Abandon();
+            opened.Abandon();
         return err;
     }
     if (type)

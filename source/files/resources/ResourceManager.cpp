@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThMutex.h"
+#include "files/resources/JQResFile.h"
 #include "files/resources/JQResource.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/RFReader.h"
@@ -44,13 +45,17 @@ public:
     }
 };
 
-MgErr Publish(MgErr err, ResFile* file, int32_t* refnum)
+enum class Source { kOurs, kGiven };  // what is given stays the caller's after an error
+
+MgErr Publish(MgErr err, ResFile* file, int32_t* refnum, Source source = Source::kOurs)
 {
     if (err)
         return err;
     *refnum = RMapResFile(file);
     if (*refnum)
         return kNoErr;
+    if (source == Source::kGiven)
+        static_cast<JQResFile*>(file)->Store().Abandon();
     delete file;
     return kMemErr;
 }
@@ -119,13 +124,13 @@ MgErr ROpenFileOrApp(ConstPath path, int32_t mode, int32_t* refnum)
 MgErr ROpenFMFile(File open, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
 {
     ResFile* file = nullptr;
-    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum);
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
 MgErr ROpenMemFile(UHandle data, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
 {
     ResFile* file = nullptr;
-    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(data, mode, &file, type, creator), file, refnum);
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(data, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
 MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)

@@ -16,6 +16,7 @@
 #include "host/messages/PacketBuilder.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "net/PacketBlocks.h"
+#include "panels/connection/AdoptedSocket.h"
 #include "remotecall/ServerConnection.h"
 #include "server/NetworkServers.h"
 #include "text/strings/StringUtils.h"
@@ -23,7 +24,8 @@
 #include <cstring>
 
 static constexpr uint32_t kWord = sizeof(uint32_t);
-static constexpr int32_t kServerOn = 206, kServerPort = 207, kServerAccess = 214, kServerIsStrict = 220, kWebServerOn = 229;
+static constexpr int32_t kServerOn = 206, kServerPort = 207, kServerAccess = 214, kServerIsStrict = 220, kWebServerOn = 229,
+                         kPanelAccess = 238;
 
 // -- To the host
 
@@ -187,6 +189,8 @@ void SettingsReader::ReadPreferences(uint32_t count, Data entries)
         MoveServer(m_context);
     if (std::ranges::count(changed, kServerAccess) || std::ranges::count(changed, kServerIsStrict))
         TSHandleACLChange(m_context);
+    if (std::ranges::count(changed, kPanelAccess))
+        FindRightsToControl();
     TakeServiceName(ReadText());
     const bool measures = ReadWord() != 0;
     (void)WriteSetting(*m_context, CfgToken(240), measures);  // it holds for this run in any case

@@ -13,9 +13,10 @@ bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting)
 {
     const ThMutexHolder holder(gRTRights);
     const auto connection = HeldConnection(protocol);
-    if (connection)
-        connection->pendingSyncs.push_back(waiting);
-    return connection != nullptr;
+    if (!connection || !protocol->HasHost())  // who has just come would never answer
+        return false;
+    connection->pendingSyncs.push_back(waiting);
+    return true;
 }
 
 static bool Take(RTConnection& connection, const RTPendingSync& waiting)

@@ -50,7 +50,7 @@ MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, 
         return kConnClosedErr;
     }
     SyncCallParam param{HeldConnection(protocol), nullptr};
-    if (!param.connection)
+    if (!param.connection || !protocol->HasHost())  // who hasn't said yet that he is a host doesn't get the question
         return kConnClosedErr;
     {
         const ThMutexHolder holder(gRTRights);

@@ -5,7 +5,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "headless/interfaces/IJQMain.h"
-#include "net/AccessLists.h"
+#include "net/AccessQuestions.h"
 #include "net/JQSocket.h"
 #include "net/NConn.h"
 #include "panels/serving/FPServerConnection.h"
@@ -153,6 +153,16 @@ int32_t FPPAdoptConnection(FPPAdoptedConn* connection)
             (void)TheArrivals().TakeFirst();
         return err;
     });
+}
+
+void FindRightsToControl()
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (!connection->Debugs())
+            AskWhetherPanelClientMayControl(connection->Peer().ip, [client = std::weak_ptr(connection)](bool isAllowed) {
+                if (const FPServerConnectionPtr still = client.lock())
+                    still->rights.controls = isAllowed;
+            });
 }
 
 static void EndAdoptedConns()

@@ -134,7 +134,7 @@ void RDProtocolGlobals::ListenCallbackCover(NCEvt* event, uint32_t listener)
 // A debugger can load and run code: nothing that he says is looked at before this.
 void RDProtocolGlobals::NewRDServerConnection(uint32_t socket, const NCAddr& peer)
 {
-    AskAccessList(m_context->Config().debug.list, peer.ip, true, [listener = m_listener, socket, peer](bool isAllowed) {
+    AskAccessList(RulesOf(m_context, &ContextConfig::debug), peer.ip, [listener = m_listener, socket, peer](bool isAllowed) {
         const auto found = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
         if (isAllowed && found != All().end())
             return found->LetIn(socket, peer);

@@ -5,6 +5,7 @@
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "host/connection/RTProtocol.h"
+#include "panels/connection/AdoptedSocket.h"
 #include "remotecall/ServerConnection.h"
 #include "server/AccessSettings.h"
 #include "server/AsyncRef.h"
@@ -114,6 +115,8 @@ template <int32_t kNumber, AccessListKind kKind> static void WriteWebAccess(This
 {
     AccessSetting& setting = WebAccess<kNumber>();
     OrThrow(SetAppAccessList(value.Texts(), kKind, kNumber, &setting.rules, nullptr, setting.defaultRules));
+    if (kKind == AccessListKind::kHosts)
+        FindRightsToControl();
 }
 
 // -- The web server

@@ -12,6 +12,7 @@
 struct Conn {
     const void* const* functions;
     int fd;
+    char address[INET_ADDRSTRLEN];
 };
 
 struct Callbacks {
@@ -29,7 +30,7 @@ static void Release(struct Conn* conn)
     free(conn);
 }
 static int Port(struct Conn* conn) { return 80; }
-static const char* Address(struct Conn* conn) { return "127.0.0.1"; }
+static const char* Address(struct Conn* conn) { return conn->address; }
 static int Descriptor(struct Conn* conn) { return conn->fd; }
 static int SetBlocking(struct Conn* conn, int on) { return fcntl(conn->fd, F_SETFL, on ? 0 : O_NONBLOCK); }
 static int Result(int result) { return result >= 0 ? result : errno == EAGAIN ? -1 : -errno; }
@@ -42,12 +43,15 @@ static const void* const kFunctions[] = {Destroy, Destroy, Release, Port, Addres
 static void* Serve(void* listener)
 {
     for (;;) {
-        const int fd = accept((int)(long)listener, NULL, NULL);
+        struct sockaddr_in peer;
+        socklen_t size = sizeof peer;
+        const int fd = accept((int)(long)listener, (struct sockaddr*)&peer, &size);
         struct Conn* const conn = fd < 0 ? NULL : malloc(sizeof *conn);
         if (!conn)
             return NULL;
         conn->functions = kFunctions;
         conn->fd = fd;
+        inet_ntop(AF_INET, &peer.sin_addr, conn->address, sizeof conn->address);
         if (engine.tcpAccessAllowed(Address(conn)))
             engine.adoptConnection(conn);
         else

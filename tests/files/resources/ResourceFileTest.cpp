@@ -396,3 +396,24 @@ TEST(ResourceManager, GivesRemovedResourcesToTheCaller)
     EXPECT_EQ(copy->RUniqueID(kType), 128);
     delete copy;
 }
+
+TEST(ResourceManager, LeavesWhatItCantOpenToTheCaller)
+{
+    ResFile* file = nullptr;
+    UHandle image = nullptr;
+    ASSERT_EQ(ResFileFactory::RCreateMemFile(&file, MakeQuadChar("MADE"), MakeQuadChar("FILE")), 0);
+    ASSERT_EQ(file->RAddPtr("kept", 4, kType, 1, nullptr), 0);
+    ASSERT_EQ(file->RGetMemFileHandle(&image), 0);
+    delete file;
+    ForEachFailingAllocation([&] {
+        UHandle copy = nullptr;
+        if (DSCopyHandle(&copy, image))
+            return false;
+        int32_t refnum = 0;
+        if (!ROpenMemFile(copy, kFMReadOnly, &refnum, nullptr, nullptr))
+            return !RCloseFile(refnum);
+        EXPECT_EQ(DSDisposeHandle(copy), kNoErr);
+        return false;
+    });
+    EXPECT_EQ(DSDisposeHandle(image), kNoErr);
+}

@@ -55,3 +55,11 @@ TEST_F(SyncCalls, EndWithTheConnection)
     EXPECT_EQ(answer, -1);
     EXPECT_EQ(Ping(&answer), kConnClosedErr);
 }
+
+TEST_F(SyncCalls, DontWaitForSomebodyWhoMayBeNoHost)
+{
+    Connect();
+    RunLoopUntil([this] { return m_protocol->ListedConnection(); });
+    MgErr answer = -1;
+    EXPECT_EQ(Ping(&answer), kConnClosedErr);
+}
