@@ -75,6 +75,12 @@ static int32_t NewKQEventProc(void* block)
 
 // -- The numbers
 
+static int32_t WithoutMemory(void* block)
+{
+    static_cast<PostedRefPB*>(block)->error = kMemErr;
+    return 0;
+}
+
 MgErr RegisterPostedRefProcs()
 {
     static constexpr std::pair<int32_t, ExecPostedProc> kProcs[] = {
@@ -83,7 +89,7 @@ MgErr RegisterPostedRefProcs()
         {12, TypeCastObjRefEventProc},
     };
     for (const auto& [number, proc] : kProcs)
-        if (const MgErr err = RegisterExecPostedProc(number, proc))
+        if (const MgErr err = RegisterExecPostedProc(number, proc, proc == ReleaseKQRefEventProc ? nullptr : WithoutMemory))
             return err;
     return kNoErr;
 }
