@@ -2,6 +2,7 @@
 // and go: each run comes to its end, and everybody sees its result.
 #include "app/PanelClients.h"
 #include "panels/connection/FPProtocolGlobals.h"
+#include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include <deque>
@@ -138,6 +139,7 @@ private:
         if (!m_controller && !m_viewers.empty() && m_random->OneIn(2))
             (m_controller = m_viewers[m_random->Below(uint32_t(m_viewers.size()))].get())->TakeControl();
         m_random->Note((m_controller ? "client runs it to " : "program runs it to ") + std::to_string(last));
+        const FailingPrograms noMemory(*m_random);
         if (m_controller) {
             m_controller->Say(kFPSetControlValues, Word(last), {kLast, 4});
             m_controller->Say(kFPRun);
@@ -146,8 +148,8 @@ private:
             Set(m_unit, kLast, last);
             EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
         }
-        const double square = last * last;
         AwaitAll([this] { return !IsActive(m_unit); }, "the run doesn't end");
+        const double square = FailingPrograms::HaveFailed() ? Get<double>(m_unit, kSquare) : last * last;  // it may have ended with an error
         EXPECT_EQ(Get<double>(m_unit, kSquare), square);
         AwaitAll([=, this] { return std::ranges::all_of(m_viewers, [=](const auto& viewer) { return viewer->square == square; }); },
                  "somebody doesn't see the result");

@@ -3,6 +3,7 @@
 // anew, or lets the program wait until it is stopped. He has his own numbers for controls, and others each time he opens the panel.
 #include "PanelClients.h"
 #include "server/objects/JQObjRef.h"
+#include "support/FailingPrograms.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <map>
@@ -173,10 +174,14 @@ private:
         Set(painter, kControl, question.control.number);
         Set(painter, kType, *reinterpret_cast<const uint32_t*>(&type));
         Set(painter, kColour, question.colour);
-        ASSERT_EQ(ContextRunKQ(painter, 0, 0, 0), kNoErr);
-        if (question.control.isThere && question.control.panel->viewer)
+        if (question.control.isThere && question.control.panel->viewer) {
+            ASSERT_EQ(ContextRunKQ(painter, 0, 0, 0), kNoErr);
             return AskViewer(question);
-        RunUntil([=] { return !IsActive(painter); });
+        }
+        const FailingPrograms noMemory(*m_sequence);
+        RunToEnd(painter);
+        if (FailingPrograms::HaveFailed() && Get(painter, kError) == kMemErr)
+            return;
         Compare(question.control.isThere ? kNoErr : kBadObjRefErr, question.control.isThere || question.operation != kRead ? question.colour : 0);
     }
     void Compare(MgErr error, uint32_t colour)

@@ -4,6 +4,7 @@
 #include "headless/AppSwitches.h"
 #include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
+#include "support/FailingPrograms.h"
 #include "support/Sequences.h"
 #include <algorithm>
 
@@ -109,7 +110,7 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
     RemoveUnit(careless);
 }
 
-// Several programs with errors, while the client names another unit for them, or none.
+// Several programs with errors, while the client names another unit for them, or none. Without memory an error goes unhandled.
 class ErrorSequence : public UnhandledErrors {
 protected:
     void SetUp() override
@@ -127,13 +128,14 @@ protected:
             if (sequence.OneIn(3))
                 NameOne(sequence);
             const bool isStopped = sequence.OneIn(4);
+            const FailingPrograms noMemory(sequence);
             for (Program& program : m_programs)
                 Start(program, sequence);
             if (isStopped)
                 StopOne(sequence);
             RunUntil([&] { return std::ranges::none_of(m_programs, [](const Program& program) { return IsActive(program.unit); }); });
             for (const Program& program : m_programs)
-                if (!isStopped)
+                if (!isStopped && !FailingPrograms::HaveFailed())
                     Check(program);
         }
         RunUntil([] { return !gErrorHandlerCall && !gKQRefJar.Size(); });

@@ -1,5 +1,5 @@
 // Units that are opened, run, renamed and closed while their files change, in random order, beside a model of what users see. Now and
-// then one allocation or one step with a file fails.
+// then one allocation or one step with a file fails, of those who open units, or of the programs.
 #include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
 #include "core/JQExcept.h"
@@ -8,6 +8,7 @@
 #include "server/KQRef.h"
 #include "support/FailingFiles.h"
 #include "support/FailingMemory.h"
+#include "support/FailingPrograms.h"
 #include "support/Sequences.h"
 #include <map>
 #include <memory>
@@ -233,7 +234,10 @@ protected:
         const int32_t input = 1 + int32_t(sequence.Below(100));
         if (unit->source != "tally")
             Set(target, 0, unit->source == "tallies" ? 1 + input % 3 : input);
-        RunToEnd(target);
+        {
+            const FailingPrograms noMemory(sequence);  // calls need none
+            RunToEnd(target);
+        }
         unit->runs++;
         if (unit->source == "tally") {
             EXPECT_EQ(Get(target, 0), unit->runs) << unit->name;

@@ -232,7 +232,9 @@ static inline unsigned NewOccurrence(void)
 }
 static inline void SetOccurrence(unsigned occurrence) { RT_ROUTINE(15, 0)(occurrence); }
 
-/* What a clump waits with: for that occurrence, or with 0 only for time to pass. Each clump needs its own. */
+/* What a clump waits with: for that occurrence, or with 0 only for time to pass. Each clump needs its own. Without memory it is one
+   that waits for nothing. */
+enum { kNoWaiter = 1 };
 static inline unsigned NewWaiter(unsigned occurrence)
 {
     unsigned waiter = RT_ROUTINE(15, 3)(occurrence ? occurrence : NewOccurrence(), RT_ROUTINE(1, 24), gElement);
@@ -247,7 +249,8 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
     if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), waiter, kWhenClumpIsStopped))
         return next;  /* it is stopped already */
     gElement->resumePoint = next;
-    RT_ROUTINE(15, 10)(waiter, 0, milliseconds, gElement);
+    if (RT_ROUTINE(15, 10)(waiter, 0, milliseconds, gElement) == kNoWaiter)
+        return next;
     if (IsStopped())  /* perhaps before the waiter was ready to be woken */
         RT_ROUTINE(15, 6)(waiter);
     return 0;

@@ -80,6 +80,7 @@ void CleanupTable::MakeRoom()
 {
     if (m_entries.size() < m_entries.capacity())
         return;
+    const LettingGo reserve;  // what isn't registered is never given back
     m_entries.reserve(m_entries.size() + kStep);
     DBG_REPORT(kDPrintf, "CleanupTable::AddEntry: tbl_ now size " << int32_t(m_entries.capacity()));
 }
@@ -308,8 +309,10 @@ MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument)
     ElementCleanup*& cleanups = header->elementCleanups;
     if (!cleanups && !proc)
         return kNoErr;
-    if (!cleanups)
+    if (!cleanups) {
+        const LettingGo reserve;  // compiled code takes any error for a stop: its clump wouldn't wait, and go on with nothing
         cleanups = new (std::nothrow) ElementCleanup[header->clumpCount + kQECallee]{};
+    }
     if (!cleanups)
         return kMemErr;
     const bool isReset = element->eventWait == 1;

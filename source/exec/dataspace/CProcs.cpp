@@ -1,6 +1,7 @@
 #include "exec/dataspace/CProcs.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SubKQCalls.h"
@@ -168,6 +169,7 @@ DSHeader* NormalKQResetProc(DSHeader* header, QElement* element)
 MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier)
 {
     constexpr int32_t kErrorStop = 8;
+    const LettingGo reserve;  // the clump stands still until the run ends
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
     const MgErr err = Component<IJQMain>::Get().PostUserEvent(
         kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header), word(modifier)}, 1);

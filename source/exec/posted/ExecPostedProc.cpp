@@ -2,6 +2,7 @@
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/signals/Occurrence.h"
 #include "exec/dataspace/DataSpaceChain.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -13,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <new>
+#include <optional>
 
 namespace {
 
@@ -25,19 +27,22 @@ struct EPPCache : PtrCache<ExecPostedProcRec> {
 };
 std::unique_ptr<EPPCache> gEPPCache;
 
-std::map<int32_t, ExecPostedProc>& Procs()
+struct PostedProcs {
+    ExecPostedProc proc = nullptr, refuse = nullptr;
+};
+std::map<int32_t, PostedProcs>& Procs()
 {
-    static std::map<int32_t, ExecPostedProc> procs;
+    static std::map<int32_t, PostedProcs> procs;
     return procs;
 }
 
-ExecPostedProc GetExecPostedProcFromSelector(int32_t selector)
+PostedProcs GetExecPostedProcFromSelector(int32_t selector)
 {
     const auto found = Procs().find(selector);
     if (found != Procs().end())
         return found->second;
     DBG_REPORT(kDWarn, "GetExecPostedProcFromSelector : Unabled to map whichProc (" << selector << ") to ExecPostedProc");
-    return nullptr;
+    return {};
 }
 
 // Null: no memory.
@@ -99,11 +104,23 @@ int32_t HandlerFilter(void* argument, void*, void*, void*)
 
 // -- On the thread of the clump
 
+class ReserveUnless {
+public:
+    explicit ReserveUnless(ExecPostedProc refuse)
+    {
+        if (!refuse)
+            m_reserve.emplace();
+    }
+
+private:
+    std::optional<LettingGo> m_reserve;
+};
+
 class Posting {
 public:
-    Posting(ExecPostedProcRec* record, uint32_t loopKind)
+    Posting(ExecPostedProcRec* record, uint32_t loopKind, ExecPostedProc refuse)
         : m_record(record), m_clump(record->pb->clump), m_context(m_clump->context), m_loopKind(loopKind & ~kPostsAlways),
-          m_postsAlways(loopKind & kPostsAlways)
+          m_postsAlways(loopKind & kPostsAlways), m_refuse(refuse)
     {
     }
     int32_t Do() { return MayRunHere() ? RunHere() : Post(); }
@@ -153,14 +170,23 @@ private:
         }
         const uint32_t resumption = m_record->pb->resumption;
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
-        (void)OnOccurrence(resumption, 0);
+        if (OnOccurrence(resumption, 0) == kArgErr)
+            return Refuse();  // there was no memory when it was made: nothing would wake the clump
         PostedCall call{Handler, {m_record}};
         call.loopKind = int32_t(m_loopKind);
         call.hold = HandlerFilter;
+        const ReserveUnless reserve(m_refuse);
         if (Component<IJQMain>::Get().WPostUserProc(call) == kNoErr)
             return 1;
-        DBG_REPORT(kDWarn, "a posted procedure doesn't run: no memory");
         (void)CancelOnOccur(resumption);
+        return Refuse();
+    }
+
+    int32_t Refuse()
+    {
+        DBG_REPORT(kDWarn, "a posted procedure doesn't run: no memory");
+        if (m_refuse)
+            m_refuse(m_record->pb);
         ExecPostedProcRec::Dispose(m_record);
         return 0;
     }
@@ -170,6 +196,7 @@ private:
     EContext* const m_context;
     const uint32_t m_loopKind;
     const bool m_postsAlways;
+    const ExecPostedProc m_refuse;
 };
 
 }  // namespace
@@ -199,13 +226,13 @@ void ExecPostedProcRec::Dispose(ExecPostedProcRec* record)
         delete record;
 }
 
-MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc)
+MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc, ExecPostedProc refuse)
 {
     if (!proc) {
         DBG_REPORT(kDWarnInternal, "RegisterExecPostedProc : fnPtr should not be NULL");
         return kArgErr;
     }
-    Procs()[selector] = proc;
+    Procs()[selector] = {proc, refuse};
     return kNoErr;
 }
 
@@ -225,7 +252,12 @@ void UninitEPPCache() { gEPPCache.reset(); }
 
 int32_t ExecPostedProcRecPost(DSHeader* header, ExecPostedProcPB* pb, int32_t selector, uint32_t loopKind)
 {
-    const ExecPostedProc proc = GetExecPostedProcFromSelector(selector);
-    pb->record = proc ? NewRecord(header, pb, proc) : nullptr;
-    return pb->record ? Posting(pb->record, loopKind).Do() : 0;
+    const auto [proc, refuse] = GetExecPostedProcFromSelector(selector);
+    {
+        const ReserveUnless reserve(refuse);
+        pb->record = proc ? NewRecord(header, pb, proc) : nullptr;
+    }
+    if (pb->record)
+        return Posting(pb->record, loopKind, refuse).Do();
+    return refuse ? refuse(pb) : 0;
 }

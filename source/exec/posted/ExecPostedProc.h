@@ -39,8 +39,9 @@ struct ExecPostedProcRec {
     static void Dispose(ExecPostedProcRec* record);
 };
 
-// Before program code runs. kArgErr: no procedure. A number that is known gets the new one.
-[[nodiscard]] MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc);
+// Before program code runs. kArgErr: no procedure. A number that is known gets the new one. Refuse answers in its place when there is no
+// memory to ask it. Without one, its callers can't be told, and have the memory that is kept for those who let go.
+[[nodiscard]] MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc, ExecPostedProc refuse = nullptr);
 void InitEPPCache();             // throws JQExcept
 void UninitEPPCache();
 

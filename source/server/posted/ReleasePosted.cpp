@@ -75,6 +75,21 @@ static int32_t NewKQEventProc(void* block)
 
 // -- The numbers
 
+static int32_t WithoutMemory(void* block)
+{
+    static_cast<PostedRefPB*>(block)->error = kMemErr;
+    return 0;
+}
+
+// Few programs try to close a reference again. Compiled code may release these two kinds on its own threads.
+static int32_t ReleaseWithoutMemory(void* block)
+{
+    auto* const pb = static_cast<ReleaseRefPB*>(block);
+    const bool mayRelease = JQObjClassInherits(pb->classId, kClassUnit) || JQObjClassInherits(pb->classId, kClassApplication);
+    pb->error = pb->isArray || !mayRelease ? kMemErr : CodeOf([=] { return ReleaseRefs(*pb); });
+    return 0;
+}
+
 MgErr RegisterPostedRefProcs()
 {
     static constexpr std::pair<int32_t, ExecPostedProc> kProcs[] = {
@@ -83,7 +98,7 @@ MgErr RegisterPostedRefProcs()
         {12, TypeCastObjRefEventProc},
     };
     for (const auto& [number, proc] : kProcs)
-        if (const MgErr err = RegisterExecPostedProc(number, proc))
+        if (const MgErr err = RegisterExecPostedProc(number, proc, proc == ReleaseKQRefEventProc ? ReleaseWithoutMemory : WithoutMemory))
             return err;
     return kNoErr;
 }

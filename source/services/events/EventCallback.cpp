@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/ThEvent.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/outside/KQEntryPoint.h"
@@ -100,6 +101,7 @@ EventCallback::~EventCallback()
     DisposeDatum(m_parameterType, m_parameter);
     if (!m_entryPoint)
         return;
+    const LettingGo reserve;
     if (ThIsStartUpThread())
         CloseUnit(m_entryPoint, nullptr, nullptr, nullptr);
     else if (Component<IJQMain>::Get().WPostUserProc(CloseUnit, m_entryPoint, nullptr, nullptr, nullptr))

@@ -2,12 +2,15 @@
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/signals/Occurrence.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "objects/OMIds.h"
 #include "objects/RefObject.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 #include <algorithm>
+#include <functional>
+#include <numeric>
 #include <string_view>
 
 constinit EventOracle gEventOracle;
@@ -46,8 +49,12 @@ EventOracle::Registrations* EventOracle::FindKey(const EventKind& kind)
     return key == m_keys.end() ? nullptr : &key->registrations;
 }
 
+// Without room for all of them none is taken.
 template <class Test> void EventOracle::TakeRegistrations(Registrations* taken, Test test)
 {
+    const LettingGo reserve;
+    const auto count = [&](const EventKey& key) { return std::ranges::count_if(key.registrations, [&](const EventRegistration& each) { return test(key.kind, each); }); };
+    taken->reserve(std::transform_reduce(m_keys.begin(), m_keys.end(), size_t(0), std::plus(), count));
     for (EventKey& key : m_keys)
         std::erase_if(key.registrations, [&](EventRegistration& each) {
             const bool matches = test(key.kind, each);
@@ -203,9 +210,17 @@ bool EventOracle::Enqueue(const EventPtr& event, const EventRegistration& regist
     QueueObject* const queue = Find(registration.queue);
     if (!queue || queue->state != kInUse)
         return false;
-    queue->events.push_back({registration.ref, event});
     observers->insert(observers->end(), queue->observers.begin(), queue->observers.end());
+    queue->events.push_back({registration.ref, event});
     return true;
+}
+
+// The last one that came to them.
+void EventOracle::TakeBack(const EventPtr& event, std::span<const EventRegistration> registrations)
+{
+    for (const EventRegistration& each : registrations)
+        if (QueueObject* const queue = each.callback ? nullptr : Find(each.queue); queue && !queue->events.empty() && queue->events.back().event == event)
+            queue->events.pop_back();
 }
 
 void EventOracle::Deliver(const EventPtr& event, int32_t startAfter, Delivery* delivery)
@@ -221,23 +236,27 @@ void EventOracle::Deliver(const EventPtr& event, int32_t startAfter, Delivery* d
         each = std::ranges::find(*known, uint32_t(startAfter), &EventRegistration::queue);
         each = each == known->end() ? each : std::next(each);
     }
+    const auto first = each;
     const ThMutexHolder lock(m_queuesLock);
-    for (; each != known->end(); ++each) {
-        if (!Matches(event->Data(), kind, *each))
-            continue;
-        if (each->callback)
-            delivery->callbacks.push_back(*each);
-        else if (!(delivery->isQueued && kind.type & kOneQueueOnly) && Enqueue(event, *each, &delivery->observers))
-            delivery->isQueued = true;
+    try {
+        for (; each != known->end(); ++each) {
+            if (!Matches(event->Data(), kind, *each))
+                continue;
+            if (each->callback)
+                delivery->callbacks.push_back(*each);
+            else if (!(delivery->isQueued && kind.type & kOneQueueOnly) && Enqueue(event, *each, &delivery->observers))
+                delivery->isQueued = true;
+        }
+    } catch (...) {
+        TakeBack(event, {first, each});
+        throw;
     }
 }
 
 bool EventOracle::OccurEvent(const EventPtr& event, int32_t startAfter)
 {
     Delivery delivery;
-    const MgErr err = CodeOf([&] { Deliver(event, startAfter, &delivery); });
-    if (err)
-        DBG_REPORT(kDWarn, "An event is lost to some who wait for it: " << err);
+    Deliver(event, startAfter, &delivery);
     for (const uint32_t observer : delivery.observers)
         (void)Occur(observer);  // it may have ended
     for (const EventRegistration& each : delivery.callbacks)

@@ -8,6 +8,7 @@
 #include "services/events/FiredEvent.h"
 #include <atomic>
 #include <list>
+#include <span>
 #include <vector>
 
 struct RefObject;
@@ -57,7 +58,8 @@ public:
     bool ShouldGenerateEvent(const EventKind& kind, uint32_t ref);
     // Of sessions, which different refnums can stand for: the object becomes the one that somebody has registered.
     bool ShouldGenerateEvent(const EventKind& kind, RefObject** object);
-    // Only to queues that registered behind startAfter, unless that is -1. Whether a queue got it. Callbacks have run then.
+    // Only to queues that registered behind startAfter, unless that is -1. Whether a queue got it. Callbacks have run then. Throws
+    // without memory: nobody gets it.
     bool OccurEvent(const EventPtr& event, int32_t startAfter = -1);
     MgErr FlushPendingUDRefnumEvents(const RefObject* object);
 
@@ -87,6 +89,7 @@ private:
     template <class Test> void TakeRegistrations(Registrations* taken, Test test);
     void Deliver(const EventPtr& event, int32_t startAfter, Delivery* delivery);
     bool Enqueue(const EventPtr& event, const EventRegistration& registration, std::vector<uint32_t>* observers);
+    void TakeBack(const EventPtr& event, std::span<const EventRegistration> registrations);
 
     // The second is taken under the first. Neither is held while callbacks run, occurrences are set or events end.
     ThMutex m_registrationLock = nullptr;

@@ -1,5 +1,6 @@
 #include "services/events/EventRegistrations.h"
 #include "core/lists/CookieJar.h"
+#include "core/memory/LettingGo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
 #include "objects/IsARefnum.h"
@@ -40,6 +41,7 @@ std::vector<uint32_t> GetUDRefnumEvents(const RefObject* object)
 
 void UnregisterUDRefnumEvents(const RefObject* object)
 {
+    const LettingGo reserve;
     ForEachRegistration([&](EventRegistrationObject& each) { each.Forget(object); });
 }
 
@@ -126,8 +128,11 @@ MgErr DynEventCheckRegInfo(int32_t count, const uint32_t* current, uint32_t* obs
     for (int32_t i = 0; i < count; i++) {
         const RegistrationPtr next = Find(current[i]);
         observed[i] = next ? current[i] : 0;
-        if (next && !Contains(before, current[i]) && !Contains(now.first(uint32_t(i)), current[i]))
-            err = gEventOracle.ObserveQueue(next->Queue(), occurrence);
+        if (!next || Contains(before, current[i]) || Contains(now.first(uint32_t(i)), current[i]))
+            continue;
+        err = gEventOracle.ObserveQueue(next->Queue(), occurrence);
+        if (err == kMemErr)
+            observed[i] = 0;  // the next call tries again
     }
     return err;
 }

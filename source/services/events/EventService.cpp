@@ -1,4 +1,5 @@
 #include "services/events/EventService.h"
+#include "core/JQExcept.h"
 #include "services/events/EventRegistrations.h"
 #include "services/events/EventTypes.h"
 #include "services/events/UserEvents.h"
@@ -24,7 +25,12 @@ bool CreateAndOccurEvent(uint32_t time, uint32_t source, uint32_t type, void* da
     event.value = data;
     event.type = dataType;
     event.session = session;
-    return gEventOracle.OccurEvent(new GenClassEventFiredEvent(event));
+    EventPtr made;
+    if (const MgErr err = CodeOf([&] { made = new GenClassEventFiredEvent(event); })) {
+        DisposeDatum(dataType, data);
+        OrThrow(err);
+    }
+    return gEventOracle.OccurEvent(made);
 }
 
 IServiceObject* GetEventService()

@@ -154,13 +154,14 @@ MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t*
         EmptyDatum(type, data);
         return from.Error();
     }
+    ReadingPlace place(from.Used());
     if (isText)
-        return from.Close(CheckUnbufferedIOSize(ReadText(from.Stream(), count, type, data), from.Refnum(), 0, true));
+        return from.Close(CheckUnbufferedIOSize(place.Leave(ReadText(from.Stream(), count, type, data)), from.Refnum(), 0, true));
     if (!type || !data)
-        return kArgErr;
+        return place.Leave(kArgErr);
     const DataFormat format{flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, ContextOf(dataSpace),
                             EndianizerFromSelector(int16_t(byteOrder))};
-    const MgErr err = count ? ReadCounted(from.Used(), count, TypeAt(map, countTypeIndex), type, data, format)
-                            : ReadFileDatum(from.Stream(), type, data, format);
+    const MgErr err = place.Leave(count ? ReadCounted(from.Used(), count, TypeAt(map, countTypeIndex), type, data, format)
+                                        : ReadFileDatum(from.Stream(), type, data, format));
     return from.Close(CheckUnbufferedIOSize(err, from.Refnum(), 0, true));
 }

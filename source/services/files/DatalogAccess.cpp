@@ -118,7 +118,8 @@ MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map
         return kNoDatalogErr;
     const DataFormat format{file->records.version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
     const FileHolder turn(file->file->Lock());
-    const MgErr err = count ? ReadRecords(file, count, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format);
+    ReadingPlace place(file);
+    const MgErr err = place.Leave(count ? ReadRecords(file, count, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
     return CheckUnbufferedIOSize(err, refnum, 0, true);
 }
 

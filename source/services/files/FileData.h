@@ -17,6 +17,40 @@ struct DataFormat {
 [[nodiscard]] MgErr ReadFileDatum(File file, const TDR& type, void* datum, const DataFormat& format);
 void EmptyDatum(const TDR& type, void* datum);
 
+// Where a program reads. What it had no memory for is there for its next call.
+class ReadingPlace {
+public:
+    explicit ReadingPlace(const UsedFile& file) : m_file(file), m_record(file->currentRecord), m_isKnown(!FMTell64(file->file, &m_at)) {}
+    ~ReadingPlace()
+    {
+        if (!m_isOver)
+            GoBack();
+    }
+    ReadingPlace(const ReadingPlace&) = delete;
+
+    MgErr Leave(MgErr err)  // with what the reading gave
+    {
+        m_isOver = true;
+        if (err == kMemErr || err == kNoMemoryForDataErr)
+            GoBack();
+        return err;
+    }
+
+private:
+    void GoBack() const
+    {
+        m_file->currentRecord = m_record;
+        if (m_isKnown)
+            (void)FMSeek64(m_file->file, m_at, kFMFromStart);  // else it was read in vain
+    }
+
+    const UsedFile& m_file;
+    const uint32_t m_record;
+    int64_t m_at = 0;
+    const bool m_isKnown;
+    bool m_isOver = false;
+};
+
 // An array has as many elements as the sizes of its dimensions say; -1 in a single dimension: all that there are. kEndOfFileErr:
 // there were fewer: the array has those, in whole rows, and counts tells its sizes. A datalog has its records for elements.
 struct ArrayToRead {

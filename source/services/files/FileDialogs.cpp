@@ -52,6 +52,7 @@ int32_t FPFilePathUseDialogEventProc(void* block)
 
 MgErr RegisterFileDialogs()
 {
-    const MgErr err = RegisterExecPostedProc(0, FPDialogEventProc);
-    return err ? err : RegisterExecPostedProc(13, FPFilePathUseDialogEventProc);
+    const ExecPostedProc withoutMemory = [](void* block) { return static_cast<FileDialogPB*>(block)->result = kMemErr, 0; };
+    const MgErr err = RegisterExecPostedProc(0, FPDialogEventProc, withoutMemory);
+    return err ? err : RegisterExecPostedProc(13, FPFilePathUseDialogEventProc, withoutMemory);
 }

@@ -5,12 +5,14 @@
 #include "services/files/ByteStreams.h"
 #include "services/files/Characters.h"
 #include "services/files/FileArgument.h"
+#include "services/files/FileData.h"
 #include "text/strings/LineEnds.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/StridedData.h"
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <vector>
 
 // Else all its lines end with line feeds already.
@@ -207,7 +209,9 @@ MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t l
     LStrArrayHandle ownLines = nullptr;
     auto* const array = areLines && data ? static_cast<LStrArrayHandle*>(data) : &ownLines;
     auto* const text = static_cast<LStrHandle*>(areLines ? nullptr : data);
+    std::optional<ReadingPlace> place;
     if (!err) {
+        place.emplace(from.Used());
         err = areLines ? ReadLines(from.Stream(), wanted, array) : lines ? ReadLine(from.Stream(), text) : ReadChars(from.Stream(), wanted, text);
         err = CheckUnbufferedIOSize(err, from.Refnum(), 0, true);
     }
@@ -215,6 +219,8 @@ MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t l
     if (text && convertEOL && (!err || isShort))
         if (const MgErr convertErr = ConvertLineEnds(*text))
             err = convertErr;
+    if (place)
+        (void)place->Leave(err);
     if ((err && !isShort) || !data) {
         (void)LStrArrayResize(array, 0);
         if (text)

@@ -1,6 +1,7 @@
 #include "services/queues/MechFactory.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <mutex>
@@ -191,6 +192,7 @@ void MechFactory::WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching
 
 MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name)
 {
+    const LettingGo reserve;
     JQContext* const context = ContextOf(element);
     std::vector<uint32_t> taken;
     std::unique_ptr<MechUnit> ended;

@@ -8,6 +8,7 @@
 #include "units/Gexon.h"
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <iterator>
 
@@ -155,11 +156,11 @@ enum : int32_t { kNoAlarm = -1, kNothingReserved = -2 };
 
 static void MakeAlarm(const char* name, int32_t number, uint32_t argument, TimedLoopAlarmRecord* alarm, ErrorIOClust* error)
 {
-    constexpr size_t kMaxName = 255;
+    char whole[256];  // without memory of its own: the source is there already, and would stay
     if (error->status)
         return;
-    const std::string whole = (std::to_string(number) + (name ? name : "")).substr(0, kMaxName);
-    gRoutines.newAlarm(whole.c_str(), argument, alarm, error);
+    std::snprintf(whole, sizeof whole, "%d%s", int(number), name ? name : "");
+    gRoutines.newAlarm(whole, argument, alarm, error);
     if (error->status)
         alarm->reference = kNoAlarm;
 }

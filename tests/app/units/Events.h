@@ -32,7 +32,7 @@ struct EventWishes {
     int isForCallbacks, count;
     struct EventWish wishes[1];
 };
-enum { kUserEvents = 25, kValueEvent = 1000, kTimeoutEvent = 0x40000001, kEventValue = 13, kCallsUnit = 2 };
+enum { kNoMemory = 2, kUserEvents = 25, kValueEvent = 1000, kTimeoutEvent = 0x40000001, kEventValue = 13, kCallsUnit = 2 };
 
 void** RT_ROUTINE(17, 2)(unsigned size);
 int RT_ROUTINE(17, 0)(void* handle);
@@ -51,6 +51,8 @@ int RT_ROUTINE(1, 196)(int, unsigned event, DSTM* map, int type, void* value, in
 static inline int WantEvent(unsigned* registration, unsigned* event, int refType, unsigned callback)
 {
     struct EventWishes** info = RT_ROUTINE(1, 190)(1, callback != 0, registration);
+    if (!info)
+        return kNoMemory;
     struct EventWish* wish = (*info)->wishes;
     wish->type = kValueEvent;
     wish->source = kUserEvents;

@@ -1,7 +1,7 @@
 /* What units ask of the engine's main thread; the answer wakes their clump. */
 #pragma once
 
-enum { kOpen = 3, kRelease = 5, kCallMethod = 6, kUnitClass = 2 };
+enum { kNoMemory = 2, kOpen = 3, kRelease = 5, kCallMethod = 6, kUnitClass = 2 };
 
 struct Request {
     unsigned occurrence, resumption;
@@ -17,6 +17,7 @@ struct Request {
 int RT_ROUTINE(1, 153)(unsigned applicationRef);
 int RT_ROUTINE(1, 154)(unsigned unitRef);
 void* RT_ROUTINE(17, 3)(unsigned size);
+int RT_ROUTINE(17, 0)(void* handle);
 int RT_ROUTINE(17, 1)(void* pointer);
 int RT_ROUTINE(13, 7)(void* text, void** path);
 int RT_ROUTINE(1, 31)(struct DSHeader*, void* request, int procedure, unsigned loopKind);
@@ -26,6 +27,10 @@ int RT_ROUTINE(1, 31)(struct DSHeader*, void* request, int procedure, unsigned l
 static inline ResumePoint Ask(struct Request* request, int procedure, ResumePoint (*next)(struct QElement*))
 {
     request->occurrence = NewOccurrence();
+    if (!request->occurrence) {
+        request->error = kNoMemory;
+        return next;
+    }
     const unsigned waiter = request->resumption = NewWaiter(request->occurrence);
     request->clump = gElement;
     if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), waiter, kWhenClumpIsStopped))

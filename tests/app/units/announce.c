@@ -15,7 +15,7 @@ static struct QueueWait* Listener(void) { return (struct QueueWait*)listener; }
 
 static unsigned NewNotifier(void)
 {
-    unsigned notifier;
+    unsigned notifier = 0;
     RT_ROUTINE(34, 2)(gElement, 0, gDataSpace->typeMap, TypeOf_number, 1, 0, &notifier, 0);
     return notifier;
 }
@@ -30,8 +30,10 @@ static ResumePoint Say(struct QElement* element)
     if (!readers)
         return Say;
     const int isLast = said == Get_count();
-    number = ++said;
-    RT_ROUTINE(34, 5)(gElement, notifier, &number, gDataSpace->typeMap, TypeOf_number, 0);
+    number = said + 1;
+    if (RT_ROUTINE(34, 5)(gElement, notifier, &number, gDataSpace->typeMap, TypeOf_number, 0))
+        return Say;
+    said++;
     return isLast ? ClumpIsDone(&running) : Say;
 }
 
@@ -41,12 +43,23 @@ ResumePoint Main(struct QElement* element)
     odd = NewNotifier();
     said = 0;
     running = 2;
+    places = (unsigned)RT_ROUTINE(17, 3)(12);
+    listener = (unsigned)NewQueueWait(RT_ROUTINE(34, 13));
+    if (!even || !odd || !places || !listener) {
+        RT_ROUTINE(17, 1)((void*)places);
+        DisposeQueueWait(Listener());
+        return StopWith(kNoMemory, 0);
+    }
     Start_Listen();
     return Say;
 }
 
+static ResumePoint Wait(void);
+
 static ResumePoint HeardOne(struct QElement* element)
 {
+    if (HadNoMemory(Listener()) && !IsStopped())
+        return Wait();
     RT_ROUTINE(34, 14)(even, Listener()->occurrence);
     RT_ROUTINE(34, 14)(odd, Listener()->occurrence);
     Set_several(Listener()->key == (Get_count() % 2 ? odd : even));
@@ -59,6 +72,7 @@ static ResumePoint Heard(struct QElement* element);
 
 static ResumePoint Wait(void)
 {
+    Listener()->error = 0;
     if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), Listener()->waiter, kWhenClumpIsStopped))
         return HeardOne;
     const int heard = news;
@@ -68,16 +82,20 @@ static ResumePoint Wait(void)
         keys[1] = (int)even;
         keys[2] = (int)odd;
         gElement->resumePoint = HeardOne;
-        return RT_ROUTINE(34, 10)(gElement, (unsigned*)keys + 1, 2, -1, 0, -1, 0, Listener(), 1, 0, &places, 0) ? HeardOne : 0;
+        const int answer = RT_ROUTINE(34, 10)(gElement, (unsigned*)keys + 1, 2, -1, 0, -1, 0, Listener(), 1, 0, &places, 0);
+        return answer ? Listener()->error = answer, HeardOne : 0;
     }
     gElement->resumePoint = Heard;
-    return RT_ROUTINE(34, 6)(gElement, heard % 2 ? odd : even, &news, -1, Listener(), 1, 0, &seen) ? Heard : 0;
+    const int answer = RT_ROUTINE(34, 6)(gElement, heard % 2 ? odd : even, &news, -1, Listener(), 1, 0, &seen);
+    return answer ? Listener()->error = answer, Heard : 0;
 }
 
 static ResumePoint Heard(struct QElement* element)
 {
     if (IsStopped())
         return HeardOne(element);
+    if (HadNoMemory(Listener()) || Listener()->unsatisfied)
+        return Wait();
     seen = Listener()->sequence;
     Set_heard(news);
     return Wait();
@@ -85,8 +103,6 @@ static ResumePoint Heard(struct QElement* element)
 
 ResumePoint Listen(struct QElement* element)
 {
-    places = (unsigned)RT_ROUTINE(17, 3)(12);
-    listener = (unsigned)NewQueueWait(RT_ROUTINE(34, 13));
     news = seen = 0;
     return Wait();
 }

@@ -6,9 +6,10 @@ static struct QueueWait* Receiver(void) { return (struct QueueWait*)receiver; }
 
 static ResumePoint Send(struct QElement* element);
 
+/* What there was no memory for is done again. */
 static ResumePoint Sent(struct QElement* element)
 {
-    sent++;
+    sent += !HadNoMemory(Sender());
     return Send;
 }
 
@@ -33,12 +34,20 @@ ResumePoint Main(struct QElement* element)
     running = 2;
     Set_total(0);
     sender = (unsigned)NewQueueWait(RT_ROUTINE(34, 24));
+    receiver = (unsigned)NewQueueWait(RT_ROUTINE(34, 23));
+    if (!queue || !sender || !receiver) {
+        DisposeQueueWait(Sender());
+        DisposeQueueWait(Receiver());
+        return StopWith(kNoMemory, 0);
+    }
     Start_Receive();
     return Send;
 }
 
 static ResumePoint Released(struct QElement* element)
 {
+    if (HadNoMemory(Receiver()) && !IsStopped())
+        return Dequeue(numbers, &received, -1, Receiver(), Released);
     Set_released(Receiver()->invalidated);
     DisposeQueueWait(Receiver());
     return ClumpIsDone(&running);
@@ -46,6 +55,8 @@ static ResumePoint Released(struct QElement* element)
 
 static ResumePoint TimedOut(struct QElement* element)
 {
+    if (HadNoMemory(Receiver()) && !IsStopped())
+        return Dequeue(numbers, &received, 5, Receiver(), TimedOut);
     Set_timeouts(Receiver()->unsatisfied - Receiver()->invalidated);
     if (Get_end() && !IsStopped()) {
         __atomic_add_fetch(&running, 1, __ATOMIC_ACQ_REL);
@@ -56,6 +67,8 @@ static ResumePoint TimedOut(struct QElement* element)
 
 static ResumePoint Received(struct QElement* element)
 {
+    if (HadNoMemory(Receiver()) && !IsStopped())
+        return Dequeue(numbers, &received, -1, Receiver(), Received);
     if (IsStopped() || Receiver()->unsatisfied || received != ++taken) {
         DisposeQueueWait(Receiver());
         return ClumpIsDone(&running);
@@ -64,11 +77,7 @@ static ResumePoint Received(struct QElement* element)
     return Dequeue(numbers, &received, taken < Get_count() ? -1 : 5, Receiver(), taken < Get_count() ? Received : TimedOut);
 }
 
-ResumePoint Receive(struct QElement* element)
-{
-    receiver = (unsigned)NewQueueWait(RT_ROUTINE(34, 23));
-    return Dequeue(numbers, &received, -1, Receiver(), Received);
-}
+ResumePoint Receive(struct QElement* element) { return Dequeue(numbers, &received, -1, Receiver(), Received); }
 
 /* Ends the queue as soon as the other clump waits for it. */
 ResumePoint End(struct QElement* element)

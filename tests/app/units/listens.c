@@ -77,6 +77,8 @@ static ResumePoint Look(struct QElement* element)
 ResumePoint Main(struct QElement* element)
 {
     struct EventCases** made = (struct EventCases**)RT_ROUTINE(17, 2)(sizeof **made);
+    if (!made)
+        return StopWith(kNoMemory, 0);
     (*made)->count = 2;
     (*made)->cases[0].result = kTimeoutCase;
     (*made)->cases[0].type = kTimeoutEvent;

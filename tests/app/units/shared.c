@@ -16,6 +16,8 @@ struct Node {
     unsigned waiter;
 };
 
+enum { kNoMemory = 2 };
+
 int RT_ROUTINE(1, 274)(struct DSHeader*, unsigned*, void*, int type);
 int RT_ROUTINE(1, 275)(struct DSHeader*, unsigned*, void*, int type);
 int RT_ROUTINE(1, 276)(struct Node*, struct QElement*, int* error, int source);
@@ -65,6 +67,8 @@ ResumePoint Main(struct QElement* element)
     shared = 0;
     Set_error(RT_ROUTINE(1, 274)(gDataSpace, &refnum, &shared, TypeOf_shared));
     block = (unsigned)RT_ROUTINE(17, 3)(2 * sizeof(struct Node));
+    if (!block)
+        return StopWith(kNoMemory, 0);
     busy = 2;
     for (int i = 0; i < 2; i++) {
         struct Node* node = (struct Node*)block + i;

@@ -10,10 +10,12 @@ ResumePoint Main(struct QElement* element)
     DSTM* const types = gDataSpace->typeMap;
 
     /* The waveform has the numbers as its samples, and each output a value of its own. */
-    RT_ROUTINE(1, 83)(types, TypeOf_wave, &wave);
     struct DBLArray **numbers = Get_numbers(), **doubled = 0;
-    RT_ROUTINE(1, 89)(types, TypeOf_numbers, &numbers, &wave.y, 0);
-    RT_ROUTINE(1, 89)(types, TypeOf_numbers, &numbers, &doubled, 0);
+    int error = RT_ROUTINE(1, 83)(types, TypeOf_wave, &wave);
+    error = error ? error : RT_ROUTINE(1, 89)(types, TypeOf_numbers, &numbers, &wave.y, 0);
+    error = error ? error : RT_ROUTINE(1, 89)(types, TypeOf_numbers, &numbers, &doubled, 0);
+    if (error)
+        return StopWith(error, 0);
     double sum = 0;
     for (int i = 0; i < (*numbers)->size[0]; i++) {
         sum += (*wave.y)->items[i];
@@ -24,7 +26,7 @@ ResumePoint Main(struct QElement* element)
 
     struct StringArray2** words = Get_words();
     struct LStr** last = 0;
-    RT_ROUTINE(1, 89)(types, TypeOf_last, &(*words)->items[(*words)->size[0] * (*words)->size[1] - 1], &last, 0);
+    error = RT_ROUTINE(1, 89)(types, TypeOf_last, &(*words)->items[(*words)->size[0] * (*words)->size[1] - 1], &last, 0);
     Set_last(last);
 
     const struct Place place = Get_place();
@@ -32,7 +34,7 @@ ResumePoint Main(struct QElement* element)
 
     struct JqVariant* found = 0;
     wave.dt = 0.5;
-    RT_ROUTINE(1, 105)(&wave, types, TypeOf_wave, &found);
+    error = error ? error : RT_ROUTINE(1, 105)(&wave, types, TypeOf_wave, &found);
     Set_found(found);
-    return RunIsDone();
+    return error ? StopWith(error, 0) : RunIsDone();
 }

@@ -133,6 +133,7 @@ TEST_F(CleanupTableTest, HoldsAUnitAsLongAsItIsNeeded)
     EXPECT_EQ(CleanupTableUpdate(nullptr, nullptr, nullptr, nullptr, kCleanupForHeldUnit, held, nullptr), 0);
 }
 
+// What isn't registered is never given back: so the first allocation that fails costs nothing.
 TEST_F(CleanupTableTest, GrowsAndSaysWhenItCannot)
 {
     const DebugLines lines;
@@ -141,7 +142,14 @@ TEST_F(CleanupTableTest, GrowsAndSaysWhenItCannot)
     int32_t count = 0;
     while (count < 256)
         EXPECT_EQ(Register(unit, count++, kCleanupOnIdle), 1);
-    ForEachFailingAllocation([&] { return Register(unit, count, kCleanupOnIdle) == 1; });
+    gAllocRefuseProc = [](size_t) { return true; };
+    const int32_t withoutMemory = Register(unit, count, kCleanupOnIdle);
+    gAllocRefuseProc = nullptr;
+    EXPECT_EQ(withoutMemory, 0);
+    {
+        const FailingAllocation noMemory(0);
+        EXPECT_EQ(Register(unit, count, kCleanupOnIdle), 1);
+    }
     CallCleanupProcsNow(unit.dataSpace);
     EXPECT_EQ(s_calls.size(), 257u);
 }
@@ -153,7 +161,10 @@ TEST_F(CleanupTableTest, KeepsOneProcedureForAClump)
     EXPECT_EQ(SetElementCleanup(nullptr, Note, nullptr), kArgErr);
     EXPECT_EQ(SetElementCleanup(clump, nullptr, nullptr), kNoErr);
     EXPECT_EQ(unit.Header()->elementCleanups, nullptr);
-    EXPECT_EQ(SetElementCleanup(clump, Note, Argument(5)), kNoErr);
+    {
+        const FailingAllocation noMemory(0);  // after an error its clump wouldn't wait
+        EXPECT_EQ(SetElementCleanup(clump, Note, Argument(5)), kNoErr);
+    }
     EXPECT_EQ(unit.Header()->elementCleanups[clump->index - 1].argument, Argument(5));
     clump->eventWait = 1;
     EXPECT_EQ(SetElementCleanup(clump, Note, Argument(6)), kElementResetErr);

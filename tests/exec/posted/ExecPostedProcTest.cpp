@@ -125,6 +125,17 @@ TEST_F(ExecPostedProcTest, LetsTheClumpGoOnWhenNothingCanRun)
     EXPECT_EQ(Resumed(), 0);
 }
 
+// The clump would take what lies in its block for the answer.
+TEST_F(ExecPostedProcTest, SaysSoWhenThereIsNoMemoryToAsk)
+{
+    const DebugLines reports;
+    EXPECT_EQ(RegisterExecPostedProc(kWork, Work, [](void* block) { return static_cast<ExecPostedProcPB*>(block)->ofProcedures[2] = kMemErr, 0; }), kNoErr);
+    m_main.err = kMemErr;
+    EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kWork, 0x80000000), 0);
+    EXPECT_EQ(m_pb.ofProcedures[2], uint32_t(kMemErr));
+    EXPECT_EQ(gCalls, 0);
+}
+
 TEST_F(ExecPostedProcTest, ForgetsWhatAnEarlierRunAsked)
 {
     TestKQ unit;

@@ -1,10 +1,13 @@
 #include "EventsTest.h"
+#include "core/JQExcept.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "support/Texts.h"
 #include <deque>
+#include <optional>
 #include <random>
 
 TEST_F(EventsTest, EveryRegistrationGetsItsOwnCopy)
@@ -141,6 +144,62 @@ TEST_F(EventsTest, PanelsHaveNoEventsHere)
         entry = {.eventCode = 2, .eventSource = kPanelEvents, .eventFlags = c.flags, .map = &m_types, .refType = kRef, .refs = &c.ref, .parameterType = -1};
         EXPECT_EQ(DynEventRegister(nullptr, registration.refnum, registration.info, 1, 0), c.err) << c.flags << ' ' << c.ref;
     }
+}
+
+// The sender hears of an error exactly when nobody gets the event.
+TEST_F(EventsTest, WithoutMemoryAnEventReachesNobody)
+{
+    const uint32_t event = NewEvent();
+    const Registration first, second;
+    ASSERT_EQ(Register(first, &event) | Register(second, &event), kNoErr);
+    const int32_t number = 5;
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit; after++) {
+        MgErr err;
+        {
+            const FailingAllocation noMemory(after);
+            err = PostJQUserEvent(event, &number);
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_EQ(err, wasHit ? kMemErr : kNoErr) << after;
+        for (const Registration* const each : {&first, &second})
+            EXPECT_EQ(TakeAll(each->Queue()), err ? Values() : Values{number}) << after;
+    }
+}
+
+// Its number is given to the next one, who would get events that he never asked for.
+TEST_F(EventsTest, ARegistrationEndsWithoutMemory)
+{
+    const uint32_t event = NewEvent();
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit; after++) {
+        std::optional<Registration> ending(std::in_place);
+        ASSERT_EQ(Register(*ending, &event), kNoErr);
+        {
+            const FailingAllocation noMemory(after);
+            ending.reset();
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_FALSE(gEventOracle.ShouldGenerateEvent({kUserEvents, kValueEvent, 0})) << after;
+    }
+}
+
+// The structure that waits for it would never wake.
+TEST_F(EventsTest, AQueueThatIsNotObservedForWantOfMemoryIsObservedLater)
+{
+    const uint32_t event = NewEvent(), occurrence = AllocOccur();
+    const Registration registration;
+    ASSERT_EQ(Register(registration, &event), kNoErr);
+    ForEachFailingAllocation([&] {
+        uint32_t observed = 0;
+        const MgErr err = CodeOf([&] { return DynEventCheckRegInfo(1, &registration.refnum, &observed, occurrence); });
+        EXPECT_EQ(observed, err ? 0 : registration.refnum);
+        if (!err) {
+            EXPECT_EQ(gEventOracle.UnobserveQueue(registration.Queue(), occurrence), kNoErr);
+        }
+        return !err;
+    });
+    EXPECT_EQ(DeallocOccur(occurrence), kNoErr);
 }
 
 // Some send, others register, unregister and end their registrations.

@@ -1,9 +1,12 @@
-// Files, folders and datalogs together: what programs do with them in random order, and a plain tree beside it.
+// Files, folders and datalogs together: what programs do with them in random order, and a plain tree beside it. Now and then there is no
+// memory for what they read or write.
+#include "core/JQExcept.h"
 #include "services/files/ByteStreams.h"
 #include "services/files/Datalogs.h"
 #include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
 #include "services/files/Folders.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
@@ -242,6 +245,26 @@ private:
         m_open.erase(m_open.begin() + which);
     }
 
+    // A call for which there was no memory has left file and place as they were, so it can be made again.
+    template <class Call> MgErr WithLittleMemory(uint32_t refnum, int32_t type, Call call)
+    {
+        const auto place = [&] {
+            int64_t at = 0;
+            EXPECT_EQ(FPSeek(refnum, &m_map, type, kPositionFromCurrent, nullptr, &at, 1), kNoErr);
+            return at;
+        };
+        if (Below(3))
+            return call();
+        const int64_t before = place();
+        {
+            const FailingAllocation noMemory(int32_t(Below(12)));
+            if (const MgErr err = CodeOf(call); err != kMemErr && err != kNoMemoryForDataErr)
+                return err;
+        }
+        EXPECT_EQ(place(), before);
+        return call();
+    }
+
     // Others may have written to the file by refnums of their own, which are flushed.
     void WithText(uint32_t refnum, std::string* model)
     {
@@ -254,7 +277,7 @@ private:
         for (int i = 0; i < 3; i++) {
             LText text(SomeText());
             if (Below(2)) {
-                ASSERT_EQ(FPWriteText(refnum, false, &text.h, &m_map, kString, nullptr, 0), kNoErr);
+                ASSERT_EQ(WithLittleMemory(refnum, kString, [&] { return FPWriteText(refnum, false, &text.h, &m_map, kString, nullptr, 0); }), kNoErr);
                 model->resize(std::max(model->size(), size_t(at) + text.Str().size()));
                 model->replace(size_t(at), text.Str().size(), text.Str());
                 at += int64_t(text.Str().size());
@@ -262,7 +285,9 @@ private:
             }
             const int32_t count = int32_t(Below(30));
             const std::string expected = model->substr(size_t(at), size_t(count));
-            const MgErr err = FPReadText(refnum, false, &count, false, false, &text.h, &m_map, kString, kNumber, nullptr, nullptr);
+            const MgErr err = WithLittleMemory(refnum, kString, [&] {
+                return FPReadText(refnum, false, &count, false, false, &text.h, &m_map, kString, kNumber, nullptr, nullptr);
+            });
             EXPECT_EQ(err, int32_t(expected.size()) < count ? kEndOfFileErr : kNoErr);
             EXPECT_EQ(text.Str(), expected);
             at += int64_t(expected.size());
@@ -292,14 +317,18 @@ private:
             ASSERT_EQ(CToLHStr(model->back().c_str(), &(*records)->elements[i]), kNoErr);
         }
         const bool isOne = count == 1;
-        EXPECT_EQ(FPWriteDatalog(refnum, &m_map, kLogRefnum, isOne ? kString : kStrings, isOne ? static_cast<void*>((*records)->elements) : &records), kNoErr);
+        EXPECT_EQ(WithLittleMemory(refnum, kLogRefnum, [&] {
+            return FPWriteDatalog(refnum, &m_map, kLogRefnum, isOne ? kString : kStrings, isOne ? static_cast<void*>((*records)->elements) : &records);
+        }), kNoErr);
         EXPECT_EQ(LStrArrayResize(&records, 0), kNoErr);
     }
     std::vector<std::string> RecordsFromHere(uint32_t refnum)
     {
         LStrArrayHandle records = nullptr;
         int32_t count = -1;
-        EXPECT_EQ(FPReadDatalog(refnum, &count, &records, &m_map, kStrings, kNumber, kLogRefnum, 0, nullptr), kNoErr);
+        EXPECT_EQ(WithLittleMemory(refnum, kLogRefnum, [&] {
+            return FPReadDatalog(refnum, &(count = -1), &records, &m_map, kStrings, kNumber, kLogRefnum, 0, nullptr);
+        }), kNoErr);
         std::vector<std::string> texts;
         for (int32_t i = 0; records && i < (*records)->count; i++)
             texts.emplace_back(reinterpret_cast<const char*>(LHStrBuf((*records)->elements[i])), LHStrLen((*records)->elements[i]));

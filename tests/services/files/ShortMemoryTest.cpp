@@ -2,6 +2,7 @@
 #include "core/Guarded.h"
 #include "services/files/ByteStreams.h"
 #include "services/files/Datalogs.h"
+#include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
 #include "services/files/Folders.h"
 #include "support/FailingMemory.h"
@@ -61,4 +62,30 @@ TEST_F(ShortMemoryTest, ReadsAllOrNothing)
         EXPECT_EQ(LStrArrayResize(&files, 0), kNoErr);
         return !err;
     });
+}
+
+TEST_F(ShortMemoryTest, ReadsALineWithTheNextCall)
+{
+    Put("a", std::string(9000, 'x') + "\nshort\n");  // the first is longer than what the file has in its buffer
+    const PathRef path = At("a");
+    uint32_t refnum;
+    ASSERT_EQ(FPOpenFilePrim(&path, kOpenFile, 0, &refnum, false), kNoErr);
+    for (const int64_t start : {0, 9001}) {
+        bool wasHit = true;
+        for (int32_t after = 0; wasHit; after++) {
+            int64_t at = start;
+            LText line("");
+            const auto read = [&] { return Guarded<&FPReadText>(refnum, 0, nullptr, 1, 0, &line.h, &m_map, kString, -1, nullptr, nullptr); };
+            ASSERT_EQ(FPSeek(refnum, &m_map, kString, kPositionFromStart, nullptr, &at, 0), kNoErr);
+            MgErr err;
+            {
+                const FailingAllocation noMemory(after);
+                err = read();
+                wasHit = FailingAllocation::HasFailed();
+            }
+            EXPECT_EQ(err ? read() : err, kNoErr) << after;
+            EXPECT_EQ(line.Str().size(), start ? 6u : 9001u) << after;
+        }
+    }
+    EXPECT_EQ(FPClose(refnum), kNoErr);
 }

@@ -1,6 +1,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "services/queues/Waiters.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include <array>
 
 namespace {
@@ -210,6 +211,21 @@ TEST_F(QueueCallsTest, ARefnumEndsAndTakesItsWaitersAlong)
     EXPECT_EQ(Release(second), kArgErr);
     EXPECT_EQ(Status(second), (std::array{0, 0, 0, -1}));
     EXPECT_EQ(NewQueue(-1, "shared") && m_isNew, true);
+}
+
+// Nobody would try again, and who waits for it would wait for ever.
+TEST_F(QueueCallsTest, AQueueIsReleasedWithoutMemory)
+{
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit; after++) {
+        const uint32_t queue = NewQueue(-1, "a name that takes memory of its own");
+        {
+            const FailingAllocation noMemory(after);
+            EXPECT_EQ(QueueRelease1(m_clump, queue, 0, nullptr, nullptr, -1, nullptr, nullptr), kNoErr) << after;
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_FALSE(IsQueueRefNum(nullptr, int32_t(queue), 0)) << after;
+    }
 }
 
 TEST_F(QueueCallsTest, ALossyQueueDropsTheOldest)

@@ -1,9 +1,11 @@
 #include "services/references/DataValueRefs.h"
 #include "context/ContextImports.h"
+#include "core/JQExcept.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "services/errors/ErrorClusters.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
@@ -119,6 +121,29 @@ TEST_F(DataValueRefs, OneClumpAtATimeHasTheValue)
     Unlock(&second, 1);
     EXPECT_EQ(NextReady(), nullptr);
     EXPECT_EQ(Delete(ref), 5);
+}
+
+// Whichever allocation fails: who hears of no error has the value.
+TEST_F(DataValueRefs, NeedMemoryOrSaySo)
+{
+    const uint32_t other = New(1);  // the store is there
+    ForEachFailingAllocation([&] {
+        uint32_t ref = 0;
+        int32_t value = 7;
+        if (const MgErr err = CodeOf([&] { return NewDataValueReference(&m_header, &ref, &value, int32_t(m_number)); })) {
+            EXPECT_EQ(err, kMemErr);
+            EXPECT_EQ(ref, 0u);
+            return false;
+        }
+        Node node;
+        const bool isLocked = Lock(&node, {ref});
+        EXPECT_TRUE(isLocked);
+        EXPECT_EQ(*node.values[0], node.result ? 0 : 7);
+        Unlock(&node);
+        EXPECT_EQ(Delete(ref), 7);
+        return !node.result;
+    });
+    EXPECT_EQ(Delete(other), 1);
 }
 
 // Each locks them in the same order, whatever order his node has.

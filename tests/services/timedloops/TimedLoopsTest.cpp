@@ -1,10 +1,12 @@
 #include "services/timedloops/TimedLoops.h"
+#include "core/Guarded.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/dataspace/DSHeader.h"
 #include "external/ExtCode.h"
 #include "external/Installed.h"
 #include "files/manager/SystemDirs.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "support/SettingsServices.h"
 #include "text/strings/StringUtils.h"
@@ -111,6 +113,20 @@ TEST_F(TimedLoops, AreReleasedOnce)
         EXPECT_EQ(sources, 0) << refused;
         EXPECT_EQ(alarms, 0) << refused;
     }
+}
+
+// Whichever allocation fails: the release finds what was made until then.
+TEST_F(TimedLoops, LeaveNothingWithoutMemory)
+{
+    TimedLoopLoadLibrary();
+    const int32_t &sources = Of<int32_t>("gSources"), &alarms = Of<int32_t>("gAlarms");
+    for (const char* const kind : {"0", "1", "8", "9"})
+        ForEachFailingAllocation([&] {
+            const bool isMade = Guarded<&TimedLoopReserveUnreserveProc>("The loop with the longest name of all", &m_alarm, &m_error, 0, 12, 0, kind, false, true, 0) == 0 && !m_error.status;
+            EXPECT_EQ(Reserve(kind, false), 0);
+            EXPECT_EQ(sources + alarms, 0) << kind;
+            return isMade || kind[0] == '9';
+        });
 }
 
 // Programs reserve and release their loops in any order, with sources of all kinds, good and bad ones.

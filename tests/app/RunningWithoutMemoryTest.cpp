@@ -1,0 +1,164 @@
+// Programs run while an allocation of theirs fails, whichever it is: each run comes to its end, nothing stays behind, and the next one
+// is as good as the first.
+#include "app/Pumps.h"
+#include "app/RunningEngine.h"
+#include "core/signals/OccurrenceState.h"
+#include "external/Installed.h"
+#include "server/KQRef.h"
+#include "support/FailingPrograms.h"
+#include "support/LeakCheck.h"
+#include "support/TimeLimit.h"
+#include "text/strings/LString.h"
+#include <vector>
+
+namespace {
+
+using Numbers = std::vector<int32_t>;
+
+struct ProgramCase {
+    const char* file;
+    std::vector<const char*> others = {};                    // files that it needs
+    const char* text = nullptr;                              // for the first terminal, as is the next
+    double number = 0;
+    std::vector<std::pair<int32_t, int32_t>> inputs = {};    // others, with their terminals
+    std::vector<std::pair<int32_t, int32_t>> results = {};
+    const char* made = nullptr;                              // what it makes on the disk, and goes before each run
+
+    std::string Name() const { return std::string(file, std::strlen(file) - 3); }
+};
+
+const ProgramCase kPrograms[] = {
+    {.file = "relay.kq", .inputs = {{0, 20}}, .results = {{1, 20}}},
+    {.file = "factorial.kq", .inputs = {{0, 6}}, .results = {{1, 720}}},
+    {.file = "sumthrice.kq", .others = {"sumtwice.kq", "sum.kq"}, .inputs = {{0, 1}}, .results = {{1, 13}}},
+    {.file = "pair.kq", .others = {"meets.kq"}, .results = {{0, 2}}},
+    {.file = "exchange.kq", .inputs = {{0, 12}}, .results = {{3, 12}, {4, 1}, {5, 1}}},
+    {.file = "announce.kq", .inputs = {{0, 4}}, .results = {{1, 4}, {2, 1}}},
+    {.file = "shared.kq", .inputs = {{0, 3}}, .results = {{1, 6}, {2, 0}}},
+    {.file = "files.kq", .results = {{3, 0}}, .made = "c/made"},
+    {.file = "byref.kq", .others = {"tally.kq"}, .text = "/c/tally.kq", .inputs = {{1, 3}}, .results = {{2, 3}, {3, 0}}},
+    {.file = "runbyref.kq", .others = {"sum.kq"}, .text = "/c/sum.kq", .results = {{1, 0}, {2, 1}}},
+    {.file = "loops.kq", .number = 1.5, .results = {{4, 0}, {5, 0}, {6, 0}, {8, 0}}},
+    {.file = "careless.kq", .inputs = {{0, 5}, {1, 3}}, .results = {{3, 3}}},
+    {.file = "pumps.kq", .results = {{0, 0}}},
+    {.file = "fails.kq"},
+};
+
+// What programs have to give back.
+struct InUse {
+    uint32_t handles = HandlesInUse();
+    int32_t occurrences = gOccurJar.Size(), waiters = gOccHandlerJar.Size(), refs = gKQRefJar.Size();
+    bool operator==(const InUse&) const = default;
+    friend std::ostream& operator<<(std::ostream& out, const InUse& used)
+    {
+        return out << used.handles << " handles, " << used.occurrences << " occurrences, " << used.waiters << " waiters, " << used.refs << " references";
+    }
+};
+
+class RunningWithoutMemory : public RunningEngine, public testing::WithParamInterface<ProgramCase> {
+protected:
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        for (const char* const file : {"rtvarsup.out", "fqtagjq.out"})
+            InstallModule(file);
+        InstallFifos();
+        SetMeaningsOfClassFiles();
+        WritePumps(std::filesystem::path(RootFolder()) / "c");
+    }
+    Gexon* LoadProgram(const ProgramCase& program)
+    {
+        for (const char* const other : program.others)
+            Place(other);
+        Gexon* const unit = Load(program.file);
+        LStrHandle text = nullptr;
+        if (program.text) {
+            EXPECT_EQ(SetLStrHandleText(&text, program.text, int32_t(std::strlen(program.text))), kNoErr);
+            Set(unit, 0, text);
+        }
+        if (program.number)
+            Set(unit, 0, program.number);
+        DSDisposeHandle(text);
+        return unit;
+    }
+    static void Start(const ProgramCase& program, Gexon* unit)
+    {
+        if (program.made)
+            std::filesystem::remove_all(std::filesystem::path(RootFolder()) / program.made);
+        for (const auto& [terminal, value] : program.inputs)
+            Set(unit, terminal, value);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    }
+    static void Run(const ProgramCase& program, Gexon* unit)
+    {
+        Start(program, unit);
+        RunUntil([=] { return !IsActive(unit); });
+    }
+    void Check(const ProgramCase& program, Gexon* unit, const std::string& when)
+    {
+        for (const auto& [terminal, value] : program.results)
+            EXPECT_EQ(Get(unit, terminal), value) << program.file << ", terminal " << terminal << when << ": " << Lines();
+    }
+};
+
+TEST_P(RunningWithoutMemory, LeavesTheNextRunAsItWas)
+{
+    const TimeLimit limit(600);
+    Gexon* const unit = LoadProgram(GetParam());
+    for (int32_t i = 0; i < 3; i++)
+        Run(GetParam(), unit);
+    Check(GetParam(), unit, "");
+    const InUse before;
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+        m_lines.Take();
+        {
+            const FailingPrograms noMemory(after);
+            Run(GetParam(), unit);
+            wasHit = FailingPrograms::HaveFailed();
+        }
+        Run(GetParam(), unit);
+        const std::string when = " after " + std::to_string(after) + " allocations";
+        Check(GetParam(), unit, when);
+        EXPECT_EQ(InUse(), before) << when << ": " << Lines();
+    }
+    RemoveUnit(unit);
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, RunningWithoutMemory, testing::ValuesIn(kPrograms), [](const auto& info) { return info.param.Name(); });
+
+// All of them at once, in random order; some are stopped.
+class ProgramsWithoutMemory : public RunningWithoutMemory {};
+
+TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
+{
+    std::vector<Gexon*> units;
+    for (const ProgramCase& program : kPrograms)
+        units.push_back(LoadProgram(program));
+    const auto areDone = [&] { return std::ranges::none_of(units, IsActive); };
+    RunSequences(2, [&](Sequence& sequence) {
+        for (int32_t step = 0; step < 10 && !HasFailure(); step++) {
+            m_lines.Take();
+            {
+                const FailingPrograms noMemory(sequence);
+                for (size_t i = 0; i < units.size(); i++)
+                    if (sequence.OneIn(2)) {
+                        sequence.Note(std::string("run ") + kPrograms[i].file);
+                        Start(kPrograms[i], units[i]);
+                    }
+                if (Gexon* const stopped = units[sequence.Below(uint32_t(units.size()))]; sequence.OneIn(3) && IsActive(stopped)) {
+                    sequence.Note("stop one");
+                    (void)ContextDoResetKQ(stopped);  // it may have ended
+                }
+                RunUntil(areDone);
+            }
+            const uint32_t checked = sequence.Below(uint32_t(units.size()));
+            sequence.Note(std::string("run and check ") + kPrograms[checked].file);
+            Run(kPrograms[checked], units[checked]);
+            Check(kPrograms[checked], units[checked], "");
+        }
+    });
+    std::ranges::for_each(units, RemoveUnit);
+}
+
+}  // namespace
