@@ -1,5 +1,8 @@
 // Programs that wait for events and send them, in the whole engine; the test is its main loop.
+#include "app/GuestContext.h"
 #include "app/RunningEngine.h"
+#include "exec/systems/EContext.h"
+#include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "objects/sessions/GenEvent.h"
@@ -12,6 +15,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 
@@ -62,6 +66,29 @@ TEST_F(EventsRun, AStoppedProgramLeavesNoRegistration)
     RunUntil([&] { return !IsActive(listener); });
     EXPECT_FALSE(AnybodyWaits());
     RemoveUnit(listener);
+}
+
+// A clump's outside code may run the main loop, as dialogs do: then programs of other applications end beneath it.
+TEST_F(EventsRun, EndWithTheirProgramWhateverTheThreadRuns)
+{
+    JQContext* guest = OpenGuestContext();
+    MgErr err = kNoErr;
+    Gexon *const listener = LoadUnitFile("listens.kq", guest, &err), *const other = Load("listens.kq", "other.kq");
+    ASSERT_EQ(err, kNoErr);
+    ASSERT_EQ(ContextRunKQ(listener, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get<uint32_t>(listener, kFirst); });
+    const auto event = int32_t(Get<uint32_t>(listener, kFirst));
+    EXPECT_TRUE(CallIsARefnumFunction(kRefUserEvent, guest, event, 0));
+
+    Shared<QElement*>& running = GetCurrentECTX()->running;
+    running = &other->m_execution.dataBlock->Header()->goElement;
+    EXPECT_EQ(ContextDoResetKQ(listener), kNoErr);
+    while (IsActive(listener))
+        RunIdleStep(false);
+    running = nullptr;
+    EXPECT_FALSE(CallIsARefnumFunction(kRefUserEvent, guest, event, 0));
+    RemoveUnit(other);
+    EXPECT_EQ(CloseJQContextObj(&guest), kNoErr);
 }
 
 enum CallsTerminal : int32_t { kCallback, kCalls, kCallsEvent, kCallsError };

@@ -20,9 +20,26 @@ static CountedPtr<UserEventTypeRec> Find(uint32_t refnum)  // null: there is non
     return event;
 }
 
-static void EndWithRun(void* refnum) { (void)UserEventDestroy(nullptr, uint32_t(uintptr_t(refnum))); }  // the program may have ended it
-
 static void* AsArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
+
+// A null caller may end any event.
+static MgErr End(uint32_t refnum, const JQContext* caller, UserEventTypeRec** event)
+{
+    const std::lock_guard lock(gUserEventsLock);
+    if (const MgErr err = gUserEventRefJar.GetCookieInfo(refnum, event))
+        return err;
+    if (caller && caller != (*event)->owner)
+        return kOthersEventErr;
+    return gUserEventRefJar.DisposeCookie(refnum);
+}
+
+// The program may have ended it. Its end may come while the thread runs a program of another application.
+static void EndWithRun(void* refnum)
+{
+    UserEventTypeRec* event = nullptr;
+    if (!End(uint32_t(uintptr_t(refnum)), nullptr, &event))
+        event->Release();
+}
 
 uint32_t UserEventCreate(const DSTM* map, int32_t type)
 {
@@ -39,15 +56,8 @@ uint32_t UserEventCreate(const DSTM* map, int32_t type)
 MgErr UserEventDestroy(void*, uint32_t refnum)
 {
     UserEventTypeRec* event = nullptr;
-    {
-        const std::lock_guard lock(gUserEventsLock);
-        if (const MgErr err = gUserEventRefJar.GetCookieInfo(refnum, &event))
-            return err;
-        JQContext* const caller = GetCurrentKQContext();
-        if (caller && caller != event->owner)
-            return kOthersEventErr;
-        (void)gUserEventRefJar.DisposeCookie(refnum);  // it is there
-    }
+    if (const MgErr err = End(refnum, GetCurrentKQContext(), &event))
+        return err;
     RTSetCleanupProc(EndWithRun, AsArgument(refnum), kCleanupRemove);
     event->Release();
     return kNoErr;

@@ -114,7 +114,8 @@ MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, void* destinat
     MgErr err = kNoErr;
     if (!waitsForNext) {
         err = unit.buffer.Remove(destination, call.record->preview);
-        unit.writers.WakeNext(call.refnum);
+        if (unit.buffer.HasRoom())  // a look makes none: who were let in all the same would have to wait anew, behind the others
+            unit.writers.WakeNext(call.refnum);
     }
     if (seen.last && !err)
         *seen.last = unit.sequence;

@@ -123,6 +123,20 @@ TEST_F(QueueCallsTest, AFullQueueLetsWritersWaitForRoom)
     EXPECT_EQ(m_reader.value, 3);
 }
 
+// Else its writers would wait anew each time, behind the others, and never long enough to time out.
+TEST_F(QueueCallsTest, ALookAtAFullQueueLetsNobodyIn)
+{
+    const uint32_t queue = NewQueue(1);
+    EXPECT_EQ(Enqueue(queue, m_writer, 1), kCompletedErr);
+    EXPECT_EQ(Enqueue(queue, m_writer, 2), kNoErr);
+    EXPECT_EQ(Enqueue(queue, m_writer2, 3), kNoErr);
+    EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kCompletedErr);
+    EXPECT_FALSE(m_writer.IsWoken() || m_writer2.IsWoken());
+    EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
+    EXPECT_TRUE(m_writer.TakeOff());
+    EXPECT_FALSE(m_writer2.IsWoken());
+}
+
 // Nobody may ever read again: there is room, and the next one takes it.
 TEST_F(QueueCallsTest, AWriterWhoIsStoppedOnceHeIsLetInLetsInTheNext)
 {

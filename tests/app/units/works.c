@@ -1,0 +1,511 @@
+#pragma GCC optimize("no-jump-tables")  /* code blocks have none */
+#include "Events.h"  /* before the names of this unit's data */
+#include "Orders.h"
+#include "unitfile/Queues.h"
+#include "Requests.h"
+#include "works.h"
+
+enum { kFlatVersion = 0x10008000, kWaitsForValue = 1, kHasNoValue = 3, kOpenOrCreate = 3, kReplaceOrCreate = 4, kWithSizes = 4, kFromEnd = 1,
+       kGiven = 1, kWhateverThereIs = 2 };
+
+int RT_ROUTINE(1, 54)(struct DSHeader*, int terminal, void* value, int how, struct QElement*, void*);
+int RT_ROUTINE(1, 72)(struct LStr*** text, DSTM*, int type, const void* value, unsigned version, int, void*, int withSizes, int order);
+int RT_ROUTINE(1, 73)(struct LStr** text, DSTM*, int type, void* value, int, void*, int withSizes, int order, void* rest, int);
+int RT_ROUTINE(1, 89)(DSTM*, int type, const void* from, void* to, int options);
+int RT_ROUTINE(1, 102)(struct JqVariant**);
+int RT_ROUTINE(1, 105)(const void* value, DSTM*, unsigned type, struct JqVariant**);
+int RT_ROUTINE(1, 107)(struct JqVariant*, void* value, DSTM*, unsigned type);
+int RT_ROUTINE(1, 149)(unsigned unit, struct DSHeader***);
+int RT_ROUTINE(1, 152)(unsigned unit);
+int RT_ROUTINE(1, 162)(struct DSHeader*, struct QElement*, const void* error, int code, int nodeName, int extra, int notify);
+int RT_ROUTINE(1, 192)(struct DSHeader*, unsigned registration, int force, int, int);
+int RT_ROUTINE(1, 195)(void*, unsigned event);
+int RT_ROUTINE(1, 227)(DSTM*, int type, const void* refs);
+int RT_ROUTINE(1, 274)(struct DSHeader*, unsigned* ref, void* value, int type);
+int RT_ROUTINE(1, 275)(struct DSHeader*, unsigned* ref, void* value, int type);
+int RT_ROUTINE(1, 276)(void* node, struct QElement*, int* error, int source);
+void RT_ROUTINE(1, 277)(void* node, struct QElement*);
+void RT_ROUTINE(1, 278)(void* node, struct QElement*);
+int RT_ROUTINE(12, 3)(unsigned file);
+int RT_ROUTINE(12, 6)(unsigned file);
+int RT_ROUTINE(12, 14)(unsigned file, DSTM*, int type, int mode, const long long* offset, long long* position, int report);
+int RT_ROUTINE(12, 19)(struct PathRef*, int operation, int access, unsigned* opened, int unbuffered);
+int RT_ROUTINE(12, 20)(unsigned file, int isPath, unsigned* opened, int* count, void* value, DSTM*, int countType, int type, int outType,
+                       int order, int flags, struct DSHeader*);
+int RT_ROUTINE(12, 30)(unsigned file, int isPath, const void* value, DSTM*, int type, unsigned* opened, int flags, int order);
+int RT_ROUTINE(34, 2)(struct QElement*, void* name, DSTM*, int type, int create, unsigned char* isNew, unsigned* notifier, void*);
+int RT_ROUTINE(34, 3)(struct QElement*, unsigned notifier, int destroy, void* last, DSTM*, int type, void* name, void*);
+int RT_ROUTINE(34, 5)(struct QElement*, unsigned notifier, void* notification, DSTM*, int type, void*);
+int RT_ROUTINE(34, 6)(struct QElement*, unsigned notifier, void* notification, int milliseconds, struct QueueWait*, int preview,
+                      int ignorePrevious, unsigned* lastSeen);
+int RT_ROUTINE(34, 12)(struct QElement*, unsigned notifier, DSTM*, int type, void* notification, void*);
+int RT_ROUTINE(34, 13)(struct QueueWait*);
+int RT_ROUTINE(34, 19)(struct QElement*, unsigned queue, void* datum, unsigned char* wasFull, void*);
+int RT_ROUTINE(34, 22)(struct QElement*, unsigned queue, DSTM*, int type, void* elements, void*);
+
+#define MAP gDataSpace->typeMap
+
+/* What a node that works on a shared value has. */
+struct ValueNode {
+    int count, next;
+    unsigned char isPrepared, hasDuplicates, reserved[2];
+    int errorSource;
+    unsigned ref;
+    int state;
+    void** data;
+    void *fallback, *error;
+    int type, nextDuplicate;
+    unsigned char isBound, hasDuplicate, isDuplicate, reservedToo;
+    void* value;
+    int failure;
+};
+
+static struct Orders* Order(void) { return (struct Orders*)Get_orders(); }
+static struct QueueWait* Wait(void) { return (struct QueueWait*)queueWait; }
+
+/* What the unit has in memory of its own. */
+struct Work {
+    struct ValueNode node;
+    struct Request request;
+    struct KQParamTable call;
+    struct KQParam params[1];
+    int count;
+};
+static struct Work* Own(void) { return (struct Work*)block; }
+static struct ValueNode* Node(void) { return &Own()->node; }
+
+static void* Value(void)
+{
+    void* const values[] = {&word, &numbers, &wave, &reading, &figure, &any};
+    return values[Order()->kind];
+}
+static int Type(void)
+{
+    const int types[] = {TypeOf_word, TypeOf_numbers, TypeOf_wave, TypeOf_reading, TypeOf_figure, TypeOf_any};
+    return types[Order()->kind];
+}
+
+/* Services take what they are given and leave something else. */
+static void* CopyOfValue(void)
+{
+    void* const copies[] = {&sentWord, &sentNumbers, &sentWave, &sentReading, &sentFigure, &sentAny};
+    void* copy = copies[Order()->kind];
+    RT_ROUTINE(1, 89)(MAP, Type(), Value(), copy, 0);
+    return copy;
+}
+
+static ResumePoint Next(struct QElement* element);
+
+static ResumePoint Done(int error)
+{
+    struct Orders* order = Order();
+    order->error = error == kGoesOn ? 0 : error;
+    __atomic_store_n(&order->done, order->asked, __ATOMIC_RELEASE);
+    return Next;
+}
+
+/* -- Contents */
+
+static void FillNumbers(struct DBLArray*** array, int n)
+{
+    if (RT_ROUTINE(1, 77)(sizeof(double), 8, array, n ? n % 9 + 1 : 0, 1) || !*array)
+        return;
+    (**array)->size[0] = n ? n % 9 + 1 : 0;
+    for (int i = 0; i < (**array)->size[0]; i++)
+        (**array)->items[i] = n + i;
+}
+
+static int Make(void)
+{
+    const int n = Order()->number;
+    switch (Order()->kind) {
+    case kText: SetText(&word, Order()->text); break;
+    case kNumbers: FillNumbers(&numbers, n); break;
+    case kWave:
+        wave.t0.seconds = n;
+        wave.t0.fraction = 0;
+        wave.dt = n + 1;
+        FillNumbers(&wave.y, n);
+        break;
+    case kReading:
+        reading.level = n;
+        SetText(&reading.unit, Order()->text);
+        break;
+    case kNumber: figure = n; break;
+    default: return RT_ROUTINE(1, 102)((struct JqVariant**)&any);
+    }
+    return 0;
+}
+
+/* -- Waits */
+
+static void EndWait(void)
+{
+    if (Wait())
+        DisposeQueueWait(Wait());
+    queueWait = 0;
+}
+
+static int BeginWait(int (*timedOut)(struct QueueWait*), ResumePoint (*woken)(struct QElement*))
+{
+    if (!Wait())
+        queueWait = (unsigned)NewQueueWait(timedOut);
+    if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), Wait()->waiter, kWhenClumpIsStopped))
+        return 0;
+    gElement->resumePoint = woken;
+    return 1;
+}
+
+static ResumePoint HasWaited(int error)
+{
+    Order()->isLate = !error && Wait()->unsatisfied && !Wait()->invalidated;
+    Order()->isGone = !error && Wait()->invalidated;
+    EndWait();
+    return IsStopped() ? Next : Done(error);
+}
+
+static ResumePoint Taken(struct QElement* element) { return HasWaited(0); }
+static ResumePoint Take(int preview)
+{
+    if (!BeginWait(QueueWasEmpty, Taken))
+        return Taken;
+    const int answer = RT_ROUTINE(34, 21)(gElement, Order()->ref, Value(), Order()->milliseconds, Wait(), preview);
+    return answer ? HasWaited(answer) : 0;
+}
+
+static ResumePoint Put(void);
+static ResumePoint MayPut(struct QElement* element) { return IsStopped() || Wait()->unsatisfied ? HasWaited(0) : Put(); }
+static ResumePoint Put(void)
+{
+    if (!BeginWait(QueueWasFull, MayPut))
+        return MayPut;
+    const int answer = RT_ROUTINE(34, 18)(gElement, Order()->ref, Order()->work == kPut ? kAtBack : 0, CopyOfValue(), Order()->milliseconds, Wait());
+    return answer ? HasWaited(answer) : 0;
+}
+
+static ResumePoint Hear(int ignorePrevious)
+{
+    seen = 0;
+    if (!BeginWait(RT_ROUTINE(34, 13), Taken))
+        return Taken;
+    unsigned* lastSeen = (unsigned*)&seen;
+    const int answer = RT_ROUTINE(34, 6)(gElement, Order()->ref, Value(), Order()->milliseconds, Wait(), 1, ignorePrevious, lastSeen);
+    return answer ? HasWaited(answer) : 0;
+}
+
+/* -- A value behind a reference is exchanged in its place. */
+
+static ResumePoint Change(struct QElement* element)
+{
+    gElement->resumePoint = Change;
+    if (!RT_ROUTINE(1, 276)(Node(), gElement, &Node()->failure, 0))
+        return 0;
+    const int failure = Node()->failure;
+    if (!failure && !IsStopped())
+        RT_ROUTINE(1, 89)(MAP, Type(), Value(), Node()->value, 0);
+    RT_ROUTINE(1, 277)(Node(), gElement);
+    return IsStopped() ? Next : Done(failure);
+}
+
+static ResumePoint BeginChange(void)
+{
+    struct ValueNode* it = Node();
+    it->count = 1;
+    it->next = it->isPrepared = it->hasDuplicates = 0;
+    it->ref = Order()->ref;
+    it->state = kHasNoValue;
+    it->data = &it->value;
+    it->fallback = CopyOfValue();
+    it->error = 0;
+    it->type = Type();
+    it->failure = 0;
+    return Change;
+}
+
+/* -- What takes one step */
+
+static unsigned NewQueueOrNotifier(void)
+{
+    unsigned char isNew = 0;
+    unsigned made = 0;
+    void* as = Order()->text[0] ? &called : 0;
+    SetText(&called, Order()->text);
+    Order()->error = Order()->work == kNewQueue
+                         ? RT_ROUTINE(34, 15)(gElement, as, MAP, Type(), 1, &isNew, &made, Order()->number, 0)
+                         : RT_ROUTINE(34, 2)(gElement, as, MAP, Type(), 1, &isNew, &made, 0);
+    Order()->isNew = isNew;
+    return made;
+}
+
+static int OpenFile(unsigned* made)
+{
+    SetText(&called, Order()->text);
+    const int error = RT_ROUTINE(13, 7)(called, (void**)&place);
+    return error ? error : RT_ROUTINE(12, 19)(place, Order()->number ? kReplaceOrCreate : kOpenOrCreate, 0, made, 0);
+}
+
+static int Seek(int mode)
+{
+    const long long offset = 0;
+    return RT_ROUTINE(12, 14)(Order()->ref, MAP, TypeOf_figure, mode, &offset, 0, 0);
+}
+
+static int Append(void)
+{
+    int error = Seek(kFromEnd);
+    if (!error)
+        error = RT_ROUTINE(12, 30)(Order()->ref, 0, Value(), MAP, Type(), 0, kWithSizes, 0);
+    return error ? error : RT_ROUTINE(12, 6)(Order()->ref);
+}
+
+/* -- Events wait for the unit: it takes the oldest one, or says that there is none. */
+
+static struct EventNode OwnEvents(void)
+{
+    struct EventNode it = {signal, (struct EventCases**)table, {0, 0, 0}, 0, 0};
+    return it;
+}
+
+static int BeginEvents(void)
+{
+    struct EventCases** made = (struct EventCases**)RT_ROUTINE(17, 2)(sizeof **made);
+    (*made)->count = 1;
+    (*made)->cases[0].result = 1;
+    (*made)->cases[0].source = kUserEvents;
+    (*made)->cases[0].type = kValueEvent;
+    (*made)->cases[0].key = 1;
+    table = (unsigned)made;
+    registered = observed = events = 0;
+    signal = NewOccurrence();
+    struct EventNode it = OwnEvents();
+    return RT_ROUTINE(1, 163)(0, &it, (unsigned*)&events, 0, 1);
+}
+static void EndEvents(void)
+{
+    struct EventNode it = OwnEvents();
+    RT_ROUTINE(1, 163)(0, &it, (unsigned*)&events, 0, 0);
+    if (registered)
+        RT_ROUTINE(1, 192)(gDataSpace, registered, 0, 0, 0);
+    RT_ROUTINE(17, 0)((void*)table);
+}
+
+static int TakeEvent(void)
+{
+    struct EventNode it = OwnEvents();
+    struct EventWishes** info;
+    void** event = 0;
+    unsigned from = events, type = 0, source, flags, ref;
+    const unsigned one = registered;
+    const int key = RT_ROUTINE(1, 189)(&from, 1, (unsigned*)&one, &info, &type, &source, &flags, &ref);
+    if (!type)
+        return 0;
+    Order()->count = RT_ROUTINE(1, 164)(gDataSpace, &it, from, &event, key, alarm);
+    Order()->made = ref;
+    const int error = Order()->count == 1 ? RT_ROUTINE(1, 89)(MAP, Type(), event[kEventValue], Value(), 0) : 1;
+    RT_ROUTINE(1, 165)(from, &it, 0, 0, 0, 0, 0, 0);
+    return error;
+}
+
+/* -- Other units */
+
+static ResumePoint Opened(struct QElement* element)
+{
+    const unsigned made = Own()->request.error ? 0 : Own()->request.own[8];
+    if (IsStopped()) {
+        if (made)
+            RT_ROUTINE(1, 154)(made);
+        return Next;
+    }
+    target = Order()->made = made;
+    if (made)
+        RT_ROUTINE(1, 227)(MAP, TypeOf_target, &target);
+    return Done(Own()->request.error);
+}
+static ResumePoint Open(void)
+{
+    enum { kOwnDataSpace = 8 };
+    struct Request* request = &Own()->request;
+    SetText(&called, Order()->text);
+    RT_ROUTINE(13, 7)(called, (void**)&place);
+    for (int i = 0; i < 10; i++)
+        request->own[i] = 0;
+    request->own[1] = (unsigned)place;
+    request->own[3] = kOwnDataSpace;
+    request->own[6] = ~0u;
+    request->error = 0;
+    return Ask(request, kOpen, Opened);
+}
+
+static ResumePoint Closed(struct QElement* element) { return IsStopped() ? Next : Done(Own()->request.error); }
+static ResumePoint Close(void)
+{
+    Own()->request.error = 0;
+    return AskForRelease(&Own()->request, Order()->ref, Closed);
+}
+
+static ResumePoint HasCalled(struct QElement* element)
+{
+    callee = 0;
+    RT_ROUTINE(1, 152)(Order()->ref);
+    Order()->count = Own()->count;
+    return IsStopped() ? Next : Done(0);
+}
+static ResumePoint CallUnit(void)
+{
+    struct Work* own = Own();
+    struct DSHeader** dataSpace = 0;
+    const int error = RT_ROUTINE(1, 149)(Order()->ref, &dataSpace);
+    if (error)
+        return Done(error);
+    own->call.tag = kKQParamTableTag;
+    own->call.count = 1;
+    own->params[0] = (struct KQParam){&own->count, 4};
+    callee = (unsigned)dataSpace;
+    gElement->paramTable = &own->call;
+    gElement->resumePoint = HasCalled;
+    struct DSHeader* entered = RT_ROUTINE(1, 23)(gElement, &(*dataSpace)->entry);
+    return entered ? entered->entryAddress : 0;
+}
+static struct DSHeader* Reset(struct DSHeader* dataSpace, struct QElement* element)
+{
+    struct DSHeader* stopped = ResetWithCallee(dataSpace, element, PLACE(&callee));
+    struct Work* own = stopped ? *(struct Work**)((char*)stopped + PLACE(&block)) : 0;
+    if (own && own->node.state == kWaitsForValue)
+        RT_ROUTINE(1, 278)(&own->node, stopped->clumps);
+    return stopped;
+}
+
+/* An error that nobody reads: the unit for such errors runs before this one goes on. */
+static ResumePoint HasFailed(struct QElement* element) { return IsStopped() ? Next : Done(0); }
+static ResumePoint Fail(void)
+{
+    fault.status = 1;
+    fault.code = Order()->number;
+    gElement->resumePoint = HasFailed;
+    return RT_ROUTINE(1, 162)(gDataSpace, gElement, &fault, 0, 0, 0, 1) ? HasFailed : 0;
+}
+
+static int DoAtOnce(void)
+{
+    struct Orders* order = Order();
+    unsigned ref = order->ref, made = 0;
+    int error = 0, count = 0;
+    unsigned char wasFull = 0;
+    struct LStr** copy = 0;
+    switch (order->work) {
+    case kMake: return Make();
+    case kWrap: return RT_ROUTINE(1, 105)(Value(), MAP, Type(), (struct JqVariant**)&any);
+    case kUnwrap: return RT_ROUTINE(1, 107)(any, Value(), MAP, Type());
+    case kFlattenIt: return RT_ROUTINE(1, 72)(&word, MAP, TypeOf_any, &any, kFlatVersion, 0, 0, 1, 0);
+    case kUnflattenIt: return RT_ROUTINE(1, 73)(word, MAP, TypeOf_any, &any, 0, 0, 1, 0, 0, 0);
+    case kTakeNumber: figure = ref; return 0;
+
+    case kNewQueue:
+    case kNewNotifier: order->made = NewQueueOrNotifier(); return order->error;
+    case kPutAnyway:
+        error = RT_ROUTINE(34, 19)(gElement, ref, CopyOfValue(), &wasFull, 0);
+        order->isLate = wasFull;
+        return error;
+    case kCountElements:
+        error = RT_ROUTINE(34, 17)(gElement, ref, 0, 0, 0, &count, 0, 0, -1, 0, 0, 0);
+        order->count = count;
+        return error;
+    case kFlushQueue: return RT_ROUTINE(34, 22)(gElement, ref, 0, -1, 0, 0);
+    case kEndQueue: return RT_ROUTINE(34, 16)(gElement, ref, order->number, 0, 0, -1, 0, 0);
+
+    case kAnnounce: return RT_ROUTINE(34, 5)(gElement, ref, CopyOfValue(), MAP, Type(), 0);
+    case kCancel: return RT_ROUTINE(34, 12)(gElement, ref, MAP, Type(), Value(), 0);
+    case kEndNotifier: return RT_ROUTINE(34, 3)(gElement, ref, order->number, 0, 0, -1, 0, 0);
+
+    case kNewValueRef:
+        error = RT_ROUTINE(1, 274)(gDataSpace, &made, CopyOfValue(), Type());
+        order->made = made;
+        return error;
+    case kEndValueRef: return RT_ROUTINE(1, 275)(gDataSpace, &ref, Value(), Type());
+
+    case kOpenFile:
+        error = OpenFile(&made);
+        order->made = made;
+        return error;
+    case kAppend: return Append();
+    case kReadOn: return RT_ROUTINE(12, 20)(ref, 0, 0, 0, Value(), MAP, -1, Type(), Type(), 0, 0, gDataSpace);
+    case kToStart: return Seek(0);
+    case kCloseFile: return RT_ROUTINE(12, 3)(ref);
+
+    case kNewEvent: return !(order->made = RT_ROUTINE(1, 194)(MAP, Type()));
+    case kListen:
+        eventOfAny = ref;
+        return WantEvent((unsigned*)&registered, (unsigned*)&eventOfAny, TypeOf_eventOfAny, 0);
+    case kTakeEvent: return TakeEvent();
+    case kSendEvent: return RT_ROUTINE(1, 196)(0, ref, MAP, Type(), Value(), 0);
+    case kEndEvent: return RT_ROUTINE(1, 195)(0, ref);
+
+    case kReadLevel: figure = Read_Level(); return Level_error;
+    case kWriteLevel: Write_Level(figure); return Level_error;
+    case kShow:
+        error = RT_ROUTINE(1, 89)(MAP, TypeOf_word, &word, &copy, 0);
+        Set_shown(copy);
+        return error;
+    case kTakeGiven: return RT_ROUTINE(1, 54)(gDataSpace, kGiven, &word, kWhateverThereIs, gElement, 0);
+    default: return 1;
+    }
+}
+
+static ResumePoint Do(void)
+{
+    struct Orders* order = Order();
+    order->isLate = order->isGone = order->isNew = order->count = 0;
+    order->made = 0;
+    switch (order->work) {
+    case kPut:
+    case kPutInFront: return Put();
+    case kTake:
+    case kPreview: return Take(order->work == kPreview);
+    case kHear:
+    case kHearNext: return Hear(order->work == kHearNext);
+    case kChangeValue: return BeginChange();
+    case kOpenUnit: return Open();
+    case kCallUnit: return CallUnit();
+    case kCloseUnit: return Close();
+    case kFail: return Fail();
+    default: return Done(DoAtOnce());
+    }
+}
+
+static ResumePoint End(void)
+{
+    EndWait();
+    EndEvents();
+    return RunIsDone();
+}
+
+static ResumePoint Next(struct QElement* element)
+{
+    struct Orders* order = Order();
+    if (IsStopped())
+        return End();
+    if (__atomic_load_n(&order->asked, __ATOMIC_ACQUIRE) == order->done)
+        return WaitFor(alarm, 5, Next);
+    if (order->work != kEnd)
+        return Do();
+    order->done = order->asked;
+    return End();
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    struct Orders* order = Order();
+    for (order->kind = 0; order->kind < kKinds; order->kind++) {
+        order->kept[order->kind] = Value();
+        order->types[order->kind] = Type();
+    }
+    queueWait = callee = block = 0;
+    gDataSpace->procs[kProcReset] = (CodeProc)Reset;
+    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));  /* also whoever stops the unit looks there */
+    RT_ROUTINE(1, 48)((int (*)(unsigned))RT_ROUTINE(17, 1), block, kWhenRunEnds);
+    BeginEvents();
+    order->occurrence = NewOccurrence();
+    alarm = NewWaiter(order->occurrence);
+    __atomic_store_n(&order->done, order->asked, __ATOMIC_RELEASE);
+    return Next;
+}
