@@ -25,9 +25,11 @@ MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output,
         return kArgErr;
     }
     MgErr err = CodeOf([&] {
+        const auto before = size_t(std::max(LHStrLen(initial), 0));
         std::string text;
-        text.reserve(size_t(std::max(LHStrLen(initial), 0)) + 2 * size_t(std::max(LHStrLen(format), 0)));  // about what it will take
-        text.assign(reinterpret_cast<const char*>(LHStrBuf(initial)), size_t(std::max(LHStrLen(initial), 0)));
+        text.reserve(before + 2 * size_t(std::max(LHStrLen(format), 0)));  // about what it will take
+        if (before)  // mostly there is nothing
+            text.assign(reinterpret_cast<const char*>(LHStrBuf(initial)), before);
         const MgErr failed = PrintValues(format, count, failIndex, arguments, typeMap, false, &text);
         return failed ? failed : LStrFromPtr(output, int32_t(text.size()), text.data());
     });

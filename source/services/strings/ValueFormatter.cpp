@@ -258,7 +258,8 @@ void Formatter::Run(const FormatParts& format)
 {
     int32_t next = 0;
     for (const FormatPart& part : format) {
-        RoomFor(part.text.size(), m_text) += part.text;
+        if (!part.text.empty())
+            RoomFor(part.text.size(), m_text) += part.text;
         if (!part.hasConversion)
             break;
         m_part = &part;
