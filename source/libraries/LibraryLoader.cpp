@@ -15,6 +15,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
+#include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/LoadProgress.h"
 #include "loading/XMLFileLocator.h"
@@ -164,23 +165,17 @@ MgErr FillLibrary(JQLibrary* library, IjqProjectDataItem* root, LoadState* load,
     return cancelledOr(kNoErr);
 }
 
-void UnbindOthers(LinkObj* library)
+// All that a packed library's own file has brought, and the library behind it.
+std::vector<LinkObjWatcher> WithMembers(LinkObj* library)
 {
-    const bool isPacked = library->IsJQLibp() || library->Identity().IsInPackedLibrary();
-    const auto cameAlong = [=](LinkObj* object) {
-        return object->GetRealLinkObj() == library || (isPacked && library->Identity().IsOwnerOf(object->Identity(), false));
-    };
-    std::vector<LinkRefWatcher> others;
-    for (LinkObjIterator objects(kLinkBaseType); objects.More(); objects.Next())
-        if (cameAlong(objects.Current())) {
-            objects.Current()->SetFlags(kObjBeingRemoved);  // else callers don't mind
-            for (AllRefsIterator refs(objects.Current()->GetRefdBy()); refs.More(); refs.Next())
-                if (!cameAlong(refs.Current()->GetRefer()))
-                    others.emplace_back(refs.Current());
-        }
-    for (const LinkRefWatcher& ref : others)
-        if (ref.Get())
-            (void)ref.Get()->ChangeRefee(nullptr);
+    std::vector<LinkObjWatcher> objects;
+    const PackedLibraryFile* const file = library->GetPackedFile();
+    for (const QuadChar kind : {kAnyKQLinkObjType, kLibraryLinkObjType})
+        for (LinkObjIterator members(kind); file && file->Container() && members.More(); members.Next())
+            if (library->Identity().IsOwnerOf(members.Current()->Identity(), false))
+                objects.emplace_back(members.Current());
+    objects.emplace_back(library);
+    return objects;
 }
 
 LinkObj* CreateLibrary(const LinkIdentity& identity, const LibraryDocument& source, LoadState* load, const LibraryLoadOptions& options, MgErr* err)
@@ -249,7 +244,12 @@ LinkObj* Download(MgErr* err, const LinkIdentity& identity)
 
 LinkObj* LoadFromFile(MgErr* err, const LinkIdentity& wanted, LoadState* load, const LibraryLoadOptions& options)
 {
+    const MemoryWatch memory;
     LinkIdentity identity = wanted;
+    const auto noteFailure = [&] {
+        if (!memory.WasShort())  // else the file may be sound, and who comes next may have more
+            load->failedFiles.AddPath(identity.GetPath());
+    };
     LibraryDocument source;
     if (!identity.HasEmptyPath() && load->failedFiles.Contains(identity.GetPath())) {
         *err = kCorruptErr;
@@ -259,7 +259,7 @@ LinkObj* LoadFromFile(MgErr* err, const LinkIdentity& wanted, LoadState* load, c
                          : OpenDocumentFile(&identity, load, options, &source);
     if (*err) {
         if (*err != kNotFoundErr)
-            load->failedFiles.AddPath(identity.GetPath());
+            noteFailure();
         return nullptr;
     }
     if (!(identity == wanted) && !load->flags.Has(LoadStateFlags::kTopLevelNoQual))
@@ -269,7 +269,7 @@ LinkObj* LoadFromFile(MgErr* err, const LinkIdentity& wanted, LoadState* load, c
     LinkObj* const library = CreateLibrary(identity, source, load, options, err);
     options.made->Watch(library);
     if (*err)
-        load->failedFiles.AddPath(identity.GetPath());
+        noteFailure();
     return library;
 }
 
@@ -292,14 +292,20 @@ LinkObj* FindOrLoad(MgErr* err, const LinkIdentity& identity, LoadState* load, c
 void DiscardLibrary(LinkObj* library)
 {
     const LettingGo reserve;
-    if (library->HasFlags(kObjIncomplete | kObjUnlisted)) {
-        library->ClearFlags(kObjIncomplete);
-        (void)library->RemoveNoRecurse();
-    } else {
-        (void)CodeOf([=] { UnbindOthers(library); });  // without memory it stays as long as they do
-        LinkObj::ClearFlagsOnAllLinkObjs(kObjBeingRemoved);  // it goes when its turn comes
-        (void)library->MarkAndPurge(0, 1);
+    const AutoCloseOperation close;
+    library->ClearFlags(kObjIncomplete);
+    std::vector<LinkObjWatcher> needed;
+    for (const LinkObjWatcher& object : WithMembers(library)) {
+        if (!object.Get())
+            continue;
+        for (AllRefsIterator refs(object.Get()->GetRefs()); refs.More(); refs.Next())
+            if (refs.Current()->GetRefee() && !refs.Current()->ConsentsToPurgeRefee())
+                needed.emplace_back(refs.Current()->GetRefee());
+        (void)object.Get()->RemoveNoRecurse();
     }
+    for (const LinkObjWatcher& object : needed)
+        if (object.Get())
+            (void)object.Get()->Purge(0, 0);  // unless others need it, too
 }
 
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options)

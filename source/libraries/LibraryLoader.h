@@ -29,8 +29,8 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
 // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
 [[nodiscard]] MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made);
 
-// For whoever has just loaded a library that isn't whole. Others who waited for it, or for what a packed one brings along, were bound at
-// once, and would keep it: they wait again.
+// For whoever has just loaded a library that isn't whole. It goes at once, a packed one with its members: until the end of the load
+// others could find it, and would keep it. Who has waited for it waits again.
 void DiscardLibrary(LinkObj* library);
 
 // Makes the libraries of classes. Null: kCorruptErr for all of them.

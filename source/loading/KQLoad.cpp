@@ -57,7 +57,7 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     }
     MgErr err = kNoErr;
     *unit = LoadInstrument(&err, identity, source, load);
-    if (err)
+    if (err && err != kMemErr)  // then the file may be sound, and who comes next may have more
         load->failedFiles.AddPath(identity.GetPath());
     load->locaterResult = located;
     return err;

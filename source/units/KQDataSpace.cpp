@@ -116,6 +116,7 @@ MgErr InitMinimalDataSpace(Gexon* unit)
 {
     return CodeOf([&] {
         auto map = std::make_unique<DSTM>();
+        OrThrow(map->IsInitialized() ? kNoErr : kMemErr);
         OrThrow(map->AddEntry(TypeMapEntry(TDWAlignedBlock(sizeof(DSHeader), 4, nullptr).CheckIn(), 0)));
         MgErr err = kNoErr;
         DataSpace* const dataSpace = DataSpaceCreate(&err, unit, kDataSpaceAlignment, 0, map.get());

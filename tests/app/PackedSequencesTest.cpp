@@ -1,11 +1,14 @@
 // Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
-// model of what users see. The members call each other over the borders of their libraries, and clients open them, too. Now and
-// then one allocation or one step with a file fails, a file changes in the middle of a load, or an application ends.
+// model of what users see. The members call each other over the borders of their libraries, also through units outside, and share a
+// class and a type definition; clients open them, too. Now and then one allocation or one step with a file fails, a file changes in
+// the middle of a load, or an application ends.
 #include "app/ClientEngine.h"
 #include "app/GuestContext.h"
+#include "app/Pumps.h"
 #include "context/ContextIterators.h"
 #include "context/IPaths.h"
 #include "linker/graph/LinkTable.h"
+#include "linker/units/BrokenReasons.h"
 #include "remotecall/TSServer.h"
 #include "server/AppRefCore.h"
 #include "server/KQRef.h"
@@ -24,19 +27,28 @@ namespace {
 
 constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp";
 
+// What a unit is made of. A class and a control are needed as if they were called, and do nothing.
 struct Source {
-    std::string callee;  // its whole name; empty: it counts by itself
-    int32_t factor;      // of the input, or what it adds to the callee's result
+    std::vector<std::string> callees = {};  // their whole names
+    int32_t bonus = 0;                      // that it adds to their results
+    int32_t factor = 0;                     // of the input; 0: it doesn't count by itself
 };
-const std::map<std::string, Source> kSources{{"torque", {"", 100}},
-                                             {"brake", {"", 200}},
-                                             {"ratio", {"", 300}},
-                                             {"valve", {"", 400}},
-                                             {"drives", {"Motors.jqlibp:torque.kq", 0}},
-                                             {"gears", {"Motors.jqlibp:torque.kq", 10000000}},
-                                             {"spins", {"Drives.jqlibp:ratio.kq", 20000000}},
-                                             {"winds", {"Motors.jqlibp:torque.kq", 40000000}},
-                                             {"mill", {"Motors.jqlibp:Pipes.jqlib:valve.kq", 30000000}}};
+const std::map<std::string, Source> kSources{{"torque", {{}, 0, 100}},
+                                             {"brake", {{}, 0, 200}},
+                                             {"ratio", {{}, 0, 300}},
+                                             {"valve", {{}, 0, 400}},
+                                             {"Pump", {}},
+                                             {"whirl", {{"Motors.jqlibp:Pump.jqclass"}, 0, 500}},
+                                             {"stirs", {{"Motors.jqlibp:whirl.kq", "Motors.jqlibp:Pump.jqclass"}, 70000000}},
+                                             {"Force", {}},
+                                             {"scales", {{"Motors.jqlibp:Force.ctl"}, 0, 700}},
+                                             {"drives", {{"Motors.jqlibp:torque.kq"}}},
+                                             {"gears", {{"Motors.jqlibp:torque.kq"}, 10000000}},
+                                             {"spins", {{"Drives.jqlibp:ratio.kq"}, 20000000}},
+                                             {"mill", {{"Motors.jqlibp:Pipes.jqlib:valve.kq"}, 30000000}},
+                                             {"winds", {{"Motors.jqlibp:torque.kq"}, 40000000}},
+                                             {"hoist", {{"drives.kq"}, 50000000}},
+                                             {"press", {{"Motors.jqlibp:torque.kq", "Motors.jqlibp:Pipes.jqlib:valve.kq"}, 60000000}}};
 
 struct Member {
     std::string source;
@@ -46,18 +58,24 @@ struct Member {
 struct Unit {
     std::string library;  // the packed one; empty: it lies in none
     Member made;
-    std::shared_ptr<Unit> callee;
-    std::vector<uint32_t> refs, clientRefs;  // those over the network are clients'
+    std::map<std::string, std::shared_ptr<Unit>> callees;  // those that it has found
+    std::vector<uint32_t> refs, clientRefs;                // those over the network are clients'
     int32_t runs = 0;
 
     bool IsOpen() const { return !refs.empty() || !clientRefs.empty(); }
     const Source& Itself() const { return kSources.at(made.source); }
+    bool Waits() const { return callees.size() < Itself().callees.size(); }
     bool MayCall(const Unit& other) const { return !other.made.isPrivate || other.library == library; }
-    bool IsGood() const { return Itself().callee.empty() || (callee && MayCall(*callee) && callee->IsGood()); }
+    bool IsGood() const
+    {
+        return !Waits() && std::ranges::all_of(callees, [this](const auto& callee) { return MayCall(*callee.second) && callee.second->IsGood(); });
+    }
     int32_t Run(int32_t input)
     {
-        const Source& itself = Itself();
-        return itself.callee.empty() ? itself.factor * input + ++runs : callee->Run(input) + itself.factor;
+        int32_t result = Itself().bonus + (Itself().factor ? Itself().factor * input + ++runs : 0);
+        for (const auto& [name, callee] : callees)
+            result += callee->Run(input);
+        return result;
     }
 };
 using UnitPtr = std::shared_ptr<Unit>;
@@ -79,9 +97,9 @@ protected:
         ClientEngine::SetUp();
         SetMeaningsOfClassFiles();
         std::filesystem::create_directories(RootFolder() + std::string("/c/other"));
-        for (const char* const file : {"drives.kq", "mill.kq", "Motors.jqlibp", "Drives.jqlibp", "other/Motors.jqlibp"})
+        for (const char* const file : {"drives.kq", "press.kq", "mill.kq", "Motors.jqlibp", "Drives.jqlibp", "other/Motors.jqlibp"})
             std::filesystem::remove(RootFolder() + std::string("/c/") + file);  // of the test before
-        for (const char* const unit : {"drives.kq", "mill.kq"})
+        for (const char* const unit : {"drives.kq", "press.kq", "mill.kq"})
             Place(unit);
         PackedFile::Put("/c/Plant.jqlib", PackedFile::Description(PackedFile::Item("mill.kq", "KQ", "../mill.kq") + PackedFile::Item(kMotors, "Library", "../Motors.jqlibp")));
         EXPECT_EQ(Component<IPaths>::Get().SetKQSearchPaths({}), kNoErr);  // each of two files with one name is only found at its place
@@ -114,15 +132,49 @@ protected:
 
     // -- Files
 
+    struct Contents { std::string whole, withoutTypes, types; };
+    static Contents ReadContents(const std::string& source)
+    {
+        if (source == "Force") {
+            PrivateDataControl control(GetiL());
+            control.packedLibrary = kMotors;
+            return {control.Image(), "", ""};
+        }
+        if (source == "Pump") {
+            const int32_t speed = 500;
+            ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
+            pump.more = PackedFile::Property("FQ.Lib.ContainingLib", "Str", kMotors);
+            return {pump.Text(), "", ""};
+        }
+        Contents contents{PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + source + ".kq"), "", ""};
+        contents.withoutTypes = PackedFile::Changed(contents.whole, [&](int32_t file) { contents.types = PackedFile::Take(file, MakeQuadChar("VCTP")); });
+        return contents;
+    }
+    static const Contents& ContentsOf(const std::string& source)
+    {
+        static std::map<std::string, Contents> all;
+        const auto known = all.find(source);
+        return known != all.end() ? known->second : all[source] = ReadContents(source);
+    }
+    // The library holds the types when those of all members are the same.
+    static std::string CommonTypes(const Members& members)
+    {
+        std::set<std::string> types;
+        for (const auto& [name, member] : members)
+            types.insert(ContentsOf(member.source).types);
+        return types.size() == 1 ? *types.begin() : "";
+    }
     static std::string ImageOf(const Members& members)
     {
         PackedFile file;
+        file.types = CommonTypes(members);
         std::string items, pipes, scopeOfPipes;
         for (const auto& [name, member] : members) {
             const std::string simple = name.substr(name.rfind(':') + 1), scope = member.isPrivate ? PackedFile::Property("FQ.LibItem.Scope", "Int", "2") : "";
             const bool isInPipes = name.rfind(':');
-            file.zip.Add(simple, PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + member.source + ".kq"), name);
-            (isInPipes ? pipes : items) += PackedFile::Item(simple, "KQ", isInPipes ? "../" + simple : simple, isInPipes ? "" : scope);
+            const Contents& contents = ContentsOf(member.source);
+            file.zip.Add(simple, file.types.empty() ? contents.whole : contents.withoutTypes, name);
+            (isInPipes ? pipes : items) += PackedFile::Item(simple, member.source == "Pump" ? "JQClass" : "KQ", isInPipes ? "../" + simple : simple, isInPipes ? "" : scope);
             scopeOfPipes = isInPipes ? scope : scopeOfPipes;  // a library is private with all that it holds
         }
         if (!pipes.empty()) {
@@ -144,9 +196,15 @@ protected:
             return members;
         }
         add(":torque.kq", sequence.Below(2) ? "torque" : "brake");
+        add(":Pipes.jqlib:valve.kq", "valve");
+        if (sequence.OneIn(4))
+            return members;  // that have the same types
         add(":spins.kq", "spins");
         add(":winds.kq", "winds");
-        add(":Pipes.jqlib:valve.kq", "valve");
+        add(":hoist.kq", "hoist");
+        add(":Pump.jqclass", "Pump");
+        add(":whirl.kq", "whirl");
+        add(":stirs.kq", "stirs");
         return members;
     }
     // What the path will hold, and its bytes: none when it goes.
@@ -193,20 +251,18 @@ protected:
 
     // -- The model's memory
 
-    // The unit of that whole name, with its library.
+    // The unit of that whole name, with its library. The path is that of the file in which it lies.
     UnitPtr Need(App& app, const std::string& name, const std::string& path)
     {
-        const auto loaded = app.units.find(name);
-        if (loaded != app.units.end())
-            return loaded->second;
         const size_t end = name.find(".jqlibp:");
+        if (app.units.contains(name))
+            return app.units.at(name);
         if (end == std::string::npos)
-            return AddUnit(app, name, "", {name == "drives.kq" ? "drives" : "mill"});
+            return path == "/c/" + name || path.empty() ? AddUnit(app, name, "", {name.substr(name.find(':') + 1, name.rfind('.') - name.find(':') - 1)}) : nullptr;
         const std::string library = name.substr(0, end + 7);
         if (const auto file = m_disk.find(path); !app.libraries.contains(library) && file != m_disk.end() && file->second.contains(name.substr(end + 7)))
             LoadLibrary(app, library, path, file->second);
-        const auto now = app.units.find(name);
-        return now == app.units.end() ? nullptr : now->second;
+        return app.units.contains(name) ? app.units.at(name) : nullptr;
     }
     UnitPtr AddUnit(App& app, const std::string& name, const std::string& library, const Member& made)
     {
@@ -214,19 +270,25 @@ protected:
         app.units[name] = unit;
         if (library.empty())
             Bind(app, unit);
+        BindWaiting(app);
         return unit;
     }
-    // Other libraries are looked for beside the caller's.
-    static std::string FolderOf(const App& app, const std::string& library)
+    // Whoever missed one has it now.
+    static void BindWaiting(App& app)
     {
-        const std::string path = library.empty() ? "/c/" : app.libraries.at(library);
-        return path.substr(0, path.rfind('/') + 1);
+        for (const auto& [name, unit] : app.units)
+            for (const std::string& callee : unit->Itself().callees)
+                if (app.units.contains(callee))
+                    unit->callees[callee] = app.units.at(callee);
     }
+    // What it calls is looked for beside its own file, or its library's.
     void Bind(App& app, const UnitPtr& unit)
     {
-        const std::string& callee = unit->Itself().callee;
-        if (!callee.empty() && !unit->callee)
-            unit->callee = Need(app, callee, FolderOf(app, unit->library) + callee.substr(0, callee.find(':')));
+        const std::string own = unit->library.empty() ? "/c/" : app.libraries.at(unit->library), folder = own.substr(0, own.rfind('/') + 1);
+        for (const std::string& callee : unit->Itself().callees)
+            if (!unit->callees.contains(callee))
+                if (const UnitPtr found = Need(app, callee, folder + callee.substr(0, callee.find(':'))))
+                    unit->callees[callee] = found;
     }
     void LoadLibrary(App& app, const std::string& library, const std::string& path, const Members& contents)
     {
@@ -236,15 +298,13 @@ protected:
             members.push_back(AddUnit(app, library + name, library, member));
         for (const UnitPtr& member : members)
             Bind(app, member);
-        for (const auto& [name, unit] : app.units)  // whoever missed one has it now
-            if (const auto found = app.units.find(unit->Itself().callee); found != app.units.end())
-                unit->callee = found->second;
     }
     static void Mark(App& app, const UnitPtr& unit, std::set<UnitPtr>* used)
     {
         if (!unit || !used->insert(unit).second)
             return;
-        Mark(app, unit->callee, used);
+        for (const auto& [name, callee] : unit->callees)
+            Mark(app, callee, used);
         for (const auto& [name, other] : app.units)
             if (!unit->library.empty() && other->library == unit->library)
                 Mark(app, other, used);  // a packed library stays as a whole
@@ -268,11 +328,17 @@ protected:
     static const Target& AnyTarget(Sequence& sequence)
     {
         static constexpr Target kTargets[] = {{"/c/drives.kq", "drives.kq", ""},
+                                            {"/c/press.kq", "press.kq", ""},
                                             {"/c/mill.kq", "Plant.jqlib:mill.kq", ""},
                                             {"/c/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/Motors.jqlibp"},
                                             {"/c/other/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/other/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/spins.kq", "Motors.jqlibp:spins.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/winds.kq", "Motors.jqlibp:winds.kq", "/c/Motors.jqlibp"},
+                                            {"/c/Motors.jqlibp/hoist.kq", "Motors.jqlibp:hoist.kq", "/c/Motors.jqlibp"},
+                                            {"/c/other/Motors.jqlibp/hoist.kq", "Motors.jqlibp:hoist.kq", "/c/other/Motors.jqlibp"},
+                                            {"/c/Motors.jqlibp/whirl.kq", "Motors.jqlibp:whirl.kq", "/c/Motors.jqlibp"},
+                                            {"/c/Motors.jqlibp/stirs.kq", "Motors.jqlibp:stirs.kq", "/c/Motors.jqlibp"},
+                                            {"/c/Motors.jqlibp/scales.kq", "Motors.jqlibp:scales.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/valve.kq", "Motors.jqlibp:Pipes.jqlib:valve.kq", "/c/Motors.jqlibp"},
                                             {"/c/Drives.jqlibp/gears.kq", "Drives.jqlibp:gears.kq", "/c/Drives.jqlibp"},
                                             {"/c/Drives.jqlibp/ratio.kq", "Drives.jqlibp:ratio.kq", "/c/Drives.jqlibp"}};
@@ -307,7 +373,7 @@ protected:
     }
     static bool SomebodyWaits(const App& app)
     {
-        return std::ranges::any_of(app.units, [](const auto& unit) { return !unit.second->Itself().callee.empty() && !unit.second->callee; });
+        return std::ranges::any_of(app.units, [](const auto& unit) { return unit.second->Waits(); });
     }
     // Whether it can be opened or not, nothing stays of it.
     void OpenDisturbed(Sequence& sequence, App& app)
@@ -440,18 +506,28 @@ protected:
     {
         View view;
         for (TestSetIterator all(app.context); all; ++all)
-            if (!(*all)->IsClone() && (*all)->m_identity.FileName().find('@') == std::string::npos)  // the client's picture of a unit
+            if (!(*all)->IsClone() && (*all)->m_identity.FileName().find('@') == std::string::npos && !((*all)->m_persistFlags2 & kKQClassPrivateData))  // nor a client's picture
                 view[(*all)->m_identity.GetDelimitedName()] = (*all)->IsBad() ? "bad" : "good";
         for (const LinkObjWatcher& library : WatchLinkObjs(kLibraryLinkObjType))
             if (library.Get()->Identity().GetContext() == app.context)
                 view[library.Get()->Identity().GetDelimitedName()] = library.Get()->IsJQLibp() ? library.Get()->GetPath()->ToString(PathRef::kStringUnix) : "";
         return view;
     }
+    static std::string WhyBad(const App& app)
+    {
+        std::vector<std::string> reasons;
+        for (TestSetIterator all(app.context); all; ++all)
+            if ((*all)->IsBad()) {
+                reasons.push_back((*all)->m_identity.GetDelimitedName() + ":");
+                (void)GetKQBrokenReasons(*all, &reasons);  // those that it found
+            }
+        return testing::PrintToString(reasons);
+    }
     static View Expected(const App& app)
     {
         View view(app.libraries.begin(), app.libraries.end());
         for (const auto& [name, unit] : app.units) {
-            view[name] = unit->IsGood() ? "good" : "bad";
+            view[name] = name.ends_with(".jqclass") ? "" : unit->IsGood() ? "good" : "bad";
             if (const size_t end = name.rfind(".jqlib:"); end != std::string::npos)
                 view[name.substr(0, end + 6)] = "";  // the library around it that isn't packed
         }
@@ -464,7 +540,7 @@ protected:
                 RunIdleStep(true);
                 (void)GetOSEventProcessor()->HandleEvent(true, nullptr);  // else nobody hears what clients have closed
             }
-            EXPECT_EQ(Seen(app), Expected(app)) << AppName(app) << Lines();
+            EXPECT_EQ(Seen(app), Expected(app)) << AppName(app) << WhyBad(app) << Lines();
         }
         m_lines.Take();
     }
@@ -494,40 +570,40 @@ TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
     }, 3);
 }
 
-// Who waits for a member gets it when its library comes, and keeps that. One that lacks something would stay like that, too.
+// Who waits for a member gets it when its library comes, and keeps that. One that lacks something would stay like that, too: also
+// when a unit calls two members, and the second one is looked for after the load of the first has failed.
 TEST_F(PackedSequences, AreWholeOrNotThere)
 {
     const std::string image = ImageOf({{":torque.kq", {"torque"}}, {":Pipes.jqlib:valve.kq", {"valve"}}});
-    const PathRef waiting("/c/drives.kq", PathRef::kStringUnix), path("/c/Motors.jqlibp/valve.kq", PathRef::kStringUnix);
-    const View alone{{"drives.kq", "bad"}};
-    const View whole{{"drives.kq", "good"}, {kMotors, "/c/Motors.jqlibp"}, {"Motors.jqlibp:torque.kq", "good"},
-                     {"Motors.jqlibp:Pipes.jqlib", ""}, {"Motors.jqlibp:Pipes.jqlib:valve.kq", "good"}};
-    const int32_t each = SoakTime() ? 1 : 23;
-    bool wasHit = true;
-    for (int32_t after = 0; wasHit && !HasFailure(); after += each) {
-        uint32_t waits = 0, ref = 0;
-        std::filesystem::remove(RootFolder() + std::string("/c/Motors.jqlibp"));
-        ASSERT_EQ(OpenFile(m_apps[0], waiting, &waits), kNoErr);
-        PackedFile::Put("/c/Motors.jqlibp", image);
-        MgErr err = kNoErr;
-        {
-            const FailingAllocation failing(after);
-            err = OpenFile(m_apps[0], path, &ref);
-            wasHit = FailingAllocation::HasFailed();
+    const View alone{{"drives.kq", "bad"}, {"Plant.jqlib", ""}, {"Plant.jqlib:mill.kq", "bad"}};
+    const View whole{{"drives.kq", "good"}, {"Plant.jqlib", ""}, {"Plant.jqlib:mill.kq", "good"}, {kMotors, "/c/Motors.jqlibp"},
+                     {"Motors.jqlibp:torque.kq", "good"}, {"Motors.jqlibp:Pipes.jqlib", ""}, {"Motors.jqlibp:Pipes.jqlib:valve.kq", "good"}};
+    for (const char* const opened : {"/c/Motors.jqlibp/valve.kq", "/c/press.kq"}) {
+        bool wasHit = true;
+        for (int32_t after = 0; wasHit && !HasFailure(); after += SoakTime() ? 1 : 23) {
+            uint32_t drives = 0, mill = 0, ref = 0;
+            std::filesystem::remove(RootFolder() + std::string("/c/Motors.jqlibp"));
+            ASSERT_EQ(OpenFile(m_apps[0], PathRef("/c/drives.kq", PathRef::kStringUnix), &drives), kNoErr);
+            ASSERT_EQ(OpenFile(m_apps[0], PathRef("/c/mill.kq", PathRef::kStringUnix), &mill), kNoErr);
+            PackedFile::Put("/c/Motors.jqlibp", image);
+            const PathRef path(opened, PathRef::kStringUnix);
+            MgErr err = kNoErr;
+            {
+                const FailingAllocation failing(after);
+                err = OpenFile(m_apps[0], path, &ref);
+                wasHit = FailingAllocation::HasFailed();
+            }
+            if (!err) {
+                EXPECT_EQ(KQRefRelease(ref), kNoErr);
+            }
+            for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
+                RunIdleStep(true);
+            const View seen = Seen(m_apps[0]);
+            EXPECT_EQ(seen, err && seen.size() <= alone.size() ? alone : whole) << opened << " after " << after << " allocations: " << Lines();
+            EXPECT_EQ(KQRefRelease(drives) | KQRefRelease(mill), kNoErr);
+            RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+            m_lines.Take();
         }
-        for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
-            RunIdleStep(true);
-        if (err && Seen(m_apps[0]) != whole) {
-            EXPECT_EQ(Seen(m_apps[0]), alone) << "after " << after << " allocations: " << Lines();
-        } else {
-            EXPECT_EQ(Seen(m_apps[0]), whole) << "after " << after << " allocations: " << Lines();
-        }
-        EXPECT_EQ(KQRefRelease(waits), kNoErr);
-        if (!err) {
-            EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        }
-        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
-        m_lines.Take();
     }
 }
 

@@ -21,37 +21,18 @@ protected:
         PutLibrary("");
     }
 
-    // The resource leaves its file.
-    static std::string Take(int32_t file, QuadChar type)
-    {
-        UHandle data = nullptr;
-        EXPECT_EQ(RGet(file, type, 0, &data), kNoErr);
-        const std::string bytes(reinterpret_cast<const char*>(*data), DSGetHandleSize(data));
-        EXPECT_EQ(RRemove(data, file), kNoErr);
-        return bytes;
-    }
-    template <class Change> static void ChangeFile(const char* name, Change change)
-    {
-        const PathRef path(std::string("/c/") + name, PathRef::kStringUnix);
-        int32_t file = 0;
-        ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
-        change(file);
-        ASSERT_EQ(RCloseFile(file), kNoErr);
-    }
+    static std::string BytesOf(const std::string& unit) { return PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + unit); }
 
     // The types of its member are the library's.
     static void PutLibrary(const std::string& factsOfMember, QuadChar missing = MakeQuadChar("VCTP"))
     {
         PackedFile library;
-        Place("torque.kq");
-        ChangeFile("torque.kq", [&](int32_t file) {
-            library.types = Take(file, MakeQuadChar("VCTP"));
+        const std::string member = PackedFile::Changed(BytesOf("torque.kq"), [&](int32_t file) {
+            library.types = PackedFile::Take(file, MakeQuadChar("VCTP"));
             if (missing != MakeQuadChar("VCTP"))
-                (void)Take(file, missing);
+                (void)PackedFile::Take(file, missing);
         });
-        const std::string member = RootFolder() + std::string("/c/torque.kq");
-        library.zip.Add("torque.kq", PackedFile::BytesOf(member), ":torque.kq");
-        std::filesystem::remove(member);
+        library.zip.Add("torque.kq", member, ":torque.kq");
         library.Write("/c/Motors.jqlibp", PackedFile::Item("torque.kq", "KQ", "torque.kq", factsOfMember));
     }
     static void PlaceCaller()
@@ -118,20 +99,13 @@ TEST_F(PackedUnits, StayWhenOneOfThemIsDamaged)
 {
     constexpr QuadChar kLinks = MakeQuadChar("LIkq");
     PackedFile file;
-    std::string items;
-    for (const std::string name : {"torque.kq", "winds.kq"}) {
-        Place(name.c_str());
-        if (name == "winds.kq")
-            ChangeFile(name.c_str(), [=](int32_t unit) {
-                const std::string links = Take(unit, kLinks);
-                PackedFile::AddResource(unit, kLinks, 0, links.substr(0, links.size() - 4));
-            });
-        const std::string member = RootFolder() + ("/c/" + name);
-        file.zip.Add(name, PackedFile::BytesOf(member), ":" + name);
-        std::filesystem::remove(member);
-        items += PackedFile::Item(name, "KQ", name);
-    }
-    file.Write("/c/Motors.jqlibp", items);
+    file.zip.Add("torque.kq", BytesOf("torque.kq"), ":torque.kq");
+    const std::string damaged = PackedFile::Changed(BytesOf("winds.kq"), [=](int32_t unit) {
+        const std::string links = PackedFile::Take(unit, kLinks);
+        PackedFile::AddResource(unit, kLinks, 0, links.substr(0, links.size() - 4));
+    });
+    file.zip.Add("winds.kq", damaged, ":winds.kq");
+    file.Write("/c/Motors.jqlibp", PackedFile::Item("torque.kq", "KQ", "torque.kq") + PackedFile::Item("winds.kq", "KQ", "winds.kq"));
     const PathRef path("/c/Motors.jqlibp", PathRef::kStringUnix);
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
     LoadState load(identity, LoadStateFlags::kNoDialog);

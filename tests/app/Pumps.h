@@ -26,8 +26,9 @@ inline void WritePumps(const std::filesystem::path& folder)
 {
     const std::filesystem::path units = UNIT_FILES;
     std::filesystem::create_directory(folder / "turbo");
-    std::filesystem::copy_file(units / "flow.kq", folder / "flow.kq");
-    std::filesystem::copy_file(units / "turboflow.kq", folder / "turbo/flow.kq");
+    constexpr auto kAlsoAgain = std::filesystem::copy_options::overwrite_existing;
+    std::filesystem::copy_file(units / "flow.kq", folder / "flow.kq", kAlsoAgain);
+    std::filesystem::copy_file(units / "turboflow.kq", folder / "turbo/flow.kq", kAlsoAgain);
     const int32_t speed = 42;
     ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
     pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};

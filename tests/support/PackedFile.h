@@ -11,6 +11,7 @@
 #include "loading/containers/Zip.h"
 #include "support/TempRoot.h"
 #include "support/ZipImage.h"
+#include <cstdio>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
@@ -47,6 +48,29 @@ struct PackedFile {
     static std::string Property(const std::string& name, const std::string& type, const std::string& value)
     {
         return "<Property Name='" + name + "' Type='" + type + "'>" + value + "</Property>";
+    }
+    // A unit's file with other resources: Changed(bytes, [](int32_t file) { (void)PackedFile::Take(file, type); })
+    template <class Change> static std::string Changed(const std::string& unit, Change change)
+    {
+        const PathRef path("/c/changed.tmp", PathRef::kStringUnix);
+        const std::string host = RootFolder() + std::string("/c/changed.tmp");
+        Put("/c/changed.tmp", unit);
+        int32_t file = 0;
+        EXPECT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+        change(file);
+        EXPECT_EQ(RCloseFile(file), kNoErr);
+        const std::string bytes = BytesOf(host);
+        std::remove(host.c_str());
+        return bytes;
+    }
+    // The resource leaves its file.
+    static std::string Take(int32_t file, QuadChar type)
+    {
+        UHandle data = nullptr;
+        EXPECT_EQ(RGet(file, type, 0, &data), kNoErr);
+        const std::string bytes(reinterpret_cast<const char*>(*data), DSGetHandleSize(data));
+        EXPECT_EQ(RRemove(data, file), kNoErr);
+        return bytes;
     }
     static void AddResource(int32_t file, QuadChar type, int32_t id, const std::string& bytes)
     {

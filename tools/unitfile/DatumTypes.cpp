@@ -127,7 +127,9 @@ static constexpr TypeRow kTypes[] = {
 static std::string PackedName(const std::string& cls)
 {
     uint8_t packed[256];
-    Check(QualifiedNameToPStrHack(QualifiedName(cls), packed));
+    QualifiedName name;
+    Check(name.FromString(cls));
+    Check(QualifiedNameToPStrHack(name, packed));
     return {packed, packed + 1 + packed[0]};
 }
 

@@ -109,6 +109,13 @@ PathRef PathIn(const QualifiedName& library, const std::string& file)
     return PathRef("/c/" + (isPacked ? library.GetPart(0) + "/" : "") + file, PathRef::kStringUnix);
 }
 
+PathRef FileOf(const QualifiedName& name)
+{
+    QualifiedName library = name;
+    library.RemovePart(name.GetNumParts() - 1);
+    return PathIn(library, name.GetPart(name.GetNumParts() - 1));
+}
+
 // A block of references; the engine reads it when it loads the unit.
 class LinkBlock {
 public:
@@ -124,16 +131,17 @@ public:
     JQDataWriter& Begin(QuadChar kind, const UnitCall& call, const TDR& type)
     {
         const QualifiedName library = NameOf(call.library);
-        Begin(kind, With(library, call.unit + ".kq"), PathIn(library, call.unit + ".kq"));
-        m_writer.WriteTD(type);
-        WriteCalleesInfo();
-        return m_writer;
+        return BeginUnit(kind, With(library, call.unit + ".kq"), PathIn(library, call.unit + ".kq"), type);
+    }
+    void BeginTypedef(const std::string& control, const TDR& type)
+    {
+        const QualifiedName name = NameOf(control);
+        BeginUnit(MakeQuadChar("KQCC"), name, FileOf(name), type);
     }
     void BeginLibrary(const std::string& library)
     {
-        QualifiedName name = NameOf(library), around = name;
-        around.RemovePart(name.GetNumParts() - 1);
-        Begin(MakeQuadChar("KQLB"), name, PathIn(around, name.GetPart(name.GetNumParts() - 1)));
+        const QualifiedName name = NameOf(library);
+        Begin(MakeQuadChar("KQLB"), name, FileOf(name));
     }
     void Begin(QuadChar kind, const QualifiedName& name, const PathRef& to)
     {
@@ -148,9 +156,10 @@ public:
         m_writer.WriteU32(0);  // the name is whole
     }
     // To a method of a class, or without one to its private data. Nothing is known about either.
-    void BeginClass(const std::string& file, const std::string& method = "")
+    void BeginClass(const std::string& cls, const std::string& method = "")
     {
-        Begin(MakeQuadChar("KQPI"), With(QualifiedName(file), (method.empty() ? '\7' : '\1') + (char(method.size()) + method)), PathIn(QualifiedName(), file));
+        const QualifiedName name = NameOf(cls);
+        Begin(MakeQuadChar("KQPI"), With(name, (method.empty() ? '\7' : '\1') + (char(method.size()) + method)), FileOf(name));
         m_writer.Align(4);
         m_writer.WriteU32(0xFFFFFFFF);  // no version
         m_writer.WriteU32(0xFFFFFFFF);
@@ -175,6 +184,13 @@ private:
         return library;
     }
 
+    JQDataWriter& BeginUnit(QuadChar kind, const QualifiedName& name, const PathRef& file, const TDR& type)
+    {
+        Begin(kind, name, file);
+        m_writer.WriteTD(type);
+        WriteCalleesInfo();
+        return m_writer;
+    }
     void WriteCalleesInfo()
     {
         constexpr uint32_t kNotChecked = 2;
@@ -215,13 +231,16 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
 {
     const auto byUnit = CallsByUnit(unit);
     const auto methods = CalledMethods(unit);
-    LinkBlock block(types, MakeQuadChar("JQIN"), unit, byUnit.size() + methods.size() + unit.classes.size() + !unit.library.empty() + unit.variables.size());
+    LinkBlock block(types, MakeQuadChar("JQIN"), unit, byUnit.size() + methods.size() + unit.classes.size() + unit.typedefs.size() +
+                                                         !unit.library.empty() + unit.variables.size());
     if (!unit.library.empty())
         block.BeginLibrary(unit.library);
     for (const std::string& name : unit.classes)
         block.BeginClass(name);
     for (const auto& [cls, method] : methods)
         block.BeginClass(cls, method);
+    for (const auto& [control, type] : unit.typedefs)
+        block.BeginTypedef(control, type.td);
     for (const auto& [name, calls] : byUnit)
         block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], unit.calls[calls[0]].pane).WriteBool(0);  // not inlined
     for (const UnitVariable& variable : unit.variables)

@@ -155,6 +155,8 @@ private:
     bool IsBelow(const CProjectDataItem* item) const;  // or the item itself
     int32_t InsertSibling(IjqProjectDataItem* item, IjqProjectDataItem** added, int32_t offset);
     void MakeRoom();
+    void Leave();
+    void TakeOut(CProjectDataItem* child);
     void Insert(CProjectDataItem* child, size_t index);
     void RegisterID();
     void UnregisterID();
@@ -162,6 +164,7 @@ private:
     bool HasUniqueLabel() const;
 
     CProjectDataProperty* FindTyped(const char16_t* name, _jqProjectPropType type);
+    template <class Set> int32_t SetProperty(const char16_t* name, bool persistent, Set set);
     int32_t SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, int32_t persistent);
     int32_t SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, int32_t persistent);
     int32_t SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, int32_t persistent);

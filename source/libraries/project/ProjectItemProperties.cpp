@@ -74,6 +74,23 @@ CProjectDataProperty* CProjectDataItem::FindOrCreateProperty(const char16_t* nam
     return property;
 }
 
+// Without memory for its value a new one isn't there, either.
+template <class Set> int32_t CProjectDataItem::SetProperty(const char16_t* name, bool persistent, Set set)
+{
+    const bool isNew = !FindProperty(name);
+    CProjectDataProperty* const property = FindOrCreateProperty(name, persistent);
+    if (!property)
+        return kNoMemoryResult;
+    try {
+        set(property);
+    } catch (const std::bad_alloc&) {
+        if (isNew && FindProperty(name))
+            m_properties.erase(m_properties.find(WideView(name)));
+        throw;
+    }
+    return kYesResult;
+}
+
 CProjectDataProperty* CProjectDataItem::FindTyped(const char16_t* name, _jqProjectPropType type)
 {
     CProjectDataProperty* property = FindProperty(name);
@@ -131,11 +148,7 @@ int32_t CProjectDataItem::IsPersistent(const char16_t* name)
 
 int32_t CProjectDataItem::SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, int32_t persistent)
 {
-    CProjectDataProperty* property = FindOrCreateProperty(name, persistent);
-    if (!property)
-        return kNoMemoryResult;
-    property->SetNumber(value, type);
-    return kYesResult;
+    return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetNumber(value, type); });
 }
 
 int32_t CProjectDataItem::SetBooleanProperty(const char16_t* name, int32_t value, int32_t persistent)
@@ -176,11 +189,7 @@ int32_t CProjectDataItem::GetIntegerProperty(const char16_t* name, int32_t* valu
 
 int32_t CProjectDataItem::SetDoubleProperty(const char16_t* name, double value, int32_t persistent)
 {
-    CProjectDataProperty* property = FindOrCreateProperty(name, persistent);
-    if (!property)
-        return kNoMemoryResult;
-    property->SetDouble(value);
-    return kYesResult;
+    return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetDouble(value); });
 }
 
 int32_t CProjectDataItem::GetDoubleProperty(const char16_t* name, double* value)
@@ -196,11 +205,7 @@ int32_t CProjectDataItem::GetDoubleProperty(const char16_t* name, double* value)
 
 int32_t CProjectDataItem::SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, int32_t persistent)
 {
-    CProjectDataProperty* property = FindOrCreateProperty(name, persistent);
-    if (!property)
-        return kNoMemoryResult;
-    property->SetText(EmptyIfNull(text), type);
-    return kYesResult;
+    return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetText(EmptyIfNull(text), type); });
 }
 
 int32_t CProjectDataItem::SetStringProperty(const char16_t* name, const char16_t* text, int32_t persistent)
@@ -226,11 +231,7 @@ int32_t CProjectDataItem::GetXmlProperty(const char16_t* name, char16_t** text) 
 
 int32_t CProjectDataItem::SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, int32_t persistent)
 {
-    CProjectDataProperty* property = FindOrCreateProperty(name, persistent);
-    if (!property)
-        return kNoMemoryResult;
-    property->SetBinary(bytes, bytes ? size : 0);
-    return kYesResult;
+    return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetBinary(bytes, bytes ? size : 0); });
 }
 
 int32_t CProjectDataItem::GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes)
@@ -253,11 +254,7 @@ int32_t CProjectDataItem::GetBinaryProperty(const char16_t* name, uint32_t* size
 
 int32_t CProjectDataItem::SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, int32_t persistent)
 {
-    CProjectDataProperty* property = FindOrCreateProperty(name, persistent);
-    if (!property)
-        return kNoMemoryResult;
-    property->SetPath(path, type);
-    return kYesResult;
+    return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetPath(path, type); });
 }
 
 int32_t CProjectDataItem::GetAnyPathProperty(const char16_t* name, Path* path, _jqProjectPropType type)

@@ -53,14 +53,19 @@ int32_t CProjectDataItem::DeleteChild(IjqProjectDataItem* item)
     CProjectDataItem* child = Document() ? Document()->OwnsItem(item) : nullptr;
     if (!child || child->m_parent != this)
         return kBadArgumentResult;
+    child->UnregisterID();
+    TakeOut(child);
+    return kYesResult;
+}
+
+void CProjectDataItem::TakeOut(CProjectDataItem* child)
+{
     m_list.Freeze();
     m_children.erase(m_children.begin() + child->m_index);
     for (size_t i = child->m_index; i < m_children.size(); ++i)
         m_children[i]->m_index = int32_t(i);
-    child->UnregisterID();
     child->m_parent = nullptr;
     child->Release();
-    return kYesResult;
 }
 
 int32_t CProjectDataItem::DeleteAllChildren()
@@ -99,6 +104,17 @@ void CProjectDataItem::MakeRoom()
         m_children.reserve(2 * m_children.size() + 1);
 }
 
+// For another place. Its ID stays known: there may be no memory to register it again.
+void CProjectDataItem::Leave()
+{
+    const CountedPtr<CProjectDataItem> parent(m_parent);
+    if (!parent)
+        return;
+    parent->MarkModified();
+    if (m_parent == parent)  // whoever was told of that may have taken it away
+        parent->TakeOut(this);
+}
+
 void CProjectDataItem::Insert(CProjectDataItem* child, size_t index)
 {
     m_children.insert(m_children.begin() + index, child);
@@ -120,7 +136,8 @@ int32_t CProjectDataItem::AppendChild(IjqProjectDataItem* item, IjqProjectDataIt
         return result;
     m_list.Freeze();
     MakeRoom();
-    child->Delete();
+    child->RegisterID();
+    child->Leave();
     Insert(child, m_children.size());
     if (added)
         GiveItem(child, added);
@@ -145,7 +162,8 @@ int32_t CProjectDataItem::InsertSibling(IjqProjectDataItem* item, IjqProjectData
     if (sibling != this) {
         parent->m_list.Freeze();
         parent->MakeRoom();
-        sibling->Delete();
+        sibling->RegisterID();
+        sibling->Leave();
         if (m_parent != parent)  // whoever was told of that took this item away
             return kFailedResult;
         parent->Insert(sibling, m_index + offset);  // the index may have changed just now

@@ -51,6 +51,8 @@ std::unique_ptr<DSTM> CreateCallDSTM(const TDRFunction& connectorPane)
     if (!parameters || !table)
         return nullptr;
     auto map = std::make_unique<DSTM>();
+    if (!map->IsInitialized())
+        return nullptr;
     AddToCall(*map, GetRepeatedBlockDSHeaderTD(), 0);
     AddToCall(*map, table, 0);
     AddToCall(*map, parameters, 2);

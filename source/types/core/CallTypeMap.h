@@ -11,6 +11,6 @@ const TDR& GetRepeatedBlockDSHeaderTD();                  // the bytes at the st
 TDRCluster MakeParamTableClusterTD(uint32_t parameters);  // null without memory
 
 // For a unit with that connector pane: header, table of parameters, parameters. Null: the parameters cannot be put
-// together. Throws when the map cannot hold them.
+// together, or there is no memory for the map. Throws when the map cannot hold them.
 enum CallMapEntry : uint32_t { kCallTableEntry = 1, kCallParametersEntry };
 std::unique_ptr<DSTM> CreateCallDSTM(const TDRFunction& connectorPane);

@@ -31,6 +31,9 @@ protected:
     }
     static std::string MethodOf(const std::string& cls) { return cls + ":draw.kq"; }
 
+    // Somebody has it open. What nobody holds goes with a class that can't be loaded for want of memory.
+    static void Hold(LinkObj* object) { object->AdjustPurgeability(false); }
+
     // -- Classes
 
     void Replace(Sequence& sequence)
@@ -65,8 +68,8 @@ protected:
         EXPECT_TRUE(isThere || mayFail) << m_err;
         EXPECT_EQ(FindClassLibraryLinkObj(Ident(name)) != nullptr, isThere);
         for (const char* const cls : {kParent, kChild})
-            if (FindClassLibraryLinkObj(Ident(cls)))
-                m_classes.try_emplace(cls, m_disk[cls]);
+            if (UDClassLibrary* const library = FindClassLibraryLinkObj(Ident(cls)); library && m_classes.try_emplace(cls, m_disk[cls]).second)
+                Hold(library);
         if (isThere && m_disk[name].inherits && !m_classes.contains(kParent))  // its file couldn't be read
             CloseClass(sequence, name);
     }
@@ -95,6 +98,7 @@ protected:
         const uint32_t terminals = sequence.Below(3);
         sequence.Note(name + " comes with terminals " + std::to_string(terminals));
         m_units[name] = Unit(name, true, Terminal(terminals));
+        Hold(m_units[name]->m_linkObj);
         m_methods[cls] = terminals;
     }
 
@@ -116,6 +120,7 @@ protected:
         else if (user.compiledFor)  // else nobody knows
             cache.version = {uint16_t(user.compiledFor), 0, 0, 0};
         Gexon* const unit = m_units[name] = Unit(name);
+        Hold(unit->m_linkObj);
         const LinkIdentity api = ClassAPIIdentity(Ident(user.cls, "/c/" + user.cls), user.callsMethod ? kAPIMethod : kAPIPrivateData, user.callsMethod ? "draw.kq" : "");
         auto* const ref = new KQToUDClassAPILinkRef(api, ObjectOf(unit), cache);
         EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);

@@ -1,4 +1,5 @@
 #include "libraries/project/ProjectTesting.h"
+#include "support/FailingMemory.h"
 
 class ProjectItemTest : public ProjectTest {
 protected:
@@ -26,6 +27,20 @@ TEST_F(ProjectItemTest, NothingMovesIntoItself)
     EXPECT_EQ(inner->AppendChild(m_a.Get(), nullptr), kBadArgumentResult);
     EXPECT_EQ(inner->InsertSiblingAfter(m_a.Get(), nullptr), kBadArgumentResult);
     EXPECT_EQ(Tree(), "a(inner) b c");
+}
+
+TEST_F(ProjectItemTest, StaysWhereItIsWithoutMemory)
+{
+    bool hasMoved = false;
+    for (int32_t after = 0; !hasMoved && !HasFailure(); after++) {
+        try {
+            const FailingAllocation failing(after);
+            hasMoved = Succeeded(m_b->AppendChild(m_a.Get(), nullptr));
+        } catch (const std::bad_alloc&) {
+        }
+        EXPECT_EQ(Tree(), hasMoved ? "b(a) c" : "a b c");
+        EXPECT_EQ(Data().FindItemByID(Of(m_a)->ID()), Of(m_a));
+    }
 }
 
 TEST_F(ProjectItemTest, RefusesWhatHasNoPlace)

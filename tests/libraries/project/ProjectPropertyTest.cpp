@@ -1,5 +1,6 @@
 #include "files/paths/PathFunctions.h"
 #include "libraries/project/ProjectTesting.h"
+#include "support/FailingMemory.h"
 
 class ProjectPropertyTest : public ProjectTest {
 protected:
@@ -45,6 +46,19 @@ TEST_F(ProjectPropertyTest, KeepsTextsAndBytes)
     ASSERT_EQ(m_bag->GetBinaryProperty(u"b", &size, &bytes), kYesResult);
     EXPECT_EQ(std::vector<uint8_t>(bytes, bytes + size), std::vector<uint8_t>(given, given + 3));
     free(bytes);
+}
+
+TEST_F(ProjectPropertyTest, IsNotThereWithoutMemoryForItsValue)
+{
+    bool isSet = false;
+    for (int32_t after = 0; !isSet && !HasFailure(); after++) {
+        try {
+            const FailingAllocation failing(after);
+            isSet = Succeeded(m_bag->SetStringProperty(u"note", u"a text that takes memory of its own", 1));
+        } catch (const std::bad_alloc&) {
+        }
+        EXPECT_EQ(m_bag->HasProperty(u"note"), isSet ? kYesResult : kNoResult);
+    }
 }
 
 TEST_F(ProjectPropertyTest, TheTwoKindsOfPathsStayApart)

@@ -1,7 +1,8 @@
 // Project documents whose items are added, moved, copied, renamed and deleted, saved and read again, in random order, beside a tree
-// of plain values.
+// of plain values. Now and then memory is short, or the disk fails: then a call says so, and has changed nothing.
 #include "libraries/project/ProjectTesting.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
+#include "support/TempRoot.h"
 #include <list>
 #include <map>
 
@@ -59,18 +60,30 @@ protected:
             text += Text(child);
         return text + ")";
     }
-    static std::string Seen(IjqProjectDataItem* item, bool isRoot)
+    // Even numbers are stored as texts.
+    static std::string ValueOf(IjqProjectPropertyBag* bag, const char16_t* name)
     {
-        std::string text = (isRoot ? "" : Label(item)) + "[";
-        const auto bag = InterfacePtr<IjqProjectPropertyBag>::Ask(item, IID_IjqProjectPropertyBag);
+        int32_t value = 0;
+        OwnedText text;
+        if (Succeeded(bag->GetIntegerProperty(name, &value)))
+            return std::to_string(value);
+        return Succeeded(bag->GetStringProperty(name, text.Out())) ? Narrow(text.Get()) : "nothing";
+    }
+    std::string Seen(const ItemPtr& item, bool isRoot)
+    {
+        std::string text = (isRoot ? "" : Label(item.Get())) + "[";
+        const auto bag = InterfacePtr<IjqProjectPropertyBag>::Ask(item.Get(), IID_IjqProjectPropertyBag);
         const std::map<std::u16string, int32_t> sorted{{kNames[0], 0}, {kNames[1], 0}, {kNames[2], 0}};
         for (const auto& [name, none] : sorted)
-            if (int32_t value = 0; bag->GetIntegerProperty(name.c_str(), &value) == kYesResult)
-                text += Narrow(name.c_str()) + "=" + std::to_string(value) + " ";
+            if (bag->HasProperty(name.c_str()) == kYesResult)
+                text += Narrow(name.c_str()) + "=" + ValueOf(bag.Get(), name.c_str()) + " ";
         text += "](";
+        if (!isRoot) {
+            EXPECT_EQ(Data().FindItemByID(Of(item)->ID()), Of(item)) << Label(item.Get());
+        }
         InterfacePtr<IjqProjectDataItem> child;
         for (int32_t result = item->GetFirstChild(child.Out()); result == kYesResult && child;) {
-            text += Seen(child.Get(), false);
+            text += Seen(As(child.Get()), false);
             InterfacePtr<IjqProjectDataItem> next;
             result = child->GetNextSibling(next.Out());
             child = std::move(next);
@@ -78,51 +91,84 @@ protected:
         return text + ")";
     }
 
+    // What can't be is refused, and what can be fails only when it is disturbed.
+    template <class Call> static bool Try(Sequence& sequence, bool canBe, Call call)
+    {
+        bool hasDone = false, mayFail = false;
+        {
+            const Disturbance disturbance(sequence);
+            try {
+                hasDone = Succeeded(call());
+            } catch (const std::bad_alloc&) {
+            }
+            mayFail = disturbance.HasHappened();
+        }
+        EXPECT_TRUE(hasDone == canBe || (canBe && mayFail)) << "has " << (hasDone ? "" : "not ") << "been done";
+        return hasDone;
+    }
+
     void Step(Sequence& sequence)
     {
         const Place place = AnyPlace(sequence);
         const char16_t* const name = sequence.OneOf(kNames);
         const auto bag = InterfacePtr<IjqProjectPropertyBag>::Ask(place.item.Get(), IID_IjqProjectPropertyBag);
-        switch (sequence.Below(9)) {
+        switch (sequence.Below(10)) {
         case 0:
-        case 1: {
-            const char16_t* const label = sequence.OneOf(kLabels);
-            sequence.Note("add " + Narrow(label) + " to " + place.text);
-            (void)Add(place.item, label);
-            place.node->children.push_back({label, {}, {}});
-            return;
-        }
+        case 1: return AddItem(sequence, place, sequence.OneOf(kLabels));
         case 2: return Move(sequence, place, AnyPlace(sequence));
         case 3: return Copy(sequence, place, AnyPlace(sequence));
         case 4:
             sequence.Note("delete " + place.text);
-            EXPECT_EQ(place.item->Delete() == kYesResult, place.parent != nullptr);
-            if (place.parent)
+            if (Try(sequence, place.parent, [&] { return place.item->Delete(); }))
                 place.parent->children.erase(Where(place));
             return;
         case 5:
             sequence.Note("rename " + place.text);
-            EXPECT_EQ(place.item->SetLabel(name), kYesResult);
-            if (place.parent)
+            if (Try(sequence, true, [&] { return place.item->SetLabel(name); }) && place.parent)
                 place.node->label = name;
             return;
         case 6:
             sequence.Note(place.text + " loses " + Narrow(name));
-            (void)bag->DeleteProperty(name);
-            place.node->values.erase(name);
+            if (Try(sequence, place.node->values.contains(name), [&] { return bag->DeleteProperty(name); }))
+                place.node->values.erase(name);
             return;
-        case 7: {
-            sequence.Note("save and read again");
-            ASSERT_EQ(Load(Xml()), kYesResult);
+        case 7:
+            sequence.Note("save");
+            if (Try(sequence, true, [&] { return m_document->Save(nullptr); }))
+                m_saved = m_root;
             return;
+        case 8: return ReadAgain(sequence);
+        default: return SetValue(sequence, place, bag.Get(), name);
         }
-        default: {
-            const int32_t value = int32_t(sequence.Below(1000)) - 500;
-            sequence.Note(place.text + " has " + Narrow(name) + " " + std::to_string(value));
-            EXPECT_EQ(bag->SetIntegerProperty(name, value, 1), kYesResult);
+    }
+    void AddItem(Sequence& sequence, const Place& place, const char16_t* label)
+    {
+        sequence.Note("add " + Narrow(label) + " to " + place.text);
+        const bool isAdded = Try(sequence, true, [&] {
+            InterfacePtr<IjqProjectDataItem> item;
+            const int32_t result = m_document->CreateItem(u"KQ", label, item.Out());
+            return Succeeded(result) ? place.item->AppendChild(item.Get(), nullptr) : result;
+        });
+        if (isAdded)
+            place.node->children.push_back({label, {}, {}});
+    }
+    void SetValue(Sequence& sequence, const Place& place, IjqProjectPropertyBag* bag, const char16_t* name)
+    {
+        const int32_t value = int32_t(sequence.Below(1000)) - 500;
+        sequence.Note(place.text + " has " + Narrow(name) + " " + std::to_string(value));
+        const std::string digits = std::to_string(value);
+        const std::u16string text(digits.begin(), digits.end());
+        if (Try(sequence, true, [&] { return value % 2 ? bag->SetIntegerProperty(name, value, 1) : bag->SetStringProperty(name, text.c_str(), 1); }))
             place.node->values[name] = value;
+    }
+    // Nothing is left of the old document, also when the file can't be read.
+    void ReadAgain(Sequence& sequence)
+    {
+        sequence.Note("read again");
+        if (!Try(sequence, true, [this] { return m_document->LoadFromURL(kFile, 0); })) {
+            ASSERT_EQ(m_document->LoadFromURL(kFile, 0), kYesResult);
         }
-        }
+        m_root = m_saved;
     }
     void Move(Sequence& sequence, const Place& from, const Place& to)
     {
@@ -130,12 +176,12 @@ protected:
             return;
         const bool isBeside = to.parent && sequence.Below(2);
         sequence.Note("move " + from.text + (isBeside ? " before " : " into ") + to.text);
-        const bool isInside = Holds(*from.node, isBeside ? to.parent : to.node);
-        const int32_t result = isBeside ? to.item->InsertSiblingBefore(from.item.Get(), nullptr) : to.item->AppendChild(from.item.Get(), nullptr);
-        if (from.node == to.node && isBeside)
-            return;  // it stays where it is
-        EXPECT_EQ(Succeeded(result), !isInside);
-        if (isInside)
+        const bool staysThere = from.node == to.node && isBeside;
+        const bool canBe = staysThere || !Holds(*from.node, isBeside ? to.parent : to.node);
+        const bool hasMoved = Try(sequence, canBe, [&] {
+            return isBeside ? to.item->InsertSiblingBefore(from.item.Get(), nullptr) : to.item->AppendChild(from.item.Get(), nullptr);
+        });
+        if (!hasMoved || staysThere)
             return;
         std::list<Node>& target = isBeside ? to.parent->children : to.node->children;
         target.splice(isBeside ? Where(to) : target.end(), from.parent->children, Where(from));
@@ -145,25 +191,32 @@ protected:
         if (!from.parent || ++m_copies > 8)
             return;
         sequence.Note("copy " + from.text + " into " + to.text);
-        InterfacePtr<IjqProjectDataItem> copy;
-        ASSERT_EQ(from.item->Clone(1, copy.Out()), kYesResult);
-        ASSERT_EQ(to.item->AppendChild(copy.Get(), nullptr), kYesResult);
-        to.node->children.push_back(Node(*from.node));
+        const bool isCopied = Try(sequence, true, [&] {
+            InterfacePtr<IjqProjectDataItem> copy;
+            const int32_t result = from.item->Clone(1, copy.Out());
+            return Succeeded(result) ? to.item->AppendChild(copy.Get(), nullptr) : result;
+        });
+        if (isCopied)
+            to.node->children.push_back(Node(*from.node));
     }
 
-    Node m_root;
+    static constexpr const char16_t* kFile = u"/c/a.jqproj";
+    TempRoot m_disk;
+    Node m_root, m_saved;
     int32_t m_copies = 0;
 };
 
 TEST_F(ProjectSequences, HoldWhatWasPutInThem)
 {
     RunSequences(30, [this](Sequence& sequence) {
-        m_root = {};
+        m_root = m_saved = {};
         m_copies = 0;
         ASSERT_EQ(Load("<Project JQVersion='10008000'/>"), kYesResult);
+        ASSERT_EQ(m_document->SetUrl(kFile), kYesResult);
+        ASSERT_EQ(m_document->Save(nullptr), kYesResult);
         for (int32_t i = 0; i < 60 && !HasFailure(); i++) {
             Step(sequence);
-            EXPECT_EQ(Seen(Root().Get(), true), Text(m_root));
+            EXPECT_EQ(Seen(Root(), true), Text(m_root));
         }
     });
 }
