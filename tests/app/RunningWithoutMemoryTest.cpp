@@ -41,7 +41,10 @@ const ProgramCase kPrograms[] = {
     {.file = "loops.kq", .number = 1.5, .results = {{4, 0}, {5, 0}, {6, 0}, {8, 0}}},
     {.file = "careless.kq", .inputs = {{0, 5}, {1, 3}}, .results = {{3, 3}}},
     {.file = "pumps.kq", .results = {{0, 0}}},
-    {.file = "fails.kq"},
+    {.file = "calls.kq", .inputs = {{1, 5}}, .results = {{3, 0}}},
+    {.file = "level.kq", .inputs = {{0, 1}, {1, 5}}, .results = {{3, 0}}},
+    {.file = "draws.kq", .others = {"doubles.kq"}, .inputs = {{0, 5}}},
+    {.file = "echoes.kq", .inputs = {{0, 16}}},
 };
 
 // What programs have to give back.
@@ -159,6 +162,22 @@ TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
         }
     });
     std::ranges::for_each(units, RemoveUnit);
+}
+
+// The main loop has to hear of the error. Its queue needs memory once in a few events.
+TEST_F(ProgramsWithoutMemory, EndWhenTheyStopAtAnError)
+{
+    const TimeLimit limit;
+    Gexon* const unit = Load("fails.kq");
+    void* const noArgs[4] = {};
+    for (int32_t run = 1; run <= 60; run++) {
+        for (int32_t others = run % 3; others > 0; others--)  // so that it is another event each time
+            EXPECT_EQ(WPostProcEvent([](void*, void*, void*, void*) {}, false, 0, -1, noArgs), kNoErr);
+        const FailingPrograms noMemory(0);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 0), run);
+    }
+    RemoveUnit(unit);
 }
 
 }  // namespace
