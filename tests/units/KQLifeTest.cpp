@@ -86,6 +86,22 @@ TEST_F(KQLife, PutsCallersBehindTheirCallees)
     EXPECT_FALSE(IsValidKQ(d));
 }
 
+// Else each of thousands of units would take longer than the one before.
+TEST_F(KQLife, JoinInFrontWithoutMovingOthers)
+{
+    Gexon* const a = Unit("a");
+    const uint64_t place = a->m_testSet.place;
+    for (int i = 0; i < 100; i++)
+        Unit("b");
+    EXPECT_EQ(a->m_testSet.place, place);
+    for (int i = 0; i < 100; i++)  // all in the same place, until there is no room
+        Unit("c", {a});
+    EXPECT_EQ(TestSet(), std::string(100, 'b') + 'a' + std::string(100, 'c'));
+    for (const Gexon* unit = m_context->FirstKQ(); unit->m_testSet.next; unit = unit->m_testSet.next)
+        EXPECT_LT(unit->m_testSet.place, unit->m_testSet.next->m_testSet.place);
+    DisposeAll();
+}
+
 TEST_F(KQLife, EndsWhenUnitsCallEachOther)
 {
     Gexon* a = Unit("a");

@@ -31,6 +31,7 @@ namespace {
 // read where there is more.
 struct Stream : z_stream {
     static constexpr uint32_t kLongestPiece = 258, kSmallBlock = 8192;
+    Stream() : z_stream{} {}
     Bytef room[kSmallBlock + kLongestPiece];
 };
 }  // namespace
@@ -45,7 +46,7 @@ static Stream* TakeStream()
         (void)inflateReset(kept);  // which fails only for what is no stream
         return kept;
     }
-    auto* const stream = new (std::nothrow) Stream{};
+    auto* const stream = new (std::nothrow) Stream;
     if (stream && inflateInit(stream) == Z_OK)
         return stream;
     delete stream;

@@ -10,12 +10,13 @@ static bool IsLinked(const Gexon* unit)
     return unit->m_testSet.next || unit->m_testSet.previous || unit == context->FirstKQ() || unit == context->LastKQ();
 }
 
-// Places grow along the set, with room between neighbours, so that it need not be walked to compare two of them.
-constexpr uint64_t kRoom = uint64_t(1) << 32;
+// Places grow along the set, with room between neighbours, so that it need not be walked to compare two of them. The first unit
+// has one in the middle: most units join in front of all others, and some at the end.
+constexpr uint64_t kRoom = uint64_t(1) << 32, kMiddle = uint64_t(1) << 63;
 
 static void Renumber(JQContext* context)
 {
-    uint64_t place = 0;
+    uint64_t place = kMiddle;
     for (Gexon* member = context->FirstKQ(); member; member = member->m_testSet.next)
         member->m_testSet.place = place += kRoom;
 }
@@ -24,10 +25,10 @@ static void TakePlace(Gexon* unit)
 {
     const Gexon* const previous = unit->m_testSet.previous;
     const Gexon* const next = unit->m_testSet.next;
-    const uint64_t low = previous ? previous->m_testSet.place : 0;
+    const uint64_t low = previous ? previous->m_testSet.place : (next ? next->m_testSet.place : kMiddle) - 2 * kRoom;
     const uint64_t high = next ? next->m_testSet.place : low + 2 * kRoom;
-    unit->m_testSet.place = low + (high - low) / 2;
-    if (unit->m_testSet.place == low)
+    const uint64_t place = unit->m_testSet.place = low + (high - low) / 2;
+    if (place <= low || place >= high)  // also where the numbers end
         Renumber(unit->GetContext());
 }
 
