@@ -17,7 +17,7 @@ struct QueueWait {
     int error;  /* of the last call; ours, as the word behind it */
     unsigned own;
 };
-enum { kNoMemory = 2, kGoesOn = 1170, kAtBack = 2 };
+enum { kGoesOn = 1170, kAtBack = 2 };
 
 void* RT_ROUTINE(17, 3)(unsigned size);
 int RT_ROUTINE(17, 1)(void* pointer);

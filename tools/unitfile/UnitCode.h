@@ -188,6 +188,9 @@ static inline ResumePoint ClumpIsDone(int* running)
 
 static ResumePoint EndRun(struct QElement* element) { return RunIsDone(); }
 
+/* The commonest error that a program stops with. */
+enum { kNoMemory = 2 };
+
 /* "return StopWith(error, node);" ends the run with an error, as the fault of that node. */
 static inline ResumePoint StopWith(int error, int node)
 {

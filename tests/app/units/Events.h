@@ -32,7 +32,7 @@ struct EventWishes {
     int isForCallbacks, count;
     struct EventWish wishes[1];
 };
-enum { kNoMemory = 2, kUserEvents = 25, kValueEvent = 1000, kTimeoutEvent = 0x40000001, kEventValue = 13, kCallsUnit = 2 };
+enum { kUserEvents = 25, kValueEvent = 1000, kTimeoutEvent = 0x40000001, kEventValue = 13, kCallsUnit = 2 };
 
 void** RT_ROUTINE(17, 2)(unsigned size);
 int RT_ROUTINE(17, 0)(void* handle);

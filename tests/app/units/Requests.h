@@ -1,7 +1,7 @@
 /* What units ask of the engine's main thread; the answer wakes their clump. */
 #pragma once
 
-enum { kNoMemory = 2, kOpen = 3, kRelease = 5, kCallMethod = 6, kUnitClass = 2 };
+enum { kOpen = 3, kRelease = 5, kCallMethod = 6, kUnitClass = 2 };
 
 struct Request {
     unsigned occurrence, resumption;

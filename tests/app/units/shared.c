@@ -16,8 +16,6 @@ struct Node {
     unsigned waiter;
 };
 
-enum { kNoMemory = 2 };
-
 int RT_ROUTINE(1, 274)(struct DSHeader*, unsigned*, void*, int type);
 int RT_ROUTINE(1, 275)(struct DSHeader*, unsigned*, void*, int type);
 int RT_ROUTINE(1, 276)(struct Node*, struct QElement*, int* error, int source);
