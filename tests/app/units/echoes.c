@@ -10,11 +10,14 @@ int RT_ROUTINE(1, 89)(DSTM*, int type, const void* from, void* to, int options);
         Set_##output(shown);                                                              \
     }
 
+/* Null without memory: an empty array. */
 void* RT_ROUTINE(17, 2)(unsigned size);
 
 static struct I32Array2** Tracks(int rows, int plots, int first)
 {
     struct I32Array2** tracks = RT_ROUTINE(17, 2)(sizeof **tracks + rows * plots * sizeof(int));
+    if (!tracks)
+        return 0;
     (*tracks)->size[0] = rows, (*tracks)->size[1] = plots;
     for (int i = 0; i < rows * plots; i++)
         (*tracks)->items[i] = first + i;
@@ -24,12 +27,15 @@ static struct I32Array2** Tracks(int rows, int plots, int first)
 static struct WaveformArray** Waves(int plots, int seconds)
 {
     struct WaveformArray** waves = RT_ROUTINE(17, 2)(sizeof **waves + plots * sizeof(struct Waveform));
+    if (!waves)
+        return 0;
     (*waves)->size[0] = plots;
     for (int i = 0; i < plots; i++) {
         struct Waveform* wave = &(*waves)->items[i];
         wave->t0.seconds = seconds, wave->dt = 0.5;
         wave->y = RT_ROUTINE(17, 2)(sizeof **wave->y + 2 * sizeof(double));
-        (*wave->y)->size[0] = 2, (*wave->y)->items[1] = i;
+        if (wave->y)
+            (*wave->y)->size[0] = 2, (*wave->y)->items[1] = i;
     }
     return waves;
 }

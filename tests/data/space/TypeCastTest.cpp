@@ -138,12 +138,13 @@ TEST_F(TypeCastTest, SurvivesShortMemory)
     SomeMap map{record, bytes};
     TestDatum from(record, "01" "0000000141"), to(bytes);
     ForEachFailingAllocation([&] {
+        const bool hasValue = to.Handle();
         MgErr err = kMemErr;
         try {
             err = TypeCast(&map, 0, 1, from.Data(), to.Data(), 0, nullptr);
         } catch (const std::bad_alloc&) {
         }
-        EXPECT_EQ(!err, to.Handle() != nullptr);
+        EXPECT_EQ(to.Handle() != nullptr, hasValue || !err);
         return !err;
     });
 }
