@@ -4,6 +4,7 @@
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
 #include "context/ContextIterators.h"
+#include "core/threads/ThEvent.h"
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "debugger/trace/TraceTool.h"
 #include "exec/systems/ExecQ.h"
@@ -15,6 +16,7 @@
 #include "support/Sequences.h"
 #include "units/testset/TestSet.h"
 #include <array>
+#include <atomic>
 #include <map>
 #include <optional>
 #include <set>
@@ -248,9 +250,28 @@ private:
     std::map<const Gexon*, uint32_t> m_refs;
 };
 
+// As FailingAllocation, on the threads that run programs: whichever comes to it.
+class FailingProgram {
+public:
+    explicit FailingProgram(int32_t after)
+    {
+        s_isMain = true;
+        s_left = after;
+        gAllocRefuseProc = [](size_t) { return !s_isMain && s_left >= 0 && s_left-- == 0; };
+    }
+    ~FailingProgram() { gAllocRefuseProc = nullptr; }
+    FailingProgram(const FailingProgram&) = delete;
+    static bool HasFailed() { return s_left < 0; }
+
+private:
+    static inline thread_local bool s_isMain = false;
+    static inline std::atomic<int32_t> s_left = -1;
+};
+
 struct Program {
     int32_t unit, factor;
     int32_t number = 0, result = 0;
+    bool lackedMemory = false;  // then its result is open
     std::optional<Walk> walk{};  // none: it doesn't run
     Walk::State state = Walk::kHasEnded;
 
@@ -386,6 +407,7 @@ protected:
     {
         WatchedUnit& unit = Unit(program.unit);
         program.number = int32_t(sequence.Below(sequence.OneIn(2) ? kLimit : 1000));
+        program.lackedMemory = false;
         sequence.Note("start " + unit.name);
         Set(unit.gexon, kNumber, program.number);
         EXPECT_EQ(ContextRunKQ(unit.gexon, 0, 0, 0), kNoErr);
@@ -408,10 +430,10 @@ protected:
             HasEnded(program);
         program.walk.reset();
     }
-    static void HasEnded(Program& program)
+    void HasEnded(Program& program)
     {
         program.walk.reset();
-        program.result = program.number * program.factor;
+        program.result = program.lackedMemory ? Get(Unit(program.unit).gexon, kResult) : program.number * program.factor;
     }
     // In the model: one program may have left what another one waits for.
     void GoOnWhoCan()
@@ -778,12 +800,13 @@ protected:
     void PlayWithoutMemory(Sequence& sequence)
     {
         constexpr int kOperations = 150;
-        constexpr uint32_t kWithInstance = kAll - 1;  // another one would need a new instance of "fives.kq", and stop without memory
         Come();
         for (int i = 0; i < kOperations && !HasFailure(); i++)
             try {
                 if (sequence.OneIn(3))
                     ChangeWithoutMemory(sequence);
+                if (sequence.OneIn(5))
+                    RunWithoutMemory(sequence);
                 DoWhileTheyRun(sequence, kWithInstance);
             } catch (const std::exception&) {
                 sequence.Note("he has been let go");
@@ -811,6 +834,28 @@ protected:
             (void)GetOSEventProcessor()->HandleEvent(false, nullptr);
         }
     }
+    // One allocation of the threads that run the programs fails.
+    void RunWithoutMemory(Sequence& sequence)
+    {
+        Program& first = m_programs[sequence.Below(kWithInstance)];
+        if (!Runs(first)) {
+            if (first.walk)
+                HasEnded(first);
+            Start(sequence, first);
+        }
+        const auto allocation = int32_t(sequence.Below(1u << sequence.Below(5)));
+        sequence.Note("run without memory, " + std::to_string(allocation));
+        const FailingProgram failing(allocation);
+        for (Program& program : m_programs)
+            program.lackedMemory = true;
+        for (int32_t turns = 0; turns < 10 && !failing.HasFailed(); turns++) {
+            ThSleep(1);
+            RunIdleStep(true);
+            (void)GetOSEventProcessor()->HandleEvent(false, nullptr);
+        }
+        if (failing.HasFailed())
+            sequence.Note("one had none");
+    }
     void ExpectNoMarks()
     {
         for (const WatchedUnit& unit : m_units) {
@@ -823,6 +868,7 @@ protected:
     std::vector<WatchedUnit> m_units;
     // The first two call "doubles.kq", where only one can be at a time. In which instance of "fives.kq" the others are is open.
     static constexpr uint32_t kWithModel = 2, kAll = 5;
+    static constexpr uint32_t kWithInstance = kAll - 1;  // another one would need a new instance of "fives.kq", and stop without memory
     Program m_programs[kAll] = {{kTour, 54}, {kOther, 6}, {kSharing, 5}, {kSharingToo, 5}, {kSharingAsWell, 5}};
     std::vector<Debugger> m_debuggers;  // at the same time
     Gexon* m_limits[std::size(kWithWire)] = {};
