@@ -2,6 +2,7 @@
 #include "Instruments.h"
 
 #define TYPE gDataSpace->typeMap, TypeOf_device
+enum { kNoMemory = 2 };
 
 static struct VisaIOState* Transfer(void) { return (struct VisaIOState*)transfer; }
 
@@ -82,6 +83,8 @@ ResumePoint Main(struct QElement* element)
     done = 0;
     running = 2;
     transfer = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct VisaIOState));
+    if (!transfer)
+        return StopWith(kNoMemory, 0);
     RT_ROUTINE(1, 48)(RT_ROUTINE(17, 1), transfer, kWhenRunEnds);
     pause = NewWaiter(0);
     Start_Count();
