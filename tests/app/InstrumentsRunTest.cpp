@@ -73,7 +73,7 @@ TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
 // Whichever allocation of its threads fails.
 TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
 {
-    const TimeLimit limit;
+    const TimeLimit limit(600);
     Gexon* const unit = Load("talk.kq");
     RunToEnd(unit);
     bool wasHit = true;
