@@ -3,7 +3,9 @@
 #include "external/Installed.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaOpening.h"
+#include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
+#include "support/TimeLimit.h"
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -65,6 +67,27 @@ TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
     EXPECT_EQ(Get(unit, kAnswers), 1000);
     EXPECT_LE(HandlesInUse(), handles + 5);
     EXPECT_EQ(m_standIn->OpenObjects(), 0);
+    RemoveUnit(unit);
+}
+
+// Whichever allocation of its threads fails.
+TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
+{
+    const TimeLimit limit(600);
+    Gexon* const unit = Load("talk.kq");
+    RunToEnd(unit);
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+        {
+            const FailingPrograms noMemory(after);
+            RunToEnd(unit);
+            wasHit = FailingPrograms::HaveFailed();
+        }
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kFault), 0) << "after " << after << " allocations: " << Lines();
+        EXPECT_EQ(Get(unit, kAnswers), 1);
+        EXPECT_EQ(m_standIn->OpenObjects(), 0) << "after " << after << " allocations";
+    }
     RemoveUnit(unit);
 }
 

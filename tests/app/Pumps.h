@@ -24,11 +24,11 @@ inline std::string FactsOfMethod(const char* cls)
 // A pump, and one that overrides its method.
 inline void WritePumps(const std::filesystem::path& folder)
 {
+    constexpr auto kAgain = std::filesystem::copy_options::overwrite_existing;
     const std::filesystem::path units = UNIT_FILES;
     std::filesystem::create_directory(folder / "turbo");
-    constexpr auto kAlsoAgain = std::filesystem::copy_options::overwrite_existing;
-    std::filesystem::copy_file(units / "flow.kq", folder / "flow.kq", kAlsoAgain);
-    std::filesystem::copy_file(units / "turboflow.kq", folder / "turbo/flow.kq", kAlsoAgain);
+    std::filesystem::copy_file(units / "flow.kq", folder / "flow.kq", kAgain);
+    std::filesystem::copy_file(units / "turboflow.kq", folder / "turbo/flow.kq", kAgain);
     const int32_t speed = 42;
     ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
     pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};

@@ -167,7 +167,7 @@ TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
 // The main loop has to hear of the error. Its queue needs memory once in a few events.
 TEST_F(ProgramsWithoutMemory, EndWhenTheyStopAtAnError)
 {
-    const TimeLimit limit;
+    const TimeLimit limit(600);
     Gexon* const unit = Load("fails.kq");
     void* const noArgs[4] = {};
     for (int32_t run = 1; run <= 60; run++) {

@@ -82,6 +82,8 @@ ResumePoint Main(struct QElement* element)
     done = 0;
     running = 2;
     transfer = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct VisaIOState));
+    if (!transfer)
+        return StopWith(kNoMemory, 0);
     RT_ROUTINE(1, 48)(RT_ROUTINE(17, 1), transfer, kWhenRunEnds);
     pause = NewWaiter(0);
     Start_Count();
