@@ -1,7 +1,7 @@
 // Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
 // model of what users see. The members call each other over the borders of their libraries, also through units outside, and share a
-// class and a type definition; clients open them, too. Now and then one allocation or one step with a file fails, a file changes in
-// the middle of a load, or an application ends.
+// class; clients open them, too. Now and then one allocation or one step with a file fails, a file changes in the middle of a load, or
+// an application ends.
 #include "app/ClientEngine.h"
 #include "app/GuestContext.h"
 #include "app/Pumps.h"
@@ -27,7 +27,7 @@ namespace {
 
 constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp";
 
-// What a unit is made of. A class and a control are needed as if they were called, and do nothing.
+// What a unit is made of. A class is needed as if it were called, and does nothing.
 struct Source {
     std::vector<std::string> callees = {};  // their whole names
     int32_t bonus = 0;                      // that it adds to their results
@@ -40,8 +40,6 @@ const std::map<std::string, Source> kSources{{"torque", {{}, 0, 100}},
                                              {"Pump", {}},
                                              {"whirl", {{"Motors.jqlibp:Pump.jqclass"}, 0, 500}},
                                              {"stirs", {{"Motors.jqlibp:whirl.kq", "Motors.jqlibp:Pump.jqclass"}, 70000000}},
-                                             {"Force", {}},
-                                             {"scales", {{"Motors.jqlibp:Force.ctl"}, 0, 700}},
                                              {"drives", {{"Motors.jqlibp:torque.kq"}}},
                                              {"gears", {{"Motors.jqlibp:torque.kq"}, 10000000}},
                                              {"spins", {{"Drives.jqlibp:ratio.kq"}, 20000000}},
@@ -135,11 +133,6 @@ protected:
     struct Contents { std::string whole, withoutTypes, types; };
     static Contents ReadContents(const std::string& source)
     {
-        if (source == "Force") {
-            PrivateDataControl control(GetiL());
-            control.packedLibrary = kMotors;
-            return {control.Image(), "", ""};
-        }
         if (source == "Pump") {
             const int32_t speed = 500;
             ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
@@ -338,7 +331,6 @@ protected:
                                             {"/c/other/Motors.jqlibp/hoist.kq", "Motors.jqlibp:hoist.kq", "/c/other/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/whirl.kq", "Motors.jqlibp:whirl.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/stirs.kq", "Motors.jqlibp:stirs.kq", "/c/Motors.jqlibp"},
-                                            {"/c/Motors.jqlibp/scales.kq", "Motors.jqlibp:scales.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/valve.kq", "Motors.jqlibp:Pipes.jqlib:valve.kq", "/c/Motors.jqlibp"},
                                             {"/c/Drives.jqlibp/gears.kq", "Drives.jqlibp:gears.kq", "/c/Drives.jqlibp"},
                                             {"/c/Drives.jqlibp/ratio.kq", "Drives.jqlibp:ratio.kq", "/c/Drives.jqlibp"}};

@@ -9,7 +9,6 @@
 #pragma once
 #include "core/ByteOrder.h"
 #include "core/memory/AutoDeletor.h"
-#include "files/paths/PathFunctions.h"
 #include "files/paths/PathRef.h"
 #include "files/resources/ResourceManager.h"
 #include "hyx/BinaryText.h"
@@ -63,8 +62,6 @@ public:
     // A cluster; no values: those of the type.
     explicit PrivateDataControl(const TDR& type, const void* values = nullptr) : m_type(type), m_values(values) {}
 
-    std::string packedLibrary;  // that holds it as a member, which defines a type; empty: none
-
     // The bytes of its file.
     std::string Image() const
     {
@@ -112,38 +109,22 @@ private:
         EXPECT_EQ(FlattenListOfTypes(&options, &list, words, &handle, false, nullptr), kNoErr);
         return Taken(handle);
     }
-    std::string Header() const
+    static std::string Header()
     {
         constexpr uint32_t kStrictTypedef = 0x300000, kNeedsCompile = 0x2000, kControlKind = 6;
         std::string header(136, '\0');
-        for (const auto& [place, word] : {std::pair<int, uint32_t>(0, kClassFileVersion), {4, kStrictTypedef}, {24, packedLibrary.empty() ? kNeedsCompile : 0}, {28, 1}, {32, 0x00010000 | kControlKind}, {36, 0xFFFFFFFF}})
+        for (const auto& [place, word] : {std::pair<int, uint32_t>(0, kClassFileVersion), {4, kStrictTypedef}, {24, kNeedsCompile}, {28, 1}, {32, 0x00010000 | kControlKind}, {36, 0xFFFFFFFF}})
             WriteBE32(&header[place], word);
         return header;
     }
-    std::string Links() const
+    static std::string NoLinks()
     {
-        return FlatBytes([this](JQDataWriter& writer) {
+        return FlatBytes([](JQDataWriter& writer) {
             writer.WriteI16(1);
             writer.Write4Char(MakeQuadChar("JQCC"));
-            writer.WriteZeros(4);
-            writer.WriteI32(!packedLibrary.empty());
-            if (!packedLibrary.empty())
-                WriteLibrary(writer);
+            writer.WriteZeros(8);
             writer.WriteI16(3);
         });
-    }
-    void WriteLibrary(JQDataWriter& writer) const
-    {
-        const PathRef to("/c/" + packedLibrary, PathRef::kStringUnix), from("/c/" + packedLibrary + "/control", PathRef::kStringUnix);
-        PathRef path;
-        EXPECT_EQ(FRelPath(&from, &to, &path), kNoErr);
-        writer.WriteI16(2);
-        writer.Write4Char(MakeQuadChar("KQLB"));
-        writer.Align(4);
-        EXPECT_EQ(QualifiedName(packedLibrary).Flatten(&writer), kNoErr);
-        writer.Align(2);
-        writer.WritePath(&path);
-        writer.WriteU32(0);
     }
     std::string Tags() const
     {
@@ -180,17 +161,13 @@ private:
         EXPECT_EQ(FlattenSingleTD(&byPlace, m_type, &pane, nullptr), kNoErr);
         std::string version(4, '\0');
         WriteBE32(version.data(), kClassFileVersion);
-        const std::string libraries = FlatBytes([this](JQDataWriter& writer) {
-            EXPECT_EQ((packedLibrary.empty() ? QualifiedName() : QualifiedName(packedLibrary)).Flatten(&writer), kNoErr);
-        });
         return {{MakeQuadChar("JQSR"), 0, Header()},
                 {MakeQuadChar("vers"), 4, version},
                 {MakeQuadChar("VCTP"), 0, Packed(FlatList(JQDataOptions(kClassFileVersion), types, nullptr))},
                 {MakeQuadChar("TM80"), 0, Packed(FlatList(JQDataOptions(&types, nullptr, kClassFileVersion, false, false), entries, words))},
                 {MakeQuadChar("CONP"), 0, Taken(pane)},
                 {MakeQuadChar("KQTS"), 0, Tags()},
-                {MakeQuadChar("LIBN"), 0, libraries},
-                {MakeQuadChar("LIkq"), 0, Links()}};
+                {MakeQuadChar("LIkq"), 0, NoLinks()}};
     }
 
     const TDR m_type;

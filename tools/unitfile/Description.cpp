@@ -64,7 +64,6 @@ private:
     void ReadCall(std::istringstream& words);
     void ReadVariable(std::istringstream& words, UnitVariable::Kind kind);
     void ReadCluster(std::istringstream& words);
-    void ReadTypedef(std::istringstream& words);
     void CheckFields() const;
     std::string NewName(std::istringstream& words);
 
@@ -207,14 +206,6 @@ void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
     m_unit.variables.push_back({name, itsType, library, address, kind});
 }
 
-void Reader::ReadTypedef(std::istringstream& words)
-{
-    std::string control, type;
-    if (!(words >> control >> type))
-        throw std::runtime_error("which control defines which type?");
-    m_unit.typedefs.emplace_back(control, TypeNamed(type));
-}
-
 static Instances ReadInstances(std::istringstream& words)
 {
     std::string how;
@@ -261,13 +252,11 @@ void Reader::ReadLine(std::istringstream& words)
         words >> m_unit.library;
     else if (what == "class")
         words >> m_unit.classes.emplace_back();
-    else if (what == "typedef")
-        ReadTypedef(words);
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
         throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, "
-                                                 "typedef, reentrant");
+                                                 "reentrant");
 }
 
 // The code has kept values by their names alone.

@@ -11,7 +11,6 @@
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
 //                            Drives.jqlibp:Gears.jqlib, one in that
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
-//   typedef  Level.ctl I32   a control beside the unit that defines one of its types, or Drives.jqlibp:Level.ctl
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
 //   channel  Heat DBL Tank.jqlib ADDRESS   the same for a channel of the I/O scan, such as \\localhost\Mod1\AI0; those of other
@@ -118,7 +117,6 @@ struct UnitDescription {
     Instances instances = Instances::kOne;
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
-    std::vector<std::pair<std::string, DatumType>> typedefs;  // the control, and the type that it has to define
     std::vector<std::string> declarations;  // in C, of the clusters that its data and calls have
 
     std::vector<UnitDatum> Terminals() const;

@@ -131,12 +131,10 @@ public:
     JQDataWriter& Begin(QuadChar kind, const UnitCall& call, const TDR& type)
     {
         const QualifiedName library = NameOf(call.library);
-        return BeginUnit(kind, With(library, call.unit + ".kq"), PathIn(library, call.unit + ".kq"), type);
-    }
-    void BeginTypedef(const std::string& control, const TDR& type)
-    {
-        const QualifiedName name = NameOf(control);
-        BeginUnit(MakeQuadChar("KQCC"), name, FileOf(name), type);
+        Begin(kind, With(library, call.unit + ".kq"), PathIn(library, call.unit + ".kq"));
+        m_writer.WriteTD(type);
+        WriteCalleesInfo();
+        return m_writer;
     }
     void BeginLibrary(const std::string& library)
     {
@@ -184,13 +182,6 @@ private:
         return library;
     }
 
-    JQDataWriter& BeginUnit(QuadChar kind, const QualifiedName& name, const PathRef& file, const TDR& type)
-    {
-        Begin(kind, name, file);
-        m_writer.WriteTD(type);
-        WriteCalleesInfo();
-        return m_writer;
-    }
     void WriteCalleesInfo()
     {
         constexpr uint32_t kNotChecked = 2;
@@ -231,16 +222,13 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
 {
     const auto byUnit = CallsByUnit(unit);
     const auto methods = CalledMethods(unit);
-    LinkBlock block(types, MakeQuadChar("JQIN"), unit, byUnit.size() + methods.size() + unit.classes.size() + unit.typedefs.size() +
-                                                         !unit.library.empty() + unit.variables.size());
+    LinkBlock block(types, MakeQuadChar("JQIN"), unit, byUnit.size() + methods.size() + unit.classes.size() + !unit.library.empty() + unit.variables.size());
     if (!unit.library.empty())
         block.BeginLibrary(unit.library);
     for (const std::string& name : unit.classes)
         block.BeginClass(name);
     for (const auto& [cls, method] : methods)
         block.BeginClass(cls, method);
-    for (const auto& [control, type] : unit.typedefs)
-        block.BeginTypedef(control, type.td);
     for (const auto& [name, calls] : byUnit)
         block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], unit.calls[calls[0]].pane).WriteBool(0);  // not inlined
     for (const UnitVariable& variable : unit.variables)
