@@ -111,19 +111,27 @@ TEST_F(Window, ATimerWithoutMemoryForItsEventFiresLater)
     static std::vector<int32_t> fired;
     WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) { return fired.push_back(event->timerId), 0; });
     HeldClock clock;
+    int32_t refused = 0;
     for (int32_t each = 0; each < 50; each++) {  // the queue takes memory for several events at a time
+        for (int32_t others = each % 3; others > 0; others--)  // so that this is the timer's turn now and then
+            EXPECT_EQ(WStartTimer(wAPPWIND, 5, 1 + others), 1);
+        AdvanceClock(5);
+        WCheckTimers();
+        WDispatchQueuedEvents();
         fired.clear();
         EXPECT_EQ(WStartTimer(wAPPWIND, 10, 1), 1);
         AdvanceClock(10);
         {
             const FailingAllocation failing(0);
             WCheckTimers();
+            refused += FailingAllocation::HasFailed();
         }
         AdvanceClock(1000);
         WCheckTimers();
         WDispatchQueuedEvents();
         ASSERT_EQ(fired, std::vector<int32_t>{1});
     }
+    EXPECT_GT(refused, 0);
 }
 
 TEST_F(Window, AVeryLongTimerHoldsUpNoOther)

@@ -10,6 +10,9 @@ static MgErr MakeRoom(const TDImp& td, const void* source, void* destination);
 
 static UHandle HandleAt(const void* datum) { return *static_cast<const UHandle*>(datum); }
 
+// The source's block is never smaller than its value.
+static bool IsAsLarge(UHandle to, UHandle from) { return to && DSGetHandleSize(to) >= DSGetHandleSize(from); }
+
 // Neither an empty array or text nor room behind the value makes another value of it.
 static MgErr Lengthen(void* destination, uint32_t size)
 {
@@ -21,8 +24,11 @@ static MgErr MakeRoomForText(const TDStringBaseImp& td, const void* source, void
 {
     if (td.GetSize() != kVariableSize)
         return HandleAt(destination) ? kNoErr : kNotSupportedErr;  // it always has room for all
-    const auto text = LStrHandle(HandleAt(source));
-    return text && (*text)->cnt ? Lengthen(destination, kLStrHeader + (*text)->cnt) : kNoErr;
+    const UHandle text = HandleAt(source);
+    if (!text || IsAsLarge(HandleAt(destination), text))
+        return kNoErr;
+    const int32_t length = (*LStrHandle(text))->cnt;
+    return length ? Lengthen(destination, kLStrHeader + length) : kNoErr;
 }
 
 // -1: too many
@@ -36,7 +42,7 @@ static int32_t CountElements(const TDArrayBaseImp& td, UHandle array)
 static MgErr MakeRoomForArray(const TDArrayBaseImp& td, const void* source, void* destination)
 {
     const UHandle from = HandleAt(source), to = HandleAt(destination);
-    if (!from)
+    if (!from || (IsAsLarge(to, from) && !td.GetEltTDImpPtr()->DataShape(kShapeHoldsHandles)))
         return kNoErr;
     const ArrayBlock elements(td);
     const int32_t count = CountElements(td, from);
