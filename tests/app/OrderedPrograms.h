@@ -4,18 +4,19 @@
 #include "app/RunningEngine.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
-#include "core/threads/ThEvent.h"
 #include "core/times/Clock.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/AppSwitches.h"
 #include "objects/IsARefnum.h"
 #include "server/KQRef.h"
+#include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <sstream>
+#include <thread>
 
 namespace orders {
 #include "app/units/Orders.h"
@@ -128,14 +129,15 @@ protected:
 
     template <class Condition> static void Await(const std::string& what, Condition condition)
     {
-        for (int32_t i = 0; i < 100 && !condition(); i++)
-            ThSleep(0);
+        constexpr auto kMoment = std::chrono::microseconds(50);  // who only yields waits for long on a crowded machine
+        for (int32_t i = 0; i < 20 && !condition(); i++)
+            std::this_thread::sleep_for(kMoment);
         const uint32_t begin = MilliSecs();
         while (!condition()) {
             if (MilliSecs() - begin > 120000)
                 throw std::runtime_error("waits for ever: " + what);
             RunIdleStep(true);
-            ThSleep(0);
+            std::this_thread::sleep_for(kMoment);
         }
     }
     void LoadProgram(OrderedProgram& program, uint32_t which)
@@ -185,8 +187,12 @@ protected:
             EXPECT_FALSE(IsAnyRef(GetMyComputerJQContext(), ref) || IsAnyRef(m_guest, ref)) << std::hex << ref;
         Await("references to units go", [] { return !gKQRefJar.Size(); });
         m_numbers.clear();
+        const uint32_t handles = HandlesInUse();  // the first programs leave lists and the like, which serve the others
+        m_handles = m_handles ? m_handles : handles + 30;
+        EXPECT_LE(handles, m_handles);
     }
 
     JQContext* m_guest = nullptr;
+    uint32_t m_handles = 0;
     std::vector<uint32_t> m_numbers;  // of all references that there ever were
 };

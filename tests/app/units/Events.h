@@ -51,6 +51,8 @@ int RT_ROUTINE(1, 196)(int, unsigned event, DSTM* map, int type, void* value, in
 static inline int WantEvent(unsigned* registration, unsigned* event, int refType, unsigned callback)
 {
     struct EventWishes** info = RT_ROUTINE(1, 190)(1, callback != 0, registration);
+    if (!info)
+        return 2;  /* there is no memory for it */
     struct EventWish* wish = (*info)->wishes;
     wish->type = kValueEvent;
     wish->source = kUserEvents;
