@@ -42,6 +42,7 @@ public:
     std::string name;
     JQContext* context = nullptr;
     bool isRunning = false;
+    const DSHeader* clumps = nullptr;  // of the run: other threads compare it
 
     OrderedProgram()
     {
@@ -152,6 +153,7 @@ protected:
     static void StartProgram(OrderedProgram& program)
     {
         Set(program.unit, OrderedProgram::kOrders, uint32_t(uintptr_t(&program.box)));
+        program.clumps = program.unit->m_execution.dataBlock->Header();
         program.box.asked = program.box.done + 1;
         ASSERT_EQ(ContextRunKQ(program.unit, 0, 0, 0), kNoErr);
         program.isRunning = true;
@@ -171,6 +173,15 @@ protected:
         return line.str();
     }
 
+    // What changes nothing when it fails, and can be tried again.
+    static bool MayFail(orders::OrderWork work)
+    {
+        using namespace orders;
+        static constexpr OrderWork kWorks[] = {kWrap, kUnwrap, kFlattenIt, kUnflattenIt, kNewQueue, kPutAnyway, kCountElements, kFlushQueue,
+                                               kNewNotifier, kCancel, kNewValueRef, kChangeValue, kOpenFile, kToStart, kNewEvent, kListen,
+                                               kSendEvent, kReadLevel, kWriteLevel, kTakeGiven};
+        return std::ranges::find(kWorks, work) != std::end(kWorks);
+    }
     static bool IsRef(RefnumKind kind, const JQContext* context, uint32_t ref)
     {
         return CallIsARefnumFunction(kind, const_cast<JQContext*>(context), int32_t(ref), 0);

@@ -193,14 +193,6 @@ protected:
         static inline std::atomic<const DSHeader*> s_clumps = nullptr;
         static inline std::atomic<int32_t> s_left = 0;
     };
-    static bool MayFail(OrderWork work)
-    {
-        static constexpr OrderWork kWorks[] = {kWrap, kUnwrap, kFlattenIt, kUnflattenIt, kNewQueue, kPutAnyway, kCountElements, kFlushQueue,
-                                               kNewNotifier, kCancel, kNewValueRef, kChangeValue, kOpenFile, kToStart, kNewEvent, kListen,
-                                               kSendEvent, kReadLevel, kWriteLevel, kTakeGiven};
-        return std::ranges::find(kWorks, work) != std::end(kWorks);
-    }
-
     void MakeAnew(Program& program, int32_t kind)  // after errors that leave something
     {
         const int32_t number = kind == kVariant ? 0 : int32_t(m_sequence->Below(1000));
