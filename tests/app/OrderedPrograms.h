@@ -4,18 +4,19 @@
 #include "app/RunningEngine.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
-#include "core/threads/ThEvent.h"
 #include "core/times/Clock.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/AppSwitches.h"
 #include "objects/IsARefnum.h"
 #include "server/KQRef.h"
+#include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <sstream>
+#include <thread>
 
 namespace orders {
 #include "app/units/Orders.h"
@@ -41,6 +42,7 @@ public:
     std::string name;
     JQContext* context = nullptr;
     bool isRunning = false;
+    const DSHeader* clumps = nullptr;  // of the run: other threads compare it
 
     OrderedProgram()
     {
@@ -128,14 +130,15 @@ protected:
 
     template <class Condition> static void Await(const std::string& what, Condition condition)
     {
-        for (int32_t i = 0; i < 100 && !condition(); i++)
-            ThSleep(0);
+        constexpr auto kMoment = std::chrono::microseconds(50);  // who only yields waits for long on a crowded machine
+        for (int32_t i = 0; i < 20 && !condition(); i++)
+            std::this_thread::sleep_for(kMoment);
         const uint32_t begin = MilliSecs();
         while (!condition()) {
             if (MilliSecs() - begin > 120000)
                 throw std::runtime_error("waits for ever: " + what);
             RunIdleStep(true);
-            ThSleep(0);
+            std::this_thread::sleep_for(kMoment);
         }
     }
     void LoadProgram(OrderedProgram& program, uint32_t which)
@@ -150,6 +153,7 @@ protected:
     static void StartProgram(OrderedProgram& program)
     {
         Set(program.unit, OrderedProgram::kOrders, uint32_t(uintptr_t(&program.box)));
+        program.clumps = program.unit->m_execution.dataBlock->Header();
         program.box.asked = program.box.done + 1;
         ASSERT_EQ(ContextRunKQ(program.unit, 0, 0, 0), kNoErr);
         program.isRunning = true;
@@ -169,6 +173,15 @@ protected:
         return line.str();
     }
 
+    // What changes nothing when it fails, and can be tried again.
+    static bool MayFail(orders::OrderWork work)
+    {
+        using namespace orders;
+        static constexpr OrderWork kWorks[] = {kWrap, kUnwrap, kFlattenIt, kUnflattenIt, kNewQueue, kPutAnyway, kCountElements, kFlushQueue,
+                                               kNewNotifier, kCancel, kNewValueRef, kChangeValue, kOpenFile, kToStart, kNewEvent, kListen,
+                                               kSendEvent, kReadLevel, kWriteLevel, kTakeGiven};
+        return std::ranges::find(kWorks, work) != std::end(kWorks);
+    }
     static bool IsRef(RefnumKind kind, const JQContext* context, uint32_t ref)
     {
         return CallIsARefnumFunction(kind, const_cast<JQContext*>(context), int32_t(ref), 0);
@@ -185,8 +198,12 @@ protected:
             EXPECT_FALSE(IsAnyRef(GetMyComputerJQContext(), ref) || IsAnyRef(m_guest, ref)) << std::hex << ref;
         Await("references to units go", [] { return !gKQRefJar.Size(); });
         m_numbers.clear();
+        const uint32_t handles = HandlesInUse();  // the first programs leave lists and the like, which serve the others
+        m_handles = m_handles ? m_handles : handles + 30;
+        EXPECT_LE(handles, m_handles);
     }
 
     JQContext* m_guest = nullptr;
+    uint32_t m_handles = 0;
     std::vector<uint32_t> m_numbers;  // of all references that there ever were
 };

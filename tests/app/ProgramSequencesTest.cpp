@@ -1,6 +1,9 @@
 // Programs use everything in one: queues, notifiers, shared values and variables, files, events, panels, other units and errors, in random
 // order, with references that they hand each other. The model is what their authors believe.
 #include "app/OrderedPrograms.h"
+#include "core/memory/AllocTracker.h"
+#include "exec/systems/EContext.h"
+#include "platform/FileFaults.h"
 #include "services/queues/MechFactory.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/core/descriptors/StaticTD.h"
@@ -37,6 +40,7 @@ protected:
     };
     struct File {
         std::vector<Believed> records;
+        bool isTorn = false;  // something stands behind them that nobody knows
     };
     template <class T> struct Ref {
         Program* owner;
@@ -70,7 +74,7 @@ protected:
     }
     void HasEnded(Program& program)
     {
-        Await(program.name + " ends", [&] { return !IsActive(program.unit) && !HasAnyRef(program); });
+        Await(program.name + " ends", [&] { return (!program.unit || !IsActive(program.unit)) && !HasAnyRef(program); });
         program.isRunning = program.isWaiting = false;
         program.listensTo = 0;
         program.events.clear();
@@ -103,7 +107,32 @@ protected:
         HasEnded(program);
     }
 
-    // The order is through. What it did is compared with all the rest.
+    // Its unit goes, and what that has kept.
+    void HasGone(Program& program)
+    {
+        program.unit = nullptr;
+        HasEnded(program);
+        if (&program == &m_programs[kGuest])
+            m_levels.erase(program.context);  // it was the only one that had the variable
+        program = Program();
+        LoadProgram(program, uint32_t(&program - m_programs));
+    }
+    void Remove(Program& program)
+    {
+        m_sequence->Note(program.name + " is removed");
+        RemoveUnit(program.unit);
+        HasGone(program);
+    }
+    void EndGuest()
+    {
+        m_sequence->Note("the other application ends");
+        JQContext* const former = m_guest;
+        EXPECT_EQ(CloseJQContextObj(&m_guest), kNoErr);
+        Await("the application ends", [=] { return !JQContext::IsValidContext(former); });
+        m_guest = OpenGuestContext();
+        HasGone(m_programs[kGuest]);
+    }
+
     orders::Orders& Do(Program& program, OrderWork work, int32_t kind = 0, uint32_t ref = 0, int32_t number = 0, const std::string& text = "")
     {
         m_sequence->Note(LineOf(program, work, kind, ref, number, text));
@@ -113,12 +142,57 @@ protected:
     }
     template <class... Arguments> bool Succeeds(Program& program, OrderWork work, Arguments... arguments)
     {
+        std::optional<OneFault> fault;
+        if (MayFail(work) && m_sequence->OneIn(4))
+            fault.emplace(*m_sequence, program);
         Do(program, work, arguments...);
         Await("an order", [&] { return program.IsThrough(); });
+        if (program.box.error && fault && fault->HasHappened()) {
+            Do(program, work, arguments...);
+            Await("an order", [&] { return program.IsThrough(); });
+        }
         if (program.box.error)
             m_sequence->Note("    error " + std::to_string(program.box.error));
         return !program.box.error;
     }
+
+    // One allocation of the program's clump fails, or one step that it makes with a file. What fails then has changed nothing: the second
+    // try does what the first one should have.
+    class OneFault {
+    public:
+        OneFault(Sequence& sequence, const Program& program)
+        {
+            s_clumps = program.unit->m_execution.dataBlock->Header();
+            s_left = int32_t(sequence.Below(sequence.OneIn(2) ? 4 : 30));
+            const bool isDisk = sequence.OneIn(4);
+            sequence.Note((isDisk ? "(a bad disk after " : "(no memory after ") + std::to_string(s_left) + ")");
+            if (isDisk)
+                gFileRefuseProc = [](FileStep, uint32_t*) { return IsNow() ? EIO : 0; };
+            else
+                gAllocRefuseProc = [](size_t) { return IsNow(); };
+        }
+        ~OneFault() { Stop(); }
+        OneFault(const OneFault&) = delete;
+        bool HasHappened() const
+        {
+            Stop();
+            return s_left < 0;
+        }
+
+    private:
+        static void Stop()
+        {
+            gFileRefuseProc = nullptr;
+            gAllocRefuseProc = nullptr;
+        }
+        static bool IsNow()
+        {
+            const QElement* const running = GetCurrentQElement();
+            return running && running->dataSpace == s_clumps && s_left >= 0 && s_left-- == 0;
+        }
+        static inline std::atomic<const DSHeader*> s_clumps = nullptr;
+        static inline std::atomic<int32_t> s_left = 0;
+    };
     void MakeAnew(Program& program, int32_t kind)  // after errors that leave something
     {
         const int32_t number = kind == kVariant ? 0 : int32_t(m_sequence->Below(1000));
@@ -392,21 +466,41 @@ protected:
             EXPECT_EQ(Succeeds(program, kCloseFile, 0, ref), found != nullptr);
             m_files.erase(ref);
             return;
-        case 1:
-            EXPECT_EQ(Succeeds(program, kToStart, 0, ref), found != nullptr);
-            if (found)
-                found->object.at = 0;
-            return;
+        case 1: return ToStart(program, ref);
         case 2:
         case 3: return Append(program, ref);
         default: return ReadOn(program, ref);
         }
     }
+    void ToStart(Program& program, uint32_t ref)
+    {
+        auto* const found = Find(m_files, ref);
+        EXPECT_EQ(Succeeds(program, kToStart, 0, ref), found != nullptr);
+        if (found)
+            found->object.at = 0;
+    }
+    // What was in the file before is always there.
+    bool SucceedsInSpiteOfFaults(Program& program, OrderWork work, int32_t kind, uint32_t ref)
+    {
+        const OneFault fault(*m_sequence, program);
+        const bool succeeds = Succeeds(program, work, kind, ref);
+        EXPECT_TRUE(succeeds || fault.HasHappened());
+        return succeeds;
+    }
     void Append(Program& program, uint32_t ref)
     {
         auto* const found = Find(m_files, ref);
         const int32_t kind = AnyKind();
-        EXPECT_EQ(Succeeds(program, kAppend, kind, ref), found != nullptr);
+        if (found && found->object.file->isTorn)
+            return;
+        if (found && m_sequence->OneIn(6)) {
+            if (!SucceedsInSpiteOfFaults(program, kAppend, kind, ref)) {
+                found->object.file->isTorn = true;
+                return ToStart(program, ref);
+            }
+        } else {
+            EXPECT_EQ(Succeeds(program, kAppend, kind, ref), found != nullptr);
+        }
         if (!found)
             return;
         found->object.file->records.push_back(program.kept[kind]);
@@ -415,10 +509,18 @@ protected:
     void ReadOn(Program& program, uint32_t ref)
     {
         auto* const found = Find(m_files, ref);
-        const bool succeeds = found && found->object.at < found->object.file->records.size();
+        bool succeeds = found && found->object.at < found->object.file->records.size();
+        if (!succeeds && found && found->object.file->isTorn)
+            return;
         const Believed value = succeeds ? found->object.file->records[found->object.at++] : ValueOf(AnyKind(), 0);
         const int32_t kind = KindOf(value);
-        EXPECT_EQ(Succeeds(program, kReadOn, kind, ref), succeeds);
+        if (succeeds && m_sequence->OneIn(6)) {
+            succeeds = SucceedsInSpiteOfFaults(program, kReadOn, kind, ref);
+            if (!succeeds)
+                ToStart(program, ref);
+        } else {
+            EXPECT_EQ(Succeeds(program, kReadOn, kind, ref), succeeds);
+        }
         if (succeeds)
             program.kept[kind] = value;
         else
@@ -586,6 +688,16 @@ protected:
 
     // -- The run
 
+    void EndSomehow(Program& program)
+    {
+        switch (m_sequence->Below(8)) {
+        case 0: return End(program);
+        case 1:
+        case 2: return Stop(program);
+        case 3: return Remove(program);
+        case 4: return EndGuest();
+        }
+    }
     void Step()
     {
         constexpr size_t kFew = 5;  // so they meet
@@ -596,7 +708,7 @@ protected:
         if (program.isWaiting)
             return allWait ? Stop(program) : void();
         switch (m_sequence->Below(27)) {
-        case 0: return m_sequence->OneIn(4) ? End(program) : m_sequence->OneIn(2) ? Stop(program) : void();
+        case 0: return EndSomehow(program);
         case 1: return m_queues.size() < kFew ? NewChannel(program, m_queues) : EndChannel(program, m_queues);
         case 2: return m_notifiers.size() < kFew ? NewChannel(program, m_notifiers) : EndChannel(program, m_notifiers);
         case 3: return EndChannel(program, m_sequence->OneIn(2) ? m_queues : m_notifiers);

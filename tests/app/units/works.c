@@ -5,7 +5,7 @@
 #include "Requests.h"
 #include "works.h"
 
-enum { kFlatVersion = 0x10008000, kWaitsForValue = 1, kHasNoValue = 3, kOpenOrCreate = 3, kReplaceOrCreate = 4, kWithSizes = 4, kFromEnd = 1,
+enum { kFlatVersion = 0x10008000, kNoMemory = 2, kWaitsForValue = 1, kHasNoValue = 3, kOpenOrCreate = 3, kReplaceOrCreate = 4, kWithSizes = 4, kFromEnd = 1,
        kGiven = 1, kWhateverThereIs = 2 };
 
 int RT_ROUTINE(1, 54)(struct DSHeader*, int terminal, void* value, int how, struct QElement*, void*);
@@ -85,13 +85,12 @@ static int Type(void)
     return types[Order()->kind];
 }
 
-/* Services take what they are given and leave something else. */
+/* Services take what they are given and leave something else. Null: there is no memory for it. */
 static void* CopyOfValue(void)
 {
     void* const copies[] = {&sentWord, &sentNumbers, &sentWave, &sentReading, &sentFigure, &sentAny};
     void* copy = copies[Order()->kind];
-    RT_ROUTINE(1, 89)(MAP, Type(), Value(), copy, 0);
-    return copy;
+    return RT_ROUTINE(1, 89)(MAP, Type(), Value(), copy, 0) ? 0 : copy;
 }
 
 static ResumePoint Next(struct QElement* element);
@@ -200,9 +199,9 @@ static ResumePoint Change(struct QElement* element)
     gElement->resumePoint = Change;
     if (!RT_ROUTINE(1, 276)(Node(), gElement, &Node()->failure, 0))
         return 0;
-    const int failure = Node()->failure;
+    int failure = Node()->failure;
     if (!failure && !IsStopped())
-        RT_ROUTINE(1, 89)(MAP, Type(), Value(), Node()->value, 0);
+        failure = RT_ROUTINE(1, 89)(MAP, Type(), Value(), Node()->value, 0);
     RT_ROUTINE(1, 277)(Node(), gElement);
     return IsStopped() ? Next : Done(failure);
 }
@@ -210,12 +209,15 @@ static ResumePoint Change(struct QElement* element)
 static ResumePoint BeginChange(void)
 {
     struct ValueNode* it = Node();
+    void* own = CopyOfValue();
+    if (!own)
+        return Done(kNoMemory);
     it->count = 1;
     it->next = it->isPrepared = it->hasDuplicates = 0;
     it->ref = Order()->ref;
     it->state = kHasNoValue;
     it->data = &it->value;
-    it->fallback = CopyOfValue();
+    it->fallback = own;
     it->error = 0;
     it->type = Type();
     it->failure = 0;
@@ -224,12 +226,22 @@ static ResumePoint BeginChange(void)
 
 /* -- What takes one step */
 
+static int NameIt(void)
+{
+    SetText(&called, Order()->text);
+    int length = 0;
+    while (Order()->text[length])
+        length++;
+    return called && (*called)->cnt == length ? 0 : kNoMemory;
+}
+
 static unsigned NewQueueOrNotifier(void)
 {
     unsigned char isNew = 0;
     unsigned made = 0;
     void* as = Order()->text[0] ? &called : 0;
-    SetText(&called, Order()->text);
+    if ((Order()->error = NameIt()))
+        return 0;
     Order()->error = Order()->work == kNewQueue
                          ? RT_ROUTINE(34, 15)(gElement, as, MAP, Type(), 1, &isNew, &made, Order()->number, 0)
                          : RT_ROUTINE(34, 2)(gElement, as, MAP, Type(), 1, &isNew, &made, 0);
@@ -239,8 +251,9 @@ static unsigned NewQueueOrNotifier(void)
 
 static int OpenFile(unsigned* made)
 {
-    SetText(&called, Order()->text);
-    const int error = RT_ROUTINE(13, 7)(called, (void**)&place);
+    int error = NameIt();
+    if (!error)
+        error = RT_ROUTINE(13, 7)(called, (void**)&place);
     return error ? error : RT_ROUTINE(12, 19)(place, Order()->number ? kReplaceOrCreate : kOpenOrCreate, 0, made, 0);
 }
 
@@ -392,6 +405,7 @@ static int DoAtOnce(void)
     int error = 0, count = 0;
     unsigned char wasFull = 0;
     struct LStr** copy = 0;
+    void* own;
     switch (order->work) {
     case kMake: return Make();
     case kWrap: return RT_ROUTINE(1, 105)(Value(), MAP, Type(), (struct JqVariant**)&any);
@@ -418,7 +432,8 @@ static int DoAtOnce(void)
     case kEndNotifier: return RT_ROUTINE(34, 3)(gElement, ref, order->number, 0, 0, -1, 0, 0);
 
     case kNewValueRef:
-        error = RT_ROUTINE(1, 274)(gDataSpace, &made, CopyOfValue(), Type());
+        own = CopyOfValue();
+        error = own ? RT_ROUTINE(1, 274)(gDataSpace, &made, own, Type()) : kNoMemory;
         order->made = made;
         return error;
     case kEndValueRef: return RT_ROUTINE(1, 275)(gDataSpace, &ref, Value(), Type());
