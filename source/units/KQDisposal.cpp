@@ -58,10 +58,11 @@ static void DropHolds(Gexon* unit)
     }
 }
 
+// A run of its own has begun before anybody takes the data space for it.
 bool KQIsActive(const Gexon* unit)
 {
     const DataSpace* const dataSpace = unit->m_execution.dataBlock;
-    return unit->m_flags5 & kKQKeptForHost || (dataSpace && dataSpace->Header()->running);
+    return unit->m_execution.GetKQExecState() & kKQActive || (dataSpace && dataSpace->Header()->running);
 }
 
 bool KQIsPurgeableCore(Gexon* unit)
@@ -72,7 +73,7 @@ bool KQIsPurgeableCore(Gexon* unit)
         return false;
     if (KQIsProbe(unit) && !(unit->m_flags5 & kKQProbeMayGo))
         return false;
-    return !KQIsActive(unit) || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjMarkedForPurge));
+    return !(KQIsActive(unit) || unit->m_flags5 & kKQKeptForHost) || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjMarkedForPurge));
 }
 
 bool Gexon::IsPurgeable() { return m_linkObj ? m_linkObj->HasConsentToPurge() : KQIsPurgeableCore(this); }

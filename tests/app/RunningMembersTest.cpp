@@ -8,6 +8,7 @@
 #include "server/KQRef.h"
 #include "support/ClassFiles.h"
 #include "support/Sequences.h"
+#include <deque>
 #include <map>
 #include <memory>
 #include <set>
@@ -26,7 +27,7 @@ struct Unit {
     std::vector<uint32_t> refs;
     bool isRunning = false;
     std::map<std::string, int32_t> runs;  // of each instance, by who calls it
-    std::unique_ptr<Gate> gate = std::make_unique<Gate>();
+    Gate* gate = nullptr;
 
     bool IsReentrant() const { return source == "hoists"; }
     int32_t CountsFrom() const { return source == "holds" ? 1000 : source == "lifts" ? 2000 : 3000; }
@@ -147,13 +148,18 @@ protected:
         return FindKQByIdentity(LinkIdentity(name, GetMyComputerJQContext(), nullptr));
     }
 
+    uint32_t OpenFile(const std::string& file)
+    {
+        const PathRef path("/c/" + file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+        return ref;
+    }
     void Open(Sequence& sequence)
     {
         const std::string file = AnyFile(sequence);
-        const PathRef path("/c/" + file, PathRef::kStringUnix);
-        uint32_t ref = 0;
         sequence.Note("open " + file);
-        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+        const uint32_t ref = OpenFile(file);
         Load(file)->refs.push_back(ref);
     }
     void Close(Sequence& sequence, const UnitPtr& unit)
@@ -170,8 +176,8 @@ protected:
         const bool mayRun = MayRun(*unit);
         sequence.Note("run " + unit->file + (mayRun ? "" : ", which may not"));
         if (!unit->isRunning) {
-            unit->gate = std::make_unique<Gate>();
-            Set(target, kGate, unit->gate.get());
+            unit->gate = &m_gates.emplace_back();
+            Set(target, kGate, unit->gate);
         }
         const MgErr err = ContextRunKQ(target, 0, 0, 0);
         EXPECT_EQ(!err, mayRun) << err << Lines();
@@ -206,12 +212,14 @@ protected:
     void TakeAway(Sequence& sequence, Unit& unit)
     {
         sequence.Note("a host closes " + unit.file);
+        RunIdleStep(true);  // what was posted before comes before a host's commands
         Gexon* const target = Find(unit);
         Component<IAppServerExec>::Get().DisposeKQRefList(target);
         (void)target->MarkAndPurge(0, 1);
         for (const uint32_t ref : std::exchange(unit.refs, {}))
             EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
         unit.isRunning = unit.isRunning && HasCallers(unit);
+        EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "what it called goes on";
     }
     void CloseLibrary(Sequence& sequence)
     {
@@ -276,10 +284,56 @@ protected:
     }
 
     enum Terminal { kGate, kTurns };
+    std::deque<Gate> m_gates;  // none is used twice: somebody may stand there still
     std::map<std::string, std::string> m_disk;
     bool m_isPrivateOnDisk = false, m_isPrivate = false;
     std::map<std::string, UnitPtr> m_memory;
 };
+
+// As programs do that start others and go on.
+TEST_F(RunningMembers, RunOnWithoutTheReferenceThatStartedThemAndGoThen)
+{
+    Begin();
+    for (int32_t round = 0; round < 10; round++) {
+        Gate gate;
+        const uint32_t ref = OpenFile("crane.kq");
+        Set(TargetKQ(ref), kGate, &gate);
+        ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([&] { return gate.isReached || Seen().empty(); });
+        EXPECT_EQ(Seen()["crane.kq"], "runs");
+        gate.isOpen = 1;
+        RunUntil([] { return Seen().empty(); });
+    }
+}
+
+TEST_F(RunningMembers, GoWhenTheirLastCallerIsTakenAwayMeanwhile)
+{
+    Begin();
+    Gate gate;
+    const uint32_t ref = OpenFile("crane.kq");
+    Set(TargetKQ(ref), kGate, &gate);
+    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+    RunUntil([&] { return gate.isReached; });
+    Component<IAppServerExec>::Get().DisposeKQRefList(TargetKQ(ref));
+    (void)RunningEngine::Find("/c/crane.kq")->MarkAndPurge(0, 1);
+    RunUntil([] { return Seen().empty(); });
+    EXPECT_FALSE(gate.isReached);
+}
+
+// A person runs the member, which is there for its caller, and the caller goes.
+TEST_F(RunningMembers, GoWhenTheirOwnRunHasOutlastedTheirCallers)
+{
+    Begin();
+    Gate gate;
+    const uint32_t caller = OpenFile("crane.kq"), ref = OpenFile(kMember);
+    Set(TargetKQ(ref), kGate, &gate);
+    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+    EXPECT_EQ(KQRefRelease(ref) | KQRefRelease(caller), kNoErr);
+    RunUntil([&] { return gate.isReached && Seen().size() == 1; });
+    gate.isOpen = 1;
+    RunUntil([] { return Seen().empty(); });
+}
 
 TEST_F(RunningMembers, GoOnWhateverOthersDo)
 {

@@ -217,8 +217,11 @@ int32_t KQLinkObj::BroadcastNeedsRemoveTestClear()
 void KQLinkObj::AskAgain()
 {
     if (m_unit->m_execution.GetKQExecState() & kKQActive)
-        CloseAtEndOfRun(m_unit);
-    else if (GetRefdBy().Count())  // it runs for callers that go now
+        return CloseAtEndOfRun(m_unit);
+    bool hasCallers = false;  // which go now, as they consent
+    for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
+        hasCallers |= !refs.Current()->ConsentsToPurgeRefee();
+    if (hasCallers)
         (void)CloseOperation::GCloseOp().AddToCloseList(this, false);  // without memory it stays
 }
 

@@ -7,9 +7,10 @@ struct Gate { volatile int isOpen, isReached; };
 
 static ResumePoint WaitAtGate(struct QElement* element)
 {
-    if (!IsStopped() && !GATE->isOpen)
+    const int isStopped = IsStopped();
+    if (!isStopped && !GATE->isOpen)
         return WaitFor(pause, 1, WaitAtGate);
-    if (!IsStopped())
+    if (!isStopped)
         Set_turns(COUNTS_FROM + ++runs);
     GATE->isReached = 0;
     return RunIsDone();
