@@ -56,13 +56,22 @@ protected:
     static Gexon* Find(const std::string& file) { return RunningEngine::Find(("/c/" + file).c_str()); }
     bool IsEmpty() const { return m_values.empty() && m_programs.empty(); }
 
+    // Those that came for a value alone stay with the values that their own methods have.
+    void CloseClasses()
+    {
+        for (const char* const name : {kWhisk, kMixer})
+            if (LinkObj* const cls = LinkObjFindByName(LinkIdentity(QualifiedName(name), GetMyComputerJQContext(), nullptr), JQLibrary::kType))
+                (void)cls->MarkAndPurge(0, 1);
+        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+    }
+
     // -- What users do
 
     void Replace(Sequence& sequence)
     {
         if (!IsEmpty())
             return;  // values keep their class
-        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+        CloseClasses();
         PutWhisk(sequence.Below(3));
         sequence.Note(m_overrides ? "the whisk has a method of its own" : "the whisk stirs as all mixers do");
     }
@@ -256,7 +265,7 @@ TEST_F(RunningMethods, AreThoseOfTheirValuesWhateverOthersDo)
         }
         while (!m_values.empty())
             DropValue(sequence);
-        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+        CloseClasses();
     });
 }
 
