@@ -58,6 +58,13 @@ static void DropHolds(Gexon* unit)
     }
 }
 
+// A run of its own has begun before anybody takes the data space for it.
+bool KQIsActive(const Gexon* unit)
+{
+    const DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    return unit->m_execution.GetKQExecState() & kKQActive || (dataSpace && dataSpace->Header()->running);
+}
+
 bool KQIsPurgeableCore(Gexon* unit)
 {
     if (Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) || !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable)
@@ -66,9 +73,7 @@ bool KQIsPurgeableCore(Gexon* unit)
         return false;
     if (KQIsProbe(unit) && !(unit->m_flags5 & kKQProbeMayGo))
         return false;
-    const DataSpace* dataSpace = unit->m_execution.dataBlock;
-    const bool active = unit->m_flags5 & kKQKeptForHost || (dataSpace && dataSpace->Header()->running);
-    return !active || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjMarkedForPurge));
+    return !(KQIsActive(unit) || unit->m_flags5 & kKQKeptForHost) || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjMarkedForPurge));
 }
 
 bool Gexon::IsPurgeable() { return m_linkObj ? m_linkObj->HasConsentToPurge() : KQIsPurgeableCore(this); }
@@ -117,6 +122,15 @@ void PostPurgeKQ(Gexon* unit, int32_t mode)
         return;
     unit->m_flags6 |= kKQPurgeRequested;
     PostCloseOrPurge(unit, mode);
+}
+
+static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(1); }
+
+void CloseAtEndOfRun(Gexon* unit)
+{
+    (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);  // of somebody before, in the same run
+    if (!RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupOnIdle))
+        DBG_REPORT(kDWarn, unit << " stays when its run has ended: no memory");
 }
 
 void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)

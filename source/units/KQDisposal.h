@@ -14,6 +14,8 @@ bool KQIsProbe(const Gexon* unit);                            // any thread
 bool KQIsPurgeableCore(Gexon* unit);                          // of a unit without link object
 void ForcePurgeable(Gexon* unit);                             // drops every hold of an original
 void PostPurgeKQ(Gexon* unit, int32_t mode);                  // soon, if nobody needs it
+bool KQIsActive(const Gexon* unit);                           // it runs, by itself or for a caller
+void CloseAtEndOfRun(Gexon* unit);                            // of its own, if nobody needs it then
 void CloseOrPurgeKQProc(void* unit, void* mode, void*, void*);
 void RTCleanupCloseKQ(void* unit, void*, void*, void*);       // posted when the caller that opened it ends
 bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // for the event queue: whether it speaks of the unit

@@ -143,7 +143,7 @@ TEST_F(RunEnds, BesideOneThatDoesNotEnd)
     Stop(unit, kAndWait);
     EXPECT_FALSE(IsActive(unit));
     EXPECT_TRUE(IsActive(deaf));
-    __atomic_store_n(&SpaceOf(deaf)->Header()->clumps[0].codeWords[1], 1, __ATOMIC_RELAXED);
+    __atomic_store_n(&SpaceOf(deaf)->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
     RunUntil([=] { return !IsActive(deaf); });
 }
 

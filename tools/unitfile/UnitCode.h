@@ -201,7 +201,16 @@ static inline ResumePoint StopWith(int error, int node)
     return gDataSpace->procs[kProcRun](gDataSpace, gElement);
 }
 
-/* The unit that the value's class has for the method. A reset doesn't end such a call. */
+/* The method that a clump is in, so that it is stopped with the clump. */
+#define METHOD_OF(clump) (((volatile struct QElement*)(clump))->codeWords[1])
+
+static ResumePoint LeaveMethod(struct QElement* element)
+{
+    METHOD_OF(gElement) = 0;
+    return (ResumePoint)gElement->codeWord;
+}
+
+/* The unit that the value's class has for the method. */
 static inline ResumePoint EnterMethod(struct ClassValue** value, const char* method, ResumePoint (*next)(struct QElement*))
 {
     int index = -1;
@@ -210,7 +219,9 @@ static inline ResumePoint EnterMethod(struct ClassValue** value, const char* met
     const int error = RT_ROUTINE(1, 225)(value, index, &callee, 0, gDataSpace);
     if (error)
         return StopWith(error, 0);
-    gElement->resumePoint = next;
+    gElement->codeWord = (unsigned)next;
+    gElement->resumePoint = LeaveMethod;
+    METHOD_OF(gElement) = (unsigned)callee;
     callee = RT_ROUTINE(1, 23)(gElement, &callee->entry);
     return callee ? callee->entryAddress : 0;
 }
@@ -458,6 +469,8 @@ static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* e
     struct DSHeader** const* call = (struct DSHeader** const*)((char*)stopped + init->callOffsets);
     for (int i = 0; i < init->callOffsetCount; i++, call += 2)
         PassReset(stopped, *call ? **call : 0);
+    for (unsigned clump = 0; clump < stopped->clumpCount; clump++)
+        PassReset(stopped, (struct DSHeader*)METHOD_OF(&stopped->clumps[clump]));
     return stopped;
 }
 

@@ -6,6 +6,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "files/resources/ResourceManager.h"
 #include "headless/interfaces/IEditor.h"
 #include "libraries/LibraryLoader.h"
@@ -307,7 +308,7 @@ MgErr OMUDClassMgr::Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered)
     return err;
 }
 
-// Data that waited for the class, or for a class of its new name.
+// Data that waited for the class, or for a class of its new name. Values that don't fit have their defaults. An error: nothing has changed.
 MgErr OMUDClassMgr::TakePlaceOfPlaceholder(OMUDClass* cls)
 {
     OMUDClass* placeholder = nullptr;
@@ -319,9 +320,9 @@ MgErr OMUDClassMgr::TakePlaceOfPlaceholder(OMUDClass* cls)
         placeholder->SetReplacement(cls);
         (void)RemoveClass(placeholder);
     }
-    const MgErr err = ReplaceClassDataEverywhere(placeholder);
+    (void)CodeOf([=] { return ReplaceClassDataEverywhere(placeholder); });
     (void)RemoveZombie(placeholder);
-    return err;
+    return kNoErr;
 }
 
 // Threads that find the class find it whole. *made gets a reference.
@@ -345,11 +346,11 @@ template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* pare
     if (err)
         return err;
     err = CodeOf([&] {
-        if (!cls->IsPlaceholder())
-            (void)TakePlaceOfPlaceholder(cls);  // values that don't fit have their defaults
         const bool wasCopied = cls->GetLibrary() && cls->GetLibrary()->HasClassFlags(kClassWasCopied);
-        const MgErr err = wasCopied ? EnsureCurrentMutationHistory(cls) : kNoErr;
-        return err || !wasCopied ? err : StoreClassGenealogy(cls);
+        MgErr err = wasCopied ? EnsureCurrentMutationHistory(cls) : kNoErr;
+        if (!err && wasCopied)
+            err = StoreClassGenealogy(cls);
+        return err || cls->IsPlaceholder() ? err : TakePlaceOfPlaceholder(cls);  // last: its values stay with it
     });
     if (err)  // it must not stay behind: its library goes
         return (void)RemoveClass(cls), err;
@@ -427,14 +428,16 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentit
     if (library)
         library->ForgetClass();
     (void)RemoveClass(old);
-    MgErr err = MakeSuccessor(library, mode, identity ? *identity : own, parent, control, made);
-    if (!err && !(*made)->IsPlaceholder() && !old->IsPlaceholder())
-        err = EnsureCurrentMutationHistory(*made);
+    const MgErr err = CodeOf([&] {
+        const MgErr failed = MakeSuccessor(library, mode, identity ? *identity : own, parent, control, made);
+        return failed || (*made)->IsPlaceholder() || old->IsPlaceholder() ? failed : EnsureCurrentMutationHistory(*made);
+    });
     if (!err) {
         old->SetReplacement(*made);
         old->HistoryCache().Clear();
         return kNoErr;
     }
+    const LettingGo reserve;  // the old one has to come back
     if (*made)
         std::exchange(*made, nullptr)->Release();
     if (library)

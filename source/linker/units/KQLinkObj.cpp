@@ -208,7 +208,21 @@ int32_t KQLinkObj::BroadcastNeedsRemoveTestClear()
         return 1;
     if (wasMarked)
         TellImplied([](LinkObj* object) { object->BroadcastNeedsRemoveTestClear(); });
+    if (wasMarked && !HasFlags(kObjNeedsRemove) && KQIsActive(m_unit) && HasConsentToPurge())
+        AskAgain();
     return 0;
+}
+
+// Only its run keeps the unit. Without another question it would stay for good, and who replaces its file would go on with the old one.
+void KQLinkObj::AskAgain()
+{
+    if (m_unit->m_execution.GetKQExecState() & kKQActive)
+        return CloseAtEndOfRun(m_unit);
+    bool hasCallers = false;  // which go now, as they consent
+    for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
+        hasCallers |= !refs.Current()->ConsentsToPurgeRefee();
+    if (hasCallers)
+        (void)CloseOperation::GCloseOp().AddToCloseList(this, false);  // without memory it stays
 }
 
 int32_t KQLinkObj::BroadcastNeedsRemoveClear()

@@ -64,6 +64,7 @@ private:
     MgErr RemoveClone();
     MgErr RemoveObject(bool recurse) { return recurse ? LinkObj::RemoveRecurse() : LinkObj::RemoveNoRecurse(); }
     template <class Tell> void TellImplied(Tell tell);
+    void AskAgain();
     void MakeRunnableAgain();
 
     QuadChar m_type;

@@ -3,5 +3,5 @@
 ResumePoint Turn(struct QElement* element)
 {
     Set_count(++turns);
-    return ((volatile struct QElement*)gElement)->codeWords[1] && IsStopped() ? RunIsDone() : Turn;
+    return ((volatile struct QElement*)gElement)->codeWord && IsStopped() ? RunIsDone() : Turn;
 }

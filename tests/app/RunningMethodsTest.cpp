@@ -1,0 +1,272 @@
+// Programs run, and wait inside of a method, while classes come that override it, values and programs go, and a host takes both away,
+// in random order. The model says who runs, and whose method each run gets.
+#include "app/Pumps.h"
+#include "app/RunningEngine.h"
+#include "classes/objects/UDClassInst.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "libraries/JQLibrary.h"
+#include "linker/graph/LinkTable.h"
+#include "server/KQRef.h"
+#include "server/opening/ClassByPath.h"
+#include "support/Sequences.h"
+#include <deque>
+#include <map>
+
+namespace {
+
+struct Gate {  // as units/Gates.h has it
+    volatile int32_t isOpen = 0, isReached = 0;
+};
+
+struct Program {
+    std::vector<uint32_t> refs;
+    bool hasWhisk = false, isRunning = false;
+    Gate* gate = nullptr;
+};
+
+class RunningMethods : public RunningEngine {
+protected:
+    static constexpr const char *kMixer = "Mixer.jqclass", *kWhisk = "Whisk.jqclass";
+    enum Terminal { kValue, kGate, kTurns };
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        SetMeaningsOfClassFiles();
+        const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c";
+        std::filesystem::create_directories(folder / "whisk");
+        for (const auto& [source, file] : {std::pair("blends", "blends.kq"), {"beats", "whisk/blends.kq"}, {"mixes", "mixes.kq"}, {"mixes", "mixes2.kq"}, {"mixes", "mixes3.kq"}})
+            std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + source + ".kq", folder / file, std::filesystem::copy_options::overwrite_existing);
+        ClassFile mixer(kMixer, ClassData("speed"));
+        mixer.members = {{"blends.kq", true, 1, FactsOfMethod(kMixer)}};
+        mixer.Write();
+        PutWhisk(true);
+        m_objects = WatchLinkObjs(kLinkBaseType).size();
+    }
+    void PutWhisk(bool overrides)
+    {
+        ClassFile whisk(kWhisk, ClassData("wires"));
+        whisk.parent = kMixer;
+        if (overrides)
+            whisk.members = {{"blends.kq", true, 1, FactsOfMethod(kWhisk), "whisk/"}};
+        whisk.Write();
+        m_overrides = overrides;
+    }
+
+    static Gexon* Find(const std::string& file) { return RunningEngine::Find(("/c/" + file).c_str()); }
+    bool IsEmpty() const { return m_values.empty() && m_programs.empty(); }
+
+    // Those that came for a value alone stay with the values that their own methods have.
+    void CloseClasses()
+    {
+        for (const char* const name : {kWhisk, kMixer})
+            if (LinkObj* const cls = LinkObjFindByName(LinkIdentity(QualifiedName(name), GetMyComputerJQContext(), nullptr), JQLibrary::kType))
+                (void)cls->MarkAndPurge(0, 1);
+        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+    }
+
+    // -- What users do
+
+    void Replace(Sequence& sequence)
+    {
+        if (!IsEmpty())
+            return;  // values keep their class
+        CloseClasses();
+        PutWhisk(sequence.Below(3));
+        sequence.Note(m_overrides ? "the whisk has a method of its own" : "the whisk stirs as all mixers do");
+    }
+    void TakeValue(Sequence& sequence)
+    {
+        const bool isWhisk = sequence.Below(3);
+        const PathRef path(std::string("/c/") + (isWhisk ? kWhisk : kMixer), PathRef::kStringUnix);
+        sequence.Note(isWhisk ? "take a whisk" : "take a mixer");
+        UDClassInstPtr value;
+        EXPECT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &value), kNoErr) << Lines();
+        m_values.emplace_back(value, isWhisk);
+    }
+    void DropValue(Sequence& sequence)
+    {
+        if (m_values.empty())
+            return;
+        std::swap(m_values[sequence.Below(uint32_t(m_values.size()))], m_values.back());
+        sequence.Note(m_values.back().second ? "drop a whisk" : "drop a mixer");
+        m_values.back().first.Deflate(true);
+        m_values.pop_back();
+    }
+    void Open(Sequence& sequence, const std::string& file)
+    {
+        const PathRef path("/c/" + file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        sequence.Note("open " + file);
+        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+        m_programs[file].refs.push_back(ref);
+    }
+    void Close(Sequence& sequence, const std::string& file)
+    {
+        Program& program = m_programs[file];
+        if (program.refs.empty())
+            return;
+        sequence.Note("close " + file);
+        EXPECT_EQ(KQRefRelease(program.refs.back()), kNoErr);
+        program.refs.pop_back();
+    }
+    void Run(Sequence& sequence, const std::string& file)
+    {
+        Program& program = m_programs[file];
+        Gexon* const target = Find(file);
+        if (!program.isRunning) {
+            program.gate = &m_gates.emplace_back();
+            Set(target, kGate, program.gate);
+            if (!m_values.empty()) {
+                const auto& [value, isWhisk] = m_values[sequence.Below(uint32_t(m_values.size()))];
+                Set(target, kValue, value);
+                program.hasWhisk = isWhisk;
+            }
+        }
+        sequence.Note("run " + file + (program.isRunning ? ", which may not" : program.hasWhisk ? " with a whisk" : " with a mixer"));
+        const MgErr err = ContextRunKQ(target, 0, 0, 0);
+        EXPECT_EQ(!err, !program.isRunning) << err << Lines();
+        program.isRunning |= !err;
+    }
+    void AwaitEnd(const std::string& file)
+    {
+        RunUntil([&] { return !Find(file) || !IsActive(Find(file)); });
+        m_programs[file].isRunning = false;
+    }
+    void LetGo(Sequence& sequence, const std::string& file)
+    {
+        Program& program = m_programs[file];
+        if (!program.isRunning || !program.gate->isReached)
+            return;
+        sequence.Note("let " + file + " go on");
+        program.gate->isOpen = 1;
+        AwaitEnd(file);
+        if (!program.refs.empty()) {  // else it may have gone
+            EXPECT_EQ(Get(Find(file), kTurns) / 1000, program.hasWhisk && m_overrides ? 2 : 1) << Lines();
+        }
+    }
+    void Stop(Sequence& sequence, const std::string& file)
+    {
+        if (!m_programs[file].isRunning)
+            return;
+        sequence.Note("stop " + file);
+        EXPECT_EQ(ContextDoResetKQ(Find(file)), kNoErr);
+        AwaitEnd(file);
+    }
+    void TakeAway(Sequence& sequence, const std::string& file)
+    {
+        Program& program = m_programs[file];
+        sequence.Note("a host closes " + file);
+        RunIdleStep(true);  // what was posted before comes before a host's commands
+        Component<IAppServerExec>::Get().DisposeKQRefList(Find(file));
+        (void)Find(file)->MarkAndPurge(0, 1);
+        for (const uint32_t ref : std::exchange(program.refs, {}))
+            EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
+        program.isRunning = false;
+    }
+    void CloseClass(Sequence& sequence)
+    {
+        const char* const name = sequence.OneIn(2) ? kMixer : kWhisk;
+        LinkObj* const cls = LinkObjFindByName(LinkIdentity(QualifiedName(name), GetMyComputerJQContext(), nullptr), JQLibrary::kType);
+        if (!cls)
+            return;
+        sequence.Note(std::string("a host closes ") + name);
+        (void)cls->MarkAndPurge(0, 1);
+    }
+    void Step(Sequence& sequence)
+    {
+        static const char* const kFiles[] = {"mixes.kq", "mixes2.kq", "mixes3.kq"};
+        const std::string file = sequence.OneOf(kFiles);
+        const uint32_t what = sequence.Below(14);
+        if (what < 5) {
+            switch (what) {
+            case 0: return Replace(sequence);
+            case 1: return TakeValue(sequence);
+            case 2: return CloseClass(sequence);
+            default: return DropValue(sequence);
+            }
+        }
+        if (!m_programs.contains(file))
+            return what < 8 ? Open(sequence, file) : void();
+        switch (what) {
+        case 5: return sequence.OneIn(3) ? TakeAway(sequence, file) : Open(sequence, file);
+        case 6: return Stop(sequence, file);
+        case 7:
+        case 8: return Close(sequence, file);
+        case 9:
+        case 10: return LetGo(sequence, file);
+        default: return Run(sequence, file);
+        }
+    }
+
+    // -- What they see
+
+    std::map<std::string, bool> Seen() const
+    {
+        std::map<std::string, bool> running;
+        for (const char* const file : {"mixes.kq", "mixes2.kq", "mixes3.kq"})
+            if (const Gexon* const unit = Find(file))
+                running[file] = IsActive(unit);
+        return running;
+    }
+    std::map<std::string, bool> Expected() const
+    {
+        std::map<std::string, bool> running;
+        for (const auto& [file, program] : m_programs)
+            running[file] = program.isRunning;
+        return running;
+    }
+    // One program at a time is in each method.
+    bool AllHaveArrived() const
+    {
+        int32_t wanted[2] = {}, arrived[2] = {};
+        for (const auto& [file, program] : m_programs)
+            if (program.isRunning) {
+                const bool isOwn = program.hasWhisk && m_overrides;
+                wanted[isOwn] = 1;
+                arrived[isOwn] += program.gate->isReached;
+            }
+        return std::ranges::equal(wanted, arrived);
+    }
+    void Check()
+    {
+        std::erase_if(m_programs, [](const auto& program) { return program.second.refs.empty() && !program.second.isRunning; });
+        for (int32_t i = 0; i < 100 && !(Seen() == Expected() && AllHaveArrived()); i++) {
+            RunIdleStep(true);
+            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
+        }
+        EXPECT_EQ(Seen(), Expected()) << Lines();
+        EXPECT_TRUE(AllHaveArrived()) << Lines();
+        m_lines.Take();
+    }
+
+    std::deque<Gate> m_gates;  // none is used twice: somebody may stand there still
+    std::map<std::string, Program> m_programs;
+    std::vector<std::pair<UDClassInstPtr, bool>> m_values;  // and whether it is a whisk
+    bool m_overrides = true;
+    size_t m_objects = 0;
+};
+
+TEST_F(RunningMethods, AreThoseOfTheirValuesWhateverOthersDo)
+{
+    RunSequences(3, [this](Sequence& sequence) {
+        for (int32_t i = 0; i < 80 && !HasFailure(); i++) {
+            Step(sequence);
+            Check();
+        }
+        if (HasFailure())
+            return;
+        while (!m_programs.empty()) {
+            const std::string file = m_programs.begin()->first;
+            Stop(sequence, file);
+            while (!m_programs[file].refs.empty())
+                Close(sequence, file);
+            Check();
+        }
+        while (!m_values.empty())
+            DropValue(sequence);
+        CloseClasses();
+    });
+}
+
+}  // namespace

@@ -1,0 +1,3 @@
+#include "beats.h"
+#define COUNTS_FROM 2000
+#include "Gates.h"

@@ -1,0 +1,3 @@
+#include "hoists.h"
+#define COUNTS_FROM 3000
+#include "Gates.h"

@@ -1,0 +1,3 @@
+#include "holds.h"
+#define COUNTS_FROM 1000
+#include "Gates.h"
