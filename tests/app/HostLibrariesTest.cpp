@@ -5,6 +5,29 @@
 
 namespace {
 
+std::string FlatIdentity(const std::string& name, JQContext* context)
+{
+    QualifiedName parts;
+    EXPECT_EQ(parts.FromString(name), kNoErr);
+    HandleOutputBuf buffer(100);
+    JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
+    EXPECT_EQ(LinkIdentity(parts, context, nullptr).Flatten(&writer, nullptr), kNoErr);
+    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+    return Bytes(*bytes, DSGetHandleSize(bytes));
+}
+
+// The units and libraries that a program needs, by their names.
+std::string ManifestWithLibraries(const std::vector<std::string>& names, JQContext* context)
+{
+    const auto count = uint32_t(names.size());
+    std::string manifest = Bytes(&count, sizeof count);
+    for (const std::string& name : names) {
+        const QuadChar kind = name.ends_with(".jqlib") ? QuadChar(kLibraryLinkObjType) : QuadChar(kAnyKQLinkObjType);
+        manifest += FlatIdentity(name, context) + Bytes(&kind, sizeof kind) + std::string(sizeof gNullJQGuid, '\0');
+    }
+    return Counted(manifest);
+}
+
 class HostLibraries : public DeployingHosts {
 protected:
     static inline const std::string kLibrary = "Tank.jqlib", kMember = "Tank.jqlib:fills.kq";
@@ -18,7 +41,7 @@ protected:
     static MgErr Deploy(Host& host, const std::string& nameInImage)
     {
         host.Tell(kOpBeginDeployment, "");
-        host.Tell(kOpDownloadManifest, DownloadManifest({kMember, kLibrary}, GetMyComputerJQContext()));
+        host.Tell(kOpDownloadManifest, ManifestWithLibraries({kMember, kLibrary}, GetMyComputerJQContext()));
         RTCommandHeader header = host.Hear();
         for (; header.opCode != kOpDownloadManifestAck; header = host.Hear()) {
             if (header.opCode == kOpRequestLinkObjImage && host.tail.find("fills.kq") != std::string::npos)

@@ -2,7 +2,6 @@
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "host/connection/RTEstablish.h"
-#include "linker/graph/KindNames.h"
 #include "linker/units/KQLinkObj.h"
 #include "net/JQSocket.h"
 #include "panels/units/KQImageRecord.h"
@@ -96,27 +95,19 @@ private:
     uint32_t m_sequence = 0;
 };
 
-inline std::string FlatIdentity(const std::string& name, JQContext* context)
+// The units that a program needs, by their names.
+inline std::string DownloadManifest(const std::vector<std::string>& units, JQContext* context)
 {
-    QualifiedName parts;
-    EXPECT_EQ(parts.FromString(name), kNoErr);
     HandleOutputBuf buffer(100);
     JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
-    EXPECT_EQ(LinkIdentity(parts, context, nullptr).Flatten(&writer, nullptr), kNoErr);
-    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
-    return Bytes(*bytes, DSGetHandleSize(bytes));
-}
-
-// The units and libraries that a program needs, by their names.
-inline std::string DownloadManifest(const std::vector<std::string>& names, JQContext* context)
-{
-    const auto count = uint32_t(names.size());
-    std::string manifest = Bytes(&count, sizeof count);
-    for (const std::string& name : names) {
-        const QuadChar kind = name.ends_with(".jqlib") ? QuadChar(kLibraryLinkObjType) : QuadChar(kAnyKQLinkObjType);
-        manifest += FlatIdentity(name, context) + Bytes(&kind, sizeof kind) + std::string(sizeof gNullJQGuid, '\0');
+    writer.WriteU32(uint32_t(units.size()));
+    for (const std::string& name : units) {
+        EXPECT_EQ(LinkIdentity(QualifiedName(name), context, nullptr).Flatten(&writer, nullptr), kNoErr);
+        writer.Write4Char(kAnyKQLinkObjType);
+        writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
     }
-    return Counted(manifest);
+    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+    return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
 }
 
 // One of them, with what is marked in it.
