@@ -154,6 +154,7 @@ protected:
     {
         Set(program.unit, OrderedProgram::kOrders, uint32_t(uintptr_t(&program.box)));
         program.clumps = program.unit->m_execution.dataBlock->Header();
+        program.box.work = orders::kEnd;  // nothing may fail before it has begun
         program.box.asked = program.box.done + 1;
         ASSERT_EQ(ContextRunKQ(program.unit, 0, 0, 0), kNoErr);
         program.isRunning = true;

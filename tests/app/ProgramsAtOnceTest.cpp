@@ -37,9 +37,9 @@ protected:
         return refs[refs.size() - 1 - m_sequence->Below(uint32_t(std::min(refs.size(), kNewest)))];
     }
     // Whoever uses a queue or a notifier was compiled for what it holds.
-    int32_t KindOfChannel(uint32_t ref) const
+    int32_t KindOfChannel(OrderWork maker, uint32_t ref) const
     {
-        const auto found = m_kinds.find(ref);
+        const auto found = m_kinds.find({maker, ref});
         return found == m_kinds.end() ? 0 : found->second;
     }
     Task AnyTask()
@@ -73,7 +73,7 @@ protected:
         case kFail: return {kFail, 0, 0, m_sequence->OneIn(4) ? 13 : 7};
         default: return task;
         }
-        task.kind = KindOfChannel(task.ref);
+        task.kind = KindOfChannel(task.work < kNewNotifier ? kNewQueue : kNewNotifier, task.ref);
         task.number = int32_t(m_sequence->Below(8)) - 1;  // milliseconds, or whether all references to it end
         return task;
     }
@@ -85,7 +85,7 @@ protected:
         m_refs[OrderWork(program.box.work)].push_back(program.box.made);
         m_numbers.push_back(program.box.made);
         if (program.box.work == kNewQueue || program.box.work == kNewNotifier)
-            m_kinds[program.box.made] = program.box.kind;
+            m_kinds[{OrderWork(program.box.work), program.box.made}] = program.box.kind;
         program.box.made = 0;
     }
     void GiveTask(OrderedProgram& program)
@@ -208,13 +208,12 @@ protected:
     Sequence* m_sequence = nullptr;
     OrderedProgram m_programs[kPrograms];
     std::map<OrderWork, std::vector<uint32_t>> m_refs;  // by what has made them
-    std::map<uint32_t, int32_t> m_kinds;
+    std::map<std::pair<OrderWork, uint32_t>, int32_t> m_kinds;  // a queue and a notifier may have the same number
 };
 
-// Only with FQ_SOAK or FQ_SEED, until nothing is found any more: one run in forty still ends with a crash.
 TEST_F(ProgramsAtOnce, LeaveNothing)
 {
-    RunSequences(0, [&](Sequence& sequence) { Run(sequence); });
+    RunSequences(2, [&](Sequence& sequence) { Run(sequence); });
 }
 
 }  // namespace
