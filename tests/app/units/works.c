@@ -5,7 +5,7 @@
 #include "Requests.h"
 #include "works.h"
 
-enum { kFlatVersion = 0x10008000, kNoMemory = 2, kWaitsForValue = 1, kHasNoValue = 3, kOpenOrCreate = 3, kReplaceOrCreate = 4, kWithSizes = 4, kFromEnd = 1,
+enum { kFlatVersion = 0x10008000, kWaitsForValue = 1, kHasNoValue = 3, kOpenOrCreate = 3, kReplaceOrCreate = 4, kWithSizes = 4, kFromEnd = 1,
        kGiven = 1, kWhateverThereIs = 2 };
 
 int RT_ROUTINE(1, 54)(struct DSHeader*, int terminal, void* value, int how, struct QElement*, void*);
