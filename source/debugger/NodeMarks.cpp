@@ -6,6 +6,7 @@
 #include <algorithm>
 
 constexpr uint8_t kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
+constexpr uint8_t kAllMarks = kPeoplesMarks | kNodeTempBreak | kNodePause | kNodePauseLater;
 
 MgErr DebuggerState::KQInitProcStage(int32_t nodes)
 {
@@ -41,6 +42,7 @@ bool DebuggerState::HasMarks(uint8_t flags) const
 
 void DebuggerState::ChangeMarks(int32_t node, uint8_t flags, bool on)
 {
+    flags &= kAllMarks;  // nobody would take off others that somebody sends
     const int32_t count = int32_t(m_marks.size());
     const int32_t first = node == kAllNodes ? 1 : node, end = node == kAllNodes || node >= count ? count : node + 1;
     for (int32_t i = first; 0 < first && i < end; i++)

@@ -110,11 +110,13 @@ TEST_F(KQDebuggerTest, TalksToHostsInTheseBytes)
     EXPECT_TRUE(IsFired());
 }
 
-// Nobody would take it off again.
-TEST_F(KQDebuggerTest, TakesNoStateThatItDoesNotKnow)
+// Nobody would take them off again, and a marked node takes time.
+TEST_F(KQDebuggerTest, TakesNoStatesAndMarksThatItDoesNotKnow)
 {
     ASSERT_EQ(Receive({0x0C, 0, 0xFFFFFFF8, 1}), kNoErr);
+    ASSERT_EQ(Receive({0x0B, 0, 3, 0x80, 1}), kNoErr);
     EXPECT_EQ(State(), BytesOf({0, 4, 0, 0}));
+    EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, 3), 0);
 }
 
 TEST_F(KQDebuggerTest, HoldsAClumpUntilItIsFired)
