@@ -65,7 +65,12 @@ void ForgetProfiledRuns(DataSpace* dataSpace)
     for (ProfStats::Callee& callee : stats->callees)
         callee.calls = {};
     stats->sites.clear();
-    stats->hasBegun = false;  // the run that is under way takes its memory from now on
+    // The run that is under way counts from now on.
+    stats->hasBegun = false;
+    for (ProfStats::Call& call : stats->calls)
+        call.run = {};
+    for (ElementClock& clock : stats->clocks)
+        clock.own = clock.global = {};
     ForgetGlobalAccesses(dataSpace->Header());
 }
 

@@ -1,0 +1,47 @@
+#include "debugger/profiler/ProfileRecords.h"
+#include "debugger/DebuggedUnit.h"
+#include "exec/profiling/KQProfile.h"
+#include "support/RunningExec.h"
+#include "units/UnitsFixture.h"
+
+namespace {
+
+class ProfileRecords : public UnitsTest {
+protected:
+    ProfileRecords() { EXPECT_EQ(InitProfileLock(), kNoErr); }
+    ~ProfileRecords() override
+    {
+        EXPECT_EQ(DisposeProfStats(m_header->owner), kNoErr);
+        UninitProfileLock();
+    }
+
+    RunningExec m_exec;
+    DebuggedUnit m_unit;
+    DSHeader* const m_header = m_unit.header;
+};
+
+}  // namespace
+
+// Threads still measure it, for the profile before. It has called a unit, whose run is over.
+TEST_F(ProfileRecords, CountARunThatIsUnderWayFromNowOn)
+{
+    constexpr uint32_t kLong = 1000;
+    ASSERT_EQ(InitProfStats(m_header->owner), kNoErr);
+    ProfStats& stats = *m_header->profile;
+    KQParamTable own{}, call{};
+    own.next = &call;
+    call.unit = m_header->unit;
+    stats.callees.push_back({call.unit, {}});
+    call.profile = &stats.calls.emplace_back(&call, ProfRec()).run;
+    call.profile->runs = 1;
+    for (ElementClock& clock : stats.clocks)
+        clock.own.seconds = clock.global.seconds = kLong;
+
+    ForgetProfiledRuns(m_header->owner);
+    KQParamTable* const before = std::exchange(m_header->paramTable, &own);
+    ProfileKQExit(m_header);
+    m_header->paramTable = before;
+    EXPECT_EQ(stats.runs.runs, 1u);
+    EXPECT_LT(stats.runs.times[ProfRec::kTotal].seconds, kLong);
+    EXPECT_EQ(stats.callees[0].calls.runs, 0u);
+}
