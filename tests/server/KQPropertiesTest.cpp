@@ -1,10 +1,14 @@
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IProbeRuntime.h"
 #include "server/AppServerExec.h"
 #include "server/properties/KQProperties.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/ServedUnit.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include <set>
 
 namespace {
 
@@ -125,6 +129,40 @@ TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
     m_context->Config().kqPropertiesEnabled = 1;
     JQObjParamRec run;
     EXPECT_EQ(m_self->KQDoMethod(m_ref, nullptr, 1003, 1, &run, PropMethOptions(), outcome.errorText, nullptr, nullptr), 1035) << "a control has nothing to run";
+}
+
+// Who asks again would hear that they are kept.
+TEST_F(KQProperties, KeepTheLastValuesOfAllInstancesOrNone)
+{
+    constexpr uint32_t kProbesAfterNodes = 621;
+    struct : IProbeRuntime {
+        int32_t EnableAfterProbes(Gexon* unit) override { return kept.size() == room ? kMemErr : (kept.insert(unit), kNoErr); }
+        void DisposeAfterProbeFields(DataSpace* dataSpace) override { kept.erase(dataSpace->Header()->unit); }
+        std::set<Gexon*> kept;
+        size_t room = 1;
+    } probes;
+    Component<IProbeRuntime>::Provide(&probes);
+    const std::unique_ptr<Gexon> clone(CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Pump.kq:1"), m_context, nullptr), nullptr));
+    DSTM types;
+    ASSERT_EQ(types.AddEntry(TypeMapEntry(TDRAlignedBlock(sizeof(DSHeader), 4), 0)), kNoErr);
+    MgErr err = kNoErr;
+    DataSpace *const first = DataSpaceCreate(&err, m_unit.get(), 16, 0, &types), *const second = DataSpaceCreate(&err, clone.get(), 16, 0, &types);
+    ASSERT_EQ(err, kNoErr);
+    m_unit->m_execution.dataBlock = first;
+    first->Header()->nextClone = second;
+    m_unit->m_instrState |= kKQDebugCapable;
+
+    EXPECT_EQ(Write(kProbesAfterNodes, uint8_t(1)), kMemErr);
+    EXPECT_EQ(Read<uint8_t>(kProbesAfterNodes), 0);
+    EXPECT_TRUE(probes.kept.empty());
+    probes.room = 2;
+    EXPECT_EQ(Write(kProbesAfterNodes, uint8_t(1)), kNoErr);
+    EXPECT_EQ(probes.kept.size(), 2u);
+
+    m_unit->m_execution.dataBlock = nullptr;
+    DataSpaceDispose(second);
+    DataSpaceDispose(first);
+    Component<IProbeRuntime>::Provide(nullptr);
 }
 
 }  // namespace

@@ -34,27 +34,32 @@ template <auto kBits> static void WritePanelFlag(KQRef& ref, Gexon& unit, ValueC
     UpdatePanelFlags(&unit);
 }
 
-static MgErr KeepWires(DataSpace* dataSpace, bool on)
+// Of the unit and its clones.
+static MgErr KeepWires(const Gexon& unit, bool on)
 {
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
-    Gexon& instance = *dataSpace->Header()->unit;
-    (void)Change<kKQAfterProbesOn>(instance, on);
-    const MgErr err = on ? MgErr(probes.EnableAfterProbes(&instance)) : kNoErr;
-    if (err)
-        probes.AfterProbesOff(&instance);
-    else if (!on)
-        probes.DisposeAfterProbeFields(dataSpace);
+    MgErr err = kNoErr;
+    for (DataSpace* each = unit.m_execution.dataBlock; each && !err; each = each->Header()->nextClone) {
+        Gexon& instance = *each->Header()->unit;
+        (void)Change<kKQAfterProbesOn>(instance, on);
+        if (on)
+            err = MgErr(probes.EnableAfterProbes(&instance));
+        else
+            probes.DisposeAfterProbeFields(each);
+    }
     return err;
 }
 
-// Those of its clones, too.
 static void WriteAfterProbes(KQRef&, Gexon& unit, ValueCell value)
 {
     if (value.IsTrue() != bool(unit.m_instrState & kKQAfterProbesOn) && !unit.CheckTargetSupport())
         OrThrow(kNotDebugCapableErr);
-    if (Change<kKQAfterProbesOn>(unit, value.IsTrue()))
-        for (DataSpace* dataSpace = unit.m_execution.dataBlock; dataSpace; dataSpace = dataSpace->Header()->nextClone)
-            OrThrow(KeepWires(dataSpace, value.IsTrue()));
+    if (!Change<kKQAfterProbesOn>(unit, value.IsTrue()))
+        return;
+    if (const MgErr err = KeepWires(unit, value.IsTrue())) {
+        (void)KeepWires(unit, false);  // else those that are kept would pass for all
+        OrThrow(err);
+    }
 }
 
 std::span<const KQProperty> KQFlagProperties()
