@@ -3,6 +3,7 @@
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/RunningExec.h"
+#include "support/Sequences.h"
 #include "support/Written.h"
 #include "text/streams/BinDataReader.h"
 #include "units/UnitsFixture.h"
@@ -236,6 +237,39 @@ TEST_F(KQDebuggerTest, KeepsNoNodesThatAHostMakesUp)
     EXPECT_TRUE(m_debugger.IsPaused());
     EXPECT_FALSE(m_debugger.GetPendingNodeIdx(nullptr, nullptr));
     EXPECT_FALSE(IsFired());
+}
+
+// Whatever he says, damaged or not, the unit runs on once he has gone, and nothing stays marked.
+TEST_F(KQDebuggerTest, SurvivesEachHost)
+{
+    static constexpr uint32_t kWords[] = {0, 1, 2, 3, 4, 5, 7, 0x10, 0x7F, 0xFF, INT32_MAX, 0x80000000, UINT32_MAX};
+    RunSequences(50, [this](Sequence& sequence) {
+        ASSERT_EQ(m_debugger.AddObserver(&m_host), kNoErr);
+        bool waits = false;
+        for (int32_t i = 0; i < 40; i++) {
+            if (!waits && sequence.OneIn(3)) {
+                const uint32_t node = sequence.Below(DebuggedKQ::kNodes), stage = sequence.Below(3);
+                waits = ComesTo(int32_t(node), stage);
+                sequence.Note("comes to " + std::to_string(node) + ", " + std::to_string(stage));
+            } else {
+                Words record = {kChangeUserBreakPoints + sequence.Below(kSetOpenFPWhenSteppedIn - kChangeUserBreakPoints + 1), 0};
+                for (uint32_t left = sequence.Below(20); left; left--)
+                    record.push_back(sequence.OneOf(kWords));
+                sequence.Note("hears " + testing::PrintToString(record));
+                (void)Receive(record);
+            }
+            if (sequence.OneIn(2))
+                DebuggerDoPendingWork();
+            waits = waits && !IsFired();
+        }
+        EXPECT_EQ(m_debugger.RemoveObserver(&m_host), kNoErr);
+        DebuggerDoPendingWork();
+        EXPECT_EQ(IsFired(), waits);
+        EXPECT_EQ(State(), BytesOf({0, 4, 0, 0}));
+        for (int32_t node = 1; node < DebuggedKQ::kNodes; node++)
+            EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, node), 0) << node;
+        m_host.received.clear();
+    });
 }
 
 TEST_F(KQDebuggerTest, TakesOverAStateOrNothingOfIt)
