@@ -1,17 +1,22 @@
 #include "core/memory/LettingGo.h"
 #include "core/memory/AllocTracker.h"
 #include "core/memory/MemoryWatch.h"
+#include <array>
 #include <atomic>
 
-static constexpr size_t kReserveSize = 32 << 10;
-static constinit std::atomic<void*> gReserve = nullptr;
+// Blocks of 1, 2, 4, 8 and 16 KB. The small ones go first: another thread may take what was given back to the heap.
+static constinit std::array<std::atomic<void*>, 5> gReserve{};
 static constinit thread_local int32_t gLettingGo = 0;  // scopes of this thread
 static constinit thread_local uint32_t gRefused = 0;    // allocations of this thread that got nothing
 
 static void FillReserve()
 {
-    if (!gReserve.load(std::memory_order_relaxed))
-        free(gReserve.exchange(malloc(kReserveSize)));  // another thread may have come first
+    size_t size = 1 << 10;
+    for (std::atomic<void*>& block : gReserve) {
+        if (!block.load(std::memory_order_relaxed))
+            free(block.exchange(malloc(size)));  // another thread may have come first
+        size *= 2;
+    }
 }
 
 // From the beginning: the first who lets go may lack memory already.
@@ -29,13 +34,19 @@ LettingGo::~LettingGo()
         FillReserve();  // mostly what has gone leaves room for it
 }
 
+bool LettingGo::IsHere() { return gLettingGo; }
+
 // Each allocation that fails comes by here.
 bool FreeReserve()
 {
-    void* const reserve = gLettingGo ? gReserve.exchange(nullptr) : nullptr;
-    free(reserve);
-    gRefused += !reserve;
-    return reserve;
+    if (gLettingGo)
+        for (std::atomic<void*>& each : gReserve)
+            if (void* const block = each.exchange(nullptr)) {
+                free(block);
+                return true;
+            }
+    gRefused++;
+    return false;
 }
 
 MemoryWatch::MemoryWatch() : m_before(gRefused) {}

@@ -9,4 +9,6 @@ public:
     ~LettingGo();
     LettingGo(const LettingGo&) = delete;
     LettingGo& operator=(const LettingGo&) = delete;
+
+    static bool IsHere();  // for those who keep something themselves for such threads
 };

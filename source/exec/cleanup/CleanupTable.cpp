@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
+#include "core/memory/MemoryWatch.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/CallChain.h"
 #include "exec/dataspace/DataSpace.h"
@@ -17,7 +18,7 @@
 
 namespace {
 
-constexpr size_t kStep = 256;
+constexpr size_t kStep = 256, kAhead = 64;
 
 struct Entry {
     Gexon* key;             // null: of no unit, until the engine stops
@@ -61,6 +62,7 @@ public:
 
 private:
     void MakeRoom();
+    void Grow();
     Entry Take(size_t index);
     void Forget(const Entry& entry) const
     {
@@ -76,13 +78,23 @@ private:
 
 std::unique_ptr<CleanupTable> gCleanupTbl;
 
-void CleanupTable::MakeRoom()
+void CleanupTable::Grow()
 {
-    if (m_entries.size() < m_entries.capacity())
-        return;
-    const LettingGo reserve;  // what isn't registered is never given back
     m_entries.reserve(m_entries.size() + kStep);
     DBG_REPORT(kDPrintf, "CleanupTable::AddEntry: tbl_ now size " << int32_t(m_entries.capacity()));
+}
+
+// Ahead of time: what isn't registered is never given back, and later there may be no memory.
+void CleanupTable::MakeRoom()
+{
+    const size_t room = m_entries.capacity() - m_entries.size();
+    if (!room) {
+        const LettingGo reserve;
+        Grow();
+    } else if (room <= kAhead) {
+        const DispensableMemory scope;
+        (void)CodeOf([this] { Grow(); });  // the next one tries again
+    }
 }
 
 bool CleanupTable::Add(Entry entry, DataSpace* registering)

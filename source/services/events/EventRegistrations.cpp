@@ -1,6 +1,9 @@
 #include "services/events/EventRegistrations.h"
+#include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
 #include "core/memory/LettingGo.h"
+#include "core/signals/Occurrence.h"
+#include "core/times/Clock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
 #include "objects/IsARefnum.h"
@@ -112,28 +115,40 @@ uint32_t FindEventRegistration(uint32_t refnum, DynEventRegHandle* info)
 
 static bool Contains(std::span<const uint32_t> refnums, uint32_t refnum) { return std::ranges::count(refnums, refnum); }
 
+// Those that there was no memory for are 0 in the second list.
+static MgErr Observe(std::span<const uint32_t> now, std::span<uint32_t> observed, uint32_t occurrence)
+{
+    // A registration may have moved to another place, or stand in several.
+    const std::vector<uint32_t> before(observed.begin(), observed.end());
+    MgErr err = kNoErr;
+    for (const uint32_t refnum : before)
+        if (const RegistrationPtr former = Contains(now, refnum) ? nullptr : Find(refnum))
+            (void)gEventOracle.UnobserveQueue(former->Queue(), occurrence);  // it may be ending
+    for (size_t i = 0; i < now.size(); i++) {
+        const bool isObserved = Contains(before, now[i]) || Contains(observed.first(i), now[i]);
+        const RegistrationPtr next = Find(now[i]);
+        observed[i] = next ? now[i] : 0;
+        if (!next || isObserved)
+            continue;
+        const MgErr observing = gEventOracle.ObserveQueue(next->Queue(), occurrence);
+        if (observing == kMemErr)
+            observed[i] = 0;
+        if (err != kMemErr)
+            err = observing;
+    }
+    return err;
+}
+
 MgErr DynEventCheckRegInfo(int32_t count, const uint32_t* current, uint32_t* observed, uint32_t occurrence)
 {
-    MgErr err = kNoErr;
+    constexpr uint32_t kPause = 10;
     if (!current || !observed || count <= 0)
         return count > 0 ? kArgErr : kNoErr;
     if (std::equal(current, current + count, observed))
         return kNoErr;
-    // A registration may have moved to another place, or stand in several.
-    const std::vector<uint32_t> before(observed, observed + count);
-    const std::span<const uint32_t> now(current, uint32_t(count));
-    for (const uint32_t refnum : before)
-        if (const RegistrationPtr former = Contains(now, refnum) ? nullptr : Find(refnum))
-            (void)gEventOracle.UnobserveQueue(former->Queue(), occurrence);  // it may be ending
-    for (int32_t i = 0; i < count; i++) {
-        const RegistrationPtr next = Find(current[i]);
-        observed[i] = next ? current[i] : 0;
-        if (!next || Contains(before, current[i]) || Contains(now.first(uint32_t(i)), current[i]))
-            continue;
-        err = gEventOracle.ObserveQueue(next->Queue(), occurrence);
-        if (err == kMemErr)
-            observed[i] = 0;  // the next call tries again
-    }
+    const MgErr err = CodeOf([=] { return Observe({current, size_t(count)}, {observed, size_t(count)}, occurrence); });
+    if (err == kMemErr)
+        (void)OccurAtTime(occurrence, MilliSecs() + kPause);  // who waits comes again, and this is tried once more
     return err;
 }
 

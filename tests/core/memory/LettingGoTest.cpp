@@ -36,18 +36,18 @@ TEST(LettingGo, HasMemoryThatOthersLack)
     }
 }
 
-// The reserve is used once, and there again for the next who lets go.
+// Others may take what is given back, but not all at once. It is there again for the next who lets go.
 TEST(LettingGo, EndsWhereTheReserveDoes)
 {
-    for (int32_t i = 0; i < 2; i++) {
+    static int32_t left;
+    for (const int32_t refused : {6, 5, 6}) {
         const LettingGo outer;
         const LettingGo inner;
-        static int32_t refused;
-        refused = 0;
-        gAllocRefuseProc = [](size_t) { return ++refused > 0; };
+        left = refused;
+        gAllocRefuseProc = [](size_t) { return left-- > 0; };
         void* const block = DSNewPtr(100);
         gAllocRefuseProc = nullptr;
-        EXPECT_EQ(block, nullptr);
-        EXPECT_EQ(refused, 2);
+        EXPECT_EQ(block != nullptr, refused == 5);
+        DSDisposePtr(block);
     }
 }

@@ -133,25 +133,27 @@ TEST_F(CleanupTableTest, HoldsAUnitAsLongAsItIsNeeded)
     EXPECT_EQ(CleanupTableUpdate(nullptr, nullptr, nullptr, nullptr, kCleanupForHeldUnit, held, nullptr), 0);
 }
 
-// What isn't registered is never given back: so the first allocation that fails costs nothing.
+// What isn't registered is never given back: so there is room for some without any memory, and the first allocation that fails costs
+// nothing.
 TEST_F(CleanupTableTest, GrowsAndSaysWhenItCannot)
 {
     const DebugLines lines;
     TestKQ unit;
     unit.MakeReady();
     int32_t count = 0;
-    while (count < 256)
+    while (count < 255)
         EXPECT_EQ(Register(unit, count++, kCleanupOnIdle), 1);
     gAllocRefuseProc = [](size_t) { return true; };
-    const int32_t withoutMemory = Register(unit, count, kCleanupOnIdle);
+    while (Register(unit, count, kCleanupOnIdle))
+        count++;
     gAllocRefuseProc = nullptr;
-    EXPECT_EQ(withoutMemory, 0);
+    EXPECT_GE(count, 255 + 64);
     {
         const FailingAllocation noMemory(0);
-        EXPECT_EQ(Register(unit, count, kCleanupOnIdle), 1);
+        EXPECT_EQ(Register(unit, count++, kCleanupOnIdle), 1);
     }
     CallCleanupProcsNow(unit.dataSpace);
-    EXPECT_EQ(s_calls.size(), 257u);
+    EXPECT_EQ(s_calls.size(), size_t(count));
 }
 
 TEST_F(CleanupTableTest, KeepsOneProcedureForAClump)

@@ -184,21 +184,33 @@ TEST_F(EventsTest, ARegistrationEndsWithoutMemory)
     }
 }
 
-// The structure that waits for it would never wake.
-TEST_F(EventsTest, AQueueThatIsNotObservedForWantOfMemoryIsObservedLater)
+// The structure that waits for them would never wake: it is woken, and asks again.
+TEST_F(EventsTest, QueuesThatAreNotObservedForWantOfMemoryAreObservedLater)
 {
     const uint32_t event = NewEvent(), occurrence = AllocOccur();
-    const Registration registration;
-    ASSERT_EQ(Register(registration, &event), kNoErr);
+    const Registration one, other;
+    ASSERT_EQ(Register(one, &event), kNoErr);
+    ASSERT_EQ(Register(other, &event), kNoErr);
+    const uint32_t current[] = {one.refnum, other.refnum, one.refnum};
+    std::atomic<bool> isWoken;
+    const uint32_t waiter = AllocOccurHdlr(occurrence, [](void* woken) { *static_cast<std::atomic<bool>*>(woken) = true; }, &isWoken);
     ForEachFailingAllocation([&] {
-        uint32_t observed = 0;
-        const MgErr err = CodeOf([&] { return DynEventCheckRegInfo(1, &registration.refnum, &observed, occurrence); });
-        EXPECT_EQ(observed, err ? 0 : registration.refnum);
-        if (!err) {
-            EXPECT_EQ(gEventOracle.UnobserveQueue(registration.Queue(), occurrence), kNoErr);
+        uint32_t observed[] = {0, 0, 0};
+        isWoken = false;
+        EXPECT_EQ(OnOccurrence(waiter, 1), kNoErr);
+        const MgErr err = DynEventCheckRegInfo(3, current, observed, occurrence);
+        EXPECT_EQ(err != kNoErr, !std::ranges::equal(current, observed));
+        while (err && !isWoken)
+            ProcessThreadOccurrences();
+        EXPECT_EQ(err ? DynEventCheckRegInfo(3, current, observed, occurrence) : err, kNoErr);
+        EXPECT_TRUE(std::ranges::equal(current, observed));
+        for (const Registration* const each : {&one, &other}) {
+            EXPECT_EQ(gEventOracle.ObserveQueue(each->Queue(), occurrence), kArgErr) << "it is observed";
+            EXPECT_EQ(gEventOracle.UnobserveQueue(each->Queue(), occurrence), kNoErr);
         }
         return !err;
     });
+    EXPECT_EQ(DeallocOccurHdlr(waiter), kNoErr);
     EXPECT_EQ(DeallocOccur(occurrence), kNoErr);
 }
 
