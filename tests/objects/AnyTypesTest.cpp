@@ -4,6 +4,7 @@
 #include "core/memory/MemoryManager.h"
 #include "data/space/CompareData.h"
 #include "data/space/FlatString.h"
+#include "data/space/WholeCopy.h"
 #include "data/variants/VariantPrimitives.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "data/xml/XMLDataReader.h"
@@ -293,13 +294,30 @@ protected:
         }
     }
 
+    // Who looks at the copy meanwhile sees what it was, or what it will be.
+    static void CopiedWholeOrNot(Sequence& sequence, const TDR& type, TestDatum& datum)
+    {
+        TestDatum copy(type), before(type);
+        Fill(sequence, type, copy.Data());
+        EXPECT_EQ(type.CopyData(copy.Data(), before.Data(), nullptr, 0), kNoErr);
+        DebugLines reports;
+        MgErr err;
+        {
+            const FailingAllocation failing(int32_t(sequence.Below(12)));
+            err = CodeOf([&] {
+                return CopyWhole(type, datum.Data(), copy.Data(), [&](void* to) { return type.CopyData(datum.Data(), to, nullptr, 0); });
+            });
+        }
+        ExpectEqual(type, err ? before : datum, copy, "copied whole");
+    }
+
     static void Run(Sequence& sequence)
     {
         static constexpr struct {
             const char* name;
             void (*run)(Sequence&, const TDR&, TestDatum&);
         } kSteps[] = {{"through a string", ThroughAString}, {"copied", Copied}, {"in a variant", InAVariant}, {"through XML", ThroughXML},
-                      {"converted", Converted}, {"damaged", Damaged}, {"without memory", WithoutMemory}, {"its type through a record", TypeThroughARecord}};
+                      {"converted", Converted}, {"damaged", Damaged}, {"without memory", WithoutMemory}, {"copied whole or not", CopiedWholeOrNot}, {"its type through a record", TypeThroughARecord}};
         const TDR type = SomeType(sequence);
         TestDatum datum(type);
         Fill(sequence, type, datum.Data());

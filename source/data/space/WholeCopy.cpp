@@ -10,9 +10,6 @@ static MgErr MakeRoom(const TDImp& td, const void* source, void* destination);
 
 static UHandle HandleAt(const void* datum) { return *static_cast<const UHandle*>(datum); }
 
-// The source's block is never smaller than its value.
-static bool IsAsLarge(UHandle to, UHandle from) { return to && DSGetHandleSize(to) >= DSGetHandleSize(from); }
-
 // Neither an empty array or text nor room behind the value makes another value of it.
 static MgErr Lengthen(void* destination, uint32_t size)
 {
@@ -22,16 +19,15 @@ static MgErr Lengthen(void* destination, uint32_t size)
 
 static MgErr MakeRoomForText(const TDStringBaseImp& td, const void* source, void* destination)
 {
-    if (td.GetSize() != kVariableSize)
-        return HandleAt(destination) ? kNoErr : kNotSupportedErr;  // it always has room for all
-    const UHandle text = HandleAt(source);
-    if (!text || IsAsLarge(HandleAt(destination), text))
-        return kNoErr;
-    const int32_t length = (*LStrHandle(text))->cnt;
-    return length ? Lengthen(destination, kLStrHeader + length) : kNoErr;
+    const auto text = LStrHandle(HandleAt(source));
+    const int32_t length = text ? (*text)->cnt : 0;
+    const bool hasFixedRoom = td.GetSize() != kVariableSize;
+    if (length < 0 || (hasFixedRoom && !HandleAt(destination)))
+        return kNotSupportedErr;
+    return length && !hasFixedRoom ? Lengthen(destination, kLStrHeader + length) : kNoErr;
 }
 
-// -1: too many
+// -1: no array has so many
 static int32_t CountElements(const TDArrayBaseImp& td, UHandle array)
 {
     int32_t overflow;
@@ -42,11 +38,16 @@ static int32_t CountElements(const TDArrayBaseImp& td, UHandle array)
 static MgErr MakeRoomForArray(const TDArrayBaseImp& td, const void* source, void* destination)
 {
     const UHandle from = HandleAt(source), to = HandleAt(destination);
-    if (!from || (IsAsLarge(to, from) && !td.GetEltTDImpPtr()->DataShape(kShapeHoldsHandles)))
+    if (!from)
+        return kNoErr;
+    const int32_t count = CountElements(td, from);
+    if (count < 0 || td.GetCapacity().kind != ArrayCapacity::kVariable)
+        return kNotSupportedErr;
+    const bool isAsLarge = to && DSGetHandleSize(to) >= DSGetHandleSize(from);  // which is quicker than to ask the elements for their size
+    if (isAsLarge && !td.GetEltTDImpPtr()->DataShape(kShapeHoldsHandles))
         return kNoErr;
     const ArrayBlock elements(td);
-    const int32_t count = CountElements(td, from);
-    if (count < 0 || !elements.Fits(uint32_t(count)) || td.GetCapacity().kind != ArrayCapacity::kVariable)
+    if (!elements.Fits(uint32_t(count)))
         return kNotSupportedErr;
     if (!elements.holdHandles)
         return Lengthen(destination, elements.BlockSize(uint32_t(count)));
@@ -68,13 +69,9 @@ static MgErr MakeRoomForFields(const TDClusterImp& td, const void* source, void*
     return kNoErr;
 }
 
-static MgErr MakeRoom(const TDImp& td, const void* source, void* destination)
+static MgErr MakeRoomInside(const TDImp& td, const void* source, void* destination)
 {
-    if (!td.DataShape(kShapeHoldsHandles))
-        return kNoErr;
     switch (td.GetTypeCode()) {
-    case kTCString: case kTCPict: case kTCTag: return MakeRoomForText(static_cast<const TDStringBaseImp&>(td), source, destination);
-    case kTCArray: return MakeRoomForArray(static_cast<const TDArrayBaseImp&>(td), source, destination);
     case kTCCluster: return MakeRoomForFields(static_cast<const TDClusterImp&>(td), source, destination);
     case kTCMeasureData: return MakeRoom(*static_cast<const TDMeasureDataImp&>(td).GetMDTElement().GetTDImpPtr(), source, destination);
     case kTCJqVariant: {
@@ -86,7 +83,16 @@ static MgErr MakeRoom(const TDImp& td, const void* source, void* destination)
     }
 }
 
+static MgErr MakeRoom(const TDImp& td, const void* source, void* destination)
+{
+    switch (td.GetTypeCode()) {
+    case kTCString: case kTCPict: case kTCTag: return MakeRoomForText(static_cast<const TDStringBaseImp&>(td), source, destination);
+    case kTCArray: return MakeRoomForArray(static_cast<const TDArrayBaseImp&>(td), source, destination);
+    default: return td.DataShape(kShapeHoldsHandles) ? MakeRoomInside(td, source, destination) : kNoErr;
+    }
+}
+
 MgErr MakeRoomForCopy(const TDR& type, const void* source, void* destination)
 {
-    return type && source && destination ? MakeRoom(*type.GetTDImpPtr(), source, destination) : kNotSupportedErr;
+    return type ? MakeRoom(*type.GetTDImpPtr(), source, destination) : kNotSupportedErr;
 }

@@ -23,6 +23,8 @@ template <class Copy> [[nodiscard]] MgErr CopyAside(const TDR& type, void* desti
 
 template <class Copy> [[nodiscard]] MgErr CopyWhole(const TDR& type, const void* source, void* destination, Copy copyTo)
 {
+    if (!source || !destination)
+        return kArgErr;
     const MgErr err = MakeRoomForCopy(type, source, destination);
     if (err == kNotSupportedErr)
         return CopyAside(type, destination, copyTo);

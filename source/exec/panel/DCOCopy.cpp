@@ -111,10 +111,13 @@ static MgErr CopyFixBndFlatArrayData(DSHeader* header, const Element* element, c
         DBG_REPORT(kDPrintf, "CopyFixBndFlatArrayData : NULL source handle ??? why");
         return kNoErr;
     }
-    const uint32_t room = to ? DSGetHandleSize(to) : 0;
+    const uint32_t room = to ? std::min(DSGetHandleSize(from), DSGetHandleSize(to)) : 0;
     if (room < element->hdrSize || element->nDims == 0)
         return kArgErr;
-    const uint64_t elements = uint32_t(NArrayElts(element->nDims, reinterpret_cast<int32_t*>(*from), nullptr));
+    int32_t overflow;
+    const uint64_t elements = uint32_t(NArrayElts(element->nDims, reinterpret_cast<int32_t*>(*from), &overflow));
+    if (overflow)
+        return kArgErr;
     const uint64_t size = element->hdrSize + elements * uint32_t(element->eltSize);
     MoveBlock(*from, *to, uint32_t(std::min<uint64_t>(size, room)));
     if (size > room)
@@ -127,8 +130,8 @@ static MgErr CopyFixBndStringData(DSHeader*, const Element*, const uint8_t* sour
     const LStrHandle from = LStrHandle(HandleAt(source)), to = LStrHandle(HandleAt(destination));
     if (!from)
         return kNoErr;
-    const uint32_t room = to ? DSGetHandleSize(to) : 0;
-    if (room < kLStrHeader)
+    const uint32_t room = to ? std::min(DSGetHandleSize(from), DSGetHandleSize(to)) : 0;
+    if (room < kLStrHeader || (*from)->cnt < 0)
         return kArgErr;
     const int32_t length = std::min<uint32_t>((*from)->cnt, room - kLStrHeader);
     MoveBlock((*from)->str, (*to)->str, length);

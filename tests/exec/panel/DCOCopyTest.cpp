@@ -59,6 +59,23 @@ TEST(DCOCopy, CutsWhatADeclaredSizeDoesNotHold)
     DSDisposeHandle(to);
 }
 
+// These keep their room whatever they are given.
+TEST(DCOCopy, RefusesWhatADeclaredSizeCannotBe)
+{
+    const struct { uint8_t routine; std::initializer_list<int32_t> value; } cases[] = {
+        {13, {-1, 0, 0, 0}}, {10, {-1, 2, 0, 0}}, {10, {70000, 70000, 0, 0}}};
+    for (const auto& [routine, value] : cases) {
+        TestKQ unit({{routine == 13 ? TDR(TDRString("", 12)) : TDR(TDRArray(2, GetiL())), routine, false}});
+        DSHeader* const header = unit.MakeReady();
+        UHandle from = Words(value), to = Words({1, 1, 5, 6});
+        EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &from, &to), kArgErr) << value.begin()[0];
+        const int32_t* const words = reinterpret_cast<int32_t*>(*to);
+        EXPECT_EQ((std::vector<int32_t>(words, words + 4)), (std::vector<int32_t>{1, 1, 5, 6})) << value.begin()[0];
+        DSDisposeHandle(from);
+        DSDisposeHandle(to);
+    }
+}
+
 namespace {
 
 // A terminal whose value is an array object. These have nothing but their handle.
@@ -190,6 +207,55 @@ TEST(DCOCopy, LeavesNoHalfOfAValueWithoutMemory)
         for (const std::string& before : values)
             for (const std::string& after : values)
                 CopyWithoutMemory(unit, type, before, after);
+    }
+}
+
+// Code can be wrong, or another machine's. What it can't have meant is refused as a whole.
+TEST(DCOCopy, RefusesDamagedValues)
+{
+    SetDSAlignment(8);
+    const struct {
+        TDR type;
+        int32_t value[2];  // of one that is damaged
+    } cases[] = {
+        {GetStringTD(), {-1, 0}},
+        {GetStringTD(), {-5, 0}},
+        {TDRString(nullptr, 5), {-1, 0}},
+        {TDRArray(1, GetiL()), {-1, 0}},
+        {TDRArray(2, GetiL()), {70000, 70000}},
+        {TDRArray(1, GetStringTD()), {-1, 0}},
+        {TDRArray(2, GetStringTD()), {-2, 1}},
+    };
+    for (const auto& [damaged, value] : cases) {
+        const TDRCluster type(TDWCluster("") << GetStringTD() << damaged);
+        TestKQ unit({{type, 0, false}});
+        unit.MakeReady();
+        for (const std::string& text : {std::string(), std::string("before")}) {
+            TempDatum source, destination;
+            source.Init(type);
+            destination.Init(type);
+            const LText first("new"), old(text);
+            ASSERT_EQ(GetStringTD().CopyData(&first.h, source.GetData(), nullptr, 0), kNoErr);
+            ASSERT_EQ(GetStringTD().CopyData(&old.h, destination.GetData(), nullptr, 0), kNoErr);
+            UHandle& field = *static_cast<UHandle*>(type.GetEltDataPtr(1, source.GetData()));
+            if (!field)
+                field = DSNewHClr(16);
+            std::copy_n(value, field && DSGetHandleSize(field) >= 8 ? 2 : 1, reinterpret_cast<int32_t*>(*field));
+            const std::string before = FlatDatum(type, destination.GetData());
+            EXPECT_NE(CopyDCOValue(unit.Header(), unit.Element(0), source.GetData(), destination.GetData()), kNoErr) << value[0];
+            EXPECT_EQ(FlatDatum(type, destination.GetData()), before) << value[0];
+            ClearMem(*field, 4);
+        }
+    }
+}
+
+TEST(DCOCopy, RefusesToCopyToNowhere)
+{
+    LText text("text");
+    for (const uint8_t routine : {0, 7, int(kCustomCopyProc)}) {
+        TestKQ unit({{GetStringTD(), routine, false}});
+        DSHeader* const header = unit.MakeReady();
+        EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &text.h, nullptr), kArgErr);
     }
 }
 

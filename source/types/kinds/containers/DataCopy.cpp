@@ -59,7 +59,7 @@ static MgErr StoreBounded(const uint8_t* text, int32_t length, LStr* destination
 
 MgErr CopyBndFixString(LStrHandle source, LStrHandle* destination, int32_t declaredSize)
 {
-    if (!destination || !HasRoomForAll(*destination, DeclaredCapacity(declaredSize)))
+    if (!destination || !HasRoomForAll(*destination, DeclaredCapacity(declaredSize)) || (source && (*source)->cnt < 0))
         return kArgErr;
     if (!*destination)
         return kNoErr;
