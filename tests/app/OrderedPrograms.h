@@ -5,6 +5,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
+#include "external/Installed.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/AppSwitches.h"
 #include "objects/IsARefnum.h"
@@ -116,6 +117,8 @@ protected:
         RunningEngine::SetUp();
         for (const char* const file : {"tally.kq", "consoles.kq"})
             Place(file);
+        for (const char* const module : {"visa32.out", "vantrel.out", "fqfl.out"})
+            InstallModule(module);
         const PathRef place("/c/consoles.kq", PathRef::kStringUnix);
         gPathDefaultErrorHandlerKQ = FEmptyPath(gPathDefaultErrorHandlerKQ);
         ASSERT_EQ(FPathCpy(gPathDefaultErrorHandlerKQ, &place), kNoErr);
@@ -192,9 +195,28 @@ protected:
         return std::ranges::any_of(std::initializer_list<RefnumKind>{kRefQueue, kRefNotifier, kRefByteStream, kRefDataValue, kRefUserEvent},
                                    [=](RefnumKind kind) { return IsRef(kind, context, ref); });
     }
+    // Beside them run programs that use what they don't: instruments, streaming data files and data feeds. Each looks itself whether all
+    // is right, which it need not be where steps with files fail.
+    void LetNeighbourComeOrGo(Sequence& sequence, bool mayFail)
+    {
+        Neighbour& one = sequence.OneOf(m_neighbours);
+        sequence.Note(one.name + std::string(one.unit ? " goes" : " comes"));
+        if (one.unit) {
+            EXPECT_TRUE(mayFail || IsActive(one.unit) || !Get(one.unit, one.fault)) << one.name << " found the fault " << Get(one.unit, one.fault);
+            return RemoveUnit(std::exchange(one.unit, nullptr));
+        }
+        one.unit = Load(one.file, one.name);
+        if (one.begins)
+            Set(one.unit, one.begins, 1);
+        EXPECT_EQ(ContextRunKQ(one.unit, 0, 0, 0), kNoErr);
+    }
+
     // All programs have ended.
     void CheckNothingIsLeft()
     {
+        for (Neighbour& one : m_neighbours)
+            if (one.unit)
+                RemoveUnit(std::exchange(one.unit, nullptr));
         for (const uint32_t ref : m_numbers)
             EXPECT_FALSE(IsAnyRef(GetMyComputerJQContext(), ref) || IsAnyRef(m_guest, ref)) << std::hex << ref;
         Await("references to units go", [] { return !gKQRefJar.Size(); });
@@ -207,4 +229,12 @@ protected:
     JQContext* m_guest = nullptr;
     uint32_t m_handles = 0;
     std::vector<uint32_t> m_numbers;  // of all references that there ever were
+
+private:
+    struct Neighbour {
+        const char *file, *name;
+        int32_t fault, begins = 0;  // terminals
+        Gexon* unit = nullptr;
+    };
+    Neighbour m_neighbours[4] = {{"talk.kq", "talk.kq", 7}, {"measures.kq", "measures.kq", 2}, {"rallies.kq", "begins.kq", 6, 2}, {"rallies.kq", "answers.kq", 6}};
 };

@@ -707,7 +707,7 @@ protected:
         const bool allWait = std::ranges::all_of(m_programs, [](const Program& each) { return each.isWaiting || !each.isRunning; });
         if (program.isWaiting)
             return allWait ? Stop(program) : void();
-        switch (m_sequence->Below(27)) {
+        switch (m_sequence->Below(28)) {
         case 0: return EndSomehow(program);
         case 1: return m_queues.size() < kFew ? NewChannel(program, m_queues) : EndChannel(program, m_queues);
         case 2: return m_notifiers.size() < kFew ? NewChannel(program, m_notifiers) : EndChannel(program, m_notifiers);
@@ -733,6 +733,7 @@ protected:
         case 22: return m_sequence->OneIn(2) ? OpenUnit(program) : UseUnit(program);
         case 23: return m_sequence->OneIn(4) ? Fail(program) : UseLevel(program);
         case 24: return UsePanel(program);
+        case 25: return LetNeighbourComeOrGo(*m_sequence, false);
         default: return ChangeValues(program);
         }
     }

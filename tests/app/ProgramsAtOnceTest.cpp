@@ -164,20 +164,19 @@ protected:
             m_sequence->Note(program.name + " starts");
             return StartProgram(program);
         }
-        switch (m_sequence->Below(400)) {
-        case 0: return Remove(program);
-        case 1: return EndGuest();
-        case 2:
-        case 3: return FailWithFiles();
-        case 8:
-        case 9:
-        case 10:
-        case 11: return FailWithMemory();
-        case 4:
-        case 5:
-        case 6:
-        case 7: return Stop(program);
-        }
+        const uint32_t chance = m_sequence->Below(400);
+        if (chance == 0)
+            return Remove(program);
+        if (chance == 1)
+            return EndGuest();
+        if (chance < 4)
+            return FailWithFiles();
+        if (chance < 8)
+            return Stop(program);
+        if (chance < 12)
+            return FailWithMemory();
+        if (chance < 16)
+            return LetNeighbourComeOrGo(*m_sequence, true);
         if (program.IsThrough())
             return GiveTask(program);
         if (std::ranges::all_of(m_programs, [](const OrderedProgram& each) { return each.isRunning && !each.IsThrough(); }) && m_sequence->OneIn(4))

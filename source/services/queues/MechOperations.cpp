@@ -114,7 +114,7 @@ MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, void* destinat
     MgErr err = kNoErr;
     if (!waitsForNext) {
         err = unit.buffer.Remove(destination, call.record->preview);
-        if (unit.buffer.HasRoom())  // a look makes none: who were let in all the same would have to wait anew, behind the others
+        if (!call.record->preview)  // a look makes no room: who were let in all the same would have to wait anew, behind the others
             unit.writers.WakeNext(call.refnum);
     }
     if (seen.last && !err)

@@ -124,17 +124,19 @@ TEST_F(QueueCallsTest, AFullQueueLetsWritersWaitForRoom)
 }
 
 // Else its writers would wait anew each time, behind the others, and never long enough to time out.
-TEST_F(QueueCallsTest, ALookAtAFullQueueLetsNobodyIn)
+TEST_F(QueueCallsTest, ALookLetsNobodyIn)
 {
-    const uint32_t queue = NewQueue(1);
-    EXPECT_EQ(Enqueue(queue, m_writer, 1), kCompletedErr);
-    EXPECT_EQ(Enqueue(queue, m_writer, 2), kNoErr);
-    EXPECT_EQ(Enqueue(queue, m_writer2, 3), kNoErr);
+    const uint32_t queue = NewQueue(2);
+    for (const int32_t value : {1, 2})
+        EXPECT_EQ(Enqueue(queue, m_writer, value), kCompletedErr);
+    EXPECT_EQ(Enqueue(queue, m_writer, 3), kNoErr);
+    EXPECT_EQ(Enqueue(queue, m_writer2, 4), kNoErr);
     EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kCompletedErr);
     EXPECT_FALSE(m_writer.IsWoken() || m_writer2.IsWoken());
     EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
     EXPECT_TRUE(m_writer.TakeOff());
-    EXPECT_FALSE(m_writer2.IsWoken());
+    EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kCompletedErr);
+    EXPECT_FALSE(m_writer2.IsWoken()) << "the room is the first one's, who is on his way";
 }
 
 // Nobody may ever read again: there is room, and the next one takes it.
