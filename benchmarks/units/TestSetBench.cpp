@@ -27,16 +27,29 @@ struct Program {
     std::vector<std::pair<int32_t, int32_t>> calls;  // caller, callee
 };
 
+// Units that all call the first one, as many use one to report their errors.
+struct CallersOfOne {
+    explicit CallersOfOne(int32_t count)
+    {
+        for (int32_t i = 0; i < count; i++)
+            order.push_back(i);
+        for (int32_t i = 1; i < count; i++)
+            calls.emplace_back(i, 0);
+    }
+    std::vector<int32_t> order;
+    std::vector<std::pair<int32_t, int32_t>> calls;
+};
+
 // A context that nobody opened.
 struct PlainContext {
     alignas(JQContext) uint8_t memory[sizeof(JQContext)] = {};
     JQContext* Get() { return reinterpret_cast<JQContext*>(memory); }
 };
 
-void TestSetOfUnits(benchmark::State& state)
+template <class Units> void TestSetOfUnits(benchmark::State& state)
 {
     PathRef::Init();
-    const Program program(int32_t(state.range(0)));
+    const Units program(int32_t(state.range(0)));
     PlainContext context;
     std::vector<std::unique_ptr<Gexon>> units;
     for (int32_t i : program.order) {
@@ -56,12 +69,13 @@ void TestSetOfUnits(benchmark::State& state)
         state.ResumeTiming();
     }
 }
-BENCHMARK(TestSetOfUnits)->Name("order of a program's units/ours")->Arg(100)->Arg(2000);
+BENCHMARK(TestSetOfUnits<Program>)->Name("order of a program's units/ours")->Arg(100)->Arg(2000);
+BENCHMARK(TestSetOfUnits<CallersOfOne>)->Name("order of units that all call the same one/ours")->Arg(2000)->Arg(20000);
 
 // The peer knows all calls before it begins, and sorts once. Ours is in order after each unit that joins.
-void BoostTopologicalSort(benchmark::State& state)
+template <class Units> void BoostTopologicalSort(benchmark::State& state)
 {
-    const Program program(int32_t(state.range(0)));
+    const Units program(int32_t(state.range(0)));
     using Graph = boost::adjacency_list<boost::vecS, boost::vecS, boost::directedS>;
     std::vector<int32_t> sorted;
     for (auto _ : state) {
@@ -70,6 +84,7 @@ void BoostTopologicalSort(benchmark::State& state)
         boost::topological_sort(graph, std::back_inserter(sorted));
     }
 }
-BENCHMARK(BoostTopologicalSort)->Name("order of a program's units/peer")->Arg(100)->Arg(2000);
+BENCHMARK(BoostTopologicalSort<Program>)->Name("order of a program's units/peer")->Arg(100)->Arg(2000);
+BENCHMARK(BoostTopologicalSort<CallersOfOne>)->Name("order of units that all call the same one/peer")->Arg(2000)->Arg(20000);
 
 }  // namespace

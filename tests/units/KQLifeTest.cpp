@@ -8,6 +8,7 @@
 #include "units/KQKinds.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
+#include <random>
 
 namespace {
 
@@ -43,6 +44,11 @@ protected:
             backwards.insert(0, unit->m_identity.GetDelimitedName());
         EXPECT_EQ(names, backwards);
         return names;
+    }
+    void ExpectPlacesInOrder() const
+    {
+        for (const Gexon* unit = m_context->FirstKQ(); unit->m_testSet.next; unit = unit->m_testSet.next)
+            EXPECT_LT(unit->m_testSet.place, unit->m_testSet.next->m_testSet.place);
     }
     void DisposeAll()
     {
@@ -94,11 +100,34 @@ TEST_F(KQLife, JoinInFrontWithoutMovingOthers)
     for (int i = 0; i < 100; i++)
         Unit("b");
     EXPECT_EQ(a->m_testSet.place, place);
-    for (int i = 0; i < 100; i++)  // all in the same place, until there is no room
+    ExpectPlacesInOrder();
+    DisposeAll();
+}
+
+// As callers of a unit that all others use.
+TEST_F(KQLife, JoinBehindTheSameUnitAndMoveFewOthers)
+{
+    Gexon* const a = Unit("a");
+    const Gexon* const first = Unit("b", {a});
+    const uint64_t place = first->m_testSet.place;
+    for (int i = 0; i < 500; i++)
         Unit("c", {a});
-    EXPECT_EQ(TestSet(), std::string(100, 'b') + 'a' + std::string(100, 'c'));
-    for (const Gexon* unit = m_context->FirstKQ(); unit->m_testSet.next; unit = unit->m_testSet.next)
-        EXPECT_LT(unit->m_testSet.place, unit->m_testSet.next->m_testSet.place);
+    EXPECT_EQ(first->m_testSet.place, place);
+    EXPECT_EQ(TestSet(), 'a' + std::string(500, 'c') + 'b');
+    ExpectPlacesInOrder();
+    DisposeAll();
+}
+
+TEST_F(KQLife, KeepTheirOrderWhereverOthersJoin)
+{
+    std::mt19937 random(1);
+    std::vector<Gexon*> units{Unit("a")};
+    for (int i = 0; i < 1000; i++)  // most of them behind a few
+        units.push_back(Unit("b", {units[random() % (random() % 4 ? 5 : units.size()) % units.size()]}));
+    ExpectPlacesInOrder();
+    for (Gexon* unit : units)
+        for (int32_t i = 0; i < unit->m_callees.Count(); i++)
+            EXPECT_LT(unit->m_callees.At(i)->m_testSet.place, unit->m_testSet.place);
     DisposeAll();
 }
 

@@ -21,6 +21,24 @@ static void Renumber(JQContext* context)
         member->m_testSet.place = place += kRoom;
 }
 
+// Moves those behind the unit apart, and as few as it takes: thousands may call the same one, and each joins right behind it.
+// The further it goes, the more room it has to find, so that it need not come back soon.
+static void MoveApart(const Gexon* unit)
+{
+    const uint64_t start = unit->m_testSet.place;
+    Gexon* const first = unit->m_testSet.next;  // which has no place yet
+    const Gexon* end = first->m_testSet.next;
+    uint64_t count = 1;
+    for (; end && end->m_testSet.place - start <= count * count; end = end->m_testSet.next)
+        count++;
+    const uint64_t room = end ? (end->m_testSet.place - start) / (count + 1) : kRoom;
+    if (room > (UINT64_MAX - start) / (count + 1))
+        return Renumber(first->GetContext());
+    uint64_t place = start;
+    for (Gexon* member = first; member != end; member = member->m_testSet.next)
+        member->m_testSet.place = place += room;
+}
+
 static void TakePlace(Gexon* unit)
 {
     const Gexon* const previous = unit->m_testSet.previous;
@@ -28,8 +46,12 @@ static void TakePlace(Gexon* unit)
     const uint64_t low = previous ? previous->m_testSet.place : (next ? next->m_testSet.place : kMiddle) - 2 * kRoom;
     const uint64_t high = next ? next->m_testSet.place : low + 2 * kRoom;
     const uint64_t place = unit->m_testSet.place = low + (high - low) / 2;
-    if (place <= low || place >= high)  // also where the numbers end
-        Renumber(unit->GetContext());
+    if (place > low && place < high)
+        return;
+    if (previous)
+        MoveApart(previous);
+    else
+        Renumber(unit->GetContext());  // the numbers end
 }
 
 static Gexon* LastCalleeInSet(Gexon* unit)
