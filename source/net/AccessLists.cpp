@@ -236,8 +236,6 @@ bool HasHostNames(UHandle list)
     });
 }
 
-using AccessCheck = bool (*)(UHandle list, uint32_t ip, bool strict);
-
 static MgErr BuildListOfSetting(int32_t number, UHandle* list)
 {
     const std::lock_guard hold(gAccessPatternsLock);
@@ -248,15 +246,6 @@ static MgErr BuildListOfSetting(int32_t number, UHandle* list)
 MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(233, list); }
 MgErr BuildPanelAccessList(UHandle* list) { return BuildListOfSetting(209, list); }
 
-static bool PanelListAllows(uint32_t ip, AccessCheck check)
-{
-    AutoDSHandle<UHandle> list;
-    return !BuildPanelAccessList(list.Slot()) && check(list, ip, true);
-}
-
-bool PanelClientMayWatch(uint32_t ip) { return PanelListAllows(ip, TcpAccessCheck); }
-bool PanelClientMayControl(uint32_t ip) { return PanelListAllows(ip, TcpAccessHasCRight); }
-
 int32_t JQSTcpAccessAllowed(const char* addressText)
 {
     uint8_t text[256];
@@ -264,7 +253,8 @@ int32_t JQSTcpAccessAllowed(const char* addressText)
     if (!addressText || !*addressText)
         return 0;
     StdStringToPStr(addressText, text);
-    return !NCStrToIPs(text, &ip) && PanelClientMayWatch(ip);
+    AutoDSHandle<UHandle> list;
+    return !NCStrToIPs(text, &ip) && !BuildPanelAccessList(list.Slot()) && TcpAccessCheck(list, ip, true);
 }
 
 // -- Units

@@ -64,6 +64,4 @@ const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
 [[nodiscard]] MgErr BuildHostAccessList(UHandle* list);   // of the setting for development hosts
 [[nodiscard]] MgErr BuildPanelAccessList(UHandle* list);  // of that of the web server
-bool PanelClientMayWatch(uint32_t ip);    // by the latter
-bool PanelClientMayControl(uint32_t ip);  // the same
 extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes

@@ -150,6 +150,8 @@ template <auto kBuild> static AccessRules Built()
 
 void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer) { AskAccessList(Built<BuildHostAccessList>, ip, std::move(answer)); }
 
+void AskWhetherPanelClientMayWatch(uint32_t ip, AccessAnswer answer) { AskAccessList(Built<BuildPanelAccessList>, ip, std::move(answer)); }
+
 void AskWhetherPanelClientMayControl(uint32_t ip, AccessAnswer answer)
 {
     const auto rulesNow = [] {

@@ -21,4 +21,5 @@ void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer);
 AccessRulesNow RulesOf(const JQContext* context, ServerAccess ContextConfig::* which);
 
 void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer);         // by the setting for development hosts
-void AskWhetherPanelClientMayControl(uint32_t ip, AccessAnswer answer);  // by that of the web server
+void AskWhetherPanelClientMayWatch(uint32_t ip, AccessAnswer answer);    // by that of the web server
+void AskWhetherPanelClientMayControl(uint32_t ip, AccessAnswer answer);  // the same

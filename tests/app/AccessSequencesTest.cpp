@@ -176,9 +176,25 @@ protected:
         if (!answer)
             m_host = std::move(host);
     }
-    void ViewerComes(char machine)
+    // Others look for names.
+    void AwaitRights(char machine)
+    {
+        const uint32_t ip = kMachines.at(machine);
+        const bool watches = May(m_forViewers, machine), controls = Verdict(m_forViewers, machine) == 'c';
+        RunUntil([=] {
+            return std::ranges::all_of(AllFPConnections(), [=](const auto& each) {
+                return each->Peer().ip != ip || (each->rights.watches == watches && each->rights.controls == controls);
+            });
+        });
+    }
+    void ViewerComes(char machine, Sequence& sequence)
     {
         auto viewer = std::make_unique<PanelClient>(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), Run, kMachines.at(machine));
+        if (May(m_forViewers, machine) && sequence.OneIn(4)) {
+            RunUntil([this] { return AllFPConnections().size() > m_viewers.size(); });
+            SetForViewers(AnyRules(sequence, "the viewers'"));
+            AwaitRights(machine);
+        }
         const bool isIn = !CodeOf([&] { return viewer->AskIn(); });
         EXPECT_EQ(isIn, May(m_forViewers, machine));
         if (!isIn)
@@ -190,11 +206,8 @@ protected:
     void AskForControl(const Viewer& viewer)
     {
         enum { kRefused, kQueued, kGranted };
-        const uint32_t ip = kMachines.at(viewer.machine);
         const bool may = Verdict(m_forViewers, viewer.machine) == 'c';
-        RunUntil([&] {  // others look for names
-            return std::ranges::all_of(AllFPConnections(), [&](const auto& each) { return each->Peer().ip != ip || each->rights.controls == may; });
-        });
+        AwaitRights(viewer.machine);
         viewer.client->SayOf(viewer.unit, kFPRequestControl);
         uint32_t answer = kQueued;
         while (answer == kQueued)
@@ -225,7 +238,7 @@ protected:
         switch (sequence.Below(8)) {
         case 0: return note("a client comes from"), ClientComes(machine, sequence);
         case 1: return note("a host comes from"), HostComes(machine);
-        case 2: return note("a viewer comes from"), ViewerComes(machine);
+        case 2: return note("a viewer comes from"), ViewerComes(machine, sequence);
         case 3: return sequence.Note("a client leaves"), OneLeaves(m_people, sequence);
         case 4: return sequence.Note("a viewer leaves"), OneLeaves(m_viewers, sequence);
         case 5: return sequence.Note("the host leaves"), m_host.reset();

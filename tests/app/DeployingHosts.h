@@ -1,4 +1,4 @@
-// Development hosts that deploy a program of three units, and send settings and files.
+// Development hosts that deploy programs, of units alone or with libraries, and send settings and files.
 #pragma once
 #include "app/ScriptedEngine.h"
 #include "context/ContextIterators.h"
@@ -6,6 +6,8 @@
 #include "files/paths/PathFlatten.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
+#include "linker/graph/KindNames.h"
+#include "support/PackedFile.h"
 #include "units/testset/TestSet.h"
 #include <fstream>
 #include <map>
@@ -18,6 +20,8 @@ protected:
     static inline const std::vector<std::string> kWhole = {kProgram, kChanging, kOther};
     static constexpr const char* const kFiles[] = {"/c/data/a.txt", "/c/data/b.txt", "/c/new/deep/c.txt"};
     static constexpr const char* const kSettings[] = {"Site.Name", "Site.Limit", "Pump"};
+    // Another one calls the member of a packed library.
+    static inline const std::vector<std::string> kWithLibrary = {"drives.kq", "Motors.jqlibp:torque.kq", "Motors.jqlibp"};
     enum Terminal : int32_t { kNumber, kResult };
 
     // -- The host, on his thread
@@ -32,16 +36,63 @@ protected:
         std::ifstream file(std::string(UNIT_FILES) + "/" + name, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
-    static uint32_t HostChannel(const std::string& unit) { return uint32_t(unit[0]); }
+    // Units and libraries go by their whole names.
+    static uint32_t HostChannel(const std::string& name) { return uint32_t(name.size()) << 8 | uint8_t(name[0]); }
+    static QuadChar KindOf(const std::string& name)
+    {
+        static const std::map<std::string, QuadChar> kLibraries = {
+            {".jqlib", kLibraryLinkObjType}, {".jqlibp", kPackedLibraryLinkObjType}, {".jqclass", kClassLinkObjType}};
+        const auto library = kLibraries.find(name.substr(name.rfind('.')));
+        return library == kLibraries.end() ? kAnyKQLinkObjType : library->second;
+    }
+    template <class Write> static std::string FlatBytesOf(Write write)
+    {
+        HandleOutputBuf buffer(100);
+        JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
+        write(writer);
+        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+        return Bytes(*bytes, DSGetHandleSize(bytes));
+    }
+    static void WriteIdentity(JQDataWriter& writer, const std::string& name)
+    {
+        QualifiedName parts;
+        EXPECT_EQ(parts.FromString(name), kNoErr);
+        EXPECT_EQ(LinkIdentity(parts, GetMyComputerJQContext(), nullptr).Flatten(&writer, nullptr), kNoErr);
+    }
+    static std::string FlatIdentity(const std::string& name)
+    {
+        return FlatBytesOf([&](JQDataWriter& writer) { WriteIdentity(writer, name); });
+    }
+    static std::string ManifestOf(const std::vector<std::string>& names)
+    {
+        return Counted(FlatBytesOf([&](JQDataWriter& writer) {
+            writer.WriteU32(uint32_t(names.size()));
+            for (const std::string& name : names) {
+                WriteIdentity(writer, name);
+                writer.Write4Char(KindOf(name));
+                writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
+            }
+        }));
+    }
+    virtual std::string TextOf(const std::string& library) const { return PackedFile::Description(PackedFile::Item("torque.kq", "KQ", "torque.kq")); }
     std::string ImageOf(const std::string& unit) const
     {
-        return UnitImage(unit, FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : unit));
+        const std::string file = unit.substr(unit.find(':') + 1);
+        return UnitImage(m_sendsWholeNames ? unit : file, FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : file));
+    }
+    std::string LibraryImage(const std::string& library) const { return Counted(FlatIdentity(library) + Counted(TextOf(library))); }
+    void Send(Host& host, const std::string& name) const
+    {
+        if (KindOf(name) == kAnyKQLinkObjType)
+            host.Tell(kOpDownLoadImage, ImageOf(name), HostChannel(name));
+        else
+            host.Tell(kOpDownLoadJQLib, LibraryImage(name), HostChannel(name));
     }
     // False: he vanishes as soon as he is asked for the unit of that number.
     bool Download(Host& host, const std::vector<std::string>& units, int32_t vanishes = -1)
     {
         host.Tell(kOpBeginDeployment, "");
-        host.Tell(kOpDownloadManifest, DownloadManifest(units, GetMyComputerJQContext()));
+        host.Tell(kOpDownloadManifest, ManifestOf(units));
         const uint32_t manifest = host.Sequence();
         for (int32_t asked = 0;;) {
             const RTCommandHeader header = host.Hear();
@@ -50,7 +101,7 @@ protected:
                 m_error = header.error;
                 return true;
             }
-            if (header.opCode == kOpDownLoadAck) {
+            if (header.opCode == kOpDownLoadAck || header.opCode == kOpDownLoadJQLibAck) {
                 for (const std::string& unit : units)
                     if (HostChannel(unit) == header.hostChannel)
                         host.channels[unit] = header.targetChannel;
@@ -62,14 +113,15 @@ protected:
             const std::string wanted = host.tail;
             BeforeHeSends(host, asked);
             for (const std::string& unit : units)
-                if (wanted.find(unit) != std::string::npos)
-                    host.Tell(kOpDownLoadImage, ImageOf(unit), HostChannel(unit));
+                if (wanted.find(FlatIdentity(unit)) != std::string::npos)
+                    Send(host, unit);
         }
     }
     void Attach(Host& host, const std::string& unit)
     {
-        host.Tell(kOpAttach, Counted(Counted(unit)), HostChannel(unit));
-        const RTCommandHeader answer = host.HearUntil(kOpAttachAck);
+        const bool isUnit = KindOf(unit) == kAnyKQLinkObjType;
+        host.Tell(isUnit ? kOpAttach : kOpAttachJQLib, Counted(isUnit ? Counted(unit) : FlatIdentity(unit)), HostChannel(unit));
+        const RTCommandHeader answer = host.HearUntil(isUnit ? kOpAttachAck : kOpAttachJQLibAck);
         EXPECT_EQ(answer.error == kNoErr, m_units.contains(unit)) << unit;
         if (!answer.error)
             host.channels[unit] = answer.targetChannel;
@@ -104,15 +156,16 @@ protected:
         host.channels.clear();
         m_units.clear();
     }
-    void RunProgram(int32_t number)
+    // Its result: the number times the factor, and more.
+    void RunProgram(const std::string& program, int32_t number, int32_t factor, int32_t more = 0)
     {
-        OnMainLoop([=] {
-            Gexon* const program = FindKQByName(kProgram);
-            Set(program, kNumber, number);
-            EXPECT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
+        OnMainLoop([&] {
+            Gexon* const unit = FindKQByName(program);
+            Set(unit, kNumber, number);
+            EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
         });
-        Until([] { return !IsActive(FindKQByName(kProgram)); });
-        OnMainLoop([=, this] { EXPECT_EQ(Get(FindKQByName(kProgram), kResult), 3 * m_factor * number); });
+        Until([&] { return !IsActive(FindKQByName(program)); });
+        OnMainLoop([&] { EXPECT_EQ(Get(FindKQByName(program), kResult), factor * number + more); });
     }
 
     // As he is asked for a unit; the first one is 1.
@@ -121,4 +174,5 @@ protected:
     std::set<std::string> m_units;
     int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: as it is there, and as the host has it
     MgErr m_error = kNoErr;  // of the last deployment
+    bool m_sendsWholeNames = true;  // with the images of units
 };

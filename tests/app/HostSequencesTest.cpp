@@ -4,6 +4,7 @@
 #include "app/OtherEngine.h"
 #include "config/ConfigManager.h"
 #include "host/commands/Preferences.h"
+#include "linker/graph/LinkTable.h"
 #include "platform/Clock.h"
 #include "support/FailingFiles.h"
 #include "support/FailingMemory.h"
@@ -28,27 +29,37 @@ protected:
 
     void Deploy(Host& host, Sequence& sequence)
     {
+        const std::vector<std::string>& units = sequence.OneIn(3) ? kWithLibrary : kWhole;
         const bool vanishes = sequence.OneIn(6);
         m_wanted = sequence.OneIn(2) ? 2 : 4;
-        sequence.Note("deploy, times " + std::to_string(m_wanted) + (vanishes ? ", and vanish" : ""));
-        if (m_units.contains(kProgram)) {
-            if (!host.channels.contains(kProgram))
-                Attach(host, kProgram);
-            host.Tell(kOpCloseApp, "", HostChannel(kProgram), host.channels[kProgram]);
-            EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kNoErr);
-            for (const std::string& unit : kWhole) {
-                host.channels.erase(unit);
-                m_units.erase(unit);
-            }
-        }
+        sequence.Note("deploy " + units[0] + ", times " + std::to_string(m_wanted) + (vanishes ? ", and vanish" : ""));
+        if (m_units.contains(units[0]))
+            Close(host, units);
         if (!vanishes && sequence.OneIn(3))
-            return DeployWithoutMemory(host, sequence);
+            return DeployWithoutMemory(host, units, sequence);
         m_thinksAt = int32_t(sequence.Below(10));
-        m_hasVanished = !Download(host, kWhole, vanishes ? int32_t(sequence.Below(3)) : -1);
+        m_hasVanished = !Download(host, units, vanishes ? int32_t(sequence.Below(3)) : -1);
         if (m_hasVanished)
             return;
         EXPECT_EQ(m_error, kNoErr);
-        m_units.insert(kWhole.begin(), kWhole.end()), m_factor = m_wanted;
+        NoteDeployed(units);
+    }
+    void Close(Host& host, const std::vector<std::string>& units)
+    {
+        const std::string& program = units[0];
+        if (!host.channels.contains(program))
+            Attach(host, program);
+        host.Tell(kOpCloseApp, "", HostChannel(program), host.channels[program]);
+        EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kNoErr);
+        for (const std::string& unit : units) {
+            host.channels.erase(unit);
+            m_units.erase(unit);
+        }
+    }
+    void NoteDeployed(const std::vector<std::string>& units)
+    {
+        m_units.insert(units.begin(), units.end());
+        (units == kWhole ? m_factor : m_turns) = units == kWhole ? m_wanted : 0;
     }
     // One allocation of the main loop fails meanwhile, among the first 2^order. Who can't be answered is let go, and may come again.
     template <class Work> void WithoutMemory(Sequence& sequence, uint32_t order, Work work)
@@ -69,20 +80,23 @@ protected:
         OnMainLoop([this] { m_hasVanished |= !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
     }
     // Then all has come, or he hears that it hasn't, and can begin anew.
-    void DeployWithoutMemory(Host& host, Sequence& sequence)
+    void DeployWithoutMemory(Host& host, const std::vector<std::string>& units, Sequence& sequence)
     {
         m_error = kMemErr, m_thinksAt = 0;
-        WithoutMemory(sequence, 16, [&] { (void)Download(host, kWhole); });
+        WithoutMemory(sequence, 16, [&] { (void)Download(host, units); });
         m_hasToCleanUp = m_hasVanished;
         if (m_error && !m_hasVanished)
             return CleanUp(host);
         if (!m_error)
-            m_units.insert(kWhole.begin(), kWhole.end()), m_factor = m_wanted;
+            NoteDeployed(units);
     }
     void Run(Sequence& sequence)
     {
         sequence.Note("run");
-        RunProgram(int32_t(sequence.Below(1000)));
+        if (m_units.contains(kProgram))
+            RunProgram(kProgram, int32_t(sequence.Below(1000)), 3 * m_factor);
+        if (m_units.contains(kWithLibrary[0]))
+            RunProgram(kWithLibrary[0], int32_t(sequence.Below(1000)), 100, ++m_turns);
     }
     void ChangeSetting(Host& host, Sequence& sequence, const std::string& value)
     {
@@ -129,9 +143,10 @@ protected:
                 host.Tell(kOpAttach, Counted(Counted(kOther)), HostChannel(kOther));
                 (void)host.HearUntil(kOpAttachAck);
             });
-        for (const std::string& unit : kWhole)
-            if (!m_hasVanished && !host.channels.contains(unit))
-                Attach(host, unit);
+        for (const auto& units : {kWhole, kWithLibrary})
+            for (const std::string& unit : units)
+                if (!m_hasVanished && !host.channels.contains(unit))
+                    Attach(host, unit);
     }
     // He asks about all that there is.
     void AskQuestions(Host& host, Sequence& sequence)
@@ -202,10 +217,7 @@ protected:
         case 1: return ChangeSetting(host, sequence, value);
         case 2: return ChangeFile(host, sequence, value);
         case 3: return AttachAll(host, sequence);
-        case 4:
-            if (m_units.contains(kProgram))
-                Run(sequence);
-            return;
+        case 4: return Run(sequence);
         case 5: return FallSilent(host, sequence);
         case 6: return AskQuestions(host, sequence);
         case 7: return ChangePreference(host, sequence);
@@ -268,6 +280,8 @@ protected:
         for (TestSetIterator unit(GetMyComputerJQContext()); unit; ++unit)
             if (!(*unit)->IsClone())
                 units.insert((*unit)->m_identity.GetDelimitedName());
+        for (const LinkObjWatcher& library : WatchLinkObjs(kLibraryLinkObjType))
+            units.insert(library.Get()->Identity().GetDelimitedName());
         EXPECT_EQ(units, m_units);
         for (const auto& [name, content] : m_files)
             EXPECT_EQ(ContentOf(RootFolder() + name), content) << name;
@@ -305,6 +319,7 @@ protected:
 
     std::map<std::string, std::string> m_files, m_settings;
     std::map<int32_t, std::string> m_preferences;  // flat, by the numbers that hosts know
+    int32_t m_turns = 0;     // of the program that calls a library's member: the member counts them
     int32_t m_thinksAt = 0;  // before he sends that image: an hour goes by, and somebody else wants the engine. 0: he doesn't
     bool m_hasVanished = false, m_hasToCleanUp = false;
 };

@@ -17,8 +17,8 @@ protected:
     uint32_t Below(uint32_t limit) { return m_sequence->Below(limit); }
     std::string AnyUnit()
     {
-        const std::string units[] = {kProgram, kChanging, kOther, "nobody.kq"};
-        return units[Below(4)];
+        const std::vector<std::string>& units = Below(2) ? kWhole : kWithLibrary;
+        return Below(8) ? units[Below(uint32_t(units.size()))] : "nobody.kq";
     }
     uint32_t Word()
     {
@@ -51,6 +51,10 @@ protected:
     std::string Image()
     {
         std::string image = ImageOf(AnyUnit());
+        if (!Below(3)) {  // its path, the values of its panel, and what is marked in it
+            image.resize(image.size() - 3 * sizeof(uint32_t));
+            image += Counted(Below(2) ? FileMessage(kFiles[0], "") : Words(8)) + Counted(Words(20)) + Counted(Words(20));
+        }
         for (uint32_t left = Below(4); left; left--)  // not of the code: that may do what it wants
             image[Below(sizeof(KQImageRecord))] = char(Below(3));
         return image;
@@ -63,7 +67,9 @@ protected:
         case kOpStatechartConnectSess:
         case kOpStatechartDisconnectSess: return Counted(Counted(AnyUnit()));
         case kOpDownLoadImage: return Image();
-        case kOpDownloadManifest: return DownloadManifest({AnyUnit(), AnyUnit()}, GetMyComputerJQContext());
+        case kOpDownLoadJQLib: return LibraryImage(AnyUnit());
+        case kOpAttachJQLib: return Counted(FlatIdentity(AnyUnit()));
+        case kOpDownloadManifest: return ManifestOf({AnyUnit(), AnyUnit()});
         case kOpSendCfgInfo: return SettingMessage(m_sequence->OneOf(kSettings), Words(4));
         case kOpTransferFile: return FileMessage(m_sequence->OneOf(kFiles), Words(100));
         case kOpTurnProfileOn: return Flat({0, Below(2), 0}) + Flat({HostChannel(AnyUnit()), Word(), Below(4)});
@@ -85,7 +91,7 @@ protected:
     }
     int32_t OpCode()
     {
-        constexpr int32_t kOften[] = {kOpAttach, kOpRAsyncMethod, kOpRTransaction, kOpCloseInstrument, kOpCloseApp, kOpDoReset,
+        constexpr int32_t kOften[] = {kOpAttach, kOpRAsyncMethod, kOpRTransaction, kOpCloseInstrument, kOpCloseApp, kOpDoReset, kOpCloseJQLib,
                                       kOpCleanUpTestSet, kOpDownloadManifest, kOpDownLoadImage, kOpBeginDeployment, kOpEndDeployment};
         const int32_t opCode = Below(2) ? m_sequence->OneOf(kOften) : Below(60) ? int32_t(Below(kLastHostOpCode + 1)) : int32_t(kOpUQSynchronize);
         return opCode == kOpQuit || (opCode == kOpDisconnect && Below(20)) ? int32_t(kOpPing) : opCode;
@@ -135,7 +141,7 @@ protected:
             Host host(Port());
             for (uint32_t left = 1 + sequence.Below(6); left; left--) {
                 sequence.Note("  deploy");
-                (void)Download(host, kWhole);
+                (void)Download(host, sequence.OneIn(3) ? kWithLibrary : kWhole);
                 host.Tell(kOpDownLoadImageError, "");  // the engine may still wait for a unit, and its main loop do nothing else
                 AwaitAnswers(host);
                 FindRefs();
@@ -155,7 +161,7 @@ protected:
         EXPECT_TRUE(Download(host, kWhole));
         EXPECT_EQ(m_error, kNoErr);
         if (!HasFailure())
-            RunProgram(21);
+            RunProgram(kProgram, 21, 3 * m_factor);
         CleanUp(host);
     }
     void ReleaseRefs()

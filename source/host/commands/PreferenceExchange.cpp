@@ -190,7 +190,7 @@ void SettingsReader::ReadPreferences(uint32_t count, Data entries)
     if (std::ranges::count(changed, kServerAccess) || std::ranges::count(changed, kServerIsStrict))
         TSHandleACLChange(m_context);
     if (std::ranges::count(changed, kPanelAccess))
-        FindRightsToControl();
+        FindRightsOfPanelClients();
     TakeServiceName(ReadText());
     const bool measures = ReadWord() != 0;
     (void)WriteSetting(*m_context, CfgToken(240), measures);  // it holds for this run in any case

@@ -10,6 +10,7 @@
 #include "net/NConn.h"
 #include "panels/serving/FPServerConnection.h"
 #include "text/strings/StringUtils.h"
+#include <algorithm>
 #include <cerrno>
 #include <deque>
 
@@ -70,7 +71,37 @@ static NCAddr PeerOf(FPPAdoptedConn& adopted)
     return peer;
 }
 
-static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted, FPServerConnection::Rights rights)
+// By the list that holds now. Names take seconds to look up: then is called afterwards, unless he has gone.
+using Then = void (*)(FPServerConnection& client);
+
+static void FindRightToControl(const FPServerConnectionPtr& connection, Then then)
+{
+    AskWhetherPanelClientMayControl(connection->Peer().ip, [then, client = std::weak_ptr(connection)](bool isAllowed) {
+        if (const FPServerConnectionPtr still = client.lock()) {
+            still->rights.controls = isAllowed;
+            then(*still);
+        }
+    });
+}
+
+static void FindRights(const FPServerConnectionPtr& connection, Then then)
+{
+    AskWhetherPanelClientMayWatch(connection->Peer().ip, [then, client = std::weak_ptr(connection)](bool isAllowed) {
+        if (const FPServerConnectionPtr still = client.lock()) {
+            still->rights.watches = isAllowed;
+            FindRightToControl(still, then);
+        }
+    });
+}
+
+void FindRightsOfPanelClients()
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (!connection->Debugs())
+            FindRights(connection, [](FPServerConnection&) {});
+}
+
+static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
 {
     const NCAddr peer = PeerOf(*adopted);
     uint32_t socket = 0;
@@ -79,46 +110,50 @@ static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted, FPServerConnection::R
     const FPServerConnectionPtr connection = NewFPServerConnection(gFP, peer, socket, false);
     if (!connection)
         return kMemErr;
-    connection->rights = rights;
     constexpr int32_t kOn = 1;
     if (NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDWarn, "FPPTakeOverConnection: NCSetOption failed.");
-    connection->Listen();
+    FindRights(connection, [](FPServerConnection& client) { client.Listen(); });
     return kNoErr;
 }
 
 namespace {
 
-struct Adopted {
-    AdoptedConnPtr connection;
-    FPServerConnection::Rights rights;
-};
-
 // Those whom the main loop hasn't taken over yet. The module's end lets go of them, too.
 class Arrivals {
 public:
-    void Add(Adopted&& adopted)  // std::bad_alloc
+    void Add(AdoptedConnPtr&& adopted)  // std::bad_alloc
     {
         const std::lock_guard hold(m_lock);
         m_adopted.push_back(std::move(adopted));
     }
-    Adopted TakeFirst()  // without a connection: there is none
+    AdoptedConnPtr TakeFirst()  // null: there is none
     {
         const std::lock_guard hold(m_lock);
         if (m_adopted.empty())
-            return {};
-        Adopted first = std::move(m_adopted.front());
+            return nullptr;
+        AdoptedConnPtr first = std::move(m_adopted.front());
         m_adopted.pop_front();
         return first;
     }
+    AdoptedConnPtr Take(const FPPAdoptedConn* adopted)  // null: somebody has taken it
+    {
+        const std::lock_guard hold(m_lock);
+        const auto found = std::ranges::find(m_adopted, adopted, &AdoptedConnPtr::get);
+        if (found == m_adopted.end())
+            return nullptr;
+        AdoptedConnPtr taken = std::move(*found);
+        m_adopted.erase(found);
+        return taken;
+    }
     void Clear()
     {
-        while (TakeFirst().connection) {}
+        while (TakeFirst()) {}
     }
 
 private:
     Lock<"adopted connections"> m_lock;
-    std::deque<Adopted> m_adopted;
+    std::deque<AdoptedConnPtr> m_adopted;
 };
 
 Arrivals& TheArrivals()
@@ -131,38 +166,21 @@ Arrivals& TheArrivals()
 
 static void TakeOver(void*, void*, void*, void*)
 {
-    Adopted adopted = TheArrivals().TakeFirst();
-    if (!adopted.connection)
-        return;
-    if (const MgErr err = CodeOf([&] { return FPPTakeOverConnection(std::move(adopted.connection), adopted.rights); }))
-        DBG_REPORT(kDPrintf, "FPPAdoptConnection: a panel client is lost, err=" << err);
+    while (AdoptedConnPtr adopted = TheArrivals().TakeFirst())
+        if (const MgErr err = CodeOf([&] { return FPPTakeOverConnection(std::move(adopted)); }))
+            DBG_REPORT(kDPrintf, "FPPAdoptConnection: a panel client is lost, err=" << err);
 }
 
-// The rights are looked for on the module's thread, where nobody else waits for names.
 int32_t FPPAdoptConnection(FPPAdoptedConn* connection)
 {
     if (!connection)
         return kArgErr;
     AdoptedConnPtr held(connection);
     return CodeOf([&] {
-        const uint32_t ip = PeerOf(*connection).ip;
-        const FPServerConnection::Rights rights{PanelClientMayWatch(ip), PanelClientMayControl(ip)};
-        TheArrivals().Add({std::move(held), rights});
+        TheArrivals().Add(std::move(held));
         const MgErr err = Post(TakeOver, nullptr);
-        if (err)
-            (void)TheArrivals().TakeFirst();
-        return err;
+        return err && TheArrivals().Take(connection) ? err : kNoErr;  // else it came along with another one
     });
-}
-
-void FindRightsToControl()
-{
-    for (const FPServerConnectionPtr& connection : AllFPConnections())
-        if (!connection->Debugs())
-            AskWhetherPanelClientMayControl(connection->Peer().ip, [client = std::weak_ptr(connection)](bool isAllowed) {
-                if (const FPServerConnectionPtr still = client.lock())
-                    still->rights.controls = isAllowed;
-            });
 }
 
 static void EndAdoptedConns()

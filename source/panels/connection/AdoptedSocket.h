@@ -21,5 +21,5 @@ public:
 extern "C" int32_t FPPAdoptConnection(FPPAdoptedConn* adopted);
 // For the module's end: none of its objects is used any more afterwards. kTimeoutErr: the main loop didn't come by.
 MgErr ReleaseAdoptedConns();
-// The list of who may control panels is another one. What clients control already they keep.
-void FindRightsToControl();
+// The list of who may watch and control panels is another one. Who is here stays, and keeps what he controls.
+void FindRightsOfPanelClients();

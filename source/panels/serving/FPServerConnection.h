@@ -21,7 +21,7 @@ public:
     JQContext* GetJQContext() const;  // whose units he gets to see
     RDRChannel& GetRChannel() { return m_channel; }
 
-    // What the lists of the web server allow him, found out as he connects: names are looked up in seconds.
+    // What the list of the web server allows him.
     struct Rights {
         bool watches = false, controls = false;
     };

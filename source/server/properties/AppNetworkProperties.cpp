@@ -116,7 +116,7 @@ template <int32_t kNumber, AccessListKind kKind> static void WriteWebAccess(This
     AccessSetting& setting = WebAccess<kNumber>();
     OrThrow(SetAppAccessList(value.Texts(), kKind, kNumber, &setting.rules, nullptr, setting.defaultRules));
     if (kKind == AccessListKind::kHosts)
-        FindRightsToControl();
+        FindRightsOfPanelClients();
 }
 
 // -- The web server
