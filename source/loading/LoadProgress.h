@@ -6,6 +6,7 @@
 #include "headless/interfaces/Forward.h"
 
 class LinkIdentity;
+class LinkObj;
 class LoadState;
 
 // Units between the creation of their data space's links and the end of their load, the innermost last. A unit that is
@@ -40,6 +41,11 @@ private:
     LoadState* m_load;
     bool m_counts;
 };
+
+// What is removed for want of memory may have brought others that need it in turn, and whom somebody keeps. They would stay bad
+// although nothing is wrong with any file: when no load is in progress any more, what they have lost is loaded once more.
+void NoteWhoLoses(LinkObj* object);  // before it is removed
+void LoadWhatWasLost();              // by whoever has lacked memory
 
 // The file that was found: its folder is searched first from now on, until the load ends.
 void AddLoadSearchDir(ConstPath file);
