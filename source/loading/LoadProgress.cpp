@@ -34,7 +34,7 @@ void NoteWhoLoses(LinkObj* object)
 {
     (void)CodeOf([=] {  // without memory for that they wait until somebody else loads it
         for (AllRefsIterator refs(object->GetRefdBy()); refs.More(); refs.Next())
-            if (!refs.Current()->ConsentsToPurgeRefee())
+            if (refs.Current()->GetRefer()->Identity().IsInPackedLibrary() && !refs.Current()->ConsentsToPurgeRefee())
                 gLostRefees.emplace_back(refs.Current());
     });
 }

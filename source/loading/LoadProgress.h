@@ -42,8 +42,9 @@ private:
     bool m_counts;
 };
 
-// What is removed for want of memory may have brought others that need it in turn, and whom somebody keeps. They would stay bad
-// although nothing is wrong with any file: when no load is in progress any more, what they have lost is loaded once more.
+// Packed libraries that need each other come together. When one is removed for want of memory, somebody may keep the other, whose
+// members would stay bad although no file is: when no load is in progress any more, they get what they have lost once more. All
+// others wait for it as they did before.
 void NoteWhoLoses(LinkObj* object);  // before it is removed
 void LoadWhatWasLost();              // by whoever has lacked memory
 
