@@ -301,6 +301,7 @@ void DiscardLibrary(LinkObj* library)
         for (AllRefsIterator refs(object.Get()->GetRefs()); refs.More(); refs.Next())
             if (refs.Current()->GetRefee() && !refs.Current()->ConsentsToPurgeRefee())
                 needed.emplace_back(refs.Current()->GetRefee());
+        NoteWhoLoses(object.Get());
         (void)object.Get()->RemoveNoRecurse();
     }
     for (const LinkObjWatcher& object : needed)
@@ -335,6 +336,7 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
         DiscardLibrary(all.made->Get());  // it may lack members, or its class
     else if (library)
         (void)library->MarkAndPurge(0, 1);
+    LoadWhatWasLost();
     *err = kMemErr;
     return nullptr;
 }

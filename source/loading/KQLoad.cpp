@@ -72,17 +72,18 @@ MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, LoadIns
     const bool openedHere = !*source;
     if (!openedHere && !load->flags.Has(LoadStateFlags::kDoNotCloseKQRF))
         DBG_REPORT(kDWarn, "why are we using this combination");
-    MgErr err = kNotFoundErr;
-    if (!FIsAPathOfType(identity.GetRawPath(), kRelPathCode) && (!openedHere || FIsAbsPath(identity.GetPath()))) {
+    const MgErr err = CodeOf([&]() -> MgErr {  // whatever it lacks memory for, the source is closed
+        if (FIsAPathOfType(identity.GetRawPath(), kRelPathCode) || (openedHere && !FIsAbsPath(identity.GetPath())))
+            return kNotFoundErr;
         if (openedHere) {
-            err = FindSource(&identity, source, load);
+            if (const MgErr missing = FindSource(&identity, source, load))
+                return missing;
         } else {
             load->locaterResult = LoadState::kFoundWhereExpected;
-            err = CodeOf([&] { (void)(*source)->GetKQQualifiedName(&identity); });
+            (void)(*source)->GetKQQualifiedName(&identity);
         }
-    }
-    if (!err)
-        err = LoadFrom(identity, load, unit, source);
+        return LoadFrom(identity, load, unit, source);
+    });
     ReleaseKQLoadSource(source, *unit, load, openedHere);
     return err;
 }

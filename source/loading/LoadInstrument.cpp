@@ -487,5 +487,6 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
         Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), madeLibrary.Get() ? nullptr : unit);
     if (madeLibrary.Get())
         DiscardLibrary(madeLibrary.Get());  // with the unit: a packed library without one of its members is of no use
+    LoadWhatWasLost();
     return nullptr;
 }

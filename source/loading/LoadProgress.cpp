@@ -1,9 +1,11 @@
 #include "loading/LoadProgress.h"
 #include "core/DebugStream.h"
 #include "files/paths/PathFunctions.h"
+#include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "units/Gexon.h"
 #include <algorithm>
+#include <utility>
 
 GenericList<Gexon*> gKQsNotInTestSet;
 int32_t gTemplate = kNoTemplate;
@@ -24,6 +26,34 @@ RegisterLoadInProgress::~RegisterLoadInProgress()
 {
     if (m_counts && --mgAnyLoadInProgress == 0)
         Component<IClassLinker>::Get().DoDeferredWork(m_load);
+}
+
+static std::vector<LinkRefWatcher> gLostRefees;
+
+void NoteWhoLoses(LinkObj* object)
+{
+    (void)CodeOf([=] {  // without memory for that they wait until somebody else loads it
+        for (AllRefsIterator refs(object->GetRefdBy()); refs.More(); refs.Next())
+            if (refs.Current()->GetRefer()->Identity().IsInPackedLibrary() && !refs.Current()->ConsentsToPurgeRefee())
+                gLostRefees.emplace_back(refs.Current());
+    });
+}
+
+void LoadWhatWasLost()
+{
+    static bool isLoading = false;  // once: there may still be no memory
+    if (isLoading || gLostRefees.empty() || RegisterLoadInProgress::AnyLoadInProgress())
+        return;
+    isLoading = true;
+    for (const LinkRefWatcher& ref : std::exchange(gLostRefees, {}))
+        (void)CodeOf([&] {
+            if (!ref.Get())
+                return;
+            LoadState load(ref.Get()->Identity(), LoadStateFlags::kNone);
+            (void)ref.Get()->LoadRefee(&load);
+        });
+    gLostRefees.clear();
+    isLoading = false;
 }
 
 void AddLoadSearchDir(ConstPath file)

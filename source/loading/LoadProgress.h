@@ -6,6 +6,7 @@
 #include "headless/interfaces/Forward.h"
 
 class LinkIdentity;
+class LinkObj;
 class LoadState;
 
 // Units between the creation of their data space's links and the end of their load, the innermost last. A unit that is
@@ -40,6 +41,12 @@ private:
     LoadState* m_load;
     bool m_counts;
 };
+
+// Packed libraries that need each other come together. When one is removed for want of memory, somebody may keep the other, whose
+// members would stay bad although no file is: when no load is in progress any more, they get what they have lost once more. All
+// others wait for it as they did before.
+void NoteWhoLoses(LinkObj* object);  // before it is removed
+void LoadWhatWasLost();              // by whoever has lacked memory
 
 // The file that was found: its folder is searched first from now on, until the load ends.
 void AddLoadSearchDir(ConstPath file);

@@ -112,6 +112,8 @@ protected:
         EndGuest();
         EXPECT_EQ(JQAppRefRelease(m_client), kNoErr);
         ClientEngine::TearDown();
+        for (const DebugLine& line : m_lines.Take())  // of the resource files that nobody has closed
+            EXPECT_EQ(line.text.find("shut down with open files"), std::string::npos) << line.text;
     }
     void BeginGuest()
     {
@@ -596,6 +598,41 @@ TEST_F(PackedSequences, AreWholeOrNotThere)
             RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
             m_lines.Take();
         }
+    }
+}
+
+// Two libraries that need each other come together. When the first lacks memory, somebody may keep the second, which needs it still.
+TEST_F(PackedSequences, ComeAgainForThoseThatStay)
+{
+    const View alone{{"press.kq", "bad"}};
+    const View whole{{"press.kq", "good"}, {kMotors, "/c/Motors.jqlibp"}, {"Motors.jqlibp:torque.kq", "good"}, {"Motors.jqlibp:spins.kq", "good"},
+                     {"Motors.jqlibp:Pipes.jqlib", ""}, {"Motors.jqlibp:Pipes.jqlib:valve.kq", "good"}, {kDrives, "/c/Drives.jqlibp"},
+                     {"Drives.jqlibp:ratio.kq", "good"}, {"Drives.jqlibp:gears.kq", "good"}};
+    const std::string motors = ImageOf({{":torque.kq", {"torque"}}, {":spins.kq", {"spins"}}, {":Pipes.jqlib:valve.kq", {"valve"}}});
+    PackedFile::Put("/c/Drives.jqlibp", ImageOf({{":gears.kq", {"gears"}}, {":ratio.kq", {"ratio"}}}));
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after += SoakTime() ? 1 : 29) {
+        uint32_t press = 0, ref = 0;
+        std::filesystem::remove(RootFolder() + std::string("/c/Motors.jqlibp"));
+        ASSERT_EQ(OpenFile(m_apps[0], PathRef("/c/press.kq", PathRef::kStringUnix), &press), kNoErr);
+        PackedFile::Put("/c/Motors.jqlibp", motors);
+        const PathRef path("/c/Drives.jqlibp/gears.kq", PathRef::kStringUnix);
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation failing(after);
+            err = OpenFile(m_apps[0], path, &ref);
+            wasHit = FailingAllocation::HasFailed();
+        }
+        if (!err) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
+            RunIdleStep(true);
+        const View seen = Seen(m_apps[0]);
+        EXPECT_EQ(seen, err && seen.size() <= alone.size() ? alone : whole) << "after " << after << " allocations: " << err << Lines();
+        EXPECT_EQ(KQRefRelease(press), kNoErr);
+        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+        m_lines.Take();
     }
 }
 
