@@ -126,9 +126,11 @@ void PostPurgeKQ(Gexon* unit, int32_t mode)
 
 static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(1); }
 
+static void ForgetCloseAtEndOfRun(Gexon* unit) { (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove); }
+
 void CloseAtEndOfRun(Gexon* unit)
 {
-    (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);  // of somebody before, in the same run
+    ForgetCloseAtEndOfRun(unit);  // of somebody before, in the same run
     if (!RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupOnIdle))
         DBG_REPORT(kDWarn, unit << " stays when its run has ended: no memory");
 }
@@ -308,6 +310,7 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
 
 void DeleteKQObject(Gexon* unit)
 {
+    ForgetCloseAtEndOfRun(unit);  // the engine may end before the run does
     if (IsStandardFamily(unit->Kind()) && static_cast<StandardKQ*>(unit)->m_dataLog)
         Component<IKQDataLog>::Get().DisposeDataLogRec(unit);
     delete std::exchange(unit->m_tagData, nullptr);
