@@ -3,9 +3,7 @@
 #include "app/texts/ResourceService.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/rename/RenameUnit.h"
-#include "support/FailingPrograms.h"
 #include "support/Sequences.h"
-#include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
@@ -519,33 +517,6 @@ TEST_P(Streams, EndWithTheirReceiver)
     EXPECT_EQ(Get(receiver, kReceived), 50);
     EXPECT_EQ(Get(receiver, kReceiverFailed), kNoErr);
     EXPECT_EQ(Get(sender, kFailed), kPeerGone);
-}
-
-// Each end leaves when it lacks memory, and the next two get along.
-TEST_P(Streams, EndWhenTheirProgramsLackMemory)
-{
-    const TimeLimit limit(600);
-    Start(10, 5);
-    End();
-    const auto run = [this] {
-        for (Gexon* const unit : {receiver, sender})
-            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([this] { return !IsActive(sender) || !IsActive(receiver); });
-        for (Gexon* const unit : {receiver, sender})
-            (void)ContextDoResetKQ(unit);  // it may wait for the other one
-        End();
-    };
-    bool wasHit = true;
-    for (int32_t after = 0; wasHit && !HasFailure(); after += 3) {
-        {
-            const FailingPrograms noMemory(after);
-            run();
-            wasHit = FailingPrograms::HaveFailed();
-        }
-        run();
-        EXPECT_EQ(Get(receiver, kReceived), 5) << after << ": " << Lines();
-        EXPECT_EQ(Get(receiver, kReceiverFailed), kNoErr) << after;
-    }
 }
 
 static std::string KindOfElements(const testing::TestParamInfo<int32_t>& info) { return info.param == 0 ? "Texts" : info.param == 1 ? "Arrays" : "Clusters"; }

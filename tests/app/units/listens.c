@@ -97,7 +97,7 @@ ResumePoint Main(struct QElement* element)
     int error = waiter ? RT_ROUTINE(1, 163)(0, &node, &queue, 0, 1) : kNoMemory;
     one = RT_ROUTINE(1, 194)(gDataSpace->typeMap, TypeOf_number);
     two = RT_ROUTINE(1, 194)(gDataSpace->typeMap, TypeOf_number);
-    error = error ? error : WantEvent(&regs, &one, TypeOf_one, 0);
+    error = error ? error : one && two ? WantEvent(&regs, &one, TypeOf_one, 0) : kNoMemory;
     Set_error(error);
     Set_first(one);
     return error ? End() : (ResumePoint)Look;

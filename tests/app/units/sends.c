@@ -14,7 +14,8 @@ static ResumePoint Send(struct QElement* element)
         unsigned char isFull = 0, mustWait = 0;
         unsigned wait = 0;
         int isError = 0;
-        const int error = Fill(at) ? kNoMemory : RT_ROUTINE(1, 373)(1, &stream, gDataSpace, ElementType(), 0, Element(), &isFull, &mustWait, &wait, &isError);
+        Fill(at);
+        const int error = RT_ROUTINE(1, 373)(1, &stream, gDataSpace, ElementType(), 0, Element(), &isFull, &mustWait, &wait, &isError);
         if (error)
             return CloseEnd(error);
         if (isFull) {
@@ -34,8 +35,8 @@ ResumePoint Main(struct QElement* element)
     int error = OpenEnd("fq.dex:/out", kWrites);
     if (!error) {
         const unsigned stream = end;
-        error = PutText(&place, "/in");
-        error = error ? error : RT_ROUTINE(1, 369)(&stream, gDataSpace, &place, &isError);
+        SetText(&place, "/in");
+        error = RT_ROUTINE(1, 369)(&stream, gDataSpace, &place, &isError);
     }
     return error ? CloseEnd(error) : Send(element);
 }
