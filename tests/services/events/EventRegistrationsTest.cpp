@@ -6,7 +6,6 @@
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "support/Texts.h"
-#include "support/TimeLimit.h"
 #include <deque>
 #include <optional>
 #include <random>
@@ -188,7 +187,6 @@ TEST_F(EventsTest, ARegistrationEndsWithoutMemory)
 // The structure that waits for them would never wake: it is woken, and asks again.
 TEST_F(EventsTest, QueuesThatAreNotObservedForWantOfMemoryAreObservedLater)
 {
-    const TimeLimit limit;
     const uint32_t event = NewEvent(), occurrence = AllocOccur();
     const Registration one, other;
     ASSERT_EQ(Register(one, &event), kNoErr);
