@@ -2,6 +2,8 @@
 #include "app/RunningEngine.h"
 #include "platform/Modules.h"
 #include "services/vantrel/FileRefs.h"
+#include "support/FailingPrograms.h"
+#include "support/TimeLimit.h"
 #include "support/VantrelCalls.h"
 
 namespace {
@@ -33,6 +35,42 @@ TEST_F(DataFilesRun, KeepWhatAProgramLeavesOpen)
     EXPECT_EQ(Get(reader, kReadFailed), 0) << Lines();
     EXPECT_EQ(Get(reader, kGroups), 2);
     EXPECT_FALSE(IsModuleLoaded());
+    RemoveUnit(writer);
+    RemoveUnit(reader);
+}
+
+// Whichever allocation of a program fails: it says so, and the next runs write and read all.
+TEST_F(DataFilesRun, AreWholeAfterRunsWithoutMemory)
+{
+    const TimeLimit limit(600);
+    Gexon *const writer = Load("measures.kq"), *const reader = Load("reviews.kq");
+    const auto run = [](Gexon* unit) {
+        RunToEnd(unit);
+        RunUntil([] { return !IsModuleLoaded(); });
+    };
+    const auto writeAnew = [=] {
+        for (const char* const file : {"/c/run.vnt", "/c/raw.vnt"})
+            std::filesystem::remove(RootFolder() + file);
+        run(writer);
+    };
+    writeAnew();
+    for (Gexon* const unit : {reader, writer}) {
+        bool wasHit = true;
+        for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+            {
+                const FailingPrograms noMemory(after);
+                unit == writer ? writeAnew() : run(reader);
+                wasHit = FailingPrograms::HaveFailed();
+            }
+            if (unit == writer) {
+                writeAnew();
+                EXPECT_EQ(Get(writer, kWriteFailed), 0) << after << ": " << Lines();
+            }
+            run(reader);
+            EXPECT_EQ(Get(reader, kReadFailed), 0) << after << ": " << Lines();
+            EXPECT_EQ(Get(reader, kGroups), 2);
+        }
+    }
     RemoveUnit(writer);
     RemoveUnit(reader);
 }

@@ -5,6 +5,7 @@
 #include "core/signals/OccurrenceState.h"
 #include "external/Installed.h"
 #include "server/KQRef.h"
+#include "services/events/UserEvents.h"
 #include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"
@@ -162,6 +163,41 @@ TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
         }
     });
     std::ranges::for_each(units, RemoveUnit);
+}
+
+// The test sends them, with memory enough.
+TEST_F(ProgramsWithoutMemory, HearTheEventsThatTheyWaitFor)
+{
+    enum { kWanted, kError, kFirst, kSecond, kTotal, kTimeouts, kLast };
+    const TimeLimit limit(600);
+    Gexon* const unit = Load("listens.kq");
+    Set(unit, kWanted, 3);
+    const auto run = [=] {
+        const int32_t value = 7;
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([&] {
+            for (const int32_t event : {kFirst, kSecond})
+                (void)PostJQUserEvent(Get<uint32_t>(unit, event), &value);  // it may not be there yet
+            return !IsActive(unit);
+        });
+    };
+    run();
+    const InUse before;
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+        {
+            const FailingPrograms noMemory(after);
+            run();
+            wasHit = FailingPrograms::HaveFailed();
+        }
+        Set(unit, kTotal, 0);
+        run();
+        EXPECT_EQ(Get(unit, kError), 0) << after;
+        EXPECT_EQ(Get(unit, kTotal), 3 * 7) << after;
+        EXPECT_EQ(Get(unit, kLast), 7) << after;
+        EXPECT_EQ(InUse(), before) << after << ": " << Lines();
+    }
+    RemoveUnit(unit);
 }
 
 // The main loop has to hear of the error. Its queue needs memory once in a few events.

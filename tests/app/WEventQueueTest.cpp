@@ -2,6 +2,8 @@
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
 #include "app/events/PostEvents.h"
+#include "core/memory/AllocTracker.h"
+#include "core/memory/LettingGo.h"
 #include "headless/interfaces/IJQMain.h"
 #include "support/DebugLines.h"
 #include "support/Sequences.h"
@@ -172,6 +174,28 @@ TEST_F(WEventQueue, LetsTheLoopGoOnBehindACallThatFails)
     RunIdleStep(false);
     RunIdleStep(false);
     EXPECT_EQ(gCalled, std::vector<uintptr_t>{330});
+}
+
+// Also when nothing is left of the memory that is kept for them: programs that stop at an error end by an event.
+TEST_F(WEventQueue, HasRoomForThoseWhoLetGo)
+{
+    static thread_local bool hasMemory = true;
+    gAllocRefuseProc = [](size_t) { return !hasMemory; };
+    for (int32_t round = 0; round < 3; round++) {
+        int32_t posted = 0;
+        hasMemory = false;
+        while (PostEvent(AppEvent(500), false, 0) == kNoErr)
+            posted++;
+        {
+            const LettingGo scope;
+            for (int32_t i = 0; i < 60; i++)
+                posted += PostEvent(AppEvent(500), false, 0) == kNoErr;
+        }
+        hasMemory = true;
+        EXPECT_GE(posted, 60);
+        EXPECT_EQ(TakeAll(), std::vector<int32_t>(size_t(posted), 500));
+    }
+    gAllocRefuseProc = nullptr;
 }
 
 TEST_F(WEventQueue, AnswersWithoutAQueue)

@@ -3,25 +3,29 @@
 #include "app/events/EventLoop.h"
 #include "app/events/Window.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/ThMutex.h"
 #include <algorithm>
 #include <atomic>
-#include <deque>
+#include <list>
 #include <memory>
 
 namespace {
 struct Entry : WQEvent {
     uint32_t number;
 };
+using Entries = std::list<Entry>;
 }  // namespace
 
-static std::unique_ptr<std::deque<Entry>> gWEventQ;
+static std::unique_ptr<Entries> gWEventQ;
+static Entries gFreeEntries;  // of events that were taken
 static std::atomic<uint32_t> gLastPosted;
 static ThMutex gWEventQRights;
 static WEventFilterProc gEventFilterProc;
 static int32_t gPurgingEvents;  // gets find nothing while it is above 0, so that positions stay
 
 static constexpr int32_t kRemoved = 0;  // the what of an entry that the next get drops
+static constexpr size_t kKeptEntries = 64;  // for threads that let go: what ends by their events would stay for ever without memory
 
 bool EventsEqual(const WEvent& a, const WEvent& b)
 {
@@ -45,13 +49,15 @@ uint32_t WLoopMask(int32_t loopKind)
 
 MgErr WInitEventQueue()
 {
-    gWEventQ = std::make_unique<std::deque<Entry>>();
+    gWEventQ = std::make_unique<Entries>();
+    gFreeEntries.resize(kKeptEntries);
     return ThMutexCreate(&gWEventQRights, "WEventQueueRights");
 }
 
 MgErr WDisposeEventQueue()
 {
     gWEventQ.reset();
+    gFreeEntries.clear();
     ThMutexDestroy(gWEventQRights);
     gWEventQRights = nullptr;
     return kNoErr;
@@ -62,6 +68,26 @@ static bool IsQueued(const WEvent& event)
     return std::any_of(gWEventQ->begin(), gWEventQ->end(), [&](const Entry& entry) { return EventsEqual(entry.event, event); });
 }
 
+static void AddEntry(const Entry& entry)
+{
+    if (gFreeEntries.size() <= (LettingGo::IsHere() ? 0 : kKeptEntries)) {
+        gWEventQ->push_back(entry);
+        return;
+    }
+    gFreeEntries.front() = entry;
+    gWEventQ->splice(gWEventQ->end(), gFreeEntries, gFreeEntries.begin());
+}
+
+static Entries::iterator FreeEntry(Entries::iterator entry)
+{
+    const auto next = std::next(entry);
+    if (gFreeEntries.size() < 2 * kKeptEntries)
+        gFreeEntries.splice(gFreeEntries.begin(), *gWEventQ, entry);
+    else
+        gWEventQ->erase(entry);
+    return next;
+}
+
 static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* dropped)
 {
     ThMutexHolder lock(gWEventQRights);
@@ -70,7 +96,7 @@ static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* drop
     *dropped = unique && IsQueued(event);
     if (!*dropped) {
         const uint32_t number = gLastPosted.load(std::memory_order_relaxed) + 1;
-        gWEventQ->push_back({{loops, event}, number});
+        AddEntry({{loops, event}, number});
         gLastPosted.store(number, std::memory_order_relaxed);
         GetBGAppTask()->Trigger();
     }
@@ -169,7 +195,7 @@ int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more)
             continue;
         }
         *event = entry->event;
-        entry = gWEventQ->erase(entry);
+        entry = FreeEntry(entry);
         if (event->what == kRemoved)
             continue;
         if (event->window == wAPPWIND)
@@ -191,8 +217,7 @@ int32_t WCountReadyEvents()
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ)
         return 0;
-    auto ready = std::find_if_not(gWEventQ->begin(), gWEventQ->end(), HeldByFilter);
-    return int32_t(gWEventQ->end() - ready);
+    return int32_t(std::distance(std::find_if_not(gWEventQ->begin(), gWEventQ->end(), HeldByFilter), gWEventQ->end()));
 }
 
 namespace {
@@ -230,9 +255,9 @@ int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
     if (!gWEventQ)
         return 0;
     PurgeScope purge;
-    for (size_t i = 0; i < gWEventQ->size(); i++)
-        if (const WEvent event = (*gWEventQ)[i].event; Matches(event, predicate, argument)) {
-            static_cast<WQEvent&>((*gWEventQ)[i]) = {kLoopLevelMask, {}};
+    for (WQEvent& entry : *gWEventQ)
+        if (const WEvent event = entry.event; Matches(event, predicate, argument)) {
+            entry = {kLoopLevelMask, {}};
             removed++;
         }
     return removed;

@@ -33,9 +33,10 @@ static ResumePoint TimedOut(void)
 {
     phase = kWaitsForLast;
     Set_timeouts(++timedOut);
-    Set_error(WantEvent(&regs, &two, TypeOf_two, 0));
+    const int error = WantEvent(&regs, &two, TypeOf_two, 0);
+    Set_error(error);
     Set_second(two);
-    return Wait();
+    return error ? End() : Wait();
 }
 static int IsLast(int value)
 {
@@ -89,14 +90,14 @@ ResumePoint Main(struct QElement* element)
     (*made)->cases[1].key = 1;
     table = (unsigned)made;
     heard = sum = timedOut = phase = hasWaited = 0;
-    regs = observed = 0;
+    regs = observed = queue = 0;
     signal = NewOccurrence();
     waiter = NewWaiter(signal);
     struct EventNode node = Node();
-    int error = RT_ROUTINE(1, 163)(0, &node, &queue, 0, 1);
+    int error = waiter ? RT_ROUTINE(1, 163)(0, &node, &queue, 0, 1) : kNoMemory;
     one = RT_ROUTINE(1, 194)(gDataSpace->typeMap, TypeOf_number);
     two = RT_ROUTINE(1, 194)(gDataSpace->typeMap, TypeOf_number);
-    error = error ? error : WantEvent(&regs, &one, TypeOf_one, 0);
+    error = error ? error : one && two ? WantEvent(&regs, &one, TypeOf_one, 0) : kNoMemory;
     Set_error(error);
     Set_first(one);
     return error ? End() : (ResumePoint)Look;

@@ -18,19 +18,22 @@ static int Measure(void)
     speeds = (struct DBLArray**)RT_ROUTINE(17, 2)(8 + 3 * 8);
     times = (struct TimeStampArray**)RT_ROUTINE(17, 2)(8 + 16);
     words = (struct StringArray**)RT_ROUTINE(17, 2)(4 + 4);
+    CHECK(speeds && times && words);
     (*speeds)->size[0] = 3, (*times)->size[0] = (*words)->size[0] = 1;
     for (int i = 0; i < 3; i++)
         (*speeds)->items[i] = i + 1.25;
     (*times)->items[0].seconds = 3000000000;
-    SetText(&(*words)->items[0], "fast");
+    CHECK(SetText(&(*words)->items[0], "fast"));
 
     wave.t0.seconds = 3000000000, wave.dt = 0.5;
     wave.y = (struct DBLArray**)RT_ROUTINE(17, 2)(8 + 2 * 8);
+    CHECK(wave.y);
     (*wave.y)->size[0] = 2, (*wave.y)->items[1] = -1;
     CHECK(!RT_ROUTINE(1, 109)(&wave.attributes, SetText(&channel, "gain"), &(*speeds)->items[0], MAP, TypeOf_factor, 0));
 
     factor = 7;
     lines.data = (struct U8Array2**)RT_ROUTINE(17, 2)(8 + 2 * 3);
+    CHECK(lines.data);
     (*lines.data)->size[0] = 2, (*lines.data)->size[1] = 3;
     (*lines.data)->items[1] = (*lines.data)->items[5] = 1;
     return 0;
