@@ -111,7 +111,7 @@ static MgErr CopyFixBndFlatArrayData(DSHeader* header, const Element* element, c
         DBG_REPORT(kDPrintf, "CopyFixBndFlatArrayData : NULL source handle ??? why");
         return kNoErr;
     }
-    const uint32_t room = to ? std::min(DSGetHandleSize(from), DSGetHandleSize(to)) : 0;
+    const uint32_t room = to ? DSGetHandleSize(to) : 0;
     if (room < element->hdrSize || element->nDims == 0)
         return kArgErr;
     int32_t overflow;
@@ -130,7 +130,7 @@ static MgErr CopyFixBndStringData(DSHeader*, const Element*, const uint8_t* sour
     const LStrHandle from = LStrHandle(HandleAt(source)), to = LStrHandle(HandleAt(destination));
     if (!from)
         return kNoErr;
-    const uint32_t room = to ? std::min(DSGetHandleSize(from), DSGetHandleSize(to)) : 0;
+    const uint32_t room = to ? DSGetHandleSize(to) : 0;
     if (room < kLStrHeader || (*from)->cnt < 0)
         return kArgErr;
     const int32_t length = std::min<uint32_t>((*from)->cnt, room - kLStrHeader);
