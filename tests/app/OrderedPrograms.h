@@ -222,7 +222,7 @@ protected:
         Await("references to units go", [] { return !gKQRefJar.Size(); });
         m_numbers.clear();
         const uint32_t handles = HandlesInUse();  // the first programs leave lists and the like, which serve the others
-        m_handles = m_handles ? m_handles : handles + 30;
+        m_handles = m_handles ? m_handles : handles + 10;
         EXPECT_LE(handles, m_handles);
     }
 

@@ -321,9 +321,18 @@ static int TakeEvent(void)
 
 /* -- Other units */
 
+static int ErrorOfAnswer(void)
+{
+    struct Request* request = &Own()->request;
+    RT_ROUTINE(17, 0)(request->errorText);
+    request->errorText = 0;
+    return request->error;
+}
+
 static ResumePoint Opened(struct QElement* element)
 {
-    const unsigned made = Own()->request.error ? 0 : Own()->request.own[8];
+    const int error = ErrorOfAnswer();
+    const unsigned made = error ? 0 : Own()->request.own[8];
     if (IsStopped()) {
         if (made)
             RT_ROUTINE(1, 154)(made);
@@ -332,7 +341,7 @@ static ResumePoint Opened(struct QElement* element)
     target = Order()->made = made;
     if (made)
         RT_ROUTINE(1, 227)(MAP, TypeOf_target, &target);
-    return Done(Own()->request.error);
+    return Done(error);
 }
 static ResumePoint Open(void)
 {
@@ -349,7 +358,11 @@ static ResumePoint Open(void)
     return Ask(request, kOpen, Opened);
 }
 
-static ResumePoint Closed(struct QElement* element) { return IsStopped() ? Next : Done(Own()->request.error); }
+static ResumePoint Closed(struct QElement* element)
+{
+    const int error = ErrorOfAnswer();
+    return IsStopped() ? Next : Done(error);
+}
 static ResumePoint Close(void)
 {
     Own()->request.error = 0;
