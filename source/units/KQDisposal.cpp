@@ -126,11 +126,9 @@ void PostPurgeKQ(Gexon* unit, int32_t mode)
 
 static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(1); }
 
-static void ForgetCloseAtEndOfRun(Gexon* unit) { (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove); }
-
 void CloseAtEndOfRun(Gexon* unit)
 {
-    ForgetCloseAtEndOfRun(unit);  // of somebody before, in the same run
+    (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);  // of somebody before, in the same run
     if (!RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupOnIdle))
         DBG_REPORT(kDWarn, unit << " stays when its run has ended: no memory");
 }
@@ -285,6 +283,7 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     if (Runs(unit))
         DBG_REPORT(kDWarnInternal, "Disposing KQ " << unit << " without calling Reset on it!");
     LeaveWire(unit);
+    CallCleanupProcsOfLeaving(unit);
     DropHolds(unit);
     TellClients(unit);
     if (removeLinkObj)
@@ -310,7 +309,6 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
 
 void DeleteKQObject(Gexon* unit)
 {
-    ForgetCloseAtEndOfRun(unit);  // the engine may end before the run does
     if (IsStandardFamily(unit->Kind()) && static_cast<StandardKQ*>(unit)->m_dataLog)
         Component<IKQDataLog>::Get().DisposeDataLogRec(unit);
     delete std::exchange(unit->m_tagData, nullptr);

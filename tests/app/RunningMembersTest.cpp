@@ -335,6 +335,24 @@ TEST_F(RunningMembers, GoWhenTheirOwnRunHasOutlastedTheirCallers)
     RunUntil([] { return Seen().empty(); });
 }
 
+// Who calls himself needs himself, and nobody else does.
+TEST_F(RunningMembers, GoBehindTheirRunAlsoIfTheyCallThemselves)
+{
+    Begin();
+    Place("coils.kq");
+    enum { kDepth = 1 };
+    Gate gate;
+    const uint32_t ref = OpenFile("coils.kq");
+    Set(TargetKQ(ref), kGate, &gate);
+    Set(TargetKQ(ref), kDepth, 1);
+    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([&] { return gate.isReached; });
+    EXPECT_EQ(Seen()["coils.kq"], "runs");
+    gate.isOpen = 1;
+    RunUntil([] { return Seen().empty(); });
+}
+
 TEST_F(RunningMembers, GoOnWhateverOthersDo)
 {
     RunSequences(3, [this](Sequence& sequence) {

@@ -247,6 +247,23 @@ protected:
     size_t m_objects = 0;
 };
 
+// Who replaces a class's files and takes a value again gets the new class.
+TEST_F(RunningMethods, LeaveWithTheLastValueIfNobodyElseNeedsThem)
+{
+    for (int32_t round = 0; round < 3; round++) {
+        UDClassInstPtr values[2];
+        for (UDClassInstPtr& value : values) {
+            const PathRef path(std::string("/c/") + kWhisk, PathRef::kStringUnix);
+            ASSERT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &value), kNoErr) << Lines();
+        }
+        values[0].Deflate(true);
+        RunIdleStep(true);
+        EXPECT_GT(WatchLinkObjs(kLinkBaseType).size(), m_objects);
+        values[1].Deflate(true);
+        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+    }
+}
+
 TEST_F(RunningMethods, AreThoseOfTheirValuesWhateverOthersDo)
 {
     RunSequences(3, [this](Sequence& sequence) {

@@ -1,4 +1,5 @@
 #include "context/ContextTesting.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "headless/interfaces/IContextProfiler.h"
 #include "types/kinds/TestDatum.h"
@@ -183,6 +184,22 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     EXPECT_EQ(unit->m_holdCount, 0);
     EXPECT_EQ(m_lines.Take().size(), 1u);
     DisposeAll();
+}
+
+// Hosts also close units that were opened to run once, and never did.
+TEST_F(KQLife, LeavesNothingToDoAtTheEndOfARun)
+{
+    ASSERT_EQ(InitCleanupTable(nullptr), kNoErr);
+    Gexon* const unit = Unit("a");
+    int32_t ends = 0;
+    EXPECT_TRUE(RTSetCleanupProcForKey(unit, [](void* count) { ++*static_cast<int32_t*>(count); }, &ends, kCleanupOnIdle));
+    CloseAtEndOfRun(unit);
+    DisposeInstrument(unit, false);
+    EXPECT_EQ(ends, 1);
+    CallCleanupProcs(nullptr);
+    EXPECT_EQ(ends, 1);
+    EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
+    DisposeCleanupTable();
 }
 
 TEST_F(KQLife, GivesUnitsDataSpaces)

@@ -8,6 +8,8 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "headless/interfaces/IJQMain.h"
+#include "libraries/LibraryRefs.h"
+#include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
 #include <algorithm>
 
@@ -90,6 +92,18 @@ void UDClassLibrary::UpdateClassHoldingInflationCounts()
     m_class->SetHeldByClasses(held);
 }
 
+// They have terminals for values of their class, which would keep both for good. What a method has that may run is in use.
+void UDClassLibrary::UpdateHeldByMethods()
+{
+    if (!m_class)
+        return;
+    int32_t held = 0;
+    for (LinkRefIterator it(GetRefdBy(), KQToLibRef::kType); it.More(); it.Next())
+        if (Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer()); unit && unit->m_execution.GetKQExecState() <= kKQIdle)
+            held += CountClassValuesInKQ(unit, m_class);
+    m_class->SetHeldByMethods(held);
+}
+
 void UDClassLibrary::AddWhoStaysWith(std::set<UDClassLibrary*>* libraries)
 {
     if (!libraries->insert(this).second)
@@ -108,6 +122,7 @@ bool UDClassLibrary::DataInstOfHeritageExists()
     AddWhoStaysWith(&libraries);
     return std::ranges::any_of(libraries, [](UDClassLibrary* library) {
         library->UpdateClassHoldingInflationCounts();
+        library->UpdateHeldByMethods();
         return library->m_class && library->m_class->ClassHoldingInflationCount() > 0;
     });
 }

@@ -86,6 +86,7 @@ public:
     static void ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep);
     bool DataInstOfHeritageExists();  // of it, a descendant, or a class that it holds and is held by
     void UpdateClassHoldingInflationCounts();
+    void UpdateHeldByMethods();  // takes longer: for those who ask whether somebody else needs the class
 
     // -- Names and access
     JQGuidType GetFriendshipGUID(const QualifiedName& library) const;  // null: none was recorded for that library

@@ -107,9 +107,10 @@ public:
     static int32_t OffsetOfOneLvlDataOfst();  // for compiled code
 
     int32_t InflationCount() const { return m_inflationCount; }  // how many data are values of it
-    // ... but for those in the data of classes that hold each other; as they were when somebody last looked for them.
-    int32_t ClassHoldingInflationCount() const { return m_inflationCount - m_heldByClasses; }
+    // ... but for those in the data of classes that hold each other, and in its own methods; as they were when somebody last looked.
+    int32_t ClassHoldingInflationCount() const { return m_inflationCount - m_heldByClasses - m_heldByMethods; }
     void SetHeldByClasses(int32_t values) { m_heldByClasses = values; }
+    void SetHeldByMethods(int32_t values) { m_heldByMethods = values; }
     // Values keep their class: the one who found it may make the first just after it was removed. Both are for who has a
     // reference of his own.
     void CountInflation()
@@ -180,7 +181,7 @@ private:
     std::deque<LinkIdentity> m_formerIdentities;  // other threads may still read the last one
     Gexon* m_control = nullptr;
     mutable std::atomic<int32_t> m_controlUsers = 0;
-    std::atomic<int32_t> m_inflationCount = 0, m_heldByClasses = 0;
+    std::atomic<int32_t> m_inflationCount = 0, m_heldByClasses = 0, m_heldByMethods = 0;
     std::atomic<bool> m_hasLibrary = m_library, m_isUnloading = false;
     bool m_isPlaceholder = true;
     std::atomic<bool> m_removeWhenUnused = false, m_isFoundById = false;

@@ -357,6 +357,14 @@ void CallCleanupProcsNow(DataSpace* dataSpace)
 
 void CallResetCleanupProcsNow(DataSpace* dataSpace) { RunEntriesOf(dataSpace, RunsAtReset); }
 
+void CallCleanupProcsOfLeaving(const Gexon* unit)
+{
+    if (!gCleanupTbl)
+        return;
+    for (const auto when : {RunsAtReset, RunsAtIdle})
+        gCleanupTbl->Run([=](const Entry& entry) { return entry.key == unit && when(entry); });
+}
+
 // Proxy units have no state that mirrors follow.
 static IKQExecutionState* MirroredState(DataSpace* dataSpace)
 {

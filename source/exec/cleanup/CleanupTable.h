@@ -44,6 +44,8 @@ void CallCleanupProcs(DataSpace* dataSpace);       // null: all that are left, w
 void CallResetCleanupProcs(DataSpace* dataSpace);
 void CallCleanupProcsNow(DataSpace* dataSpace);
 void CallResetCleanupProcsNow(DataSpace* dataSpace);
+// The unit leaves memory. What waited for the end of a run of its would else be called for the next unit in that place. Main thread.
+void CallCleanupProcsOfLeaving(const Gexon* unit);
 
 // Is told of every registration, to find what programs leave behind.
 class ICleanupLeakReporter {

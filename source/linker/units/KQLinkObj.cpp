@@ -204,11 +204,12 @@ int32_t KQLinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint
 int32_t KQLinkObj::BroadcastNeedsRemoveTestClear()
 {
     const bool wasMarked = HasFlags(kObjBeingRemoved | kObjNeedsRemove);
+    const bool onlyRuns = wasMarked && KQIsActive(m_unit) && HasConsentToPurge();  // its own, too, if it calls itself: the test ends that
     if (DownLoadableLinkObj::BroadcastNeedsRemoveTestClear())
         return 1;
     if (wasMarked)
         TellImplied([](LinkObj* object) { object->BroadcastNeedsRemoveTestClear(); });
-    if (wasMarked && !HasFlags(kObjNeedsRemove) && KQIsActive(m_unit) && HasConsentToPurge())
+    if (onlyRuns && !HasFlags(kObjNeedsRemove))
         AskAgain();
     return 0;
 }
@@ -218,10 +219,10 @@ void KQLinkObj::AskAgain()
 {
     if (m_unit->m_execution.GetKQExecState() & kKQActive)
         return CloseAtEndOfRun(m_unit);
-    bool hasCallers = false;  // which go now, as they consent
+    bool hasCallers = false;
     for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
         hasCallers |= !refs.Current()->ConsentsToPurgeRefee();
-    if (hasCallers)
+    if (hasCallers && HasConsentToPurge())  // they go now
         (void)CloseOperation::GCloseOp().AddToCloseList(this, false);  // without memory it stays
 }
 

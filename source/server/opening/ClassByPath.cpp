@@ -58,7 +58,10 @@ static MgErr FindAndLoad(ConstPath path, uint32_t application, int32_t options, 
     if (existence != kFileThere)
         return existence == kNothingThere ? kNotFoundErr : kWrongFileKindErr;
     JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application);
-    return context ? LoadClassLibrary(*path, context, options, value) : kNoContextErr;
+    const MgErr err = context ? LoadClassLibrary(*path, context, options, value) : kNoContextErr;
+    if (!err)  // nobody but the value may need the class: then they go together
+        value->GetClass()->GetLibrary()->UpdateHeldByMethods();
+    return err;
 }
 
 MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t application, int32_t loadOptions, UDClassInstPtr* value)
