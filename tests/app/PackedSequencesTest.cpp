@@ -26,6 +26,7 @@
 namespace {
 
 constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp";
+constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Drives.jqlibp"};
 
 // What a unit is made of. A class is needed as if it were called, and does nothing.
 struct Source {
@@ -95,8 +96,9 @@ protected:
         ClientEngine::SetUp();
         SetMeaningsOfClassFiles();
         std::filesystem::create_directories(RootFolder() + std::string("/c/other"));
-        for (const char* const file : {"drives.kq", "press.kq", "mill.kq", "Motors.jqlibp", "Drives.jqlibp", "other/Motors.jqlibp"})
-            std::filesystem::remove(RootFolder() + std::string("/c/") + file);  // of the test before
+        RemoveLibraries();  // of the test before
+        for (const char* const file : {"drives.kq", "press.kq", "mill.kq"})
+            std::filesystem::remove(RootFolder() + std::string("/c/") + file);
         for (const char* const unit : {"drives.kq", "press.kq", "mill.kq"})
             Place(unit);
         PackedFile::Put("/c/Plant.jqlib", PackedFile::Description(PackedFile::Item("mill.kq", "KQ", "../mill.kq") + PackedFile::Item(kMotors, "Library", "../Motors.jqlibp")));
@@ -218,7 +220,6 @@ protected:
     };
     static NewFile AnyFile(Sequence& sequence)
     {
-        static constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Drives.jqlibp"};
         const std::string path = sequence.OneOf(kFiles);
         const Members members = AnyMembers(sequence, path.substr(path.rfind('/') + 1));
         std::string text = path + " becomes", bytes = ImageOf(members);
@@ -235,6 +236,12 @@ protected:
         m_disk.erase(file.path);
         if (file.members)
             m_disk[file.path] = *file.members;
+    }
+    void RemoveLibraries()
+    {
+        for (const char* const path : kFiles)
+            std::filesystem::remove(RootFolder() + std::string(path));
+        m_disk.clear();
     }
     void Replace(Sequence& sequence)
     {
@@ -415,12 +422,18 @@ protected:
         if (somebodyWaits)
             LoadWhatStayed(app);
     }
-    // Libraries that came whole are kept by those who have waited for them.
+    static bool IsMissed(const App& app, const std::string& name)
+    {
+        return !app.units.contains(name) && std::ranges::any_of(app.units, [&](const auto& unit) { return std::ranges::count(unit.second->Itself().callees, name) > 0; });
+    }
+    // Libraries and single units that came whole are kept by those who have waited for them.
     void LoadWhatStayed(App& app)
     {
         for (const auto& [name, path] : Seen(app))
             if (name.ends_with(".jqlibp") && !app.libraries.contains(name) && m_disk.contains(path))
                 LoadLibrary(app, name, path, m_disk.at(path));
+            else if (IsMissed(app, name))
+                Need(app, name, "");
         DropUnused(app);
     }
     void Restart(Sequence& sequence)
@@ -636,6 +649,39 @@ TEST_F(PackedSequences, ComeAgainForThoseThatStay)
     }
 }
 
+// What a member has waited for need not lie in a library: it keeps that, too, or nothing stays of it.
+TEST_F(PackedSequences, KeepUnitsThatTheyWaitedFor)
+{
+    const std::string library = "/c/other/Motors.jqlibp";  // with no drives.kq beside it
+    m_disk[library] = {{":hoist.kq", {"hoist"}}, {":torque.kq", {"torque"}}};
+    PackedFile::Put(library, ImageOf(m_disk.at(library)));
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after += SoakTime() ? 1 : 13) {
+        SCOPED_TRACE("after " + std::to_string(after) + " allocations");
+        uint32_t hoist = 0, drives = 0;
+        ASSERT_EQ(OpenFile(m_apps[0], PathRef(library + "/hoist.kq", PathRef::kStringUnix), &hoist), kNoErr);
+        const UnitPtr unit = Need(m_apps[0], "Motors.jqlibp:hoist.kq", library);
+        unit->refs.push_back(hoist);
+        const PathRef path("/c/drives.kq", PathRef::kStringUnix);
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation failing(after);
+            err = OpenFile(m_apps[0], path, &drives);
+            wasHit = FailingAllocation::HasFailed();
+        }
+        if (!err) {
+            EXPECT_EQ(KQRefRelease(drives), kNoErr);
+        }
+        LoadWhatStayed(m_apps[0]);
+        EXPECT_TRUE(err || unit->IsGood());
+        Check();
+        EXPECT_EQ(KQRefRelease(hoist), kNoErr);
+        unit->refs.clear();
+        DropUnused(m_apps[0]);
+        Check();
+    }
+}
+
 TEST_F(PackedSequences, GoWhenAClientWasTheLast)
 {
     PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", {"torque"}}, {":Pipes.jqlib:valve.kq", {"valve"}}}));
@@ -650,6 +696,7 @@ TEST_F(PackedSequences, GoWhenAClientWasTheLast)
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
 {
     RunSequences(3, [this](Sequence& sequence) {
+        RemoveLibraries();  // of the sequence before
         for (int32_t i = 0; i < 80 && !HasFailure(); i++) {
             Step(sequence);
             Check();
