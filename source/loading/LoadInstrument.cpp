@@ -428,6 +428,8 @@ static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error,
 {
     ReportLoadFailure(unit, identity, error);
     load->NoteProblem(identity, LoadErrorText(error));
+    if (error.system == kMemErr && unit && unit->m_linkObj)
+        NoteWhoLoses(unit->m_linkObj);
     Discard(unit);
 }
 

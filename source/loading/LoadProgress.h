@@ -42,9 +42,9 @@ private:
     bool m_counts;
 };
 
-// Packed libraries that need each other come together. When one is removed for want of memory, somebody may keep the other, whose
-// members would stay bad although no file is: when no load is in progress any more, they get what they have lost once more. All
-// others wait for it as they did before.
+// Packed libraries that need each other come together, and so do a library and a single unit. When one is removed for want of memory,
+// somebody may keep the other, whose members would stay bad although no file is: when no load is in progress any more, they get what
+// they have lost once more. All others wait for it as they did before.
 void NoteWhoLoses(LinkObj* object);  // before it is removed
 void LoadWhatWasLost();              // by whoever has lacked memory
 

@@ -614,38 +614,45 @@ TEST_F(PackedSequences, AreWholeOrNotThere)
     }
 }
 
-// Two libraries that need each other come together. When the first lacks memory, somebody may keep the second, which needs it still.
+// What needs each other comes together. When the first lacks memory, somebody may keep the second, which needs it still.
 TEST_F(PackedSequences, ComeAgainForThoseThatStay)
 {
     const View alone{{"press.kq", "bad"}};
-    const View whole{{"press.kq", "good"}, {kMotors, "/c/Motors.jqlibp"}, {"Motors.jqlibp:torque.kq", "good"}, {"Motors.jqlibp:spins.kq", "good"},
-                     {"Motors.jqlibp:Pipes.jqlib", ""}, {"Motors.jqlibp:Pipes.jqlib:valve.kq", "good"}, {kDrives, "/c/Drives.jqlibp"},
-                     {"Drives.jqlibp:ratio.kq", "good"}, {"Drives.jqlibp:gears.kq", "good"}};
-    const std::string motors = ImageOf({{":torque.kq", {"torque"}}, {":spins.kq", {"spins"}}, {":Pipes.jqlib:valve.kq", {"valve"}}});
+    const View both{{"press.kq", "good"}, {kMotors, "/c/Motors.jqlibp"}, {"Motors.jqlibp:torque.kq", "good"},
+                    {"Motors.jqlibp:Pipes.jqlib", ""}, {"Motors.jqlibp:Pipes.jqlib:valve.kq", "good"}};
+    const struct { const char *opened, *member; View more; } cases[] = {
+        {"/c/Drives.jqlibp/gears.kq", "spins", {{kDrives, "/c/Drives.jqlibp"}, {"Drives.jqlibp:ratio.kq", "good"}, {"Drives.jqlibp:gears.kq", "good"}}},
+        {"/c/drives.kq", "hoist", {{"drives.kq", "good"}}}};
     PackedFile::Put("/c/Drives.jqlibp", ImageOf({{":gears.kq", {"gears"}}, {":ratio.kq", {"ratio"}}}));
-    bool wasHit = true;
-    for (int32_t after = 0; wasHit && !HasFailure(); after += SoakTime() ? 1 : 29) {
-        uint32_t press = 0, ref = 0;
-        std::filesystem::remove(RootFolder() + std::string("/c/Motors.jqlibp"));
-        ASSERT_EQ(OpenFile(m_apps[0], PathRef("/c/press.kq", PathRef::kStringUnix), &press), kNoErr);
-        PackedFile::Put("/c/Motors.jqlibp", motors);
-        const PathRef path("/c/Drives.jqlibp/gears.kq", PathRef::kStringUnix);
-        MgErr err = kNoErr;
-        {
-            const FailingAllocation failing(after);
-            err = OpenFile(m_apps[0], path, &ref);
-            wasHit = FailingAllocation::HasFailed();
+    for (const auto& [opened, member, more] : cases) {
+        const std::string file = std::string(":") + member + ".kq", motors = ImageOf({{":torque.kq", {"torque"}}, {file, {member}}, {":Pipes.jqlib:valve.kq", {"valve"}}});
+        View whole = both;
+        whole[kMotors + file] = "good";
+        whole.insert(more.begin(), more.end());
+        bool wasHit = true;
+        for (int32_t after = 0; wasHit && !HasFailure(); after += SoakTime() ? 1 : 29) {
+            uint32_t press = 0, ref = 0;
+            std::filesystem::remove(RootFolder() + std::string("/c/Motors.jqlibp"));
+            ASSERT_EQ(OpenFile(m_apps[0], PathRef("/c/press.kq", PathRef::kStringUnix), &press), kNoErr);
+            PackedFile::Put("/c/Motors.jqlibp", motors);
+            const PathRef path(opened, PathRef::kStringUnix);
+            MgErr err = kNoErr;
+            {
+                const FailingAllocation failing(after);
+                err = OpenFile(m_apps[0], path, &ref);
+                wasHit = FailingAllocation::HasFailed();
+            }
+            if (!err) {
+                EXPECT_EQ(KQRefRelease(ref), kNoErr);
+            }
+            for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
+                RunIdleStep(true);
+            const View seen = Seen(m_apps[0]);
+            EXPECT_EQ(seen, err && seen.size() <= alone.size() ? alone : whole) << opened << " after " << after << " allocations: " << err << Lines();
+            EXPECT_EQ(KQRefRelease(press), kNoErr);
+            RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+            m_lines.Take();
         }
-        if (!err) {
-            EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        }
-        for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
-            RunIdleStep(true);
-        const View seen = Seen(m_apps[0]);
-        EXPECT_EQ(seen, err && seen.size() <= alone.size() ? alone : whole) << "after " << after << " allocations: " << err << Lines();
-        EXPECT_EQ(KQRefRelease(press), kNoErr);
-        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
-        m_lines.Take();
     }
 }
 
@@ -656,7 +663,7 @@ TEST_F(PackedSequences, KeepUnitsThatTheyWaitedFor)
     m_disk[library] = {{":hoist.kq", {"hoist"}}, {":torque.kq", {"torque"}}};
     PackedFile::Put(library, ImageOf(m_disk.at(library)));
     bool wasHit = true;
-    for (int32_t after = 0; wasHit && !HasFailure(); after += SoakTime() ? 1 : 13) {
+    for (int32_t after = 0; wasHit && !HasFailure(); after++) {
         SCOPED_TRACE("after " + std::to_string(after) + " allocations");
         uint32_t hoist = 0, drives = 0;
         ASSERT_EQ(OpenFile(m_apps[0], PathRef(library + "/hoist.kq", PathRef::kStringUnix), &hoist), kNoErr);
