@@ -3,7 +3,9 @@
 #include "app/texts/ResourceService.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/rename/RenameUnit.h"
+#include "support/FailingPrograms.h"
 #include "support/Sequences.h"
+#include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
@@ -472,9 +474,14 @@ protected:
             Set(unit, kKind, GetParam());
             Set(unit, kCount, count);
         }
+        Run();
+        ASSERT_EQ(Get(receiver, kReceiverFailed), kNoErr) << Lines();
+    }
+    void Run()
+    {
+        Set(receiver, kReady, uint8_t(0));
         ASSERT_EQ(ContextRunKQ(receiver, 0, 0, 0), kNoErr);
         RunUntil([&] { return Get<uint8_t>(receiver, kReady) || !IsActive(receiver); });
-        ASSERT_EQ(Get(receiver, kReceiverFailed), kNoErr) << Lines();
         ASSERT_EQ(ContextRunKQ(sender, 0, 0, 0), kNoErr);
     }
     void End()
@@ -517,6 +524,32 @@ TEST_P(Streams, EndWithTheirReceiver)
     EXPECT_EQ(Get(receiver, kReceived), 50);
     EXPECT_EQ(Get(receiver, kReceiverFailed), kNoErr);
     EXPECT_EQ(Get(sender, kFailed), kPeerGone);
+}
+
+// Each end leaves when it lacks memory, and the next two get along.
+TEST_P(Streams, EndWhenTheirProgramsLackMemory)
+{
+    const TimeLimit limit(600);
+    Start(10, 5);
+    End();
+    const auto run = [this] {
+        Run();
+        RunUntil([this] { return !IsActive(sender) || !IsActive(receiver); });
+        for (Gexon* const unit : {receiver, sender})
+            (void)ContextDoResetKQ(unit);  // it may wait for the other one
+        End();
+    };
+    bool wasHit = true;
+    for (int32_t after = GetParam(); wasHit && !HasFailure(); after += 7) {
+        {
+            const FailingPrograms noMemory(after);
+            run();
+            wasHit = FailingPrograms::HaveFailed();
+        }
+        run();
+        EXPECT_EQ(Get(receiver, kReceived), 5) << after << ": " << Lines();
+        EXPECT_EQ(Get(receiver, kReceiverFailed), kNoErr) << after;
+    }
 }
 
 static std::string KindOfElements(const testing::TestParamInfo<int32_t>& info) { return info.param == 0 ? "Texts" : info.param == 1 ? "Arrays" : "Clusters"; }

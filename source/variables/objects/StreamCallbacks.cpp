@@ -224,6 +224,8 @@ MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LS
         const SmartPtr<NetworkStream> stream(new NetworkStream);
         if (stream->init(url.get(), status))
             GiveRefnum(gRefnumMap, SmartPtr<IObject>(stream.get()), refnum, status);
+        if (!status.failed())
+            P2PLeaveToObject(*url);
     });
 }
 

@@ -3,9 +3,12 @@
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/Lock.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/ESystem.h"
 #include "types/core/variants/FlexData.h"
 #include "variables/objects/IObject.h"
 #include "variables/streams/StreamLibrary.h"
+#include <algorithm>
 #include <map>
 
 namespace fq::variable {
@@ -43,6 +46,10 @@ static MgErr FindStream(const URL& url, uint32_t* refnum)
 
 // -- Occurrences of the end points of this engine
 
+static void RemoveUnopened(void* linkOccurrence);
+static void* ArgumentOf(uint32_t linkOccurrence) { return reinterpret_cast<void*>(uintptr_t(linkOccurrence)); }
+static void StopWatching(uint32_t linkOccurrence) { (void)RTSetCleanupProc(RemoveUnopened, ArgumentOf(linkOccurrence), kCleanupRemove); }
+
 namespace {
 
 struct EndPointOccurrences {
@@ -50,6 +57,7 @@ struct EndPointOccurrences {
 
     void Dispose() const
     {
+        StopWatching(link);
         for (const uint32_t occurrence : {link, write, read})
             if (occurrence)
                 (void)DeallocOccur(occurrence);
@@ -107,21 +115,43 @@ void FireLink(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::link); }
 void FireWrite(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::write); }
 void FireRead(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::read); }
 
+// The program that made the end point has ended, and nobody has opened it: without a refnum nobody could close it any more.
+static void RemoveUnopened(void* linkOccurrence)
+{
+    const auto link = uint32_t(uintptr_t(linkOccurrence));
+    uint32_t refnum = 0;
+    {
+        const std::lock_guard hold(occmap_cs);
+        const auto found = std::ranges::find_if(occMap, [=](const auto& entry) { return entry.second.link == link; });
+        if (found == occMap.end())
+            return;
+        refnum = found->first;
+    }
+    int32_t unused = 0;
+    (void)P2PRemoveStream(refnum, &unused);
+    Forget(refnum, link);
+}
+
+static bool EndsWithProgram(uint32_t linkOccurrence)
+{
+    return !GetCurrentQElement() || RTSetCleanupProc(RemoveUnopened, ArgumentOf(linkOccurrence), kCleanupOnIdle);
+}
+
 static MgErr Register(uint32_t refnum, bool isWriter)
 {
     EndPointOccurrences made{.link = AllocOccur()};
     (isWriter ? made.write : made.read) = AllocOccur();
-    if (!made.link || !(made.write | made.read)) {
+    if (!made.link || !(made.write | made.read) || !EndsWithProgram(made.link)) {
         made.Dispose();
         return kMemErr;
     }
     EndPointOccurrences former;  // of one that the module has removed, but its closer hasn't forgotten
-    {
+    const MgErr err = CodeOf([&] {
         const std::lock_guard hold(occmap_cs);
         former = std::exchange(occMap[refnum], made);
-    }
-    former.Dispose();
-    return kNoErr;
+    });
+    (err ? made : former).Dispose();
+    return err;
 }
 
 // -- End points
@@ -142,7 +172,7 @@ static MgErr CreateEndPoint(const URL& url, const TDR& type, uint32_t parameter,
     });
     if (err)
         return err;
-    err = CodeOf([&] { return Register(refnum, isWriter); });
+    err = Register(refnum, isWriter);
     int32_t unused;
     if (err)
         (void)P2PRemoveStream(refnum, &unused);
@@ -158,6 +188,13 @@ MgErr P2PStreamExists(const URL& url, int32_t* isError)
 {
     uint32_t refnum;
     return P2PIsError(FindStream(url, &refnum), isError);
+}
+
+void P2PLeaveToObject(const URL& url)
+{
+    uint32_t refnum = 0;
+    if (FindStream(url, &refnum) == kNoErr)
+        StopWatching(OccurrencesOf(refnum).link);
 }
 
 MgErr P2PRemoveStream(uint32_t refnum, int32_t* isError)

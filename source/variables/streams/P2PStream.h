@@ -12,9 +12,10 @@ namespace fq::variable {
 
 constexpr int32_t kStreamEmptyWarning = 314000, kStreamFullWarning = 314001;  // the module's; callers get 0 and *timedOut
 
-// As the module has them: its names are UTF-16.
+// As the module has them: its names are UTF-16. What a program makes and never opens goes with that program.
 MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access, int32_t* isError);  // IObject::kReadAccess or kWriteAccess
 MgErr P2PStreamExists(const URL& url, int32_t* isError);  // 0: it does
+void P2PLeaveToObject(const URL& url);                    // one with a refnum, which closes it
 MgErr P2PRemoveStream(uint32_t refnum, int32_t* isError);
 
 void P2PForgetEndPoints();  // the module has gone, and all end points with it

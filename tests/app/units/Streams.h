@@ -15,6 +15,16 @@ static struct Class streamClass;
 static int ElementType(void) { return Get_kind() == 0 ? TypeOf_word : Get_kind() == 1 ? TypeOf_numbers : TypeOf_reading; }
 static void* Element(void) { return Get_kind() == 0 ? (void*)&word : Get_kind() == 1 ? (void*)&numbers : (void*)&reading; }
 
+/* Not 0: there is no memory for it. */
+static int PutText(struct LStr*** to, const char* text)
+{
+    int length = 0;
+    SetText(to, text);
+    while (*to && length < (**to)->cnt && text[length] && (**to)->str[length] == text[length])
+        length++;
+    return *to && length == (**to)->cnt && !text[length] ? 0 : kNoMemory;
+}
+
 /* Makes an end with that address, and opens it. Not 0: the error. */
 static int OpenEnd(const char* address, unsigned char direction)
 {
@@ -24,8 +34,7 @@ static int OpenEnd(const char* address, unsigned char direction)
     unsigned refnum = 0, found = 0;
     int isError = 0, error;
     reference = end = 0;
-    SetText(&place, address);
-    if ((error = RT_ROUTINE(1, 382)(&place, gDataSpace, ElementType(), TypeOf_own, direction, 4, &isError)))
+    if ((error = PutText(&place, address)) || (error = RT_ROUTINE(1, 382)(&place, gDataSpace, ElementType(), TypeOf_own, direction, 4, &isError)))
         return error;
     DescribeClass(&streamClass, kMarks, kKind, kName, kLibrary, kOpen, kClose, kLeafClass);
     error = OpenAddress(&streamClass, *place, TypeOf_own, &refnum, &found);
@@ -43,18 +52,19 @@ static ResumePoint CloseEnd(int error)
     return RunIsDone();
 }
 
-/* Element number i of each kind. */
-static inline void Fill(int i)
+/* Element number i of each kind. Not 0: there is no memory for it. */
+static inline int Fill(int i)
 {
     const char name[] = {'a' + i % 26, '0' + i % 10, 0};
-    SetText(&word, name);
     if (!numbers)
         numbers = (struct DBLArray**)RT_ROUTINE(17, 2)(8 + 8 * sizeof(double));
+    if (!numbers || PutText(&word, name) || PutText(&reading.unit, name))
+        return kNoMemory;
     (*numbers)->size[0] = i % 8;
     for (int k = 0; k < i % 8; k++)
         (*numbers)->items[k] = i + k;
     reading.level = i;
-    SetText(&reading.unit, name);
+    return 0;
 }
 
 static int IsName(struct LStr** found, int i) { return found && (*found)->cnt == 2 && (*found)->str[0] == 'a' + i % 26 && (*found)->str[1] == '0' + i % 10; }

@@ -14,8 +14,7 @@ static ResumePoint Send(struct QElement* element)
         unsigned char isFull = 0, mustWait = 0;
         unsigned wait = 0;
         int isError = 0;
-        Fill(at);
-        const int error = RT_ROUTINE(1, 373)(1, &stream, gDataSpace, ElementType(), 0, Element(), &isFull, &mustWait, &wait, &isError);
+        const int error = Fill(at) ? kNoMemory : RT_ROUTINE(1, 373)(1, &stream, gDataSpace, ElementType(), 0, Element(), &isFull, &mustWait, &wait, &isError);
         if (error)
             return CloseEnd(error);
         if (isFull) {
@@ -35,8 +34,8 @@ ResumePoint Main(struct QElement* element)
     int error = OpenEnd("fq.dex:/out", kWrites);
     if (!error) {
         const unsigned stream = end;
-        SetText(&place, "/in");
-        error = RT_ROUTINE(1, 369)(&stream, gDataSpace, &place, &isError);
+        error = PutText(&place, "/in");
+        error = error ? error : RT_ROUTINE(1, 369)(&stream, gDataSpace, &place, &isError);
     }
     return error ? CloseEnd(error) : Send(element);
 }

@@ -143,13 +143,19 @@ void Create(bool isWriter, const char16_t* name, uint32_t room, const hyx::Buffe
 {
     const std::lock_guard hold(gLock);
     EndPoint& made = gEndPoints[gNext];
-    made.name = name;
-    made.room = room;
-    made.type.assign(type->data, type->data + type->size);
-    made.isWriter = isWriter;
-    made.mayMove = mayMove;
-    made.linked = linked;
-    if ((*status = gFactory->getConverter(gFormat, *type, &made.converter)))
+    try {
+        made.name = name;
+        made.room = room;
+        made.type.assign(type->data, type->data + type->size);
+        made.isWriter = isWriter;
+        made.mayMove = mayMove;
+        made.linked = linked;
+        *status = gFactory->getConverter(gFormat, *type, &made.converter);
+    } catch (...) {  // there is no memory for it
+        gEndPoints.erase(gNext);
+        throw;
+    }
+    if (*status)
         gEndPoints.erase(gNext);
     else
         *refnum = gNext++;
