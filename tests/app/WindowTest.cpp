@@ -109,29 +109,28 @@ TEST_F(Window, TimersFireOnceInTheirOrder)
 TEST_F(Window, ATimerWithoutMemoryForItsEventFiresLater)
 {
     static std::vector<int32_t> fired;
-    WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) { return fired.push_back(event->timerId), 0; });
+    fired.clear();
+    WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) { return event->timerId ? fired.push_back(event->timerId) : void(), 0; });
     HeldClock clock;
-    int32_t refused = 0;
-    for (int32_t each = 0; each < 50; each++) {  // the queue takes memory for several events at a time
-        for (int32_t others = each % 3; others > 0; others--)  // so that this is the timer's turn now and then
-            EXPECT_EQ(WStartTimer(wAPPWIND, 5, 1 + others), 1);
-        AdvanceClock(5);
-        WCheckTimers();
-        WDispatchQueuedEvents();
-        fired.clear();
-        EXPECT_EQ(WStartTimer(wAPPWIND, 10, 1), 1);
-        AdvanceClock(10);
-        {
-            const FailingAllocation failing(0);
-            WCheckTimers();
-            refused += FailingAllocation::HasFailed();
-        }
-        AdvanceClock(1000);
-        WCheckTimers();
-        WDispatchQueuedEvents();
-        ASSERT_EQ(fired, std::vector<int32_t>{1});
+    EXPECT_EQ(WStartTimer(wAPPWIND, 10, 1), 1);
+    AdvanceClock(10);
+    WEvent other;
+    other.what = 510;
+    {
+        const FailingAllocation failing(0);
+        while (PostEvent(other, false, 0) == kNoErr) {}  // the queue keeps room for some events
     }
-    EXPECT_GT(refused, 0);
+    {
+        const FailingAllocation failing(0);
+        WCheckTimers();
+        EXPECT_TRUE(FailingAllocation::HasFailed());
+    }
+    WDispatchQueuedEvents();
+    EXPECT_TRUE(fired.empty());
+    AdvanceClock(1000);
+    WCheckTimers();
+    WDispatchQueuedEvents();
+    EXPECT_EQ(fired, std::vector<int32_t>{1});
 }
 
 TEST_F(Window, AVeryLongTimerHoldsUpNoOther)
