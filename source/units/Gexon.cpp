@@ -1,11 +1,11 @@
 #include "units/Gexon.h"
 #include "context/JQContext.h"
+#include "core/DebugStream.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
-#include <cstdio>
 
 static bool RunsHere(const LinkIdentity& identity) { return !ContextInterface::IsRemoteExecution(identity.GetContext()); }
 
@@ -145,13 +145,16 @@ bool IsKQLinkObjPersist2Bit27(LinkObj* object)
     return unit && unit->HasPersist2Bit27();
 }
 
-std::string GetKQDebugString(const Gexon* unit)
+DebugStream& DbgStreamPrintKQ(DebugStream& stream, const Gexon* unit)
 {
     if (!unit)
-        return "[KQ \"\" (NULL)]";
-    char address[16];
-    std::snprintf(address, sizeof address, "0x%08X", unsigned(reinterpret_cast<uintptr_t>(unit)));
-    return "[KQ \"" + unit->m_identity.GetDelimitedName() + "\" (" + address + ")]";
+        return stream << "[KQ \"\" (NULL)]";
+    const DbgFmtHex address(unsigned(reinterpret_cast<uintptr_t>(unit)), "0x%08X");
+    return stream << "[KQ \"" << unit->m_identity.GetDelimitedName().c_str() << "\" (" << address << ")]";
 }
 
-DebugStream& DbgStreamPrintKQ(DebugStream& stream, const Gexon* unit) { return stream << GetKQDebugString(unit).c_str(); }
+std::string GetKQDebugString(const Gexon* unit)
+{
+    DebugStream text("", 0, "", kDPrintf);
+    return (text << unit).Text();
+}

@@ -1,5 +1,6 @@
 #include "units/KQReservation.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "core/Temporarily.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
@@ -342,6 +343,7 @@ void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedR
 
 template <class Request> static void Reserve(bool reserve, KQReservation::Kind kind, Request request)
 {
+    const LettingGo memory;  // what is half reserved would stop the engine
     try {
         KQReservation reservation(reserve, kind);
         request(reservation);

@@ -1,13 +1,15 @@
 // Programs run, and wait inside of a library's member, while users open, stop and close units, a host takes them away, and their files
-// and their library's change, in random order. The model says who is in memory, who runs, and what each run gives.
+// and their library's change, in random order. Sometimes memory is short, or the disk is bad. The model says who is in memory, who runs,
+// and what each run gives.
 #include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
+#include "linker/rename/RenameUnit.h"
 #include "server/KQRef.h"
 #include "support/ClassFiles.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include <deque>
 #include <map>
 #include <memory>
@@ -148,26 +150,43 @@ protected:
         return FindKQByIdentity(LinkIdentity(name, GetMyComputerJQContext(), nullptr));
     }
 
+    static MgErr OpenPath(const PathRef& path, uint32_t* ref)
+    {
+        return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
+    }
     uint32_t OpenFile(const std::string& file)
     {
-        const PathRef path("/c/" + file, PathRef::kStringUnix);
         uint32_t ref = 0;
-        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+        EXPECT_EQ(OpenPath(PathRef("/c/" + file, PathRef::kStringUnix), &ref), kNoErr) << Lines();
         return ref;
     }
     void Open(Sequence& sequence)
     {
         const std::string file = AnyFile(sequence);
         sequence.Note("open " + file);
-        const uint32_t ref = OpenFile(file);
-        Load(file)->refs.push_back(ref);
+        const PathRef path("/c/" + file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        const auto [err, wasDisturbed] = CallDisturbed(sequence, [&] { return OpenPath(path, &ref); });
+        EXPECT_TRUE(!err || wasDisturbed) << err << Lines();
+        if (!err && wasDisturbed && IsMemberBad())
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        else if (!err)
+            Load(file)->refs.push_back(ref);
+    }
+    // Callers of a unit that couldn't be read open, and don't run.
+    static bool IsMemberBad()
+    {
+        Unit itself;
+        itself.file = kMember;
+        const Gexon* const member = Find(itself);
+        return !member || member->m_execution.GetKQExecState() == kKQBad;
     }
     void Close(Sequence& sequence, const UnitPtr& unit)
     {
         if (unit->refs.empty())
             return;
         sequence.Note("close " + unit->file);
-        EXPECT_EQ(KQRefRelease(unit->refs.back()), kNoErr);
+        EXPECT_EQ(CallDisturbed(sequence, [&] { return KQRefRelease(unit->refs.back()); }).err, kNoErr);
         unit->refs.pop_back();
     }
     void Run(Sequence& sequence, const UnitPtr& unit)
@@ -179,8 +198,8 @@ protected:
             unit->gate = &m_gates.emplace_back();
             Set(target, kGate, unit->gate);
         }
-        const MgErr err = ContextRunKQ(target, 0, 0, 0);
-        EXPECT_EQ(!err, mayRun) << err << Lines();
+        const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, 0, 0); });
+        EXPECT_TRUE(err ? !mayRun || wasDisturbed : mayRun) << err << Lines();
         unit->isRunning |= !err;
     }
     void AwaitEnd(Unit& unit)
@@ -205,7 +224,8 @@ protected:
     void Stop(Sequence& sequence, Unit& unit)
     {
         sequence.Note("stop " + unit.file);
-        EXPECT_EQ(ContextDoResetKQ(Find(unit)), kNoErr);
+        Gexon* const target = Find(unit);
+        EXPECT_EQ(CallDisturbed(sequence, [=] { return ContextDoResetKQ(target); }).err, kNoErr);
         AwaitEnd(unit);
     }
     // As a development host does that replaces it. Who calls it needs it still.
@@ -221,6 +241,23 @@ protected:
         unit.isRunning = unit.isRunning && HasCallers(unit);
         EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "what it called goes on";
     }
+    void Rename(Sequence& sequence, const UnitPtr& unit)
+    {
+        static const char* const kNames[] = {"crane.kq", "crane2.kq", "crane3.kq"};
+        const std::string name = sequence.OneOf(kNames);
+        if (unit->refs.empty() || unit->Name() != unit->file || m_memory.contains(name))  // a library lists its members by name
+            return;
+        sequence.Note("rename " + unit->file + " to " + name);
+        const PathRef path("/c/" + name, PathRef::kStringUnix);
+        ChangeKQNameWrapper(unit->refs.back(), name, &path);
+        m_memory.erase(unit->file);
+        m_memory[name] = unit;
+        if (auto instance = unit->callee->runs.extract(unit->file)) {
+            instance.key() = name;
+            unit->callee->runs.insert(std::move(instance));
+        }
+        unit->file = name;
+    }
     void CloseLibrary(Sequence& sequence)
     {
         LinkObj* const library = LinkObjFindByName(LinkIdentity(QualifiedName("Crane.jqlib"), GetMyComputerJQContext(), nullptr), JQLibrary::kType);
@@ -232,7 +269,7 @@ protected:
     void Step(Sequence& sequence)
     {
         const UnitPtr unit = AnyUnit(sequence);
-        switch (sequence.Below(unit ? 12 : 2)) {
+        switch (sequence.Below(unit ? 13 : 2)) {
         case 0: return Replace(sequence);
         case 1:
         case 2: return Open(sequence);
@@ -242,6 +279,7 @@ protected:
         case 6: return unit->isRunning ? Stop(sequence, *unit) : void();
         case 7:
         case 8: return unit->isRunning ? LetGo(sequence, *unit) : void();
+        case 9: return Rename(sequence, unit);
         default: return Run(sequence, unit);
         }
     }

@@ -1,5 +1,5 @@
 // Programs run, and wait inside of a method, while classes come that override it, values and programs go, and a host takes both away,
-// in random order. The model says who runs, and whose method each run gets.
+// in random order. Sometimes memory is short when they run, stop or go. The model says who runs, and whose method each run gets.
 #include "app/Pumps.h"
 #include "app/RunningEngine.h"
 #include "classes/objects/UDClassInst.h"
@@ -8,7 +8,7 @@
 #include "linker/graph/LinkTable.h"
 #include "server/KQRef.h"
 #include "server/opening/ClassByPath.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include <deque>
 #include <map>
 
@@ -56,7 +56,7 @@ protected:
     static Gexon* Find(const std::string& file) { return RunningEngine::Find(("/c/" + file).c_str()); }
     bool IsEmpty() const { return m_values.empty() && m_programs.empty(); }
 
-    // Those that came for a value alone stay with the values that their own methods have.
+    // A parent's method may still have the last value that it was called with.
     void CloseClasses()
     {
         for (const char* const name : {kWhisk, kMixer})
@@ -90,7 +90,7 @@ protected:
             return;
         std::swap(m_values[sequence.Below(uint32_t(m_values.size()))], m_values.back());
         sequence.Note(m_values.back().second ? "drop a whisk" : "drop a mixer");
-        m_values.back().first.Deflate(true);
+        (void)CallDisturbed(sequence, [this] { return m_values.back().first.Deflate(true), kNoErr; });
         m_values.pop_back();
     }
     void Open(Sequence& sequence, const std::string& file)
@@ -107,7 +107,7 @@ protected:
         if (program.refs.empty())
             return;
         sequence.Note("close " + file);
-        EXPECT_EQ(KQRefRelease(program.refs.back()), kNoErr);
+        EXPECT_EQ(CallDisturbed(sequence, [&] { return KQRefRelease(program.refs.back()); }).err, kNoErr);
         program.refs.pop_back();
     }
     void Run(Sequence& sequence, const std::string& file)
@@ -124,8 +124,8 @@ protected:
             }
         }
         sequence.Note("run " + file + (program.isRunning ? ", which may not" : program.hasWhisk ? " with a whisk" : " with a mixer"));
-        const MgErr err = ContextRunKQ(target, 0, 0, 0);
-        EXPECT_EQ(!err, !program.isRunning) << err << Lines();
+        const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, 0, 0); });
+        EXPECT_TRUE(err ? program.isRunning || wasDisturbed : !program.isRunning) << err << Lines();
         program.isRunning |= !err;
     }
     void AwaitEnd(const std::string& file)
@@ -150,7 +150,8 @@ protected:
         if (!m_programs[file].isRunning)
             return;
         sequence.Note("stop " + file);
-        EXPECT_EQ(ContextDoResetKQ(Find(file)), kNoErr);
+        Gexon* const target = Find(file);
+        EXPECT_EQ(CallDisturbed(sequence, [=] { return ContextDoResetKQ(target); }).err, kNoErr);
         AwaitEnd(file);
     }
     void TakeAway(Sequence& sequence, const std::string& file)
@@ -262,6 +263,41 @@ TEST_F(RunningMethods, LeaveWithTheLastValueIfNobodyElseNeedsThem)
         values[1].Deflate(true);
         RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
     }
+}
+
+// A run that doesn't start says so, and the engine goes on.
+TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
+{
+    const PathRef program("/c/mixes.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &program, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+    Gexon* const target = Find("mixes.kq");
+    Gate gate{.isOpen = 1};
+    Set(target, kGate, &gate);
+    bool wasShort = true;
+    for (int32_t after = 0; wasShort && !HasFailure(); after++) {
+        const MgErr err = [&] {
+            const FailingAllocation memory(after);
+            const MgErr started = ContextRunKQ(target, 0, 0, 0);
+            wasShort = FailingAllocation::HasFailed();
+            return started;
+        }();
+        EXPECT_TRUE(!err || wasShort) << err;
+        RunUntil([=] { return !IsActive(target); });
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_LT(line.severity, kDAbort) << line.text << ", after " << after << " allocations";
+    }
+
+    gate = {};
+    ASSERT_EQ(ContextRunKQ(target, 0, 0, 0), kNoErr) << Lines();
+    RunUntil([&] { return gate.isReached; });
+    {
+        const FailingAllocation memory(0);
+        EXPECT_EQ(ContextRunKQ(target, 0, 0, 0), kWrongStateErr) << "it runs already";
+    }
+    gate.isOpen = 1;
+    RunUntil([=] { return !IsActive(target); });
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
 TEST_F(RunningMethods, AreThoseOfTheirValuesWhateverOthersDo)

@@ -34,3 +34,15 @@ private:
     std::optional<FailingAllocation> m_memory;
     bool m_isDisk = false;
 };
+
+// One call alone: the test has memory before and behind it.
+struct DisturbedCall {
+    MgErr err;
+    bool wasDisturbed;
+};
+template <class Call> DisturbedCall CallDisturbed(Sequence& sequence, Call call)
+{
+    const Disturbance disturbance(sequence);
+    const MgErr err = call();
+    return {err, disturbance.HasHappened()};
+}

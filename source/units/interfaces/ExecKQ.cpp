@@ -9,6 +9,7 @@
 #include "units/CallerCalleeIter.h"
 #include "units/clones/ClonePool.h"
 #include "units/Gexon.h"
+#include "units/interfaces/GexonInterface.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
 #include "units/testset/TestSet.h"
@@ -30,7 +31,7 @@ class ExecKQ final : public IExecKQ {
     void FileName(const Gexon* unit, PStr name) override { CToPStr(unit->m_identity.FileName().c_str(), name); }
     void DelimitedName(const Gexon* unit, PStr name) override { CopyName(unit->m_identity.GetDelimitedNamePStr(), name); }
     std::string QualifiedName(const Gexon* unit) override { return unit->m_identity.GetDelimitedName(); }
-    void GetKQDebugString(const Gexon* unit, PStr text) override { CToPStr(::GetKQDebugString(unit).c_str(), text); }
+    void GetKQDebugString(const Gexon* unit, PStr text) override { KQDebugStringToPStr(unit, text); }
     ConstPath GetKQPath(const Gexon* unit) override { return unit->m_identity.GetPath(); }
     JQContext* GetKQContext(const Gexon* unit) override { return unit->GetContext(); }
     bool IsValidKQ(const Gexon* unit) override { return ::IsValidKQ(unit); }

@@ -1,10 +1,17 @@
 #include "units/interfaces/GexonInterface.h"
+#include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "text/strings/PString.h"
 #include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
+
+void KQDebugStringToPStr(const Gexon* unit, PStr text)
+{
+    DebugStream stream("", 0, "", kDPrintf);
+    CToPStr((stream << unit).Text(), text);
+}
 
 namespace {
 
@@ -30,7 +37,7 @@ class GexonInterface final : public IGexon {
         if (text)
             PStrCpy(name, text);
     }
-    void GetKQDebugString(const Gexon* unit, PStr text) override { CToPStr(::GetKQDebugString(unit).c_str(), text); }
+    void GetKQDebugString(const Gexon* unit, PStr text) override { KQDebugStringToPStr(unit, text); }
     Gexon* GetDataSpaceKQ(DataSpace* dataSpace) override { return dataSpace->Header()->unit; }
 
     Gexon* GetNextInstrument(const Gexon* unit) override { return unit->m_testSet.next; }

@@ -3,3 +3,6 @@
 #include "headless/interfaces/IGexon.h"
 
 IGexon* GetGexonInterface();
+
+// [KQ "name" (0x...)], without any allocation.
+void KQDebugStringToPStr(const Gexon* unit, PStr text);
