@@ -1,5 +1,5 @@
 // Programs run, and wait inside of a method, while classes come that override it, values and programs go, and a host takes both away,
-// in random order. Sometimes memory is short when they run, stop or go. The model says who runs, and whose method each run gets.
+// in random order. Sometimes memory is short, or the disk is bad. The model says who runs, and whose method each run gets.
 #include "app/Pumps.h"
 #include "app/RunningEngine.h"
 #include "classes/objects/UDClassInst.h"
@@ -81,8 +81,13 @@ protected:
         const PathRef path(std::string("/c/") + (isWhisk ? kWhisk : kMixer), PathRef::kStringUnix);
         sequence.Note(isWhisk ? "take a whisk" : "take a mixer");
         UDClassInstPtr value;
-        EXPECT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &value), kNoErr) << Lines();
-        m_values.emplace_back(value, isWhisk);
+        const auto [err, wasDisturbed] = CallDisturbed(
+            sequence, [&] { return JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &value); });
+        EXPECT_TRUE(!err || wasDisturbed) << err << Lines();
+        if (err)
+            value.Deflate(true);
+        else
+            m_values.emplace_back(value, isWhisk);
     }
     void DropValue(Sequence& sequence)
     {
@@ -98,8 +103,13 @@ protected:
         const PathRef path("/c/" + file, PathRef::kStringUnix);
         uint32_t ref = 0;
         sequence.Note("open " + file);
-        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
-        m_programs[file].refs.push_back(ref);
+        const auto [err, wasDisturbed] = CallDisturbed(
+            sequence, [&] { return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr); });
+        EXPECT_TRUE(!err || wasDisturbed) << err << Lines();
+        if (!err && wasDisturbed && Find(file)->m_execution.GetKQExecState() == kKQBad)
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);  // its class couldn't be read
+        else if (!err)
+            m_programs[file].refs.push_back(ref);
     }
     void Close(Sequence& sequence, const std::string& file)
     {

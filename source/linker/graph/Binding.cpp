@@ -1,4 +1,5 @@
 #include "context/JQContext.h"
+#include "core/memory/MemoryWatch.h"
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
@@ -119,7 +120,11 @@ MgErr LinkRef::LoadRefee(LoadState* load)
     ClearTopLevelLoadStateFlags(load);
     if (IsInterfaceRef(*this))
         load->flags.Clear(LoadStateFlags::kOnlyEmbeddedRefees);
+    const MemoryWatch memory;
+    const LinkRefWatcher self(this);
     const MgErr err = LoadRefeeInternal(load);
+    if (memory.WasShort() && self.Get() && !GetRefee())
+        ClearFlags(kRefLoadTried);  // who comes next may have more
     return err == kNotFoundErr || err == kCancelledErr ? kNoErr : err;
 }
 
