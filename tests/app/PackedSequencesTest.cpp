@@ -14,10 +14,8 @@
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
 #include "support/ClassFiles.h"
-#include "support/FailingFiles.h"
-#include "support/FailingMemory.h"
+#include "support/Disturbance.h"
 #include "support/PackedFile.h"
-#include "support/Sequences.h"
 #include <map>
 #include <memory>
 #include <optional>
@@ -543,12 +541,39 @@ protected:
     void Check()
     {
         for (const App& app : m_apps) {
-            for (int32_t i = 0; i < 500 && Seen(app) != Expected(app); i++) {  // what was closed may still be ending
-                RunIdleStep(true);
-                (void)GetOSEventProcessor()->HandleEvent(true, nullptr);  // else nobody hears what clients have closed
-            }
+            RunForAWhileUntil([&] { return Seen(app) == Expected(app); }, 500);  // what was closed may still be ending
             EXPECT_EQ(Seen(app), Expected(app)) << AppName(app) << WhyBad(app) << Lines();
         }
+        m_lines.Take();
+    }
+
+    // -- Without memory, each allocation in turn
+
+    // The file is closed at once.
+    DisturbedCall OpenWithoutMemory(const std::string& file, int32_t after)
+    {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        DisturbedCall call{};
+        {
+            const FailingAllocation failing(after);
+            call = {OpenFile(m_apps[0], path, &ref), FailingAllocation::HasFailed()};
+        }
+        if (!call.err) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        return call;
+    }
+    void CheckAloneOrWhole(const View& alone, const View& whole, MgErr err)
+    {
+        for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
+            RunIdleStep(true);
+        const View seen = Seen(m_apps[0]);
+        EXPECT_EQ(seen, err && seen.size() <= alone.size() ? alone : whole) << err << Lines();
+    }
+    void AwaitNothing()
+    {
+        RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
         m_lines.Take();
     }
 
@@ -588,28 +613,17 @@ TEST_F(PackedSequences, AreWholeOrNotThere)
     for (const char* const opened : {"/c/Motors.jqlibp/valve.kq", "/c/press.kq"}) {
         bool wasHit = true;
         for (int32_t after = 0; wasHit && !HasFailure(); after += SoakTime() ? 1 : 23) {
-            uint32_t drives = 0, mill = 0, ref = 0;
+            SCOPED_TRACE(std::string(opened) + " after " + std::to_string(after) + " allocations");
+            uint32_t drives = 0, mill = 0;
             std::filesystem::remove(RootFolder() + std::string("/c/Motors.jqlibp"));
             ASSERT_EQ(OpenFile(m_apps[0], PathRef("/c/drives.kq", PathRef::kStringUnix), &drives), kNoErr);
             ASSERT_EQ(OpenFile(m_apps[0], PathRef("/c/mill.kq", PathRef::kStringUnix), &mill), kNoErr);
             PackedFile::Put("/c/Motors.jqlibp", image);
-            const PathRef path(opened, PathRef::kStringUnix);
-            MgErr err = kNoErr;
-            {
-                const FailingAllocation failing(after);
-                err = OpenFile(m_apps[0], path, &ref);
-                wasHit = FailingAllocation::HasFailed();
-            }
-            if (!err) {
-                EXPECT_EQ(KQRefRelease(ref), kNoErr);
-            }
-            for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
-                RunIdleStep(true);
-            const View seen = Seen(m_apps[0]);
-            EXPECT_EQ(seen, err && seen.size() <= alone.size() ? alone : whole) << opened << " after " << after << " allocations: " << Lines();
+            const auto [err, wasShort] = OpenWithoutMemory(opened, after);
+            CheckAloneOrWhole(alone, whole, err);
+            wasHit = wasShort;
             EXPECT_EQ(KQRefRelease(drives) | KQRefRelease(mill), kNoErr);
-            RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
-            m_lines.Take();
+            AwaitNothing();
         }
     }
 }
@@ -631,27 +645,16 @@ TEST_F(PackedSequences, ComeAgainForThoseThatStay)
         whole.insert(more.begin(), more.end());
         bool wasHit = true;
         for (int32_t after = 0; wasHit && !HasFailure(); after += SoakTime() ? 1 : 29) {
-            uint32_t press = 0, ref = 0;
+            SCOPED_TRACE(std::string(opened) + " after " + std::to_string(after) + " allocations");
+            uint32_t press = 0;
             std::filesystem::remove(RootFolder() + std::string("/c/Motors.jqlibp"));
             ASSERT_EQ(OpenFile(m_apps[0], PathRef("/c/press.kq", PathRef::kStringUnix), &press), kNoErr);
             PackedFile::Put("/c/Motors.jqlibp", motors);
-            const PathRef path(opened, PathRef::kStringUnix);
-            MgErr err = kNoErr;
-            {
-                const FailingAllocation failing(after);
-                err = OpenFile(m_apps[0], path, &ref);
-                wasHit = FailingAllocation::HasFailed();
-            }
-            if (!err) {
-                EXPECT_EQ(KQRefRelease(ref), kNoErr);
-            }
-            for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
-                RunIdleStep(true);
-            const View seen = Seen(m_apps[0]);
-            EXPECT_EQ(seen, err && seen.size() <= alone.size() ? alone : whole) << opened << " after " << after << " allocations: " << err << Lines();
+            const auto [err, wasShort] = OpenWithoutMemory(opened, after);
+            CheckAloneOrWhole(alone, whole, err);
+            wasHit = wasShort;
             EXPECT_EQ(KQRefRelease(press), kNoErr);
-            RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
-            m_lines.Take();
+            AwaitNothing();
         }
     }
 }
@@ -665,20 +668,12 @@ TEST_F(PackedSequences, KeepUnitsThatTheyWaitedFor)
     bool wasHit = true;
     for (int32_t after = 0; wasHit && !HasFailure(); after++) {
         SCOPED_TRACE("after " + std::to_string(after) + " allocations");
-        uint32_t hoist = 0, drives = 0;
+        uint32_t hoist = 0;
         ASSERT_EQ(OpenFile(m_apps[0], PathRef(library + "/hoist.kq", PathRef::kStringUnix), &hoist), kNoErr);
         const UnitPtr unit = Need(m_apps[0], "Motors.jqlibp:hoist.kq", library);
         unit->refs.push_back(hoist);
-        const PathRef path("/c/drives.kq", PathRef::kStringUnix);
-        MgErr err = kNoErr;
-        {
-            const FailingAllocation failing(after);
-            err = OpenFile(m_apps[0], path, &drives);
-            wasHit = FailingAllocation::HasFailed();
-        }
-        if (!err) {
-            EXPECT_EQ(KQRefRelease(drives), kNoErr);
-        }
+        const auto [err, wasShort] = OpenWithoutMemory("/c/drives.kq", after);
+        wasHit = wasShort;
         LoadWhatStayed(m_apps[0]);
         EXPECT_TRUE(err || unit->IsGood());
         Check();

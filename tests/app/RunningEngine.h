@@ -64,6 +64,14 @@ protected:
             (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
         }
     }
+    // The same, but for so many rounds at most: then the test says what there is instead.
+    template <class Condition> static void RunForAWhileUntil(Condition condition, int32_t rounds)
+    {
+        for (; rounds > 0 && !condition(); rounds--) {
+            RunIdleStep(true);
+            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
+        }
+    }
     static bool IsActive(const Gexon* unit) { return unit->m_execution.GetKQExecState() & kKQActive; }
     static void RunToEnd(Gexon* unit)
     {

@@ -1,6 +1,7 @@
 // Programs run, and wait inside of a library's member, while users open, stop and close units, a host takes them away, and their files
 // and their library's change, in random order. Sometimes memory is short, or the disk is bad. The model says who is in memory, who runs,
 // and what each run gives.
+#include "app/Gate.h"
 #include "app/RunningEngine.h"
 #include "context/ContextIterators.h"
 #include "headless/interfaces/IAppServerExec.h"
@@ -16,10 +17,6 @@
 #include <set>
 
 namespace {
-
-struct Gate {  // as units/Gates.h has it
-    volatile int32_t isOpen = 0, isReached = 0;
-};
 
 constexpr char kMember[] = "holds.kq", kNeighbour[] = "gantry.kq";
 
@@ -312,10 +309,7 @@ protected:
     void Check()
     {
         DropUnused();
-        for (int32_t i = 0; i < 100 && !(Seen() == Expected() && AllHaveArrived()); i++) {
-            RunIdleStep(true);
-            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-        }
+        RunForAWhileUntil([this] { return Seen() == Expected() && AllHaveArrived(); }, 100);
         EXPECT_EQ(Seen(), Expected()) << Lines();
         EXPECT_TRUE(AllHaveArrived()) << Lines();
         m_lines.Take();

@@ -1,5 +1,6 @@
 // Programs run, and wait inside of a method, while classes come that override it, values and programs go, and a host takes both away,
 // in random order. Sometimes memory is short, or the disk is bad. The model says who runs, and whose method each run gets.
+#include "app/Gate.h"
 #include "app/Pumps.h"
 #include "app/RunningEngine.h"
 #include "classes/objects/UDClassInst.h"
@@ -13,10 +14,6 @@
 #include <map>
 
 namespace {
-
-struct Gate {  // as units/Gates.h has it
-    volatile int32_t isOpen = 0, isReached = 0;
-};
 
 struct Program {
     std::vector<uint32_t> refs;
@@ -242,10 +239,7 @@ protected:
     void Check()
     {
         std::erase_if(m_programs, [](const auto& program) { return program.second.refs.empty() && !program.second.isRunning; });
-        for (int32_t i = 0; i < 100 && !(Seen() == Expected() && AllHaveArrived()); i++) {
-            RunIdleStep(true);
-            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-        }
+        RunForAWhileUntil([this] { return Seen() == Expected() && AllHaveArrived(); }, 100);
         EXPECT_EQ(Seen(), Expected()) << Lines();
         EXPECT_TRUE(AllHaveArrived()) << Lines();
         m_lines.Take();
