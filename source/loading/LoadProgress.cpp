@@ -42,7 +42,7 @@ void NoteWhoLoses(LinkObj* object)
 void LoadWhatWasLost()
 {
     static bool isLoading = false;  // once: there may still be no memory
-    if (isLoading || gLostRefees.empty() || RegisterLoadInProgress::AnyLoadInProgress())
+    if (isLoading || RegisterLoadInProgress::AnyLoadInProgress())
         return;
     isLoading = true;
     for (const LinkRefWatcher& ref : std::exchange(gLostRefees, {}))
@@ -52,6 +52,7 @@ void LoadWhatWasLost()
             LoadState load(ref.Get()->Identity(), LoadStateFlags::kNone);
             (void)ref.Get()->LoadRefee(&load);
         });
+    Component<IClassLinker>::Get().RepeatWhatLackedMemory();
     gLostRefees.clear();
     isLoading = false;
 }

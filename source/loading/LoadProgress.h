@@ -20,6 +20,8 @@ extern int32_t gTemplate;
 class IClassLinker {
 public:
     virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended
+    // Memory was short while classes were made, or while those who use them were told: both are done once more.
+    virtual void RepeatWhatLackedMemory() {}
     // A unit of the library has come. A class that lacked its private data until now is made.
     [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, LoadState*) { return kNoErr; }
     // Opens the control of a class's private data, which has no file but that of the library. The refnum is the caller's.
@@ -44,7 +46,8 @@ private:
 
 // Packed libraries that need each other come together, and so do a library and a single unit. When one is removed for want of memory,
 // somebody may keep the other, whose members would stay bad although no file is: when no load is in progress any more, they get what
-// they have lost once more. All others wait for it as they did before.
+// they have lost once more. All others wait for it as they did before. Classes are made at the end of the outermost load: one that somebody
+// keeps would have to wait for the next load of a class.
 void NoteWhoLoses(LinkObj* object);  // before it is removed
 void LoadWhatWasLost();              // by whoever has lacked memory
 

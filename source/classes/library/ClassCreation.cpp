@@ -159,7 +159,7 @@ static void CollectLibraries(std::vector<UDClassLibrary*>* fresh, std::vector<UD
     }
 }
 
-static MgErr PatchCollected(LoadState* load, bool isOutermost)
+static MgErr PatchCollected(LoadState* load)
 {
     MgErr first = kNoErr;
     const auto note = [&first](MgErr err) { first = first ? first : err; };
@@ -174,9 +174,6 @@ static MgErr PatchCollected(LoadState* load, bool isOutermost)
     });
     all.ForEach([&](UDClassLibrary* library) { note(library->Creation().LoadMemberRefees(load)); });
     all.ForEach([&](UDClassLibrary* library) { UDClassAtomicLoader::AddPending(library); });
-    if (isOutermost)
-        for (UDClassLibrary* const library : UDClassAtomicLoader::Pending())
-            library->ClearClassFlags(kClassCollected);
     return first;
 }
 
@@ -189,7 +186,10 @@ MgErr ClassCreation::UDClassPatchAll(LoadState* load)
     const Temporarily patching(&isPatching, true);
     const RegisterLoadInProgress registration(load);
     ClassDependencies::UpdateAllDataDefinitionDependencies();
-    const MgErr err = CodeOf([&] { return PatchCollected(load, isOuter); });
+    const MgErr err = CodeOf([&] { return PatchCollected(load); });
+    if (isOuter)  // also without memory: nobody would make their classes any more
+        for (LinkObjIterator libraries(UDClassLibrary::kType); libraries.More(); libraries.Next())
+            static_cast<UDClassLibrary*>(libraries.Current())->ClearClassFlags(kClassCollected);
     for (UDClassLibrary* const library : UDClassLibrary::All())
         library->UpdateClassHoldingInflationCounts();
     return err;

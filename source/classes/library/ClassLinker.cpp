@@ -66,10 +66,22 @@ static MgErr MakeWaitingClassOf(LinkObj* object, LoadState* load)
     return ClassCreation::UDClassPatchAll(load);
 }
 
+static void MakeClassesAgain()
+{
+    for (UDClassLibrary* const library : UDClassLibrary::All())
+        if (library->HasClassFlags(kClassNotAvailable))
+            UDClassAtomicLoader::AddPending(library);
+    (void)ClassCreation::UDClassPatchAll(nullptr);  // its end sees to those that are pending
+    for (const LinkObjWatcher& api : WatchLinkObjs(kClassAPILinkObjType))
+        if (api.Get())
+            (void)api.Get()->TellRefersIChanged();
+}
+
 IClassLinker* GetClassLinker()
 {
     static struct : IClassLinker {
         void DoDeferredWork(LoadState*) override { (void)UDClassAtomicLoader::ProcessPendingLibraries(); }
+        void RepeatWhatLackedMemory() override { (void)CodeOf(MakeClassesAgain); }  // there may still be none
         MgErr ExtractFromUDClassLibrary(const LinkIdentity& control, const PathRef& library, int32_t* refnum) override
         {
             return CodeOf([&] { return ExtractFrom(ClassOfControl(control, library), control.GetName().GetNumParts() == 1, refnum); });

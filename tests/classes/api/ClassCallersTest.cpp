@@ -2,6 +2,7 @@
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/objects/ClassesForUnits.h"
 #include "loading/LoadSteps.h"
+#include "support/FailingMemory.h"
 
 namespace {
 
@@ -148,6 +149,43 @@ TEST_F(ClassCallers, OfDataMayHaveToBeMembers)
         Refer<DataValueRefKQToUDClassAPILinkRef>(caller, b);
         EXPECT_EQ(WasMarked(caller), c.isMarked) << c.caller;
     }
+}
+
+// A parent that came with its child stays when the child goes again for want of memory, as the caller needs it.
+TEST_F(ClassMembersTest, KeptParentsAreWholeAfterALoadWithoutMemory)
+{
+    constexpr int32_t kEach = 5;
+    Write("A.jqclass", "", {{"draw.kq", true}});
+    Write("B.jqclass", "A.jqclass", {});
+    Gexon *const method = Unit("A.jqclass:draw.kq", true, GetuB()), *const caller = Unit("main.kq");
+    for (Gexon* const unit : {method, caller})
+        unit->m_linkObj->AdjustPurgeability(false);
+    UDClassAPILinkCache cache;
+    cache.functionType = MethodPane(GetiL(), kTerminalDynamicDispatch);
+    auto* const ref = new KQToUDClassAPILinkRef(ClassAPIIdentity(Ident("A.jqclass", "/c/A.jqclass"), kAPIMethod, "draw.kq"), ObjectOf(caller), cache);
+    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+
+    const LinkIdentity child = Ident("B.jqclass", "/c/B.jqclass");
+    int32_t kept = 0;
+    for (int32_t after = 0, hasFailed = true; hasFailed && !HasFailure(); after += kEach) {
+        LoadState load(child, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch);
+        {
+            const FailingAllocation failing(after);
+            (void)LoadLibraryForRef(&m_err, child, &load);
+            hasFailed = FailingAllocation::HasFailed();
+        }
+        if (const UDClassLibrary* const parent = FindClassLibraryLinkObj(Ident("A.jqclass"))) {
+            kept += hasFailed;
+            EXPECT_TRUE(parent->GetClass()) << after;
+            EXPECT_TRUE(caller->m_persistFlags1 & kKQBadSubKQLink) << "the method has other terminals, after " << after;
+        }
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);
+        for (const char* const name : {"B.jqclass", "A.jqclass"})
+            if (UDClassLibrary* const library = FindClassLibraryLinkObj(Ident(name))) {
+                EXPECT_EQ(library->RemoveNoRecurse(), kNoErr);
+            }
+    }
+    EXPECT_GT(kept, 0);
 }
 
 }  // namespace
