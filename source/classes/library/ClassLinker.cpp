@@ -1,5 +1,7 @@
 // What the loader asks of the classes.
 #include "classes/api/MemberLinkRefs.h"
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/dispatch/DispatchTables.h"
 #include "classes/library/PendingClasses.h"
 #include "classes/library/UDClassLibrary.h"
 #include "core/JQExcept.h"
@@ -73,8 +75,11 @@ static void MakeClassesAgain()
             UDClassAtomicLoader::AddPending(library);
     (void)ClassCreation::UDClassPatchAll(nullptr);  // its end sees to those that are pending
     for (const LinkObjWatcher& api : WatchLinkObjs(kClassAPILinkObjType))
-        if (api.Get())
-            (void)api.Get()->TellRefersIChanged();
+        if (auto* const entry = static_cast<UDClassAPILinkObj*>(api.Get())) {
+            if (!entry->GetKQ())
+                ResolveImplementingUnit(entry);
+            (void)entry->TellRefersIChanged();
+        }
 }
 
 IClassLinker* GetClassLinker()
