@@ -18,8 +18,11 @@ bool IsBeingLoaded(const LinkIdentity& unit)
 
 RegisterLoadInProgress::RegisterLoadInProgress(LoadState* load, bool counts) : m_load(load), m_counts(counts)
 {
-    if (m_counts)
-        mgAnyLoadInProgress++;
+    if (!m_counts)
+        return;
+    if (!mgAnyLoadInProgress)
+        Component<IClassLinker>::Get().DoDeferredWork(m_load);  // what the last one had no memory for
+    mgAnyLoadInProgress++;
 }
 
 RegisterLoadInProgress::~RegisterLoadInProgress()

@@ -19,7 +19,7 @@ extern int32_t gTemplate;
 
 class IClassLinker {
 public:
-    virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended
+    virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended; before the next, what lacked memory then
     // Memory was short while classes were made, or while those who use them were told: both are done once more.
     virtual void RepeatWhatLackedMemory() {}
     // A unit of the library has come. A class that lacked its private data until now is made.

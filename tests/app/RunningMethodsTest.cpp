@@ -304,6 +304,75 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
+// Who opens a program once there is memory again gets one that runs, whatever was missing before.
+class ProgramsWithMethods : public RunningMethods {
+protected:
+    static uint32_t OpenProgram(const char* file)
+    {
+        const PathRef path(std::string("/c/") + file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr) ? 0 : ref;
+    }
+    static void CloseProgram(uint32_t ref) { EXPECT_EQ(ref ? KQRefRelease(ref) : kNoErr, kNoErr); }
+    static bool OpenWithoutMemory(int32_t after)  // false: it had enough
+    {
+        uint32_t ref = 0;
+        const bool wasShort = [&] {
+            const FailingAllocation memory(after);
+            ref = OpenProgram("mixes2.kq");
+            return FailingAllocation::HasFailed();
+        }();
+        CloseProgram(ref);
+        return wasShort;
+    }
+    void ExpectThatAnotherRuns(int32_t after)
+    {
+        const uint32_t ref = OpenProgram("mixes3.kq");
+        ASSERT_TRUE(ref) << "after " << after << " allocations " << Lines();
+        Gexon* const target = Find("mixes3.kq");
+        Gate gate{.isOpen = 1};
+        Set(target, kGate, &gate);
+        EXPECT_EQ(ContextRunKQ(target, 0, 0, 0), kNoErr);
+        RunUntil([=] { return !IsActive(target); });
+        EXPECT_EQ(Get(target, kTurns) / 1000, 1) << "after " << after << " allocations " << Lines();
+        CloseProgram(ref);
+        m_lines.Take();
+    }
+};
+
+TEST_F(ProgramsWithMethods, RunAfterTheirClassCameWithoutMemory)
+{
+    static thread_local int32_t allocations = 0;
+    gAllocRefuseProc = [](size_t) { return allocations++, false; };
+    const uint32_t ref = OpenProgram("mixes2.kq");
+    gAllocRefuseProc = nullptr;
+    CloseProgram(ref);
+    CloseClasses();
+    // The last ones are for what classes do when all has been loaded.
+    for (int32_t after = std::max(0, allocations - 100); OpenWithoutMemory(after) && !HasFailure(); after++) {
+        ExpectThatAnotherRuns(after);
+        CloseClasses();
+    }
+}
+
+// A value keeps the class. Its methods leave with the last program, and come with the next.
+TEST_F(ProgramsWithMethods, RunAfterTheirMethodsLeftAndCameWithoutMemory)
+{
+    bool wasShort = true;
+    for (int32_t after = 0; wasShort && !HasFailure(); after++) {
+        const uint32_t ref = OpenProgram("mixes.kq");
+        const PathRef path(std::string("/c/") + kMixer, PathRef::kStringUnix);
+        UDClassInstPtr value;
+        ASSERT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &value), kNoErr) << Lines();
+        wasShort = OpenWithoutMemory(after);
+        CloseProgram(ref);
+        RunIdleStep(true);
+        ExpectThatAnotherRuns(after);
+        value.Deflate(true);
+        CloseClasses();
+    }
+}
+
 TEST_F(RunningMethods, AreThoseOfTheirValuesWhateverOthersDo)
 {
     RunSequences(3, [this](Sequence& sequence) {

@@ -2,6 +2,7 @@
 #include "classes/library/UDClassLibrary.h"
 #include "config/KQDocMods.h"
 #include "core/DebugStream.h"
+#include "core/memory/MemoryWatch.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "headless/interfaces/IRTProtocol.h"
@@ -148,16 +149,34 @@ MgErr KQToUDClassAPILinkRef::LoadRefeeInternal(LoadState* load)
     return err;
 }
 
+namespace {
+
+// Also without memory: else nobody could ever load them.
+struct RefeesLoad {
+    explicit RefeesLoad(UDClassLibrary* itsLibrary) : library(itsLibrary) { itsLibrary->SetClassFlags(kClassLoadsRefees); }
+    ~RefeesLoad()
+    {
+        if (library.Get())
+            static_cast<UDClassLibrary*>(library.Get())->ClearClassFlags(kClassLoadsRefees);
+    }
+    RefeesLoad(const RefeesLoad&) = delete;
+    LinkObjWatcher library;
+};
+
+}  // namespace
+
 static void LoadRefees(UDClassLibrary* library)
 {
-    library->SetClassFlags(kClassLoadsRefees);
+    const RefeesLoad loading(library);
+    const MemoryWatch memory;
     ScopedLoadState load(library->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
     IRTProtocol& host = Component<IRTProtocol>::Get();
     const bool isDownloading = host.HasDownloadSession(library->Identity().GetContext());
     for (const LinkRefWatcher& ref : WatchRefs(library->GetRefs()))
         if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
             (void)ref.Get()->LoadRefee(load.Get());  // what is missing makes its class bad
-    library->ClearClassFlags(kClassDodgedRemoval | kClassLoadsRefees);
+    if (loading.library.Get() && !memory.WasShort())
+        library->ClearClassFlags(kClassDodgedRemoval);
 }
 
 static void LoadClassLibraryRefees(UDClassLibrary* library, bool isInternal)

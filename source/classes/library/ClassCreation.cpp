@@ -188,8 +188,8 @@ MgErr ClassCreation::UDClassPatchAll(LoadState* load)
     ClassDependencies::UpdateAllDataDefinitionDependencies();
     const MgErr err = CodeOf([&] { return PatchCollected(load); });
     if (isOuter)  // also without memory: nobody would make their classes any more
-        for (LinkObjIterator libraries(UDClassLibrary::kType); libraries.More(); libraries.Next())
-            static_cast<UDClassLibrary*>(libraries.Current())->ClearClassFlags(kClassCollected);
+        for (LinkObjIterator objects(UDClassLibrary::kType); objects.More(); objects.Next())
+            static_cast<UDClassLibrary*>(objects.Current())->ClearClassFlags(kClassCollected);
     for (UDClassLibrary* const library : UDClassLibrary::All())
         library->UpdateClassHoldingInflationCounts();
     return err;

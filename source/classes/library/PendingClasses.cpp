@@ -3,6 +3,7 @@
 #include "classes/library/ClassOrder.h"
 #include "classes/objects/OMUDClass.h"
 #include "core/JQExcept.h"
+#include "core/memory/MemoryWatch.h"
 #include <utility>
 
 static std::set<UDClassLibrary*>& PendingSet()
@@ -46,24 +47,30 @@ MgErr UDClassAtomicLoader::ProcessPendingLibraries()
     MgErr first = kNoErr;
     const auto note = [&first](MgErr err) { first = first ? first : err; };
     const MgErr thrown = CodeOf([&] {
-        const std::set<UDClassLibrary*> pending = std::exchange(PendingSet(), {});
-        const ClassesInOrder all({pending.begin(), pending.end()});
+        const ClassesInOrder all({PendingSet().begin(), PendingSet().end()});
         std::vector<UDClassLibrary*> joining;
         all.ForEach([&](UDClassLibrary* library) {
             if (JoinsReservation(library))
                 joining.push_back(library);
         });
         const ClassesInOrder reserved(joining);
-        reserved.ForEach([&](UDClassLibrary* library) { note(library->APIs().CheckBadAPIParents()); });
-        reserved.ForEach([](UDClassLibrary* library) {
+        std::set<UDClassLibrary*> taken = std::exchange(PendingSet(), {});  // not before: without memory for the lists all go on waiting
+        const MemoryWatch memory;
+        reserved.ForEach([&](UDClassLibrary* library) { note(CodeOf([=] { return library->APIs().CheckBadAPIParents(); })); });
+        reserved.ForEach([&](UDClassLibrary* library) {
             if (!library->IsBad() && library->GetClass())
-                RebuildDispatchTablesUnderReservation(library->GetClass());
+                note(CodeOf([=] { RebuildDispatchTablesUnderReservation(library->GetClass()); }));
         });
         all.ForEach([&](UDClassLibrary* library) {
             library->ClearClassFlags(kClassNotPatched | kClassParentReserved | kClassForcedBad);
-            note(library->TestIfSelfChangedGoodBadState());
+            const LinkObjWatcher watcher(library);
+            note(CodeOf([=] { return library->TestIfSelfChangedGoodBadState(); }));
+            if (!watcher.Get())
+                return;
             if (!library->Creation().IsCreationPending())
                 library->ClearClassFlags(kClassNotAvailable);
+            if (memory.WasShort())
+                PendingSet().insert(taken.extract(library));  // which takes no memory
         });
     });
     return thrown ? thrown : first;
