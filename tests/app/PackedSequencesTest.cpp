@@ -759,9 +759,9 @@ TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
 {
     const Members before{{":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}}}, after{{":speed.ctl", {"pace"}}, {":steers.kq", {"strolls"}}};
     App &one = m_apps[0], &other = m_apps[1];
-    const auto open = [](const App& app, const char* file) {
+    const auto open = [this](const App& app, const char* file) {
         uint32_t ref = 0;
-        EXPECT_EQ(OpenFile(app, PathRef(file, PathRef::kStringUnix), &ref), kNoErr) << file;
+        EXPECT_EQ(OpenFile(app, PathRef(file, PathRef::kStringUnix), &ref), kNoErr) << file << Lines();
         return ref;
     };
     const auto run = [this](uint32_t ref) {

@@ -234,7 +234,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
     for (const auto& [name, calls] : byUnit)
         block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]).WriteBool(0);  // not inlined
     for (const TypeDefinition& definition : unit.definitions)
-        block.BeginUnit(MakeQuadChar("KQCC"), definition.library, definition.file, definition.type.td).WriteBool(0);
+        block.BeginUnit(MakeQuadChar("KQCC"), definition.library, definition.file, definition.type.td);
     for (const UnitVariable& variable : unit.variables)
         WriteVariableOfUnit(block.Writer(), variable);
     return block.End();
