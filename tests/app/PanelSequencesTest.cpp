@@ -243,12 +243,11 @@ protected:
         HearAll();
         for (uint32_t element = kInputs; element < kElements; element++)
             m_defaults[element] = m_model.values[element] = ValueOf(element);
+        ClearChartHistory(m_unit->m_execution.DataBlock(), int32_t(kWaves), 0);  // they may lack samples, so nobody can tell where one ends
+        HearAll();
         for (const uint32_t chart : kCharts)
             m_model.drawn[chart] = KeptLines(chart);
         Compare();
-        ClearChartHistory(m_unit->m_execution.DataBlock(), int32_t(kWaves), 0);  // they may lack samples: the next ones begin anew only here
-        HearAll();
-        m_model.drawn[kWaves].clear();
         return hasFailed;
     }
     void ClearChart()
@@ -287,10 +286,7 @@ protected:
                 std::string line;
                 for (uint32_t i = 0; i < plots; i++)
                     line += FlatDatum(type, *ring->buffer + chart.dataOffset + ((ring->next + m_keptLines - uint32_t(left)) % m_keptLines * plots + i) * uint32_t(chart.eltSize));
-                if (ring == &chart.history)
-                    kept.drawn[element].push_back(line);
-                else
-                    kept.Draw(element, line);
+                kept.Draw(element, line);
             }
         }
         return kept.drawn[element];
