@@ -6,6 +6,7 @@
 #include "context/ContextNotify.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/Lock.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/AccessLists.h"
@@ -141,8 +142,6 @@ static MgErr Listen(JQContext* context, uint16_t* port)
     return err;
 }
 
-static std::string ServiceName(const JQContext* context) { return StdStringFromLStr(context->GetConfigLStrOrDefault()); }
-
 // -- Its name
 
 namespace {
@@ -215,7 +214,7 @@ void Announcements::GoOn()
             m_waiting.pop_front();
         if (m_waiting.empty())
             return;
-        next = m_waiting.front();
+        next = std::move(m_waiting.front());  // its place stays until it is done
     }
     Begin(next);
 }
@@ -233,10 +232,13 @@ void Announcements::SetEnding(bool isEnding)
             WithdrawAtOnce(left[i].name);
 }
 
-static void AnnounceServer(bool on, uint16_t port, const std::string& name)
+// Without memory for it the server is on or off all the same.
+static void AnnounceServer(LStrHandle name, uint16_t port)
 {
-    if (!name.empty())
-        TheAnnouncements().Add(name, on ? port : 0);
+    (void)CodeOf([=] {
+        if (LHStrLen(name))
+            TheAnnouncements().Add(StdStringFromLStr(name), port);
+    });
 }
 
 // -- On and off
@@ -254,22 +256,23 @@ static MgErr TurnOn(JQContext* context, const Listener* former)
     TSrvrLog(kLogServer, "Setting server status", "Turning on server. err=%ld, port=%ld", err, err ? context->Config().tcpPort : port);
     if (!err && formerSocket) {
         CloseListener(formerSocket);
-        AnnounceServer(false, 0, ServiceName(context));
+        AnnounceServer(context->GetConfigLStrOrDefault(), 0);
     }
     if (!err) {
         context->Registration() = {true, port};
-        AnnounceServer(true, port, ServiceName(context));
+        AnnounceServer(context->GetConfigLStrOrDefault(), port);
     }
     return err;
 }
 
 static void TurnOff(JQContext* context, const Listener& running)
 {
+    const LettingGo reserve;
     TSrvrLog(kLogServer, "Setting server status", "Turning off server. port=%ld", running.port);
     CloseListener(running.listener);
     TSCloseAllServerConns(context);
     context->Registration() = {false, 0};
-    AnnounceServer(false, 0, ServiceName(context));
+    AnnounceServer(context->GetConfigLStrOrDefault(), 0);
 }
 
 // Any port will do for a server whose settings name none.
@@ -393,7 +396,7 @@ class RemoteCallServer final : public IRemoteCallServer {
 class ServerNames final : public IServer {
     MgErr UpdatePortWithServiceLocator(int32_t announce, uint16_t port, LStrHandle name) override
     {
-        AnnounceServer(announce, port, StdStringFromLStr(name));
+        AnnounceServer(name, announce ? port : 0);
         return kNoErr;
     }
 };

@@ -87,6 +87,7 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     AutoDSHandle<UHandle> built;
     if (const MgErr err = Build(kind, built.Slot(), patterns.Get()))
         return err;
+    const std::string name = token == kNotSaved ? "" : CfgToken(token);  // while nothing has changed yet
     {
         const std::lock_guard hold(gAccessPatternsLock);
         std::swap(*stored, *patterns.Slot());
@@ -96,8 +97,8 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     if (token == kNotSaved)
         return kNoErr;
     const bool isDefault = defaults && CPStrEqual(**stored, *defaults);
-    if (const MgErr err = isDefault ? CfgRemove(kCfgCPStr, CfgToken(token)) : CfgWrite(kCfgCPStr, CfgToken(token), *stored))
-        DBG_REPORT(kDWarn, "The access list " << CfgToken(token).c_str() << " holds for this run only: err=" << err);
+    if (const MgErr err = isDefault ? CfgRemove(kCfgCPStr, name) : CfgWrite(kCfgCPStr, name, *stored))
+        DBG_REPORT(kDWarn, "The access list " << name.c_str() << " holds for this run only: err=" << err);
     return kNoErr;
 }
 

@@ -1,22 +1,20 @@
 // Clients who open applications and units, read and write all that there is, call methods and close again, in random order, beside a
-// model of what they have to see.
+// model of what they have to see. Sometimes memory is short, or the disk is bad: then a call says so, and has changed nothing.
 #include "app/RunningEngine.h"
 #include "data/space/FlatBuffer.h"
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "server/properties/ValueCell.h"
 #include "server/running/RunKQMethod.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/TestDatum.h"
 #include <algorithm>
-#include <chrono>
 #include <fstream>
 #include <map>
-#include <random>
 #include <set>
 
 namespace {
@@ -48,7 +46,14 @@ protected:
         m_app = ReadAll(0, kClassApplication);
     }
 
-    uint32_t Draw(uint32_t below) { return std::uniform_int_distribution<uint32_t>(0, below - 1)(m_random); }
+    uint32_t Draw(uint32_t below) { return m_sequence->Below(below); }
+    // Whether it was done. What fails has a reason: a disturbance, or the one expected.
+    template <class Call> bool Does(Call call, MgErr expected = kNoErr)
+    {
+        const auto [err, wasDisturbed] = CallDisturbed(*m_sequence, call);
+        EXPECT_TRUE(err == expected || (err && wasDisturbed)) << err << Lines();
+        return !err;
+    }
 
     static MgErr Ask(uint32_t ref, int32_t classId, uint32_t id, void* value, bool reads)
     {
@@ -112,6 +117,7 @@ protected:
         // Which units can be opened at all; a web server, and the debugger, answer later or aren't there; a switch without effect; a
         // host's; whether the unit has left its library.
         static const std::set<uint32_t> kNotHere{26, 46, 47, 48, 49, 50, 51, 151, 152, 170, 561, 582};
+        static const std::set<uint32_t> kHeldUnsaved{98};             // for this run, when it can't be saved
         static const std::set<uint32_t> kAdjusted{40, 93, 148, 150};  // to what they can have
         static const std::map<uint32_t, std::set<uint32_t>> kTogether{{234, {175, 193, 194, 217, 230}}, {39, {40}}, {93, {32}}, {32, {93}}};
         const auto at = std::next(model->begin(), Draw(uint32_t(model->size())));
@@ -122,18 +128,18 @@ protected:
         TestDatum datum(type);
         Fill(type, datum.Data());
         const std::string written = Flat(type, datum.Data());
-        const MgErr err = Ask(ref, classId, id, datum.Data(), false);
-        m_steps << "write " << id << " " << testing::PrintToString(written) << ": " << err << "\n";
+        m_sequence->Note("write " + std::to_string(id) + " " + testing::PrintToString(written));
+        const MgErr err = CallDisturbed(*m_sequence, [&] { return Ask(ref, classId, id, datum.Data(), false); }).err;
         const std::map<uint32_t, Seen> now = ReadAll(ref, classId);
         for (const auto& [other, seen] : now) {
             const auto together = kTogether.find(id);
-            const bool mayChange = !err && (other == id || (together != kTogether.end() && together->second.contains(other)));
+            const bool mayChange = (!err || kHeldUnsaved.contains(id)) && (other == id || (together != kTogether.end() && together->second.contains(other)));
             if (!mayChange) {
-                EXPECT_EQ(seen, (*model)[other]) << "property " << other << " after that of " << id << Steps();
+                EXPECT_EQ(seen, (*model)[other]) << "property " << other << " after that of " << id << ", error " << err;
             }
         }
         if (!err && !kAdjusted.contains(id)) {
-            EXPECT_EQ(now.at(id).value, written) << "property " << id << Steps();
+            EXPECT_EQ(now.at(id).value, written) << "property " << id;
         }
         *model = now;
     }
@@ -149,27 +155,30 @@ protected:
         static const char* const kFiles[] = {"sum.kq", "tally.kq"};
         const std::string file = kFiles[Draw(2)];
         uint32_t ref = 0;
-        MgErr err = kNoErr;
+        bool isOpen = false;
         if (const uint32_t how = Draw(3); how == 0) {
             const PathRef path("/c/" + file, PathRef::kStringUnix);
-            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
-            EXPECT_EQ(err, kNoErr) << Steps();
+            m_sequence->Note("open " + file);
+            isOpen = Does([&] { return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr); });
         } else if (how == 1) {
-            err = KQRefGetByName(kLocalAppRef, QualifiedName(file), TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
-            EXPECT_EQ(err, m_units.contains(file) ? kNoErr : 1004) << Steps();
+            const QualifiedName name(file);
+            m_sequence->Note("open by name " + file);
+            isOpen = Does([&] { return KQRefGetByName(kLocalAppRef, name, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr); },
+                          m_units.contains(file) ? kNoErr : 1004);
         } else {
             std::ifstream in(std::string(UNIT_FILES) + "/" + file, std::ios::binary);
             LStrHandle bytes = nullptr;
             ValueCell(&bytes).PutText(std::string(std::istreambuf_iterator<char>(in), {}));
             JQObjParamRec parameters[3];
             parameters[1].data = &ref, parameters[2].data = &bytes;
-            err = JQAppRefDoMethod(kLocalAppRef, nullptr, 2038, 3, parameters, kLocal, nullptr, nullptr, nullptr);
-            EXPECT_EQ(err, kNoErr) << Steps();
+            m_sequence->Note("send " + file);
+            isOpen = Does([&] { return JQAppRefDoMethod(kLocalAppRef, nullptr, 2038, 3, parameters, kLocal, nullptr, nullptr, nullptr); });
             DSDisposeHandle(bytes);
         }
-        m_steps << "open " << file << ": " << err << "\n";
-        if (err || !TargetKQ(ref))
-            return;
+        if (!isOpen) {
+            EXPECT_EQ(ref, 0u);
+            return ExpectUnits();
+        }
         const std::string name = TargetKQ(ref)->m_identity.GetDelimitedName();
         m_opened.push_back({ref, name});
         if (!m_units.contains(name))
@@ -183,15 +192,25 @@ protected:
         uint8_t stays = 0;
         const bool isLast = std::ranges::count(m_opened, closed.unit, &Opened::unit) == 0;
         if (isLast) {
-            EXPECT_EQ(Ask(closed.ref, kClassUnit, 597, &stays, false), kNoErr) << Steps();
+            EXPECT_EQ(Ask(closed.ref, kClassUnit, 597, &stays, false), kNoErr);
         }
-        m_steps << "close " << closed.unit << "\n";
-        EXPECT_EQ(KQRefRelease(closed.ref), kNoErr) << Steps();
-        EXPECT_EQ(KQRefRelease(closed.ref), kBadKQRefErr) << Steps();
+        m_sequence->Note("close " + closed.unit);
+        EXPECT_EQ(CallDisturbed(*m_sequence, [&] { return KQRefRelease(closed.ref); }).err, kNoErr);
+        EXPECT_EQ(KQRefRelease(closed.ref), kBadKQRefErr);
         if (!isLast)
             return;
         m_units.erase(closed.unit);
         RunUntil([&] { return !Knows(closed.unit); });
+    }
+    // Those that somebody has opened, and no others.
+    void ExpectUnits()
+    {
+        RunUntil([this] {
+            size_t count = 0;
+            for (const Gexon* unit = GetMyComputerJQContext()->FirstKQ(); unit; unit = unit->m_testSet.next)
+                count++;
+            return count == m_units.size();
+        });
     }
     static bool Knows(const std::string& name)
     {
@@ -201,7 +220,7 @@ protected:
         return false;
     }
 
-    MgErr Value(uint32_t ref, const char* label, int32_t* number, bool reads)
+    bool Value(uint32_t ref, const char* label, int32_t* number, bool reads)
     {
         JqVariant value, *place = &value;
         LStrHandle name = nullptr;
@@ -209,24 +228,29 @@ protected:
         EXPECT_EQ(value.SetContents(number, GetiL()), kNoErr);
         JQObjParamRec parameters[3];
         parameters[reads ? 0 : 2].data = &place, parameters[1].data = &name;
-        const MgErr err = KQRefDoMethod(ref, nullptr, reads ? 1052 : 1051, reads ? 2 : 3, parameters, kLocal, nullptr, nullptr, nullptr);
+        const bool isDone = Does([&] { return KQRefDoMethod(ref, nullptr, reads ? 1052 : 1051, reads ? 2 : 3, parameters, kLocal, nullptr, nullptr, nullptr); });
         DSDisposeHandle(name);
-        return err ? err : reads ? value.GetI32(number) : kNoErr;
+        if (isDone && reads) {
+            EXPECT_EQ(value.GetI32(number), kNoErr);
+        }
+        return isDone;
     }
     void RunOne(const Opened& opened)
     {
         Unit& unit = m_units[opened.unit];
         const bool adds = unit.name == "sum.kq";
-        m_steps << "run " << opened.unit << "\n";
+        m_sequence->Note("run " + opened.unit);
         if (adds)
             for (const auto& [label, value] : {std::pair("left", &unit.left), {"right", &unit.right}}) {
-                *value = int32_t(Draw(1000));
-                EXPECT_EQ(Value(opened.ref, label, value, false), kNoErr) << Steps();
+                int32_t number = int32_t(Draw(1000));
+                if (Value(opened.ref, label, &number, false))
+                    *value = number;
             }
         uint8_t waits = 0;
         JQObjParamRec parameters[2];
         parameters[1].data = &waits;
-        EXPECT_EQ(KQRefDoMethod(opened.ref, nullptr, kRunMethod, 2, parameters, kLocal, nullptr, nullptr, nullptr), kNoErr) << Steps();
+        if (!Does([&] { return KQRefDoMethod(opened.ref, nullptr, kRunMethod, 2, parameters, kLocal, nullptr, nullptr, nullptr); }))
+            return;
         RunUntil([&] { return !IsActive(TargetKQ(opened.ref)); });
         unit.total = adds ? unit.left + unit.right : unit.total + 1;
     }
@@ -234,8 +258,9 @@ protected:
     {
         for (const Opened& opened : m_opened) {
             int32_t total = -1;
-            EXPECT_EQ(Value(opened.ref, m_units[opened.unit].name == "sum.kq" ? "total" : "count", &total, true), kNoErr) << Steps();
-            EXPECT_EQ(total, m_units[opened.unit].total) << opened.unit << Steps();
+            if (Value(opened.ref, m_units[opened.unit].name == "sum.kq" ? "total" : "count", &total, true)) {
+                EXPECT_EQ(total, m_units[opened.unit].total) << opened.unit;
+            }
         }
     }
 
@@ -257,11 +282,13 @@ protected:
                 Fill(type, values.back()->Data());
                 parameters[i].data = values.back()->Data();
             }
-        m_steps << "call " << number << "\n";
+        m_sequence->Note("call " + std::to_string(number));
         const int32_t count = int32_t(parameters.size());
-        const MgErr err = opened ? KQRefDoMethod(opened->ref, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr)
-                                 : JQAppRefDoMethod(kLocalAppRef, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr);
-        EXPECT_NE(err, kInProgressErr) << number;
+        const auto call = [&] {
+            return opened ? KQRefDoMethod(opened->ref, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr)
+                          : JQAppRefDoMethod(kLocalAppRef, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr);
+        };
+        EXPECT_NE(CallDisturbed(*m_sequence, call).err, kInProgressErr) << number;
     }
 
     void Step()
@@ -277,14 +304,8 @@ protected:
         default: return CallAny(one);
         }
     }
-    std::string Steps() const
-    {
-        const std::string steps = m_steps.str();
-        return "\nThe last steps:\n" + steps.substr(steps.size() - std::min<size_t>(steps.size(), 600));
-    }
 
-    std::mt19937 m_random;
-    std::ostringstream m_steps;
+    Sequence* m_sequence = nullptr;
     std::map<uint32_t, Seen> m_app;
     std::map<std::string, Unit> m_units;
     std::vector<Opened> m_opened;
@@ -293,8 +314,8 @@ protected:
 
 TEST_F(ClientSequences, SeeWhatTheyHaveDone)
 {
-    RunSequences(1, [this](const Sequence& sequence) {
-        m_random.seed(sequence.Seed());
+    RunSequences(2, [this](Sequence& sequence) {
+        m_sequence = &sequence;
         for (int32_t step = 0; step < 150 && !HasFailure(); step++) {
             Step();
             CheckValues();
@@ -302,7 +323,7 @@ TEST_F(ClientSequences, SeeWhatTheyHaveDone)
         while (!m_opened.empty())
             CloseOne();
         RunUntil([] { return !gKQRefJar.Size() && !GetMyComputerJQContext()->FirstKQ(); });
-        EXPECT_EQ(gAppRefJar.Size(), m_apps) << Steps();
+        EXPECT_EQ(gAppRefJar.Size(), m_apps);
     });
 }
 

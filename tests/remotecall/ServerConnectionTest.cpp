@@ -11,6 +11,12 @@ namespace {
 class ServerConnections : public RemoteServerTest {
 protected:
     static std::string Longs(std::initializer_list<uint32_t> values) { return Client::Longs(values); }
+    void Name(const char* name)
+    {
+        Component<IServer>::Provide(GetServerNames());
+        m_context->SetServiceName(NewLStrFromStdString(name));
+        Component<IServer>::Provide(nullptr);
+    }
 };
 
 struct GreetingCase {
@@ -251,6 +257,26 @@ TEST_F(ServerConnections, NeedAPort)
     EXPECT_EQ(Port(), 0);
 }
 
+// An error says that nothing has changed.
+TEST_F(ServerConnections, TheServerIsOnOrOffAsItSaysWithoutMemory)
+{
+    Locator locator;
+    Name("The pumps of the north");
+    for (const bool on : {false, true}) {
+        bool hasFailed = true;
+        for (int32_t failing = 0; hasFailed && !HasFailure(); failing++) {
+            ASSERT_EQ(TSSetServerStatus(m_context, !on), kNoErr);
+            MgErr err = kNoErr;
+            {
+                const FailingAllocation fails(failing);
+                err = CodeOf([&] { return TSSetServerStatus(m_context, on); });
+                hasFailed = FailingAllocation::HasFailed();
+            }
+            EXPECT_EQ(Port() != 0, err ? !on : on) << failing << ": " << err;
+        }
+    }
+}
+
 // A port that somebody has.
 class TakenPort {
 public:
@@ -298,9 +324,7 @@ TEST_F(ServerConnections, StayWhenTheServerMoves)
 TEST_F(ServerConnections, FindTheServerByItsNameAfterItWasOff)
 {
     Locator locator;
-    Component<IServer>::Provide(GetServerNames());
-    m_context->SetServiceName(NewLStrFromStdString("Pumps"));
-    Component<IServer>::Provide(nullptr);
+    Name("Pumps");
     EXPECT_EQ(TSSetServerStatus(m_context, false), kNoErr);
     EXPECT_EQ(TSSetServerStatus(m_context, true), kNoErr);
     std::vector<std::string> told;

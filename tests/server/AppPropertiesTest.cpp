@@ -6,6 +6,7 @@
 #include "server/properties/AppProperties.h"
 #include "server/properties/ValueCell.h"
 #include "server/ThisApp.h"
+#include "support/FailingMemory.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
 
@@ -158,6 +159,26 @@ TEST_F(AppProperties, AccessListsChangeAsAWhole)
     EXPECT_TRUE(allows("Pump 1")) << "clients may open it";
     EXPECT_FALSE(allows("Secret") || allows("Valve"));
     EXPECT_FALSE(allows("Pump 1", &endless)) << "no entry could speak of that path";
+}
+
+TEST_F(AppProperties, AnAccessListThatIsNotReplacedStays)
+{
+    const std::vector<std::string> kOld{"+Pump*"}, kNew{"+Valve*"};
+    TestDatum before(GetStr1DTD()), after(GetStr1DTD());
+    ValueCell(before.Data()).PutTexts(kOld);
+    ValueCell(after.Data()).PutTexts(kNew);
+    const auto write = [&](TestDatum& list) { return AppSetAttribute(*m_self, FindAppProperty(kUnitAccess), list.Data(), nullptr, nullptr); };
+    bool hasFailed = true;
+    for (int32_t failing = 0; hasFailed && !HasFailure(); failing++) {
+        ASSERT_EQ(write(before), kNoErr);
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation fails(failing);
+            err = write(after);
+            hasFailed = FailingAllocation::HasFailed();
+        }
+        EXPECT_EQ(CPStrTexts(m_context->Config().kq.patterns), err ? kOld : kNew) << failing;
+    }
 }
 
 TEST_F(AppProperties, AVectorStopsAtItsFirstErrorUnlessItGoesOn)
