@@ -20,7 +20,7 @@ struct MemZoneRec {
     FreeMasters free;
 };
 constinit MemZoneRec gMemZone;
-constinit ThMutex gMemoryRights = nullptr;  // guards the zone
+constinit ThMutex gMemoryRights = nullptr;  // guards the zone, and outlives it: threads that end give their masters back even then
 constinit std::atomic<MemMutexAccessProc> gMemMutexAccessProc = nullptr;
 
 class ZoneLock {
@@ -120,7 +120,7 @@ MasterBlock* MasterBlocks() { return __atomic_load_n(&gMemZone.blocks, __ATOMIC_
 
 MgErr OpenMasterZone()
 {
-    MgErr err = ThMutexCreate(&gMemoryRights, "gMemoryRights");
+    MgErr err = gMemoryRights ? kNoErr : ThMutexCreate(&gMemoryRights, "gMemoryRights");
     // So many that small programs never need another block.
     for (int i = 0; i < 5 && !err; i++)
         err = AddMasterBlock() ? kNoErr : kMemErr;
@@ -132,13 +132,13 @@ MgErr OpenMasterZone()
 
 void CloseMasterZone()
 {
+    const ZoneLock lock;
     gMasterZoneAge++;
     for (MasterBlock* block = gMemZone.blocks; block;) {
         MarkPage(block, false);
         free(std::exchange(block, block->next));
     }
     gMemZone = {};
-    ThMutexDestroy(std::exchange(gMemoryRights, nullptr));
 }
 
 // Both report without the lock: whoever writes the report uses handles, perhaps while he holds another lock.

@@ -305,6 +305,35 @@ TEST(Memory, TellsWhenItsLockIsTaken)
     EXPECT_EQ(heard, (std::vector<int32_t>{0, 1}));
 }
 
+// The system ends a thread some time after its work is done, and what the thread has kept of the zone goes back only then.
+TEST(Memory, WaitsForAThreadThatIsJustGivingItsMastersBack)
+{
+    static std::atomic<std::thread::id> ending;
+    static std::atomic<bool> gives, hasEnded, wasAlone;
+    gives = hasEnded = wasAlone = false;
+    DebugLines lines;
+    MemSetMutexAccessProc([](int32_t held) {
+        if (!held || std::this_thread::get_id() != ending.load())
+            return;
+        gives = true;
+        for (int32_t i = 0; i < 50 && !hasEnded; i++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        wasAlone = !hasEnded;
+    });
+    std::jthread thread([] {
+        DSDisposeHandle(DSNewHandle(8));
+        ending = std::this_thread::get_id();
+    });
+    while (!gives)
+        std::this_thread::yield();
+    EXPECT_EQ(MemoryManagerService()->Uninit(), kNoErr);
+    hasEnded = true;
+    thread.join();
+    MemSetMutexAccessProc(nullptr);
+    EXPECT_EQ(MemoryManagerService()->Init(), kNoErr);
+    EXPECT_TRUE(wasAlone);
+}
+
 TEST(Memory, EndsWithAReportOfWhatIsLeft)
 {
     std::vector<UHandle> handles(60'000);  // more than the blocks that are there from the start hold
