@@ -126,6 +126,7 @@ TEST_F(BindingTest, LoadsAgainUnderANewName)
 TEST_F(BindingTest, LoadsAgainWhatLackedMemory)
 {
     TestRef* const ref = TestRef::Make(m_refer, "Refee");
+    const LinkRefWatcher watcher(ref);  // the first one makes their lock
     ref->makesRefee = true;
     LoadState load(Ident("Top"), LoadStateFlags::kNone);
     {
