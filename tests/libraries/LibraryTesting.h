@@ -71,7 +71,6 @@ protected:
         return text;
     }
 
-    TempRoot m_root;  // what another test has written is none of this one's business
     DebugLines m_lines;  // there is no context, and libraries say so
     ScopedLoadState m_load{LinkIdentity::GetEmptyLinkIdentity(), LoadStateFlags::kNoSearch, true, 1, nullptr};
     MgErr m_err = 9;
