@@ -311,6 +311,7 @@ void DiscardLibrary(LinkObj* library)
 
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options)
 {
+    CompleteWhatLackedMemory();
     const MemoryWatch memory;
     *err = kNoErr;
     LinkObjWatcher found(nullptr), made(nullptr);
@@ -336,7 +337,7 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
         DiscardLibrary(all.made->Get());  // it may lack members, or its class
     else if (library)
         (void)library->MarkAndPurge(0, 1);
-    LoadWhatWasLost();
+    NoteLackOfMemory();
     *err = kMemErr;
     return nullptr;
 }

@@ -129,6 +129,7 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
                       LoadInstrumentSource** source)
 {
     constexpr uint64_t kOpenedByEditor = 0x2000000;
+    CompleteWhatLackedMemory();
     ScopedLoadState scope(identity, flags, true, 0, gLoadState);
     scope.SetFlags(flags);
     *unit = identity.HasEmptyPath() ? FindLoadedKQ(identity) : FindOriginalKQByIdentity(identity);

@@ -489,6 +489,6 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
         Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), madeLibrary.Get() ? nullptr : unit);
     if (madeLibrary.Get())
         DiscardLibrary(madeLibrary.Get());  // with the unit: a packed library without one of its members is of no use
-    LoadWhatWasLost();
+    NoteLackOfMemory();
     return nullptr;
 }

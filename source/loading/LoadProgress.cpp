@@ -1,5 +1,6 @@
 #include "loading/LoadProgress.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
@@ -18,20 +19,27 @@ bool IsBeingLoaded(const LinkIdentity& unit)
 
 RegisterLoadInProgress::RegisterLoadInProgress(LoadState* load, bool counts) : m_load(load), m_counts(counts)
 {
-    if (!m_counts)
-        return;
-    if (!mgAnyLoadInProgress)
-        Component<IClassLinker>::Get().DoDeferredWork(m_load);  // what the last one had no memory for
-    mgAnyLoadInProgress++;
+    if (m_counts)
+        mgAnyLoadInProgress++;
 }
+
+static bool gHasLackedMemory = false;
+static std::vector<LinkRefWatcher> gLostRefees;
 
 RegisterLoadInProgress::~RegisterLoadInProgress()
 {
-    if (m_counts && --mgAnyLoadInProgress == 0)
-        Component<IClassLinker>::Get().DoDeferredWork(m_load);
+    if (!m_counts || --mgAnyLoadInProgress)
+        return;
+    gHasLackedMemory |= m_memory.WasShort();
+    Component<IClassLinker>::Get().DoDeferredWork(m_load);
+    gHasLackedMemory |= m_memory.WasShort();
+    if (!gHasLackedMemory)
+        gLostRefees.clear();  // by a file that is damaged
 }
 
-static std::vector<LinkRefWatcher> gLostRefees;
+// -- When memory is short
+
+bool HasLackedMemory() { return gHasLackedMemory; }
 
 void NoteWhoLoses(LinkObj* object)
 {
@@ -42,22 +50,31 @@ void NoteWhoLoses(LinkObj* object)
     });
 }
 
-void LoadWhatWasLost()
+void NoteLackOfMemory()
 {
-    static bool isLoading = false;  // once: there may still be no memory
-    if (isLoading || RegisterLoadInProgress::AnyLoadInProgress())
+    gHasLackedMemory = true;
+    CompleteWhatLackedMemory();
+}
+
+void CompleteWhatLackedMemory()
+{
+    static bool isCompleting = false;  // what it loads may lack memory, too
+    if (!gHasLackedMemory || isCompleting || RegisterLoadInProgress::AnyLoadInProgress())
         return;
-    isLoading = true;
-    for (const LinkRefWatcher& ref : std::exchange(gLostRefees, {}))
+    const Temporarily completing(&isCompleting, true);
+    const MemoryWatch memory;
+    gHasLackedMemory = false;
+    std::vector<LinkRefWatcher> lost = std::exchange(gLostRefees, {});
+    for (const LinkRefWatcher& ref : lost)
         (void)CodeOf([&] {
             if (!ref.Get())
                 return;
             LoadState load(ref.Get()->Identity(), LoadStateFlags::kNone);
             (void)ref.Get()->LoadRefee(&load);
         });
-    Component<IClassLinker>::Get().RepeatWhatLackedMemory();
-    gLostRefees.clear();
-    isLoading = false;
+    Component<IClassLinker>::Get().CompleteClasses();
+    gHasLackedMemory = memory.WasShort();
+    gLostRefees = gHasLackedMemory ? std::move(lost) : std::vector<LinkRefWatcher>();
 }
 
 void AddLoadSearchDir(ConstPath file)

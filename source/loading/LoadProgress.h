@@ -1,6 +1,7 @@
 // What is being loaded now. Loads nest, on the main thread; nobody else asks.
 #pragma once
 #include "core/lists/GenericList.h"
+#include "core/memory/MemoryWatch.h"
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
@@ -19,9 +20,8 @@ extern int32_t gTemplate;
 
 class IClassLinker {
 public:
-    virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended; before the next, what lacked memory then
-    // Memory was short while classes were made, or while those who use them were told: both are done once more.
-    virtual void RepeatWhatLackedMemory() {}
+    virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended
+    virtual void CompleteClasses() {}           // those that a load without memory has left half made
     // A unit of the library has come. A class that lacked its private data until now is made.
     [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, LoadState*) { return kNoErr; }
     // Opens the control of a class's private data, which has no file but that of the library. The refnum is the caller's.
@@ -42,14 +42,19 @@ private:
     static int32_t mgAnyLoadInProgress;
     LoadState* m_load;
     bool m_counts;
+    MemoryWatch m_memory;
 };
 
-// Packed libraries that need each other come together, and so do a library and a single unit. When one is removed for want of memory,
-// somebody may keep the other, whose members would stay bad although no file is: when no load is in progress any more, they get what
-// they have lost once more. All others wait for it as they did before. Classes are made at the end of the outermost load: one that somebody
-// keeps would have to wait for the next load of a class.
+// -- When memory is short
+//
+// A load that lacks memory takes back what it has made, but for what others keep by now. That may be incomplete, although no file is:
+// - Packed libraries that need each other come together, and so do a library and a single unit. One may stay without the other.
+// - Classes are made at the end of the outermost load. One may have no class, or its callers don't know it.
+// Whoever completes them needs memory, too. So it is tried at once, and, if there still was none, whenever something is opened.
 void NoteWhoLoses(LinkObj* object);  // before it is removed
-void LoadWhatWasLost();              // by whoever has lacked memory
+void NoteLackOfMemory();             // by a load, once it has taken back what it could: tries at once
+bool HasLackedMemory();              // and not everything has been completed since
+void CompleteWhatLackedMemory();     // before something is looked for that may be opened. Nothing to do: costs nothing
 
 // The file that was found: its folder is searched first from now on, until the load ends.
 void AddLoadSearchDir(ConstPath file);

@@ -373,6 +373,37 @@ TEST_F(ProgramsWithMethods, RunAfterTheirMethodsLeftAndCameWithoutMemory)
     }
 }
 
+// The class that overrides a method joins those that are reserved for the run.
+TEST_F(ProgramsWithMethods, GoOnWhileAnOverrideComesWithoutMemory)
+{
+    const uint32_t ref = OpenProgram("mixes.kq");
+    ASSERT_TRUE(ref) << Lines();
+    Gexon* const target = Find("mixes.kq");
+    Gate gate;
+    Set(target, kGate, &gate);
+    ASSERT_EQ(ContextRunKQ(target, 0, 0, 0), kNoErr) << Lines();
+    RunUntil([&] { return gate.isReached; });
+    const PathRef path(std::string("/c/") + kWhisk, PathRef::kStringUnix);
+    bool wasShort = true;
+    for (int32_t after = 0; wasShort && !HasFailure(); after += 3) {
+        UDClassInstPtr value;
+        {
+            const FailingAllocation memory(after);
+            (void)JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &value);
+            wasShort = FailingAllocation::HasFailed();
+        }
+        value.Deflate(true);
+        RunIdleStep(true);
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_LT(line.severity, kDAbort) << line.text << ", after " << after << " allocations";
+    }
+    gate.isOpen = 1;
+    RunUntil([=] { return !IsActive(target); });
+    EXPECT_EQ(Get(target, kTurns) / 1000, 1);
+    CloseProgram(ref);
+    CloseClasses();
+}
+
 TEST_F(RunningMethods, AreThoseOfTheirValuesWhateverOthersDo)
 {
     RunSequences(3, [this](Sequence& sequence) {

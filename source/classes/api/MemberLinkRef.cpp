@@ -7,6 +7,7 @@
 #include "classes/objects/OMUDClass.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/MemoryWatch.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
@@ -227,6 +228,7 @@ MgErr UDClassLibToMemberKQLinkRef::PatchCore(LinkObj* newRefee)
     MgErr err = LinkKind::PatchCore(newRefee);
     if (err)
         return err;
+    const MemoryWatch memory;
     Gexon* const unit = GetKQFromLinkObj(newRefee);
     if (oldUnit && !unit && GetClassLibrary()->GetClass())
         GetClassLibrary()->GetClass()->ClearMemberKQ(oldUnit);
@@ -237,6 +239,8 @@ MgErr UDClassLibToMemberKQLinkRef::PatchCore(LinkObj* newRefee)
     });
     if (!err)
         RefreshAttributes();
+    if (memory.WasShort())
+        GetClassLibrary()->SetClassFlags(kClassIncomplete);  // some of its callers may not know yet
     return err;
 }
 

@@ -5,6 +5,7 @@
 #include "classes/objects/OMUDClass.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "units/Gexon.h"
 #include "units/KQReservation.h"
 #include <algorithm>
@@ -246,6 +247,7 @@ static void ReserveAgain(const ClassReservationState& by, bool reserve)
 void RebuildDispatchTablesUnderReservation(OMUDClass* cls)
 {
     const ClassReservationState by = cls->GetTopmostClass()->Reservation();
+    const LettingGo memory;  // without any it could only stop the engine, half-way
     ReserveAgain(by, false);
     (void)BuildDispatchTables(cls, true, true);
     ReserveAgain(by, true);

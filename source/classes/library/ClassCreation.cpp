@@ -185,12 +185,16 @@ MgErr ClassCreation::UDClassPatchAll(LoadState* load)
     const bool isOuter = !isPatching;
     const Temporarily patching(&isPatching, true);
     const RegisterLoadInProgress registration(load);
-    ClassDependencies::UpdateAllDataDefinitionDependencies();
-    const MgErr err = CodeOf([&] { return PatchCollected(load); });
+    const MgErr err = CodeOf([&] {
+        ClassDependencies::UpdateAllDataDefinitionDependencies();
+        return PatchCollected(load);
+    });
     if (isOuter)  // also without memory: nobody would make their classes any more
         for (LinkObjIterator objects(UDClassLibrary::kType); objects.More(); objects.Next())
             static_cast<UDClassLibrary*>(objects.Current())->ClearClassFlags(kClassCollected);
-    for (UDClassLibrary* const library : UDClassLibrary::All())
-        library->UpdateClassHoldingInflationCounts();
-    return err;
+    const MgErr countErr = CodeOf([] {
+        for (UDClassLibrary* const library : UDClassLibrary::All())
+            library->UpdateClassHoldingInflationCounts();
+    });
+    return err ? err : countErr;
 }

@@ -1,7 +1,5 @@
 // What the loader asks of the classes.
 #include "classes/api/MemberLinkRefs.h"
-#include "classes/api/UDClassAPILinkObj.h"
-#include "classes/dispatch/DispatchTables.h"
 #include "classes/library/PendingClasses.h"
 #include "classes/library/UDClassLibrary.h"
 #include "core/JQExcept.h"
@@ -68,25 +66,11 @@ static MgErr MakeWaitingClassOf(LinkObj* object, LoadState* load)
     return ClassCreation::UDClassPatchAll(load);
 }
 
-static void MakeClassesAgain()
-{
-    for (UDClassLibrary* const library : UDClassLibrary::All())
-        if (library->HasClassFlags(kClassNotAvailable))
-            UDClassAtomicLoader::AddPending(library);
-    (void)ClassCreation::UDClassPatchAll(nullptr);  // its end sees to those that are pending
-    for (const LinkObjWatcher& api : WatchLinkObjs(kClassAPILinkObjType))
-        if (auto* const entry = static_cast<UDClassAPILinkObj*>(api.Get())) {
-            if (!entry->GetKQ())
-                ResolveImplementingUnit(entry);
-            (void)entry->TellRefersIChanged();
-        }
-}
-
 IClassLinker* GetClassLinker()
 {
     static struct : IClassLinker {
         void DoDeferredWork(LoadState*) override { (void)UDClassAtomicLoader::ProcessPendingLibraries(); }
-        void RepeatWhatLackedMemory() override { (void)CodeOf(MakeClassesAgain); }  // there may still be none
+        void CompleteClasses() override { UDClassAtomicLoader::CompleteClasses(); }
         MgErr ExtractFromUDClassLibrary(const LinkIdentity& control, const PathRef& library, int32_t* refnum) override
         {
             return CodeOf([&] { return ExtractFrom(ClassOfControl(control, library), control.GetName().GetNumParts() == 1, refnum); });

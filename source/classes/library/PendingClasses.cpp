@@ -1,9 +1,12 @@
 #include "classes/library/PendingClasses.h"
+#include "classes/api/UDClassAPILinkObj.h"
 #include "classes/dispatch/ClassReservation.h"
+#include "classes/dispatch/DispatchTables.h"
 #include "classes/library/ClassOrder.h"
 #include "classes/objects/OMUDClass.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryWatch.h"
+#include <set>
 #include <utility>
 
 static std::set<UDClassLibrary*>& PendingSet()
@@ -24,9 +27,13 @@ void UDClassAtomicLoader::Finish()
         Agent().Finish();
 }
 
-void UDClassAtomicLoader::AddPending(UDClassLibrary* library) { PendingSet().insert(library); }
+void UDClassAtomicLoader::AddPending(UDClassLibrary* library)
+{
+    library->SetClassFlags(kClassIncomplete);
+    PendingSet().insert(library);
+}
+
 void UDClassAtomicLoader::ForgetPending(UDClassLibrary* library) { PendingSet().erase(library); }
-const std::set<UDClassLibrary*>& UDClassAtomicLoader::Pending() { return PendingSet(); }
 
 // A class whose parent is reserved belongs to the reservation, and so do its children.
 static bool JoinsReservation(UDClassLibrary* library)
@@ -42,36 +49,79 @@ static bool JoinsReservation(UDClassLibrary* library)
 
 MgErr UDClassAtomicLoader::ProcessPendingLibraries()
 {
-    if (RegisterLoadInProgress::AnyLoadInProgress())
+    if (RegisterLoadInProgress::AnyLoadInProgress() || PendingSet().empty())
         return kNoErr;
+    const MemoryWatch memory;
     MgErr first = kNoErr;
-    const auto note = [&first](MgErr err) { first = first ? first : err; };
-    const MgErr thrown = CodeOf([&] {
-        const ClassesInOrder all({PendingSet().begin(), PendingSet().end()});
+    const auto attempt = [&first](auto step) {  // one that lacks memory leaves the others theirs
+        const MgErr err = CodeOf(step);
+        first = first ? first : err;
+    };
+    attempt([&] {
+        const std::set<UDClassLibrary*> pending = std::exchange(PendingSet(), {});
+        const ClassesInOrder all({pending.begin(), pending.end()});
         std::vector<UDClassLibrary*> joining;
         all.ForEach([&](UDClassLibrary* library) {
             if (JoinsReservation(library))
                 joining.push_back(library);
         });
         const ClassesInOrder reserved(joining);
-        std::set<UDClassLibrary*> taken = std::exchange(PendingSet(), {});  // not before: without memory for the lists all go on waiting
-        const MemoryWatch memory;
-        reserved.ForEach([&](UDClassLibrary* library) { note(CodeOf([=] { return library->APIs().CheckBadAPIParents(); })); });
+        reserved.ForEach([&](UDClassLibrary* library) { attempt([=] { return library->APIs().CheckBadAPIParents(); }); });
         reserved.ForEach([&](UDClassLibrary* library) {
             if (!library->IsBad() && library->GetClass())
-                note(CodeOf([=] { RebuildDispatchTablesUnderReservation(library->GetClass()); }));
+                attempt([=] { RebuildDispatchTablesUnderReservation(library->GetClass()); });
         });
         all.ForEach([&](UDClassLibrary* library) {
             library->ClearClassFlags(kClassNotPatched | kClassParentReserved | kClassForcedBad);
             const LinkObjWatcher watcher(library);
-            note(CodeOf([=] { return library->TestIfSelfChangedGoodBadState(); }));
+            attempt([=] { return library->TestIfSelfChangedGoodBadState(); });
             if (!watcher.Get())
                 return;
             if (!library->Creation().IsCreationPending())
                 library->ClearClassFlags(kClassNotAvailable);
-            if (memory.WasShort())
-                PendingSet().insert(taken.extract(library));  // which takes no memory
+            if (!memory.WasShort() && !HasLackedMemory())
+                library->ClearClassFlags(kClassIncomplete);
         });
     });
-    return thrown ? thrown : first;
+    return first;
+}
+
+// -- After a load without memory
+
+static void TellCallers(const std::vector<LinkObjWatcher>& apis)
+{
+    for (const LinkObjWatcher& each : apis) {
+        auto* const api = static_cast<UDClassAPILinkObj*>(each.Get());
+        if (!api)
+            continue;
+        const std::vector<UDClassAPILinkObj*> children = api->ChildAPIs();
+        const std::vector<LinkObjWatcher> below(children.begin(), children.end());
+        if (!api->GetKQ())
+            ResolveImplementingUnit(api);
+        (void)api->TellRefersIChanged();
+        TellCallers(below);
+    }
+}
+
+void UDClassAtomicLoader::CompleteClasses()
+{
+    const MemoryWatch memory;
+    std::vector<LinkObjWatcher> incomplete;
+    (void)CodeOf([&] {
+        for (UDClassLibrary* const library : UDClassLibrary::All())
+            if (library->HasClassFlags(kClassIncomplete)) {
+                incomplete.emplace_back(library);
+                AddPending(library);
+            }
+        (void)ClassCreation::UDClassPatchAll(nullptr);  // its end sees to those that are pending
+        for (const LinkObjWatcher& library : incomplete)
+            if (library.Get()) {
+                const auto& apis = static_cast<UDClassLibrary*>(library.Get())->APIs().All();
+                TellCallers({apis.begin(), apis.end()});
+            }
+    });
+    if (memory.WasShort())
+        for (const LinkObjWatcher& library : incomplete)
+            if (library.Get())
+                static_cast<UDClassLibrary*>(library.Get())->SetClassFlags(kClassIncomplete);
 }

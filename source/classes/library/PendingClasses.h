@@ -2,7 +2,6 @@
 #pragma once
 #include "core/DeferredActions.h"
 #include "loading/LoadProgress.h"
-#include <set>
 
 class UDClassLibrary;
 
@@ -21,9 +20,10 @@ public:
     // Libraries whose classes were made or changed wait until the last load has ended. A library that ends leaves.
     static void AddPending(UDClassLibrary* library);
     static void ForgetPending(UDClassLibrary* library);
-    static const std::set<UDClassLibrary*>& Pending();
     // Those whose parents are reserved get their share of the reservation.
     static MgErr ProcessPendingLibraries();
+    // Once more for those that are incomplete because a load had no memory. Their callers are told.
+    static void CompleteClasses();
 
 private:
     bool m_finished = false;

@@ -29,6 +29,7 @@ enum UDClassLibFlag : uint32_t {
     kClassRefsToChildrenLimited = 0x8000,  // ... and those to data of its children
     kClassDodgedRemoval = 0x10000,     // data of it still exists
     kClassLoadsRefees = 0x20000,
+    kClassIncomplete = 0x40000,        // until a load ends that had memory for all of it
 };
 
 class UDClassLibrary final : public JQLibrary {
@@ -145,7 +146,7 @@ private:
     ClassAPIs m_apis{this};
     ClassCreation m_creation{this};
     ClassDependencies m_dependencies{this};
-    uint32_t m_classFlags = kClassNeedsRetest | kClassNotPatched | kClassNotAvailable;
+    uint32_t m_classFlags = kClassNeedsRetest | kClassNotPatched | kClassNotAvailable | kClassIncomplete;
     std::array<std::vector<LinkIdentity>, kMemberLists> m_members;
     Gexon* m_privateDataUnit = nullptr;
     std::string m_privateDataImage;

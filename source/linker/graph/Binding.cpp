@@ -122,7 +122,7 @@ MgErr LinkRef::LoadRefee(LoadState* load)
         load->flags.Clear(LoadStateFlags::kOnlyEmbeddedRefees);
     const MemoryWatch memory;
     const LinkRefWatcher self(this);
-    const MgErr err = LoadRefeeInternal(load);
+    const MgErr err = CodeOf([&] { return LoadRefeeInternal(load); });
     if (memory.WasShort() && self.Get() && !GetRefee())
         ClearFlags(kRefLoadTried);  // who comes next may have more
     return err == kNotFoundErr || err == kCancelledErr ? kNoErr : err;

@@ -152,38 +152,85 @@ TEST_F(ClassCallers, OfDataMayHaveToBeMembers)
 }
 
 // A parent that came with its child stays when the child goes again for want of memory, as the caller needs it.
-TEST_F(ClassMembersTest, KeptParentsAreWholeAfterALoadWithoutMemory)
-{
-    constexpr int32_t kEach = 5;
-    Write("A.jqclass", "", {{"draw.kq", true}});
-    Write("B.jqclass", "A.jqclass", {});
-    Gexon *const method = Unit("A.jqclass:draw.kq", true, GetuB()), *const caller = Unit("main.kq");
-    for (Gexon* const unit : {method, caller})
-        unit->m_linkObj->AdjustPurgeability(false);
-    UDClassAPILinkCache cache;
-    cache.functionType = MethodPane(GetiL(), kTerminalDynamicDispatch);
-    auto* const ref = new KQToUDClassAPILinkRef(ClassAPIIdentity(Ident("A.jqclass", "/c/A.jqclass"), kAPIMethod, "draw.kq"), ObjectOf(caller), cache);
-    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+class KeptParents : public ClassMembersTest {
+protected:
+    KeptParents()
+    {
+        Write("A.jqclass", "", {{"draw.kq", true}});
+        Write("B.jqclass", "A.jqclass", {});
+        Gexon* const method = Unit("A.jqclass:draw.kq", true, GetuB());
+        for (Gexon* const unit : {method, m_caller})
+            unit->m_linkObj->AdjustPurgeability(false);
+        UDClassAPILinkCache cache;
+        cache.functionType = MethodPane(GetiL(), kTerminalDynamicDispatch);
+        auto* const ref = new KQToUDClassAPILinkRef(ClassAPIIdentity(Ident("A.jqclass", "/c/A.jqclass"), kAPIMethod, "draw.kq"), ObjectOf(m_caller), cache);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+    }
 
-    const LinkIdentity child = Ident("B.jqclass", "/c/B.jqclass");
-    int32_t kept = 0;
-    for (int32_t after = 0, hasFailed = true; hasFailed && !HasFailure(); after += kEach) {
-        LoadState load(child, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch);
-        {
-            const FailingAllocation failing(after);
-            (void)LoadLibraryForRef(&m_err, child, &load);
-            hasFailed = FailingAllocation::HasFailed();
-        }
-        if (const UDClassLibrary* const parent = FindClassLibraryLinkObj(Ident("A.jqclass"))) {
-            kept += hasFailed;
-            EXPECT_TRUE(parent->GetClass()) << after;
-            EXPECT_TRUE(caller->m_persistFlags1 & kKQBadSubKQLink) << "the method has other terminals, after " << after;
-        }
+    static MgErr Open(const LinkIdentity& library)
+    {
+        LoadState load(library, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch);
+        MgErr err = kNoErr;
+        (void)LoadLibraryForRef(&err, library, &load);
+        return err;
+    }
+    // One allocation fails after so many, and then each so many: 0 means none. False: it had enough.
+    bool OpenChildWithoutMemory(int32_t after, int32_t thenEach)
+    {
+        static thread_local int32_t left = -1, each = 0;
+        static thread_local bool hasFailed = false;
+        const LinkIdentity child = Ident("B.jqclass", "/c/B.jqclass");
+        left = after, each = thenEach, hasFailed = false;
+        gAllocRefuseProc = [](size_t) {
+            if (left < 0 || left--)
+                return false;
+            left = each - 1;
+            return hasFailed = true;
+        };
+        (void)Open(child);
+        gAllocRefuseProc = nullptr;
+        left = -1;
+        return hasFailed;
+    }
+    bool ExpectWholeParent(int32_t after)  // false: it has gone
+    {
+        const UDClassLibrary* const parent = FindClassLibraryLinkObj(Ident("A.jqclass"));
+        if (!parent)
+            return false;
+        EXPECT_TRUE(parent->GetClass()) << after;
+        EXPECT_TRUE(m_caller->m_persistFlags1 & kKQBadSubKQLink) << "the method has other terminals, after " << after;
+        return true;
+    }
+    void CloseClasses()
+    {
         const AutoCloseOperation closing(AutoCloseOperation::kDirect);
         for (const char* const name : {"B.jqclass", "A.jqclass"})
             if (UDClassLibrary* const library = FindClassLibraryLinkObj(Ident(name))) {
                 EXPECT_EQ(library->RemoveNoRecurse(), kNoErr);
             }
+    }
+
+    Gexon* const m_caller = Unit("main.kq");
+};
+
+TEST_F(KeptParents, AreWholeAfterALoadWithoutMemory)
+{
+    int32_t kept = 0;
+    for (int32_t after = 0; OpenChildWithoutMemory(after, 0) && !HasFailure(); after += 5) {
+        kept += ExpectWholeParent(after);
+        CloseClasses();
+    }
+    EXPECT_GT(kept, 0);
+}
+
+// What was tried again at once lacked memory, too.
+TEST_F(KeptParents, AreWholeOnceThereIsMemoryAndSomethingIsOpened)
+{
+    int32_t kept = 0;
+    for (int32_t after = 0; OpenChildWithoutMemory(after, 50) && !HasFailure(); after += 5) {
+        EXPECT_EQ(Open(Ident("None.jqclass", "/c/None.jqclass")), kNotFoundErr);
+        kept += ExpectWholeParent(after);
+        CloseClasses();
     }
     EXPECT_GT(kept, 0);
 }

@@ -123,6 +123,20 @@ TEST_F(BindingTest, LoadsAgainUnderANewName)
     EXPECT_EQ(ref->GetRefee()->Identity().GetDelimitedName(), "Renamed");
 }
 
+TEST_F(BindingTest, LoadsAgainWhatLackedMemory)
+{
+    TestRef* const ref = TestRef::Make(m_refer, "Refee");
+    const LinkRefWatcher watcher(ref);  // the first one makes their lock
+    ref->makesRefee = true;
+    LoadState load(Ident("Top"), LoadStateFlags::kNone);
+    {
+        const FailingAllocation memory(0);
+        EXPECT_EQ(ref->LoadRefee(&load), kMemErr);
+    }
+    EXPECT_EQ(ref->LoadRefee(&load), kNoErr);
+    EXPECT_TRUE(ref->GetRefee());
+}
+
 TEST_F(BindingTest, LoadsAllRefeesAndWhatComesUpMeanwhile)
 {
     for (const char* name : {"a", "b"})
