@@ -3,6 +3,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"
@@ -277,6 +278,7 @@ void TSCloseAllServerConns(const JQContext* context)
 
 void TSHandleACLChange(JQContext* context)
 {
+    const LettingGo reserve;  // who may not be here any more has to go, and nobody else
     for (const ConnInfoPtr& connection : AllConnections())
         connection->HandleACLChangeIfServer(context);
 }

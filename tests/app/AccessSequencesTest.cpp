@@ -1,5 +1,5 @@
 // Hosts, clients and viewers come from several machines, while others change the lists of who may do what. Addresses of this machine
-// play the others.
+// play the others. Sometimes memory is short, or the disk is bad, when a list is to change: then the old one holds.
 #include "PanelClients.h"
 #include "config/Settings.h"
 #include "host/TestHost.h"
@@ -13,7 +13,7 @@
 #include "server/ThisApp.h"
 #include "server/properties/AppProperties.h"
 #include "server/properties/ValueCell.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include "support/TimeLimit.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
@@ -96,11 +96,21 @@ protected:
             texts.emplace_back(rule.text);
         return texts;
     }
-    static void Write(uint32_t property, const Rules& rules)
+    template <class Call> bool Changes(Rules* believed, const Rules& rules, Call call) const
+    {
+        const auto [err, wasDisturbed] = m_sequence ? CallDisturbed(*m_sequence, call) : DisturbedCall{call(), false};
+        EXPECT_TRUE(!err || wasDisturbed) << err;
+        if (!err)
+            *believed = rules;
+        return !err;
+    }
+    bool Write(uint32_t property, const Rules& rules, Rules* believed) const
     {
         TestDatum list(GetStr1DTD());
         ValueCell(list.Data()).PutTexts(Texts(rules));
-        EXPECT_EQ(AppSetAttribute(*GetMyComputerJQContext()->GetThisApp(), FindAppProperty(property), list.Data(), nullptr, nullptr), kNoErr);
+        return Changes(believed, rules, [&] {
+            return AppSetAttribute(*GetMyComputerJQContext()->GetThisApp(), FindAppProperty(property), list.Data(), nullptr, nullptr);
+        });
     }
     static Rules AnyRules(Sequence& sequence, const char* whose)
     {
@@ -115,15 +125,18 @@ protected:
     }
     void SetForClients(const Rules& rules)
     {
-        Write(27, m_forClients = rules);
+        if (!Write(27, rules, &m_forClients))
+            return;
         std::erase_if(m_people, [this](const Person& person) { return !May(m_forClients, person.machine) && IsToldToGo(*person.client); });
     }
-    void SetForViewers(const Rules& rules) { Write(52, m_forViewers = rules); }
+    void SetForViewers(const Rules& rules) { (void)Write(52, rules, &m_forViewers); }
     void SetForHosts(const Rules& rules)
     {
         AccessSetting& setting = *GetAccessSetting(233);
-        m_forHosts = rules;
-        EXPECT_EQ(StoreAppAccessList(Texts(rules), AccessListKind::kHosts, 233, &setting.rules, nullptr, setting.defaultRules), kNoErr);
+        const std::vector<std::string> texts = Texts(rules);
+        (void)Changes(&m_forHosts, rules, [&] {
+            return CodeOf([&] { return StoreAppAccessList(texts, AccessListKind::kHosts, 233, &setting.rules, nullptr, setting.defaultRules); });
+        });
     }
     void ChangeList(Sequence& sequence)
     {
@@ -222,14 +235,16 @@ protected:
             all.erase(all.begin() + sequence.Below(uint32_t(all.size())));
     }
 
-    void BeginAnew()
+    void BeginAnew(Sequence& sequence)
     {
+        m_sequence = nullptr;
         m_people.clear();
         m_viewers.clear();
         m_host.reset();
         SetForClients({});
         SetForViewers({kRules[2]});
         SetForHosts({kRules[0]});
+        m_sequence = &sequence;
     }
     void Do(Sequence& sequence)
     {
@@ -261,6 +276,7 @@ protected:
         }
     }
 
+    Sequence* m_sequence = nullptr;  // while something may go wrong
     std::vector<Person> m_people;
     std::vector<Viewer> m_viewers;
     std::unique_ptr<TestHost> m_host;
@@ -276,7 +292,7 @@ TEST_F(AccessSequences, LetInWhomTheListsSay)
     constexpr int32_t kSteps = 60;
     RunSequences(4, [this](Sequence& sequence) {
         const TimeLimit limit;
-        BeginAnew();
+        BeginAnew(sequence);
         Compare();
         for (int32_t i = 0; i < kSteps && !HasFailure(); i++) {
             Do(sequence);

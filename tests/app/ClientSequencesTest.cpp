@@ -2,6 +2,7 @@
 // model of what they have to see. Sometimes memory is short, or the disk is bad: then a call says so, and has changed nothing.
 #include "app/RunningEngine.h"
 #include "data/space/FlatBuffer.h"
+#include "headless/interfaces/IAppServerExec.h"
 #include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "server/properties/ValueCell.h"
@@ -184,23 +185,45 @@ protected:
         if (!m_units.contains(name))
             m_units[name] = {file, 0, 2, 0, ReadAll(ref, kClassUnit)};
     }
+    // Somebody may have said that it stays.
+    static void LetGo(uint32_t ref)
+    {
+        uint8_t stays = 0;
+        EXPECT_EQ(Ask(ref, kClassUnit, 597, &stays, false), kNoErr);
+    }
     void CloseOne()
     {
         std::swap(m_opened[Draw(uint32_t(m_opened.size()))], m_opened.back());
         const Opened closed = m_opened.back();
         m_opened.pop_back();
-        uint8_t stays = 0;
         const bool isLast = std::ranges::count(m_opened, closed.unit, &Opened::unit) == 0;
-        if (isLast) {
-            EXPECT_EQ(Ask(closed.ref, kClassUnit, 597, &stays, false), kNoErr);
-        }
+        if (isLast)
+            LetGo(closed.ref);
         m_sequence->Note("close " + closed.unit);
         EXPECT_EQ(CallDisturbed(*m_sequence, [&] { return KQRefRelease(closed.ref); }).err, kNoErr);
         EXPECT_EQ(KQRefRelease(closed.ref), kBadKQRefErr);
         if (!isLast)
             return;
         m_units.erase(closed.unit);
-        RunUntil([&] { return !Knows(closed.unit); });
+        RunUntil([&] { return !Find(closed.unit); });
+    }
+    // A host removes the unit: all references to it have ended, and the next who opens it gets a new one.
+    void TakeAway(const Opened one)
+    {
+        const std::string& name = one.unit;
+        m_sequence->Note("a host removes " + name);
+        LetGo(one.ref);
+        RunIdleStep(true);  // what was posted before comes before a host's commands
+        Gexon* const unit = Find(name);
+        Component<IAppServerExec>::Get().DisposeKQRefList(unit);
+        (void)CallDisturbed(*m_sequence, [=] { return unit->MarkAndPurge(0, 1); });
+        for (const Opened& opened : m_opened)
+            if (opened.unit == name) {
+                EXPECT_EQ(KQRefRelease(opened.ref), kBadKQRefErr);
+            }
+        std::erase_if(m_opened, [&](const Opened& opened) { return opened.unit == name; });
+        m_units.erase(name);
+        ExpectUnits();
     }
     // Those that somebody has opened, and no others.
     void ExpectUnits()
@@ -212,12 +235,12 @@ protected:
             return count == m_units.size();
         });
     }
-    static bool Knows(const std::string& name)
+    static Gexon* Find(const std::string& name)
     {
-        for (const Gexon* unit = GetMyComputerJQContext()->FirstKQ(); unit; unit = unit->m_testSet.next)
-            if (unit->m_identity.GetDelimitedName() == name)
-                return true;
-        return false;
+        Gexon* unit = GetMyComputerJQContext()->FirstKQ();
+        while (unit && unit->m_identity.GetDelimitedName() != name)
+            unit = unit->m_testSet.next;
+        return unit;
     }
 
     bool Value(uint32_t ref, const char* label, int32_t* number, bool reads)
@@ -251,8 +274,19 @@ protected:
         parameters[1].data = &waits;
         if (!Does([&] { return KQRefDoMethod(opened.ref, nullptr, kRunMethod, 2, parameters, kLocal, nullptr, nullptr, nullptr); }))
             return;
+        const bool isStopped = !Draw(4);
+        if (isStopped) {
+            constexpr int32_t kAbort = 1004;
+            m_sequence->Note("stop it");
+            (void)CallDisturbed(*m_sequence, [&] { return KQRefDoMethod(opened.ref, nullptr, kAbort, 0, nullptr, kLocal, nullptr, nullptr, nullptr); });
+        }
         RunUntil([&] { return !IsActive(TargetKQ(opened.ref)); });
-        unit.total = adds ? unit.left + unit.right : unit.total + 1;
+        const int32_t total = adds ? unit.left + unit.right : unit.total + 1;
+        int32_t seen = total;
+        if (isStopped)  // it may have been through before
+            while (!Value(opened.ref, adds ? "total" : "count", &seen, true) && !HasFailure());
+        EXPECT_TRUE(seen == total || seen == unit.total) << seen;
+        unit.total = seen;
     }
     void CheckValues()
     {
@@ -294,6 +328,8 @@ protected:
     void Step()
     {
         const Opened* const one = m_opened.empty() ? nullptr : &m_opened[Draw(uint32_t(m_opened.size()))];
+        if (one && !Draw(20))
+            return TakeAway(*one);
         switch (Draw(7)) {
         case 0: return m_opened.size() < 6 ? OpenOne() : CloseOne();
         case 1: return one ? CloseOne() : OpenOne();

@@ -7,7 +7,7 @@
 #include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/ThisApp.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <ctime>
 #include <map>
-#include <random>
 #include <thread>
 
 namespace {
@@ -115,6 +114,23 @@ TEST_F(ObjectRefs, ImplicitOnesBelongToTheUnit)
     EXPECT_EQ(ResolveJQObjRef(first, &ref), kNoErr) << "it stays";
 }
 
+TEST_F(ObjectRefs, AreMadeWholeOrNotAtAll)
+{
+    ForEachFailingAllocation([this] {
+        const int32_t before = gJQObjRefJar.Size();
+        JQObjRef* ref = nullptr;
+        uint32_t implicit = 0;
+        const MgErr err = JQObjNewRef(m_unit.get(), 5, 0, 0, 0, -1, 0, &ref);
+        EXPECT_EQ(gJQObjRefJar.Size(), before + !err);
+        EXPECT_EQ(!err, ref != nullptr);
+        const MgErr implicitErr = JQObjUIDGetImplicitControlRef(m_unit.get(), 7, 0, -1, 0, &implicit);
+        EXPECT_EQ(!implicitErr, implicit != 0);
+        EXPECT_EQ(CleanUpKQObjReferences(m_unit.get()), kNoErr);
+        EXPECT_EQ(gJQObjRefJar.Size(), 0);
+        return !err && !implicitErr;
+    });
+}
+
 // The main thread ends them later.
 TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
 {
@@ -134,7 +150,8 @@ TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
     EXPECT_EQ(m_panels.ended, std::vector{ref});
 }
 
-// Programs and clients make, name, compare and release references in any order, also those that are gone.
+// Programs and clients make, name, compare and release references in any order, also those that are gone. Sometimes memory is short:
+// then there is no new one, but what is given back goes.
 TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
 {
     struct Believed {
@@ -142,18 +159,30 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         bool isImplicit;
         enum { kUsable, kReleased, kEnded } state = kUsable;
     };
-    std::mt19937 random;
     std::map<uint32_t, Believed> refs;
-    const auto any = [&] { return *std::next(refs.begin(), random() % refs.size()); };
-    const auto step = [&] {
-        const int32_t uid = 1 + int32_t(random() % 4), part = int32_t(random() % 3) - 1;
-        switch (random() % 6) {
+    const auto step = [&](Sequence& sequence) {
+        const auto any = [&] { return *std::next(refs.begin(), sequence.Below(uint32_t(refs.size()))); };
+        const auto makes = [&](auto call) {
+            const auto [err, wasDisturbed] = CallDisturbed(sequence, call);
+            EXPECT_TRUE(!err || wasDisturbed) << err;
+            return !err;
+        };
+        const int32_t uid = 1 + int32_t(sequence.Below(4)), part = int32_t(sequence.Below(3)) - 1;
+        switch (sequence.Below(6)) {
         case 0:
-        case 1: refs[Make(uid, part)] = {uid, part, false}; break;
+        case 1: {
+            JQObjRef* ref = nullptr;
+            sequence.Note("make");
+            if (makes([&] { return JQObjNewRef(m_unit.get(), uid, 0, 0, 0, part, 0, &ref); }))
+                refs[ref->SelfRef()] = {uid, part, false};
+            break;
+        }
         case 2: {
             const auto known = std::ranges::find_if(refs, [&](const auto& each) { return each.second.isImplicit && each.second.uid == uid && each.second.part == part; });
             uint32_t ref = 0;
-            EXPECT_EQ(JQObjUIDGetImplicitControlRef(m_unit.get(), uid, 0, part, 0, &ref), kNoErr);
+            sequence.Note("name");
+            if (!makes([&] { return JQObjUIDGetImplicitControlRef(m_unit.get(), uid, 0, part, 0, &ref); }))
+                break;
             EXPECT_TRUE(known == refs.end() || known->first == ref);
             refs[ref] = {uid, part, true};
             break;
@@ -161,19 +190,19 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         case 3:
         case 4: {
             const auto [ref, believed] = any();
-            const bool byProgram = random() % 2;
+            const bool byProgram = sequence.Below(2);
             MgErr err = kNoErr;
-            if (byProgram)
-                std::thread([&, number = ref] { err = JQObjRefRelease(number); }).join();
-            else
-                err = JQObjRefRelease(ref);
+            const auto release = [&, number = ref] { err = CallDisturbed(sequence, [=] { return JQObjRefRelease(number); }).err; };
+            sequence.Note((byProgram ? "a program releases " : "release ") + std::to_string(ref));
+            byProgram ? std::thread(release).join() : release();
             EXPECT_EQ(err, believed.state == Believed::kUsable ? kNoErr : kBadObjRefErr);
             if (believed.state == Believed::kUsable && !believed.isImplicit)
                 refs[ref].state = byProgram ? Believed::kReleased : Believed::kEnded;
             break;
         }
         default:
-            m_main.RunPosted();
+            sequence.Note("the main thread goes on");
+            (void)CallDisturbed(sequence, [&] { return m_main.RunPosted(), kNoErr; });
             for (auto& [ref, believed] : refs)
                 if (believed.state == Believed::kReleased)
                     believed.state = Believed::kEnded;
@@ -188,14 +217,13 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         if (refs.size() > 60)  // their numbers may come again
             std::erase_if(refs, [](const auto& each) { return each.second.state == Believed::kEnded && each.first; });
     };
-    RunSequences(3, [&](const Sequence& sequence) {
-        random.seed(sequence.Seed());
+    RunSequences(5, [&](Sequence& sequence) {
         refs = {{0, {0, 0, false, Believed::kEnded}}, {12345, {0, 0, false, Believed::kEnded}}};
         for (int32_t i = 0; i < 100 && !HasFailure(); i++) {
             SCOPED_TRACE(i);
-            step();
+            step(sequence);
         }
-        EXPECT_EQ(CleanUpKQObjReferences(m_unit.get()), kNoErr);
+        EXPECT_EQ(CallDisturbed(sequence, [&] { return CleanUpKQObjReferences(m_unit.get()); }).err, kNoErr);
         m_main.RunPosted();
         EXPECT_EQ(gJQObjRefJar.Size(), 0);
     });

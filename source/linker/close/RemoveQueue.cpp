@@ -237,6 +237,7 @@ MgErr LinkObj::Remove(bool recurse)
         delete this;
         return kNoErr;
     }
+    const LettingGo reserve;  // those who know it have to hear that it goes
     // Two units that call each other and can't be loaded: the first gives the second back, which then has to go by force.
     if (HasFlags(kObjOnCloseList) && !m_onRemoveQueue)
         CloseOperation::GCloseOp().TakeFromCloseList(this);

@@ -1,4 +1,5 @@
 #include "context/JQContext.h"
+#include "core/memory/LettingGo.h"
 #include "core/memory/MemoryWatch.h"
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
@@ -271,6 +272,7 @@ void LinkRef::UpdateNameAndResolve(const LinkIdentity& newIdentity, LinkObj::Ref
 
 MgErr LinkRef::RemoveCore(bool recurse)
 {
+    const LettingGo reserve;
     SetFlags(kRefBeingRemoved);
     const LinkObjWatcher refee(GetRefee());
     if (refee.Get()) {

@@ -1,6 +1,7 @@
 #include "panels/connection/AdoptedSocket.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
@@ -96,6 +97,7 @@ static void FindRights(const FPServerConnectionPtr& connection, Then then)
 
 void FindRightsOfPanelClients()
 {
+    const LettingGo reserve;  // who may not watch any more has to go
     for (const FPServerConnectionPtr& connection : AllFPConnections())
         if (!connection->Debugs())
             FindRights(connection, [](FPServerConnection&) {});

@@ -1,6 +1,8 @@
 #include "server/objects/JQObjRef.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
@@ -84,7 +86,7 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
     *out = nullptr;
     if (!ref || !(ref->m_selfRef = gJQObjRefJar.NewCookie(ref.get())))
         return kMemErr;
-    if (const MgErr err = ref->GetOwnerKQ() ? Enter(ref->GetOwnerKQ(), *ref) : kNoErr) {  // outside the list it would outlive the unit
+    if (const MgErr err = ref->GetOwnerKQ() ? CodeOf([&] { return Enter(ref->GetOwnerKQ(), *ref); }) : kNoErr) {  // outside the list it would outlive the unit
         gJQObjRefJar.DisposeCookie(ref->m_selfRef);
         return err;
     }
@@ -113,8 +115,11 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int3
     constexpr uint32_t kImplicit = kObroAuthenticated | kObroOwnedByKQ;
     if (!out)
         return kNoErr;
+    *out = 0;
     const ThMutexHolder holder(gKQRefMutex);  // until it is made: another clump may ask for the same one
-    const std::vector<JQObjRef*> refs = RefsIn(unit);
+    std::vector<JQObjRef*> refs;
+    if (const MgErr err = CodeOf([&] { refs = RefsIn(unit); }))
+        return err;
     for (size_t i = refs.size(); i-- > 0;)
         if (const JQObjRef& ref = *refs[i]; ref.GetUID() == uid && (!key || ref.Key() == key) && ref.GetObjIndex() == index &&
                                             ref.GetObjSubKind() == subKind && (ref.GetObroFlags() & kImplicit) == kImplicit) {
@@ -228,6 +233,7 @@ static MgErr ReleaseForProgram(uint32_t number)
 
 MgErr JQObjRefRelease(uint32_t number)
 {
+    const LettingGo reserve;
     if (!ThIsStartUpThread())
         return ReleaseForProgram(number);
     JQObjRef* ref = nullptr;
@@ -249,6 +255,7 @@ MgErr CleanUpKQObjReferences(Gexon* unit)
 
 void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app)
 {
+    const LettingGo reserve;
     const std::vector<JQObjRef*> refs = RefsIn(unit);
     for (size_t i = refs.size(); i-- > 0;)
         if (!app || refs[i]->App() == app)

@@ -1,4 +1,5 @@
-// Data and variants of some types, written, read, converted and compared in random order beside a plain model.
+// Data and variants of some types, written, read, converted and compared in random order beside a plain model. Sometimes memory is
+// short: then a call says so, and what it was to change stays or is empty.
 #include "core/memory/MemoryManager.h"
 #include "data/SomeMap.h"
 #include "data/space/CompareData.h"
@@ -7,7 +8,7 @@
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
 #include "support/DebugLines.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include "support/Texts.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/flat/OldTypeForm.h"
@@ -17,10 +18,8 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
 #include <bit>
-#include <chrono>
 #include <map>
 #include <memory>
-#include <random>
 
 namespace {
 
@@ -136,8 +135,6 @@ public:
     {
         SetReadOldTDProc(DoReadOldTD);
         SetWriteOldTDProc(DoWriteOldTD);
-        for (std::unique_ptr<Variable>& variable : m_variables)
-            variable = std::make_unique<Variable>(SomeKind());
     }
     ~DataSequence()
     {
@@ -145,7 +142,31 @@ public:
         SetWriteOldTDProc(nullptr);
     }
 
-    uint32_t Below(uint32_t limit) { return m_random() % limit; }
+    void BeginAnew(Sequence& sequence)
+    {
+        m_sequence = &sequence;
+        for (std::unique_ptr<Variable>& variable : m_variables)
+            variable = std::make_unique<Variable>(SomeKind());
+        for (Variant& variant : m_variants) {
+            JqVariantDestroy(std::exchange(variant.variant, nullptr));
+            variant.content = {};
+            variant.attributes.clear();
+        }
+    }
+    uint32_t Below(uint32_t limit) { return m_sequence->Below(limit); }
+    // Whether it was done. What fails has a reason: a disturbance, or the one expected.
+    template <class Call> bool Does(Call call, MgErr expected = kNoErr)
+    {
+        const auto [err, wasDisturbed] = CallDisturbed(*m_sequence, call);
+        EXPECT_TRUE(err == expected || (err && wasDisturbed)) << err;
+        return !err;
+    }
+    // Some of it may have been read already.
+    static void Reset(Variable& variable)
+    {
+        EXPECT_EQ(variable.type.ResetToDefaultData(variable.datum.Data()), kNoErr);
+        variable.value = Nothing(variable.kind.shape);
+    }
     Kind SomeKind()
     {
         const Shape shape = Shape(Below(kShapes));
@@ -171,23 +192,32 @@ public:
     Variant& SomeVariant() { return m_variants[Below(std::size(m_variants))]; }
     std::string SomeName() { return {char('a' + Below(3))}; }
 
+    // What lacked memory before it had a new value has the old one.
+    static void ExpectOldOrEmpty(Variant& variant)
+    {
+        if (JqVariantGetType(variant.variant)->IsVoid())
+            variant.content = {};
+        if (!variant.variant || variant.variant->GetAttributes().empty())
+            variant.attributes.clear();
+    }
+
     void Replace() { m_variables[Below(std::size(m_variables))] = std::make_unique<Variable>(SomeKind()); }
     void Write()
     {
         Variable& to = SomeVariable();
         to.value = SomeValue(to.kind.shape);
         const LText flat(Flat(to.kind, to.value));
-        EXPECT_EQ(UnFlattenFromLStr(flat.h, to.type, to.datum.Data(), nullptr, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false), kNoErr);
+        if (!Does([&] { return UnFlattenFromLStr(flat.h, to.type, to.datum.Data(), nullptr, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false); }))
+            Reset(to);
     }
     void WriteTooLittle()
     {
         Variable& to = SomeVariable();
         const std::string flat = Flat(to.kind, SomeValue(to.kind.shape));
         const LText cut(flat.substr(0, Below(flat.size())));
-        EXPECT_EQ(UnFlattenFromLStr(cut.h, to.type, to.datum.Data(), nullptr, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false),
-                  kFlattenedDataErr);
-        EXPECT_EQ(to.type.ResetToDefaultData(to.datum.Data()), kNoErr);  // numbers may have been read already
-        to.value = Nothing(to.kind.shape);
+        (void)Does([&] { return UnFlattenFromLStr(cut.h, to.type, to.datum.Data(), nullptr, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false); },
+                   kFlattenedDataErr);
+        Reset(to);
     }
     void ThroughAString()
     {
@@ -196,17 +226,20 @@ public:
         const Endianizer* const order = Below(2) ? GetNonSwappingEndianizer() : GetSwappingEndianizer();
         LText flat;
         TestDatum read(variable.type);
-        EXPECT_EQ(FlattenInLStrCore(&flat.h, variable.type, variable.datum.Data(), version, 0, order), kNoErr);
-        EXPECT_EQ(UnFlattenFromLStr(flat.h, variable.type, read.Data(), nullptr, version, true, order, nullptr, false), kNoErr);
+        if (!Does([&] { return FlattenInLStrCore(&flat.h, variable.type, variable.datum.Data(), version, 0, order); }) ||
+            !Does([&] { return UnFlattenFromLStr(flat.h, variable.type, read.Data(), nullptr, version, true, order, nullptr, false); }))
+            return;
         EXPECT_EQ(CompareDataTDR(variable.type, read.Data(), variable.datum.Data(), false, false), 0);
-        EXPECT_EQ(variable.type.CopyData(read.Data(), variable.datum.Data(), nullptr, 0), kNoErr);
+        if (!Does([&] { return variable.type.CopyData(read.Data(), variable.datum.Data(), nullptr, 0); }))
+            Reset(variable);
     }
     void ThroughXML()
     {
         Variable& variable = SomeVariable();
         LText text;
-        EXPECT_EQ(FlattenJQXML(&text.h, variable.type, variable.datum.Data()), kNoErr);
-        EXPECT_EQ(UnFlattenJQXML(text.h, variable.type, variable.datum.Data(), nullptr, nullptr), kNoErr) << text.Str();
+        if (Does([&] { return FlattenJQXML(&text.h, variable.type, variable.datum.Data()); }) &&
+            !Does([&] { return UnFlattenJQXML(text.h, variable.type, variable.datum.Data(), nullptr, nullptr); }))
+            Reset(variable);
     }
     void Compare()
     {
@@ -225,24 +258,19 @@ public:
     {
         Variable& from = SomeVariable();
         Variant& to = SomeVariant();
-        EXPECT_EQ(ConvertGDataToJqVariantExec(from.datum.Data(), &from.map, 0, &to.variant), kNoErr);
+        if (!Does([&] { return ConvertGDataToJqVariantExec(from.datum.Data(), &from.map, 0, &to.variant); }))
+            return ExpectOldOrEmpty(to);
         to.content = {from.kind, from.value};
         to.attributes.clear();
     }
     // Numbers are converted, wherever they stand; other types have to be the same.
-    static void ExpectConverted(Variable& to, const Variant::Attribute& from, MgErr err)
-    {
-        if (from.kind.shape == to.kind.shape)
-            EXPECT_EQ(err, kNoErr);
-        else
-            EXPECT_NE(err, kNoErr);
-        to.value = err ? Nothing(to.kind.shape) : from.value;
-    }
     void OutOfVariant()
     {
         Variant& from = SomeVariant();
         Variable& to = SomeVariable();
-        ExpectConverted(to, from.content, ConvertJqVariantToGDataExec(from.variant, to.datum.Data(), &to.map, 0));
+        const auto [err, wasDisturbed] = CallDisturbed(*m_sequence, [&] { return ConvertJqVariantToGDataExec(from.variant, to.datum.Data(), &to.map, 0); });
+        EXPECT_TRUE(wasDisturbed || !err == (from.content.kind.shape == to.kind.shape)) << err;
+        to.value = err ? Nothing(to.kind.shape) : from.content.value;
     }
     void Exchange()
     {
@@ -250,7 +278,8 @@ public:
         Variant& variant = SomeVariant();
         if (variant.content.kind.shape != variable.kind.shape || TypeOf(variant.content.kind) != variable.type)
             return;
-        EXPECT_EQ(SwapGDataWithJqVariant(variable.datum.Data(), &variable.map, 0, &variant.variant), kNoErr);
+        if (!Does([&] { return SwapGDataWithJqVariant(variable.datum.Data(), &variable.map, 0, &variant.variant); }))
+            return ExpectOldOrEmpty(variant);
         std::swap(variable.value, variant.content.value);
         variant.attributes.clear();
     }
@@ -260,7 +289,9 @@ public:
         Variant& to = SomeVariant();
         const std::string name = SomeName();
         bool replaced = false;
-        EXPECT_EQ(JqVariantSetAttribute(&to.variant, LText(name).h, from.datum.Data(), &from.map, 0, &replaced), kNoErr);
+        const LText key(name);
+        if (!Does([&] { return JqVariantSetAttribute(&to.variant, key.h, from.datum.Data(), &from.map, 0, &replaced); }))
+            return;
         EXPECT_EQ(replaced, to.attributes.contains(name));
         to.attributes[name] = {from.kind, from.value};
     }
@@ -273,25 +304,28 @@ public:
         if (attribute != from.attributes.end() && attribute->second.kind.shape != to.kind.shape)
             return;
         bool found = false;
-        const MgErr err = JqVariantGetAttribute(&from.variant, LText(name).h, to.datum.Data(), &to.map, 0, &found);
-        EXPECT_EQ(found, attribute != from.attributes.end());
-        EXPECT_EQ(err, found ? kNoErr : kNoAttributeErr);
-        if (found)
+        const LText key(name);
+        const bool isThere = attribute != from.attributes.end();
+        if (Does([&] { return JqVariantGetAttribute(&from.variant, key.h, to.datum.Data(), &to.map, 0, &found); }, isThere ? kNoErr : kNoAttributeErr))
             to.value = attribute->second.value;
+        else if (isThere)
+            to.value = Nothing(to.kind.shape);
     }
     void DeleteAttribute()
     {
         Variant& from = SomeVariant();
         const std::string name = SomeName();
         bool found = false;
-        const MgErr err = JqVariantAttributeDestroy(&from.variant, LText(name).h, &found);
-        EXPECT_EQ(found, from.attributes.erase(name) > 0);
-        EXPECT_EQ(err, found ? kNoErr : kNoAttributeErr);
+        const LText key(name);
+        if (Does([&] { return JqVariantAttributeDestroy(&from.variant, key.h, &found); }, from.attributes.contains(name) ? kNoErr : kNoAttributeErr)) {
+            EXPECT_TRUE(found && from.attributes.erase(name));
+        }
     }
     void CopyVariant()
     {
         Variant &from = SomeVariant(), &to = SomeVariant();
-        EXPECT_EQ(JqVariantCopy(from.variant, &to.variant), kNoErr);
+        if (!Does([&] { return JqVariantCopy(from.variant, &to.variant); }))
+            return ExpectOldOrEmpty(to);
         to.content = from.content;
         to.attributes = std::map(from.attributes);
     }
@@ -300,8 +334,9 @@ public:
         Variant &from = SomeVariant(), &to = SomeVariant();
         const uint32_t version = Below(2) ? kThisVersion : kLastOldTDVersion;
         LText flat;
-        ASSERT_EQ(JqVariantFlattenExp(from.variant, &flat.h, version), kNoErr);
-        EXPECT_EQ(JqVariantUnFlattenExp(&to.variant, (*flat.h)->str, uint32_t((*flat.h)->cnt), version, 0), kNoErr);
+        if (!Does([&] { return JqVariantFlattenExp(from.variant, &flat.h, version); }) ||
+            !Does([&] { return JqVariantUnFlattenExp(&to.variant, (*flat.h)->str, uint32_t((*flat.h)->cnt), version, 0); }))
+            return ExpectOldOrEmpty(to);
         to.content = from.content;
         to.attributes = std::map(from.attributes);
     }
@@ -322,7 +357,7 @@ public:
     }
 
     AlignedTypes m_types;
-    std::mt19937 m_random{1};
+    Sequence* m_sequence = nullptr;
     std::unique_ptr<Variable> m_variables[5];
     Variant m_variants[3];
 };
@@ -341,7 +376,7 @@ TEST_F(DataSequence, IsAsInTheModel)
 #undef STEP
     };
     RunSequences(10, [&](Sequence& sequence) {
-        m_random.seed(sequence.Seed());
+        BeginAnew(sequence);
         for (int32_t i = 0; i < 300 && !HasFailure(); i++) {
             DebugLines lines;
             const auto& step = kSteps[Below(std::size(kSteps))];

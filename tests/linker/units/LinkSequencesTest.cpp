@@ -1,9 +1,9 @@
 // Units and type definitions that come, change, go and are renamed under their callers, in random order. The model knows what each
-// was compiled for, and who is good.
+// was compiled for, and who is good. Sometimes memory is short as one goes: it goes all the same.
 #include "linker/rename/RenameUnit.h"
 #include "linker/units/LinkedUnits.h"
 #include "loading/LoadSteps.h"
-#include "support/Sequences.h"
+#include "support/Disturbance.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <map>
@@ -77,7 +77,8 @@ protected:
     void Go(Sequence& sequence, const std::string& name)
     {
         sequence.Note(name + " goes");
-        EXPECT_EQ(Find(name)->m_linkObj->RemoveNoRecurse(), kNoErr);
+        LinkObj* const object = Find(name)->m_linkObj;
+        EXPECT_EQ(CallDisturbed(sequence, [=] { return object->RemoveNoRecurse(); }).err, kNoErr);
         m_model.erase(name);
     }
     void Change(Sequence& sequence, const std::string& name)
