@@ -6,7 +6,10 @@
 #include "server/KQRef.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
+#include "support/Written.h"
 #include <algorithm>
+
+using namespace fq::jq::remoteobject;
 
 namespace {
 
@@ -194,4 +197,39 @@ TEST_F(HostileHosts, LeaveAnEngineThatServesTheNextOne)
         for (const DebugLine& line : m_lines.Take())
             EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
     });
+}
+
+// A host may believe that a program is ready, though a unit is missing: its code would call what isn't there.
+TEST_F(HostileHosts, CantRunWhatLacksAUnit)
+{
+    const TimeLimit limit;
+    Play([&] {
+        Host host(Port());
+        host.Tell(kOpBeginDeployment, "");  // what has come stays until its end
+        host.Tell(kOpDownloadManifest, ManifestOf({kProgram}));
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, ImageOf(kProgram), HostChannel(kProgram));
+        EXPECT_NE(host.HearUntil(kOpDownloadManifestAck).error, kNoErr);
+        uint32_t ref = 0;
+        OnMainLoop([&] {
+            Gexon* const unit = FindKQByName(kProgram);
+            ASSERT_TRUE(unit && unit->IsBad());
+            ref = unit->m_execution.ServerRef();
+        });
+        const auto tell = [&](RemoteKQMethodID id, std::initializer_list<int32_t> arguments) {
+            const RemoteKQMethod method(id, arguments);
+            host.Tell(kOpRAsyncMethod, Written([&](BinDataWriter& writer) {
+                writer.WriteU32(ref);
+                method.Serialize(writer, nullptr, nullptr);
+            }));
+        };
+        tell(kSetKQExecStatePrivate, {kKQIdle, kKQBad, 0});
+        tell(kGoPrivate, {});
+        AwaitAnswers(host);
+        OnMainLoop([] {
+            EXPECT_EQ(FindKQByName(kProgram)->m_execution.GetKQExecState(), uint32_t(kKQBad));
+            EXPECT_EQ(ContextRunKQ(FindKQByName(kProgram), 0, 0, 0), kKQBadErr);
+        });
+    });
+    AwaitEndOfHost();
 }

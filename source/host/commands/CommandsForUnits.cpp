@@ -80,8 +80,9 @@ static void SuspendCalls(DSHeader* header, uint8_t on)
 
 static void SetFlags(HostCommand& command)
 {
+    constexpr KQPersistFlags1 kFoundHere = kKQBadSubKQLink | kKQBadBelow | kKQCompileBad;  // a unit would call what it lacks
     const bool on = command.Header().args[0];
-    const KQPersistFlags1 mask(command.Header().args[1]);
+    const KQPersistFlags1 mask = KQPersistFlags1(command.Header().args[1]) & ~kFoundHere;
     if (command.Space()) {
         KQPersistFlags1& flags = command.Unit()->m_persistFlags1;
         flags = on ? flags | mask : flags & ~mask;
