@@ -203,33 +203,26 @@ TEST_F(HostileHosts, LeaveAnEngineThatServesTheNextOne)
 TEST_F(HostileHosts, CantRunWhatLacksAUnit)
 {
     const TimeLimit limit;
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitFile(kProgram, GetMyComputerJQContext(), &err);  // the others aren't there
+    ASSERT_TRUE(unit && unit->IsBad()) << err;
     Play([&] {
         Host host(Port());
-        host.Tell(kOpBeginDeployment, "");  // what has come stays until its end
-        host.Tell(kOpDownloadManifest, ManifestOf({kProgram}));
-        (void)host.HearUntil(kOpRequestLinkObjImage);
-        host.Tell(kOpDownLoadImage, ImageOf(kProgram), HostChannel(kProgram));
-        EXPECT_NE(host.HearUntil(kOpDownloadManifestAck).error, kNoErr);
-        uint32_t ref = 0;
-        OnMainLoop([&] {
-            Gexon* const unit = FindKQByName(kProgram);
-            ASSERT_TRUE(unit && unit->IsBad());
-            ref = unit->m_execution.ServerRef();
-        });
         const auto tell = [&](RemoteKQMethodID id, std::initializer_list<int32_t> arguments) {
             const RemoteKQMethod method(id, arguments);
             host.Tell(kOpRAsyncMethod, Written([&](BinDataWriter& writer) {
-                writer.WriteU32(ref);
+                writer.WriteU32(unit->m_execution.ServerRef());
                 method.Serialize(writer, nullptr, nullptr);
             }));
         };
+        m_units = {kProgram};
+        Attach(host, kProgram);
         tell(kSetKQExecStatePrivate, {kKQIdle, kKQBad, 0});
         tell(kGoPrivate, {});
         AwaitAnswers(host);
-        OnMainLoop([] {
-            EXPECT_EQ(FindKQByName(kProgram)->m_execution.GetKQExecState(), uint32_t(kKQBad));
-            EXPECT_EQ(ContextRunKQ(FindKQByName(kProgram), 0, 0, 0), kKQBadErr);
-        });
     });
     AwaitEndOfHost();
+    EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
+    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    RemoveUnit(unit);
 }
