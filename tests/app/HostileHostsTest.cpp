@@ -6,7 +6,10 @@
 #include "server/KQRef.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
+#include "support/Written.h"
 #include <algorithm>
+
+using namespace fq::jq::remoteobject;
 
 namespace {
 
@@ -194,4 +197,32 @@ TEST_F(HostileHosts, LeaveAnEngineThatServesTheNextOne)
         for (const DebugLine& line : m_lines.Take())
             EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
     });
+}
+
+// A host may believe that a program is ready, though a unit is missing: its code would call what isn't there.
+TEST_F(HostileHosts, CantRunWhatLacksAUnit)
+{
+    const TimeLimit limit;
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitFile(kProgram, GetMyComputerJQContext(), &err);  // the others aren't there
+    ASSERT_TRUE(unit && unit->IsBad()) << err;
+    Play([&] {
+        Host host(Port());
+        const auto tell = [&](RemoteKQMethodID id, std::initializer_list<int32_t> arguments) {
+            const RemoteKQMethod method(id, arguments);
+            host.Tell(kOpRAsyncMethod, Written([&](BinDataWriter& writer) {
+                writer.WriteU32(unit->m_execution.ServerRef());
+                method.Serialize(writer, nullptr, nullptr);
+            }));
+        };
+        m_units = {kProgram};
+        Attach(host, kProgram);
+        tell(kSetKQExecStatePrivate, {kKQIdle, kKQBad, 0});
+        tell(kGoPrivate, {});
+        AwaitAnswers(host);
+    });
+    AwaitEndOfHost();
+    EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
+    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    RemoveUnit(unit);
 }

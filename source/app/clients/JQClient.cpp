@@ -68,6 +68,7 @@ struct Clients {
     bool isOpen = false;
     std::unordered_map<const CJQClient*, JQClientPtr> live;
     std::vector<std::weak_ptr<CJQClient>> removed;  // others may still use them
+    CJQClient* firstEnded = nullptr;
 };
 
 Clients& TheClients()
@@ -105,13 +106,36 @@ JQClientPtr FindJQClient(const CJQClient* client)
     return found == clients.live.end() ? nullptr : found->second;
 }
 
-// What a client has made is the main thread's to close.
+// What a client has made is the main thread's to close. The engine may end before it comes to that, and does it then.
+static CJQClient* TakeEnded()
+{
+    Clients& clients = TheClients();
+    const std::lock_guard hold(clients.lock);
+    CJQClient* const first = clients.firstEnded;
+    if (first)
+        clients.firstEnded = first->m_nextEnded;
+    return first;
+}
+
+static void DeleteEnded(void*, void*, void*, void*)
+{
+    while (CJQClient* const client = TakeEnded())
+        delete client;
+}
+
 static void DeleteOnMainThread(CJQClient* client)
 {
-    const PostedProc deletes = [](void* ended, void*, void*, void*) { delete static_cast<CJQClient*>(ended); };
-    if (ThIsStartUpThread())
-        deletes(client, nullptr, nullptr, nullptr);
-    else if (Component<IJQMain>::Get().WPostUserProc({.proc = deletes, .args = {client}, .loopKind = client->LoopPostType(), .level = PostLevel::kRoot}))
+    if (ThIsStartUpThread()) {
+        delete client;
+        return;
+    }
+    const int32_t loopKind = client->LoopPostType();
+    {
+        Clients& clients = TheClients();
+        const std::lock_guard hold(clients.lock);
+        client->m_nextEnded = std::exchange(clients.firstEnded, client);
+    }
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = DeleteEnded, .loopKind = loopKind, .level = PostLevel::kRoot}))
         DBG_REPORT(kDWarn, "A client stays: the main loop has ended, or there is no memory");
 }
 
@@ -233,4 +257,5 @@ void StopJQClients()
         client->BecomeReady(gAppInitializeErr ? gAppInitializeErr : kUnspecifiedErr);
         client->StopCalls();
     }
+    DeleteEnded(nullptr, nullptr, nullptr, nullptr);
 }

@@ -27,6 +27,8 @@ public:
     // Until it is ready, on any thread. On the main thread the event loops go on; kUnspecifiedErr: they would wait for each other.
     MgErr WaitUntilReady();
 
+    CJQClient* m_nextEnded = nullptr;  // that the main thread has to delete
+
 protected:
     void TakeError(MgErr err);
 

@@ -239,8 +239,8 @@ MgErr KQExecutionInterface::CheckCanGo() const
         ExecUnits().GetKQDebugString(ownerKQ, text.data());
         return text;
     };
-    // Code that can't run would leave the unit active for ever.
-    if (!dataBlock || !Header()->procs || IsCompileBad())
+    // Code that can't run would leave the unit active for ever, and what it lacks would be called. Who watches it may say that it can.
+    if (!dataBlock || !Header()->procs || IsCompileBad() || ExecUnits().IsKQBad(ownerKQ))
         return kKQBadErr;
     constexpr uint32_t kBusyStates = 1 << kKQActive | 1 << kKQReserved | 1 << kKQActiveReserved | 1 << kKQRunning |
                                      1 << kKQRetrying | 1 << kKQActiveReservedRunning;
