@@ -1,7 +1,8 @@
 // A unit calls another one whose panel opens at whoever operates the caller's. He takes it, refuses it, closes it or vanishes, others come
-// and go: each run comes to its end, and everybody sees its result.
+// and go, also meanwhile, and memory lacks for a moment: each run comes to its end, and everybody sees its result.
 #include "app/PanelClients.h"
 #include "panels/connection/FPProtocolGlobals.h"
+#include "support/FailingMemory.h"
 #include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
@@ -32,6 +33,17 @@ public:
     {
         m_peer.Say(kFPPing);
         (void)Await(kFPPingReply);
+    }
+
+    // False: the engine has thrown him out.
+    template <class Talk> static bool IsHeard(Talk talk)
+    {
+        try {
+            talk();
+            return true;
+        } catch (const std::exception&) {
+            return false;
+        }
     }
 
     double square = 0;         // as he sees it
@@ -114,6 +126,18 @@ protected:
         else
             Run();
     }
+    // The short run leaves some out.
+    void RunWithEachAllocationFailing()
+    {
+        for (int32_t succeeding = 0; !HasFailure(); succeeding += SoakTime() ? 1 : 7) {
+            if (m_viewers.empty())
+                Come();
+            if (!m_controller)
+                (m_controller = m_viewers[0].get())->TakeControl();
+            if (!RunWithoutMemory(2, succeeding))
+                return;
+        }
+    }
 
 private:
     void Come()
@@ -121,7 +145,16 @@ private:
         if (m_viewers.size() == 3)
             return;
         m_random->Note("client comes");
-        m_viewers.push_back(std::make_unique<Viewer>(m_random, [](const std::function<bool()>& done) { RunUntil(done); }));
+        m_viewers.push_back(std::make_unique<Viewer>(m_random, [this](const std::function<bool()>& done) { RunTheEngine(done); }));
+    }
+    // Only its own allocations fail, not those of the test.
+    void RunTheEngine(const std::function<bool()>& done)
+    {
+        if (m_succeeding < 0)
+            return RunUntil(done);
+        const FailingAllocation failing(m_succeeding);
+        RunUntil(done);
+        m_succeeding = failing.Left();
     }
     void Go(uint32_t which)
     {
@@ -139,7 +172,20 @@ private:
         if (!m_controller && !m_viewers.empty() && m_random->OneIn(2))
             (m_controller = m_viewers[m_random->Below(uint32_t(m_viewers.size()))].get())->TakeControl();
         m_random->Note((m_controller ? "client runs it to " : "program runs it to ") + std::to_string(last));
+        if (m_controller && m_random->OneIn(3))
+            return void(RunWithoutMemory(last, int32_t(m_random->Below(1u << m_random->Below(10)))));
         const FailingPrograms noMemory(*m_random);
+        Start(last);
+        if (m_random->OneIn(4))
+            Come();
+        AwaitAll([this] { return !IsActive(m_unit); }, "the run doesn't end");
+        const double square = FailingPrograms::HaveFailed() ? Get<double>(m_unit, kSquare) : last * last;  // it may have ended with an error
+        EXPECT_EQ(Get<double>(m_unit, kSquare), square);
+        AwaitAll([=, this] { return std::ranges::all_of(m_viewers, [=](const auto& viewer) { return viewer->square == square; }); },
+                 "somebody doesn't see the result");
+    }
+    void Start(uint32_t last)
+    {
         if (m_controller) {
             m_controller->Say(kFPSetControlValues, Word(last), {kLast, 4});
             m_controller->Say(kFPRun);
@@ -148,34 +194,50 @@ private:
             Set(m_unit, kLast, last);
             EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
         }
-        AwaitAll([this] { return !IsActive(m_unit); }, "the run doesn't end");
-        const double square = FailingPrograms::HaveFailed() ? Get<double>(m_unit, kSquare) : last * last;  // it may have ended with an error
-        EXPECT_EQ(Get<double>(m_unit, kSquare), square);
+    }
+    // The main loop lacks it, once. Who can't be told something is thrown out; the run may not even begin. False: there was enough.
+    bool RunWithoutMemory(uint32_t last, int32_t succeeding)
+    {
+        m_random->Note("(without memory after " + std::to_string(succeeding) + ")");
+        m_succeeding = succeeding;
+        m_controller->wantsToGo |= !m_controller->IsHeard([&] { Start(last); });
+        AwaitAll([this] { return !IsActive(m_unit); }, "the run doesn't end without memory");
+        const bool hasFailed = std::exchange(m_succeeding, -1) < 0;
+        ListenToAll();
+        const auto square = Get<double>(m_unit, kSquare);
         AwaitAll([=, this] { return std::ranges::all_of(m_viewers, [=](const auto& viewer) { return viewer->square == square; }); },
-                 "somebody doesn't see the result");
+                 "somebody doesn't see what there is without memory");
+        return hasFailed;
     }
     template <class Condition> void AwaitAll(Condition isSo, const char* elseSay)
     {
         constexpr std::chrono::seconds kPatience{60};
-        for (const auto end = std::chrono::steady_clock::now() + kPatience; !isSo();) {
-            if (std::chrono::steady_clock::now() > end) {
+        constexpr uint32_t kRounds = 1000;  // a machine that stood still for a minute proves nothing
+        const auto end = std::chrono::steady_clock::now() + kPatience;
+        for (uint32_t round = 0; !isSo(); round++) {
+            if (round > kRounds && std::chrono::steady_clock::now() > end) {
                 ADD_FAILURE() << elseSay;
                 return (void)ContextResetKQ(m_unit->m_execution.DataBlock(), 1);
             }
-            for (const auto& viewer : m_viewers)
-                viewer->Listen();
-            for (uint32_t i = uint32_t(m_viewers.size()); i-- > 0;)
-                if (m_viewers[i]->wantsToGo)
-                    Go(i);
+            ListenToAll();
             if (m_viewers.empty())
                 RunIdleStep(true);
         }
+    }
+    void ListenToAll()
+    {
+        for (const auto& viewer : m_viewers)
+            viewer->wantsToGo |= !viewer->IsHeard([&] { viewer->Listen(); });
+        for (uint32_t i = uint32_t(m_viewers.size()); i-- > 0;)
+            if (m_viewers[i]->wantsToGo)
+                Go(i);
     }
 
     Sequence* m_random = nullptr;
     Gexon* m_unit = nullptr;
     std::deque<std::unique_ptr<Viewer>> m_viewers;
     Viewer* m_controller = nullptr;
+    int32_t m_succeeding = -1;  // allocations of the main loop before the one that fails; below 0: none does
 };
 
 }  // namespace
@@ -191,4 +253,13 @@ TEST_F(CalledPanelSequences, LetEachRunComeToItsEnd)
         handles = handles ? handles : HandlesInUse();
     });
     EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+}
+
+TEST_F(CalledPanelSequences, LetRunsEndWhicheverAllocationFails)
+{
+    Sequence random(1);
+    Begin(random);
+    RunWithEachAllocationFailing();
+    EXPECT_FALSE(HasFailure()) << random.Operations();
+    End();
 }

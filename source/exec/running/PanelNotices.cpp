@@ -1,4 +1,5 @@
 #include "exec/running/PanelNotices.h"
+#include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -39,6 +40,17 @@ struct Notice {
     const uint32_t flags;
 };
 
+// Whoever is asked lets the clump go on with his answer. Without memory nobody is asked.
+template <class Ask> void AskOrGoOn(QElement* clump, Ask ask)
+{
+    const bool isReset = clump->eventWait == 1;
+    bool isAsked = false;
+    if (!isReset)
+        (void)CodeOf([&] { isAsked = ask(); });
+    if (!isAsked)
+        EnQRunQ(clump);
+}
+
 }  // namespace
 
 void PanelOpenEventProc(const uint32_t args[8])
@@ -46,10 +58,10 @@ void PanelOpenEventProc(const uint32_t args[8])
     const Notice notice(args);
     if (!notice.TakeElement(kQESuspendedForPanel))
         return;
-    const bool isReset = notice.element->eventWait == 1;
-    if (isReset || !(Component<IRemotePanel>::Get().OpenSubPanel(notice.unit, notice.element, notice.flags) ||
-                     Component<IRTProtocol>::Get().SendExecOpenFP(notice.header->owner, notice.flags, notice.element)))
-        EnQRunQ(notice.element);
+    AskOrGoOn(notice.element, [&] {
+        return Component<IRemotePanel>::Get().OpenSubPanel(notice.unit, notice.element, notice.flags) ||
+               Component<IRTProtocol>::Get().SendExecOpenFP(notice.header->owner, notice.flags, notice.element);
+    });
 }
 
 static bool TellOfClose(const Notice& notice, QElement* waiting)
@@ -61,11 +73,8 @@ static bool TellOfClose(const Notice& notice, QElement* waiting)
 void PanelCloseEventProc(const uint32_t args[8])
 {
     const Notice notice(args);
-    if (!notice.TakeElement(kQESuspendedForNotice))
-        return;
-    const bool isReset = notice.element->eventWait == 1;
-    if (isReset || !TellOfClose(notice, notice.element))
-        EnQRunQ(notice.element);
+    if (notice.TakeElement(kQESuspendedForNotice))
+        AskOrGoOn(notice.element, [&] { return TellOfClose(notice, notice.element); });
 }
 
 MgErr PostPanelClose(DSHeader* header)

@@ -17,6 +17,7 @@ ThMutex LinkWatcherLock()
 
 LinkObj::LinkObj(const LinkIdentity& identity, int32_t listed) : m_identity(identity)
 {
+    (void)LinkWatcherLock();  // so that whoever watches it needs no memory
     if (listed)
         AddToLinkTable();
     else

@@ -1,4 +1,5 @@
 #include "panels/serving/SubPanels.h"
+#include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/OpenPanel.h"
@@ -10,10 +11,11 @@
 static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, uint32_t flags, const Gexon* unit, const QElement* waiting)
 {
     uint32_t number = 0;
-    if (waiting)
-        if (const MgErr err = connection.questions.Add(std::make_unique<FPSubKQAsyncRef>(unit, waiting), &number))
-            return err;
-    const MgErr err = connection.SendPacket(std::move(message.Saying(FPQuestionWords{number, flags})));
+    const MgErr err = CodeOf([&] {
+        if (waiting)
+            OrThrow(connection.questions.Add(std::make_unique<FPSubKQAsyncRef>(unit, waiting), &number));
+        return connection.SendPacket(std::move(message.Saying(FPQuestionWords{number, flags})));
+    });
     if (err && number)
         (void)connection.questions.Take(number);  // the caller lets it go on
     return err;
@@ -31,7 +33,7 @@ static bool ShowForCall(FPServerConnection& connection, Gexon* unit, const QElem
         return false;
     uint32_t ref = 0;
     EnterRemotePanelMode(unit);
-    if (PrepareRemotePanelInstance(connection, unit, &ref, false)) {
+    if (CodeOf([&] { return PrepareRemotePanelInstance(connection, unit, &ref, false); })) {
         LeaveRemotePanelMode(unit);
         return false;
     }
@@ -105,6 +107,6 @@ bool CloseSubPanel(Gexon* unit, QElement* waiting)
         local->SetFPObserverStatus(FPObserver::kControls);
     bool isAsked = false;
     for (const PanelViewer& viewer : viewers)
-        isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting);
+        (void)CodeOf([&] { isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting); });  // the others hear of it all the same
     return isAsked;
 }

@@ -1,4 +1,5 @@
 #include "linker/TestGraph.h"
+#include "support/FailingMemory.h"
 
 class LinkObjTest : public LinkGraphTest {};
 
@@ -10,6 +11,14 @@ TEST_F(LinkObjTest, TellsItsWatchersWhenItGoes)
     EXPECT_EQ(object->RemoveNoRecurse(), kNoErr);
     EXPECT_EQ(first.Get(), nullptr);
     EXPECT_EQ(third.Get(), nullptr);
+}
+
+TEST_F(LinkObjTest, IsWatchedWithoutMemory)
+{
+    LinkObj* object = TestObj::Make("Object");
+    const FailingAllocation failing(0);
+    const LinkObjWatcher watcher(object);
+    EXPECT_EQ(watcher.Get(), object);
 }
 
 TEST_F(LinkObjTest, LendsFlagsAndTakesThemBack)

@@ -111,6 +111,8 @@ TEST(ZUncompress, ServesSeveralThreadsAtOnce)
     other.join();
 }
 
+static uLong Checksum(const std::string& text) { return adler32(1, reinterpret_cast<const Bytef*>(text.data()), uInt(text.size())); }
+
 // Blocks of all sizes, sound ones and damaged ones, into texts and buffers that have held others.
 TEST(ZUncompress, GivesWhatWasCompressedOrNothing)
 {
@@ -131,11 +133,15 @@ TEST(ZUncompress, GivesWhatWasCompressedOrNothing)
             else if (isDamaged)
                 block[place] ^= char(1 << sequence.Below(8));
 
-            // Some bits of a stream mean nothing, so it may be sound; but then it is whole.
+            // Some bits of a stream mean nothing, so it may be sound; but then it is whole. Or its checksum is that of another text: with
+            // few letters that isn't rare.
             const LText in(block);
             const std::string before = text.Str();
             const MgErr err = ZUncompressLStr(&in.h, &text.h);
             EXPECT_TRUE(!err || isDamaged) << err;
+            const bool isOther = !err && isDamaged && text.Str().size() == plain.size() && Checksum(text.Str()) == Checksum(plain);
+            if (isOther)
+                plain = text.Str();
             EXPECT_EQ(text.Str(), err ? before : plain);
             const Handle handle(block);
             HandleOutputBuf buffer(0);
