@@ -812,6 +812,25 @@ TEST_F(PackedSequences, AreNotFoundUnderAnotherName)
     AwaitNothing();
 }
 
+// A damaged member may have lost the name of its library.
+TEST_F(PackedSequences, LeaveNothingWhenAMemberBelongsToNobody)
+{
+    const Members members{{":hoist.kq", {"hoist"}}, {":torque.kq", {"torque"}}};
+    const std::string stray = PackedFile::Changed(ContentsOf("hoist").whole, [](int32_t file) { (void)PackedFile::Take(file, MakeQuadChar("LIBN")); });
+    for (const char* const member : {"/c/Motors.jqlibp/torque.kq", "/c/Motors.jqlibp/hoist.kq"}) {
+        uint32_t ref = 0;
+        PackedFile::Put("/c/Motors.jqlibp", ImageOf(members, ":hoist.kq", stray));
+        if (!OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref)) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        AwaitNothing();
+        PackedFile::Put("/c/Motors.jqlibp", ImageOf(members));
+        EXPECT_EQ(OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref), kNoErr);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        AwaitNothing();
+    }
+}
+
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
 {
     RunSequences(3, [this](Sequence& sequence) {
