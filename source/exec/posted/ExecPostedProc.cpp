@@ -162,6 +162,7 @@ private:
     // Its run's number has changed already, so the record would count as valid while the clump ends, and frees its block.
     bool IsClumpStopped() const { return __atomic_load_n(&m_clump->eventWait, __ATOMIC_SEQ_CST) == 1; }
 
+    // The clump waits when all else is done: a stop queues who waits, and one that then had to go on here would run twice.
     int32_t Post()
     {
         if (IsClumpStopped()) {
@@ -169,17 +170,23 @@ private:
             return 0;
         }
         const uint32_t resumption = m_record->pb->resumption;
+        const bool canWake = !CancelOnOccur(resumption);  // else there was no memory when it was made
+        if (!canWake || PostRecord())
+            return Refuse();
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
-        if (OnOccurrence(resumption, 0) == kArgErr)
-            return Refuse();  // there was no memory when it was made: nothing would wake the clump
+        (void)OnOccurrence(resumption, 0);
+        if (IsClumpStopped())  // before it waited
+            (void)FireOccurHdlr(resumption);
+        return 1;
+    }
+
+    MgErr PostRecord() const
+    {
         PostedCall call{Handler, {m_record}};
         call.loopKind = int32_t(m_loopKind);
         call.hold = HandlerFilter;
         const ReserveUnless reserve(m_refuse);
-        if (Component<IJQMain>::Get().WPostUserProc(call) == kNoErr)
-            return 1;
-        (void)CancelOnOccur(resumption);
-        return Refuse();
+        return Component<IJQMain>::Get().WPostUserProc(call);
     }
 
     int32_t Refuse()

@@ -1,5 +1,6 @@
 #include "files/manager/FileBufs.h"
 #include "core/DebugStream.h"
+#include "files/manager/FilePlaces.h"
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -27,7 +28,7 @@ FileInputBuf::~FileInputBuf()
     if (m_owned)
         err = FMClose(m_file);
     else if (Left())
-        err = FMSeek(m_file, -int32_t(Left()), kFMFromCurrent);
+        err = StepBack(m_file, Left());
     if (!m_error)
         m_error = err;
     if (m_error)
@@ -65,7 +66,7 @@ void FileInputBuf::Fail(MgErr err)
     m_taken += uint32_t(m_next - m_start);
     m_start = m_next;
     if (!m_owned && Left())
-        (void)FMSeek(m_file, -int32_t(Left()), kFMFromCurrent);
+        (void)StepBack(m_file, Left());
     m_end = m_next;
 }
 

@@ -1,5 +1,6 @@
 #include "files/manager/FileByteStream.h"
 #include "core/DebugStream.h"
+#include "files/manager/FilePlaces.h"
 #include "text/strings/FormattedText.h"
 #include <algorithm>
 
@@ -37,7 +38,7 @@ MgErr FileByteStream::PeekCh(uint8_t& c) const
     c = 0;
     if (MgErr err = FMRead(m_file, 1, nullptr, &c))
         return err;
-    return FMSeek(m_file, -1, kFMFromCurrent);
+    return StepBack(m_file, 1);
 }
 
 MgErr FileByteStream::GetCh(uint8_t& c)

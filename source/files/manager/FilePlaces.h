@@ -1,5 +1,5 @@
 // Bytes at a place in a file that is known to lie inside it, or at its end: nobody looks again, since datalogs go to many
-// places for each record.
+// places for each record, and whoever goes back to where the file stood must not fail at that.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "files/manager/FileStream.h"
@@ -9,6 +9,14 @@ inline MgErr SeekPlace(File file, int64_t place)
 {
     const FileHolder holder(file->Lock());
     return file->GoTo(place);
+}
+
+// Over bytes that were just read.
+inline MgErr StepBack(File file, uint32_t count)
+{
+    const FileHolder holder(file->Lock());
+    const int64_t place = file->Position() - count;
+    return file->StepTo(place) ? kNoErr : file->GoTo(place);
 }
 
 // The file's position stays. Bytes that end too early are kCorruptErr: a file that promises more is damaged.

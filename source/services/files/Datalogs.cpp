@@ -66,7 +66,7 @@ MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* record
     DatalogHeader header{};
     RecordFormat found;
     MgErr err = ReadDatalogFormat(file, context, &header, &found);
-    const MgErr seekErr = FMSeek64(file, position, kFMFromStart);
+    const MgErr seekErr = SeekPlace(file, position);
     if (!err && found.type.CmpTD(records->type, kSameRecordType))
         err = kNoDatalogErr;
     if (err || seekErr)

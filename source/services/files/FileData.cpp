@@ -4,7 +4,6 @@
 #include "data/space/FlatBuffer.h"
 #include "files/manager/FileBufs.h"
 #include "services/files/DatalogIndex.h"
-#include "files/manager/FilePlaces.h"
 #include "files/manager/FileStream.h"
 #include "text/strings/LString.h"
 #include "types/core/variants/JQDataReader.h"

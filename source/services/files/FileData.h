@@ -1,5 +1,6 @@
 // Typed data that are read from files, in their flattened form.
 #pragma once
+#include "files/manager/FilePlaces.h"
 #include "services/files/FileRefnums.h"
 #include "text/streams/Endianizer.h"
 #include "types/core/variants/JQDataOptions.h"
@@ -41,7 +42,7 @@ private:
     {
         m_file->currentRecord = m_record;
         if (m_isKnown)
-            (void)FMSeek64(m_file->file, m_at, kFMFromStart);  // else it was read in vain
+            (void)SeekPlace(m_file->file, m_at);  // else it was read in vain
     }
 
     const UsedFile& m_file;

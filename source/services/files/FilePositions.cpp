@@ -1,4 +1,5 @@
 #include "services/files/FilePositions.h"
+#include "files/manager/FilePlaces.h"
 #include "services/files/Datalogs.h"
 #include "services/files/FileArgument.h"
 #include <algorithm>
@@ -26,7 +27,7 @@ static MgErr MoveTo(File file, int32_t mode, int64_t distance)
         target = distance > 0 ? INT64_MAX : -1;
     err = FMSeek64(file, target, kFMFromStart);
     if (err == kEndOfFileErr && target > 0)
-        if (const MgErr backErr = FMSeek64(file, former, kFMFromStart))
+        if (const MgErr backErr = SeekPlace(file, former))
             return backErr;
     return err;
 }

@@ -1,5 +1,6 @@
 #include "services/strings/FileNodes.h"
 #include "core/JQExcept.h"
+#include "files/manager/FilePlaces.h"
 #include "services/files/FileArgument.h"
 #include "services/strings/FormatNodes.h"
 #include <algorithm>
@@ -21,7 +22,7 @@ static MgErr ReadWindow(File file, int64_t start, int32_t size, std::string* tex
 {
     int32_t actual = 0;
     text->resize(size_t(size));
-    MgErr err = FMSeek64(file, start, kFMFromStart);
+    MgErr err = SeekPlace(file, start);
     if (!err)
         err = FMRead(file, size, &actual, text->data());
     text->resize(size_t(actual));
@@ -43,7 +44,7 @@ static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outpu
         const MgErr err = ReadValues(format, outputs, defaults, text, true, failIndex, &used);
         const int32_t length = int32_t(text.size());
         if (length < size || length - used >= kLongestNumber) {
-            const MgErr failed = FMSeek64(file, start + used, kFMFromStart);
+            const MgErr failed = SeekPlace(file, start + used);
             return err ? err : failed;
         }
     }

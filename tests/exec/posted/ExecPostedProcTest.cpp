@@ -8,6 +8,7 @@
 #include "support/DebugLines.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"
+#include <functional>
 
 namespace {
 
@@ -17,6 +18,8 @@ struct MainLoop : IJQMain {
     ~MainLoop() { Component<IJQMain>::Provide(nullptr); }
     MgErr WPostUserProc(const PostedCall& call) override
     {
+        if (meanwhile)
+            meanwhile();
         if (err == kNoErr)
             posted.push_back(call);
         return err;
@@ -31,6 +34,7 @@ struct MainLoop : IJQMain {
     }
     std::vector<PostedCall> posted;
     MgErr err = kNoErr;
+    std::function<void()> meanwhile;  // while a call is being posted
     bool isAtRoot = true, ignores = false;
 };
 
@@ -162,6 +166,25 @@ TEST_F(ExecPostedProcTest, IsNothingForAClumpThatIsBeingStopped)
     EXPECT_EQ(ExecPostedProcRecPost(unit.MakeReady(), &m_pb, kWork, 0x80000000), 0);
     EXPECT_TRUE(m_main.posted.empty());
     m_pb.clump->eventWait = 0;
+}
+
+// It would go on here and on the thread that takes it from its queue.
+TEST_F(ExecPostedProcTest, GoesOnOnceWhenItIsStoppedMeanwhile)
+{
+    const struct { const char* name; MgErr err; } cases[] = {{"asked", kNoErr}, {"no memory to ask", kMemErr}};
+    for (const auto& c : cases) {
+        m_resumed = 0;
+        m_main.err = c.err;
+        m_main.meanwhile = [this] {
+            m_pb.clump->eventWait = 1;
+            (void)FireOccurHdlr(m_pb.resumption);
+            ProcessOccurrences(m_context->occurrenceGroup);  // as another thread of the system does
+        };
+        const bool waits = ExecPostedProcRecPost(nullptr, &m_pb, kWork, 0x80000000);
+        EXPECT_EQ(Resumed() + !waits, 1) << c.name;
+        m_pb.clump->eventWait = 0;
+        m_main.Run();
+    }
 }
 
 TEST_F(ExecPostedProcTest, NeedsNoMoreRecordsThanItHas)

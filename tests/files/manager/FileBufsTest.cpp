@@ -3,6 +3,7 @@
 #include "files/manager/FileBufs.h"
 #include "files/manager/FileByteStream.h"
 #include "files/paths/PathFunctions.h"
+#include "support/FailingFiles.h"
 #include "support/Texts.h"
 #include <gtest/gtest.h>
 #include <cstring>
@@ -80,6 +81,21 @@ TEST(FileInputBuf, LeavesTheFileBehindWhatWasTaken)
         EXPECT_EQ(err, kEndOfFileErr);
         EXPECT_EQ(buffer.GetDataPointer(0xFFFFFFFF, err), nullptr);
     }
+    FMClose(file);
+}
+
+// Who reads the next value would else find the end of the file, or lose what was read ahead.
+TEST(FileInputBuf, GivesBackWhatItReadAheadFromABadDisk)
+{
+    File file = OpenWith(std::string(10'000, 'a'));
+    {
+        FileInputBuf buffer(file);
+        MgErr err = 1;
+        EXPECT_NE(buffer.GetDataPointer(6, err), nullptr);
+        FileFaults::FailAfter(0);  // whatever it does at its end
+    }
+    FileFaults::Stop();
+    EXPECT_EQ(Position(file), 6);
     FMClose(file);
 }
 
