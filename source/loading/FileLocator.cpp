@@ -332,6 +332,8 @@ MgErr FileLocator::LocateFile()
 
 MgErr FileLocator::TakeNameInFile(LinkIdentity named, bool mayHaveOtherName)
 {
+    if (named.GetName().GetNumParts() == 1 && m_identity.IsInPackedLibrary())
+        return kCorruptErr;  // it would be somebody else than the member, and keep the library for good
     if (named.GetName().GetNumParts() > 1)  // files keep the names that others had when they were saved
         for (const auto takeNameOfToday : {NormalizePieceIdentityForFile, NormalizeInstanceIdentityForFile, JQLibpFixIdentityName})
             if (const MgErr err = takeNameOfToday(&named))

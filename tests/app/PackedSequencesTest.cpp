@@ -789,6 +789,48 @@ TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
     AwaitNothing();
 }
 
+// The file's name is part of its members' names. Under another one they are not found, and who has them goes on.
+TEST_F(PackedSequences, AreNotFoundUnderAnotherName)
+{
+    const std::string file = RootFolder() + std::string("/c/Motors.jqlibp"), renamed = RootFolder() + std::string("/c/Renamed.jqlibp");
+    const auto open = [](const App& app, const char* path, uint32_t* ref) { return OpenFile(app, PathRef(path, PathRef::kStringUnix), ref); };
+    PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}}}));
+    uint32_t steers = 0, cruises = 0, none = 0;
+    ASSERT_EQ(open(m_apps[0], "/c/Motors.jqlibp/steers.kq", &steers), kNoErr);
+    std::filesystem::rename(file, renamed);
+    EXPECT_EQ(open(m_apps[1], "/c/cruises.kq", &cruises), kNoErr);
+    for (const char* const member : {"/c/Renamed.jqlibp/steers.kq", "/c/Renamed.jqlibp/speed.ctl", "/c/Motors.jqlibp/steers.kq"})
+        EXPECT_EQ(open(m_apps[1], member, &none), kNotFoundErr) << member;
+    EXPECT_EQ(Seen(m_apps[1]), View({{"cruises.kq", "bad"}}));
+    RunToEnd(TargetKQ(steers));
+    EXPECT_EQ(Get(TargetKQ(steers), 1), 1);
+
+    std::filesystem::rename(renamed, file);
+    EXPECT_EQ(open(m_apps[1], "/c/Motors.jqlibp/steers.kq", &none), kNoErr);
+    EXPECT_FALSE(TargetKQ(cruises)->IsBad()) << WhyBad(m_apps[1]);
+    EXPECT_EQ(KQRefRelease(steers) | KQRefRelease(cruises) | KQRefRelease(none), kNoErr);
+    AwaitNothing();
+}
+
+// A damaged member may have lost the name of its library.
+TEST_F(PackedSequences, LeaveNothingWhenAMemberBelongsToNobody)
+{
+    const Members members{{":hoist.kq", {"hoist"}}, {":torque.kq", {"torque"}}};
+    const std::string stray = PackedFile::Changed(ContentsOf("hoist").whole, [](int32_t file) { (void)PackedFile::Take(file, MakeQuadChar("LIBN")); });
+    for (const char* const member : {"/c/Motors.jqlibp/torque.kq", "/c/Motors.jqlibp/hoist.kq"}) {
+        uint32_t ref = 0;
+        PackedFile::Put("/c/Motors.jqlibp", ImageOf(members, ":hoist.kq", stray));
+        if (!OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref)) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        AwaitNothing();
+        PackedFile::Put("/c/Motors.jqlibp", ImageOf(members));
+        EXPECT_EQ(OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref), kNoErr);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        AwaitNothing();
+    }
+}
+
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
 {
     RunSequences(3, [this](Sequence& sequence) {

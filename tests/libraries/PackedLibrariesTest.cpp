@@ -107,15 +107,16 @@ TEST_F(PackedLibraries, AreRefusedOrWholeWhenTheirFilesAreDamaged)
         m_lines.Take();
         return std::pair(isLoaded, hasAll);
     };
-    for (size_t length = 0; length < sound.size() && !HasFailure(); length++)
+    const size_t step = SoakTime() ? 1 : 13;
+    for (size_t length = 0; length < sound.size() && !HasFailure(); length += step)
         EXPECT_FALSE(load(sound.substr(0, length)).first) << length << " of " << sound.size() << " bytes";
     Sequence sequence(1);
-    for (size_t at = 0; at < sound.size() && !HasFailure(); at++) {
+    for (size_t at = 0; at < sound.size() && !HasFailure(); at += step) {
         std::string damaged = sound;
         damaged[at] = char(damaged[at] ^ (1 + sequence.Below(255)));
         SCOPED_TRACE("byte " + std::to_string(at) + " is " + std::to_string(uint8_t(damaged[at])));
         (void)load(damaged);
-        if (at % 100 == 0) {
+        if (sequence.OneIn(20)) {
             EXPECT_TRUE(load(sound).second);
         }
     }
