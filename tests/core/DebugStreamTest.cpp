@@ -1,7 +1,9 @@
 #include "core/DebugStream.h"
 #include "support/DebugLines.h"
+#include <atomic>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace {
 
@@ -51,6 +53,28 @@ TEST(DebugStream, HandsEachMessageToTheHandler)
     DebugLines lines;
     DBG_REPORT(kDWarn, "Bad index " << 3);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Bad index 3"}}));
+}
+
+// The test refuses memory to all threads, but not to its own notes.
+TEST(DebugStream, ManyThreadsReportWithoutMemory)
+{
+    constexpr int32_t kThreads = 4, kReports = 500;
+    DebugLines lines;
+    std::atomic<bool> mayReport = false;
+    std::vector<std::jthread> threads;
+    for (int32_t i = 0; i < kThreads; i++)
+        threads.emplace_back([&] {
+            while (!mayReport)
+                std::this_thread::yield();
+            for (int32_t report = 0; report < kReports; report++)
+                DBG_REPORT(kDWarn, "a report that is too long for the place that a string has in itself");
+        });
+    gAllocRefuseProc = [](size_t) { return true; };
+    mayReport = true;
+    for (std::jthread& thread : threads)
+        thread.join();
+    EXPECT_TRUE(std::exchange(gAllocRefuseProc, nullptr));
+    EXPECT_EQ(lines.Take().size(), size_t(kThreads * kReports));
 }
 
 TEST(DebugStream, NeedsNoMemoryToGoOn)

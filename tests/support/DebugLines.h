@@ -3,6 +3,7 @@
 #pragma once
 #include "core/memory/AllocTracker.h"
 #include "core/DebugStream.h"
+#include <cstdlib>
 #include <mutex>
 #include <ostream>
 #include <string>
@@ -22,25 +23,43 @@ public:
 
     std::vector<DebugLine> Take()
     {
-        std::lock_guard lock(m_lock);
-        return std::exchange(m_lines, {});
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        std::vector<DebugLine> lines;
+        {
+            std::lock_guard lock(m_lock);
+            for (const Note& note : m_notes)
+                lines.push_back({note.severity, note.text.c_str()});
+            m_notes.clear();
+        }
+        gAllocRefuseProc = refuse;
+        return lines;
     }
 
 private:
+    // A test that makes allocations fail does not mean the notes. They come past the engine's operators, on whichever threads: who
+    // switched the failures off meanwhile would do so for all.
+    template <class T> struct PlainMemory {
+        using value_type = T;
+        PlainMemory() = default;
+        template <class Other> PlainMemory(const PlainMemory<Other>&) {}
+        T* allocate(size_t count) { return static_cast<T*>(std::malloc(count * sizeof(T))); }
+        void deallocate(T* block, size_t) { std::free(block); }
+        bool operator==(const PlainMemory&) const { return true; }
+    };
+    struct Note {
+        int32_t severity;
+        std::basic_string<char, std::char_traits<char>, PlainMemory<char>> text;
+    };
+
     static void Catch(const char*, int32_t, const char*, _DebugOutputLevel level, const char* text)
     {
-        // A test that makes allocations fail does not mean these.
-        AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
-        {
-            std::lock_guard lock(s_current->m_lock);
-            s_current->m_lines.push_back({level, text});
-        }
-        gAllocRefuseProc = refuse;
+        std::lock_guard lock(s_current->m_lock);
+        s_current->m_notes.push_back({level, text});
     }
 
     static inline DebugLines* s_current;
     std::mutex m_lock;
-    std::vector<DebugLine> m_lines;
+    std::vector<Note, PlainMemory<Note>> m_notes;
 };
 
 inline void PrintTo(const DebugLine& line, std::ostream* out) { *out << line.severity << " \"" << line.text << '"'; }
