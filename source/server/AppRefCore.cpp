@@ -1,4 +1,5 @@
 #include "server/AppRefCore.h"
+#include "context/CompNode.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
@@ -101,14 +102,30 @@ uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name)
     return context && context->GetThisApp() ? context->GetThisApp()->CreateJQAppReference() : 0;
 }
 
+static MgErr ReleaseNow(uint32_t appRef)
+{
+    AppRefCore* const app = ResolveJQAppRef(appRef);
+    return app ? app->ReleaseAppRef(appRef) : kArgErr;
+}
+
+// Another program may just be giving back the last refnum, and the application would end. Null: it runs elsewhere, or is ending.
+static JQContext* HoldContextOf(const AppRefCore& app)
+{
+    return app.IsThisApp() && CompNode::HoldOpen(app.GetContext()) ? app.GetContext() : nullptr;
+}
+
 MgErr JQAppRefRelease(uint32_t appRef)
 {
     const LettingGo reserve;
-    if (!ThIsStartUpThread() && AskApp(appRef, [](const AppRefCore& app) { return !app.IsThisApp(); }))
+    if (ThIsStartUpThread() || !JQAppRefIsARefNum(appRef))
+        return ReleaseNow(appRef);
+    JQContext* const held = AskApp(appRef, HoldContextOf);
+    if (!held)
         return Component<IJQMain>::Get().WPostUserProc(
             {.proc = JQAppRefReleaseProc, .args = {reinterpret_cast<void*>(uintptr_t(appRef))}, .level = PostLevel::kAny});
-    AppRefCore* const app = ResolveJQAppRef(appRef);
-    return app ? app->ReleaseAppRef(appRef) : kArgErr;
+    const MgErr err = ReleaseNow(appRef);
+    held->ReleaseRefLater();
+    return err;
 }
 
 void JQAppRefReleaseProc(void* appRef, void*, void*, void*) { (void)JQAppRefRelease(uint32_t(reinterpret_cast<uintptr_t>(appRef))); }

@@ -73,11 +73,15 @@ MgErr KQRefDestroyMessage(uint32_t ref)
     const LettingGo reserve;
     {
         const ThMutexHolder holder(gKQRefMutex);
-        const KQRef* const record = ResolveKQRef(ref);
+        KQRef* const record = ResolveKQRef(ref);
         if (!record)
             return kNoErr;
         if (record->kqroFlags & kKqroReleasing)
             return kNoErr;
+        if (record->kqroFlags & kStays && record->callCount) {
+            record->kqroFlags |= kKqroMarked;
+            return kNoErr;  // the last call releases it
+        }
         const bool isThis = record->kqroFlags & kKqroIsThisMask, marked = record->kqroFlags & kKqroMarked;
         if (!(record->kqroFlags & kStays) && !(marked && record->callCount == 0)) {
             DBG_REPORT(kDWarn, "KQRefDestroyMessage: isThis=" << (isThis ? "T" : "F") << "; marked=" << (marked ? "T" : "F")

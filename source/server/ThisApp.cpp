@@ -37,7 +37,7 @@ ThisApp::~ThisApp()
 {
     EndRefsOf(this);
     if (m_selfRef)
-        gAppRefJar.DisposeCookie(m_selfRef);
+        (void)FreeAppRef(m_selfRef);
 }
 
 uint32_t ThisApp::CreateJQAppReference() { return GetContext()->StateFlags() & kContextMarked ? 0 : NewAppRef(); }

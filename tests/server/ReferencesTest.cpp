@@ -94,6 +94,36 @@ TEST_F(References, ApplicationRefnumsEndOnce)
     EXPECT_NE(app.CreateJQAppReference(), 0u);  // the end of the application takes it along
 }
 
+// Another program gives back the last refnum meanwhile, and the main loop wants to end the application.
+TEST_F(References, AnApplicationStaysWhileAThreadReleasesIt)
+{
+    struct SlowApp final : FakeApp {
+        using FakeApp::FakeApp;
+        bool IsThisApp() const override { return true; }
+        MgErr ReleaseAppRef(uint32_t appRef) override
+        {
+            releases = true;
+            releases.notify_one();
+            mayGoOn.wait(false);
+            return FreeAppRef(appRef);
+        }
+        std::atomic<bool> releases = false, mayGoOn = false;
+    };
+    JQContext* context = Open("Guest");
+    JQContext* const closed = context;
+    SlowApp app(context);
+    std::jthread program([&] { EXPECT_EQ(JQAppRefRelease(app.ref), kNoErr); });
+    app.releases.wait(false);
+    CloseJQContextObj(&context);
+    m_main.RunPosted();
+    EXPECT_TRUE(JQContext::IsValidContext(closed));
+    app.mayGoOn = true;
+    app.mayGoOn.notify_one();
+    program.join();
+    m_main.RunPosted();
+    EXPECT_FALSE(JQContext::IsValidContext(closed));
+}
+
 TEST_F(References, AnApplicationMayEndWithAnAnswer)
 {
     class Request final : public MethAsyncRef {
@@ -145,6 +175,25 @@ TEST_F(References, CallsUnderWayDelayTheRelease)
     EXPECT_EQ(KQRefAbort(own), 1004);
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
     EXPECT_EQ(app.released, 2);
+}
+
+// Another program may call by a static reference when the one that has it ends.
+TEST_F(References, OfStaticCallsStayUntilTheLastCallEnds)
+{
+    FakeApp app(m_context);
+    const std::unique_ptr<Gexon> unit(
+        CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
+    KQRef* ref = nullptr;
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroStaysOnRelease, 0, &ref), kNoErr);
+    const uint32_t number = ref->selfRef;
+    DataSpace* dataSpace = nullptr;
+    ref->callCount = 2;
+    EXPECT_EQ(KQRefDestroyMessage(number), kNoErr);
+    EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);
+    EXPECT_EQ(app.released, 0);
+    EXPECT_EQ(KQRefPrepNativeCall(number, &dataSpace), kBadKQRefErr) << "nobody begins another one";
+    EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);
+    EXPECT_EQ(app.released, 1);
 }
 
 // A program gives its reference back, while the main thread wants to end it together with its application.
