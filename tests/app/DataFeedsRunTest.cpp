@@ -220,6 +220,14 @@ TEST_F(DataFeedsRun, ProgramsEndWhenAnAllocationFails)
 // Feeds of the test itself, which has no clump.
 class FeedOfNobody : public DataFeedsRun {
 protected:
+    // A feed that a failed test leaves open would keep the module, and the next test would wait for that.
+    void TearDown() override
+    {
+        DiagramFL::DiagramFLCleanup(reinterpret_cast<void*>(uintptr_t(m_refnum)));
+        RunUntil([] { return FeedClients() == 0; });
+        DataFeedsRun::TearDown();
+    }
+
     MgErr Open(const char* url, int32_t limit)
     {
         const LText address(url);
