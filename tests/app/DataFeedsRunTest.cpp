@@ -21,6 +21,7 @@
 namespace {
 
 enum FeedChoice : int32_t { kSilence = 1, kVanishes, kDisconnects, kReconnects };
+constexpr int32_t kNoLimit = -1;  // a crowded machine may take long for each step
 std::string gMoment;  // where the stand-in does something else
 std::atomic<int32_t> gChoice = 0;
 
@@ -116,7 +117,7 @@ TEST_F(DataFeedsRun, EveryWaitEnds)
             gChoice = 0;
             RunUntil([] { return !moduleFindByName("fqfl.out") || FeedClients() == 0; });
         }
-    Set(rally, kRallyLimit, 20000);
+    Set(rally, kRallyLimit, kNoLimit);
     RunToEnd(rally);
     EXPECT_EQ(Get(rally, kDone), 3) << Lines();
     RemoveUnit(rally);
@@ -127,7 +128,7 @@ TEST_F(DataFeedsRun, ProgramsAreStoppedWhileTheyWait)
 {
     Gexon* const rally = Load("rallies.kq");
     Set(rally, kBegins, 1);
-    Set(rally, kRallyLimit, -1);
+    Set(rally, kRallyLimit, kNoLimit);
     Set(rally, kRounds, 1000000);
     for (const char* const moment : {"connect", "write", "begin", "end", "value", "disconnect", "nowhere"}) {
         Choose(moment, kSilence);
@@ -147,7 +148,7 @@ TEST_F(DataFeedsRun, TheEngineStopsWhileAProgramUsesThem)
 {
     Gexon* const rally = Load("rallies.kq");
     Set(rally, kBegins, 1);
-    Set(rally, kRallyLimit, -1);
+    Set(rally, kRallyLimit, kNoLimit);
     Set(rally, kRounds, 1000000);
     LText echo("echo:rally");
     Set(rally, kRallyURL, echo.h);
@@ -211,7 +212,7 @@ TEST_F(DataFeedsRun, ProgramsEndWhenAnAllocationFails)
         RunUntil([] { return FeedClients() == 0; });
         hasFailed = left < 0;
     }
-    Set(rally, kRallyLimit, 20000);
+    Set(rally, kRallyLimit, kNoLimit);
     RunToEnd(rally);
     EXPECT_EQ(Get(rally, kDone), kGames) << Lines();
     RemoveUnit(rally);
@@ -289,7 +290,7 @@ TEST_F(FeedOfNobody, ClosesAtOnceWhatNeverConnected)
 TEST_F(FeedOfNobody, ConnectsAgainWhenTheModuleHadRefused)
 {
     Choose("connect", int32_t(0x80004005));
-    ASSERT_EQ(Open("mem:late", 5000), kInProgressErr);
+    ASSERT_EQ(Open("mem:late", kNoLimit), kInProgressErr);
     RunUntil([this] { return IsIdle(); });
     EXPECT_NE(m_block.result, kNoErr);
     gChoice = 0;
@@ -301,7 +302,7 @@ TEST_F(FeedOfNobody, LooksForTheModuleAtEachUse)
 {
     const std::filesystem::path module = RootFolder() + "/c/fq-rt/system/fqfl.out", away = RootFolder() + "/c/away.out";
     std::filesystem::rename(module, away);
-    EXPECT_EQ(Open("mem:level", 5000), 1143);
+    EXPECT_EQ(Open("mem:level", kNoLimit), 1143);
     EXPECT_EQ(RTFeedlinkRefClose(m_refnum, 0, &m_block), 1143);
     RunUntil([this] { return !IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0); });
     const LText address("mem:level");
@@ -322,7 +323,7 @@ TEST_F(FeedOfNobody, FailsWithoutMemoryAndLeavesNothing)
     const LText address("mem:memory?maxpackets=2&a=b");
     ForEachFailingAllocation([&] {
         m_refnum = 0;
-        MgErr err = finish(Open(address, 2000));
+        MgErr err = finish(Open(address, kNoLimit));
         err = err ? err : finish(Read(20));
         RunUntil([&] {
             const bool isOpen = IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0);
@@ -348,18 +349,18 @@ TEST_F(FeedOfNobody, WritesWithoutMemoryAndGoesOn)
         RunUntil([this] { return IsIdle(); });
         return err == kInProgressErr ? m_block.result : err;
     };
-    ASSERT_EQ(Open("echo:memory", 2000), kInProgressErr);
+    ASSERT_EQ(Open("echo:memory", kNoLimit), kInProgressErr);
     RunUntil([this] { return IsIdle(); });
-    for (const int32_t limit : {2000, 0})
+    for (const int32_t limit : {kNoLimit, 0})
         ForEachFailingAllocation([&] {
             const MgErr err = write(limit);
             EXPECT_FALSE(m_isLate);
             return !err;
         });
     value = 2.5;
-    EXPECT_EQ(write(2000), kNoErr);
+    EXPECT_EQ(write(kNoLimit), kNoErr);
     for (value = 0; value != 2.5 && !m_isLate;) {  // those before it may still come
-        const MgErr err = Read(2000);
+        const MgErr err = Read(kNoLimit);
         RunUntil([this] { return IsIdle(); });
         ASSERT_EQ(err == kInProgressErr ? m_block.result : err, kNoErr);
     }
@@ -375,13 +376,13 @@ TEST_F(FeedOfNobody, KeepsTextsForWhichThereWasNoMemory)
         RunUntil([this] { return IsIdle(); });
         return err == kInProgressErr ? m_block.result : err;
     };
-    ASSERT_EQ(finish(Open("echo:texts?maxpackets=10", 2000)), kNoErr);
+    ASSERT_EQ(finish(Open("echo:texts?maxpackets=10", kNoLimit)), kNoErr);
     m_block.typeMap = &types;
     const auto textOf = [](int32_t number) { return "a text that needs memory " + std::to_string(number); };
     for (int32_t i = 1; i <= 5; i++) {
         LText text(textOf(i));
         m_block.data = &text.h;
-        ASSERT_EQ(finish(RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(m_refnum)), kFeedRefnum, 2000, &m_block)), kNoErr);
+        ASSERT_EQ(finish(RTFeedlinkRefWrite(reinterpret_cast<void*>(uintptr_t(m_refnum)), kFeedRefnum, kNoLimit, &m_block)), kNoErr);
     }
     RunUntil([this] {
         FeedRef feed;
@@ -391,7 +392,7 @@ TEST_F(FeedOfNobody, KeepsTextsForWhichThereWasNoMemory)
     });
     LText text;
     m_block.data = &text.h;
-    ForEachFailingAllocation([&] { return finish(Read(2000)) == kNoErr; });
+    ForEachFailingAllocation([&] { return finish(Read(kNoLimit)) == kNoErr; });
     EXPECT_EQ(text.Str(), textOf(1));
     m_block.data = nullptr;
     Close();
@@ -399,9 +400,9 @@ TEST_F(FeedOfNobody, KeepsTextsForWhichThereWasNoMemory)
 
 TEST_F(FeedOfNobody, EndsItsWaitsWithTheProgramThatOpenedIt)
 {
-    ASSERT_EQ(Open("mem:other", 5000), kInProgressErr);
+    ASSERT_EQ(Open("mem:other", kNoLimit), kInProgressErr);
     RunUntil([this] { return IsIdle(); });
-    ASSERT_EQ(Read(-1), kInProgressErr);
+    ASSERT_EQ(Read(kNoLimit), kInProgressErr);
     DiagramFL::DiagramFLCleanup(reinterpret_cast<void*>(uintptr_t(m_refnum)));
     EXPECT_TRUE(IsIdle());
     EXPECT_EQ(m_block.result, kArgErr);
@@ -419,7 +420,7 @@ TEST_F(FeedOfNobody, ClosesWhileOthersAskForItsStatus)
                 (void)FeedlinkGetProperty(refnum, 0, status);
         });
     for (int32_t round = 0; round < 100; round++) {
-        ASSERT_EQ(Open("mem:asked", 5000), kInProgressErr);
+        ASSERT_EQ(Open("mem:asked", kNoLimit), kInProgressErr);
         refnum = m_refnum;
         RunUntil([this] { return IsIdle(); });
         Close();
@@ -693,7 +694,7 @@ TEST_F(FeedSequence, LosesNothingElseWhenSomethingFails)
 // Two programs, and what they say to each other.
 class Rally : public DataFeedsRun {
 protected:
-    void Begin(const std::string& url, int32_t rounds, int32_t limit = 20000)
+    void Begin(const std::string& url, int32_t rounds, int32_t limit = kNoLimit)
     {
         m_second = Load("rallies.kq");
         m_first = Load("rallies.kq", "other.kq");

@@ -91,17 +91,19 @@ TEST_F(OtherEngines, AreToldWhenAProgramIsStopped)
     }
 }
 
-// A program isn't held by an engine that says nothing more.
-TEST_F(OtherEngines, MayFallSilent)
+// Their connections never notice it.
+struct ClientsWithoutPings : OtherEngines {
+    ClientsWithoutPings() : OtherEngines("server.tcp.pingDelay=-1\n") {}
+};
+
+TEST_F(ClientsWithoutPings, StopWhatWaitsForASilentEngine)
 {
     OtherEngine other{"stalls.kq"};
     Gexon* const unit = LoadElsewhere(other.Port(), "/c/stalls.kq");
     RunUntilCalled(unit);
     other.Signal(SIGSTOP);
-    const uint32_t begin = MilliSecs();
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_LT(MilliSecs() - begin, 15000u) << "before the connection notices";
     other.Signal(SIGCONT);
     RemoveUnit(unit);
 }

@@ -1,5 +1,5 @@
 // Who gives something back can't be told that memory is short: nobody would try again, and what he had would stay for ever. But to
-// find out what goes with it takes lists, and posted work. So some memory is kept for those threads that let go.
+// find out what goes with it takes lists, and posted work. So some memory is kept for those threads that let go, or tell of a change.
 //     const LettingGo reserve;  // for all that this thread does in this scope, also below
 #pragma once
 

@@ -196,6 +196,7 @@ MgErr LinkRef::Rebind(LinkObj* newRefee, LinkObj* realRefer)
 
 MgErr LinkRef::ChangeRefee(LinkObj* newRefee)
 {
+    const LettingGo reserve;
     LinkObj* realRefer = RealOf(GetRefer());
     if (newRefee)
         SetFlags(kRefLoadTried);

@@ -1,4 +1,5 @@
 #include "core/Temporarily.h"
+#include "core/memory/LettingGo.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
@@ -151,6 +152,7 @@ MgErr LinkObj::UpdateNameSelfTail(const LinkIdentity& newIdentity, ReferAction a
 
 static MgErr TellAll(LinkRefList& refList, MgErr (LinkRef::*tell)())
 {
+    const LettingGo reserve;
     MgErr first = kNoErr;
     for (const LinkRefWatcher& ref : WatchRefs(refList))
         if (ref.Get())

@@ -1,4 +1,5 @@
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "linker/graph/LinkRef.h"
 #include "linker/state/RecalcLinkObjDeferMgr.h"
 
@@ -29,6 +30,7 @@ MgErr LinkObj::TestIfSelfChangedGoodBadState(LinkObj* disregarded)
 {
     if (GetRealLinkObjForErrReport() != this)
         (void)Misused("Can only call LinkObj::TestIfSelfChangedGoodBadState on real error objects");
+    const LettingGo reserve;
     if (HasFlags(kObjRecalcPending | kObjFrozen))
         return kNoErr;
     const bool wasBad = IsSelfBad();
@@ -45,6 +47,7 @@ MgErr LinkObj::TestIfSelfChangedGoodBadState(LinkObj* disregarded)
 
 MgErr LinkObj::RecalculateGoodBadState()
 {
+    const LettingGo reserve;
     RecalcLinkObjDeferMgr manager;
     bool wasBad = false;
     MgErr err = StartLinkObjErrRecalculation(&manager, &wasBad);

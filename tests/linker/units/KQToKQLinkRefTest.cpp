@@ -1,5 +1,6 @@
 #include "linker/units/LinkedUnits.h"
 #include "loading/LoadSteps.h"
+#include "support/FailingMemory.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 
@@ -100,6 +101,30 @@ TEST_F(LateCallees, MakeTheirCallerGoodOnceAllAreThere)
     Unit("Second");
     EXPECT_FALSE(caller->IsBad());
     EXPECT_EQ(caller->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+}
+
+// Nobody looks again later.
+TEST_F(LateCallees, AreJudgedWithoutMemoryToo)
+{
+    Gexon *const callee = Unit("Callee"), *const caller = Unit("Caller"), *const top = Unit("Top");
+    const TDR panes[] = {Pane(GetfD()), Pane(GetiL())};
+    callee->SetCPTM(panes[true]);
+    CallAs(caller, "Callee", panes[true]);
+    CallAs(top, "Caller", TDR());
+    DebugLines lines;
+    bool fits = true;
+    for (int32_t after = 0; after < 100 && !HasFailure(); after++) {
+        fits = !fits;
+        callee->SetCPTM(panes[fits]);
+        {
+            const FailingAllocation failing(after);
+            EXPECT_EQ(callee->m_linkObj->TellRefersIChanged(), kNoErr);
+        }
+        EXPECT_EQ(caller->IsBad(), !fits) << "after " << after << " allocations";
+        EXPECT_EQ(top->IsBad(), !fits) << "after " << after << " allocations";
+    }
+    for (const DebugLine& line : lines.Take())
+        EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
 }
 
 TEST_F(LateCallees, HaveToBeWhatTheirCallerWasCompiledFor)

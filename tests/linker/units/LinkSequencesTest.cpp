@@ -1,5 +1,6 @@
 // Units and type definitions that come, change, go and are renamed under their callers, in random order. The model knows what each
-// was compiled for, and who is good. Sometimes memory is short as one goes: it goes all the same.
+// was compiled for, and who is good. Sometimes memory is short: who can't be loaded then isn't there, and all others know of each
+// change.
 #include "linker/rename/RenameUnit.h"
 #include "linker/units/LinkedUnits.h"
 #include "loading/LoadSteps.h"
@@ -56,23 +57,35 @@ protected:
         for (const auto& [used, pane] : model.uses)
             text += ", uses " + used + " " + std::to_string(pane);
         sequence.Note(text);
-        Load(name, model);
-        m_model[name] = model;
-    }
-    // As it is loaded from a file.
-    static void Load(const std::string& name, const ModelUnit& model)
-    {
         Gexon* const unit = CreateKQOfKind(model.isTypedef ? kControlKQ : kStandardKQ, Ident(name), nullptr);
         unit->SetCPTM(Pane(model.pane));
         MgErr err = kNoErr;
         ASSERT_TRUE(CreateKQLinkObj(&err, nullptr, unit, model.isTypedef ? kControlKQLinkObjType : kKQLinkObjType, unit->m_identity, false)) << err;
-        for (const auto& [used, pane] : model.uses) {
-            auto* const ref = new KQToKQLinkRef(Ident(used), ObjectOf(unit), IsTypedef(used) ? kControlRef : kCallRef, Pane(pane), {}, false, gNullJQGuid);
-            EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        m_model[name] = model;
+        std::vector<Use> uses;
+        for (const auto& [used, pane] : model.uses)
+            uses.push_back({Ident(used), IsTypedef(used) ? kControlRef : kCallRef, Pane(pane)});
+        const DisturbedCall load = CallDisturbed(sequence, [&] { return CodeOf([&] { return LoadRefs(unit, uses); }); });
+        EXPECT_TRUE(!load.err || load.wasDisturbed) << load.err;
+        if (load.err)
+            Go(sequence, name);
+    }
+    struct Use {
+        LinkIdentity used;
+        QuadChar kind;
+        TDR compiledFor;
+    };
+    // As they are loaded from a file.
+    static MgErr LoadRefs(Gexon* unit, const std::vector<Use>& uses)
+    {
+        for (const Use& use : uses) {
+            auto* const ref = new KQToKQLinkRef(use.used, ObjectOf(unit), use.kind, use.compiledFor, {}, false, gNullJQGuid);
+            if (const MgErr err = LinkRef::CompleteCreation(ref, nullptr, 0))
+                return err;
             ref->SetFlags(kRefLoadTried);
         }
         MarkBadKQRefs(unit, unit->m_linkObj, kLinkBaseType);
-        EXPECT_EQ(unit->m_linkObj->RecalculateGoodBadState(), kNoErr);
+        return unit->m_linkObj->RecalculateGoodBadState();
     }
     void Go(Sequence& sequence, const std::string& name)
     {
@@ -88,7 +101,7 @@ protected:
         sequence.Note(name + " changes to pane " + std::to_string(model.pane));
         Gexon* const unit = Find(name);
         unit->SetCPTM(Pane(model.pane));
-        EXPECT_EQ(unit->m_linkObj->TellRefersIChanged(), kNoErr);
+        EXPECT_EQ(CallDisturbed(sequence, [=] { return unit->m_linkObj->TellRefersIChanged(); }).err, kNoErr);
     }
     void Step(Sequence& sequence)
     {
