@@ -332,9 +332,10 @@ MgErr FileLocator::LocateFile()
 
 MgErr FileLocator::TakeNameInFile(LinkIdentity named, bool mayHaveOtherName)
 {
-    if (named.GetName().GetNumParts() == 1 && m_identity.IsInPackedLibrary())
-        return kCorruptErr;  // it would be somebody else than the member, and keep the library for good
-    if (named.GetName().GetNumParts() > 1)  // files keep the names that others had when they were saved
+    const bool belongsToNobody = named.GetName().GetNumParts() == 1;
+    if (belongsToNobody && m_identity.GetFileState() == kFileInPackedLibrary)  // its library would never leave memory
+        return mayHaveOtherName ? kCorruptErr : kNotFoundErr;
+    if (!belongsToNobody)  // files keep the names that others had when they were saved
         for (const auto takeNameOfToday : {NormalizePieceIdentityForFile, NormalizeInstanceIdentityForFile, JQLibpFixIdentityName})
             if (const MgErr err = takeNameOfToday(&named))
                 return err;

@@ -6,6 +6,7 @@
 #include "headless/interfaces/IRTProtocol.h"
 #include "linker/units/DownLoadableLinkObj.h"
 #include "linker/units/KQLinkObj.h"
+#include "loading/containers/PackedLibraryPaths.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrument.h"
 #include "loading/LoadProgress.h"
@@ -81,6 +82,8 @@ MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, LoadIns
         } else {
             load->locaterResult = LoadState::kFoundWhereExpected;
             (void)(*source)->GetKQQualifiedName(&identity);
+            if (const MgErr unnamed = JQLibpFixIdentityName(&identity))  // a packed library may have been renamed since it was saved
+                return unnamed;
         }
         return LoadFrom(identity, load, unit, source);
     });

@@ -789,27 +789,52 @@ TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
     AwaitNothing();
 }
 
-// The file's name is part of its members' names. Under another one they are not found, and who has them goes on.
-TEST_F(PackedSequences, AreNotFoundUnderAnotherName)
+// The file's name is part of its members' names: under another one they call and define for each other as before. Who is outside
+// looks for the old one. Classes keep it in the types of all that use them: they aren't found, and nobody runs with something else.
+TEST_F(PackedSequences, WorkUnderAnotherName)
 {
     const std::string file = RootFolder() + std::string("/c/Motors.jqlibp"), renamed = RootFolder() + std::string("/c/Renamed.jqlibp");
-    const auto open = [](const App& app, const char* path, uint32_t* ref) { return OpenFile(app, PathRef(path, PathRef::kStringUnix), ref); };
-    PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}}}));
-    uint32_t steers = 0, cruises = 0, none = 0;
-    ASSERT_EQ(open(m_apps[0], "/c/Motors.jqlibp/steers.kq", &steers), kNoErr);
-    std::filesystem::rename(file, renamed);
-    EXPECT_EQ(open(m_apps[1], "/c/cruises.kq", &cruises), kNoErr);
-    for (const char* const member : {"/c/Renamed.jqlibp/steers.kq", "/c/Renamed.jqlibp/speed.ctl", "/c/Motors.jqlibp/steers.kq"})
-        EXPECT_EQ(open(m_apps[1], member, &none), kNotFoundErr) << member;
-    EXPECT_EQ(Seen(m_apps[1]), View({{"cruises.kq", "bad"}}));
-    RunToEnd(TargetKQ(steers));
-    EXPECT_EQ(Get(TargetKQ(steers), 1), 1);
-
-    std::filesystem::rename(renamed, file);
-    EXPECT_EQ(open(m_apps[1], "/c/Motors.jqlibp/steers.kq", &none), kNoErr);
-    EXPECT_FALSE(TargetKQ(cruises)->IsBad()) << WhyBad(m_apps[1]);
-    EXPECT_EQ(KQRefRelease(steers) | KQRefRelease(cruises) | KQRefRelease(none), kNoErr);
+    const auto open = [this](const App& app, const std::string& path) {
+        uint32_t ref = 0;
+        EXPECT_EQ(OpenFile(app, PathRef(path, PathRef::kStringUnix), &ref), kNoErr) << path << Lines();
+        return ref;
+    };
+    const auto run = [this](uint32_t ref) {
+        Set(TargetKQ(ref), 0, 10);
+        RunToEnd(TargetKQ(ref));
+        return Get(TargetKQ(ref), 1);
+    };
+    PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", {"torque"}}, {":winds.kq", {"winds"}}, {":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}},
+                                                 {":Pipes.jqlib:valve.kq", {"valve"}}, {":Pump.jqclass", {"Pump"}}, {":whirl.kq", {"whirl"}}}));
+    std::vector<uint32_t> refs;
+    for (const bool isRenamed : {false, true}) {
+        const std::string library = isRenamed ? "Renamed.jqlibp" : kMotors;
+        SCOPED_TRACE(library);
+        if (isRenamed)
+            std::filesystem::rename(file, renamed);
+        App& app = m_apps[isRenamed];
+        for (const auto& [member, result] : {std::pair("winds.kq", 40001001), {"steers.kq", 6001}, {"valve.kq", 4001}}) {
+            refs.push_back(open(app, "/c/" + library + "/" + member));
+            ASSERT_FALSE(HasFailure() || TargetKQ(refs.back())->IsBad()) << member << WhyBad(app);
+            EXPECT_EQ(run(refs.back()), result) << member;
+        }
+        View whole{{library, "/c/" + library}, {library + ":Pipes.jqlib", ""}, {library + ":whirl.kq", isRenamed ? "bad" : "good"}};
+        for (const char* const member : {":torque.kq", ":winds.kq", ":speed.ctl", ":steers.kq", ":Pipes.jqlib:valve.kq"})
+            whole[library + member] = "good";
+        if (!isRenamed)
+            whole[library + ":Pump.jqclass"] = "";
+        EXPECT_EQ(Seen(app), whole) << WhyBad(app);
+    }
+    const uint32_t drives = open(m_apps[1], "/c/drives.kq");
+    EXPECT_TRUE(TargetKQ(drives)->IsBad());
+    std::filesystem::copy_file(renamed, file);
+    refs.push_back(open(m_apps[1], "/c/Motors.jqlibp/torque.kq"));
+    EXPECT_FALSE(TargetKQ(drives)->IsBad()) << "both may be there " << WhyBad(m_apps[1]);
+    refs.push_back(drives);
+    for (const uint32_t ref : refs)
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
     AwaitNothing();
+    std::filesystem::remove(renamed);
 }
 
 // A damaged member may have lost the name of its library.
@@ -829,6 +854,48 @@ TEST_F(PackedSequences, LeaveNothingWhenAMemberBelongsToNobody)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         AwaitNothing();
     }
+}
+
+// So may a library in the packed one, or have got another.
+TEST_F(PackedSequences, LeaveNothingWhenALibraryInThemBelongsToNobody)
+{
+    const std::string valve = PackedFile::Item("valve.kq", "KQ", "../valve.kq");
+    for (const std::string container : {"", "Motors.jqlibp:Pipes.jqlib", "Pipes.jqlib", kMotors}) {
+        SCOPED_TRACE(container);
+        PackedFile file;
+        file.zip.Add("torque.kq", ContentsOf("torque").whole, ":torque.kq");
+        file.zip.Add("valve.kq", ContentsOf("valve").whole, ":Pipes.jqlib:valve.kq");
+        file.zip.Add("Pipes.jqlib", PackedFile::Description((container.empty() ? "" : PackedFile::Property("FQ.Lib.ContainingLib", "Str", container)) + valve), ":Pipes.jqlib");
+        file.Write("/c/Motors.jqlibp", PackedFile::Item("torque.kq", "KQ", "torque.kq") + PackedFile::Item("Pipes.jqlib", "Library", "Pipes.jqlib"));
+        for (const char* const member : {"/c/Motors.jqlibp/valve.kq", "/c/Motors.jqlibp/torque.kq"}) {
+            uint32_t ref = 0;
+            if (!OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref)) {
+                EXPECT_EQ(Seen(m_apps[0]).at(kMotors), "/c/Motors.jqlibp");
+                EXPECT_EQ(KQRefRelease(ref), kNoErr);
+            }
+            AwaitNothing();
+        }
+    }
+}
+
+// One that has lost the name of its library is none: the search goes on behind it.
+TEST_F(PackedSequences, AreFoundBehindADamagedOne)
+{
+    const std::string stray = PackedFile::Changed(ContentsOf("torque").whole, [](int32_t file) { (void)PackedFile::Take(file, MakeQuadChar("LIBN")); });
+    const Members members{{":torque.kq", {"torque"}}};
+    for (const char* const folder : {"/c/search1", "/c/search2"})
+        std::filesystem::create_directories(RootFolder() + std::string(folder));
+    PackedFile::Put("/c/search1/Motors.jqlibp", ImageOf(members, ":torque.kq", stray));
+    PackedFile::Put("/c/search2/Motors.jqlibp", ImageOf(members));
+    EXPECT_EQ(Component<IPaths>::Get().SetKQSearchPaths({PathRef("/c/search1/*", PathRef::kStringUnix), PathRef("/c/search2/*", PathRef::kStringUnix)}), kNoErr);
+    uint32_t drives = 0;
+    EXPECT_EQ(OpenFile(m_apps[0], PathRef("/c/drives.kq", PathRef::kStringUnix), &drives), kNoErr);
+    EXPECT_FALSE(TargetKQ(drives)->IsBad()) << WhyBad(m_apps[0]) << Lines();
+    EXPECT_EQ(Seen(m_apps[0]), View({{"drives.kq", "good"}, {kMotors, "/c/search2/Motors.jqlibp"}, {"Motors.jqlibp:torque.kq", "good"}}));
+    EXPECT_EQ(KQRefRelease(drives), kNoErr);
+    AwaitNothing();
+    for (const char* const folder : {"/c/search1", "/c/search2"})
+        std::filesystem::remove_all(RootFolder() + std::string(folder));
 }
 
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)

@@ -2,6 +2,7 @@
 #include "headless/AppSwitches.h"
 #include "libraries/LibrarySignature.h"
 #include "libraries/LibraryTesting.h"
+#include "support/DamagedBytes.h"
 #include "support/FailingMemory.h"
 #include <random>
 
@@ -29,6 +30,34 @@ TEST_F(LibraryTest, ComesWholeOrNotAtAll)
         EXPECT_TRUE(item && item->GetScope() == LibraryItem::kPrivate && item->GetIdentity().GetPath());
         EXPECT_EQ(library->RemoveNoRecurse(), kNoErr);
         return !testing::Test::HasFailure();
+    });
+}
+
+// An error, or a library that can be closed again; and the sound file has all of it whatever was tried before.
+TEST_F(LibraryTest, IsRefusedOrWholeWhenItsFileIsDamaged)
+{
+    const std::string sound = File(Property("FQ.Lib.Version", "2.1.3.4") + Property("FQ.Lib.Locked", "locked") + LibraryTest::Unit("a.kq", Property("FQ.LibItem.Scope", "2", "Int")) +
+                                   Item("F", "Folder", LibraryTest::Unit("b.kq")) + Item("Sub.jqlib", "Library", "", "../Sub.jqlib") + Item("x.txt", "Document", "", "../x.txt") +
+                                   Item("Friends", "Friends List", Item("Other.jqlib", "Friended Library", "", "../Other.jqlib")) +
+                                   Item("D", "LibraryData", Property("FQ.LibData.Version", "2.0") + Property("FQ.LibData.ItemData", "old")));
+    const auto treeOf = [&](const std::string& bytes) {
+        m_load.Get()->failedFiles.Clear();
+        JQLibrary* const library = LoadFile(bytes);
+        EXPECT_NE(library == nullptr, m_err == kNoErr);
+        const std::string tree = library ? Tree(library->Contents()) : "none";
+        if (library) {
+            EXPECT_EQ(library->RemoveRecurse(), kNoErr);
+        }
+        EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+        m_lines.Take();
+        return tree;
+    };
+    const std::string whole = treeOf(sound);
+    EXPECT_EQ(whole, "F(b.kq) a.kq Sub.jqlib x.txt D");
+    ForEachDamage(sound, [&](const std::string& damaged, Damage damage) {
+        const std::string tree = treeOf(damaged);
+        EXPECT_TRUE(damage == Damage::kChanged || tree == "none") << tree;
+        EXPECT_EQ(treeOf(sound), whole);
     });
 }
 

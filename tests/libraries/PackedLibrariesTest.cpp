@@ -6,8 +6,8 @@
 #include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
+#include "support/DamagedBytes.h"
 #include "support/PackedFile.h"
-#include "support/Sequences.h"
 
 namespace {
 
@@ -107,19 +107,13 @@ TEST_F(PackedLibraries, AreRefusedOrWholeWhenTheirFilesAreDamaged)
         m_lines.Take();
         return std::pair(isLoaded, hasAll);
     };
-    const size_t step = SoakTime() ? 1 : 13;
-    for (size_t length = 0; length < sound.size() && !HasFailure(); length += step)
-        EXPECT_FALSE(load(sound.substr(0, length)).first) << length << " of " << sound.size() << " bytes";
-    Sequence sequence(1);
-    for (size_t at = 0; at < sound.size() && !HasFailure(); at += step) {
-        std::string damaged = sound;
-        damaged[at] = char(damaged[at] ^ (1 + sequence.Below(255)));
-        SCOPED_TRACE("byte " + std::to_string(at) + " is " + std::to_string(uint8_t(damaged[at])));
-        (void)load(damaged);
-        if (sequence.OneIn(20)) {
+    int32_t tried = 0;
+    ForEachDamage(sound, [&](const std::string& damaged, Damage damage) {
+        EXPECT_FALSE(load(damaged).first && damage == Damage::kCutOff);
+        if (++tried % 20 == 0) {
             EXPECT_TRUE(load(sound).second);
         }
-    }
+    });
 }
 
 }  // namespace

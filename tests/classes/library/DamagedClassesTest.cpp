@@ -1,5 +1,6 @@
 // Class files whose contents are damaged, not only their text. Whatever they hold, loading them ends, and good ones load as ever.
 #include "classes/ClassTesting.h"
+#include "support/DamagedBytes.h"
 #include <random>
 
 namespace {
@@ -16,6 +17,11 @@ protected:
         (void)UDClassInstPtr::NotEqual(value, copy);
         (void)value.Deflate(false);
         (void)copy.Deflate(false);
+    }
+    static void Close(UDClassLibrary* library)
+    {
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);
+        (void)library->RemoveRecurse();
     }
 };
 
@@ -39,10 +45,8 @@ TEST_F(DamagedClassesTest, LoadOrNot)
             made++;
             Use(library->GetClass());
         }
-        if (library) {
-            const AutoCloseOperation closing(AutoCloseOperation::kDirect);
-            (void)library->RemoveRecurse();
-        }
+        if (library)
+            Close(library);
         (void)m_lines.Take();
     }
     EXPECT_GT(made, 0) << "not every byte matters";
@@ -51,6 +55,37 @@ TEST_F(DamagedClassesTest, LoadOrNot)
     const UDClassLibrary* const child = LoadClass("B.jqclass");
     ASSERT_TRUE(child) << m_err;
     EXPECT_TRUE(child->GetClass());
+}
+
+// The text around them, too: what names the parent and the members.
+TEST_F(DamagedClassesTest, AreRefusedOrCanBeClosed)
+{
+    const TDR type(TDRCluster(TDWCluster("data") << TDWInt32("speed")));
+    ClassFile("A.jqclass", type).Write();
+    ClassFile file("B.jqclass", type);
+    file.parent = "A.jqclass";
+    file.members = {{"start.kq", true}, {"helper.kq"}};
+    const std::string sound = file.Text();
+    const size_t before = WatchLinkObjs(kLinkBaseType).size();
+    const auto load = [&](const std::string& bytes) {
+        std::ofstream(file.HostPath()) << bytes;
+        UDClassLibrary* const library = LoadClass("B.jqclass");
+        const bool hasClass = library && library->GetClass();
+        if (hasClass)
+            Use(library->GetClass());
+        if (library)
+            Close(library);
+        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), before);
+        (void)m_lines.Take();
+        return hasClass;
+    };
+    int32_t tried = 0;
+    ForEachDamage(sound, [&](const std::string& damaged, Damage damage) {
+        EXPECT_FALSE(load(damaged) && damage == Damage::kCutOff);
+        if (++tried % 20 == 0) {
+            EXPECT_TRUE(load(sound));
+        }
+    });
 }
 
 }  // namespace
