@@ -61,17 +61,19 @@ void LockedCopy(benchmark::State& state)
     }
 }
 
-// A text and some numbers, of which every other value has more.
+// A text and some numbers, of which every other value has more, and settings.
 struct ClusterSpace : Space {
     struct Cluster {
         LStrHandle text;
         UHandle numbers;
+        double settings[8];
     };
     ClusterSpace()
     {
         uint32_t entry = 0;
         (void)map.AddEntry(TypeMapEntry(type, 0), &entry);
         header.typeMap = &map;
+        element.transferOffset = int32_t(reinterpret_cast<uint8_t*>(&shown) - reinterpret_cast<uint8_t*>(&header));
         element.valueTmi = int32_t(entry);
         element.isFlat = element.isAtomic = element.copyProcIdx = 0;
         for (uint32_t i = 0; i < 2; i++) {
@@ -83,12 +85,20 @@ struct ClusterSpace : Space {
     {
         for (Cluster& value : values)
             (void)type.DeflateDatum(&value, true);
-        (void)type.DeflateDatum(&transfer, true);
+        (void)type.DeflateDatum(&shown, true);
+    }
+    static TDR Type()
+    {
+        TDWCluster cluster("");
+        cluster << GetStringTD() << TDRArray(1, GetfD());
+        for (size_t i = 0; i < std::size(Cluster{}.settings); i++)
+            cluster << GetfD();
+        return TDRCluster(cluster);
     }
 
-    const TDR type = TDRCluster(TDWCluster("") << GetStringTD() << TDRArray(1, GetfD()));
+    const TDR type = Type();
     DSTM map;
-    Cluster values[2] = {};
+    Cluster values[2] = {}, shown = {};
 };
 
 void WriteCluster(benchmark::State& state)
@@ -106,7 +116,7 @@ void CopyCluster(benchmark::State& state)
     uint32_t i = 0;
     for (auto _ : state) {
         const std::lock_guard guard(mutex);
-        (void)space.type.CopyData(&space.values[i++ % 2], &space.transfer, nullptr, 0);
+        (void)space.type.CopyData(&space.values[i++ % 2], &space.shown, nullptr, 0);
     }
 }
 

@@ -176,6 +176,15 @@ JQContext* CompNode::HoldExisting(ConstPStr name, uint32_t flags, bool mustBeNew
     return nullptr;
 }
 
+bool CompNode::HoldOpen(JQContext* context)
+{
+    std::lock_guard lock(TheContextLists().lock);
+    if (context->m_closing)
+        return false;
+    context->m_references++;
+    return true;
+}
+
 JQContext* CompNode::OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted)
 {
     OpeningTurn turn(this);

@@ -39,6 +39,7 @@ public:
     };
     JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
     JQContext* FindJQContext(ConstPStr name) const;  // null: none; not held
+    static bool HoldOpen(JQContext*);  // once more for the caller. False: it closes, and its units end
 
     // For the system and the contexts.
     void AddedTo(JQSystem*);      // throws kArgErr when it has one already

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 
 static constinit DbgOutputHandler gHandler = nullptr;
 
@@ -110,7 +111,11 @@ void SetDbgOutputHandler(DbgOutputHandler handler) { gHandler = handler; }
 void DbgOutput(const char* file, int32_t line, const char* rcsid, int32_t severity, const char* text)
 {
     if (gHandler) {
-        gHandler(file, line, rcsid, _DebugOutputLevel(severity), text);
+        try {
+            gHandler(file, line, rcsid, _DebugOutputLevel(severity), text);
+        } catch (const std::bad_alloc&) {
+            // Then the report is lost. Who reports something, on any thread and in any state, must not end by it.
+        }
         return;
     }
     if (severity >= kDWarn) {

@@ -125,7 +125,11 @@ class AppServerExec final : public IAppServerExec {
     bool DSHasKQRef(DataSpace* dataSpace) override { return ::DSHasKQRef(dataSpace); }
     void ForgetDSInKQRefList(DataSpace* dataSpace) override { ::ForgetDSInKQRefList(dataSpace); }
 
-    bool IsKqroReentrantTargetRunning(DataSpace* dataSpace) override { return ::IsKqroReentrantTargetRunning(::DSHasKQRef(dataSpace)); }
+    bool IsKqroReentrantTargetRunning(DataSpace* dataSpace) override
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        return ::IsKqroReentrantTargetRunning(::DSHasKQRef(dataSpace));
+    }
     MgErr KqroDoRunCommand(DataSpace* dataSpace) override { return RunForRef(dataSpace); }
     MgErr KqroLocalGoRights(Gexon* unit, DataSpace* dataSpace) override { return PrepareForRef(unit, dataSpace); }
     void KqroKQBecomeIdle(DataSpace* dataSpace) override { ::KqroKQBecomeIdle(::DSHasKQRef(dataSpace)); }

@@ -1,9 +1,9 @@
 // References to program units. A client opens one through an application reference, and holds its refnum; with it he reads
 // properties, calls methods, and, while it is reserved, the unit itself.
 //
-// Opening, reserving and closing are at home on the main loop; units that run release their references on their own threads.
-// gKQRefMutex guards the marks and counters of all references and the lists that units have of theirs. A record ends only
-// after its refnum, and that ends under the lock: what the lock's holder has resolved stays.
+// Programs release their references on their own threads. But only the main thread ends a record: before its application, and under
+// gKQRefMutex, which also guards marks, counters and the units' lists. So the main thread may use what it has resolved until it releases
+// something, waits, or lets events be handled. All others use a record under the lock only, or for a call that they have prepared.
 #pragma once
 #include "core/threads/ThMutex.h"
 #include "server/AppRefCore.h"

@@ -1,3 +1,4 @@
+#include "context/CompNode.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DSHeader.h"
@@ -82,9 +83,9 @@ MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
     *dataSpace = record->targetDS;
     if (!record->targetDS)
         return kBadKQRefErr;
+    if (JQContext* const context = ContextInUse(*record); context && !CompNode::HoldOpen(context))
+        return kBadKQRefErr;  // its units are just being taken apart
     record->callCount++;
-    if (JQContext* const context = ContextInUse(*record))
-        context->AddRef();
     return kNoErr;
 }
 

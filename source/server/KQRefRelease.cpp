@@ -1,5 +1,6 @@
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
+#include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "headless/interfaces/IJQMain.h"
 #include "server/KQRef.h"
@@ -14,15 +15,23 @@ constexpr uint32_t kStays = kKqroIsThisMask | kKqroStaysOnRelease;
 
 static void* AsArgument(uint32_t ref) { return reinterpret_cast<void*>(uintptr_t(ref)); }
 
+// Off the main thread an application only posts the release. It does so under the lock, because the record, and the application itself,
+// may end as soon as that is free.
+static MgErr LetAppRelease(uint32_t ref)
+{
+    const ThMutexHolder holder(ThIsStartUpThread() ? nullptr : gKQRefMutex);
+    KQRef* const record = ResolveKQRef(ref);
+    return record ? record->app->Release(record) : kNoErr;
+}
+
 MgErr KQRefRelease(uint32_t ref)
 {
     const LettingGo reserve;
     if (ref && ref == gMustPostThisKQRefRelease)
         return PostKQRefRelease(ref);
-    KQRef* record = nullptr;
     {
         const ThMutexHolder holder(gKQRefMutex);
-        record = ResolveKQRef(ref);
+        KQRef* const record = ResolveKQRef(ref);
         if (!record || record->kqroFlags & kKqroMarked)
             return kBadKQRefErr;
         if (record->kqroFlags & kStays)
@@ -31,7 +40,7 @@ MgErr KQRefRelease(uint32_t ref)
         if (record->callCount)
             return kNoErr;  // the last call releases it
     }
-    return record->app->Release(record);
+    return LetAppRelease(ref);
 }
 
 void KQRefReleaseProc(void* ref, void*, void*, void*) { (void)KQRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
@@ -62,10 +71,9 @@ MgErr RemoveAutoRefArrayReleaseFlag(const UHandle refs) { return RefnumArrayRele
 MgErr KQRefDestroyMessage(uint32_t ref)
 {
     const LettingGo reserve;
-    KQRef* record = nullptr;
     {
         const ThMutexHolder holder(gKQRefMutex);
-        record = ResolveKQRef(ref);
+        const KQRef* const record = ResolveKQRef(ref);
         if (!record)
             return kNoErr;
         if (record->kqroFlags & kKqroReleasing)
@@ -77,7 +85,7 @@ MgErr KQRefDestroyMessage(uint32_t ref)
             return kNoErr;
         }
     }
-    return record->app->Release(record);
+    return LetAppRelease(ref);
 }
 
 // Calls of the unit may still be under way. Their references end with them, and must not look for it then.

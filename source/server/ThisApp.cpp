@@ -1,11 +1,41 @@
 #include "server/ThisApp.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
+#include "server/JQTargetRef.h"
+#include "server/opening/Opening.h"
 
 ThisApp::ThisApp(JQContext* context) : AppRefCore(context), m_selfRef(gAppRefJar.NewCookie(this)) {}
 
+template <class Ref, class Visit> static void ForEachRef(const CookieJar<Ref*>& jar, Visit visit)
+{
+    CookieList refs;
+    (void)jar.GetCookieList(refs);
+    for (int32_t i = 0; i < refs.Count(); i++)
+        if (Ref* ref = nullptr; !jar.GetCookieInfo(refs.At(i), &ref))
+            visit(ref);
+}
+
+// Calls of its units may have ended with it. Their references are given back on the main loop, which hasn't come to that yet. Those to
+// its target are of whoever asked for them.
+static void EndRefsOf(const AppRefCore* app)
+{
+    const LettingGo reserve;
+    ForEachRef(gKQRefJar, [=](KQRef* ref) {
+        if (ref->app != app)
+            return;
+        (void)KqroUnreserveRef(ref);
+        KqroReleaseCore(ref);
+    });
+    ForEachRef(gJQTargetRefJar, [=](JQTargetRef* ref) {
+        if (ref->App() == app)
+            (void)JQTargetRefReleaseCore(ref);
+    });
+}
+
 ThisApp::~ThisApp()
 {
+    EndRefsOf(this);
     if (m_selfRef)
         gAppRefJar.DisposeCookie(m_selfRef);
 }

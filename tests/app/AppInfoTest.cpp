@@ -1,6 +1,6 @@
 #include "app/AppInfo.h"
 #include "StartedEngine.h"
-#include "support/TempRoot.h"
+#include "platform/FileSystem.h"
 #include <bit>
 #include <fstream>
 
@@ -11,20 +11,9 @@ struct AppFile : StartedEngine {
         PathRef path(PathRef::kAbsolute);
         path.Append("c");
         path.Append("app");
-        std::ofstream(s_root->HostPath() / "c/app", std::ios::binary) << content;
+        std::ofstream(RootFolder() + "/c/app", std::ios::binary) << content;
         return path;
     }
-    void SetUp() override
-    {
-        s_root = std::make_unique<TempRoot>();
-        StartedEngine::SetUp();
-    }
-    void TearDown() override
-    {
-        StartedEngine::TearDown();
-        s_root.reset();
-    }
-    static inline std::unique_ptr<TempRoot> s_root;
 };
 }  // namespace
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "app/ScriptedEngine.h"
 #include "context/ContextIterators.h"
+#include "core/memory/AllocTracker.h"
 #include "core/memory/AutoDeletor.h"
 #include "files/paths/PathFlatten.h"
 #include "host/TalkingHost.h"
@@ -168,6 +169,23 @@ protected:
         OnMainLoop([&] { EXPECT_EQ(Get(FindKQByName(program), kResult), factor * number + more); });
     }
 
+    // That allocation of the main loop fails meanwhile. Who can't be answered is let go, and may come again.
+    template <class Work> void DoWithoutMemory(int32_t allocation, Work work)
+    {
+        static thread_local int32_t left = -1;
+        const auto refuse = [this](int32_t failing) { OnMainLoop([=] { left = failing; }); };
+        gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
+        refuse(allocation);
+        try {
+            work();
+        } catch (const std::runtime_error&) {
+            m_hasVanished = true;
+        }
+        refuse(-1);
+        Until([] { return !MessageConnection::AnyCalls(); });  // he may have had his answer, and miss another message
+        OnMainLoop([this] { m_hasVanished |= !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
+
     // As he is asked for a unit; the first one is 1.
     virtual void BeforeHeSends(Host& host, int32_t asked) {}
 
@@ -175,4 +193,5 @@ protected:
     int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: as it is there, and as the host has it
     MgErr m_error = kNoErr;  // of the last deployment
     bool m_sendsWholeNames = true;  // with the images of units
+    bool m_hasVanished = false;     // or was let go
 };

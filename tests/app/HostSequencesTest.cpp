@@ -6,6 +6,7 @@
 #include "host/commands/Preferences.h"
 #include "linker/graph/LinkTable.h"
 #include "platform/Clock.h"
+#include "server/KQRef.h"
 #include "support/FailingFiles.h"
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
@@ -33,8 +34,11 @@ protected:
         const bool vanishes = sequence.OneIn(6);
         m_wanted = sequence.OneIn(2) ? 2 : 4;
         sequence.Note("deploy " + units[0] + ", times " + std::to_string(m_wanted) + (vanishes ? ", and vanish" : ""));
-        if (m_units.contains(units[0]))
+        if (m_units.contains(units[0])) {
+            if (sequence.OneIn(4))
+                return DeployAgain(host, units, vanishes);
             Close(host, units);
+        }
         if (!vanishes && sequence.OneIn(3))
             return DeployWithoutMemory(host, units, sequence);
         m_thinksAt = int32_t(sequence.Below(10));
@@ -43,6 +47,18 @@ protected:
             return;
         EXPECT_EQ(m_error, kNoErr);
         NoteDeployed(units);
+    }
+    // What is there stays as it is: the engine asks for nothing.
+    void DeployAgain(Host& host, const std::vector<std::string>& units, bool vanishes)
+    {
+        if (vanishes) {
+            host.Tell(kOpBeginDeployment, "");
+            m_hasVanished = true;
+            return;
+        }
+        m_thinksAt = 0;
+        EXPECT_TRUE(Download(host, units, 0));
+        EXPECT_EQ(m_error, kNoErr);
     }
     void Close(Host& host, const std::vector<std::string>& units)
     {
@@ -61,23 +77,14 @@ protected:
         m_units.insert(units.begin(), units.end());
         (units == kWhole ? m_factor : m_turns) = units == kWhole ? m_wanted : 0;
     }
-    // One allocation of the main loop fails meanwhile, among the first 2^order. Who can't be answered is let go, and may come again.
+    // One allocation of the main loop fails meanwhile, among the first 2^order.
     template <class Work> void WithoutMemory(Sequence& sequence, uint32_t order, Work work)
     {
-        static thread_local int32_t left = -1;
-        const auto refuse = [this](int32_t allocation) { OnMainLoop([=] { left = allocation; }); };
         const auto allocation = int32_t(sequence.Below(1u << sequence.Below(order)));
         sequence.Note("  without memory, " + std::to_string(allocation));
-        gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
-        refuse(allocation);
-        try {
-            work();
-        } catch (const std::runtime_error&) {
-            m_hasVanished = true;
-        }
-        refuse(-1);
-        Until([] { return !MessageConnection::AnyCalls(); });  // he may have had his answer, and miss another message
-        OnMainLoop([this] { m_hasVanished |= !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+        m_isDisturbed = true;
+        DoWithoutMemory(allocation, work);
+        m_isDisturbed = false;
     }
     // Then all has come, or he hears that it hasn't, and can begin anew.
     void DeployWithoutMemory(Host& host, const std::vector<std::string>& units, Sequence& sequence)
@@ -89,6 +96,19 @@ protected:
             return CleanUp(host);
         if (!m_error)
             NoteDeployed(units);
+    }
+    // Somebody else opens a reference to each, and gives it back.
+    void LookAtUnits()
+    {
+        OnMainLoop([] {
+            std::vector<uint32_t> refs;
+            for (TestSetIterator unit(GetMyComputerJQContext()); unit; ++unit)
+                if (!(*unit)->IsClone()) {
+                    EXPECT_EQ(KQRefGetByPtr(*unit, &refs.emplace_back(), kKQRefTrusted | kKQRefAnyKind, nullptr, nullptr), kNoErr);
+                }
+            for (const uint32_t ref : refs)
+                EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        });
     }
     void Run(Sequence& sequence)
     {
@@ -120,13 +140,18 @@ protected:
         const int32_t fails = sequence.OneIn(3) ? int32_t(sequence.Below(15)) : FileFaults::kNever;
         sequence.Note("send " + name + ", step that fails: " + std::to_string(fails));
         bool isSent = false;
+        const auto send = [&, isSlow = sequence.OneIn(4)] {
+            isSent = isSlow ? SendFileSlowly(host, name, content, sequence) : SendFile(host, name, content);
+        };
         if (fails == FileFaults::kNever && sequence.OneIn(4)) {
-            WithoutMemory(sequence, 8, [&] { isSent = SendFile(host, name, content); });
+            WithoutMemory(sequence, 8, send);
             if (m_hasVanished)
                 OnMainLoop([&] { isSent = ContentOf(RootFolder() + name) == content; });  // perhaps the answer found no memory
         } else {
             OnMainLoop([=] { FileFaults::FailAfter(fails); });
-            isSent = SendFile(host, name, content);
+            m_isDisturbed = fails != FileFaults::kNever;
+            send();
+            m_isDisturbed = false;
             OnMainLoop([=] {
                 EXPECT_TRUE(isSent || FileFaults::HasFailed());
                 FileFaults::Stop();
@@ -134,6 +159,41 @@ protected:
         }
         if (isSent)
             m_files[name] = content;
+    }
+    // A part of the message stays on its way. The engine doesn't wait for the rest, and keeps others out.
+    bool SendFileSlowly(Host& host, const std::string& name, const std::string& content, Sequence& sequence)
+    {
+        const std::string message = FileMessage(name, content);
+        const uint32_t first = sequence.Below(uint32_t(sizeof(RTCommandHeader) + message.size()));
+        sequence.Note("  slowly, at first " + std::to_string(first) + " bytes");
+        host.TellSlowly(kOpTransferFile, message, first, [&] { Meanwhile(sequence); });
+        return host.HearUntil(kOpTransferFileAck).error == kNoErr;
+    }
+    void Meanwhile(Sequence& sequence)
+    {
+        AdvanceClock(sequence.Below(600) * 60'000);
+        if (m_isDisturbed)  // what the others do would need memory and files, too
+            return;
+        const TalkingHost other(GetMyComputerJQContext()->GetRTProtocol()->Port(), kOtherHostConnected);
+        Run(sequence);
+    }
+    // He asks much, and reads no answer meanwhile.
+    void AskAndNotListen(Host& host, Sequence& sequence)
+    {
+        const uint32_t questions = sequence.Below(1u << sequence.Below(12));
+        sequence.Note("ask " + std::to_string(questions) + " questions, and listen later");
+        const auto ask = [&] {
+            const uint32_t before = host.Sequence();
+            for (uint32_t i = 0; i < questions; i++)
+                host.Tell(kOpGetCfgInfo, "");
+            Meanwhile(sequence);
+            for (uint32_t i = 1; i <= questions; i++)
+                EXPECT_EQ(host.HearUntil(kOpGetCfgInfoAck).answers, before + i);
+        };
+        if (sequence.OneIn(4))
+            WithoutMemory(sequence, 14, ask);
+        else
+            ask();
     }
     void AttachAll(Host& host, Sequence& sequence)
     {
@@ -212,7 +272,7 @@ protected:
     void Do(Host& host, Sequence& sequence)
     {
         const std::string value = std::to_string(sequence.Below(1000));
-        switch (sequence.Below(10)) {
+        switch (sequence.Below(12)) {
         case 0: return Deploy(host, sequence);
         case 1: return ChangeSetting(host, sequence, value);
         case 2: return ChangeFile(host, sequence, value);
@@ -222,6 +282,10 @@ protected:
         case 6: return AskQuestions(host, sequence);
         case 7: return ChangePreference(host, sequence);
         case 8: return RunAndStop(host, sequence);
+        case 9: return AskAndNotListen(host, sequence);
+        case 10:
+            sequence.Note("somebody looks at all units");
+            return LookAtUnits();
         default:
             if (!sequence.OneIn(4))
                 return;
@@ -321,7 +385,8 @@ protected:
     std::map<int32_t, std::string> m_preferences;  // flat, by the numbers that hosts know
     int32_t m_turns = 0;     // of the program that calls a library's member: the member counts them
     int32_t m_thinksAt = 0;  // before he sends that image: an hour goes by, and somebody else wants the engine. 0: he doesn't
-    bool m_hasVanished = false, m_hasToCleanUp = false;
+    bool m_hasToCleanUp = false;
+    bool m_isDisturbed = false;  // something fails while he does it
 };
 
 // The same hosts at an engine that is a program of its own, and is killed or interrupted in the middle of what they do.
@@ -473,6 +538,21 @@ TEST_F(HostsOfAKilledEngine, DoNotKeepItWhenTheySayNothing)
 TEST_F(HostSequences, LeaveWhatTheModelSays)
 {
     RunSequences(2, [this](Sequence& sequence) { PlayHosts(sequence); });
+}
+
+// Who looks at a unit and leaves takes nothing away from the host.
+TEST_F(HostSequences, KeepWhatSomebodyElseHasOpened)
+{
+    Play([&] {
+        Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        ASSERT_TRUE(Download(host, kWhole));
+        NoteDeployed(kWhole);
+        LookAtUnits();
+        Until([] { return !MessageConnection::AnyCalls(); });
+        OnMainLoop([this] { Compare(); });
+        Close(host, kWhole);
+        OnMainLoop([this] { Compare(); });
+    });
 }
 
 // The next host would find some of its units, and the program would run with them.

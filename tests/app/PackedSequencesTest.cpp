@@ -1,6 +1,6 @@
 // Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
-// model of what users see. The members call each other over the borders of their libraries, also through units outside, and share a
-// class; clients open them, too. Now and then one allocation or one step with a file fails, a file changes in the middle of a load, or
+// model of what users see. The members call each other over the borders of their libraries, also through units outside, share a class,
+// and define types for all of them; clients open them, too. Now and then one allocation or one step with a file fails, a file changes in the middle of a load, or
 // an application ends.
 #include "app/ClientEngine.h"
 #include "app/GuestContext.h"
@@ -26,12 +26,16 @@ namespace {
 constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp";
 constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Drives.jqlibp"};
 
-// What a unit is made of. A class is needed as if it were called, and does nothing.
+// What a unit is made of. Classes and type definitions are needed as if they were called, and do nothing.
 struct Source {
     std::vector<std::string> callees = {};  // their whole names
     int32_t bonus = 0;                      // that it adds to their results
     int32_t factor = 0;                     // of the input; 0: it doesn't count by itself
+    std::string type = {};                  // that Motors.jqlibp defined as the unit was made
+
+    bool IsDefinition() const { return callees.empty() && !factor && !type.empty(); }
 };
+constexpr const char *kMotorsType = "Motors.jqlibp:speed.ctl", *kDrivesType = "Drives.jqlibp:speed.ctl";
 const std::map<std::string, Source> kSources{{"torque", {{}, 0, 100}},
                                              {"brake", {{}, 0, 200}},
                                              {"ratio", {{}, 0, 300}},
@@ -39,6 +43,13 @@ const std::map<std::string, Source> kSources{{"torque", {{}, 0, 100}},
                                              {"Pump", {}},
                                              {"whirl", {{"Motors.jqlibp:Pump.jqclass"}, 0, 500}},
                                              {"stirs", {{"Motors.jqlibp:whirl.kq", "Motors.jqlibp:Pump.jqclass"}, 70000000}},
+                                             {"speed", {{}, 0, 0, "I32"}},
+                                             {"pace", {{}, 0, 0, "DBL"}},
+                                             {"tempo", {{}, 0, 0, "DBL"}},
+                                             {"steers", {{kMotorsType}, 0, 600, "I32"}},
+                                             {"strolls", {{kMotorsType}, 0, 700, "DBL"}},
+                                             {"cruises", {{kMotorsType}, 0, 800, "I32"}},
+                                             {"shifts", {{kMotorsType, kDrivesType}, 0, 900, "I32"}},
                                              {"drives", {{"Motors.jqlibp:torque.kq"}}},
                                              {"gears", {{"Motors.jqlibp:torque.kq"}, 10000000}},
                                              {"spins", {{"Drives.jqlibp:ratio.kq"}, 20000000}},
@@ -63,9 +74,10 @@ struct Unit {
     const Source& Itself() const { return kSources.at(made.source); }
     bool Waits() const { return callees.size() < Itself().callees.size(); }
     bool MayCall(const Unit& other) const { return !other.made.isPrivate || other.library == library; }
+    bool Fits(const Unit& other) const { return !other.Itself().IsDefinition() || other.library != kMotors || other.Itself().type == Itself().type; }
     bool IsGood() const
     {
-        return !Waits() && std::ranges::all_of(callees, [this](const auto& callee) { return MayCall(*callee.second) && callee.second->IsGood(); });
+        return !Waits() && std::ranges::all_of(callees, [this](const auto& callee) { return MayCall(*callee.second) && Fits(*callee.second) && callee.second->IsGood(); });
     }
     int32_t Run(int32_t input)
     {
@@ -95,10 +107,10 @@ protected:
         SetMeaningsOfClassFiles();
         std::filesystem::create_directories(RootFolder() + std::string("/c/other"));
         RemoveLibraries();  // of the test before
-        for (const char* const file : {"drives.kq", "press.kq", "mill.kq"})
-            std::filesystem::remove(RootFolder() + std::string("/c/") + file);
-        for (const char* const unit : {"drives.kq", "press.kq", "mill.kq"})
+        for (const char* const unit : {"drives.kq", "press.kq", "mill.kq", "cruises.kq"}) {
+            std::filesystem::remove(RootFolder() + std::string("/c/") + unit);
             Place(unit);
+        }
         PackedFile::Put("/c/Plant.jqlib", PackedFile::Description(PackedFile::Item("mill.kq", "KQ", "../mill.kq") + PackedFile::Item(kMotors, "Library", "../Motors.jqlibp")));
         EXPECT_EQ(Component<IPaths>::Get().SetKQSearchPaths({}), kNoErr);  // each of two files with one name is only found at its place
         m_apps[0] = {GetMyComputerJQContext(), kLocalAppRef, {}, {}};
@@ -159,16 +171,17 @@ protected:
             types.insert(ContentsOf(member.source).types);
         return types.size() == 1 ? *types.begin() : "";
     }
-    static std::string ImageOf(const Members& members)
+    // One of them may be damaged.
+    static std::string ImageOf(const Members& members, const std::string& damaged = "", const std::string& itsBytes = "")
     {
         PackedFile file;
-        file.types = CommonTypes(members);
+        file.types = damaged.empty() ? CommonTypes(members) : "";
         std::string items, pipes, scopeOfPipes;
         for (const auto& [name, member] : members) {
             const std::string simple = name.substr(name.rfind(':') + 1), scope = member.isPrivate ? PackedFile::Property("FQ.LibItem.Scope", "Int", "2") : "";
             const bool isInPipes = name.rfind(':');
             const Contents& contents = ContentsOf(member.source);
-            file.zip.Add(simple, file.types.empty() ? contents.whole : contents.withoutTypes, name);
+            file.zip.Add(simple, name == damaged ? itsBytes : file.types.empty() ? contents.whole : contents.withoutTypes, name);
             (isInPipes ? pipes : items) += PackedFile::Item(simple, member.source == "Pump" ? "JQClass" : "KQ", isInPipes ? "../" + simple : simple, isInPipes ? "" : scope);
             scopeOfPipes = isInPipes ? scope : scopeOfPipes;  // a library is private with all that it holds
         }
@@ -188,6 +201,8 @@ protected:
         if (library == kDrives) {
             add(":ratio.kq", "ratio");
             add(":gears.kq", "gears");
+            add(":speed.ctl", "tempo");
+            add(":shifts.kq", "shifts");
             return members;
         }
         add(":torque.kq", sequence.Below(2) ? "torque" : "brake");
@@ -197,6 +212,8 @@ protected:
         add(":spins.kq", "spins");
         add(":winds.kq", "winds");
         add(":hoist.kq", "hoist");
+        add(":speed.ctl", sequence.Below(3) ? "speed" : "pace");
+        add(":steers.kq", sequence.Below(3) ? "steers" : "strolls");
         add(":Pump.jqclass", "Pump");
         add(":whirl.kq", "whirl");
         add(":stirs.kq", "stirs");
@@ -329,6 +346,11 @@ protected:
     {
         static constexpr Target kTargets[] = {{"/c/drives.kq", "drives.kq", ""},
                                             {"/c/press.kq", "press.kq", ""},
+                                            {"/c/cruises.kq", "cruises.kq", ""},
+                                            {"/c/Motors.jqlibp/steers.kq", "Motors.jqlibp:steers.kq", "/c/Motors.jqlibp"},
+                                            {"/c/other/Motors.jqlibp/steers.kq", "Motors.jqlibp:steers.kq", "/c/other/Motors.jqlibp"},
+                                            {"/c/Motors.jqlibp/speed.ctl", "Motors.jqlibp:speed.ctl", "/c/Motors.jqlibp"},
+                                            {"/c/Drives.jqlibp/shifts.kq", "Drives.jqlibp:shifts.kq", "/c/Drives.jqlibp"},
                                             {"/c/mill.kq", "Plant.jqlib:mill.kq", ""},
                                             {"/c/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/Motors.jqlibp"},
                                             {"/c/other/Motors.jqlibp/torque.kq", "Motors.jqlibp:torque.kq", "/c/other/Motors.jqlibp"},
@@ -420,6 +442,43 @@ protected:
         if (somebodyWaits)
             LoadWhatStayed(app);
     }
+    // The file itself is damaged, or a member in it. Whoever opens it gets an error or a unit, and nothing stays of either.
+    static std::string AnyDamagedImage(Sequence& sequence, const std::string& library)
+    {
+        const Members members = AnyMembers(sequence, library);
+        if (sequence.OneIn(3) || members.empty())
+            return Damaged(sequence, ImageOf(members));
+        auto damaged = members.begin();
+        std::advance(damaged, sequence.Below(uint32_t(members.size())));
+        return ImageOf(members, damaged->first, Damaged(sequence, ContentsOf(damaged->second.source).whole));
+    }
+    static std::string Damaged(Sequence& sequence, std::string bytes)
+    {
+        if (sequence.OneIn(4))
+            return bytes.substr(0, sequence.Below(uint32_t(bytes.size())));
+        for (uint32_t left = 1 + sequence.Below(3); left > 0; left--)
+            bytes[sequence.Below(uint32_t(bytes.size()))] ^= char(1 + sequence.Below(255));
+        return bytes;
+    }
+    void OpenDamaged(Sequence& sequence, App& app)
+    {
+        const Target& place = AnyTarget(sequence);
+        const std::string file = place.library;
+        if (file.empty() || SomebodyWaits(app))  // he would keep what is sound in it
+            return Open(sequence, app);
+        const std::string bytes = AnyDamagedImage(sequence, file.substr(file.rfind('/') + 1));
+        std::filesystem::remove(RootFolder() + file);
+        PackedFile::Put(file, bytes);
+        uint32_t ref = 0;
+        const MgErr err = OpenFile(app, PathRef(place.path, PathRef::kStringUnix), &ref);
+        sequence.Note("open " + std::string(place.path) + AppName(app) + " in a damaged file: " + std::to_string(err));
+        EXPECT_NE(err == kNoErr, ref == 0);
+        if (!err) {
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        std::filesystem::remove(RootFolder() + file);
+        m_disk.erase(file);
+    }
     static bool IsMissed(const App& app, const std::string& name)
     {
         return !app.units.contains(name) && std::ranges::any_of(app.units, [&](const auto& unit) { return std::ranges::count(unit.second->Itself().callees, name) > 0; });
@@ -478,7 +537,7 @@ protected:
         }
         sequence.Note("run " + name + AppName(app));
         Gexon* const target = TargetKQ(unit->refs.back());
-        if (!unit->IsGood()) {
+        if (!unit->IsGood() || unit->Itself().IsDefinition()) {
             EXPECT_NE(ContextRunKQ(target, 0, 0, 0), kNoErr);
             return;
         }
@@ -494,7 +553,7 @@ protected:
         switch (sequence.Below(unit ? 10 : 5)) {
         case 0: return sequence.OneIn(8) ? Restart(sequence) : Replace(sequence);
         case 1: return Replace(sequence);
-        case 2: return OpenDisturbed(sequence, app);
+        case 2: return sequence.OneIn(3) ? OpenDamaged(sequence, app) : OpenDisturbed(sequence, app);
         case 3:
         case 4: return Open(sequence, app);
         case 5:
@@ -693,6 +752,41 @@ TEST_F(PackedSequences, GoWhenAClientWasTheLast)
     const uint32_t clients = OpenUnit(m_client, "/c/Motors.jqlibp/torque.kq", TDR());
     EXPECT_EQ(KQRefRelease(clients) | KQRefRelease(ref), kNoErr);
     RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
+}
+
+// Each application has the library as it was when it was opened there. Who was made for another type than it defines can't run.
+TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
+{
+    const Members before{{":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}}}, after{{":speed.ctl", {"pace"}}, {":steers.kq", {"strolls"}}};
+    App &one = m_apps[0], &other = m_apps[1];
+    const auto open = [this](const App& app, const char* file) {
+        uint32_t ref = 0;
+        EXPECT_EQ(OpenFile(app, PathRef(file, PathRef::kStringUnix), &ref), kNoErr) << file << Lines();
+        return ref;
+    };
+    const auto run = [this](uint32_t ref) {
+        Set(TargetKQ(ref), 0, 10);
+        RunToEnd(TargetKQ(ref));
+        return Get(TargetKQ(ref), 1);
+    };
+    PackedFile::Put("/c/Motors.jqlibp", ImageOf(before));
+    const uint32_t steers = open(one, "/c/Motors.jqlibp/steers.kq"), cruises = open(one, "/c/cruises.kq");
+    uint32_t others = open(other, "/c/Motors.jqlibp/steers.kq");
+    EXPECT_EQ(run(steers), 6001);
+    EXPECT_EQ(run(others), 6001);
+    EXPECT_EQ(KQRefRelease(others), kNoErr);
+    RunUntil([&] { return Seen(other).empty(); });
+
+    PackedFile::Put("/c/Motors.jqlibp", ImageOf(after));
+    others = open(other, "/c/Motors.jqlibp/steers.kq");
+    const uint32_t othersCruises = open(other, "/c/cruises.kq");
+    EXPECT_EQ(run(others), 7001);
+    EXPECT_EQ(run(steers), 6002);
+    EXPECT_EQ(run(cruises), 8001);
+    EXPECT_TRUE(TargetKQ(othersCruises)->IsBad());
+    for (const uint32_t ref : {steers, cruises, others, othersCruises})
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    AwaitNothing();
 }
 
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)

@@ -15,6 +15,7 @@
 #include "server/ThisApp.h"
 #include "server/properties/ValueCell.h"
 #include "support/FailingMemory.h"
+#include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"
 #include "types/core/variants/JqVariant.h"
@@ -51,6 +52,10 @@ protected:
     void Begin(Sequence& random)
     {
         m_random = &random;
+        LoadEchoes();
+    }
+    void LoadEchoes()
+    {
         m_model = Picture();
         m_defaults = m_model.values;
         m_unit = Load("echoes.kq");
@@ -68,6 +73,10 @@ protected:
         m_debugger.reset();
         HostLeaves();
         RunUntil([] { return AllFPConnections().empty(); });
+        RemoveEchoes();
+    }
+    void RemoveEchoes()
+    {
         EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
         RunUntil([this] { return !IsActive(m_unit); });
         m_unit->SetPurgeability(true);
@@ -81,7 +90,8 @@ protected:
             &Test::ProgramSets,  &Test::ProgramSets,  &Test::ClientSets,        &Test::ClientSets,       &Test::HostSets,
             &Test::HostSets,     &Test::DebuggerSets, &Test::DebuggerSets,      &Test::SomebodyRuns,     &Test::SomebodyRuns,
             &Test::SomebodyRuns, &Test::UseDefaults,  &Test::ClientComesOrGoes, &Test::HostComesOrGoes,  &Test::DebuggerComesOrGoes,
-            &Test::ClearChart,   &Test::SomebodyIsWrong, &Test::ManyActAtOnce,  &Test::ManyActAtOnce,    &Test::MemoryIsShort};
+            &Test::ClearChart,   &Test::SomebodyIsWrong, &Test::ManyActAtOnce,  &Test::ManyActAtOnce,    &Test::MemoryIsShort,
+            &Test::ComeAndGoWhileItRuns, &Test::ComeAndGoWhileItRuns, &Test::ProgramLacksMemory, &Test::UnitIsReplaced};
         (this->*kOperations[m_random->Below(std::size(kOperations))])();
         Compare();
     }
@@ -94,7 +104,7 @@ protected:
 
     void ProgramSets()
     {
-        const uint32_t element = m_random->Below(kElements);
+        const uint32_t element = m_same.value_or(m_random->Below(kElements));
         const std::string value = AnyValue(*m_random, element);
         Note("program sets", "", element);
         const MgErr err = SetByMethod(element, value);
@@ -123,8 +133,10 @@ protected:
         ValueCell(&name).PutText(std::string_view(kNames[element]));
         JQObjParamRec parameters[3];
         parameters[1].data = &name, parameters[2].data = &place;
-        const auto failing = FailingMemory();
-        const MgErr err = KQRefDoMethod(m_ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+        MgErr err = kNoErr;
+        WithLittleMemory([&] {
+            err = KQRefDoMethod(m_ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+        });
         DSDisposeHandle(name);
         return err;
     }
@@ -151,7 +163,7 @@ protected:
         Client* const client = Operator();
         if (!client)
             return;
-        const uint32_t element = m_random->Below(kInputs);
+        const uint32_t element = m_same.value_or(m_random->Below(kInputs));
         Note("client sets", "", element);
         client->Set(element, m_model.values[element] = AnyValue(*m_random, element));
         ListenTo(*client);
@@ -160,7 +172,7 @@ protected:
     {
         if (!m_host || !m_host->isOpen)
             return;
-        const uint32_t element = m_random->Below(kInputs);
+        const uint32_t element = m_same.value_or(m_random->Below(kInputs));
         Note("host sets", "", element);
         HearAll();  // his protocol acknowledges nothing: whoever sets the same in that moment, he may see last what was first
         m_host->Set(element, m_model.values[element] = AnyValue(*m_random, element));
@@ -196,9 +208,47 @@ protected:
             Note("program", "runs");
             EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
         }
+        EndRun();
+    }
+    void EndRun()
+    {
         RunUntil([this] { return !IsActive(m_unit); });
         m_model.Run();
         std::copy(m_model.values.begin() + kInputs, m_model.values.end(), m_defaults.begin() + kInputs);  // the code writes there
+    }
+    // Mostly it draws rows of numbers meanwhile, more than the chart keeps.
+    void ComeAndGoWhileItRuns()
+    {
+        static constexpr void (PanelSequences::*kMoves[])() = {&PanelSequences::ClientComesOrGoes, &PanelSequences::ClientComesOrGoes,
+                                                               &PanelSequences::HostComesOrGoes, &PanelSequences::DebuggerComesOrGoes};
+        if (m_random->OneIn(3) || SetByMethod(kNumber, Flat(m_random->Below(125) * 8)))
+            Note("program", "runs while");
+        else
+            Note("program", "draws " + std::to_string(WordAt(m_model.values[kNumber] = ValueOf(kNumber), 0)) + " while");
+        for (uint32_t left = 1 + m_random->Below(4); left > 0; left--) {
+            EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
+            (this->*m_random->OneOf(kMoves))();
+            EndRun();
+        }
+    }
+    // It shows what it had room for, and everybody sees that.
+    void ProgramLacksMemory() { (void)RunWithoutMemory(int32_t(m_random->Below(1u << m_random->Below(9)))); }
+    bool RunWithoutMemory(int32_t succeeding)
+    {
+        const FailingPrograms noMemory(succeeding);
+        Note("program", "runs without memory after " + std::to_string(succeeding));
+        EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
+        EndRun();
+        const bool hasFailed = noMemory.HaveFailed();
+        HearAll();
+        for (uint32_t element = kInputs; element < kElements; element++)
+            m_defaults[element] = m_model.values[element] = ValueOf(element);
+        ClearChartHistory(m_unit->m_execution.DataBlock(), int32_t(kWaves), 0);  // they may lack samples, so nobody can tell where one ends
+        HearAll();
+        for (const uint32_t chart : kCharts)
+            m_model.drawn[chart] = KeptLines(chart);
+        Compare();
+        return hasFailed;
     }
     void ClearChart()
     {
@@ -330,11 +380,14 @@ protected:
     {
         static constexpr void (PanelSequences::*kOperations[])() = {&PanelSequences::ProgramSets, &PanelSequences::ClientSets, &PanelSequences::ClientSets,
                                                                     &PanelSequences::HostSets, &PanelSequences::HostSets, &PanelSequences::HostComesOrGoes};
-        Note("many", "act at once:");
+        if (m_random->OneIn(2))
+            m_same = m_random->Below(kInputs);
+        Note("many", m_same ? "set the same at once:" : "act at once:");
         m_areAtOnce = true;
         for (uint32_t left = 2 + m_random->Below(4); left > 0; left--)
             (this->*kOperations[m_random->Below(std::size(kOperations))])();
         m_areAtOnce = false;
+        m_same.reset();
         HearAll();
         for (uint32_t element = 0; element < kElements; element++)
             m_model.values[element] = ValueOf(element);
@@ -353,17 +406,17 @@ protected:
     void MemoryIsShort()
     {
         Note("memory", "is short as");
+        WithoutMemory(m_random->OneIn(2) ? &PanelSequences::ProgramSets : m_random->OneIn(2) ? &PanelSequences::ClientSets : &PanelSequences::HostSets);
+    }
+    void WithoutMemory(void (PanelSequences::*set)())
+    {
         const size_t clients = m_viewers.size();
         const bool hadHost = m_host.has_value(), hadDebugger = m_debugger.has_value();
         const std::vector<std::string> before = m_model.values;
-        if (m_random->OneIn(2)) {
-            m_isShort = true;
-            ProgramSets();
-        } else {
-            m_isHeardLater = true;
-            m_random->OneIn(2) ? ClientSets() : HostSets();
-            m_isHeardLater = false;
-        }
+        m_isShort = set == &PanelSequences::ProgramSets;  // he doesn't wait until he is heard
+        m_isHeardLater = !m_isShort;
+        (this->*set)();
+        m_isHeardLater = false;
         m_isShort = true;
         DropWhoHasGone();
         m_isShort = false;
@@ -374,6 +427,10 @@ protected:
             EXPECT_TRUE(value == m_model.values[element] || value == before[element]) << kNames[element];
             m_model.values[element] = value;
         }
+        ComeAgain(clients, hadHost, hadDebugger);
+    }
+    void ComeAgain(size_t clients, bool hadHost, bool hadDebugger)
+    {
         while (m_viewers.size() < clients)
             ClientComes();
         if (hadHost && !m_host)
@@ -381,9 +438,64 @@ protected:
         if (hadDebugger && !m_debugger)
             DebuggerComesOrGoes();
     }
-    std::optional<FailingAllocation> FailingMemory()
+    // By one with other controls, and that by the first one again. What has just been set for one is nothing to the other.
+    void UnitIsReplaced()
     {
-        return m_isShort ? std::make_optional<FailingAllocation>(int32_t(m_random->Below(100))) : std::nullopt;
+        Note("unit", "is replaced by another one, and that by the first one, as");
+        const size_t clients = m_viewers.size();
+        const bool hadHost = m_host.has_value(), hadDebugger = m_debugger.has_value();
+        m_areAtOnce = true;
+        m_random->OneIn(2) ? ClientSets() : HostSets();
+        m_areAtOnce = false;
+        RemoveEchoes();
+        Gexon* const other = Load("doubles.kq", "echoes.kq");
+        DropWhoHasGone();
+        EXPECT_TRUE(m_viewers.empty()) << "they haven't heard that their unit has gone";
+        HostLeaves();
+        m_debugger.reset();
+        PanelClient& client = Connect();
+        const uint32_t ref = Show(client, "echoes.kq");
+        EXPECT_EQ(Get(other, 0), 0) << "that was for the unit before";
+        client.SayOf(ref, kFPRequestControl);
+        client.SayOf(ref, kFPSetControlValues, Word(5), {0, 4, 0});
+        client.SayOf(ref, kFPRun);
+        while (HearUntil(client, kFPControlValue).data != Word(10)) {}
+        RunUntil([=] { return !IsActive(other); });
+        RemoveUnit(other);
+        m_clients.clear();
+        AwaitThatTheyHaveGone();
+        LoadEchoes();
+        ComeAgain(clients, hadHost, hadDebugger);
+    }
+    template <class Work> void WithLittleMemory(Work work)
+    {
+        if (!m_isShort)
+            return work();
+        const FailingAllocation failing(m_succeeding.value_or(int32_t(m_random->Below(100))));
+        work();
+        if (m_succeeding)
+            m_succeeding = failing.Left();
+    }
+    // The short run leaves some out.
+    void FailEachAllocation()
+    {
+        for (const auto come : {&PanelSequences::ClientComes, &PanelSequences::ClientComes, &PanelSequences::HostComesOrGoes})
+            (this->*come)();
+        for (const auto set : {&PanelSequences::ProgramSets, &PanelSequences::ClientSets, &PanelSequences::HostSets}) {
+            const int32_t step = SoakTime() ? 1 : 9;
+            for (int32_t first = 0; !HasFailure() && (!first || m_succeeding < 0); first += step) {
+                Note("memory", "is short after " + std::to_string(first) + " allocations as");
+                m_succeeding = first;
+                WithoutMemory(set);
+                Compare();
+            }
+        }
+        m_succeeding.reset();
+    }
+    void DrawWithoutMemory()
+    {
+        ClientComes();
+        for (int32_t succeeding = 0; RunWithoutMemory(succeeding) && !HasFailure(); succeeding++) {}
     }
     // Who can't be told something is thrown out.
     void DropWhoHasGone()
@@ -413,8 +525,7 @@ protected:
     }
     void RunTheEngine(const std::function<bool()>& done)
     {
-        const auto failing = FailingMemory();
-        RunUntil(done);
+        WithLittleMemory([&] { RunUntil(done); });
     }
 
     template <class Viewer> void ListenTo(Viewer& viewer) const
@@ -497,7 +608,9 @@ protected:
     std::optional<Host> m_host;
     std::optional<Debugger> m_debugger;
     bool m_areAtOnce = false;
+    std::optional<uint32_t> m_same;  // the element that all set
     bool m_isHeardLater = false, m_isShort = false;  // of memory
+    std::optional<int32_t> m_succeeding;  // allocations before the only one that fails; else any may
 };
 
 }  // namespace
@@ -549,6 +662,24 @@ TEST_F(PanelSequences, ShowAndGiveTheCodeNoHalfOfAValue)
             EXPECT_EQ(ValueOf(kSeries), err ? before : title);
         }
     }
+    End();
+}
+
+TEST_F(PanelSequences, ShowTheSameWhicheverAllocationFails)
+{
+    Sequence random(1);
+    Begin(random);
+    FailEachAllocation();
+    EXPECT_FALSE(HasFailure()) << random.Operations();
+    End();
+}
+
+TEST_F(PanelSequences, ShowWhatAProgramWithoutMemoryHasDrawn)
+{
+    Sequence random(1);
+    Begin(random);
+    DrawWithoutMemory();
+    EXPECT_FALSE(HasFailure()) << random.Operations();
     End();
 }
 

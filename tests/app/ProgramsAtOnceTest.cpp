@@ -111,6 +111,7 @@ protected:
         if (m_sequence->OneIn(2) && program.isRunning)
             Stop(program);
         m_sequence->Note(program.name + " is removed");
+        program.clumps = nullptr;
         RemoveUnit(std::exchange(program.unit, nullptr));
         program.isRunning = false;
     }
@@ -118,6 +119,7 @@ protected:
     {
         m_sequence->Note("the other application ends");
         JQContext* const former = m_guest;
+        m_programs[kGuest].clumps = nullptr;
         EXPECT_EQ(CloseJQContextObj(&m_guest), kNoErr);
         Await("the application ends", [=] { return !JQContext::IsValidContext(former); });
         m_programs[kGuest].unit = nullptr;
@@ -139,6 +141,7 @@ protected:
         m_sequence->Note("no memory after " + std::to_string(s_left));
         gAllocRefuseProc = [](size_t) { return IsInNeed() && s_left-- == 0; };
     }
+    // Those that have gone are none of them: where their clumps were, a unit may start that can't do without.
     static bool IsInNeed()
     {
         const QElement* const running = GetCurrentQElement();

@@ -6,6 +6,7 @@
 #include "context/ContextConfig.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/QElement.h"
+#include "server/AppServerExec.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
 #include "server/members/Members.h"
@@ -172,6 +173,50 @@ TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
     EXPECT_TRUE(TargetKQ(ref));
     EXPECT_EQ(KQRefFinishNativeCall(ref), kNoErr);
     RunUntil([=] { return !JQContext::IsValidContext(closed) && gKQRefJar.Size() == 0; });
+}
+
+// A call that ended with the application has posted the release of its reference, which comes only now.
+TEST_F(ReferencesRun, NoReferenceOutlivesItsApplication)
+{
+    Place("sum.kq");
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
+    const JQContext* const closed = context;
+    const uint32_t app = context->GetThisApp()->CreateJQAppReference();
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    GetAppServerExecInterface()->KQRefDestroy(ref);
+    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    EXPECT_FALSE(JQContext::IsValidContext(closed));
+    ASSERT_FALSE(KQRefIsARefNum(ref));
+    RunIdleStep(true);
+}
+
+// The call would run in a unit that is being taken apart.
+TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
+{
+    static uint32_t ref;
+    static MgErr answer;
+    answer = -1;
+    Place("sum.kq");
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
+    const JQContext* const closed = context;
+    const uint32_t app = context->GetThisApp()->CreateJQAppReference();
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    // It has just seen that nobody holds the application.
+    SetDbgOutputHandler([](const char*, int32_t, const char*, _DebugOutputLevel, const char* text) {
+        DataSpace* dataSpace = nullptr;
+        if (answer == -1 && std::strstr(text, "*--- Marking"))
+            answer = KQRefPrepNativeCall(ref, &dataSpace);
+    });
+    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    EXPECT_EQ(answer, kBadKQRefErr);
+    EXPECT_FALSE(JQContext::IsValidContext(closed));
 }
 
 // Programs make such references on the threads on which they run.

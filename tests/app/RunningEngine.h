@@ -31,7 +31,14 @@ protected:
         StartedEngine::TearDown();
     }
 
-    std::string Lines() { return testing::PrintToString(m_lines.Take()); }
+    // All of them: gtest prints only the first ones of a list.
+    std::string Lines()
+    {
+        std::string text;
+        for (const DebugLine& line : m_lines.Take())
+            text += '\n' + testing::PrintToString(line);
+        return text;
+    }
 
     Gexon* Load(const std::string& name, const std::string& otherName = "")
     {

@@ -53,6 +53,13 @@ TEST(DebugStream, HandsEachMessageToTheHandler)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Bad index 3"}}));
 }
 
+TEST(DebugStream, NeedsNoMemoryToGoOn)
+{
+    SetDbgOutputHandler([](const char*, int32_t, const char*, _DebugOutputLevel, const char*) { throw std::bad_alloc(); });
+    EXPECT_NO_THROW(DBG_REPORT(kDWarn, "a report that nobody can note"));
+    SetDbgOutputHandler(nullptr);
+}
+
 TEST(DebugStreamWithoutHandler, PrintsFailuresAndStopsAtFatalOnes)
 {
     testing::internal::CaptureStderr();

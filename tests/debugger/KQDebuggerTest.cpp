@@ -299,6 +299,7 @@ TEST_F(KQDebuggerTest, TakesOverAStateOrNothingOfIt)
 TEST_F(KQDebuggerTest, MergesBreakPointsAndTellsOfEach)
 {
     static std::vector<std::vector<int32_t>> changes;
+    changes.clear();
     const auto tell = [](Gexon*, int32_t node, bool on, bool isNode) { changes.push_back({node, on, isNode}); };
     KQDebugger other(m_header->unit, nullptr, true);
     EXPECT_FALSE(m_debugger.MergeBreakPoints(other, true, tell));  // it has no nodes yet

@@ -9,6 +9,7 @@
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "units/Gexon.h"
+#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <stdexcept>
@@ -45,14 +46,15 @@ public:
     }
     void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0, uint32_t targetChannel = 0, uint32_t argument = 0)
     {
-        RTCommandHeader header{};
-        header.sequence = ++m_sequence;
-        header.opCode = opCode;
-        header.hostChannel = hostChannel;
-        header.targetChannel = targetChannel;
-        header.args[0] = argument;
-        header.tailLength = uint32_t(data.size());
-        Send(Bytes(&header, sizeof header) + data);
+        Send(Message(opCode, data, hostChannel, targetChannel, argument));
+    }
+    // Of the whole message so many bytes first, and the rest after what happens between.
+    template <class Between> void TellSlowly(int32_t opCode, const std::string& data, size_t first, Between between)
+    {
+        const std::string message = Message(opCode, data, 0, 0, 0);
+        Send(message.substr(0, first));
+        between();
+        Send(message.substr(std::min(first, message.size())));
     }
     RTCommandHeader Hear()
     {
@@ -73,6 +75,17 @@ public:
     std::string tail;  // of what was heard last
 
 private:
+    std::string Message(int32_t opCode, const std::string& data, uint32_t hostChannel, uint32_t targetChannel, uint32_t argument)
+    {
+        RTCommandHeader header{};
+        header.sequence = ++m_sequence;
+        header.opCode = opCode;
+        header.hostChannel = hostChannel;
+        header.targetChannel = targetChannel;
+        header.args[0] = argument;
+        header.tailLength = uint32_t(data.size());
+        return Bytes(&header, sizeof header) + data;
+    }
     static size_t Moved(int32_t size)
     {
         if (size <= 0)

@@ -6,7 +6,8 @@
 #include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
-#include "support/ZipImage.h"
+#include "support/PackedFile.h"
+#include "support/Sequences.h"
 
 namespace {
 
@@ -21,24 +22,7 @@ protected:
         StopArchives();
     }
 
-    static void PutPacked(const std::string& path, const ZipImage& zip, char os = 14)
-    {
-        int32_t refnum = 0;
-        ASSERT_EQ(ArchiveCreateInMemory(&refnum), kNoErr);
-        const auto add = [refnum](QuadChar type, int32_t id, const std::string& bytes) {
-            UHandle data = nullptr;
-            ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
-            ASSERT_EQ(RAdd(data, refnum, type, id, nullptr), kNoErr);
-        };
-        add(kZipResource, 0, zip.Scrambled());
-        add(MakeQuadChar("DATA"), 3, std::string(1, os));
-        add(MakeQuadChar("DATA"), 4, std::string(1, 2));
-        UHandle image = nullptr;
-        ASSERT_EQ(RGetResFile(refnum)->RGetMemFileHandle(&image), kNoErr);
-        Put(path, std::string(reinterpret_cast<char*>(*image), DSGetHandleSize(image)));
-        DSDisposeHandle(image);
-        RCloseFile(refnum);
-    }
+    static void PutPacked(const std::string& path, const ZipImage& zip, char os = 14) { Put(path, PackedFile{zip, "", os}.Bytes()); }
 
 private:
     const ContainerPaths m_paths;
@@ -98,6 +82,43 @@ TEST_F(PackedLibraries, RefuseWhatIsNotForHere)
     Put("/c/Bad.jqlibp", File(""));
     EXPECT_EQ(Load("Bad.jqlibp", "/c/Bad.jqlibp"), nullptr);
     EXPECT_NE(m_err, kNoErr);
+}
+
+// An error, or a library that can be closed again; and what opens the sound file next gets all of it.
+TEST_F(PackedLibraries, AreRefusedOrWholeWhenTheirFilesAreDamaged)
+{
+    const std::string sound = PackedFile{ZipImage()
+                                             .Add(kEmbeddedDescription, File(Item("Sub.kq", "KQ", "", "Drivers/Sub.kq") + Item("In.jqlib", "Library", "", "Deep/In.jqlib")))
+                                             .Add("Drivers/Sub.kq", "no unit", ":Sub.kq")
+                                             .Add("Deep/In.jqlib", File(Property("FQ.Lib.ContainingLib", "Motor.jqlibp")), ":In.jqlib"),
+                                         ""}
+                                  .Bytes();
+    const size_t before = WatchLinkObjs(kLinkBaseType).size();
+    const auto load = [&](const std::string& bytes) {
+        m_load.Get()->failedFiles.Clear();
+        Put("/c/Motor.jqlibp", bytes);
+        JQLibrary* const library = Load("Motor.jqlibp", "/c/Motor.jqlibp");
+        EXPECT_NE(library == nullptr, m_err == kNoErr);
+        const bool isLoaded = library, hasAll = library && WatchLinkObjs(kLinkBaseType).size() == before + 2;
+        if (library) {
+            EXPECT_EQ(library->RemoveRecurse(), kNoErr);
+        }
+        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), before);
+        m_lines.Take();
+        return std::pair(isLoaded, hasAll);
+    };
+    for (size_t length = 0; length < sound.size() && !HasFailure(); length++)
+        EXPECT_FALSE(load(sound.substr(0, length)).first) << length << " of " << sound.size() << " bytes";
+    Sequence sequence(1);
+    for (size_t at = 0; at < sound.size() && !HasFailure(); at++) {
+        std::string damaged = sound;
+        damaged[at] = char(damaged[at] ^ (1 + sequence.Below(255)));
+        SCOPED_TRACE("byte " + std::to_string(at) + " is " + std::to_string(uint8_t(damaged[at])));
+        (void)load(damaged);
+        if (at % 100 == 0) {
+            EXPECT_TRUE(load(sound).second);
+        }
+    }
 }
 
 }  // namespace

@@ -235,21 +235,55 @@ protected:
         ExpectSound(other, to);
         (void)to.Digits();
     }
+    // Other bits, lengths that can't be, or the end cut off.
+    static std::string Damage(Sequence& sequence, std::string bytes)
+    {
+        static constexpr uint32_t kLengths[] = {0, 1, 0xFFFF, 0x10000, 0x3FFFFFFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
+        for (uint32_t i = sequence.Below(3); i && !bytes.empty(); i--)
+            if (sequence.OneIn(2) && bytes.size() >= sizeof *kLengths)
+                std::memcpy(&bytes[sequence.Below(uint32_t(bytes.size()) - 3)], &sequence.OneOf(kLengths), sizeof *kLengths);
+            else
+                bytes[sequence.Below(uint32_t(bytes.size()))] ^= char(1 << sequence.Below(8));
+        if (sequence.OneIn(3) && !bytes.empty())
+            bytes.resize(sequence.Below(uint32_t(bytes.size())));
+        return bytes;
+    }
     static void Damaged(Sequence& sequence, const TDR& type, TestDatum& datum)
     {
         LText flat;
         EXPECT_EQ(Write(type, datum.Data(), kFlatDataVersion, GetNonSwappingEndianizer(), &flat), kNoErr);
-        std::string bytes = flat.Str();
-        if (bytes.empty())
-            return;
-        for (uint32_t i = sequence.Below(3); i; i--)
-            bytes[sequence.Below(bytes.size())] ^= char(1 << sequence.Below(8));
-        if (sequence.OneIn(3))
-            bytes.resize(sequence.Below(bytes.size()));
+        const std::string bytes = Damage(sequence, flat.Str());
         DebugLines reports;
         TestDatum read(type);
         if (!Read(LText(bytes), type, read.Data(), kFlatDataVersion, GetNonSwappingEndianizer()))
             (void)read.Digits();
+    }
+    // Its bytes describe the type, too. Some hold variants in variants in variants.
+    static void DamagedInAVariant(Sequence& sequence, const TDR& type, TestDatum& datum)
+    {
+        JqVariant *variant = nullptr, *read = nullptr;
+        EXPECT_EQ(SetJqVariantSlotContents(&variant, datum.Data(), type), kNoErr);
+        for (uint32_t levels = sequence.OneIn(4) ? sequence.Below(300) : 0; levels; levels--) {
+            JqVariant* outer = nullptr;
+            if (SetJqVariantSlotContents(&outer, &variant, GetJqVariantTD()))
+                levels = 1;  // no more fit
+            else
+                std::swap(variant, outer);
+            JqVariantDestroy(outer);
+        }
+        const uint32_t version = sequence.OneIn(2) ? kThisVersion : kLastOldTDVersion;
+        DebugLines reports;
+        LText flat;
+        const MgErr err = JqVariantFlattenExp(variant, &flat.h, version);
+        if (!err && flat.h) {
+            const std::string bytes = Damage(sequence, flat.Str());
+            sequence.Note("  " + std::to_string(bytes.size()) + " bytes, before " + std::to_string(flat.Str().size()));
+            if (!JqVariantUnFlattenExp(&read, bytes.data(), uint32_t(bytes.size()), version, 0)) {
+                EXPECT_EQ(JqVariantCompare(read, read), 0);
+            }
+        }
+        JqVariantDestroy(variant);
+        JqVariantDestroy(read);
     }
 
     // As outside code has it, which doesn't tell a typedef's library.
@@ -317,7 +351,7 @@ protected:
             const char* name;
             void (*run)(Sequence&, const TDR&, TestDatum&);
         } kSteps[] = {{"through a string", ThroughAString}, {"copied", Copied}, {"in a variant", InAVariant}, {"through XML", ThroughXML},
-                      {"converted", Converted}, {"damaged", Damaged}, {"without memory", WithoutMemory}, {"copied whole or not", CopiedWholeOrNot}, {"its type through a record", TypeThroughARecord}};
+                      {"converted", Converted}, {"damaged", Damaged}, {"damaged in a variant", DamagedInAVariant}, {"without memory", WithoutMemory}, {"copied whole or not", CopiedWholeOrNot}, {"its type through a record", TypeThroughARecord}};
         const TDR type = SomeType(sequence);
         TestDatum datum(type);
         Fill(sequence, type, datum.Data());

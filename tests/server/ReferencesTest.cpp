@@ -8,18 +8,20 @@
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"
 #include "units/KQKinds.h"
+#include <atomic>
+#include <thread>
 
 namespace {
 
 // Another engine's application: it only ends references.
-class FakeApp final : public AppRefCore {
+class FakeApp : public AppRefCore {
 public:
     explicit FakeApp(JQContext* context) : AppRefCore(context), ref(NewAppRef()) {}
     const uint32_t ref;
     int released = 0;
     void End() { m_hasEnded = true; }
 
-    MgErr Release(KQRef* kqRef) override 
+    MgErr Release(KQRef* kqRef) override
     {
         released++;
         EXPECT_TRUE(DeleteKQRefObj(kqRef));
@@ -145,6 +147,33 @@ TEST_F(References, CallsUnderWayDelayTheRelease)
     EXPECT_EQ(app.released, 2);
 }
 
+// A program gives its reference back, while the main thread wants to end it together with its application.
+TEST_F(References, StayWhileAnotherThreadReleasesThem)
+{
+    struct SlowApp final : FakeApp {
+        using FakeApp::FakeApp;
+        MgErr Release(KQRef*) override
+        {
+            releases = true;
+            for (int32_t i = 0; i < 50 && !hasEnded; i++)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            EXPECT_FALSE(hasEnded);
+            return kNoErr;
+        }
+        std::atomic<bool> releases = false, hasEnded = false;
+    } app(m_context);
+    const std::unique_ptr<Gexon> unit(
+        CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
+    KQRef* ref = nullptr;
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, 0, &ref), kNoErr);
+    const uint32_t number = ref->selfRef;
+    std::jthread program([=] { EXPECT_EQ(KQRefRelease(number), kNoErr); });
+    while (!app.releases)
+        std::this_thread::yield();
+    EXPECT_TRUE(DeleteKQRefObj(ref));
+    app.hasEnded = true;
+}
+
 TEST_F(References, ForgetTheDataSpaceThatGoes)
 {
     FakeApp app(m_context);
@@ -180,6 +209,23 @@ TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
         EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kWrongKQKindErr) << "also the second time";
     EXPECT_FALSE(IsKqroReentrantTargetRunning(ref));
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
+}
+
+// Programs of other applications still have their numbers.
+TEST_F(References, EndWithTheirApplication)
+{
+    auto app = std::make_unique<ThisApp>(m_context);
+    const std::unique_ptr<Gexon> unit(
+        CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
+    KQRef* toUnit = nullptr;
+    JQTargetRef* toTarget = nullptr;
+    ASSERT_EQ(NewKQRefObj(unit.get(), app->GetSelfRef(), 0, 0, &toUnit), kNoErr);
+    ASSERT_EQ(NewJQTargetRefObj(app.get(), kJQTargetClass, 0, m_context->GetJQTarget(), &toTarget), kNoErr);
+    const uint32_t unitRef = toUnit->selfRef, targetRef = toTarget->SelfRef();
+    app.reset();
+    EXPECT_FALSE(KQHasReferences(unit.get(), nullptr));
+    EXPECT_EQ(KQRefRelease(unitRef), kBadKQRefErr);
+    EXPECT_EQ(JQTargetRefRelease(targetRef), kBadObjRefErr);
 }
 
 TEST_F(References, TargetsAreReadAndReleased)

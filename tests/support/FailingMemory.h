@@ -18,6 +18,7 @@ public:
     }
     FailingAllocation(const FailingAllocation&) = delete;
     static bool HasFailed() { return s_left < 0; }
+    static int32_t Left() { return s_left; }  // that still succeed; below 0: it has failed
 
 private:
     static inline thread_local int32_t s_left = -1;

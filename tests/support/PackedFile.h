@@ -6,6 +6,7 @@
 //
 // An entry's comment is the rest of the whole name of a member that others may use.
 #pragma once
+#include "core/memory/MemoryManager.h"
 #include "loading/containers/ArchiveEdit.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/containers/Zip.h"
@@ -25,6 +26,10 @@ struct PackedFile {
     std::string Image(const std::string& items)
     {
         zip.Add(kEmbeddedDescription, Description(items));
+        return Bytes();
+    }
+    std::string Bytes() const  // with a description in the zip already
+    {
         int32_t file = 0;
         UHandle image = nullptr;
         EXPECT_EQ(ArchiveCreateInMemory(&file), kNoErr);

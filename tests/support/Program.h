@@ -1,8 +1,11 @@
 // Another program of the target, run under the emulator beside the test.
 #pragma once
 #include "support/Places.h"
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <fcntl.h>
+#include <poll.h>
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -14,15 +17,9 @@ public:
         int output[2];
         if (pipe(output))
             return;
-        m_pid = fork();
-        if (m_pid == 0) {
-            dup2(output[1], STDOUT_FILENO);
-            dup2(output[1], STDERR_FILENO);
-            close(output[0]);
-            close(output[1]);
-            execlp("qemu-ppc", "qemu-ppc", "-L", "/usr/powerpc-linux-gnu", path, arguments..., nullptr);
-            _exit(127);
-        }
+        do
+            Start(output, path, arguments...);
+        while (!m_pid);
         close(output[1]);
         m_output = fdopen(output[0], "r");
     }
@@ -64,6 +61,35 @@ public:
     pid_t Id() const { return m_pid; }
 
 private:
+    // Under the emulator the new process can stand still before it becomes the program, when other threads were at work as it was made.
+    // Then it is ended, and m_pid is 0.
+    template <class... Arguments> void Start(const int (&output)[2], const char* path, Arguments... arguments)
+    {
+        m_pid = -1;
+        int begun[2];  // this pipe is closed as the program begins
+        if (pipe2(begun, O_CLOEXEC))
+            return;
+        m_pid = fork();
+        if (m_pid == 0) {
+            dup2(output[1], STDOUT_FILENO);
+            dup2(output[1], STDERR_FILENO);
+            close(output[0]);
+            close(output[1]);
+            execlp("qemu-ppc", "qemu-ppc", "-L", "/usr/powerpc-linux-gnu", path, arguments..., nullptr);
+            _exit(127);
+        }
+        close(begun[1]);
+        constexpr int kPatienceMs = 10000;
+        pollfd end{begun[0], POLLIN, 0};
+        int ends;
+        while ((ends = poll(&end, 1, kPatienceMs)) < 0 && errno == EINTR) {}
+        close(begun[0]);
+        if (ends)
+            return;
+        (void)End(SIGKILL);
+        m_pid = 0;
+    }
+
     pid_t m_pid = -1;
     FILE* m_output = nullptr;
     std::string m_seen;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <stdexcept>
+#include <string>
 
 class TempRoot {
 public:
@@ -14,6 +15,8 @@ public:
     }
     ~TempRoot()
     {
+        if (!m_before.empty())  // the program's own, for tests that come later
+            (void)SetRootFolder(m_before);
         std::error_code ignored;  // another process may still write there
         std::filesystem::remove_all(m_path, ignored);
     }
@@ -23,5 +26,6 @@ public:
     std::filesystem::path HostPath() const { return m_path; }
 
 private:
+    const std::string m_before = RootFolder();
     char m_path[32] = "/tmp/engine-test-XXXXXX";
 };

@@ -200,6 +200,18 @@ DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::
     return type;
 }
 
+DatumType DefinedType(const DatumType& type, const std::string& library, const std::string& file)
+{
+    QualifiedName name;
+    Check(name.FromString(library));
+    Check(name.InsertPart(file, name.GetNumParts()));
+    DatumType defined = type;
+    TDW td = type.td.CloneOrCheckOut();
+    Check(td.SetTypedef(TDRTypedef(name, 0)));
+    defined.td = td.CheckIn();
+    return defined;
+}
+
 DatumType UnitReferenceType(const TDR& connectorPane)
 {
     const TDR type = TDRJQObjRefnum(kClassUnit, connectorPane);

@@ -24,6 +24,7 @@ void Check(MgErr err);  // throws it
 DatumType FindDatumType(const std::string& name);                       // also the file name of a class
 DatumType ArrayType(const DatumType& element, int32_t dimensions);
 DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::string, DatumType>>& fields);
+DatumType DefinedType(const DatumType& type, const std::string& library, const std::string& file);  // by the definition in that file
 DatumType UnitReferenceType(const TDR& connectorPane);                  // which that unit has
 std::string FlatValue(const DatumType& type, const std::string& text);
 

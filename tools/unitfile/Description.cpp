@@ -36,6 +36,8 @@ static std::string LabelOf(std::string name)
 // Callers from outside of compiled code find terminals by their labels.
 TDR UnitDescription::ConnectorPane() const
 {
+    if (!definition.file.empty())
+        return definition.type.td;
     const std::vector<UnitDatum> terminals = Terminals();
     const int32_t dispatched = DispatchTerminal(terminals, library);
     TDWFunction pane(nullptr);
@@ -58,12 +60,14 @@ public:
 private:
     UnitDescription ReadOther(const std::string& unit);
     DatumType TypeNamed(const std::string& name);
+    DatumType UseDefinition(const std::string& unit);
     void ReadLine(std::istringstream& words);
     void ReadDatum(DatumUse use, std::istringstream& words, bool isChart = false);
     void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
     void ReadVariable(std::istringstream& words, UnitVariable::Kind kind);
     void ReadCluster(std::istringstream& words);
+    void ReadDefinition(std::istringstream& words);
     void CheckFields() const;
     std::string NewName(std::istringstream& words);
 
@@ -101,8 +105,21 @@ UnitDescription Reader::ReadOther(const std::string& unit)
     return other;
 }
 
+DatumType Reader::UseDefinition(const std::string& unit)
+{
+    const TypeDefinition definition = ReadOther(unit).definition;
+    if (definition.file.empty())
+        throw std::runtime_error("\"" + unit + "\" is no type definition");
+    const auto isIt = [&](const TypeDefinition& other) { return other.file == definition.file && other.library == definition.library; };
+    if (std::ranges::none_of(m_unit.definitions, isIt))
+        m_unit.definitions.push_back(definition);
+    return definition.type;
+}
+
 DatumType Reader::TypeNamed(const std::string& name)
 {
+    if (name.ends_with(".ctl"))
+        return UseDefinition(name.substr(0, name.size() - 4));
     if (name.ends_with("[]"))
         return ArrayType(TypeNamed(name.substr(0, name.size() - 2)), 1);
     if (name.ends_with("[,]"))
@@ -172,6 +189,14 @@ void Reader::ReadCluster(std::istringstream& words)
         throw std::runtime_error("a cluster needs fields, each with its name and type");
     m_clusters.emplace(name, ClusterType(name, fields));
     m_unit.declarations.push_back(declaration + "};\nARRAYS_OF(" + name + ", struct " + name + ")\n");
+}
+
+void Reader::ReadDefinition(std::istringstream& words)
+{
+    std::string type, file;
+    if (!(words >> type >> file))
+        throw std::runtime_error("a type definition of which type, in which file?");
+    m_unit.definition = {file, m_unit.library, DefinedType(TypeNamed(type), m_unit.library, file)};
 }
 
 void Reader::ReadCall(std::istringstream& words)
@@ -250,12 +275,14 @@ void Reader::ReadLine(std::istringstream& words)
         ReadVariable(words, UnitVariable::kFifo);
     else if (what == "library")
         words >> m_unit.library;
+    else if (what == "type")
+        ReadDefinition(words);
     else if (what == "class")
         words >> m_unit.classes.emplace_back();
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, "
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
                                                  "reentrant");
 }
 

@@ -11,6 +11,7 @@
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
 //                            Drives.jqlibp:Gears.jqlib, one in that
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
+//   type   I32 speed.ctl     the unit is a type definition, whose file will be called so. Its code is never run
 //   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
 //   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
 //   channel  Heat DBL Tank.jqlib ADDRESS   the same for a channel of the I/O scan, such as \\localhost\Mod1\AI0; those of other
@@ -48,6 +49,7 @@
 //   StringLog UserEvent                a datalog of strings, an event with a text
 //   VISA IVI VariableRef StreamRef     refnums of sessions
 //   Pump.jqclass                       a value of a class, by its file's name
+//   pace.ctl                           what the type definition in pace.unit says. The unit needs that one's file, too
 //   sum.unit                           a reference to a unit with the terminals of that one
 //   Reading                            after a line "cluster Reading level DBL unit String", of any types
 //   DBL[] Reading[,]                   arrays of one and two dimensions, of any type but arrays
@@ -105,6 +107,12 @@ struct UnitVariable {
     enum Kind { kValue, kChannel, kCell, kFifo } kind;
 };
 
+struct TypeDefinition {
+    std::string file;     // empty: there is none
+    std::string library;  // the same
+    DatumType type;       // knows where it comes from
+};
+
 enum class Instances { kOne, kOneForEachCall, kPool };
 
 struct UnitDescription {
@@ -117,6 +125,8 @@ struct UnitDescription {
     Instances instances = Instances::kOne;
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
+    TypeDefinition definition;                // that the unit is
+    std::vector<TypeDefinition> definitions;  // that it uses
     std::vector<std::string> declarations;  // in C, of the clusters that its data and calls have
 
     std::vector<UnitDatum> Terminals() const;

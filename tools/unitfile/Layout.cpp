@@ -149,6 +149,8 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
     for (const UnitCall& call : unit.calls)
         Check(m_types.AddTD(call.pane.GetTDImpPtr()));
+    for (const TypeDefinition& definition : unit.definitions)
+        Check(m_types.AddTD(definition.type.td.GetTDImpPtr()));
     for (const UnitVariable& variable : unit.variables)
         Check(m_types.AddTD(VariableConfigTD(variable).GetTDImpPtr()));
 }

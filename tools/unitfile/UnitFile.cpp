@@ -74,12 +74,13 @@ static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, con
 // The unit's own record. The signature tells whether callers were made for this connector pane.
 static std::string Header(const std::string& pane, const UnitDescription& unit)
 {
-    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kAnySystem = 0x00010000, kProbe = 1, kStandard = 2;
+    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kAnySystem = 0x00010000, kProbe = 1, kStandard = 2, kControl = 6, kStrictDefinition = 0x300000;
     const Instances instances = unit.instances;
-    const uint32_t flags = instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant;
+    const bool isDefinition = !unit.definition.file.empty();
+    const uint32_t flags = isDefinition ? kStrictDefinition : instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant;
     std::string header(136, '\0');
     const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
-                                               {32, kAnySystem | (unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
+                                               {32, kAnySystem | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;
@@ -128,10 +129,11 @@ public:
         m_writer.WriteI32(count);
     }
 
-    JQDataWriter& Begin(QuadChar kind, const UnitCall& call, const TDR& type)
+    JQDataWriter& Begin(QuadChar kind, const UnitCall& call) { return BeginUnit(kind, call.library, call.unit + ".kq", call.pane); }
+    JQDataWriter& BeginUnit(QuadChar kind, const std::string& itsLibrary, const std::string& file, const TDR& type)
     {
-        const QualifiedName library = NameOf(call.library);
-        Begin(kind, With(library, call.unit + ".kq"), PathIn(library, call.unit + ".kq"));
+        const QualifiedName library = NameOf(itsLibrary);
+        Begin(kind, With(library, file), PathIn(library, file));
         m_writer.WriteTD(type);
         WriteCalleesInfo();
         return m_writer;
@@ -222,7 +224,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
 {
     const auto byUnit = CallsByUnit(unit);
     const auto methods = CalledMethods(unit);
-    LinkBlock block(types, MakeQuadChar("JQIN"), unit, byUnit.size() + methods.size() + unit.classes.size() + !unit.library.empty() + unit.variables.size());
+    LinkBlock block(types, MakeQuadChar("JQIN"), unit, byUnit.size() + methods.size() + unit.classes.size() + unit.definitions.size() + !unit.library.empty() + unit.variables.size());
     if (!unit.library.empty())
         block.BeginLibrary(unit.library);
     for (const std::string& name : unit.classes)
@@ -230,7 +232,9 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
     for (const auto& [cls, method] : methods)
         block.BeginClass(cls, method);
     for (const auto& [name, calls] : byUnit)
-        block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], unit.calls[calls[0]].pane).WriteBool(0);  // not inlined
+        block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]).WriteBool(0);  // not inlined
+    for (const TypeDefinition& definition : unit.definitions)
+        block.BeginUnit(MakeQuadChar("KQCC"), definition.library, definition.file, definition.type.td);
     for (const UnitVariable& variable : unit.variables)
         WriteVariableOfUnit(block.Writer(), variable);
     return block.End();
@@ -241,7 +245,7 @@ static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout&
     const auto byUnit = CallsByUnit(unit);
     LinkBlock block(types, MakeQuadChar("KQDS"), unit, byUnit.size() + unit.variables.size());
     for (const auto& [name, calls] : byUnit) {
-        JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]], unit.calls[calls[0]].pane);
+        JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]]);
         writer.WriteU32(calls.size());
         for (const uint32_t call : calls)
             writer.WriteI32(layout.Call(call).callee);

@@ -14,7 +14,9 @@ static UHandle HandleAt(const void* datum) { return *static_cast<const UHandle*>
 static MgErr Lengthen(void* destination, uint32_t size)
 {
     const UHandle handle = HandleAt(destination);
-    return handle && DSGetHandleSize(handle) >= size ? kNoErr : DSResizeHandleClr(destination, size);
+    if (!handle)
+        return DSResizeHandleClr(destination, size);
+    return DSGetHandleSize(handle) >= size ? kNoErr : DSSetHandleSize(handle, size);
 }
 
 static MgErr MakeRoomForText(const TDStringBaseImp& td, const void* source, void* destination)
@@ -61,18 +63,14 @@ static MgErr MakeRoomForArray(const TDArrayBaseImp& td, const void* source, void
 
 static MgErr MakeRoomForFields(const TDClusterImp& td, const void* source, void* destination)
 {
-    for (uint32_t i = 0; i < td.GetNumElts(); i++) {
-        const int32_t offset = td.GetEltOffset(i, nullptr);
-        if (const MgErr err = MakeRoom(*td.GetElts()[i], static_cast<const uint8_t*>(source) + offset, static_cast<uint8_t*>(destination) + offset))
-            return err;
-    }
-    return kNoErr;
+    return td.ForEachKind([=](const TDImp& kind, int32_t offset) {
+        return MakeRoom(kind, static_cast<const uint8_t*>(source) + offset, static_cast<uint8_t*>(destination) + offset);
+    });
 }
 
 static MgErr MakeRoomInside(const TDImp& td, const void* source, void* destination)
 {
     switch (td.GetTypeCode()) {
-    case kTCCluster: return MakeRoomForFields(static_cast<const TDClusterImp&>(td), source, destination);
     case kTCMeasureData: return MakeRoom(*static_cast<const TDMeasureDataImp&>(td).GetMDTElement().GetTDImpPtr(), source, destination);
     case kTCJqVariant: {
         const auto* const variant = *static_cast<const JqVariant* const*>(source);
@@ -88,6 +86,7 @@ static MgErr MakeRoom(const TDImp& td, const void* source, void* destination)
     switch (td.GetTypeCode()) {
     case kTCString: case kTCPict: case kTCTag: return MakeRoomForText(static_cast<const TDStringBaseImp&>(td), source, destination);
     case kTCArray: return MakeRoomForArray(static_cast<const TDArrayBaseImp&>(td), source, destination);
+    case kTCCluster: return MakeRoomForFields(static_cast<const TDClusterImp&>(td), source, destination);
     default: return td.DataShape(kShapeHoldsHandles) ? MakeRoomInside(td, source, destination) : kNoErr;
     }
 }

@@ -78,10 +78,14 @@ static void SuspendCalls(DSHeader* header, uint8_t on)
     DSRecalcNeedsDebugCheck(header);
 }
 
+// Whether a unit fits what it uses, and how it is called, is known only here: one that doesn't fit would run otherwise.
+constexpr KQPersistFlags1 kDecidedHere = (kKQErrors & ~kKQEditorErrors) | kKQAnyReentrant | kKQSharedClones | kKQPreallocates | kKQSubroutine |
+                                         kKQAnyTypedef;
+
 static void SetFlags(HostCommand& command)
 {
     const bool on = command.Header().args[0];
-    const KQPersistFlags1 mask(command.Header().args[1]);
+    const KQPersistFlags1 mask = KQPersistFlags1(command.Header().args[1]) & ~kDecidedHere;
     if (command.Space()) {
         KQPersistFlags1& flags = command.Unit()->m_persistFlags1;
         flags = on ? flags | mask : flags & ~mask;

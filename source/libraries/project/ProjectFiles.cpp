@@ -58,21 +58,30 @@ int32_t CProjectDataBuilder::ParseStream(ConstPath path)
     return isSound ? kYesResult : kFailedResult;
 }
 
-template <class Parse> int32_t CProjectData::Load(const Parse& parse)
+template <class Parse> static int32_t ResultOf(const Parse& parse)
 {
     try {
-        CProjectDataBuilder builder(this);
-        const int32_t result = parse(builder);
-        if (Succeeded(result)) {
-            m_isLoaded = true;
-            m_isDirty = 0;
-        }
-        return result;
+        return parse();
     } catch (const std::bad_alloc&) {
         return kNoMemoryResult;
     } catch (const JQExcept&) {  // no path can be made
         return kFailedResult;
     }
+}
+
+template <class Parse> int32_t CProjectData::Load(const Parse& parse)
+{
+    const int32_t result = ResultOf([&] {
+        CProjectDataBuilder builder(this);
+        return parse(builder);
+    });
+    if (Succeeded(result)) {
+        m_isLoaded = true;
+        m_isDirty = 0;
+    } else {
+        DropRoot();  // who saves half of it loses the rest of the file
+    }
+    return result;
 }
 
 int32_t CProjectData::LoadFromURL(const char16_t* url, int32_t unused)

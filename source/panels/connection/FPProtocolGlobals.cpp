@@ -34,6 +34,9 @@ JQContext* ProtocolGlobals::GetContext() const { return gMyComputerJQContext; }
 
 void FPProtocolGlobals::Init()
 {
+    const uint32_t until = connections;
+    *this = FPProtocolGlobals();  // an engine that is started anew may have been told less
+    connections = until;
     ProtocolGlobals::Init();
     ReadNumber(271, &controlTime);
     gDefaultUnitAccessLevel = controlTime;

@@ -69,10 +69,30 @@ void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify)
     TellOfExecValue(header->unit, element, 0);
 }
 
+// That the panel hasn't been told of. They come without a new value when that is the old one.
+static bool HasNewPoints(DSHeader* header, int32_t element)
+{
+    ChartGroup* const group = DSFPElement(header, element)->displayFlags & kFPDCOHasCharts ? FindChartGroup(header, element) : nullptr;
+    for (int32_t i = 0; group && i < group->count; i++) {
+        StripChart* const chart = ChartAt(header, group->Entries()[i].offset);
+        if (!chart)
+            continue;
+        const ThMutexHolder lock(chart->lock);
+        if (chart->update.total)
+            return true;
+    }
+    return false;
+}
+
+static bool HasNews(DSHeader* header, int32_t element)
+{
+    return DSFPStatus(header, DSFPElement(header, element))->hasTransferData || HasNewPoints(header, element);
+}
+
 void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     for (int32_t i = 0; header && i < header->fpElementCount; i++)
-        if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && (all || DSFPStatus(header, element)->hasTransferData))
+        if (DSFPElement(header, i) && (all || HasNews(header, i)))
             ProcessUpdateDCOVal(header, i, notify);
 }

@@ -27,6 +27,7 @@ static MgErr PrepareForCall(const KQRef& ref, bool remote)
 
 MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote)
 {
+    const ThMutexHolder holder(gKQRefMutex);
     const KQRef* const record = ResolveKQRef(ref);
     if (!record)
         return kBadKQRefErr;

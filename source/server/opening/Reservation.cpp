@@ -8,13 +8,21 @@
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IEditor.h"
 #include "linker/units/DSLinkObj.h"
+#include "linker/units/KQLinkObj.h"
 #include "server/opening/Opening.h"
 #include "server/proxy/PxCallers.h"
 #include "units/clones/KQClones.h"
 #include "units/KQDisposal.h"
 #include "units/KQReservation.h"
 
-bool IsFreeToClose(const Gexon* unit) { return KQHoldCountIsZero(unit) && !KQHasReferences(unit, nullptr); }
+// What a development host has open goes when he says so.
+static bool HostHas(const Gexon* unit)
+{
+    const auto* const object = static_cast<const KQLinkObj*>(unit->m_linkObj);
+    return object && object->GetEjqChannel();
+}
+
+bool IsFreeToClose(const Gexon* unit) { return KQHoldCountIsZero(unit) && !KQHasReferences(unit, nullptr) && !HostHas(unit); }
 
 static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, reserve); }
 

@@ -2,12 +2,12 @@
 #include "exec/cleanup/CleanupTable.h"
 #include <algorithm>
 
-static void DeleteForgotten(void* registration)
+static void DeleteForgotten(void* record)
 {
-    const auto [store, refnum] = *static_cast<VarValue::Registration*>(registration);
+    auto* const forgotten = static_cast<VarValue*>(record);
     std::unique_ptr<JqVariant> value;
-    if (refnum)
-        (void)store->Delete(refnum, &value);
+    (void)forgotten->store->Delete(forgotten->number, &value);
+    forgotten->store->Done(forgotten);
 }
 
 static bool AddRecord(std::list<VarValue>* records)
@@ -37,7 +37,7 @@ VarStore::~VarStore()
 {
     for (VarValue& value : m_used)
         if (value.refnum)
-            (void)RTSetCleanupProc(DeleteForgotten, &value.registration, kCleanupRemove);
+            (void)RTSetCleanupProc(DeleteForgotten, &value, kCleanupRemove);
     (void)m_jar.Dispose();
 }
 
@@ -61,13 +61,15 @@ uint32_t VarStore::Keep(std::unique_ptr<JqVariant> value)
             return 0;
         }
         record->value = std::move(value);
-        record->registration = {this, record->refnum};
-        record->users = 1;
+        record->store = this;
+        record->number = record->refnum;
+        record->users = 2;
         record->locks = 0;
     }
-    const uint32_t refnum = record->registration.refnum;
+    const uint32_t refnum = record->number;
     SetUnitAccessAvailable(record->access.get(), true);
-    (void)RTSetCleanupProc(DeleteForgotten, &record->registration, kCleanupOnIdle);
+    if (!RTSetCleanupProc(DeleteForgotten, &*record, kCleanupOnIdle))
+        Done(&*record);
     return refnum;
 }
 
@@ -85,7 +87,8 @@ VarStore::Deletion VarStore::Delete(uint32_t refnum, std::unique_ptr<JqVariant>*
         else
             *value = std::move(record->value);
     }
-    (void)RTSetCleanupProc(DeleteForgotten, &record->registration, kCleanupRemove);
+    if (RTSetCleanupProc(DeleteForgotten, record, kCleanupRemove))  // else its program is just ending, and about to call it
+        Done(record);
     SetUnitAccessAvailable(record->access.get(), false);
     Done(record);
     return deletion;
@@ -118,7 +121,7 @@ void VarStore::Done(VarValue* value)
     if (--value->users)
         return;
     unused = std::move(value->value);
-    value->registration = {};
+    value->number = 0;
     m_free.splice(m_free.end(), m_used, value->place);
 }
 
@@ -137,7 +140,7 @@ VarValue* VarStore::TakeLock(uint32_t refnum, const QElement* element)
     const std::lock_guard lock(m_lock);
     VarValue* record = nullptr;
     if (m_jar.GetCookieInfo(refnum, &record)) {
-        const auto deleted = std::ranges::find_if(m_used, [=](const VarValue& one) { return one.locks && one.registration.refnum == refnum; });
+        const auto deleted = std::ranges::find_if(m_used, [=](const VarValue& one) { return one.locks && one.number == refnum; });
         record = deleted == m_used.end() ? nullptr : &*deleted;
     }
     if (!record || !record->locks || record->locker != element)

@@ -10,10 +10,6 @@
 class VarStore;
 
 struct VarValue {
-    struct Registration {
-        VarStore* store;
-        uint32_t refnum;
-    };
     struct AccessDeleter {
         void operator()(UnitAccessRec* record) const { DisposeUnitAccessRecord(record); }
     };
@@ -21,8 +17,9 @@ struct VarValue {
     std::unique_ptr<JqVariant> value;
     std::unique_ptr<UnitAccessRec, AccessDeleter> access;  // for one clump at a time
     uint32_t refnum = 0;           // 0: it was deleted, or is free
-    Registration registration{};   // of its clean-up
-    int32_t users = 0;             // its refnum, and those between Use and Done
+    VarStore* store = nullptr;
+    uint32_t number = 0;           // its refnum, also when it was deleted and somebody still uses it
+    int32_t users = 0;             // its refnum, its clean-up, and those between Use and Done
     int32_t locks = 0;             // of the clump that has the right,
     const QElement* locker = nullptr;  // which is this one, also when the value was deleted
     std::list<VarValue>::iterator place{};  // in its list

@@ -48,6 +48,10 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
     EXPECT_TRUE(Header()->needsDebugCheck) << "calls don't look at it otherwise";
     Ask(kOpSetOrClearKQFlags, "", {0, kSuspend});
     EXPECT_FALSE(Header()->suspendOnCall);
+    m_unit->m_persistFlags1 |= kKQBadSubKQLink;
+    Ask(kOpSetOrClearKQFlags, "", {0, ~0u});
+    EXPECT_TRUE(m_unit->IsBad(0)) << "it would run without the unit that it calls";
+    m_unit->m_persistFlags1 &= ~kKQBadSubKQLink;
     EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
     EXPECT_EQ(m_unit->m_instrState, kKQEditing | kKQAfterProbesOn);
     m_unit->m_execution.execState = kKQActive;

@@ -298,12 +298,14 @@ TEST_F(Packets, ShowTheSessionOfAStatechart)
     Provided<IAppServerExec, OneUnit> server;
     server.dataSpace = Space();
     Component<IStatechartHost>::Provide(GetStatechartHost());
-    constexpr JQGuidType kChart = {1, 2, 3, {4, 5, 6, 7, 8, 9, 10, 11}};
-    const std::string name = "00000001-0002-0003-0405-060708090a0b";
+    static uint16_t times = 0;  // the session would end with the run of a program
+    const JQGuidType chart = {1, 2, ++times, {4, 5, 6, 7, 8, 9, 10, 11}};
+    char name[37];
+    ASSERT_EQ(GUIDToText(&chart, name), kNoErr);
     const uint32_t ref = 1;
     int32_t wait = 0;
     uint32_t occurrence = 0;
-    ASSERT_EQ(SCDbgNotify(&ref, &kChart, 5, 1, &wait, &occurrence), kNoErr);
+    ASSERT_EQ(SCDbgNotify(&ref, &chart, 5, 1, &wait, &occurrence), kNoErr);
     const std::string flatName = (Bytes() << 40 << 36 << name).text;
     EXPECT_EQ(m_hosts.back()->ReceiveMessage().tail, flatName);
 

@@ -16,6 +16,8 @@ TEST_F(ProjectTest, DamagedFilesAreRefusedOrUnderstood)
         "<Item Name='u.kq' Type='Document' URL='u/'/></Item><Library Name='l' Type='Library' URL='l.jqlib'><Item Name='' Type=''/></Library></Project>";
     ASSERT_EQ(Load(sound), kYesResult);
     ASSERT_EQ(m_document->SetUrl(u"/c/p/a.jqproj"), kYesResult);
+    for (size_t length = 0; length < sound.size(); length++)
+        EXPECT_LT(Load(sound.substr(0, length)), 0) << length << " of " << sound.size() << " bytes";
     std::mt19937 random(20);
     auto below = [&](size_t limit) { return size_t(random() % limit); };
     int read = 0;

@@ -1,10 +1,13 @@
-// Project documents whose items are added, moved, copied, renamed and deleted, saved and read again, in random order, beside a tree
-// of plain values. Now and then memory is short, or the disk fails: then a call says so, and has changed nothing.
+// Two applications have a project open, each as a document of its own, whose items are added, moved, copied, renamed and deleted,
+// saved and read again, in random order, beside a tree of plain values. The file may be gone, damaged or no file meanwhile. Now and
+// then memory is short, or the disk fails: then a call says so, and has changed nothing.
 #include "libraries/project/ProjectTesting.h"
 #include "support/Disturbance.h"
+#include "support/PackedFile.h"
 #include "support/TempRoot.h"
 #include <list>
 #include <map>
+#include <optional>
 
 namespace {
 
@@ -16,6 +19,8 @@ struct Node {
 
 class ProjectSequences : public ProjectTest {
 protected:
+    ProjectSequences() { EXPECT_EQ(CreateProjectData(m_otherDocument.Out()), kYesResult); }
+
     static constexpr const char16_t *kLabels[] = {u"a", u"b <&>", u"c/d", u"\u00e4"}, *kNames[] = {u"x", u"Scope", u"long name"};
 
     struct Place {
@@ -91,28 +96,61 @@ protected:
         return text + ")";
     }
 
+    template <class Call> static bool IsDone(Call call)
+    {
+        try {
+            return Succeeded(call());
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
+    }
+    // One allocation after the other fails, until there are no more.
+    template <class Call> bool TryWithoutMemory(Sequence& sequence, Call call)
+    {
+        for (int32_t after = 0;; after += 1 + int32_t(sequence.Below(1 + uint32_t(after) / 8))) {
+            bool hasDone = false, wasShort = false;
+            {
+                const FailingAllocation failing(after);
+                hasDone = IsDone(call);
+                wasShort = FailingAllocation::HasFailed();
+            }
+            if (hasDone || !wasShort || HasFailure())
+                return hasDone;
+            if (Data().Root()) {  // what can't be read leaves none
+                EXPECT_EQ(Seen(Root(), true), Text(m_root)) << "no memory after " << after;
+            }
+        }
+    }
     // What can't be is refused, and what can be fails only when it is disturbed.
-    template <class Call> static bool Try(Sequence& sequence, bool canBe, Call call)
+    template <class Call> bool Try(Sequence& sequence, bool canBe, Call call)
     {
         bool hasDone = false, mayFail = false;
-        {
+        if (m_triesEachAllocation) {
+            hasDone = TryWithoutMemory(sequence, call);
+        } else {
             const Disturbance disturbance(sequence);
-            try {
-                hasDone = Succeeded(call());
-            } catch (const std::bad_alloc&) {
-            }
+            hasDone = IsDone(call);
             mayFail = disturbance.HasHappened();
         }
         EXPECT_TRUE(hasDone == canBe || (canBe && mayFail)) << "has " << (hasDone ? "" : "not ") << "been done";
         return hasDone;
     }
 
+    void TurnToOther()
+    {
+        std::swap(m_document, m_otherDocument);
+        std::swap(m_root, m_otherRoot);
+    }
     void Step(Sequence& sequence)
     {
+        if (sequence.OneIn(4)) {
+            sequence.Note("the other application:");
+            TurnToOther();
+        }
         const Place place = AnyPlace(sequence);
         const char16_t* const name = sequence.OneOf(kNames);
         const auto bag = InterfacePtr<IjqProjectPropertyBag>::Ask(place.item.Get(), IID_IjqProjectPropertyBag);
-        switch (sequence.Below(10)) {
+        switch (sequence.Below(11)) {
         case 0:
         case 1: return AddItem(sequence, place, sequence.OneOf(kLabels));
         case 2: return Move(sequence, place, AnyPlace(sequence));
@@ -134,10 +172,11 @@ protected:
             return;
         case 7:
             sequence.Note("save");
-            if (Try(sequence, true, [&] { return m_document->Save(nullptr); }))
+            if (Try(sequence, !m_isFolder, [&] { return m_document->Save(nullptr); }))
                 m_saved = m_root;
             return;
         case 8: return ReadAgain(sequence);
+        case 9: return ChangeFile(sequence);
         default: return SetValue(sequence, place, bag.Get(), name);
         }
     }
@@ -161,14 +200,42 @@ protected:
         if (Try(sequence, true, [&] { return value % 2 ? bag->SetIntegerProperty(name, value, 1) : bag->SetStringProperty(name, text.c_str(), 1); }))
             place.node->values[name] = value;
     }
-    // Nothing is left of the old document, also when the file can't be read.
+    // Nothing is left of the old document, also when the file can't be read. Then there is nothing to save either.
     void ReadAgain(Sequence& sequence)
     {
         sequence.Note("read again");
-        if (!Try(sequence, true, [this] { return m_document->LoadFromURL(kFile, 0); })) {
-            ASSERT_EQ(m_document->LoadFromURL(kFile, 0), kYesResult);
+        const auto read = [this] { return m_document->LoadFromURL(kFile, 0); };
+        if (Try(sequence, m_saved.has_value(), read) || (m_saved && IsDone(read))) {
+            m_root = *m_saved;
+            return;
         }
-        m_root = m_saved;
+        EXPECT_FALSE(m_saved);
+        EXPECT_FALSE(Data().Root());
+        EXPECT_FALSE(Succeeded(m_document->Save(nullptr)));
+        Begin();
+    }
+    void Begin()
+    {
+        m_root = {};
+        ASSERT_EQ(Load("<Project JQVersion='10008000'/>"), kYesResult);
+        ASSERT_EQ(m_document->SetUrl(kFile), kYesResult);
+    }
+    // What others do with it.
+    void ChangeFile(Sequence& sequence)
+    {
+        const std::string file = RootFolder() + Narrow(kFile);
+        const uint32_t how = sequence.Below(m_saved ? 4 : 2);
+        if (how > 1) {
+            const std::string text = PackedFile::BytesOf(file);
+            const uint32_t length = sequence.Below(uint32_t(text.rfind('>')));
+            sequence.Note("the file is cut off after " + std::to_string(length) + " bytes");
+            std::filesystem::resize_file(file, length);
+        } else {
+            sequence.Note(how ? "a folder takes the file's place" : "the file goes");
+            std::filesystem::remove_all(file);
+            m_isFolder = how && std::filesystem::create_directory(file);
+        }
+        m_saved.reset();
     }
     void Move(Sequence& sequence, const Place& from, const Place& to)
     {
@@ -200,25 +267,42 @@ protected:
             to.node->children.push_back(Node(*from.node));
     }
 
+    void Run(Sequence& sequence, int32_t steps)
+    {
+        std::filesystem::remove_all(RootFolder() + Narrow(kFile));
+        m_saved.reset();
+        m_isFolder = false;
+        m_copies = 0;
+        for (int32_t i = 0; i < 2; i++) {
+            TurnToOther();
+            Begin();
+        }
+        for (int32_t i = 0; i < steps && !HasFailure(); i++) {
+            Step(sequence);
+            ASSERT_TRUE(Data().Root());
+            EXPECT_EQ(Seen(Root(), true), Text(m_root));
+        }
+    }
+
     static constexpr const char16_t* kFile = u"/c/a.jqproj";
     TempRoot m_disk;
-    Node m_root, m_saved;
+    Node m_root, m_otherRoot;
+    InterfacePtr<IjqProjectData> m_otherDocument;
+    std::optional<Node> m_saved;  // none: there is no file, or no sound one
+    bool m_isFolder = false;
+    bool m_triesEachAllocation = false;
     int32_t m_copies = 0;
 };
 
 TEST_F(ProjectSequences, HoldWhatWasPutInThem)
 {
-    RunSequences(30, [this](Sequence& sequence) {
-        m_root = m_saved = {};
-        m_copies = 0;
-        ASSERT_EQ(Load("<Project JQVersion='10008000'/>"), kYesResult);
-        ASSERT_EQ(m_document->SetUrl(kFile), kYesResult);
-        ASSERT_EQ(m_document->Save(nullptr), kYesResult);
-        for (int32_t i = 0; i < 60 && !HasFailure(); i++) {
-            Step(sequence);
-            EXPECT_EQ(Seen(Root(), true), Text(m_root));
-        }
-    });
+    RunSequences(30, [this](Sequence& sequence) { Run(sequence, 60); });
+}
+
+TEST_F(ProjectSequences, HoldItWithoutMemory)
+{
+    m_triesEachAllocation = true;
+    RunSequences(4, [this](Sequence& sequence) { Run(sequence, 40); });
 }
 
 }  // namespace

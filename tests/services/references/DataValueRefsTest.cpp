@@ -1,11 +1,16 @@
 #include "services/references/DataValueRefs.h"
 #include "context/ContextImports.h"
 #include "core/JQExcept.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
+#include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "services/errors/ErrorClusters.h"
+#include "services/references/VarStore.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/RunningExec.h"
+#include "support/TestKQ.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
@@ -257,6 +262,61 @@ TEST_F(DataValueRefs, ThreadsMakeAndDeleteTheirOwn)
                 EXPECT_EQ(Delete(ref), t * 1000 + i);
             }
         });
+}
+
+// What is registered for the end of a program, as the table has it.
+struct Registrations : ICleanupLeakReporter {
+    uint32_t Register(Gexon*, uint32_t) override { return 0; }
+    void Unregister(uint32_t) override {}
+    bool Report(DataSpace*, CleanupProc proc, uint32_t, void* argument, uint32_t, Gexon*, const char*, bool) override
+    {
+        last = {proc, argument};
+        return false;
+    }
+    void Summary(int32_t, int32_t, int32_t) override {}
+    void Finish() override {}
+    std::pair<CleanupProc, void*> last;
+};
+
+struct EndingProgram {
+    std::unique_ptr<VarStore> store = VarStore::New();
+    Registrations registrations;
+    uint32_t value = 0;
+    std::vector<uint32_t> others;
+
+    uint32_t Keep() { return store->Keep(std::make_unique<JqVariant>()); }
+    // The table has just taken the value's clean-up out, and hasn't called it yet, when another program deletes the value.
+    static void End(void* self)
+    {
+        auto& [store, registrations, value, others] = *static_cast<EndingProgram*>(self);
+        const auto [cleanUp, argument] = registrations.last;
+        std::unique_ptr<JqVariant> deleted;
+        EXPECT_EQ(RTSetCleanupProc(cleanUp, argument, kCleanupRemove), 1);
+        EXPECT_EQ(store->Delete(value, &deleted), VarStore::kDeleted);
+        for (int32_t i = 0; i < 40; i++)
+            others.push_back(static_cast<EndingProgram*>(self)->Keep());
+        cleanUp(argument);
+        EXPECT_TRUE(std::ranges::all_of(others, [&](uint32_t other) { return store->IsLive(other); }));
+    }
+};
+
+TEST(VarStore, TheEndOfAProgramTakesNoOtherValueAlong)
+{
+    const AlignedTypes types;
+    const RunningExec exec;
+    TestKQ unit;
+    DSHeader* const header = unit.MakeReady();
+    EndingProgram program;
+    ASSERT_EQ(InitCleanupTable(&program.registrations), kNoErr);
+    header->entry.caller = &header->goElement;  // it runs by itself
+    GetCurrentECTX()->running = &header->clumps[0];
+    EXPECT_EQ(RTSetCleanupProc(EndingProgram::End, &program, kCleanupOnIdle), 1);
+    program.value = program.Keep();
+    CallCleanupProcsNow(unit.dataSpace);
+    EXPECT_TRUE(std::ranges::none_of(program.others, [&](uint32_t other) { return program.store->IsLive(other); }));
+    GetCurrentECTX()->running = nullptr;
+    header->entry.caller = nullptr;
+    DisposeCleanupTable();
 }
 
 }  // namespace

@@ -8,6 +8,8 @@
 
 struct AlignedTypes : StartedTypes {
     AlignedTypes() { SetDSAlignment(8); }
+    ~AlignedTypes() { SetDSAlignment(m_before); }
+    const int32_t m_before = gDSAlignment;
 };
 
 class TestDatum {

@@ -32,6 +32,15 @@ public:
         return known & trait ? known >> kAnswerShift & trait : LookForTrait(trait);
     }
     double RoomHeldByFields() const;  // see RoomHeldByDefault
+    // The data in a checked-in one whose kinds have to be asked, with their offsets, until one gives an error.
+    template <class Visit> MgErr ForEachKind(Visit visit) const
+    {
+        MgErr err = IsCheckedIn() ? kNoErr : kNotSupportedErr;
+        for (auto run = m_runs.begin(); run != m_runs.end() && !err; ++run)
+            if (run->kind)
+                err = visit(*run->kind, run->offset);
+        return err;
+    }
 
     explicit TDClusterImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
         : TDMultiContainerImp(name, typedefAttr)

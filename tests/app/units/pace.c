@@ -1,0 +1,3 @@
+#include "pace.h"
+
+ResumePoint Main(struct QElement* element) { return RunIsDone(); }

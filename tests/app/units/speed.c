@@ -1,0 +1,3 @@
+#include "speed.h"
+
+ResumePoint Main(struct QElement* element) { return RunIsDone(); }

@@ -1,0 +1,8 @@
+#include "steers.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    runs++;
+    Set_force(own * Get_current() + runs);
+    return RunIsDone();
+}

@@ -1,0 +1,3 @@
+#include "tempo.h"
+
+ResumePoint Main(struct QElement* element) { return RunIsDone(); }
