@@ -135,7 +135,15 @@ private:
         IJQMain& main = Component<IJQMain>::Get();
         const bool wantsRoot = m_loopKind == 1 || m_loopKind == 7 || m_loopKind == 8;
         return !main.IgnoreDueToNestingFlags(main.WLoopMask(int32_t(m_loopKind))) && (!wantsRoot || main.WIsAtRootLevel()) &&
-               !HandlerFilter(m_record, nullptr, nullptr, nullptr);
+               !IsHeldBack();
+    }
+
+    // Without memory to find out, the main loop does.
+    bool IsHeldBack() const
+    {
+        bool isHeldBack = true;
+        (void)CodeOf([&] { isHeldBack = HandlerFilter(m_record, nullptr, nullptr, nullptr); });
+        return isHeldBack;
     }
 
     int32_t RunHere()
@@ -144,8 +152,11 @@ private:
             DBG_REPORT(kDAbort, "Wrong execution context for queue element!");
         ExecPostedProcPB* const pb = m_record->pb;
         QElement* const outer = std::exchange(m_context->nested, m_clump);  // its event loop may run other clumps
-        const int32_t result = m_record->proc(pb);
+        int32_t result = 0;
+        const MgErr err = CodeOf([&] { result = m_record->proc(pb); });
         m_context->nested = outer;
+        if (err)
+            return Refuse();
         if (result) {  // it may have ended since, and the record with it
             TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
             (void)OnOccurrence(pb->resumption, 0);
