@@ -160,12 +160,7 @@ void RunningWithoutMemory::TryEachAllocation(bool onMainThread)
 }
 
 TEST_P(RunningWithoutMemory, LeavesTheNextRunAsItWas) { TryEachAllocation(false); }
-TEST_P(RunningWithoutMemory, LeavesTheNextRunOnTheMainThreadAsItWas)
-{
-    if (GetParam().Name() == "runbyref")
-        GTEST_SKIP() << "it can still wait for ever there";
-    TryEachAllocation(true);
-}
+TEST_P(RunningWithoutMemory, LeavesTheNextRunOnTheMainThreadAsItWas) { TryEachAllocation(true); }
 
 INSTANTIATE_TEST_SUITE_P(Of, RunningWithoutMemory, testing::ValuesIn(kPrograms), [](const auto& info) { return info.param.Name(); });
 
