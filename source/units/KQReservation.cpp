@@ -25,10 +25,58 @@ struct CloneReservations {
     std::vector<KQReservation::Root> requests;
 };
 
+static Lock<"gKeptNodes"> gKeptNodes;
+
+// What a pass has been to: units, headers of data spaces, and classes. Its nodes stay for the next pass. Who gives back visits no more
+// than who took, so he needs no memory for it, however large the program is.
+class Visited {
+public:
+    Visited()
+    {
+        const std::lock_guard guard(gKeptNodes);
+        m_spare.swap(Kept());
+    }
+    ~Visited()
+    {
+        Move(m_visited, m_spare);
+        const std::lock_guard guard(gKeptNodes);
+        Move(m_spare, Kept());
+    }
+    Visited(const Visited&) = delete;
+    bool Contains(const void* place) const { return m_visited.contains(place); }
+    bool Add(const void* place)  // false: it was there
+    {
+        if (Contains(place))
+            return false;
+        if (m_spare.empty())
+            return m_visited.insert(place), true;
+        auto node = m_spare.extract(m_spare.begin());
+        node.value() = place;
+        return m_visited.insert(std::move(node)), true;
+    }
+
+private:
+    using Nodes = std::multiset<const void*>;  // spare ones keep what they last had, which may be the same
+
+    static Nodes& Kept()
+    {
+        static Nodes& kept = *new Nodes;  // never destroyed: threads may still run while the process ends
+        return kept;
+    }
+    static void Move(Nodes& from, Nodes& to)
+    {
+        if (to.size() < from.size())
+            to.swap(from);
+        to.merge(from);
+    }
+
+    Nodes m_visited, m_spare;
+};
+
 struct KQReservation::Pass {
     KQReservation* outermost;
     DataSpace* current = nullptr;        // whose code runs
-    std::set<const void*> visited;
+    Visited visited;
     std::vector<Gexon*> probes;
     std::vector<void*> classesToFinish;
 };
@@ -124,8 +172,8 @@ void KQReservation::DoNewPooledClone(DataSpace* dataSpace)
     VisitDataSpace(dataSpace);
 }
 
-bool KQReservation::WasVisited(const void* udClass) const { return m_pass->visited.contains(udClass); }
-bool KQReservation::EnterOnce(const void* udClass) { return m_pass->visited.insert(udClass).second; }
+bool KQReservation::WasVisited(const void* udClass) const { return m_pass->visited.Contains(udClass); }
+bool KQReservation::EnterOnce(const void* udClass) { return m_pass->visited.Add(udClass); }
 void KQReservation::AddToUnreserveAfterList(void* udClass) { m_pass->classesToFinish.push_back(udClass); }
 
 // -- Units
@@ -157,7 +205,7 @@ void KQReservation::VisitUnit(Gexon* unit)
         DBG_REPORT(kDWarn, "NULL KQ is *not* valid here");
         return;
     }
-    if (!m_pass->visited.insert(unit).second || !CountUnit(unit))
+    if (!m_pass->visited.Add(unit) || !CountUnit(unit))
         return;
     const bool becameFree = !m_reserve && m_kind == kOrdinary && !ReservedCount(unit);
     for (Gexon* callee : Callees(unit))
@@ -252,7 +300,7 @@ void KQReservation::VisitDataSpace(DataSpace* dataSpace)
     constexpr int32_t kRunningKinds = 1 << 2 | 1 << 8 | 0xFC << 8;
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     Gexon* const unit = header ? header->unit : nullptr;
-    if (!unit || unit->Kind() > 15 || !(kRunningKinds >> unit->Kind() & 1) || !m_pass->visited.insert(header).second)
+    if (!unit || unit->Kind() > 15 || !(kRunningKinds >> unit->Kind() & 1) || !m_pass->visited.Add(header))
         return;
     bool runsProcs;
     if (!CountDataSpace(header, &runsProcs)) {

@@ -115,7 +115,7 @@ TEST_F(RunEnds, InsideANestedCall)
 // The unit is in a library, which waits for the main loop.
 TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
 {
-    enum { kLibrary, kFunction, kNumber };
+    enum { kLibrary, kFunction, kNumber, kRefused, kError };
     std::filesystem::copy_file(TEST_MODULES "/outsider.out", RootFolder() + "/c/outsider.out", std::filesystem::copy_options::overwrite_existing);
     Gexon* const unit = Load("outside.kq");
     const AutoDSHandle<LStrHandle> library(NewLStrFromStdString("/c/outsider.out")), function(NewLStrFromStdString("AskRootLoop"));
@@ -123,7 +123,8 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     Set(unit, kFunction, function.Get());
     Set(unit, kNumber, 100000);
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-    RunUntil([=] { return SpaceOf(unit)->Header()->running; });
+    RunUntil([=] { return SpaceOf(unit)->Header()->running || !IsActive(unit); });
+    ASSERT_TRUE(IsActive(unit)) << "it ended by itself, refused " << Get(unit, kRefused) << " times, error " << Get(unit, kError);
     static Gexon* stopped;
     stopped = unit;
     PostedCall stop{.proc = [](void*, void*, void*, void*) { Stop(std::exchange(stopped, nullptr), kAndWait); }, .loopKind = 0, .level = PostLevel::kAny};

@@ -2,10 +2,14 @@
 // is as good as the first.
 #include "app/Pumps.h"
 #include "app/RunningEngine.h"
+#include "core/memory/LettingGo.h"
 #include "core/signals/OccurrenceState.h"
 #include "external/Installed.h"
+#include "files/manager/SystemDirs.h"
+#include "linker/TestGraph.h"
 #include "server/KQRef.h"
 #include "services/events/UserEvents.h"
+#include "services/scripts/ScriptServer.h"
 #include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"
@@ -24,6 +28,7 @@ struct ProgramCase {
     std::vector<std::pair<int32_t, int32_t>> inputs = {};    // others, with their terminals
     std::vector<std::pair<int32_t, int32_t>> results = {};
     const char* made = nullptr;                              // what it makes on the disk, and goes before each run
+    bool hasScript = false;                                  // the first terminal is for the server of its language
 
     std::string Name() const { return std::string(file, std::strlen(file) - 3); }
 };
@@ -44,6 +49,9 @@ const ProgramCase kPrograms[] = {
     {.file = "pumps.kq", .results = {{0, 0}}},
     {.file = "calls.kq", .inputs = {{1, 5}}, .results = {{3, 0}}},
     {.file = "level.kq", .inputs = {{0, 1}, {1, 5}}, .results = {{3, 0}}},
+    {.file = "gathers.kq", .inputs = {{0, 5}}, .results = {{1, 5}}},
+    {.file = "computes.kq", .inputs = {{1, 3}}, .results = {{2, 1}, {3, 0}}, .hasScript = true},
+    {.file = "paces.kq", .inputs = {{0, 3}}, .results = {{1, 3}, {2, 0}}},
     {.file = "draws.kq", .others = {"doubles.kq"}, .inputs = {{0, 5}}},
     {.file = "echoes.kq", .inputs = {{0, 16}}},
 };
@@ -67,8 +75,25 @@ protected:
         for (const char* const file : {"rtvarsup.out", "fqtagjq.out"})
             InstallModule(file);
         InstallFifos();
+        InstallModule("halves.out", "/c/fq-rt/system/script");
+        InstallAlarms();
         SetMeaningsOfClassFiles();
         WritePumps(std::filesystem::path(RootFolder()) / "c");
+    }
+    void InstallAlarms()
+    {
+        Path folder = nullptr;
+        ASSERT_EQ(FResDir(&folder), kNoErr);
+        const std::string place = PathRef(folder).ToString(PathRef::kStringUnix);
+        FDestroyPath(&folder);
+        InstallModule("alarms.out", place);
+        std::filesystem::rename(RootFolder() + place + "/alarms.out", RootFolder() + place + "/jqalarms.dll");
+    }
+    uint32_t ScriptServer()
+    {
+        const LinkIdentity server = Ident("halves.out");
+        EXPECT_EQ(GetScriptServers()->LoadScriptDLLObj(server, nullptr), kNoErr) << Lines();
+        return uint32_t(uintptr_t(LinkObjFindByName(server, ScriptDLLObj::kType)));
     }
     Gexon* LoadProgram(const ProgramCase& program)
     {
@@ -82,6 +107,8 @@ protected:
         }
         if (program.number)
             Set(unit, 0, program.number);
+        if (program.hasScript)
+            Set(unit, 0, ScriptServer());
         DSDisposeHandle(text);
         return unit;
     }
@@ -98,6 +125,7 @@ protected:
         Start(program, unit);
         RunUntil([=] { return !IsActive(unit); });
     }
+    void TryEachAllocation(bool onMainThread);
     void Check(const ProgramCase& program, Gexon* unit, const std::string& when)
     {
         for (const auto& [terminal, value] : program.results)
@@ -105,10 +133,12 @@ protected:
     }
 };
 
-TEST_P(RunningWithoutMemory, LeavesTheNextRunAsItWas)
+void RunningWithoutMemory::TryEachAllocation(bool onMainThread)
 {
     const TimeLimit limit(600);
     Gexon* const unit = LoadProgram(GetParam());
+    if (onMainThread)
+        unit->m_prefExecSystem = kUISystem;
     for (int32_t i = 0; i < 3; i++)
         Run(GetParam(), unit);
     Check(GetParam(), unit, "");
@@ -128,6 +158,9 @@ TEST_P(RunningWithoutMemory, LeavesTheNextRunAsItWas)
     }
     RemoveUnit(unit);
 }
+
+TEST_P(RunningWithoutMemory, LeavesTheNextRunAsItWas) { TryEachAllocation(false); }
+TEST_P(RunningWithoutMemory, LeavesTheNextRunOnTheMainThreadAsItWas) { TryEachAllocation(true); }
 
 INSTANTIATE_TEST_SUITE_P(Of, RunningWithoutMemory, testing::ValuesIn(kPrograms), [](const auto& info) { return info.param.Name(); });
 
@@ -197,6 +230,28 @@ TEST_F(ProgramsWithoutMemory, HearTheEventsThatTheyWaitFor)
         EXPECT_EQ(Get(unit, kLast), 7) << after;
         EXPECT_EQ(InUse(), before) << after << ": " << Lines();
     }
+    RemoveUnit(unit);
+}
+
+// What is half reserved for a run could not be given back.
+TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
+{
+    static thread_local bool hasMemory;
+    Gexon* const unit = Load("relay.kq");
+    Set(unit, 0, 3);
+    {
+        const LettingGo scope;
+        hasMemory = false;
+        gAllocRefuseProc = [](size_t) { return !hasMemory; };
+        EXPECT_EQ(DSNewPtr(8), nullptr) << "nothing is kept any more";
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kMemErr);
+        hasMemory = true;
+        gAllocRefuseProc = nullptr;
+    }
+    for (const DebugLine& line : m_lines.Take())
+        EXPECT_LT(line.severity, kDAbort) << line.text;
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 1), 3);
     RemoveUnit(unit);
 }
 

@@ -1,11 +1,11 @@
-// Memory runs short where programs run: on the threads of the execution systems. All other threads, the test's own among them, have
-// enough.
+// Memory runs short where programs run: on the threads of the execution systems, and on the main thread while it runs one. All others
+// have enough, the test among them.
 //     const FailingPrograms noMemory(5);  // the sixth allocation from now on gets nothing, whoever of them asks for it
 //     RunToEnd(unit);
 //     if (noMemory.HaveFailed()) ...
 #pragma once
 #include "core/memory/AllocTracker.h"
-#include "exec/systems/EContext.h"
+#include "exec/systems/ESystem.h"
 #include "support/Sequences.h"
 #include <atomic>
 #include <cstdio>
@@ -36,9 +36,8 @@ public:
 private:
     static bool Refuses(size_t size)
     {
-        const EContext* const context = GetCurrentECTX();
         // Threads count down together, and only one of them sees the 0.
-        const bool refuses = context && !context->OnUISystem() && s_left >= 0 && s_left-- == 0;
+        const bool refuses = IsInExec() && s_left >= 0 && s_left-- == 0;
         if (refuses && std::getenv("FQ_TELL"))
             TellWhere(size);
         return refuses;

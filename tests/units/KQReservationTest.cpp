@@ -1,5 +1,6 @@
 #include "units/KQReservation.h"
 #include "UnitsFixture.h"
+#include "core/memory/AllocTracker.h"
 #include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
 #include "types/kinds/containers/TDBlock.h"
@@ -88,6 +89,23 @@ TEST_F(Reservation, ReachesWhatSeveralCallOnce)
     EXPECT_EQ(State(m_right), uint32_t(kKQIdle));
     ReserveUnreserveKQ(m_left.get(), false);
     EXPECT_EQ(State(m_shared), uint32_t(kKQIdle));
+}
+
+// There may be none when a large program ends.
+TEST_F(Reservation, OfManyUnitsNeedsNoMemoryForEachToBeGivenBack)
+{
+    constexpr int32_t kUnits = 1000;
+    static std::atomic<int32_t> allocations;
+    std::vector<std::unique_ptr<Gexon>> callees;
+    for (int32_t i = 0; i < kUnits; i++)
+        Call(m_top, callees.emplace_back(Unit(kStandardKQ, "Callee")));
+    ReserveUnreserveKQ(m_top.get(), true);
+    allocations = 0;
+    gAllocRefuseProc = [](size_t) { return allocations++, false; };
+    ReserveUnreserveKQ(m_top.get(), false);
+    gAllocRefuseProc = nullptr;
+    EXPECT_LT(allocations, kUnits / 10);
+    EXPECT_EQ(State(callees.back()), uint32_t(kKQIdle));
 }
 
 TEST_F(Reservation, OfClassesOnlyCounts)

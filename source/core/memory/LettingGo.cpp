@@ -1,6 +1,7 @@
 #include "core/memory/LettingGo.h"
 #include "core/memory/AllocTracker.h"
 #include "core/memory/MemoryWatch.h"
+#include <algorithm>
 #include <array>
 #include <atomic>
 
@@ -13,7 +14,7 @@ static void FillReserve()
 {
     size_t size = 1 << 10;
     for (std::atomic<void*>& block : gReserve) {
-        if (!block.load(std::memory_order_relaxed))
+        if (!block.load(std::memory_order_relaxed) && !AllocIsRefused(size))
             free(block.exchange(malloc(size)));  // another thread may have come first
         size *= 2;
     }
@@ -35,6 +36,12 @@ LettingGo::~LettingGo()
 }
 
 bool LettingGo::IsHere() { return gLettingGo; }
+
+bool LettingGo::HasReserve()
+{
+    FillReserve();
+    return std::ranges::all_of(gReserve, [](const std::atomic<void*>& block) { return block.load(std::memory_order_relaxed); });
+}
 
 // Each allocation that fails comes by here.
 bool FreeReserve()

@@ -11,4 +11,6 @@ public:
     LettingGo& operator=(const LettingGo&) = delete;
 
     static bool IsHere();  // for those who keep something themselves for such threads
+    // Asked before what can't be taken back when it is half done. False: it would need memory that isn't there.
+    [[nodiscard]] static bool HasReserve();
 };

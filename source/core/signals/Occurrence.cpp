@@ -1,5 +1,6 @@
 #include "core/signals/OccurrenceState.h"
 #include "core/DebugStream.h"
+#include "core/signals/StoppableWait.h"
 #include <new>
 
 // Occurrences.
@@ -174,7 +175,7 @@ static bool StartTimeout(occh* handler, int32_t ms)  // true: the timer has to w
     return gOccState.handlerTimeouts.insert(*handler) == gOccState.handlerTimeouts.begin();
 }
 
-static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms)
+static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms, const uint8_t* mark = nullptr)
 {
     ThMutexAcquire(gOccMutex);
     occh* handler = FindHandler(cookie);
@@ -186,10 +187,11 @@ static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms)
     if (handler->group != kNoThreadGroup)
         handler->group = CallersGroup();
     Occ* occurrence = handler->occurrence;
-    handler->timedOut = !occurrence;
+    const bool isStopped = mark && __atomic_load_n(mark, __ATOMIC_SEQ_CST) == 1;
+    handler->timedOut = !occurrence || isStopped;
     if (occurrence && reset)
         handler->seen = occurrence->count;
-    if (!occurrence || occurrence->count != handler->seen) {
+    if (!occurrence || isStopped || occurrence->count != handler->seen) {
         CallHandler(handler);
         return occurrence ? kNoErr : kOccurGoneErr;
     }
@@ -203,6 +205,7 @@ static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms)
 
 MgErr OnOccurrence(uint32_t handler, int32_t reset) { return Arm(handler, reset, -1); }
 MgErr OnOccurrenceWithTimeout(uint32_t handler, int32_t reset, int32_t ms) { return Arm(handler, reset, ms); }
+MgErr OnOccurrenceOrStop(uint32_t handler, int32_t reset, const uint8_t* mark) { return Arm(handler, reset, -1, mark); }
 
 MgErr CancelOnOccur(uint32_t cookie)
 {

@@ -3,7 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
-#include "core/signals/Occurrence.h"
+#include "core/signals/StoppableWait.h"
 #include "exec/dataspace/DataSpaceChain.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/EContext.h"
@@ -11,6 +11,7 @@
 #include "exec/systems/ExecQ.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "headless/interfaces/IJQMain.h"
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <new>
@@ -69,7 +70,24 @@ bool OwnsDataSpace(Gexon* unit, const DataSpace* dataSpace)
     return state && IsInChain(dataSpace, state->DataBlock());
 }
 
+void SayNoMemory(const ExecPostedProcRec* record)
+{
+    DBG_REPORT(kDWarn, "a posted procedure doesn't run: no memory");
+    const auto found = std::ranges::find_if(Procs(), [=](const auto& known) { return known.second.proc == record->proc; });
+    if (found != Procs().end() && found->second.refuse)
+        found->second.refuse(record->pb);
+}
+
 // -- On the main thread
+
+// Whatever comes out of it: a clump that nobody answers would wait for ever.
+int32_t Call(const ExecPostedProcRec* record)
+{
+    int32_t result = 0;
+    if (CodeOf([&] { result = record->proc(record->pb); }) && ExecPostedProcRec::StillValid(record))
+        SayNoMemory(record);
+    return result;
+}
 
 ExecPostedProcRec* RecordOf(void* argument) { return static_cast<ExecPostedProcRec*>(argument); }
 
@@ -77,7 +95,7 @@ void Handler(void* argument, void*, void*, void*)
 {
     ExecPostedProcRec* const record = RecordOf(argument);
     if (ExecPostedProcRec::StillValid(record)) {
-        if (record->proc(record->pb))
+        if (Call(record))
             return;
         if (record->occurrence && ExecPostedProcRec::StillValid(record))
             ExecPostedProcRec::Signal(record);
@@ -119,11 +137,17 @@ private:
 class Posting {
 public:
     Posting(ExecPostedProcRec* record, uint32_t loopKind, ExecPostedProc refuse)
-        : m_record(record), m_clump(record->pb->clump), m_context(m_clump->context), m_loopKind(loopKind & ~kPostsAlways),
-          m_postsAlways(loopKind & kPostsAlways), m_refuse(refuse)
+        : m_record(record), m_resumption(record->pb->resumption), m_clump(record->pb->clump), m_context(m_clump->context),
+          m_loopKind(loopKind & ~kPostsAlways), m_postsAlways(loopKind & kPostsAlways), m_refuse(refuse)
     {
     }
-    int32_t Do() { return MayRunHere() ? RunHere() : Post(); }
+    int32_t Do()
+    {
+        const bool canWake = !CancelOnOccur(m_resumption);  // else there was no memory when it was made
+        if (!canWake)
+            return Refuse();
+        return MayRunHere() ? RunHere() : Post();
+    }
 
 private:
     static constexpr uint32_t kPostsAlways = 0x80000000;
@@ -135,20 +159,26 @@ private:
         IJQMain& main = Component<IJQMain>::Get();
         const bool wantsRoot = m_loopKind == 1 || m_loopKind == 7 || m_loopKind == 8;
         return !main.IgnoreDueToNestingFlags(main.WLoopMask(int32_t(m_loopKind))) && (!wantsRoot || main.WIsAtRootLevel()) &&
-               !HandlerFilter(m_record, nullptr, nullptr, nullptr);
+               !IsHeldBack();
+    }
+
+    // Without memory to find out, the main loop does.
+    bool IsHeldBack() const
+    {
+        bool isHeldBack = true;
+        (void)CodeOf([&] { isHeldBack = HandlerFilter(m_record, nullptr, nullptr, nullptr); });
+        return isHeldBack;
     }
 
     int32_t RunHere()
     {
         if (m_context->running != m_clump)
             DBG_REPORT(kDAbort, "Wrong execution context for queue element!");
-        ExecPostedProcPB* const pb = m_record->pb;
         QElement* const outer = std::exchange(m_context->nested, m_clump);  // its event loop may run other clumps
-        const int32_t result = m_record->proc(pb);
+        const int32_t result = Call(m_record);
         m_context->nested = outer;
         if (result) {  // it may have ended since, and the record with it
-            TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
-            (void)OnOccurrence(pb->resumption, 0);
+            Wait();
             return result;
         }
         ExecPostedProcRec::Dispose(m_record);
@@ -162,6 +192,13 @@ private:
     // Its run's number has changed already, so the record would count as valid while the clump ends, and frees its block.
     bool IsClumpStopped() const { return __atomic_load_n(&m_clump->eventWait, __ATOMIC_SEQ_CST) == 1; }
 
+    // It is the last that is done for it here: another thread may have it go on at once, and its unit may be gone before this returns.
+    void Wait()
+    {
+        TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
+        (void)OnOccurrenceOrStop(m_resumption, 0, &m_clump->eventWait);
+    }
+
     // The clump waits when all else is done: a stop queues who waits, and one that then had to go on here would run twice.
     int32_t Post()
     {
@@ -169,14 +206,9 @@ private:
             ExecPostedProcRec::Dispose(m_record);
             return 0;
         }
-        const uint32_t resumption = m_record->pb->resumption;
-        const bool canWake = !CancelOnOccur(resumption);  // else there was no memory when it was made
-        if (!canWake || PostRecord())
+        if (PostRecord())
             return Refuse();
-        TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
-        (void)OnOccurrence(resumption, 0);
-        if (IsClumpStopped())  // before it waited
-            (void)FireOccurHdlr(resumption);
+        Wait();
         return 1;
     }
 
@@ -191,14 +223,13 @@ private:
 
     int32_t Refuse()
     {
-        DBG_REPORT(kDWarn, "a posted procedure doesn't run: no memory");
-        if (m_refuse)
-            m_refuse(m_record->pb);
+        SayNoMemory(m_record);
         ExecPostedProcRec::Dispose(m_record);
         return 0;
     }
 
     ExecPostedProcRec* const m_record;
+    const uint32_t m_resumption;
     QElement* const m_clump;
     EContext* const m_context;
     const uint32_t m_loopKind;

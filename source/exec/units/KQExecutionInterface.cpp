@@ -2,6 +2,7 @@
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -264,6 +265,8 @@ MgErr KQExecutionInterface::LocalGoRights()
         return server.KqroLocalGoRights(ownerKQ, dataBlock);
     if (const MgErr err = CheckCanGo())
         return err;
+    if (!LettingGo::HasReserve())
+        return kMemErr;
     SetKQActive();
     if (IsRunnableKQType(kqType))
         PrepareHierarchy();

@@ -36,11 +36,7 @@ static inline ResumePoint Ask(struct Request* request, int procedure, ResumePoin
     if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), waiter, kWhenClumpIsStopped))
         return next;
     gElement->resumePoint = next;
-    if (!RT_ROUTINE(1, 31)(gDataSpace, request, procedure, 1))
-        return next;
-    if (IsStopped())  /* perhaps before the waiter was ready to be woken */
-        RT_ROUTINE(15, 6)(waiter);
-    return 0;
+    return RT_ROUTINE(1, 31)(gDataSpace, request, procedure, 1) ? 0 : next;
 }
 
 /* A unit that calls by reference passes a stop on to what it calls. It keeps the answer of routine 149 while the call lasts, in

@@ -1,5 +1,5 @@
 #include "core/memory/MemoryManager.h"
-#include "core/signals/Occurrence.h"
+#include "core/signals/StoppableWait.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "platform/Clock.h"
@@ -206,6 +206,29 @@ TEST_F(OccurrenceTest, CancellingForgetsAFiringWhoseCallbackHasNotBegun)
     EXPECT_EQ(FireOccurHdlr(a), kNoErr);
     EXPECT_EQ(Process(), "a");
     EXPECT_TRUE(HandlerTimedOut(a));
+}
+
+// Who stops somebody sets the mark first, and then fires the handler, which may not be armed yet.
+TEST_F(OccurrenceTest, AStopWakesWhoeverWaitsNowOrLater)
+{
+    const struct { const char* name; uint8_t before, meanwhile; const char* ran; } cases[] = {
+        {"nobody stops it", 0, 0, ""}, {"before", 1, 1, "a"}, {"while it waits", 0, 1, "a"}, {"another mark", 2, 2, ""},
+    };
+    const uint32_t handler = Handler('a');
+    for (const auto& c : cases) {
+        uint8_t mark = 0;
+        const auto stop = [&](uint8_t with) {
+            mark = with;
+            if (mark == 1)
+                (void)FireOccurHdlr(handler);
+        };
+        stop(c.before);
+        EXPECT_EQ(OnOccurrenceOrStop(handler, 1, &mark), kNoErr) << c.name;
+        stop(c.meanwhile);
+        EXPECT_EQ(Process(), c.ran) << c.name;
+        EXPECT_EQ(HandlerTimedOut(handler), c.ran[0] != 0) << c.name;
+        EXPECT_EQ(CancelOnOccur(handler), kNoErr);
+    }
 }
 
 TEST_F(OccurrenceTest, ReportsMissingCallbacks)

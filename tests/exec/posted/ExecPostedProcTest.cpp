@@ -129,6 +129,49 @@ TEST_F(ExecPostedProcTest, LetsTheClumpGoOnWhenNothingCanRun)
     EXPECT_EQ(Resumed(), 0);
 }
 
+TEST_F(ExecPostedProcTest, SaysSoWhenItRunsOutOfMemoryItself)
+{
+    const DebugLines reports;
+    const ExecPostedProc refuse = [](void* block) { return static_cast<ExecPostedProcPB*>(block)->ofProcedures[2] = kMemErr, 0; };
+    EXPECT_EQ(RegisterExecPostedProc(kWork, [](void*) -> int32_t { throw std::bad_alloc(); }, refuse), kNoErr);
+    EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kWork, 0), 0);
+    EXPECT_EQ(std::exchange(m_pb.ofProcedures[2], 0), uint32_t(kMemErr));
+    EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kWork, 0x80000000), 1);
+    m_main.Run();
+    EXPECT_EQ(m_pb.ofProcedures[2], uint32_t(kMemErr));
+    EXPECT_EQ(Resumed(), 1);
+}
+
+// It has no waiter when there was no memory for one: what goes on in the background would never wake it.
+TEST_F(ExecPostedProcTest, DoesNotBeginWhatItCouldNotWaitFor)
+{
+    const DebugLines reports;
+    const ExecPostedProc refuse = [](void* block) { return static_cast<ExecPostedProcPB*>(block)->ofProcedures[2] = kMemErr, 0; };
+    EXPECT_EQ(RegisterExecPostedProc(kLater, Later, refuse), kNoErr);
+    const uint32_t resumption = std::exchange(m_pb.resumption, 0);
+    for (const uint32_t loopKind : {0u, 0x80000000u}) {
+        m_pb.ofProcedures[2] = 0;
+        EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kLater, loopKind), 0);
+        EXPECT_EQ(m_pb.ofProcedures[2], uint32_t(kMemErr));
+    }
+    EXPECT_EQ(gCalls, 0);
+    m_pb.resumption = resumption;
+}
+
+// Its waiter isn't ready yet when the stop wakes it.
+TEST_F(ExecPostedProcTest, GoesOnWhenItIsStoppedWhileItsProcedureBegins)
+{
+    EXPECT_EQ(RegisterExecPostedProc(kLater, [](void* block) {
+        const ExecPostedProcPB& pb = *static_cast<ExecPostedProcPB*>(block);
+        pb.clump->eventWait = 1;
+        return (void)FireOccurHdlr(pb.resumption), 55;
+    }), kNoErr);
+    EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kLater, 0), 55);
+    EXPECT_EQ(Resumed(), 1);
+    m_pb.clump->eventWait = 0;
+    ExecPostedProcRec::Dispose(m_pb.record);
+}
+
 // The clump would take what lies in its block for the answer.
 TEST_F(ExecPostedProcTest, SaysSoWhenThereIsNoMemoryToAsk)
 {

@@ -1,0 +1,62 @@
+#include "gathers.h"
+
+enum { kGuests = 3, kFirstClump = 4 };
+
+struct Guest {
+    unsigned waiter;
+    int turns;
+};
+void* RT_ROUTINE(17, 3)(unsigned size);
+int RT_ROUTINE(17, 1)(void* pointer);
+
+static struct Guest* Self(void) { return (struct Guest*)guests + (gElement->index - kFirstClump); }
+
+static ResumePoint Stay(struct QElement* element);
+
+static ResumePoint Come(void)
+{
+    if (IsStopped() || Self()->turns == Get_rounds())
+        return ClumpIsDone(&running);
+    if (__atomic_add_fetch(&arrived, 1, __ATOMIC_ACQ_REL) % kGuests == 0) {
+        Set_met(__atomic_add_fetch(&meetings, 1, __ATOMIC_ACQ_REL));
+        SetOccurrence(gate);
+    }
+    return Stay;
+}
+
+static ResumePoint Stay(struct QElement* element)
+{
+    if (IsStopped())
+        return ClumpIsDone(&running);
+    if (Self()->turns == __atomic_load_n(&meetings, __ATOMIC_ACQUIRE))
+        return WaitFor(Self()->waiter, -1, Stay);
+    Self()->turns++;
+    return Come();
+}
+
+static ResumePoint Begin(void)
+{
+    Self()->turns = 0;
+    Self()->waiter = NewWaiter(gate);
+    return Come();
+}
+
+ResumePoint Second(struct QElement* element) { return Begin(); }
+ResumePoint Third(struct QElement* element) { return Begin(); }
+
+ResumePoint Main(struct QElement* element)
+{
+    arrived = meetings = 0;
+    Set_met(0);
+    running = kGuests;
+    gate = NewOccurrence();
+    guests = (unsigned)RT_ROUTINE(17, 3)(kGuests * sizeof(struct Guest));
+    if (!gate || !guests) {
+        RT_ROUTINE(17, 1)((void*)guests);
+        return StopWith(kNoMemory, 0);
+    }
+    RT_ROUTINE(1, 48)((int (*)(unsigned))RT_ROUTINE(17, 1), guests, kWhenRunEnds);
+    Start_Second();
+    Start_Third();
+    return Begin();
+}
