@@ -1,5 +1,4 @@
 #include "units/KQDataSpace.h"
-#include "context/ContextIterators.h"
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/ResetList.h"
@@ -208,14 +207,4 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
         Component<IFrontPanelExec>::Get().DisposeUpdateQueue(std::exchange(header->updateQueue, nullptr));
     DisposeKQEntryRec(&header->entry);
     DataSpaceDispose(dataSpace);
-}
-
-bool IsLiveDataSpace(const DataSpace* dataSpace)
-{
-    ContextListIter contexts;
-    for (JQContext* context = contexts.GetContext(); dataSpace && context; context = contexts.NextContext())
-        for (TestSetIterator units(context); units; ++units)
-            if (IsInChain(dataSpace, (*units)->m_execution.DataBlock()))
-                return true;
-    return false;
 }

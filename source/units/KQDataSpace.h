@@ -12,4 +12,3 @@ void UpdatePanelFlags(Gexon* unit);  // after a change of what the unit's flags 
 // Waits until no thread uses it. One that was never initialised may be disposed of, too.
 void DisposeDataSpace(DataSpace* dataSpace);
 void FreeDataSpaceObject(DataSpace* dataSpace);  // the last step of it
-bool IsLiveDataSpace(const DataSpace* dataSpace);  // of a loaded unit

@@ -5,7 +5,7 @@
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "host/connection/Channels.h"
-#include "units/KQDataSpace.h"
+#include "units/testset/TestSet.h"
 #include <algorithm>
 #include <optional>
 

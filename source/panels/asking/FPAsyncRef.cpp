@@ -6,7 +6,7 @@
 #include "exec/systems/ExecThreadLoop.h"
 #include "headless/interfaces/IJQMain.h"
 #include "panels/serving/FPServerConnection.h"
-#include "units/KQDataSpace.h"
+#include "units/testset/TestSet.h"
 
 // -- Clumps
 

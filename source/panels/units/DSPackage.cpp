@@ -12,7 +12,7 @@
 #include "exec/panel/PanelData.h"
 #include "exec/panel/RTTransfer.h"
 #include "units/Gexon.h"
-#include "units/KQDataSpace.h"
+#include "units/testset/TestSet.h"
 #include <algorithm>
 #include <cstring>
 

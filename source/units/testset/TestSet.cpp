@@ -159,15 +159,23 @@ static const JQContext* ContextBefore(size_t* place)
 
 // It takes no memory: whoever brings something for a unit, as a clump that is held there, would lose it. It begins with the last
 // context: one that closes meanwhile moves only those behind it, so none is left out.
-bool IsValidKQ(const Gexon* unit)
+template <class Test> static bool AnyLoadedKQ(Test test)
 {
-    if (!unit)
-        return false;
     for (size_t place = SIZE_MAX; const JQContext* const context = ContextBefore(&place);)
         for (const Gexon* member = context->FirstKQ(); member; member = member->m_testSet.next)
-            if (member == unit || IsProbeUnitOf(member, unit))
+            if (test(member))
                 return true;
     return false;
+}
+
+bool IsValidKQ(const Gexon* unit)
+{
+    return unit && AnyLoadedKQ([=](const Gexon* member) { return member == unit || IsProbeUnitOf(member, unit); });
+}
+
+bool IsLiveDataSpace(const DataSpace* dataSpace)
+{
+    return dataSpace && AnyLoadedKQ([=](const Gexon* member) { return IsInChain(dataSpace, member->m_execution.dataBlock); });
 }
 
 Gexon* FindKQByName(const std::string& name) { return FindKQByName(QualifiedName(name), gMyComputerJQContext); }

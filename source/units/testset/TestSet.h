@@ -9,5 +9,6 @@ bool RemoveKQFromTestSet(Gexon* unit);  // false: it was in none
 
 // Whether any context has such a unit; any pointer may be asked about.
 bool IsValidKQ(const Gexon* unit);
+bool IsLiveDataSpace(const DataSpace* dataSpace);  // the same for data spaces
 Gexon* FindKQByName(const std::string& name);  // of one part, in the main context; null: none
 bool KQOwnsDataSpace(const Gexon* unit, const DSHeader* header);

@@ -5,6 +5,7 @@
 #include "exec/systems/ESystem.h"
 #include "host/HostUnits.h"
 #include "host/RTProtocolInterface.h"
+#include "support/FailingMemory.h"
 #include <set>
 #include <thread>
 
@@ -143,6 +144,19 @@ TEST_F(PanelCatchesUp, UnlessMemoryIsShort)
     isShort = false;
     gAllocRefuseProc = nullptr;
     EXPECT_EQ(err, kNoErr);
+    EXPECT_TRUE(GoesOn());
+}
+
+TEST_F(PanelCatchesUp, WhenMemoryIsShortByThen)
+{
+    ConnectAndAttach();
+    Synchronize();
+    RTConnection& connection = *m_protocol->ListedConnection();
+    const RTPendingSync waiting = connection.pendingSyncs.at(0);
+    {
+        const FailingAllocation failing(0);
+        EXPECT_TRUE(ResumeWaitingElement(connection, waiting));
+    }
     EXPECT_TRUE(GoesOn());
 }
 
