@@ -2,6 +2,7 @@
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "remotecall/ServerLog.h"
 #include "remotecall/ServerRequests.h"
@@ -78,14 +79,14 @@ private:
             return kFailureErr;
         if (async->Stage() != ProxyCallerAsyncRef::kIdle || !async->BeginCall())
             return kWrongStateErr;  // a call that is in progress, here or on another thread, keeps its inputs
-        err = CallRecord(header, m_pane).Fill(m_params);
+        err = CodeOf([&] { return CallRecord(header, m_pane).Fill(m_params); });
         async->EndCall();
         if (err)
             return err;
         async->cbak = Ended;
         async->uDat = this;
         ProxyCallerAsyncRef* started = nullptr;
-        err = KQRefStartProxyCall(m_ref, &started);
+        err = CodeOf([&] { return KQRefStartProxyCall(m_ref, &started); });
         if (err)
             async->cbak = nullptr;
         return err;

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <functional>
 #include <optional>
 
 template <class T> std::string BytesOf(const T& record) { return std::string(reinterpret_cast<const char*>(&record), sizeof record); }
@@ -77,6 +78,32 @@ private:
     uint32_t m_sequence = 0;
 };
 
+inline std::string BodyOf(const std::function<void(TCPServerPacket&)>& put)
+{
+    TCPServerPacket packet;
+    EXPECT_EQ(packet.Build([&] { put(packet); }), kNoErr);
+    const uint32_t size = packet.GetSize();
+    const AutoDSPtr<uint8_t*> block(packet.ReleasePacket());
+    return std::string(reinterpret_cast<const char*>(block.Get()), size);
+}
+// What a client says to open a unit.
+inline std::string RequestForUnit(const std::string& path, const TDR& pane)
+{
+    const PathRef place(path, PathRef::kStringUnix);
+    TCPServerPacket measured;
+    const auto size = uint32_t(measured.PutPath(place));
+    return BodyOf([&](TCPServerPacket& packet) {
+        for (const uint32_t word : {0u, 0u, size})
+            packet.PutLong(word);
+        packet.PutPath(place);
+        packet.Align2();
+        if (pane)
+            packet.PutTypeDescriptor(pane, gJQEditorVersion);
+        else
+            packet.PutLong(0);
+    });
+}
+
 class RawCaller : public RawPeer {
 public:
     explicit RawCaller(uint16_t port) : RawPeer(port)
@@ -87,23 +114,7 @@ public:
     // The engine's number of the unit; 0: none. With a pane he may call it, else only have it run.
     uint32_t Open(const std::string& path, const TDR& pane = TDR())
     {
-        const PathRef place(path, PathRef::kStringUnix);
-        TCPServerPacket measured, packet;
-        const auto size = uint32_t(measured.PutPath(place));
-        EXPECT_EQ(packet.Build([&] {
-            for (const uint32_t word : {0u, 0u, size})
-                packet.PutLong(word);
-            packet.PutPath(place);
-            packet.Align2();
-            if (pane)
-                packet.PutTypeDescriptor(pane, gJQEditorVersion);
-            else
-                packet.PutLong(0);
-        }), kNoErr);
-        const uint32_t length = packet.GetSize();
-        uint8_t* const block = packet.ReleasePacket();
-        Tell(kTSGetKQRefSend, std::string(reinterpret_cast<const char*>(block), length));
-        DSDisposePtr(block);
+        Tell(kTSGetKQRefSend, RequestForUnit(path, pane));
         const std::string answer = HearUntil(kTSGetKQRefReturn);
         uint32_t ref = 0;
         if (answer.size() >= sizeof ref)

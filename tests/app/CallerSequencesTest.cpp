@@ -1,0 +1,237 @@
+// Clients elsewhere open a unit, call it and give it back; they come and go, also in the middle of a call or of a message; and the unit's
+// file is replaced: who has the unit keeps the old one. All that is beside a model of what they have to hear.
+#include "app/Peers.h"
+#include "app/RunningEngine.h"
+#include "remotecall/ConnInfo.h"
+#include "remotecall/TestClient.h"
+#include "remotecall/TSServer.h"
+#include "server/KQRef.h"
+#include "support/Sequences.h"
+#include "support/TimeLimit.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/containers/TDFunction.h"
+#include <set>
+
+namespace {
+
+constexpr const char* kPlace = "/c/calc.kq";
+
+class CallerSequences : public RunningEngine {
+protected:
+    CallerSequences() : RunningEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        TSAllowIncomingConnections();
+        Gexon* const unit = Load("sum.kq");
+        m_pane = unit->GetCPTM();
+        RemoveUnit(unit);
+        m_typeSize = BodyOf([this](TCPServerPacket& packet) { packet.PutTypeDescriptor(TDRFunction(m_pane).GetEltTD(2), gJQEditorVersion); }).size();
+    }
+    void TearDown() override
+    {
+        m_callers.clear();
+        RunningEngine::TearDown();
+    }
+
+    struct Caller {
+        std::unique_ptr<TestClient> line;
+        std::vector<uint32_t> refs;
+    };
+    // What all who have opened it call.
+    struct Unit {
+        std::string file;
+        uint32_t runs = 0;    // that are known
+        uint32_t unsure = 0;  // that may have been besides: nobody has heard their end
+    };
+
+    // -- What is said
+
+    static constexpr uint32_t kRequest = 77;
+    static constexpr uint32_t kNotMine = 0x12345;
+
+    static std::string Number(int32_t value)
+    {
+        const std::string bytes = BodyOf([&](TCPServerPacket& packet) {
+            packet.PutTypeDescriptor(GetiL(), gJQEditorVersion);
+            packet.PutData(&value, GetiL(), gJQEditorVersion);
+        });
+        return TestClient::Longs({uint32_t(bytes.size())}) + bytes;
+    }
+    static std::string Call(uint32_t ref, int32_t left, int32_t right)
+    {
+        return TestClient::Message(kTSCallSend, kRequest, TestClient::Longs({ref}) + Number(left) + Number(right) + TestClient::Longs({1, 1}));
+    }
+    static uint32_t LongAt(const std::string& bytes, size_t place)
+    {
+        uint32_t value = 0;
+        if (place + sizeof value <= bytes.size())
+            std::memcpy(&value, &bytes[place], sizeof value);  // this machine is big-endian
+        return value;
+    }
+    // Behind the two inputs, which nobody asks for, each output has its size, its type and its value.
+    std::pair<int32_t, uint32_t> Results(const std::string& body) const
+    {
+        constexpr size_t kLong = sizeof(uint32_t), kTotal = 2 * kLong;
+        const size_t count = kTotal + kLong + LongAt(body, kTotal);
+        return {int32_t(LongAt(body, kTotal + kLong + m_typeSize)), LongAt(body, count + kLong + m_typeSize)};
+    }
+    static std::string Hear(const Caller& caller)
+    {
+        const TSReply reply = caller.line->Receive();
+        EXPECT_EQ(reply.header.uniqueID, kRequest);
+        EXPECT_EQ(reply.header.err, kNoErr);
+        return reply.body;
+    }
+
+    // -- What they do
+
+    uint32_t Below(uint32_t limit) { return m_sequence->Below(limit); }
+    size_t Users() const
+    {
+        size_t users = 0;
+        for (const Caller& caller : m_callers)
+            users += caller.refs.size();
+        return users;
+    }
+    void Come()
+    {
+        m_sequence->Note("a client comes");
+        const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+        m_callers.push_back({std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); }), {}});
+        EXPECT_EQ(m_callers.back().line->Greet().header.err, kNoErr);
+    }
+    void Open(Caller& caller)
+    {
+        m_sequence->Note("opens it");
+        const bool isFirst = !Users();
+        caller.line->Send(kTSGetKQRefSend, kRequest, RequestForUnit(kPlace, m_pane));
+        const std::string answer = Hear(caller);
+        if (isFirst)
+            m_unit = {m_file};
+        caller.refs.push_back(LongAt(answer, 0));
+    }
+    void GiveBack(Caller& caller)
+    {
+        std::swap(caller.refs[Below(uint32_t(caller.refs.size()))], caller.refs.back());
+        m_sequence->Note("gives it back");
+        caller.line->Send(kTSReleaseRef, caller.refs.back());
+        caller.refs.pop_back();
+    }
+    void CallWrongly(Caller& caller)
+    {
+        m_sequence->Note("calls what he hasn't");
+        uint32_t ref = kNotMine;
+        for (const Caller& other : m_callers)
+            if (&other != &caller && !other.refs.empty())
+                ref = other.refs.front();
+        caller.line->SendBytes(Call(ref, 1, 2));
+        EXPECT_EQ(caller.line->Receive().header.err, kArgErr);
+    }
+    // All that have it, at once: each is told his own result.
+    void CallTogether()
+    {
+        m_sequence->Note("all call it");
+        struct Asked {
+            Caller* caller;
+            int32_t left, right;
+        };
+        std::vector<Asked> all;
+        for (Caller& caller : m_callers)
+            if (!caller.refs.empty()) {
+                const auto left = int32_t(Below(1000)), right = int32_t(Below(1000));
+                all.push_back({&caller, left, right});
+                caller.line->SendBytes(Call(caller.refs[Below(uint32_t(caller.refs.size()))], left, right));
+            }
+        std::set<uint32_t> counts{m_unit.runs};
+        const uint32_t most = m_unit.runs + m_unit.unsure + uint32_t(all.size());
+        for (const Asked& asked : all) {
+            const auto [total, count] = Results(Hear(*asked.caller));
+            EXPECT_EQ(total, m_unit.file == "sum.kq" ? asked.left + asked.right : asked.left - asked.right);
+            EXPECT_TRUE(count > m_unit.runs && count <= most) << count;
+            EXPECT_TRUE(counts.insert(count).second) << "two have the same run";
+        }
+        m_unit.runs = *counts.rbegin();
+        m_unit.unsure = most - m_unit.runs;
+    }
+    void Leave()
+    {
+        const size_t who = Below(uint32_t(m_callers.size()));
+        Caller& caller = m_callers[who];
+        switch (Below(4)) {
+        case 0:
+            m_sequence->Note("says goodbye");
+            caller.line->Send(kTSClientBye, 0);
+            break;
+        case 1: {
+            const std::string message = TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit(kPlace, m_pane));
+            m_sequence->Note("vanishes in the middle of a message");
+            caller.line->SendBytes(message.substr(0, Below(uint32_t(message.size()))));
+            break;
+        }
+        case 2:
+            if (!caller.refs.empty()) {
+                m_sequence->Note("vanishes in the middle of a call");
+                caller.line->SendBytes(Call(caller.refs.back(), 1, 2));
+                m_unit.unsure++;
+                break;
+            }
+            [[fallthrough]];
+        default: m_sequence->Note("vanishes");
+        }
+        m_callers.erase(m_callers.begin() + int32_t(who));
+    }
+    void Replace()
+    {
+        static const char* const kFiles[] = {"sum.kq", "less.kq"};
+        m_file = m_sequence->OneOf(kFiles);
+        m_sequence->Note("the file is now that of " + m_file);
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + m_file, RootFolder() + kPlace, std::filesystem::copy_options::overwrite_existing);
+    }
+    void Step()
+    {
+        if (m_callers.empty() || (m_callers.size() < 4 && m_sequence->OneIn(5)))
+            return Come();
+        Caller& caller = m_callers[Below(uint32_t(m_callers.size()))];
+        switch (Below(10)) {
+        case 0: return Leave();
+        case 1: return Replace();
+        case 2: return CallWrongly(caller);
+        case 3: case 4: return caller.refs.empty() ? Open(caller) : GiveBack(caller);
+        case 5: case 6: return Open(caller);
+        default: CallTogether();
+        }
+    }
+    // The unit is there as long as somebody has it, and so is each connection.
+    void Compare()
+    {
+        RunUntil([this] {
+            return TSConnectionCount() == int32_t(m_callers.size()) && gKQRefJar.Size() == int32_t(Users()) && !Find(kPlace) == !Users();
+        });
+    }
+
+    Sequence* m_sequence = nullptr;
+    TDR m_pane;
+    size_t m_typeSize = 0;  // of its outputs, as they are sent: their names are equally long
+    std::string m_file;  // what lies there now
+    Unit m_unit;
+    std::vector<Caller> m_callers;
+};
+
+}  // namespace
+
+TEST_F(CallerSequences, HearWhatTheirUnitSays)
+{
+    RunSequences(10, [this](Sequence& sequence) {
+        const TimeLimit limit;
+        m_sequence = &sequence;
+        Replace();
+        for (int32_t i = 0; i < 60 && !HasFailure(); i++) {
+            Step();
+            Compare();
+        }
+        m_callers.clear();
+        Compare();
+    });
+}
