@@ -131,15 +131,18 @@ protected:
         }
         return lies ? bytes.substr(0, random() % (bytes.size() + 1)) : bytes;
     }
+    static void Greet(const Language& language, RawPeer& peer)
+    {
+        peer.Say(language.greeting);
+        (void)peer.Hear(language.answerToGreeting);
+    }
     // Who sends whole messages is answered, or cut off; who lies may wait for ever, and so may the engine for him.
     static void Harass(const Language& language, Random& random)
     {
         RawPeer peer(language.port);
         const bool greets = random() % 5, lies = random() % 2;
-        if (greets) {
-            peer.Say(language.greeting);
-            (void)peer.Hear(language.answerToGreeting);
-        }
+        if (greets)
+            Greet(language, peer);
         peer.Say(Messages(language, lies, random));
         if (greets && !lies)
             (void)language.AwaitPong(peer);
@@ -216,6 +219,14 @@ protected:
         constexpr uint32_t kVisits = 200;
         RunUntil([&] { return visits >= kVisits || HasFailure(); });
         m_isOver = true;
+        RunUntil([this] { return !m_left; });
+        // Some who have gone wait to be let in. When a port has answered the last one, it knows them all.
+        for (const Language& language : languages)
+            Begin([&] {
+                RawPeer last(language.port);
+                Greet(language, last);
+                (void)language.AwaitPong(last);
+            });
         RunUntil([this] { return !m_left; });
         m_threads.clear();
         RunUntil([=] { return AllFPConnections().empty() && !HeldConnection(protocol) && !TSConnectionCount(); });
