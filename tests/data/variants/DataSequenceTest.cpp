@@ -308,7 +308,7 @@ public:
         const bool isThere = attribute != from.attributes.end();
         if (Does([&] { return JqVariantGetAttribute(&from.variant, key.h, to.datum.Data(), &to.map, 0, &found); }, isThere ? kNoErr : kNoAttributeErr))
             to.value = attribute->second.value;
-        else if (isThere)
+        else if (isThere && to.Read() == Flat(to.kind, Nothing(to.kind.shape)))  // or it stays: what lacked memory before the copy began
             to.value = Nothing(to.kind.shape);
     }
     void DeleteAttribute()

@@ -10,6 +10,7 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/flat/DiagramTypes.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDDotNet.h"
@@ -81,6 +82,30 @@ TEST_F(VariantPrimitivesTest, KeepAttributes)
     EXPECT_EQ(JqVariantGetAttribute(&m_variant, name.h, &number, &m_map, kNumber, &flag), kNoErr);
     EXPECT_TRUE(flag);
     EXPECT_EQ(number, 7);
+}
+
+TEST_F(VariantPrimitivesTest, GiveAttributesWholeOrNotAtAll)
+{
+    const TDR record = TDRCluster(TDWCluster(nullptr) << GetiL() << GetStringTD());
+    const SomeMap map{record, GetStringTD()};
+    const std::string before = Compact("00000005 00000001 61"), whole = Compact("00000007 00000003 626364"), none = Compact("00000000 00000000");
+    TestDatum value(record, whole.c_str());
+    LText name("a");
+    ASSERT_EQ(JqVariantSetAttribute(&m_variant, name.h, value.Data(), &map, 0, nullptr), kNoErr);
+    MgErr err = kMemErr;
+    for (int32_t after = 0; err == kMemErr && after < 100; after++) {
+        TestDatum read(record, before.c_str());
+        {
+            const FailingAllocation failing(after);
+            err = JqVariantGetAttribute(&m_variant, name.h, read.Data(), &map, 0, nullptr);
+        }
+        const std::string digits = read.Digits();
+        EXPECT_TRUE(err ? digits == before || digits == none : digits == whole) << digits;
+    }
+    EXPECT_EQ(err, kNoErr);
+    TestDatum text(GetStringTD(), "0000000161");
+    EXPECT_EQ(JqVariantGetAttribute(&m_variant, name.h, text.Data(), &map, 1, nullptr), kMismatchedTypeErr);
+    EXPECT_EQ(text.Digits(), "0000000161");  // programs give a default value so
 }
 
 TEST_F(VariantPrimitivesTest, FlattenWholeVariants)

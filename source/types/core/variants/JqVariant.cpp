@@ -127,6 +127,15 @@ MgErr JqVariant::SetContents(const void* data, const TDR& type, int32_t options,
     return err;
 }
 
+// What is there only in part would be taken for the whole value: then the default one comes instead.
+template <class Copy> static MgErr CopyWhole(void* data, const TDR& type, Copy copy)
+{
+    const MgErr err = CodeOf(copy);
+    if (err)
+        (void)type.ResetToDefaultData(data);
+    return err;
+}
+
 MgErr JqVariant::GetContents(void* data, const TDR& type) const
 {
     if (!type) {
@@ -140,9 +149,9 @@ MgErr JqVariant::GetContents(void* data, const TDR& type) const
     if ((differences & kDiffClass) && m_data)
         differences = uint32_t(m_type.CompareClassData(int32_t(differences), m_data, type, &own));
     if (!(differences & ~kDiffSlight))
-        return data && m_data ? type.CopyData(m_data, data, nullptr, 0) : kNoErr;
+        return data && m_data ? CopyWhole(data, type, [&] { return type.CopyData(m_data, data, nullptr, 0); }) : kNoErr;
     if (!(differences & kDiffNotConvertible) && m_data)
-        return data ? own.CopyDataConvert(type, m_data, data, 0) : kNoErr;
+        return data ? CopyWhole(data, type, [&] { return own.CopyDataConvert(type, m_data, data, 0); }) : kNoErr;
     const JqVariant* const nested = own.IsJqVariant() ? *static_cast<JqVariant* const*>(m_data) : nullptr;
     return nested ? nested->GetContents(data, type) : kMismatchedTypeErr;
 }
