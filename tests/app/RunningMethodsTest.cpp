@@ -404,6 +404,26 @@ TEST_F(ProgramsWithMethods, GoOnWhileAnOverrideComesWithoutMemory)
     CloseClasses();
 }
 
+// Who takes a value once the disk is sound again gets it, whatever couldn't be read before.
+TEST_F(RunningMethods, ComeOnceTheirFilesCanBeReadAgain)
+{
+    const PathRef path(std::string("/c/") + kWhisk, PathRef::kStringUnix);
+    const auto take = [&](UDClassInstPtr* value) { return JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, value); };
+    ForEachFailingFileStep([&] {
+        UDClassInstPtr values[2];
+        const MgErr first = take(&values[0]);
+        const bool wasHit = FileFaults::HasFailed();
+        FileFaults::Stop();
+        EXPECT_TRUE(!first || wasHit) << first;
+        EXPECT_EQ(take(&values[1]), kNoErr) << Lines();
+        for (UDClassInstPtr& value : values)
+            value.Deflate(true);
+        CloseClasses();
+        m_lines.Take();
+        return !first;
+    });
+}
+
 TEST_F(RunningMethods, AreThoseOfTheirValuesWhateverOthersDo)
 {
     RunSequences(3, [this](Sequence& sequence) {

@@ -43,11 +43,16 @@ static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t o
     flags.Set(LoadStateFlags::kTopLevelNoQual);
     LoadState load(identity, flags);
     MgErr err = kNoErr;
-    LinkObj* const library = LoadLibraryForRef(&err, identity, &load);
+    LinkObjWatcher made(nullptr);
+    LinkObj* const library = LoadLibraryForRef(&err, identity, &load, {.made = &made});
     if (!library)
         return err ? err : kNotFoundErr;
-    if (library->InheritsFrom(UDClassLibrary::kType))
-        return DefaultInstanceFromLibrary(static_cast<UDClassLibrary*>(library), context, value);
+    if (library->InheritsFrom(UDClassLibrary::kType)) {
+        err = DefaultInstanceFromLibrary(static_cast<UDClassLibrary*>(library), context, value);
+        if (err && made.Get())
+            (void)made.Get()->Purge(0, 1);  // no value keeps it, and who comes next may be able to read what it lacked
+        return err;
+    }
     (void)PostCloseOrPurgeLinkObj(library, true, false, false);  // it goes with the next close, at the latest
     return kWrongFileKindErr;
 }
