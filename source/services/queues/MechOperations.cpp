@@ -78,11 +78,23 @@ static uint32_t NextSequence(uint32_t* counter)
 MgErr MechFactory::Publish(MechUnit& unit, uint32_t refnum, void* notification)
 {
     const ThMutexHolder holder(m_wakeMutex);
-    unit.sequence = NextSequence(m_sequenceCounter);
-    if (!unit.readers.WakeNextWithData(unit.buffer.Type(), notification, unit.sequence, refnum, unit.refnums))
+    const uint32_t sequence = NextSequence(m_sequenceCounter);
+    const MgErr err = unit.readers.WakeNextWithData(unit.buffer.Type(), notification, sequence, refnum, unit.refnums);
+    if (err && err != kCompletedErr)
+        return err;  // the one before still counts
+    unit.sequence = sequence;
+    if (!err)
         return unit.buffer.Insert(notification, true);
     unit.buffer.Clear();  // the one before is out of date
     return kNoErr;
+}
+
+static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datum, uint8_t* overflow)
+{
+    if (!unit.buffer.Count())
+        if (const MgErr err = unit.readers.WakeNextWithData(unit.buffer.Type(), datum, uint32_t(position), refnum, {}))
+            return err;
+    return unit.buffer.Insert(datum, position == kAtBack, overflow);
 }
 
 MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datum, uint8_t* overflow)
@@ -92,11 +104,7 @@ MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datu
         return kArgErr;
     if (const MgErr err = CheckContext(*unit, ContextOf(call.element), "InsertMech"))
         return err;
-    MgErr err = kNoErr;
-    if (m_sequenceCounter)
-        err = Publish(*unit, call.refnum, datum);
-    else if (unit->buffer.Count() || !unit->readers.WakeNextWithData(unit->buffer.Type(), datum, uint32_t(position), call.refnum, {}))
-        err = unit->buffer.Insert(datum, position == kAtBack, overflow);
+    const MgErr err = m_sequenceCounter ? Publish(*unit, call.refnum, datum) : PutIn(*unit, call.refnum, position, datum, overflow);
     if (err == kBufferFullErr && call.record)
         return WaitIn(unit->writers, call);
     return err ? err : kCompletedErr;

@@ -8,15 +8,15 @@
 // that, and lets in the next one.
 enum WakeKind : bool { kHasAll, kHasToComeBack };
 
-// Once its clump runs, the record is the clump's again.
+// Once its clump runs, the record is the clump's again. Where the fill says false, it waits on.
 template <class Fill> static bool Wake(RelaunchData* record, Fill fill, WakeKind kind = kHasAll)
 {
     ThMutexAcquire(record->lock);
-    if (std::exchange(record->state, kRelaunched) == kRelaunched) {
+    if (record->state == kRelaunched || !fill(record)) {
         ThMutexRelease(record->lock);
         return false;
     }
-    fill(record);
+    record->state = kRelaunched;
     (void)CancelOccurAtTime(record->occurrence);
     if (kind == kHasAll)
         (void)CancelOnOccur(record->handler);
@@ -89,33 +89,29 @@ void SynchRec::AddWaiter(RelaunchData* record)
     Recount();
 }
 
-SynchRec::Waiter SynchRec::Pop()
-{
-    if (First() == m_waiters.end())
-        return {};
-    const Waiter waiter = *First();
-    Erase(First());
-    return waiter;
-}
-
-template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill, bool comesBack)
+template <class Fill> MgErr SynchRec::WakeUntilConsumed(Fill fill, bool comesBack)
 {
     const ThMutexHolder holder(m_lock);
-    while (const Waiter waiter = Pop()) {
+    while (First() != m_waiters.end()) {
+        const Waiter waiter = *First();
         const LiveRecord live(waiter.occurrence);
         bool consumes = false;
+        MgErr err = kNoErr;
         const bool woken = live && Wake(
             waiter.record,
             [&](RelaunchData* waiting) {
                 consumes = !waiting->preview;
-                waiting->unsatisfied = 0;
-                fill(waiting);
+                err = fill(waiting);
+                return !err;
             },
             comesBack ? kHasToComeBack : kHasAll);
+        if (err)
+            return err;
+        Erase(First());
         if (woken && consumes)
-            return 1;
+            return kCompletedErr;
     }
-    return 0;
+    return kNoErr;
 }
 
 int32_t SynchRec::LetNextIn(uint32_t value)
@@ -123,22 +119,23 @@ int32_t SynchRec::LetNextIn(uint32_t value)
     const auto letIn = [=](RelaunchData* waiting) {
         waiting->key = value;
         waiting->sequence = kLetIn;
+        return kNoErr;
     };
-    return WakeUntilConsumed(letIn, true);
+    return WakeUntilConsumed(letIn, true) == kCompletedErr;
 }
 
-int32_t SynchRec::GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
+MgErr SynchRec::GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
 {
-    return WakeUntilConsumed([&](RelaunchData* waiting) {
+    return WakeUntilConsumed([&](RelaunchData* waiting) -> MgErr {
+        if (waiting->destination && waiting->preview)
+            if (const MgErr err = type.Copy(element, waiting->destination))
+                return err;
         const auto named = std::ranges::find_if(refnums, [&](uint32_t refnum) { return Contains(KeysOf(waiting), refnum); });
         waiting->key = named == refnums.end() ? key : *named;
-        if (waiting->destination && waiting->preview && type.Copy(element, waiting->destination)) {
-            waiting->unsatisfied = 1;  // as after a time-out, since there is no memory for a copy: the next wait finds it
-            return;
-        }
         waiting->sequence = sequence;
         if (waiting->destination && !waiting->preview)
             type.Swap(element, waiting->destination);
+        return kNoErr;
     }, false);
 }
 
@@ -160,6 +157,7 @@ void SynchRec::WakeAll(int32_t status, uint32_t refnum, bool onlyMatching)
         Wake(waiter.record, [=](RelaunchData* waiting) {
             waiting->unsatisfied = waiting->invalidated = status;
             waiting->key = refnum;
+            return true;
         });
         return true;
     };
@@ -179,6 +177,7 @@ int32_t SynchRec::TimeOutWaiter(uint32_t occurrence, uint32_t value)
     return live && Wake(record, [=](RelaunchData* waiting) {
         waiting->unsatisfied = 1;
         waiting->key = value;
+        return true;
     });
 }
 

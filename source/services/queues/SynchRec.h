@@ -21,10 +21,11 @@ public:
     // waits for; if he is stopped before, his time-out routine is called all the same.
     int32_t WakeNext(uint32_t value) { return WaiterCount() ? LetNextIn(value) : 0; }
     // That one gets the element, and the element gets what lay there before; the others get copies. The key is the first of
-    // the refnums that the waiter named, if it named several, else the one given.
-    int32_t WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
+    // the refnums that the waiter named, if it named several, else the one given. kCompletedErr: it was taken; 0: nobody takes it.
+    // With any other error there was no memory for a copy: that waiter and those behind him wait on.
+    MgErr WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
     {
-        return WaiterCount() ? GiveToNext(type, element, sequence, key, refnums) : 0;
+        return WaiterCount() ? GiveToNext(type, element, sequence, key, refnums) : kNoErr;
     }
     // With onlyMatching, those who wait through the refnum.
     void WakeAll(int32_t status, uint32_t refnum, bool onlyMatching);
@@ -34,12 +35,11 @@ public:
 
 private:
     int32_t LetNextIn(uint32_t value);
-    int32_t GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums);
+    MgErr GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums);
 
     struct Waiter {
         uint32_t occurrence = 0;
         RelaunchData* record = nullptr;
-        explicit operator bool() const { return record; }
     };
     using Iterator = std::vector<Waiter>::iterator;
 
@@ -47,8 +47,7 @@ private:
     Iterator Find(uint32_t occurrence);
     void Erase(Iterator waiter);
     void Recount();
-    Waiter Pop();  // none: nobody waits
-    template <class Fill> int32_t WakeUntilConsumed(Fill fill, bool comesBack);
+    template <class Fill> MgErr WakeUntilConsumed(Fill fill, bool comesBack);
 
     std::vector<Waiter> m_waiters;
     size_t m_first = 0;  // those before it have been woken

@@ -97,23 +97,22 @@ TEST_F(NotifierCallsTest, EverybodyGetsTheNextNotificationOnce)
     EXPECT_EQ(m_b.record.unsatisfied, 1);
 }
 
-TEST_F(NotifierCallsTest, WhatHadNoRoomInMemoryIsThereForTheNextWait)
+TEST_F(NotifierCallsTest, WithoutMemoryForACopyNobodyHearsAnything)
 {
     ASSERT_EQ(m_types.AddEntry({GetStringTD(), 0}), kNoErr);
     Text name, news("news"), heard;
     uint32_t notifier = 0;
     ASSERT_EQ(NotifierObtain(nullptr, &name.handle, &m_types, 1, 1, nullptr, &notifier, nullptr), kNoErr);
-    const auto wait = [&] { return NotifierWait(m_a.clump, notifier, &heard.handle, -1, &m_a.record, 1, 0, &m_a.seen); };
-    EXPECT_EQ(wait(), kNoErr);
+    const auto send = [&] { return NotifierSend(nullptr, notifier, &news.handle, &m_types, 1, nullptr); };
+    EXPECT_EQ(NotifierWait(m_a.clump, notifier, &heard.handle, -1, &m_a.record, 1, 0, &m_a.seen), kNoErr);
     {
         const FailingAllocation failing(0);
-        EXPECT_EQ(NotifierSend(nullptr, notifier, &news.handle, &m_types, 1, nullptr), kNoErr);
-        EXPECT_TRUE(FailingAllocation::HasFailed());
+        EXPECT_EQ(send(), kMemErr);
     }
+    EXPECT_FALSE(m_a.IsWoken());
+    EXPECT_EQ(send(), kNoErr);
     EXPECT_TRUE(m_a.TakeOff());
-    EXPECT_EQ(m_a.record.unsatisfied, 1);
-    m_a.seen = m_a.record.sequence;
-    EXPECT_EQ(wait(), kCompletedErr);
+    EXPECT_EQ(m_a.record.unsatisfied, 0);
     EXPECT_EQ(heard.Get(), "news");
 }
 

@@ -244,6 +244,27 @@ TEST_F(QueueCallsTest, AQueueIsReleasedWithoutMemory)
     }
 }
 
+// Else who looks would hear that he is late, though he waits for ever, and the element would be gone with the one behind him.
+TEST_F(QueueCallsTest, WithoutMemoryForALookNothingIsPutIn)
+{
+    uint32_t queue = 0;
+    ASSERT_EQ(Obtain(&queue, -1, "", 1), kNoErr);
+    Text put("an element"), seen, taken;
+    EXPECT_EQ(QueueDequeue(m_reader.clump, queue, &seen.handle, -1, &m_reader.record, 1), kNoErr);
+    EXPECT_EQ(QueueDequeue(m_reader2.clump, queue, &taken.handle, -1, &m_reader2.record, 0), kNoErr);
+    {
+        const FailingAllocation noMemory(0);
+        EXPECT_EQ(QueueEnqueue(m_writer.clump, queue, kAtBack, &put.handle, -1, &m_writer.record), kMemErr);
+    }
+    EXPECT_FALSE(m_reader.IsWoken() || m_reader2.IsWoken());
+    EXPECT_EQ(Status(queue), (std::array{2, 0, 0, -1}));
+    EXPECT_EQ(put.Get(), "an element");
+    EXPECT_EQ(QueueEnqueue(m_writer.clump, queue, kAtBack, &put.handle, -1, &m_writer.record), kCompletedErr);
+    EXPECT_TRUE(m_reader.TakeOff() && m_reader2.TakeOff());
+    EXPECT_FALSE(m_reader.record.unsatisfied || m_reader2.record.unsatisfied);
+    EXPECT_EQ(seen.Get() + ", " + taken.Get(), "an element, an element");
+}
+
 TEST_F(QueueCallsTest, ALossyQueueDropsTheOldest)
 {
     const uint32_t queue = NewQueue(2);

@@ -33,7 +33,7 @@ TEST_F(SynchRecTest, WakesPreviewersAndTheFirstThatTakesTheElement)
     List({&m_a, &m_b, &m_c, &last, &m_a});
     EXPECT_EQ(m_list.WaiterCount(), 4);
     int32_t element = 7;
-    EXPECT_EQ(m_list.WakeNextWithData({GetiL(), nullptr}, &element, 5, 99, {}), 1);
+    EXPECT_EQ(m_list.WakeNextWithData({GetiL(), nullptr}, &element, 5, 99, {}), kCompletedErr);
     EXPECT_EQ(m_got, (std::array{7, 7, 7, 0}));
     EXPECT_EQ(element, 0);  // it changed places with what was there
     EXPECT_TRUE(m_a.TakeOff() && m_b.TakeOff() && m_c.TakeOff());
