@@ -241,8 +241,10 @@ protected:
         EndRun();
         const bool hasFailed = noMemory.HaveFailed();
         HearAll();
-        for (uint32_t element = kInputs; element < kElements; element++)
-            m_defaults[element] = m_model.values[element] = ValueOf(element);
+        for (uint32_t element = kInputs; element < kElements; element++) {
+            m_model.values[element] = ValueOf(element);
+            m_defaults[element] = DefaultOf(element);  // another one, if the code hasn't written or shown it
+        }
         ClearChartHistory(m_unit->m_execution.DataBlock(), int32_t(kWaves), 0);  // they may lack samples, so nobody can tell where one ends
         HearAll();
         for (const uint32_t chart : kCharts)
@@ -570,6 +572,11 @@ protected:
         EXPECT_EQ(ReadDCOTransferData(Header(), int32_t(element), datum.GetData(), kTransferAlways, nullptr, nullptr), kNoErr);
         return FlatDatum(type, datum.GetData());
     }
+    std::string DefaultOf(uint32_t element) const
+    {
+        const FPDCOInfoTableEntry* const entry = DSFPElement(Header(), int32_t(element));
+        return FlatDatum(DCOValueType(Header(), entry), DSData(Header(), entry->dataOffset));
+    }
     // News may be on their way still.
     template <class Viewer> void Compare(const char* who, Viewer& viewer)
     {
@@ -680,6 +687,25 @@ TEST_F(PanelSequences, ShowWhatAProgramWithoutMemoryHasDrawn)
     Begin(random);
     DrawWithoutMemory();
     EXPECT_FALSE(HasFailure()) << random.Operations();
+    End();
+}
+
+// Not what somebody has set since the code wrote last.
+TEST_F(PanelSequences, ReturnToWhatTheCodeHasWrittenThoughItRanWithoutMemory)
+{
+    Sequence random(1);
+    Begin(random);
+    SomebodyRuns();
+    constexpr uint32_t kList = 6;
+    const std::string written = ValueOf(kTracks), set = Tracks(1, 3, 926);
+    m_model.values[kList] = Flat(1) + Flat(0.5);
+    EXPECT_EQ(SetByMethod(kList, m_model.values[kList]), kNoErr);
+    EXPECT_EQ(SetByMethod(kTracks, set), kNoErr);
+    EXPECT_TRUE(RunWithoutMemory(0));  // there is no room for the list, so the code doesn't even begin
+    EXPECT_EQ(ValueOf(kTracks), set);
+    (void)CodeSetDefaultsMsg(m_unit->m_execution.DataBlock(), false);
+    EXPECT_EQ(ValueOf(kTracks), written);
+    EXPECT_EQ(m_defaults[kTracks], written);
     End();
 }
 
