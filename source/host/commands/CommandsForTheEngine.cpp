@@ -131,12 +131,6 @@ static void TakePingReply(HostCommand& command)
 
 static void Quit(HostCommand&) { Component<IJQMain>::Get().WQuit(); }
 
-static void Disconnect(HostCommand& command)
-{
-    command.AcknowledgeBare();
-    command.readsOn = false;
-}
-
 std::span<const HostCommandKind> CommandsForTheEngine()
 {
     static constexpr auto kJustAnswers = [](HostCommand& command) { command.AcknowledgeBare(); };  // its packet has the rest
@@ -148,7 +142,7 @@ std::span<const HostCommandKind> CommandsForTheEngine()
         {kOpUpdateRemoteTagList, UpdateRemoteTagList, kOpUpdateRemoteTagListAck},
         {kOpGetEmbeddedPath, kJustAnswers, kOpGetEmbeddedPathAck},
         {kOpPing, kJustAnswers, kOpPingAck},
-        {kOpDisconnect, Disconnect, kOpDisconnectAck},
+        {kOpDisconnect, kJustAnswers, kOpDisconnectAck},  // the answer ends the connection; reading notices who doesn't wait for it
         {kOpQuit, Quit},
         {kOpSync, kJustAnswers, kOpSyncAck},
         {kOpSendAliasInfo, TakeAliases},

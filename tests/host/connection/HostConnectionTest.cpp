@@ -63,6 +63,18 @@ TEST_F(HostConnection, WaitsForTheNextHostWhenOneHasGone)
     }
 }
 
+// The answers to his questions can't be sent any more, so neither can the one that would end the connection.
+TEST_F(HostConnection, EndsWhenTheHostDoesNotAwaitItsGoodbye)
+{
+    Host& host = ConnectAndEstablish();
+    for (int32_t i = 0; i < 5; i++)
+        host.SendCommand(kOpPing);
+    host.SendCommand(kOpDisconnect);
+    m_hosts.clear();
+    RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
+    ConnectAndEstablish();
+}
+
 // What was posted isn't done any more when the engine ends, and before that nobody listens for the next command. A slow machine may be
 // late now and then, but not always.
 TEST_F(HostConnection, IsNotAwaitedOnceTheHostHasGone)
