@@ -1,7 +1,7 @@
 // Somebody debugs programs at random: each node where they stop, and all that is marked, is what a small model says.
 #include "PanelClients.h"
+#include "app/DebuggedRemotely.h"
 #include "app/DebuggingHost.h"
-#include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
 #include "context/ContextIterators.h"
 #include "core/threads/ThEvent.h"
@@ -11,7 +11,6 @@
 #include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IProbeRuntime.h"
-#include "panels/connection/RDListener.h"
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "units/testset/TestSet.h"
@@ -878,22 +877,10 @@ protected:
     size_t m_turn = 0, m_all = 0;
 };
 
-class RemoteDebuggerSequences : public DebuggerSequences {
+class RemoteDebuggerSequences : public DebuggedRemotely<DebuggerSequences> {
 protected:
-    RemoteDebuggerSequences() : DebuggerSequences("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
+    RemoteDebuggerSequences() : DebuggedRemotely("RTTarget.LaunchAppAtBoot=True\n") {}
 
-    void SetUp() override
-    {
-        DebuggerSequences::SetUp();
-        gAppFacts.boundAppWantsRemoteDebug = true;
-        GetMyComputerJQContext()->RemoteDebug()->Init();
-        ASSERT_EQ(GetMyComputerJQContext()->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
-    }
-    void TearDown() override
-    {
-        gAppFacts.boundAppWantsRemoteDebug = false;
-        DebuggerSequences::TearDown();
-    }
     void Connect() override { Let<RemoteDebugger>(); }
     void ExpectRefusal() override
     {

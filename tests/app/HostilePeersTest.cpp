@@ -1,10 +1,8 @@
 // Peers on threads of their own say to each port of the engine what only looks like its messages: cut off, with lengths that lie, with
 // numbers that nobody knows, out of order. Who behaves is served meanwhile, and keeps his session.
+#include "app/DebuggedRemotely.h"
 #include "app/PanelClients.h"
 #include "app/Peers.h"
-#include "app/AppInfo.h"
-#include "context/ContextHelpers.h"
-#include "panels/connection/RDListener.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TSServer.h"
 #include "support/EngineThread.h"
@@ -78,25 +76,17 @@ Language OfHosts(uint32_t port)
             {kOpQuit, kOpCleanUpTestSet, kOpReleaseAppRes, kOpSetSystemTime, kOpDebuging}};
 }
 
-class HostilePeers : public PanelClientsOfTheEngine {
+class HostilePeers : public DebuggedRemotely<PanelClientsOfTheEngine> {
 protected:
     HostilePeers()
-        : PanelClientsOfTheEngine("debugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=True\n")
+        : DebuggedRemotely("debugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=True\n")
     {
     }
     void SetUp() override
     {
-        PanelClientsOfTheEngine::SetUp();
+        DebuggedRemotely::SetUp();
         TSAllowIncomingConnections();
-        gAppFacts.boundAppWantsRemoteDebug = true;
-        GetMyComputerJQContext()->RemoteDebug()->Init();
-        ASSERT_EQ(GetMyComputerJQContext()->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
         Place("sum.kq");
-    }
-    void TearDown() override
-    {
-        gAppFacts.boundAppWantsRemoteDebug = false;
-        PanelClientsOfTheEngine::TearDown();
     }
 
     // -- Who lies

@@ -369,6 +369,18 @@ protected:
     {
         return KQRefGetByPath(app.ref, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
     }
+    uint32_t Opened(const App& app, const std::string& path)
+    {
+        uint32_t ref = 0;
+        EXPECT_EQ(OpenFile(app, PathRef(path, PathRef::kStringUnix), &ref), kNoErr) << path << Lines();
+        return ref;
+    }
+    int32_t ResultOf(uint32_t ref)  // of its run with 10
+    {
+        Set(TargetKQ(ref), 0, 10);
+        RunToEnd(TargetKQ(ref));
+        return Get(TargetKQ(ref), 1);
+    }
     void Open(Sequence& sequence, App& app)
     {
         const Target& place = AnyTarget(sequence);
@@ -759,30 +771,20 @@ TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
 {
     const Members before{{":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}}}, after{{":speed.ctl", {"pace"}}, {":steers.kq", {"strolls"}}};
     App &one = m_apps[0], &other = m_apps[1];
-    const auto open = [this](const App& app, const char* file) {
-        uint32_t ref = 0;
-        EXPECT_EQ(OpenFile(app, PathRef(file, PathRef::kStringUnix), &ref), kNoErr) << file << Lines();
-        return ref;
-    };
-    const auto run = [this](uint32_t ref) {
-        Set(TargetKQ(ref), 0, 10);
-        RunToEnd(TargetKQ(ref));
-        return Get(TargetKQ(ref), 1);
-    };
     PackedFile::Put("/c/Motors.jqlibp", ImageOf(before));
-    const uint32_t steers = open(one, "/c/Motors.jqlibp/steers.kq"), cruises = open(one, "/c/cruises.kq");
-    uint32_t others = open(other, "/c/Motors.jqlibp/steers.kq");
-    EXPECT_EQ(run(steers), 6001);
-    EXPECT_EQ(run(others), 6001);
+    const uint32_t steers = Opened(one, "/c/Motors.jqlibp/steers.kq"), cruises = Opened(one, "/c/cruises.kq");
+    uint32_t others = Opened(other, "/c/Motors.jqlibp/steers.kq");
+    EXPECT_EQ(ResultOf(steers), 6001);
+    EXPECT_EQ(ResultOf(others), 6001);
     EXPECT_EQ(KQRefRelease(others), kNoErr);
     RunUntil([&] { return Seen(other).empty(); });
 
     PackedFile::Put("/c/Motors.jqlibp", ImageOf(after));
-    others = open(other, "/c/Motors.jqlibp/steers.kq");
-    const uint32_t othersCruises = open(other, "/c/cruises.kq");
-    EXPECT_EQ(run(others), 7001);
-    EXPECT_EQ(run(steers), 6002);
-    EXPECT_EQ(run(cruises), 8001);
+    others = Opened(other, "/c/Motors.jqlibp/steers.kq");
+    const uint32_t othersCruises = Opened(other, "/c/cruises.kq");
+    EXPECT_EQ(ResultOf(others), 7001);
+    EXPECT_EQ(ResultOf(steers), 6002);
+    EXPECT_EQ(ResultOf(cruises), 8001);
     EXPECT_TRUE(TargetKQ(othersCruises)->IsBad());
     for (const uint32_t ref : {steers, cruises, others, othersCruises})
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
@@ -794,16 +796,6 @@ TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
 TEST_F(PackedSequences, WorkUnderAnotherName)
 {
     const std::string file = RootFolder() + std::string("/c/Motors.jqlibp"), renamed = RootFolder() + std::string("/c/Renamed.jqlibp");
-    const auto open = [this](const App& app, const std::string& path) {
-        uint32_t ref = 0;
-        EXPECT_EQ(OpenFile(app, PathRef(path, PathRef::kStringUnix), &ref), kNoErr) << path << Lines();
-        return ref;
-    };
-    const auto run = [this](uint32_t ref) {
-        Set(TargetKQ(ref), 0, 10);
-        RunToEnd(TargetKQ(ref));
-        return Get(TargetKQ(ref), 1);
-    };
     PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", {"torque"}}, {":winds.kq", {"winds"}}, {":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}},
                                                  {":Pipes.jqlib:valve.kq", {"valve"}}, {":Pump.jqclass", {"Pump"}}, {":whirl.kq", {"whirl"}}}));
     std::vector<uint32_t> refs;
@@ -814,9 +806,9 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
             std::filesystem::rename(file, renamed);
         App& app = m_apps[isRenamed];
         for (const auto& [member, result] : {std::pair("winds.kq", 40001001), {"steers.kq", 6001}, {"valve.kq", 4001}}) {
-            refs.push_back(open(app, "/c/" + library + "/" + member));
+            refs.push_back(Opened(app, "/c/" + library + "/" + member));
             ASSERT_FALSE(HasFailure() || TargetKQ(refs.back())->IsBad()) << member << WhyBad(app);
-            EXPECT_EQ(run(refs.back()), result) << member;
+            EXPECT_EQ(ResultOf(refs.back()), result) << member;
         }
         View whole{{library, "/c/" + library}, {library + ":Pipes.jqlib", ""}, {library + ":whirl.kq", isRenamed ? "bad" : "good"}};
         for (const char* const member : {":torque.kq", ":winds.kq", ":speed.ctl", ":steers.kq", ":Pipes.jqlib:valve.kq"})
@@ -825,10 +817,10 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
             whole[library + ":Pump.jqclass"] = "";
         EXPECT_EQ(Seen(app), whole) << WhyBad(app);
     }
-    const uint32_t drives = open(m_apps[1], "/c/drives.kq");
+    const uint32_t drives = Opened(m_apps[1], "/c/drives.kq");
     EXPECT_TRUE(TargetKQ(drives)->IsBad());
     std::filesystem::copy_file(renamed, file);
-    refs.push_back(open(m_apps[1], "/c/Motors.jqlibp/torque.kq"));
+    refs.push_back(Opened(m_apps[1], "/c/Motors.jqlibp/torque.kq"));
     EXPECT_FALSE(TargetKQ(drives)->IsBad()) << "both may be there " << WhyBad(m_apps[1]);
     refs.push_back(drives);
     for (const uint32_t ref : refs)

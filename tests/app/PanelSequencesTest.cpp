@@ -1,5 +1,6 @@
 // A panel that programs, panel clients, a development host and a remote debugger set in turns, run, open, close and leave, beside a model of
 // what it shows. Each of them must believe the same, also when the engine has too little memory for a moment.
+#include "app/DebuggedRemotely.h"
 #include "app/EchoViewers.h"
 #include "context/ContextImports.h"
 #include "core/memory/MemoryManager.h"
@@ -28,22 +29,9 @@ using namespace echoes;
 
 namespace {
 
-class PanelSequences : public PanelClientsOfTheEngine {
+class PanelSequences : public DebuggedRemotely<PanelClientsOfTheEngine> {
 protected:
-    PanelSequences() : PanelClientsOfTheEngine(std::string("RTTarget.LaunchAppAtBoot=True\n") + kNobodyIsTooSlow) {}  // only applications are debugged so
-
-    void SetUp() override
-    {
-        PanelClientsOfTheEngine::SetUp();
-        gAppFacts.boundAppWantsRemoteDebug = true;
-        GetMyComputerJQContext()->RemoteDebug()->Init();
-        ASSERT_EQ(GetMyComputerJQContext()->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
-    }
-    void TearDown() override
-    {
-        gAppFacts.boundAppWantsRemoteDebug = false;
-        PanelClientsOfTheEngine::TearDown();
-    }
+    PanelSequences() : DebuggedRemotely(std::string("RTTarget.LaunchAppAtBoot=True\n") + kNobodyIsTooSlow) {}
 
     DSHeader* Header() const { return m_unit->m_execution.DataBlock()->Header(); }
 

@@ -163,14 +163,7 @@ public:
     RawHost(uint16_t port, const std::atomic<bool>& engineEnds) : m_engineEnds(engineEnds) { Connect(port); }
     void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0, uint32_t targetChannel = 0, uint32_t argument = 0)
     {
-        RTCommandHeader header{};
-        header.sequence = ++m_sequence;
-        header.opCode = opCode;
-        header.hostChannel = hostChannel;
-        header.targetChannel = targetChannel;
-        header.args[0] = argument;
-        header.tailLength = uint32_t(data.size());
-        m_peer->Say(BytesOf(header) + data);
+        m_peer->Say(HostMessage(++m_sequence, opCode, data, hostChannel, targetChannel, argument));
     }
     RTCommandHeader Hear()
     {

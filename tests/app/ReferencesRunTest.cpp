@@ -29,7 +29,22 @@
 
 namespace {
 
-using ReferencesRun = RunningEngine;
+class ReferencesRun : public RunningEngine {
+protected:
+    // A reference to a unit of another application, which nobody else holds but by that one's own refnum.
+    void OpenElsewhere(uint32_t options)
+    {
+        Place("sum.kq");
+        m_context = OpenGuestContext();
+        ASSERT_TRUE(m_context);
+        m_app = m_context->GetThisApp()->CreateJQAppReference();
+        const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+        ASSERT_EQ(KQRefGetByPath(m_app, &path, TDR(), options, nullptr, nullptr, &m_ref, nullptr, nullptr), kNoErr);
+    }
+
+    JQContext* m_context = nullptr;
+    uint32_t m_app = 0, m_ref = 0;
+};
 
 enum ByRefTerminal : int32_t { kFile, kRounds, kCount, kError };
 
@@ -157,40 +172,28 @@ TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
 // The caller belongs to another one, and would wait for ever.
 TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
 {
-    Place("sum.kq");
-    JQContext* context = OpenGuestContext();
-    ASSERT_TRUE(context);
-    const JQContext* const closed = context;
-    const uint32_t app = context->GetThisApp()->CreateJQAppReference();
-    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-    uint32_t ref = 0;
+    ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted));
+    const JQContext* const closed = m_context;
     DataSpace* dataSpace = nullptr;
-    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
-    ASSERT_EQ(KQRefSetRefReservation(ref, kKQRefReserved), kNoErr);
-    ASSERT_EQ(KQRefPrepNativeCall(ref, &dataSpace), kNoErr);
-    EXPECT_EQ(CloseJQContextObj(&context) | JQAppRefRelease(app), kNoErr);
+    ASSERT_EQ(KQRefSetRefReservation(m_ref, kKQRefReserved), kNoErr);
+    ASSERT_EQ(KQRefPrepNativeCall(m_ref, &dataSpace), kNoErr);
+    EXPECT_EQ(CloseJQContextObj(&m_context) | JQAppRefRelease(m_app), kNoErr);
     RunIdleStep(true);
-    EXPECT_TRUE(TargetKQ(ref));
-    EXPECT_EQ(KQRefFinishNativeCall(ref), kNoErr);
+    EXPECT_TRUE(TargetKQ(m_ref));
+    EXPECT_EQ(KQRefFinishNativeCall(m_ref), kNoErr);
     RunUntil([=] { return !JQContext::IsValidContext(closed) && gKQRefJar.Size() == 0; });
 }
 
 // A call that ended with the application has posted the release of its reference, which comes only now.
 TEST_F(ReferencesRun, NoReferenceOutlivesItsApplication)
 {
-    Place("sum.kq");
-    JQContext* context = OpenGuestContext();
-    ASSERT_TRUE(context);
-    const JQContext* const closed = context;
-    const uint32_t app = context->GetThisApp()->CreateJQAppReference();
-    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-    uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
-    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
-    GetAppServerExecInterface()->KQRefDestroy(ref);
-    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted | kKQRefReserve));
+    const JQContext* const closed = m_context;
+    EXPECT_EQ(JQAppRefRelease(m_app), kNoErr);
+    GetAppServerExecInterface()->KQRefDestroy(m_ref);
+    EXPECT_EQ(CloseJQContextObj(&m_context), kNoErr);
     EXPECT_FALSE(JQContext::IsValidContext(closed));
-    ASSERT_FALSE(KQRefIsARefNum(ref));
+    ASSERT_FALSE(KQRefIsARefNum(m_ref));
     RunIdleStep(true);
 }
 
@@ -200,21 +203,17 @@ TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
     static uint32_t ref;
     static MgErr answer;
     answer = -1;
-    Place("sum.kq");
-    JQContext* context = OpenGuestContext();
-    ASSERT_TRUE(context);
-    const JQContext* const closed = context;
-    const uint32_t app = context->GetThisApp()->CreateJQAppReference();
-    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
-    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted | kKQRefReserve));
+    const JQContext* const closed = m_context;
+    ref = m_ref;
+    EXPECT_EQ(JQAppRefRelease(m_app), kNoErr);
     // It has just seen that nobody holds the application.
     SetDbgOutputHandler([](const char*, int32_t, const char*, _DebugOutputLevel, const char* text) {
         DataSpace* dataSpace = nullptr;
         if (answer == -1 && std::strstr(text, "*--- Marking"))
             answer = KQRefPrepNativeCall(ref, &dataSpace);
     });
-    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    EXPECT_EQ(CloseJQContextObj(&m_context), kNoErr);
     EXPECT_EQ(answer, kBadKQRefErr);
     EXPECT_FALSE(JQContext::IsValidContext(closed));
 }

@@ -1,14 +1,13 @@
 // Development hosts that debug a built application by the listener's port.
+#include "DebuggedRemotely.h"
 #include "PanelClients.h"
 #include "PanelHost.h"
 #include "../net/KnownNames.h"
-#include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "headless/interfaces/IDebugger.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
-#include "panels/connection/RDListener.h"
 #include "server/AccessSettings.h"
 #include "server/KQRef.h"
 #include "text/strings/LString.h"
@@ -16,22 +15,9 @@
 #include <fstream>
 #include <map>
 
-class RemoteDebuggers : public DamagedMessages {
+class RemoteDebuggers : public DebuggedRemotely<DamagedMessages> {
 protected:
-    RemoteDebuggers() : DamagedMessages("RTTarget.LaunchAppAtBoot=True\n") {}  // only applications are debugged so
-
-    void SetUp() override
-    {
-        PanelClientsOfTheEngine::SetUp();
-        gAppFacts.boundAppWantsRemoteDebug = true;
-        Helper().Init();
-        ASSERT_EQ(Helper().StartRemoteDebugProtocol(), kNoErr) << Lines();
-    }
-    void TearDown() override
-    {
-        gAppFacts.boundAppWantsRemoteDebug = false;
-        PanelClientsOfTheEngine::TearDown();
-    }
+    RemoteDebuggers() : DebuggedRemotely("RTTarget.LaunchAppAtBoot=True\n") {}
 
     static JQContextRemoteDebugAppHelper& Helper() { return *GetMyComputerJQContext()->RemoteDebug(); }
     PanelClient& Debug()

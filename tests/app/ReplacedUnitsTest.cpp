@@ -1,9 +1,8 @@
 // A development host replaces a program while a remote debugger steps through it, each when he likes: nobody waits for ever, and the
 // new program runs as the host has sent it.
+#include "app/DebuggedRemotely.h"
 #include "app/DeployingHosts.h"
 #include "app/Peers.h"
-#include "context/ContextHelpers.h"
-#include "panels/connection/RDListener.h"
 #include "panels/serving/FPServerConnection.h"
 #include "support/Disturbance.h"
 #include "support/TimeLimit.h"
@@ -88,21 +87,14 @@ private:
     std::vector<Picture*> m_pictures;
 };
 
-class ReplacedUnits : public DeployingHosts {
+class ReplacedUnits : public DebuggedRemotely<DeployingHosts> {
 protected:
     void SetUp() override
     {
         SetAppFileName("/c/fq-rt/engine.out");
         PutPrefs("[jqrt]\ntoken139=2\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\n");  // only applications are debugged so
         StartEngine();
-        gAppFacts.boundAppWantsRemoteDebug = true;
-        GetMyComputerJQContext()->RemoteDebug()->Init();
-        ASSERT_EQ(GetMyComputerJQContext()->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
-    }
-    void TearDown() override
-    {
-        gAppFacts.boundAppWantsRemoteDebug = false;
-        DeployingHosts::TearDown();
+        LetDebuggersCome();
     }
 
     // -- The host's thread

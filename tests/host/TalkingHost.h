@@ -21,6 +21,19 @@ inline std::string Counted(const std::string& text)
     return Bytes(&length, 4) + text;
 }
 
+// Of a host, whole.
+inline std::string HostMessage(uint32_t sequence, int32_t opCode, const std::string& data, uint32_t hostChannel, uint32_t targetChannel, uint32_t argument)
+{
+    RTCommandHeader header{};
+    header.sequence = sequence;
+    header.opCode = opCode;
+    header.hostChannel = hostChannel;
+    header.targetChannel = targetChannel;
+    header.args[0] = argument;
+    header.tailLength = uint32_t(data.size());
+    return Bytes(&header, sizeof header) + data;
+}
+
 // A host on a thread of its own, which answers while the engine waits for it.
 class TalkingHost {
 public:
@@ -46,12 +59,12 @@ public:
     }
     void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0, uint32_t targetChannel = 0, uint32_t argument = 0)
     {
-        Send(Message(opCode, data, hostChannel, targetChannel, argument));
+        Send(HostMessage(++m_sequence, opCode, data, hostChannel, targetChannel, argument));
     }
     // Of the whole message so many bytes first, and the rest after what happens between.
     template <class Between> void TellSlowly(int32_t opCode, const std::string& data, size_t first, Between between)
     {
-        const std::string message = Message(opCode, data, 0, 0, 0);
+        const std::string message = HostMessage(++m_sequence, opCode, data, 0, 0, 0);
         Send(message.substr(0, first));
         between();
         Send(message.substr(std::min(first, message.size())));
@@ -75,17 +88,6 @@ public:
     std::string tail;  // of what was heard last
 
 private:
-    std::string Message(int32_t opCode, const std::string& data, uint32_t hostChannel, uint32_t targetChannel, uint32_t argument)
-    {
-        RTCommandHeader header{};
-        header.sequence = ++m_sequence;
-        header.opCode = opCode;
-        header.hostChannel = hostChannel;
-        header.targetChannel = targetChannel;
-        header.args[0] = argument;
-        header.tailLength = uint32_t(data.size());
-        return Bytes(&header, sizeof header) + data;
-    }
     static size_t Moved(int32_t size)
     {
         if (size <= 0)
