@@ -150,7 +150,7 @@ protected:
         if (source == "Pump") {
             const int32_t speed = 500;
             ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
-            pump.more = PackedFile::Property("FQ.Lib.ContainingLib", "Str", kMotors);
+            pump.library = kMotors;
             return {pump.Text(), "", ""};
         }
         Contents contents{PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + source + ".kq"), "", ""};
@@ -791,13 +791,13 @@ TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
     AwaitNothing();
 }
 
-// The file's name is part of its members' names: under another one they call and define for each other as before. Who is outside
-// looks for the old one. Classes keep it in the types of all that use them: they aren't found, and nobody runs with something else.
+// The file's name is part of its members' names: under another one they call and define for each other as before, and have the same
+// classes. Who is outside looks for the old one.
 TEST_F(PackedSequences, WorkUnderAnotherName)
 {
     const std::string file = RootFolder() + std::string("/c/Motors.jqlibp"), renamed = RootFolder() + std::string("/c/Renamed.jqlibp");
     PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", {"torque"}}, {":winds.kq", {"winds"}}, {":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}},
-                                                 {":Pipes.jqlib:valve.kq", {"valve"}}, {":Pump.jqclass", {"Pump"}}, {":whirl.kq", {"whirl"}}}));
+                                                 {":Pipes.jqlib:valve.kq", {"valve"}}, {":Pump.jqclass", {"Pump"}}, {":whirl.kq", {"whirl"}}, {":stirs.kq", {"stirs"}}}));
     std::vector<uint32_t> refs;
     for (const bool isRenamed : {false, true}) {
         const std::string library = isRenamed ? "Renamed.jqlibp" : kMotors;
@@ -805,16 +805,14 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
         if (isRenamed)
             std::filesystem::rename(file, renamed);
         App& app = m_apps[isRenamed];
-        for (const auto& [member, result] : {std::pair("winds.kq", 40001001), {"steers.kq", 6001}, {"valve.kq", 4001}}) {
+        for (const auto& [member, result] : {std::pair("winds.kq", 40001001), {"steers.kq", 6001}, {"valve.kq", 4001}, {"stirs.kq", 70005001}}) {
             refs.push_back(Opened(app, "/c/" + library + "/" + member));
             ASSERT_FALSE(HasFailure() || TargetKQ(refs.back())->IsBad()) << member << WhyBad(app);
             EXPECT_EQ(ResultOf(refs.back()), result) << member;
         }
-        View whole{{library, "/c/" + library}, {library + ":Pipes.jqlib", ""}, {library + ":whirl.kq", isRenamed ? "bad" : "good"}};
-        for (const char* const member : {":torque.kq", ":winds.kq", ":speed.ctl", ":steers.kq", ":Pipes.jqlib:valve.kq"})
+        View whole{{library, "/c/" + library}, {library + ":Pipes.jqlib", ""}, {library + ":Pump.jqclass", ""}};
+        for (const char* const member : {":torque.kq", ":winds.kq", ":speed.ctl", ":steers.kq", ":Pipes.jqlib:valve.kq", ":whirl.kq", ":stirs.kq"})
             whole[library + member] = "good";
-        if (!isRenamed)
-            whole[library + ":Pump.jqclass"] = "";
         EXPECT_EQ(Seen(app), whole) << WhyBad(app);
     }
     const uint32_t drives = Opened(m_apps[1], "/c/drives.kq");
@@ -827,6 +825,49 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     AwaitNothing();
     std::filesystem::remove(renamed);
+}
+
+// A pump, a turbo that inherits from it and overrides its method, and who asks both.
+static std::string ImageWithPumps(int32_t speed, int32_t boost)
+{
+    const auto unit = [](const char* name) { return PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + name + ".kq"); };
+    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed), turbo("Turbo.jqclass", ClassData("boost"), &boost);
+    pump.library = turbo.library = kMotors;
+    pump.members = {{"surge.kq", true, 1, FactsOfMethod("Motors.jqlibp:Pump.jqclass")}};
+    turbo.parent = "Pump.jqclass";
+    turbo.members = {{"surge.kq", true, 1, FactsOfMethod("Motors.jqlibp:Turbo.jqclass"), "turbo/"}};
+    PackedFile file;
+    file.zip.Add("Pump.jqclass", pump.Text(), ":Pump.jqclass").Add("Turbo.jqclass", turbo.Text(), ":Turbo.jqclass");
+    file.zip.Add("surge.kq", unit("surge"), ":Pump.jqclass:surge.kq").Add("turbo/surge.kq", unit("boosts"), ":Turbo.jqclass:surge.kq");
+    file.zip.Add("floods.kq", unit("floods"), ":floods.kq").Add("whirl.kq", unit("whirl"), ":whirl.kq");
+    return file.Image(PackedFile::Item("Pump.jqclass", "JQClass", "Pump.jqclass") + PackedFile::Item("Turbo.jqclass", "JQClass", "Turbo.jqclass") +
+                      PackedFile::Item("floods.kq", "KQ", "floods.kq") + PackedFile::Item("whirl.kq", "KQ", "whirl.kq"));
+}
+
+// Two files that were built under one name, with other data in their classes, can be in memory together. Each member has the classes
+// of its own file, and a caller outside those of the name that he knows.
+TEST_F(PackedSequences, HaveTheirOwnClassesUnderAnotherName)
+{
+    PackedFile::Put("/c/Renamed.jqlibp", ImageWithPumps(3, 7));
+    PackedFile::Put("/c/Motors.jqlibp", ImageWithPumps(40, 90));
+    std::filesystem::remove(RootFolder() + std::string("/c/irrigates.kq"));
+    Place("irrigates.kq");
+    const struct { const char* path; int32_t result; } cases[] = {
+        {"/c/Renamed.jqlibp/floods.kq", 30000037}, {"/c/Motors.jqlibp/floods.kq", 400000490}, {"/c/irrigates.kq", 80000401}, {"/c/Renamed.jqlibp/whirl.kq", 31}};
+    for (const bool isFromBehind : {false, true}) {
+        std::vector<uint32_t> refs;
+        for (size_t i = 0; i < std::size(cases); i++) {
+            const auto& [path, result] = cases[isFromBehind ? std::size(cases) - 1 - i : i];
+            refs.push_back(Opened(m_apps[0], path));
+            ASSERT_FALSE(HasFailure() || TargetKQ(refs.back())->IsBad()) << path << WhyBad(m_apps[0]) << Lines();
+            EXPECT_EQ(ResultOf(refs.back()), result) << path;
+        }
+        for (const uint32_t ref : refs)
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        AwaitNothing();
+    }
+    for (const char* const path : {"/c/Renamed.jqlibp", "/c/irrigates.kq"})
+        std::filesystem::remove(RootFolder() + std::string(path));
 }
 
 // A damaged member may have lost the name of its library.
