@@ -1,7 +1,7 @@
 // Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
-// model of what users see. The members call each other over the borders of their libraries, also through units outside, share a class,
-// and define types for all of them; clients open them, too. Now and then one allocation or one step with a file fails, a file changes in the middle of a load, or
-// an application ends.
+// model of what users see. One of the files was renamed since it was built. The members call each other over the borders of their
+// libraries, also through units outside, share a class, and define types for all of them; clients open them, too. Now and then one
+// allocation or one step with a file fails, a file changes in the middle of a load, or an application ends.
 #include "app/ClientEngine.h"
 #include "app/GuestContext.h"
 #include "app/Pumps.h"
@@ -23,8 +23,8 @@
 
 namespace {
 
-constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp";
-constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Drives.jqlibp"};
+constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp", *kRenamed = "Renamed.jqlibp";  // which was built as the first one
+constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Renamed.jqlibp", "/c/Drives.jqlibp"};
 
 // What a unit is made of. Classes and type definitions are needed as if they were called, and do nothing.
 struct Source {
@@ -72,9 +72,17 @@ struct Unit {
 
     bool IsOpen() const { return !refs.empty() || !clientRefs.empty(); }
     const Source& Itself() const { return kSources.at(made.source); }
+    std::vector<std::string> Callees() const  // as they are called today
+    {
+        std::vector<std::string> names = Itself().callees;
+        for (std::string& name : names)
+            if (library == kRenamed && name.starts_with(kMotors))
+                name.replace(0, std::strlen(kMotors), kRenamed);
+        return names;
+    }
     bool Waits() const { return callees.size() < Itself().callees.size(); }
     bool MayCall(const Unit& other) const { return !other.made.isPrivate || other.library == library; }
-    bool Fits(const Unit& other) const { return !other.Itself().IsDefinition() || other.library != kMotors || other.Itself().type == Itself().type; }
+    bool Fits(const Unit& other) const { return !other.Itself().IsDefinition() || other.library == kDrives || other.Itself().type == Itself().type; }
     bool IsGood() const
     {
         return !Waits() && std::ranges::all_of(callees, [this](const auto& callee) { return MayCall(*callee.second) && Fits(*callee.second) && callee.second->IsGood(); });
@@ -294,7 +302,7 @@ protected:
     static void BindWaiting(App& app)
     {
         for (const auto& [name, unit] : app.units)
-            for (const std::string& callee : unit->Itself().callees)
+            for (const std::string& callee : unit->Callees())
                 if (app.units.contains(callee))
                     unit->callees[callee] = app.units.at(callee);
     }
@@ -302,7 +310,7 @@ protected:
     void Bind(App& app, const UnitPtr& unit)
     {
         const std::string own = unit->library.empty() ? "/c/" : app.libraries.at(unit->library), folder = own.substr(0, own.rfind('/') + 1);
-        for (const std::string& callee : unit->Itself().callees)
+        for (const std::string& callee : unit->Callees())
             if (!unit->callees.contains(callee))
                 if (const UnitPtr found = Need(app, callee, folder + callee.substr(0, callee.find(':'))))
                     unit->callees[callee] = found;
@@ -361,6 +369,11 @@ protected:
                                             {"/c/Motors.jqlibp/whirl.kq", "Motors.jqlibp:whirl.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/stirs.kq", "Motors.jqlibp:stirs.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/valve.kq", "Motors.jqlibp:Pipes.jqlib:valve.kq", "/c/Motors.jqlibp"},
+                                            {"/c/Renamed.jqlibp/torque.kq", "Renamed.jqlibp:torque.kq", "/c/Renamed.jqlibp"},
+                                            {"/c/Renamed.jqlibp/steers.kq", "Renamed.jqlibp:steers.kq", "/c/Renamed.jqlibp"},
+                                            {"/c/Renamed.jqlibp/hoist.kq", "Renamed.jqlibp:hoist.kq", "/c/Renamed.jqlibp"},
+                                            {"/c/Renamed.jqlibp/stirs.kq", "Renamed.jqlibp:stirs.kq", "/c/Renamed.jqlibp"},
+                                            {"/c/Renamed.jqlibp/valve.kq", "Renamed.jqlibp:Pipes.jqlib:valve.kq", "/c/Renamed.jqlibp"},
                                             {"/c/Drives.jqlibp/gears.kq", "Drives.jqlibp:gears.kq", "/c/Drives.jqlibp"},
                                             {"/c/Drives.jqlibp/ratio.kq", "Drives.jqlibp:ratio.kq", "/c/Drives.jqlibp"}};
         return sequence.OneOf(kTargets);
@@ -493,7 +506,7 @@ protected:
     }
     static bool IsMissed(const App& app, const std::string& name)
     {
-        return !app.units.contains(name) && std::ranges::any_of(app.units, [&](const auto& unit) { return std::ranges::count(unit.second->Itself().callees, name) > 0; });
+        return !app.units.contains(name) && std::ranges::any_of(app.units, [&](const auto& unit) { return std::ranges::count(unit.second->Callees(), name) > 0; });
     }
     // Libraries and single units that came whole are kept by those who have waited for them.
     void LoadWhatStayed(App& app)
@@ -800,7 +813,7 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
                                                  {":Pipes.jqlib:valve.kq", {"valve"}}, {":Pump.jqclass", {"Pump"}}, {":whirl.kq", {"whirl"}}, {":stirs.kq", {"stirs"}}}));
     std::vector<uint32_t> refs;
     for (const bool isRenamed : {false, true}) {
-        const std::string library = isRenamed ? "Renamed.jqlibp" : kMotors;
+        const std::string library = isRenamed ? kRenamed : kMotors;
         SCOPED_TRACE(library);
         if (isRenamed)
             std::filesystem::rename(file, renamed);
