@@ -117,8 +117,9 @@ static bool DescribesNow(const MutationHistory& history, const LibVersion& versi
 // Null: there is no text, or it doesn't describe the class as it is.
 static History TakeFromLibrary(OMUDClass* cls)
 {
-    const std::string text = TakeGenealogy(cls->GetLibrary());
-    const History history = text.empty() ? nullptr : ReadGenealogy(text, *cls->GetLibrary(), cls->GetIdentity(), gJQAPIVersion);
+    const UDClassLibrary* const library = cls->GetLibrary();
+    const std::string text = TakeGenealogy(library);
+    const History history = text.empty() ? nullptr : ReadGenealogy(text, *library, cls->GetIdentity(), gJQAPIVersion);
     if (!history || !DescribesNow(*history, cls->GetVersion()) || history->GetNextRecord(0, cls->GetVersion()))
         return nullptr;
     cls->HistoryCache().Set(cls->GetIdentity(), history);

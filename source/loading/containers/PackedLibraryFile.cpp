@@ -72,7 +72,10 @@ MgErr PackedLibraryFile::Open(const PathRef& path, JQContext* context, uint32_t 
 {
     if (m_container)
         return kNoErr;
-    MgErr err = CodeOf([&] { m_container = OpenPackedLibrary(path); });
+    MgErr err = CodeOf([&] {
+        m_container = OpenPackedLibrary(path);
+        (void)m_container->Renamed();  // what keeps it from finding that out is the library's error, not a member's
+    });
     if (!err)
         err = ReadTypes(context, version);
     if (!err)

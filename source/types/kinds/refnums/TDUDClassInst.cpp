@@ -78,10 +78,11 @@ bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr)
 MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr name)
 {
     return !options.renamed ? kNoErr : CodeOf([&] {
-        QualifiedName parts;
-        OrThrow(PStrHackToQualifiedName(&parts, name));
-        options.renamed->TakeNameOfToday(&parts);
-        return QualifiedNameToPStrHack(parts, name);
+        QualifiedName before;
+        OrThrow(PStrHackToQualifiedName(&before, name));
+        QualifiedName now = before;
+        options.renamed->TakeNameOfToday(&now);
+        return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, name);  // one name can be written in two ways
     });
 }
 
