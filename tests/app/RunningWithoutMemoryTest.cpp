@@ -14,6 +14,7 @@
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"
 #include "text/strings/LString.h"
+#include "units/KQFactory.h"
 #include <vector>
 
 namespace {
@@ -252,6 +253,71 @@ TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
         EXPECT_LT(line.severity, kDAbort) << line.text;
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 1), 3);
+    RemoveUnit(unit);
+}
+
+// After so many allocations of this thread, the heap has only what is kept for those who let go.
+class LastMemory {
+public:
+    explicit LastMemory(int32_t after)
+    {
+        s_after = after;
+        s_bytes = 31 << 10;
+        gAllocRefuseProc = [](size_t size) {
+            if (s_after < 0 || s_after-- > 0)
+                return false;
+            s_after = 0;
+            const bool refuses = size > s_bytes;
+            if (!refuses)
+                s_bytes -= size;
+            return refuses;
+        };
+    }
+    ~LastMemory()
+    {
+        gAllocRefuseProc = nullptr;
+        s_after = -1;
+    }
+    LastMemory(const LastMemory&) = delete;
+    static bool WasNeeded() { return s_after == 0; }
+
+private:
+    static inline thread_local int32_t s_after = -1;
+    static inline thread_local size_t s_bytes = 0;
+};
+
+// The first run is the one that counts: later ones have what it needed.
+TEST_F(ProgramsWithoutMemory, BeginWholeOrNotAtAllHoweverManyTheyCall)
+{
+    constexpr int32_t kCallees = 2000;
+    Gexon* const unit = Load("relay.kq");
+    Set(unit, 0, 3);
+    std::vector<std::unique_ptr<Gexon>> callees;
+    for (int32_t i = 0; i < kCallees; i++) {
+        Gexon* const callee = callees.emplace_back(CreateKQOfKind(kStandardKQ, Ident(("callee" + std::to_string(i)).c_str()), nullptr)).get();
+        ASSERT_EQ(unit->InsertCallee(callee, kListEnd) | callee->InsertCaller(unit, kListEnd), kNoErr);
+        callee->SetExecState(kKQIdle, false);
+    }
+    bool wasShort = true;
+    for (int32_t after = 0; wasShort && !HasFailure(); after += 1 + after / 2) {
+        m_lines.Take();
+        MgErr err;
+        {
+            const LastMemory memory(after);
+            err = ContextRunKQ(unit, 0, 0, 0);
+            wasShort = memory.WasNeeded();
+        }
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_TRUE(!err || err == kMemErr) << err;
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_LT(line.severity, kDAbort) << line.text << " after " << after << " allocations";
+        for (const auto& callee : callees)
+            ASSERT_EQ(callee->m_execution.reservedCount, 0) << after;
+    }
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 1), 3);
+    for (const auto& callee : callees)
+        EXPECT_TRUE(unit->RemoveCallee(callee.get()));
     RemoveUnit(unit);
 }
 
