@@ -434,7 +434,11 @@ class Reservations final : public IKQReservation {
     bool HasMemory() override
     {
         constexpr int32_t kNodesOfUnit = 2;  // its own, and that of its data space or class
-        return !CodeOf([] { Visited::Keep(gUnits * kNodesOfUnit); }) && LettingGo::HasReserve();
+        const auto keepNodes = [] {
+            const LettingGo mayUseReserve;  // what is missing there in the end will tell
+            Visited::Keep(gUnits * kNodesOfUnit);
+        };
+        return !CodeOf(keepNodes) && LettingGo::HasReserve();
     }
     void ReserveUnreserveDS(DataSpace* dataSpace, bool reserve) override
     {

@@ -15,6 +15,7 @@
 #include "support/TimeLimit.h"
 #include "text/strings/LString.h"
 #include "units/KQFactory.h"
+#include <bit>
 #include <vector>
 
 namespace {
@@ -256,22 +257,16 @@ TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
     RemoveUnit(unit);
 }
 
-// After so many allocations of this thread, the heap has only what is kept for those who let go.
+// After so many allocations of this thread the heap is empty. What is given back doesn't count, but for the blocks that are kept for
+// those who let go.
 class LastMemory {
 public:
     explicit LastMemory(int32_t after)
     {
         s_after = after;
-        s_bytes = 31 << 10;
-        gAllocRefuseProc = [](size_t size) {
-            if (s_after < 0 || s_after-- > 0)
-                return false;
-            s_after = 0;
-            const bool refuses = size > s_bytes;
-            if (!refuses)
-                s_bytes -= size;
-            return refuses;
-        };
+        s_kept = kSizes;
+        s_free = 0;
+        gAllocRefuseProc = [](size_t size) { return s_after > 0 ? s_after--, false : s_after == 0 && Refuses(size); };
     }
     ~LastMemory()
     {
@@ -282,8 +277,26 @@ public:
     static bool WasNeeded() { return s_after == 0; }
 
 private:
-    static inline thread_local int32_t s_after = -1;
-    static inline thread_local size_t s_bytes = 0;
+    static constexpr size_t kSizes = 31 << 10;  // 1, 2, 4, 8 and 16 KB
+
+    static bool Refuses(size_t size)
+    {
+        if (size <= s_free) {
+            s_free -= size;
+            if (std::has_single_bit(size))
+                s_kept |= size & kSizes;
+            return false;
+        }
+        if (LettingGo::IsHere()) {
+            const size_t smallest = s_kept & -s_kept;
+            s_kept -= smallest;
+            s_free += smallest;
+        }
+        return true;
+    }
+
+    static inline thread_local int32_t s_after = -1;  // below 0: it is another thread
+    static inline thread_local size_t s_free = 0, s_kept = 0;
 };
 
 // The first run is the one that counts: later ones have what it needed.
