@@ -296,6 +296,7 @@ struct ConnectionManager_Service : BasicService {
         if (gNCInited == kNoErr)
             StopNotifyThread();
         gNCInited.reset();
+        DropSpares();
         DeallocOccurHdlr(std::exchange(gPollHandler, 0));
         DeallocOccur(std::exchange(gPoll, 0));
         gNCJar.Dispose();

@@ -8,11 +8,26 @@
 #include <atomic>
 
 static Operation gNCCallbacksPending;
+// Operations that are over serve the next ones: who talks already isn't cut off because memory is short for a moment.
+static Operation gSpares;
+
+void KeepSpare(Operation over)
+{
+    constexpr size_t kMost = 32;
+    if (gSpares.size() < kMost)
+        gSpares.splice(gSpares.end(), over);
+}
+
+void DropSpares() { gSpares.clear(); }
 
 Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refcon, int32_t timeoutMs)
 {
-    Operation operation(1);
-    NCParamBlock& block = operation.front();
+    Operation operation;
+    if (gSpares.empty())
+        operation.emplace_back();
+    else
+        operation.splice(operation.end(), gSpares, gSpares.begin());
+    NCParamBlock& block = operation.front() = {};
     block.conn = conn.cookie;
     block.monitorThread = conn.monitorThread;
     block.callback = callback;
@@ -78,10 +93,11 @@ static constinit RunningCallback* gRunning = nullptr;  // under gNCRights
 static constinit std::atomic<uint32_t> gCallbacksEnded = 0;
 static constinit thread_local bool tRunsCallback = false;
 
-static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running)
+static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running, Operation over)
 {
     Operation due;
     ThMutexHolder lock(gNCRights);
+    KeepSpare(std::move(over));
     for (auto one = gNCCallbacksPending.begin(); one != gNCCallbacksPending.end(); ++one) {
         if (onlyMonitorThread && !one->monitorThread)
             continue;
@@ -115,7 +131,7 @@ struct CallbackEnd {
 void NCProcessCallbacks(bool onlyMonitorThread)
 {
     RunningCallback running;
-    for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running)).empty();) {
+    for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running, std::move(due))).empty();) {
         const CallbackEnd end{&running};
         const Temporarily runsCallback(&tRunsCallback, true);
         if (const MgErr err = CodeOf([&] { due.front().callback(&due.front().event, due.front().conn); }))

@@ -184,6 +184,8 @@ static MgErr TakeTurn(uint32_t cookie, const Request& request, int32_t wanted, b
     if (err == kInProgressErr && !block.isCutShort)
         err = isWrite ? kNetTimeoutErr : GiveUpReading(*conn, block);
     *request.count = block.event.transfer.actCount;
+    if (err != kInProgressErr)
+        KeepSpare(std::move(operation));
     return err;
 }
 

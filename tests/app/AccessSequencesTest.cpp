@@ -175,9 +175,20 @@ protected:
         if (sequence.OneIn(4))
             ChangeList(sequence);  // before the engine looks who has come, or while it does
         client->Send(kTSClientSaysHeaveno, 6, TestClient::Longs({gJQEditorVersion, 0}));
+        bool wasDisturbed = false;
+        {
+            const Disturbance disturbance(sequence);
+            RunUntil([&] { return client->HasNews(); });
+            wasDisturbed = disturbance.HasHappened();
+        }
         TSMessageHeader answer{};
-        const bool isIn = !client->Receive(&answer, sizeof answer) && !answer.err;
-        EXPECT_EQ(isIn, May(m_forClients, machine));
+        bool isIn = !client->Receive(&answer, sizeof answer) && !answer.err;
+        if (isIn || !wasDisturbed)
+            EXPECT_EQ(isIn, May(m_forClients, machine));
+        if (isIn && wasDisturbed) {  // perhaps once he had his answer
+            client->Send(kTSPingSend, 7);
+            isIn = !client->Receive(&answer, sizeof answer);
+        }
         if (isIn)
             m_people.push_back({machine, std::move(client)});
     }

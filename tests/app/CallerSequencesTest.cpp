@@ -1,11 +1,13 @@
 // Clients elsewhere open a unit, call it and give it back; they come and go, also in the middle of a call or of a message; and the unit's
-// file is replaced: who has the unit keeps the old one. All that is beside a model of what they have to hear.
+// file is replaced: who has the unit keeps the old one. Sometimes memory is short while the engine serves them: then they hear that, or are
+// cut off, and nobody waits for ever. All that is beside a model of what they have to hear.
 #include "app/Peers.h"
 #include "app/RunningEngine.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TestClient.h"
 #include "remotecall/TSServer.h"
 #include "server/KQRef.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -38,6 +40,7 @@ protected:
     struct Caller {
         std::unique_ptr<TestClient> line;
         std::vector<uint32_t> refs;
+        bool isCutOff = false;
     };
     // What all who have opened it call.
     struct Unit {
@@ -77,12 +80,50 @@ protected:
         const size_t count = kTotal + kLong + LongAt(body, kTotal);
         return {int32_t(LongAt(body, kTotal + kLong + m_typeSize)), LongAt(body, count + kLong + m_typeSize)};
     }
-    static std::string Hear(const Caller& caller)
+    // Serves those who have said something, until each has his answer or has been cut off.
+    void Serve(const std::vector<Caller*>& asking)
     {
-        const TSReply reply = caller.line->Receive();
-        EXPECT_EQ(reply.header.uniqueID, kRequest);
-        EXPECT_EQ(reply.header.err, kNoErr);
-        return reply.body;
+        std::optional<FailingAllocation> failing;
+        if (m_sequence->OneIn(3)) {
+            const auto after = int32_t(m_sequence->Below(1u << m_sequence->Below(12)));
+            m_sequence->Note("(no memory after " + std::to_string(after) + ")");
+            failing.emplace(after);
+        }
+        RunUntil([&] { return std::ranges::all_of(asking, [](const Caller* caller) { return caller->line->HasNews(); }); });
+        m_wasShort |= failing && FailingAllocation::HasFailed();
+    }
+    // Nothing: memory was short, and he was told so or cut off.
+    std::optional<std::string> Hear(Caller& caller, MgErr expected = kNoErr)
+    {
+        TSReply reply{};
+        if (const MgErr err = caller.line->Receive(&reply.header, sizeof reply.header)) {
+            EXPECT_TRUE(m_wasShort) << err;
+            caller.isCutOff = true;
+            return {};
+        }
+        reply.body.resize(reply.header.length);
+        EXPECT_EQ(caller.line->Receive(reply.body.data(), int32_t(reply.body.size())), kNoErr);
+        EXPECT_TRUE(reply.header.msg == kTSServerSaysHeaveno || reply.header.uniqueID == kRequest);
+        EXPECT_TRUE(reply.header.err == expected || (m_wasShort && reply.header.err)) << reply.header.err;
+        return reply.header.err ? std::nullopt : std::optional(reply.body);
+    }
+    std::optional<std::string> Ask(Caller& caller, const std::string& message, MgErr expected = kNoErr)
+    {
+        caller.line->SendBytes(message);
+        Serve({&caller});
+        return Hear(caller, expected);
+    }
+    // The engine may have lacked memory only once they had their answers.
+    void ForgetWhoWasCutOff()
+    {
+        for (Caller& caller : m_callers)
+            if (m_wasShort && !caller.isCutOff) {
+                TSMessageHeader answer{};
+                caller.line->Send(kTSPingSend, kRequest);
+                caller.isCutOff = caller.line->Receive(&answer, sizeof answer) != kNoErr;
+            }
+        m_wasShort = false;
+        std::erase_if(m_callers, [](const Caller& caller) { return caller.isCutOff; });
     }
 
     // -- What they do
@@ -99,25 +140,34 @@ protected:
     {
         m_sequence->Note("a client comes");
         const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
-        m_callers.push_back({std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); }), {}});
-        EXPECT_EQ(m_callers.back().line->Greet().header.err, kNoErr);
+        constexpr uint32_t kThisMachine = 0x7F000001;
+        m_callers.push_back({std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); }, kThisMachine), {}});
+        Caller& caller = m_callers.back();
+        const bool isIn = Ask(caller, TestClient::Message(kTSClientSaysHeaveno, 6, TestClient::Longs({gJQEditorVersion, 0}))).has_value();
+        caller.isCutOff = !isIn;
+        if (isIn && m_sequence->OneIn(2)) {
+            m_sequence->Note("says who he is");
+            (void)Ask(caller, TestClient::Message(kTSSecCredentialsSend, kRequest, TestClient::Longs({4}) + "Anna"));
+        }
     }
     void Open(Caller& caller)
     {
         m_sequence->Note("opens it");
         const bool isFirst = !Users();
-        caller.line->Send(kTSGetKQRefSend, kRequest, RequestForUnit(kPlace, m_pane));
-        const std::string answer = Hear(caller);
+        const std::optional<std::string> answer = Ask(caller, TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit(kPlace, m_pane)));
+        if (!answer)
+            return;
         if (isFirst)
             m_unit = {m_file};
-        caller.refs.push_back(LongAt(answer, 0));
+        caller.refs.push_back(LongAt(*answer, 0));
     }
     void GiveBack(Caller& caller)
     {
         std::swap(caller.refs[Below(uint32_t(caller.refs.size()))], caller.refs.back());
         m_sequence->Note("gives it back");
-        caller.line->Send(kTSReleaseRef, caller.refs.back());
+        const std::string release = TestClient::Message(kTSReleaseRef, caller.refs.back());
         caller.refs.pop_back();
+        (void)Ask(caller, release + TestClient::Message(kTSPingSend, kRequest));
     }
     void CallWrongly(Caller& caller)
     {
@@ -126,8 +176,7 @@ protected:
         for (const Caller& other : m_callers)
             if (&other != &caller && !other.refs.empty())
                 ref = other.refs.front();
-        caller.line->SendBytes(Call(ref, 1, 2));
-        EXPECT_EQ(caller.line->Receive().header.err, kArgErr);
+        (void)Ask(caller, Call(ref, 1, 2), kArgErr);
     }
     // All that have it, at once: each is told his own result.
     void CallTogether()
@@ -138,16 +187,22 @@ protected:
             int32_t left, right;
         };
         std::vector<Asked> all;
+        std::vector<Caller*> asking;
         for (Caller& caller : m_callers)
             if (!caller.refs.empty()) {
                 const auto left = int32_t(Below(1000)), right = int32_t(Below(1000));
                 all.push_back({&caller, left, right});
+                asking.push_back(&caller);
                 caller.line->SendBytes(Call(caller.refs[Below(uint32_t(caller.refs.size()))], left, right));
             }
+        Serve(asking);
         std::set<uint32_t> counts{m_unit.runs};
         const uint32_t most = m_unit.runs + m_unit.unsure + uint32_t(all.size());
         for (const Asked& asked : all) {
-            const auto [total, count] = Results(Hear(*asked.caller));
+            const std::optional<std::string> answer = Hear(*asked.caller);
+            if (!answer)
+                continue;
+            const auto [total, count] = Results(*answer);
             EXPECT_EQ(total, m_unit.file == "sum.kq" ? asked.left + asked.right : asked.left - asked.right);
             EXPECT_TRUE(count > m_unit.runs && count <= most) << count;
             EXPECT_TRUE(counts.insert(count).second) << "two have the same run";
@@ -212,6 +267,7 @@ protected:
     }
 
     Sequence* m_sequence = nullptr;
+    bool m_wasShort = false;  // memory, in this step
     TDR m_pane;
     size_t m_typeSize = 0;  // of its outputs, as they are sent: their names are equally long
     std::string m_file;  // what lies there now
@@ -221,6 +277,39 @@ protected:
 
 }  // namespace
 
+// Who lacked memory for it harms nobody else who has the unit, or wants it later.
+TEST_F(CallerSequences, OpenItOnceThereIsMemory)
+{
+    const TimeLimit limit;
+    Place("sum.kq");
+    const std::string open = TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit("/c/sum.kq", m_pane));
+    const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+    const auto come = [=] {
+        auto client = std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); });
+        EXPECT_EQ(client->Greet().header.err, kNoErr);
+        return client;
+    };
+    const auto first = come();
+    first->SendBytes(open);
+    const uint32_t ref = LongAt(first->Receive().body, 0);
+    bool hasFailed = true;
+    for (int32_t after = 0; hasFailed && !HasFailure(); after++) {
+        SCOPED_TRACE(after);
+        const auto unlucky = come();
+        unlucky->SendBytes(open);
+        {
+            const FailingAllocation fails(after);
+            RunUntil([&] { return unlucky->HasNews(); });
+            hasFailed = FailingAllocation::HasFailed();
+        }
+        const auto next = come();
+        next->SendBytes(open);
+        EXPECT_EQ(next->Receive().header.err, kNoErr);
+        first->SendBytes(Call(ref, 1, 2));
+        EXPECT_EQ(Results(first->Receive().body).first, 3);
+    }
+}
+
 TEST_F(CallerSequences, HearWhatTheirUnitSays)
 {
     RunSequences(10, [this](Sequence& sequence) {
@@ -229,6 +318,7 @@ TEST_F(CallerSequences, HearWhatTheirUnitSays)
         Replace();
         for (int32_t i = 0; i < 60 && !HasFailure(); i++) {
             Step();
+            ForgetWhoWasCutOff();
             Compare();
         }
         m_callers.clear();

@@ -60,9 +60,12 @@ DataSpace* CreateParallelDS(Gexon* unit, DSLinkObj* object, const LinkIdentity& 
         return nullptr;
     DSSetLinkerFlag(dataSpace, preallocated);
     dataSpace->Header()->isReentrantInstance = 1;
+    const bool wasSound = !IsCompileBad(unit->m_execution.dataBlock->Header());
     InitDataSpace(dataSpace, 0);
     if (IsCompileBad(dataSpace->Header()) || object->AddParallelDS(dataSpace)) {
         Discard(dataSpace);
+        if (wasSound)
+            unit->m_persistFlags1 &= ~kKQCompileBad;  // a proxy's other clients go on, and more may come
         return nullptr;
     }
     // The procedure table is the original's, and filled.
