@@ -486,3 +486,24 @@ TEST_F(KQDebuggerTest, FiresWithoutMemory)
     }
     EXPECT_EQ(m_debugger.RemoveObserver(&m_host), kNoErr);
 }
+
+// They would show marks, and clumps that stand, as they were.
+TEST_F(KQDebuggerTest, LetsGoOfObserversWhoCantHearOfAChange)
+{
+    struct : RChannel {
+        MgErr SendCommit(const RTransaction&) override { return hears++, kNoErr; }
+        MgErr SendCommit(uint32_t, const AsyncMethod&) override { return hears++, kNoErr; }
+        void MissesChange(MgErr) override { misses++; }
+        int32_t hears = 0, misses = 0;
+    } host;
+    ASSERT_EQ(m_debugger.AddObserver(&host), kNoErr);
+    const std::function<void()> changes[] = {[&] { m_debugger.ChangeUserBreakPoints(3, kNodeBreak, true); }, [&] { m_debugger.Fire(3); }};
+    for (const auto& change : changes)
+        ForEachFailingAllocation([&] {
+            host.hears = host.misses = 0;
+            change();
+            EXPECT_NE(host.hears, host.misses);
+            return host.hears;
+        });
+    EXPECT_EQ(m_debugger.RemoveObserver(&host), kNoErr);
+}
