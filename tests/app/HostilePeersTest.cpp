@@ -195,6 +195,10 @@ protected:
             GetBGAppTask()->Trigger();  // the main loop would look later
         });
     }
+    static void AwaitThatAllHaveGone()
+    {
+        RunUntil([] { return AllFPConnections().empty() && !HeldConnection(GetMyComputerJQContext()->GetRTProtocol()) && !TSConnectionCount(); });
+    }
     static std::array<Language, 4> Languages()
     {
         const JQContext& context = *GetMyComputerJQContext();
@@ -238,7 +242,7 @@ protected:
             });
         RunUntil([this] { return !m_left; });
         m_threads.clear();
-        RunUntil([=] { return AllFPConnections().empty() && !HeldConnection(protocol) && !TSConnectionCount(); });
+        AwaitThatAllHaveGone();
         for (const DebugLine& line : m_lines.Take())
             EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
     }
@@ -249,6 +253,7 @@ protected:
     // Greets, and awaits an answer. Of the engine's allocations meanwhile that one fails.
     Visit Come(const Language& language, int32_t without = INT32_MAX)
     {
+        AwaitThatAllHaveGone();  // there is one host at a time, and one debugger
         Visit visit;
         Begin([&] {
             RawPeer peer(language.port);

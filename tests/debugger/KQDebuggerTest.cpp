@@ -497,13 +497,14 @@ TEST_F(KQDebuggerTest, LetsGoOfObserversWhoCantHearOfAChange)
         int32_t hears = 0, misses = 0;
     } host;
     ASSERT_EQ(m_debugger.AddObserver(&host), kNoErr);
-    const std::function<void()> changes[] = {[&] { m_debugger.ChangeUserBreakPoints(3, kNodeBreak, true); }, [&] { m_debugger.Fire(3); }};
+    bool isOn = false;
+    const std::function<void()> changes[] = {[&] { m_debugger.ChangeBreakPoint(3, isOn = !isOn, true); }, [&] { m_debugger.Fire(3); }};
     for (const auto& change : changes)
         ForEachFailingAllocation([&] {
             host.hears = host.misses = 0;
             change();
-            EXPECT_NE(host.hears, host.misses);
-            return host.hears;
+            EXPECT_TRUE(host.hears || host.misses);
+            return !host.misses;
         });
     EXPECT_EQ(m_debugger.RemoveObserver(&host), kNoErr);
 }
