@@ -40,10 +40,16 @@ void ISetDebuggerState::LookForObservers()
     m_wasObserved = m_wasObserved || m_isObserved;
 }
 
+// Without memory to tell those who observe they are let go: a clump would stand, and they not know of it.
 void ISetDebuggerState::CommitMethod(const AsyncMethod& method)
 {
-    if (IsObserved() && m_builder.BeginTransaction(method, false, kGenericTxID, false) == kNoErr)
-        (void)m_builder.EndTransaction();  // whoever doesn't hear of it will ask
+    if (!IsObserved())
+        return method.Execute(this);
+    MgErr err = m_builder.BeginTransaction(method, false, kGenericTxID, false);
+    if (err)
+        method.Execute(this);
     else
-        method.Execute(this);  // nobody observes, or there is no memory to tell them
+        err = m_builder.EndTransaction();
+    if (err)
+        MirrorsMissChange(err);
 }

@@ -22,7 +22,7 @@ KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, const KQD
         DBG_REPORT(kDAbort, "missing kq");
 }
 
-// Without observers the change needs no memory. Nor is it lost when there is none: only they don't hear of it.
+// Without observers the change needs no memory. Nor is it lost when there is none: only they can't hear of it, and are let go.
 template <class Change> void KQDebugger::Commit(DebugMethodID id, std::initializer_list<int32_t> words, Change change)
 {
     if (m_state.IsObserved()) {
@@ -30,6 +30,7 @@ template <class Change> void KQDebugger::Commit(DebugMethodID id, std::initializ
         if (!err)
             return;
         DBG_REPORT(kDWarn, "observers of a debugger miss a change: " << err);
+        m_state.MirrorsMissChange(err);
     }
     Surely([&] { change(); });
 }
@@ -90,6 +91,8 @@ void KQDebugger::Fire(int32_t node)
     if (node == kAllNodes)
         FireNodesOf(m_unit);  // first: those that go on below may stop anew
     const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(kFire, collect())); });
+    if (err)
+        m_state.MirrorsMissChange(err);
     if (node != kAllNodes) {
         if (err)
             (void)m_state.ClearFirstPendingNode(node);

@@ -1,11 +1,13 @@
 // Peers on threads of their own say to each port of the engine what only looks like its messages: cut off, with lengths that lie, with
 // numbers that nobody knows, out of order. Who behaves is served meanwhile, and keeps his session.
 #include "app/DebuggedRemotely.h"
+#include "app/events/BGAppTask.h"
 #include "app/PanelClients.h"
 #include "app/Peers.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TSServer.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include "support/TimeLimit.h"
 #include <cstddef>
 #include <list>
@@ -190,7 +192,12 @@ protected:
                 ADD_FAILURE() << failure.what();
             }
             m_left--;
+            GetBGAppTask()->Trigger();  // the main loop would look later
         });
+    }
+    static void AwaitThatAllHaveGone()
+    {
+        RunUntil([] { return AllFPConnections().empty() && !HeldConnection(GetMyComputerJQContext()->GetRTProtocol()) && !TSConnectionCount(); });
     }
     static std::array<Language, 4> Languages()
     {
@@ -235,9 +242,33 @@ protected:
             });
         RunUntil([this] { return !m_left; });
         m_threads.clear();
-        RunUntil([=] { return AllFPConnections().empty() && !HeldConnection(protocol) && !TSConnectionCount(); });
+        AwaitThatAllHaveGone();
         for (const DebugLine& line : m_lines.Take())
             EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+    }
+
+    struct Visit {
+        bool isServed = false, lackedMemory = false;
+    };
+    // Greets, and awaits an answer. Of the engine's allocations meanwhile that one fails.
+    Visit Come(const Language& language, int32_t without = INT32_MAX)
+    {
+        AwaitThatAllHaveGone();  // there is one host at a time, and one debugger
+        Visit visit;
+        Begin([&] {
+            RawPeer peer(language.port);
+            Greet(language, peer);
+            visit.isServed = language.AwaitPong(peer);
+        });
+        const FailingAllocation failing(without);
+        RunUntil([this] { return !m_left; });
+        visit.lackedMemory = FailingAllocation::HasFailed();
+        return visit;
+    }
+    void ComeWithoutMemory(const Language& language)
+    {
+        for (int32_t without = 0; Come(language, without).lackedMemory && !HasFailure(); without++)
+            EXPECT_TRUE(Come(language).isServed) << "behind one for whom allocation " << without << " failed";
     }
 
     std::atomic<bool> m_isOver = false;
@@ -258,4 +289,13 @@ TEST_F(HostilePeers, CostNobodyElseHisSession)
     });
     (void)ContextResetKQ(counts->m_execution.DataBlock(), 0);
     RunUntil([=] { return !IsActive(counts); });
+}
+
+// Whichever allocation fails as somebody comes: he is served or cut off, and the next one is served.
+TEST_F(HostilePeers, FindEachPortOpenBehindOneWithoutMemory)
+{
+    for (const Language& language : Languages()) {
+        const TimeLimit limit;
+        ComeWithoutMemory(language);
+    }
 }

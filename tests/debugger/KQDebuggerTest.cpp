@@ -486,3 +486,25 @@ TEST_F(KQDebuggerTest, FiresWithoutMemory)
     }
     EXPECT_EQ(m_debugger.RemoveObserver(&m_host), kNoErr);
 }
+
+// They would show marks, and clumps that stand, as they were.
+TEST_F(KQDebuggerTest, LetsGoOfObserversWhoCantHearOfAChange)
+{
+    struct : RChannel {
+        MgErr SendCommit(const RTransaction&) override { return hears++, kNoErr; }
+        MgErr SendCommit(uint32_t, const AsyncMethod&) override { return hears++, kNoErr; }
+        void MissesChange(MgErr) override { misses++; }
+        int32_t hears = 0, misses = 0;
+    } host;
+    ASSERT_EQ(m_debugger.AddObserver(&host), kNoErr);
+    bool isOn = false;
+    const std::function<void()> changes[] = {[&] { m_debugger.ChangeBreakPoint(3, isOn = !isOn, true); }, [&] { m_debugger.Fire(3); }};
+    for (const auto& change : changes)
+        ForEachFailingAllocation([&] {
+            host.hears = host.misses = 0;
+            change();
+            EXPECT_TRUE(host.hears || host.misses);
+            return !host.misses;
+        });
+    EXPECT_EQ(m_debugger.RemoveObserver(&host), kNoErr);
+}
