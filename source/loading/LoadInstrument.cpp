@@ -255,7 +255,8 @@ LoadError UnitLoad::ReadFriends()
     if (!m_unit->m_linkObj)
         return LoadFailure(kNoErr, kLoadBadFriends);
     MemInputBuf buffer(*data, DSGetHandleSize(data));
-    JQDataReader reader(&buffer, m_unit->m_versions.object, m_unit->GetContext(), GetNonSwappingEndianizer(), 0);
+    JQDataOptions options = OptionsToRead(m_identity, m_unit->m_versions.object);
+    JQDataReader reader(&options, &buffer, GetNonSwappingEndianizer(), 0);
     return FailIf(static_cast<KQLinkObj*>(m_unit->m_linkObj)->ReadFriendshipGuidTable(&reader), kLoadBadFriends);
 }
 

@@ -5,6 +5,10 @@
 #include "app/ClientEngine.h"
 #include "app/GuestContext.h"
 #include "app/Pumps.h"
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/data/ClassMutation.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
 #include "context/ContextIterators.h"
 #include "context/IPaths.h"
 #include "linker/graph/LinkTable.h"
@@ -841,11 +845,12 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
 }
 
 // A pump, a turbo that inherits from it and overrides its method, and who asks both.
-static std::string ImageWithPumps(int32_t speed, int32_t boost)
+static std::string ImageWithPumps(int32_t speed, int32_t boost, const std::string& moreOfPump = "")
 {
     const auto unit = [](const char* name) { return PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + name + ".kq"); };
     ClassFile pump("Pump.jqclass", ClassData("speed"), &speed), turbo("Turbo.jqclass", ClassData("boost"), &boost);
     pump.library = turbo.library = kMotors;
+    pump.more = moreOfPump;
     pump.members = {{"surge.kq", true, 1, FactsOfMethod("Motors.jqlibp:Pump.jqclass")}};
     turbo.parent = "Pump.jqclass";
     turbo.members = {{"surge.kq", true, 1, FactsOfMethod("Motors.jqlibp:Turbo.jqclass"), "turbo/"}};
@@ -881,6 +886,43 @@ TEST_F(PackedSequences, HaveTheirOwnClassesUnderAnotherName)
     }
     for (const char* const path : {"/c/Renamed.jqlibp", "/c/irrigates.kq"})
         std::filesystem::remove(RootFolder() + std::string(path));
+}
+
+// A class's file tells what its data were like before, also by its name of then.
+TEST_F(PackedSequences, KnowFormerClassesUnderAnotherName)
+{
+    const auto classIn = [this](const std::string& library) {
+        QualifiedName name("Pump.jqclass");
+        EXPECT_EQ(name.InsertPart(library, 0), kNoErr);
+        UDClassLibrary* const found = FindClassLibraryLinkObj(LinkIdentity(name, m_apps[0].context, nullptr));
+        return found ? found->GetClass() : nullptr;
+    };
+    PackedFile::Put("/c/Motors.jqlibp", ImageWithPumps(3, 7));
+    const uint32_t before = Opened(m_apps[0], "/c/Motors.jqlibp/floods.kq");
+    OMUDClass* const pump = classIn(kMotors);
+    ASSERT_TRUE(pump) << Lines();
+    MutationRecord former, now;
+    ASSERT_EQ(former.InitFromUDClass(pump) | now.InitFromUDClass(pump), kNoErr);
+    former.version = {0, 1, 0, 0};
+    std::vector<MutationRecord> records;
+    records.push_back(std::move(former));
+    records.push_back(std::move(now));
+    const auto history = std::make_shared<MutationHistory>();
+    history->SetRecords(std::move(records), {});
+    pump->HistoryCache().Set(pump->GetIdentity(), history);
+    ASSERT_EQ(StoreClassGenealogy(pump), kNoErr);
+    std::string text;
+    for (const char c : pump->GetLibrary()->Genealogy())
+        text += c == '<' ? "&lt;" : c == '>' ? "&gt;" : c == '&' ? "&amp;" : std::string(1, c);
+
+    PackedFile::Put("/c/Renamed.jqlibp", ImageWithPumps(3, 7, ClassFile::Property("FQ.JQClass.Geneology", "Str", text)));
+    const uint32_t after = Opened(m_apps[0], "/c/Renamed.jqlibp/floods.kq");
+    UDClassHistoryCache::History found;
+    EXPECT_EQ(GetCurrentMutationHistory(classIn(kRenamed), &found), kNoErr);
+    EXPECT_EQ(found ? found->Records().size() : 0, 2u) << Lines();
+    EXPECT_EQ(KQRefRelease(before) | KQRefRelease(after), kNoErr);
+    AwaitNothing();
+    std::filesystem::remove(RootFolder() + std::string("/c/Renamed.jqlibp"));
 }
 
 // A damaged member may have lost the name of its library.

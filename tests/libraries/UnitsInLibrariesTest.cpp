@@ -173,6 +173,25 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
     }
 }
 
+// The library may have been renamed since it gave them the number.
+TEST_F(UnitsInLibraries, KnowTheirFriendsInARenamedPackedLibrary)
+{
+    HandleOutputBuf buffer{64};
+    JQDataWriter writer(&buffer, kNewestFile, GetNonSwappingEndianizer());
+    const _GUID number = GuidOf("00112233-4455-6677-8899-AABBCCDDEEFF");
+    writer.WriteU32(1);
+    EXPECT_EQ(NameOf("Motors.jqlibp:Pipes.jqlib").Flatten(&writer), kNoErr);
+    writer.WriteBytes(&number, sizeof number);
+    const AutoDSHandle<UHandle> table(buffer.GetHandle(1));
+    MemInputBuf input(*table.Get(), DSGetHandleSize(table));
+    JQDataReader reader(&input, kNewestFile, nullptr, GetNonSwappingEndianizer(), 0);
+    reader.GetDataOptions()->renamed = std::make_shared<RenamedLibrary>(RenamedLibrary{"Motors.jqlibp", "Renamed.jqlibp"});
+    KQLinkObj* const member = ObjectOf(LinkedUnits::Unit("friend.kq"));
+    EXPECT_EQ(member->ReadFriendshipGuidTable(&reader), kNoErr);
+    EXPECT_FALSE(member->FindFriendshipGuid(NameOf("Renamed.jqlibp:Pipes.jqlib")) == gNullJQGuid);
+    EXPECT_TRUE(member->FindFriendshipGuid(NameOf("Motors.jqlibp:Pipes.jqlib")) == gNullJQGuid);
+}
+
 TEST_F(UnitsInLibraries, ClassDataBelongsByItsName)
 {
     ASSERT_TRUE(LoadFile(File(LibraryTest::Unit("data.kq")))) << m_err;
