@@ -6,6 +6,7 @@
 #include "linker/units/KQLinkObj.h"
 #include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
+#include "units/KQReservation.h"
 
 static bool RunsHere(const LinkIdentity& identity) { return !ContextInterface::IsRemoteExecution(identity.GetContext()); }
 
@@ -13,6 +14,7 @@ Gexon::Gexon(KQTypes kind, const LinkIdentity& identity)
     : m_identity(identity), m_serverKQID(RunsHere(identity)), m_profile(Component<IGeneratedCodeProfiler>::Get().CreateGexonData()),
       m_execution(this, kind, {m_persistFlags1, m_priority, m_prefExecSystem}, GetContext(), RunsHere(identity))
 {
+    CountUnits(1);
 }
 
 Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
@@ -56,11 +58,13 @@ Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
         MoveTypesToContext();
     // Nothing throws from here on: no destructor would run.
     (void)objTypes.release();
+    CountUnits(1);
     m_profile = Component<IGeneratedCodeProfiler>::Get().CreateGexonData();
 }
 
 Gexon::~Gexon()
 {
+    CountUnits(-1);
     if (m_objTypes != &m_srcTypes)
         delete m_objTypes;
     if (m_profile)

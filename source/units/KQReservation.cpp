@@ -1,5 +1,6 @@
 #include "units/KQReservation.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
 #include "core/Temporarily.h"
 #include "core/threads/Lock.h"
@@ -15,6 +16,7 @@
 #include "units/CallerCalleeIter.h"
 #include "units/clones/KQClones.h"
 #include "units/KQImports.h"
+#include <atomic>
 #include <memory>
 #include <set>
 
@@ -26,21 +28,19 @@ struct CloneReservations {
 };
 
 static Lock<"gKeptNodes"> gKeptNodes;
+static constinit std::atomic<int32_t> gUnits = 0;
 
-// What a pass has been to: units, headers of data spaces, and classes. Its nodes stay for the next pass. Who gives back visits no more
-// than who took, so he needs no memory for it, however large the program is.
+// What a pass has been to: units, headers of data spaces, and classes. The nodes are there before a run begins (HasMemory), and stay:
+// neither who reserves nor who gives back needs memory for them, however large the program is.
 class Visited {
 public:
-    Visited()
-    {
-        const std::lock_guard guard(gKeptNodes);
-        m_spare.swap(Kept());
-    }
+    Visited() = default;
     ~Visited()
     {
-        Move(m_visited, m_spare);
         const std::lock_guard guard(gKeptNodes);
-        Move(m_spare, Kept());
+        if (Kept().size() < m_visited.size())
+            Kept().swap(m_visited);
+        Kept().merge(m_visited);
     }
     Visited(const Visited&) = delete;
     bool Contains(const void* place) const { return m_visited.contains(place); }
@@ -48,29 +48,36 @@ public:
     {
         if (Contains(place))
             return false;
-        if (m_spare.empty())
-            return m_visited.insert(place), true;
-        auto node = m_spare.extract(m_spare.begin());
-        node.value() = place;
-        return m_visited.insert(std::move(node)), true;
+        if (Nodes::node_type node = TakeKept()) {
+            node.value() = place;
+            m_visited.insert(std::move(node));
+        } else
+            m_visited.insert(place);
+        return true;
+    }
+
+    static void Keep(size_t count)  // throws with what it has got until then
+    {
+        const std::lock_guard guard(gKeptNodes);
+        while (Kept().size() < count)
+            Kept().insert(nullptr);
     }
 
 private:
-    using Nodes = std::multiset<const void*>;  // spare ones keep what they last had, which may be the same
+    using Nodes = std::multiset<const void*>;  // kept ones have what they last had, which may be the same
 
     static Nodes& Kept()
     {
         static Nodes& kept = *new Nodes;  // never destroyed: threads may still run while the process ends
         return kept;
     }
-    static void Move(Nodes& from, Nodes& to)
+    static Nodes::node_type TakeKept()
     {
-        if (to.size() < from.size())
-            to.swap(from);
-        to.merge(from);
+        const std::lock_guard guard(gKeptNodes);
+        return Kept().empty() ? Nodes::node_type() : Kept().extract(Kept().begin());
     }
 
-    Nodes m_visited, m_spare;
+    Nodes m_visited;
 };
 
 struct KQReservation::Pass {
@@ -89,7 +96,9 @@ class KQReservation::Callees {
 public:
     explicit Callees(Gexon* unit)
     {
-        for (CalleeListIter it(unit); it.GetKQ(); it.NextKQ())
+        CalleeListIter it(unit);
+        m_units.reserve(it.CountKQs());
+        for (; it.GetKQ(); it.NextKQ())
             m_units.push_back(it.GetKQ());
         for (Gexon* callee : m_units)
             callee->SetPurgeability(false);
@@ -389,6 +398,8 @@ void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedR
 
 // -- For others
 
+void CountUnits(int32_t change) { gUnits += change; }
+
 template <class Request> static void Reserve(bool reserve, KQReservation::Kind kind, Request request)
 {
     const LettingGo memory;  // what is half reserved would stop the engine
@@ -420,6 +431,15 @@ void ReserveUnreserveDSCounted(DataSpace* dataSpace, bool reserve)
 namespace {
 
 class Reservations final : public IKQReservation {
+    bool HasMemory() override
+    {
+        constexpr int32_t kNodesOfUnit = 2;  // its own, and that of its data space or class
+        const auto keepNodes = [] {
+            const LettingGo mayUseReserve;  // what is missing there in the end will tell
+            Visited::Keep(gUnits * kNodesOfUnit);
+        };
+        return !CodeOf(keepNodes) && LettingGo::HasReserve();
+    }
     void ReserveUnreserveDS(DataSpace* dataSpace, bool reserve) override
     {
         Reserve(reserve, KQReservation::kOrdinary, [=](KQReservation& request) { request.DoDataSpace(dataSpace); });

@@ -67,6 +67,8 @@ private:
 
 IKQReservation* GetKQReservationInterface();
 
+void CountUnits(int32_t change);  // of all that there are, so that there is memory to reserve them
+
 void ForgetReservations(DSHeader* header);  // before the data space is freed
 
 // For components above, as KQReservation's methods of the same kind.

@@ -14,6 +14,8 @@
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"
 #include "text/strings/LString.h"
+#include "units/KQFactory.h"
+#include <bit>
 #include <vector>
 
 namespace {
@@ -252,6 +254,83 @@ TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
         EXPECT_LT(line.severity, kDAbort) << line.text;
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 1), 3);
+    RemoveUnit(unit);
+}
+
+// After so many allocations of this thread the heap is empty. What is given back doesn't count, but for the blocks that are kept for
+// those who let go.
+class LastMemory {
+public:
+    explicit LastMemory(int32_t after)
+    {
+        s_after = after;
+        s_kept = kSizes;
+        s_free = 0;
+        gAllocRefuseProc = [](size_t size) { return s_after > 0 ? s_after--, false : s_after == 0 && Refuses(size); };
+    }
+    ~LastMemory()
+    {
+        gAllocRefuseProc = nullptr;
+        s_after = -1;
+    }
+    LastMemory(const LastMemory&) = delete;
+    static bool WasNeeded() { return s_after == 0; }
+
+private:
+    static constexpr size_t kSizes = 31 << 10;  // 1, 2, 4, 8 and 16 KB
+
+    static bool Refuses(size_t size)
+    {
+        if (size <= s_free) {
+            s_free -= size;
+            if (std::has_single_bit(size))
+                s_kept |= size & kSizes;
+            return false;
+        }
+        if (LettingGo::IsHere()) {
+            const size_t smallest = s_kept & -s_kept;
+            s_kept -= smallest;
+            s_free += smallest;
+        }
+        return true;
+    }
+
+    static inline thread_local int32_t s_after = -1;  // below 0: it is another thread
+    static inline thread_local size_t s_free = 0, s_kept = 0;
+};
+
+// The first run is the one that counts: later ones have what it needed.
+TEST_F(ProgramsWithoutMemory, BeginWholeOrNotAtAllHoweverManyTheyCall)
+{
+    constexpr int32_t kCallees = 2000;
+    Gexon* const unit = Load("relay.kq");
+    Set(unit, 0, 3);
+    std::vector<std::unique_ptr<Gexon>> callees;
+    for (int32_t i = 0; i < kCallees; i++) {
+        Gexon* const callee = callees.emplace_back(CreateKQOfKind(kStandardKQ, Ident(("callee" + std::to_string(i)).c_str()), nullptr)).get();
+        ASSERT_EQ(unit->InsertCallee(callee, kListEnd) | callee->InsertCaller(unit, kListEnd), kNoErr);
+        callee->SetExecState(kKQIdle, false);
+    }
+    bool wasShort = true;
+    for (int32_t after = 0; wasShort && !HasFailure(); after += 1 + after / 2) {
+        m_lines.Take();
+        MgErr err;
+        {
+            const LastMemory memory(after);
+            err = ContextRunKQ(unit, 0, 0, 0);
+            wasShort = memory.WasNeeded();
+        }
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_TRUE(!err || err == kMemErr) << err;
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_LT(line.severity, kDAbort) << line.text << " after " << after << " allocations";
+        for (const auto& callee : callees)
+            ASSERT_EQ(callee->m_execution.reservedCount, 0) << after;
+    }
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 1), 3);
+    for (const auto& callee : callees)
+        EXPECT_TRUE(unit->RemoveCallee(callee.get()));
     RemoveUnit(unit);
 }
 

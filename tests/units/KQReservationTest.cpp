@@ -91,21 +91,26 @@ TEST_F(Reservation, ReachesWhatSeveralCallOnce)
     EXPECT_EQ(State(m_shared), uint32_t(kKQIdle));
 }
 
-// There may be none when a large program ends.
-TEST_F(Reservation, OfManyUnitsNeedsNoMemoryForEachToBeGivenBack)
+// Also for the first time: there may be no memory in the moment in which a large program begins, or ends.
+TEST_F(Reservation, OfManyUnitsNeedsNoMemoryForEach)
 {
-    constexpr int32_t kUnits = 1000;
+    constexpr int32_t kUnits = 3000;
+    constexpr size_t kKeptForLettingGo = 31 << 10;
     static std::atomic<int32_t> allocations;
+    static std::atomic<size_t> bytes;
     std::vector<std::unique_ptr<Gexon>> callees;
     for (int32_t i = 0; i < kUnits; i++)
         Call(m_top, callees.emplace_back(Unit(kStandardKQ, "Callee")));
-    ReserveUnreserveKQ(m_top.get(), true);
-    allocations = 0;
-    gAllocRefuseProc = [](size_t) { return allocations++, false; };
-    ReserveUnreserveKQ(m_top.get(), false);
-    gAllocRefuseProc = nullptr;
-    EXPECT_LT(allocations, kUnits / 10);
-    EXPECT_EQ(State(callees.back()), uint32_t(kKQIdle));
+    EXPECT_TRUE(GetKQReservationInterface()->HasMemory());
+    for (const bool reserve : {true, false}) {
+        allocations = bytes = 0;
+        gAllocRefuseProc = [](size_t size) { return allocations++, bytes += size, false; };
+        ReserveUnreserveKQ(m_top.get(), reserve);
+        gAllocRefuseProc = nullptr;
+        EXPECT_LT(allocations, kUnits / 10) << reserve;
+        EXPECT_LT(bytes, kKeptForLettingGo) << reserve;
+        EXPECT_EQ(State(callees.back()), uint32_t(reserve ? kKQReserved : kKQIdle));
+    }
 }
 
 TEST_F(Reservation, OfClassesOnlyCounts)

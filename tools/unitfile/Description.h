@@ -37,8 +37,8 @@
 // their address, as in "Call_Tell(&word, Next)", and are read until Next: they are kept values, no variables of the function.
 //
 // A shared variable is a number or a Boolean. Read_Level() gives its value, Write_Level(5) sets it, and Level_error has the code
-// of the last of the two, 0 for none. "return WaitFor(Watch_Flow(), 500, Next);" goes on when a variable on the network has a
-// new value; one clump of the unit may do so. An empty FIFO gives 0.
+// of the last of the two, 0 for none. "return Watch_Flow(500, Next);" goes on when a variable on the network has a new
+// value; one clump of the unit may do so. An empty FIFO gives 0.
 //
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //

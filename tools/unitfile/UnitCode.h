@@ -232,6 +232,7 @@ int RT_ROUTINE(15, 2)(unsigned occurrence);
 unsigned RT_ROUTINE(15, 3)(unsigned occurrence, int (*fired)(void* element), void* element);
 int RT_ROUTINE(15, 4)(unsigned waiter);
 int RT_ROUTINE(15, 6)(unsigned waiter);
+int RT_ROUTINE(15, 7)(unsigned waiter, unsigned occurrence, int (*fired)(void* element), void* element);
 int RT_ROUTINE(15, 10)(unsigned waiter, int reset, int milliseconds, struct QElement* element);
 int RT_ROUTINE(1, 24)(void* element);
 int RT_ROUTINE(1, 48)(int (*cleanup)(unsigned), unsigned argument, int mode);
@@ -246,12 +247,22 @@ static inline unsigned NewOccurrence(void)
 }
 static inline void SetOccurrence(unsigned occurrence) { RT_ROUTINE(15, 0)(occurrence); }
 
+/* A wait can be over while its clump still begins it. Then the clump goes on by itself, and nobody else runs it meanwhile: its unit
+   might end, and be gone. */
+enum { kWaitBegins = 1, kWaitIsOver = 2 };
+static int WaitHasEnded(void* clump)
+{
+    unsigned begins = kWaitBegins;
+    return __atomic_compare_exchange_n(&((struct QElement*)clump)->codeWord, &begins, kWaitIsOver, 0, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED)
+               ? 0 : RT_ROUTINE(1, 24)(clump);
+}
+
 /* What a clump waits with: for that occurrence, or with 0 only for time to pass. Each clump needs its own. Without memory it is one
    that waits for nothing. */
 enum { kNoWaiter = 1 };
 static inline unsigned NewWaiter(unsigned occurrence)
 {
-    unsigned waiter = RT_ROUTINE(15, 3)(occurrence ? occurrence : NewOccurrence(), RT_ROUTINE(1, 24), gElement);
+    unsigned waiter = RT_ROUTINE(15, 3)(occurrence ? occurrence : NewOccurrence(), WaitHasEnded, gElement);
     RT_ROUTINE(1, 48)(RT_ROUTINE(15, 4), waiter, kWhenRunEnds);
     return waiter;
 }
@@ -263,11 +274,12 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
     if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), waiter, kWhenClumpIsStopped))
         return next;  /* it is stopped already */
     gElement->resumePoint = next;
+    gElement->codeWord = kWaitBegins;
     if (RT_ROUTINE(15, 10)(waiter, 0, milliseconds, gElement) == kNoWaiter)
-        return next;
-    if (IsStopped())  /* perhaps before the waiter was ready to be woken */
+        gElement->codeWord = kWaitIsOver;
+    else if (IsStopped())  /* perhaps before the waiter was ready to be woken */
         RT_ROUTINE(15, 6)(waiter);
-    return 0;
+    return __atomic_exchange_n(&gElement->codeWord, 0, __ATOMIC_ACQ_REL) == kWaitIsOver ? next : 0;
 }
 
 /* A shared variable. The linker writes its record, and the unit makes a node for each direction of it: when it is loaded, without
@@ -278,6 +290,7 @@ struct UnitVariable {
     void* access[2];     /* what they work through: themselves, or nodes behind them */
     void* data;          /* of one that lives in the engine; 0: it is reached by calls */
     unsigned waiter;
+    struct QElement* watcher;  /* 0: its wait has been ended, and the waiter hears of no news any more */
     int error;
     int kind;
     unsigned fifos[2];   /* through which the nodes of some get and give their values */
@@ -384,12 +397,30 @@ static inline void WriteVariable(struct UnitVariable* variable, unsigned type, c
         variable->error = RT_ROUTINE(45, 8)(gDataSpace, type, variable->access[1], value, &status, &flag);
 }
 
-/* What wakes the calling clump when the variable has a new value. */
-static inline unsigned WatchVariable(struct UnitVariable* variable)
+/* The watcher is stopped, now or before it waits. The engine has made its waiter, and wakes it at once: so nothing may be looked at
+   once it waits. It gets an occurrence that has gone in place of the news. */
+static int EndWatch(unsigned place)
 {
+    struct UnitVariable* variable = (struct UnitVariable*)place;
+    const unsigned gone = RT_ROUTINE(15, 1)();
+    RT_ROUTINE(15, 7)(variable->waiter, gone, RT_ROUTINE(1, 24), variable->watcher);
+    variable->watcher = 0;
+    return RT_ROUTINE(15, 2)(gone);
+}
+
+static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milliseconds, ResumePoint (*next)(struct QElement*))
+{
+    if (variable->waiter && !variable->watcher) {
+        RT_ROUTINE(45, 11)(variable->waiter);
+        variable->waiter = 0;
+    }
     if (!variable->waiter)
         variable->error = RT_ROUTINE(45, 10)(variable->access[0], &variable->waiter, gElement);
-    return variable->waiter;
+    variable->watcher = gElement;
+    if (!variable->waiter || RT_ROUTINE(1, 48)(EndWatch, (unsigned)variable, kWhenClumpIsStopped))
+        return next;
+    gElement->resumePoint = next;
+    return RT_ROUTINE(15, 10)(variable->waiter, 0, milliseconds, gElement) == kNoWaiter ? next : 0;
 }
 
 /* What the code says. Some variables are copied in 8 bytes, whatever their type. */
@@ -406,7 +437,10 @@ static inline unsigned WatchVariable(struct UnitVariable* variable)
         copy.value = value;                                                           \
         WriteVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);           \
     }                                                                                 \
-    static inline unsigned Watch_##name(void) { return WatchVariable(VARIABLE_AT(place)); }
+    static inline ResumePoint Watch_##name(int milliseconds, ResumePoint (*next)(struct QElement*)) \
+    {                                                                                 \
+        return WatchVariable(VARIABLE_AT(place), milliseconds, next);                 \
+    }
 
 /* The unit's other procedures, or the engine's own, end each of these. One reserves and releases: who releases finds nobody else left. */
 #define UNIT_VARIABLES(places)                                                                                  \

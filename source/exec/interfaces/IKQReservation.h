@@ -6,6 +6,8 @@
 
 class IKQReservation {
 public:
+    // Asked before a run begins, or a reference is reserved. True: it won't stop half-way, however many units it calls.
+    [[nodiscard]] virtual bool HasMemory() { return true; }
     virtual void ReserveUnreserveDS(DataSpace*, bool reserve) {}
     virtual void ReserveUnreserveSubKQsOfKQ(Gexon*, bool reserve) {}
     virtual void ReserveUnreserveDSNewPooledClone(DataSpace*, bool reserve) {}

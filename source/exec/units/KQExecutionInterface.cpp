@@ -2,7 +2,6 @@
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
-#include "core/memory/LettingGo.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -265,7 +264,7 @@ MgErr KQExecutionInterface::LocalGoRights()
         return server.KqroLocalGoRights(ownerKQ, dataBlock);
     if (const MgErr err = CheckCanGo())
         return err;
-    if (!LettingGo::HasReserve())
+    if (!Component<IKQReservation>::Get().HasMemory())
         return kMemErr;
     SetKQActive();
     if (IsRunnableKQType(kqType))

@@ -2,7 +2,6 @@
 // the unit and all that it calls ready.
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
-#include "core/memory/LettingGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
@@ -81,7 +80,7 @@ static MgErr Reserve(KQRef* ref)
     constexpr int32_t kSubroutinePriority = 5;
     if (const MgErr err = CheckReservation(ref))
         return err;
-    if (!LettingGo::HasReserve())
+    if (!GetKQReservationInterface()->HasMemory())
         return kMemErr;
     Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, false, 0);
     if (const MgErr err = ChooseDataSpace(ref))

@@ -21,6 +21,8 @@ public:
 
     // Below 0: as many slots as seem right. kBufferFullErr: the limit. kMemErr and others: nothing has changed.
     [[nodiscard]] MgErr Grow(int32_t capacity);
+    // An empty buffer then has room for the next element. kMemErr: there was no memory from the beginning.
+    [[nodiscard]] MgErr HaveSlots() { return m_capacity ? kNoErr : Grow(-1); }
     // The caller's datum then holds what the slot held; it is the caller's to release. With an overflow flag the buffer
     // takes the element even when it is full, as a lossy one does, and sets the flag. kBufferFullErr; kMemErr
     [[nodiscard]] MgErr Insert(void* element, bool atBack, uint8_t* overflow = nullptr);

@@ -78,6 +78,8 @@ static uint32_t NextSequence(uint32_t* counter)
 MgErr MechFactory::Publish(MechUnit& unit, uint32_t refnum, void* notification)
 {
     const ThMutexHolder holder(m_wakeMutex);
+    if (const MgErr err = unit.buffer.HaveSlots())
+        return err;
     const uint32_t sequence = NextSequence(m_sequenceCounter);
     const MgErr err = unit.readers.WakeNextWithData(unit.buffer.Type(), notification, sequence, refnum, unit.refnums);
     if (err && err != kCompletedErr)
@@ -91,6 +93,8 @@ MgErr MechFactory::Publish(MechUnit& unit, uint32_t refnum, void* notification)
 
 static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datum, uint8_t* overflow)
 {
+    if (const MgErr err = unit.buffer.HaveSlots())  // or somebody would have seen what isn't here
+        return err;
     if (!unit.buffer.Count())
         if (const MgErr err = unit.readers.WakeNextWithData(unit.buffer.Type(), datum, uint32_t(position), refnum, {}))
             return err;

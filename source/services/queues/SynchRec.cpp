@@ -89,9 +89,8 @@ void SynchRec::AddWaiter(RelaunchData* record)
     Recount();
 }
 
-template <class Fill> MgErr SynchRec::WakeUntilConsumed(Fill fill, bool comesBack)
+template <class Fill> MgErr SynchRec::WakeUntilConsumed(Fill fill, bool comesBack)  // under the lock
 {
-    const ThMutexHolder holder(m_lock);
     while (First() != m_waiters.end()) {
         const Waiter waiter = *First();
         const LiveRecord live(waiter.occurrence);
@@ -116,6 +115,7 @@ template <class Fill> MgErr SynchRec::WakeUntilConsumed(Fill fill, bool comesBac
 
 int32_t SynchRec::LetNextIn(uint32_t value)
 {
+    const ThMutexHolder holder(m_lock);
     const auto letIn = [=](RelaunchData* waiting) {
         waiting->key = value;
         waiting->sequence = kLetIn;
@@ -124,12 +124,45 @@ int32_t SynchRec::LetNextIn(uint32_t value)
     return WakeUntilConsumed(letIn, true) == kCompletedErr;
 }
 
+static bool TakesTheElement(uint32_t occurrence, RelaunchData* record)
+{
+    const LiveRecord live(occurrence);
+    if (!live)
+        return false;
+    const ThMutexHolder holder(record->lock);
+    return record->state == kWaiting && !record->preview;
+}
+
+// The first one isn't among them: he is woken first, and gets his copy then.
+MgErr SynchRec::CopyAhead(const ElementType& type, const void* element, Copies* copies)
+{
+    return CodeOf([&]() -> MgErr {
+        for (Iterator waiter = First(); waiter != m_waiters.end() && !TakesTheElement(waiter->occurrence, waiter->record); ++waiter) {
+            if (waiter == First())
+                continue;
+            TempDatum& copy = (*copies)[waiter->occurrence];
+            copy.Init(type.Td());
+            if (const MgErr err = copy.GetData() ? type.Copy(element, copy.GetData()) : kMemErr)
+                return err;
+        }
+        return kNoErr;
+    });
+}
+
 MgErr SynchRec::GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
 {
+    const ThMutexHolder holder(m_lock);
+    Copies copies;
+    if (WaiterCount() > 1 && type.HoldsMemory())
+        if (const MgErr err = CopyAhead(type, element, &copies))
+            return err;
     return WakeUntilConsumed([&](RelaunchData* waiting) -> MgErr {
-        if (waiting->destination && waiting->preview)
-            if (const MgErr err = type.Copy(element, waiting->destination))
+        if (waiting->destination && waiting->preview) {
+            if (const auto copy = copies.find(waiting->occurrence); copy != copies.end())
+                type.Swap(copy->second.GetData(), waiting->destination);
+            else if (const MgErr err = type.Copy(element, waiting->destination))
                 return err;
+        }
         const auto named = std::ranges::find_if(refnums, [&](uint32_t refnum) { return Contains(KeysOf(waiting), refnum); });
         waiting->key = named == refnums.end() ? key : *named;
         waiting->sequence = sequence;

@@ -1,8 +1,10 @@
 // Clumps that wait for the same thing, in the order in which they came. Any thread may call anything here.
 #pragma once
+#include "data/space/TempDatum.h"
 #include "services/queues/ElementType.h"
 #include "services/queues/RelaunchData.h"
 #include <atomic>
+#include <map>
 #include <span>
 #include <vector>
 
@@ -22,7 +24,7 @@ public:
     int32_t WakeNext(uint32_t value) { return WaiterCount() ? LetNextIn(value) : 0; }
     // That one gets the element, and the element gets what lay there before; the others get copies. The key is the first of
     // the refnums that the waiter named, if it named several, else the one given. kCompletedErr: it was taken; 0: nobody takes it.
-    // With any other error there was no memory for a copy: that waiter and those behind him wait on.
+    // With any other error there was no memory for a copy: nobody gets anything, and all wait on.
     MgErr WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
     {
         return WaiterCount() ? GiveToNext(type, element, sequence, key, refnums) : kNoErr;
@@ -34,7 +36,10 @@ public:
     void RemoveWaiter(uint32_t occurrence);  // without waking it
 
 private:
+    using Copies = std::map<uint32_t, TempDatum>;  // by their waiter's occurrence
+
     int32_t LetNextIn(uint32_t value);
+    MgErr CopyAhead(const ElementType& type, const void* element, Copies* copies);
     MgErr GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums);
 
     struct Waiter {

@@ -6,7 +6,7 @@ static ResumePoint Look(struct QElement* element)
     Set_seen(flow);
     Set_error(Flow_error);
     Set_looks(++count);
-    return IsStopped() || flow >= Get_limit() ? RunIsDone() : WaitFor(Watch_Flow(), -1, Look);
+    return IsStopped() || flow >= Get_limit() ? RunIsDone() : Watch_Flow(-1, Look);
 }
 
 ResumePoint Watch(struct QElement* element)

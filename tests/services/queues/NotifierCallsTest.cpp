@@ -116,6 +116,23 @@ TEST_F(NotifierCallsTest, WithoutMemoryForACopyNobodyHearsAnything)
     EXPECT_EQ(heard.Get(), "news");
 }
 
+TEST_F(NotifierCallsTest, WithoutMemoryForAllCopiesNobodyHearsAnything)
+{
+    ASSERT_EQ(m_types.AddEntry({GetStringTD(), 0}), kNoErr);
+    Text name, news("news"), heard[2];
+    uint32_t notifier = 0;
+    ASSERT_EQ(NotifierObtain(nullptr, &name.handle, &m_types, 1, 1, nullptr, &notifier, nullptr), kNoErr);
+    EXPECT_EQ(NotifierWait(m_a.clump, notifier, &heard[0].handle, -1, &m_a.record, 1, 0, &m_a.seen), kNoErr);
+    EXPECT_EQ(NotifierWait(m_b.clump, notifier, &heard[1].handle, -1, &m_b.record, 1, 0, &m_b.seen), kNoErr);
+    ForEachFailingAllocation([&] {
+        const bool isSent = !NotifierSend(nullptr, notifier, &news.handle, &m_types, 1, nullptr);
+        EXPECT_TRUE(m_a.IsWoken() == isSent && m_b.IsWoken() == isSent);
+        EXPECT_EQ(heard[0].Get() + heard[1].Get(), isSent ? "newsnews" : "");
+        return isSent;
+    });
+    EXPECT_TRUE(m_a.TakeOff() && m_b.TakeOff());
+}
+
 TEST_F(NotifierCallsTest, NumbersWrapWithoutZero)
 {
     *g_NotifierSequenceCounter = ~0u - 1;

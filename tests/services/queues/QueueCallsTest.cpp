@@ -2,6 +2,8 @@
 #include "services/queues/Waiters.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "types/kinds/containers/TDCluster.h"
 #include <array>
 
 namespace {
@@ -263,6 +265,47 @@ TEST_F(QueueCallsTest, WithoutMemoryForALookNothingIsPutIn)
     EXPECT_TRUE(m_reader.TakeOff() && m_reader2.TakeOff());
     EXPECT_FALSE(m_reader.record.unsatisfied || m_reader2.record.unsatisfied);
     EXPECT_EQ(seen.Get() + ", " + taken.Get(), "an element, an element");
+}
+
+TEST_F(QueueCallsTest, WithoutMemoryForAllLooksNobodySeesAnything)
+{
+    uint32_t queue = 0;
+    ASSERT_EQ(Obtain(&queue, -1, "", 1), kNoErr);
+    Text put("an element"), seen[3];
+    Node* const lookers[] = {&m_reader, &m_reader2, &m_reader3};
+    for (int32_t i = 0; i < 3; i++)
+        EXPECT_EQ(QueueDequeue(lookers[i]->clump, queue, &seen[i].handle, -1, &lookers[i]->record, 1), kNoErr);
+    ForEachFailingAllocation([&] {
+        const MgErr err = QueueEnqueue(m_writer.clump, queue, kAtBack, &put.handle, -1, &m_writer.record);
+        for (int32_t i = 0; i < 3; i++) {
+            EXPECT_EQ(lookers[i]->IsWoken(), err == kCompletedErr) << i;
+            EXPECT_EQ(seen[i].Get(), err == kCompletedErr ? "an element" : "") << i;
+        }
+        EXPECT_EQ(put.Get(), err == kCompletedErr ? "" : "an element");
+        return err == kCompletedErr;
+    });
+    EXPECT_EQ(Status(queue), (std::array{0, 0, 1, -1}));
+    for (Node* const looker : lookers)
+        EXPECT_TRUE(looker->TakeOff());
+}
+
+// It was made when there was no memory for its elements, and there is still none.
+TEST_F(QueueCallsTest, WhatAQueueHasNoRoomForNobodySees)
+{
+    struct Element { LStrHandle text; uint8_t rest[1000]; };
+    ASSERT_EQ(m_types.AddEntry({TDRCluster(TDWCluster("") << TDWString("") << TDWAlignedBlock(sizeof Element::rest, 1, nullptr)), 0}), kNoErr);
+    const Text text("an element");
+    Element put{text.handle, {}}, seen{};
+    uint32_t queue = 0;
+    gAllocRefuseProc = [](size_t size) { return size >= sizeof(Element); };
+    EXPECT_EQ(Obtain(&queue, -1, "", 2), kNoErr);
+    EXPECT_EQ(QueueDequeue(m_reader.clump, queue, &seen, -1, &m_reader.record, 1), kNoErr);
+    EXPECT_EQ(QueueEnqueue(m_writer.clump, queue, kAtBack, &put, -1, &m_writer.record), kMemErr);
+    gAllocRefuseProc = nullptr;
+    EXPECT_FALSE(m_reader.IsWoken());
+    EXPECT_EQ(seen.text, nullptr);
+    EXPECT_EQ(Release(queue), kNoErr);
+    EXPECT_TRUE(m_reader.TakeOff());
 }
 
 TEST_F(QueueCallsTest, ALossyQueueDropsTheOldest)
