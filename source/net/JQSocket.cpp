@@ -18,6 +18,13 @@ int32_t JQSocket::CloseSock()
     return result;
 }
 
+std::unique_ptr<JQSocket> JQSocket::Open(bool isForDatagrams)
+{
+    auto opened = std::make_unique<JQSocket>(-1);  // first: a descriptor alone would stay open for ever
+    opened->m_fd = SocketOpen(isForDatagrams);
+    return opened;
+}
+
 std::unique_ptr<JQSocket> JQSocket::Accept(SocketAddress* peer)
 {
     auto accepted = std::make_unique<JQSocket>(-1);  // first: without memory nobody is accepted

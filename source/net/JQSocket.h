@@ -26,7 +26,9 @@ public:
 
     bool IsValid() const { return m_fd >= 0; }
     int32_t GetFd() const { return IsValid() ? m_fd : -1; }
-    std::unique_ptr<JQSocket> Accept(SocketAddress* peer);  // never null; not valid when it failed
+    // Never null; not valid when it failed.
+    static std::unique_ptr<JQSocket> Open(bool isForDatagrams);
+    std::unique_ptr<JQSocket> Accept(SocketAddress* peer);
     // For sending, for receiving, or for both, through one interface. 0 or the error.
     int32_t SetMulticast(uint32_t group, uint32_t interfaceIP, bool receive, bool send);
     int32_t SetMulticastTTL(uint8_t ttl) { return SocketSetOption(m_fd, SocketOption::kMulticastTTL, ttl) ? GetSockError() : 0; }

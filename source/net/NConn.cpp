@@ -146,7 +146,7 @@ MgErr TakeSocket(NConnInfo& conn, std::unique_ptr<JQSocket> socket)
 
 MgErr OpenSocket(NConnInfo& conn)
 {
-    auto socket = std::make_unique<JQSocket>(SocketOpen(conn.kind == kDatagram));
+    auto socket = JQSocket::Open(conn.kind == kDatagram);
     if (!socket->IsValid())
         return SockToMgErr(socket->GetSockError());
     // Connections of an earlier listener may last for minutes. Another one that still listens keeps its address all the same.

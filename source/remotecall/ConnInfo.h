@@ -91,7 +91,7 @@ private:
     TSMessageHeader m_header = {};
     std::atomic<uint32_t> m_peerVersion = 0;
     const SplitTimer m_greetingTimer;
-    bool m_saysGoodbye = false;
+    std::atomic<bool> m_saysGoodbye = false;
     UHandle m_body = nullptr;
     FlatPanes m_flatPanes;
     ConnInfoPtr m_self;  // until it closes

@@ -1,6 +1,7 @@
 #include "NetFixture.h"
 #include "net/JQSocket.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include <atomic>
 #include <filesystem>
 
@@ -247,21 +248,35 @@ TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
     NCClose(next);
 }
 
+static size_t OpenFiles()
+{
+    const std::filesystem::directory_iterator files("/proc/self/fd");
+    return size_t(std::distance(begin(files), end(files)));
+}
+
+TEST_F(ConnectionTest, NoSocketStaysOpenWithoutMemory)
+{
+    NCClose(Listen());  // by now the layer has what it keeps
+    const size_t before = OpenFiles();
+    ForEachFailingAllocation([&] {
+        uint32_t conn = 0;
+        const MgErr err = NCConnectLow(nullptr, nullptr, nullptr, 0, 0, &conn, 0, nullptr, 0);
+        return !err && !NCClose(conn);
+    });
+    EXPECT_EQ(OpenFiles(), before);
+}
+
 TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
 {
     constexpr size_t kClients = 8, kBacklog = 5;
-    const auto openFiles = [] {
-        const std::filesystem::directory_iterator files("/proc/self/fd");
-        return size_t(std::distance(begin(files), end(files)));
-    };
     const uint32_t listener = Listen();
-    const size_t before = openFiles();
+    const size_t before = OpenFiles();
     for (size_t i = 0; i < kClients; i++)
         EXPECT_TRUE(Connect());
-    while (openFiles() < before + kClients + kBacklog)
+    while (OpenFiles() < before + kClients + kBacklog)
         ThSleep(1);
     ThSleep(30);  // in which others would be accepted, too
-    EXPECT_EQ(openFiles(), before + kClients + kBacklog);
+    EXPECT_EQ(OpenFiles(), before + kClients + kBacklog);
     for (size_t i = 0; i < kClients; i++)
         EXPECT_TRUE(Accept(listener));
 }
