@@ -46,6 +46,7 @@ static std::span<const uint8_t> BytesOf(UHandle list) { return list ? std::span<
 
 static bool StillHold(const Question& question)
 {
+    const LettingGo reserve;
     const AccessRules now = question.rulesNow();
     return now.strict == question.rules.strict && std::ranges::equal(BytesOf(now.list), BytesOf(question.rules.list));
 }
@@ -114,9 +115,10 @@ void Questions::Add(QuestionPtr question)
 
 void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer)
 {
-    static Questions& questions = *new Questions;  // for ever: a look-up may outlast the engine
     bool isAllowed = false;
     const MgErr err = CodeOf([&]() -> MgErr {
+        const LettingGo reserve;  // who is here already doesn't have to go because memory is short
+        static Questions& questions = *new Questions;  // for ever: a look-up may outlast the engine
         AccessRules rules = rulesNow();
         if (HasHostNames(rules.list)) {
             questions.Add(QuestionPtr(new Question{std::move(rules), rulesNow, ip, answer}));

@@ -2,10 +2,12 @@
 #include "../net/KnownNames.h"
 #include "../net/Locator.h"
 #include "ServerFixture.h"
+#include "net/AccessQuestions.h"
 #include "platform/Clock.h"
 #include "server/ThisApp.h"
 #include "support/FailingMemory.h"
 #include "support/TimeLimit.h"
+#include <optional>
 
 namespace {
 
@@ -413,6 +415,26 @@ TEST_F(StrictServer, HasNamesLookedUpByOthersThanTheMainLoop)
     EXPECT_TRUE(client.IsClosed());
     EXPECT_GE(names.ByOthers(), 3);
     EXPECT_EQ(names.ByMainLoop(), 0);
+}
+
+TEST_F(StrictServer, SendsNobodyAwayBecauseMemoryIsShort)
+{
+    const TimeLimit limit;
+    const KnownNames names;
+    ServerAccess& access = m_context->Config().tcp;
+    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
+    const AccessRulesNow rules = RulesOf(m_context, &ContextConfig::tcp);
+    bool hasFailed = true;
+    for (int32_t after = 0; hasFailed && !HasFailure(); after++) {
+        std::optional<bool> mayStay;
+        const AccessAnswer answer = [&](bool isAllowed) { mayStay = isAllowed; };
+        const FailingAllocation fails(after);
+        AskAccessList(rules, 0x7F000001, answer);
+        while (!mayStay)
+            (void)CodeOf([this] { RunLoop(); });
+        hasFailed = FailingAllocation::HasFailed();
+        EXPECT_TRUE(*mayStay) << after;
+    }
 }
 
 // Names take seconds to look up, and somebody changes the list meanwhile.
