@@ -78,6 +78,7 @@ using Then = void (*)(FPServerConnection& client);
 
 template <class Ask> static MgErr OrEnd(FPServerConnection& client, Ask ask)
 {
+    const LettingGo reserve;  // who shows a panel already doesn't lose it because memory is short
     const MgErr err = CodeOf(ask);
     if (err)
         client.EndSoon(err);
