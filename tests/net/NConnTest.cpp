@@ -2,8 +2,8 @@
 #include "net/JQSocket.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
+#include "support/OpenFiles.h"
 #include <atomic>
-#include <filesystem>
 
 namespace {
 
@@ -248,22 +248,15 @@ TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
     NCClose(next);
 }
 
-static size_t OpenFiles()
-{
-    const std::filesystem::directory_iterator files("/proc/self/fd");
-    return size_t(std::distance(begin(files), end(files)));
-}
-
 TEST_F(ConnectionTest, NoSocketStaysOpenWithoutMemory)
 {
     NCClose(Listen());  // by now the layer has what it keeps
-    const size_t before = OpenFiles();
+    const OpenFilesCheck files;
     ForEachFailingAllocation([&] {
         uint32_t conn = 0;
         const MgErr err = NCConnectLow(nullptr, nullptr, nullptr, 0, 0, &conn, 0, nullptr, 0);
         return !err && !NCClose(conn);
     });
-    EXPECT_EQ(OpenFiles(), before);
 }
 
 TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
