@@ -398,6 +398,7 @@ protected:
                 HasEnded(program);
         }
         CompareResults();
+        m_lines.Take();  // in long runs they would fill hundreds of megabytes
     }
 
     // -- The programs

@@ -61,16 +61,26 @@ protected:
                 return units;
         }
     }
-    static bool IsAnsweredOrCutOff(PanelClient& debugger)
+    static bool IsAnsweredOrCutOff(PanelClient& debugger, uint32_t question)
     {
         constexpr int32_t kAnswers[] = {kFPKQRefused, kFPKQsAnnounced, kFPMainKQDone};
         bool isAnswered = false;
         const MgErr cutOff = CodeOf([&] {
             debugger.Say(kFPPing);
-            for (int32_t heard = 0; heard != kFPPingReply; isAnswered |= std::ranges::count(kAnswers, heard) > 0)
-                heard = debugger.HearOfUnits().header.opCode;
+            for (FPHeader heard{}; heard.opCode != kFPPingReply; isAnswered |= heard.answers == question && std::ranges::count(kAnswers, heard.opCode))
+                heard = debugger.HearOfUnits().header;
         });
         return isAnswered || cutOff;
+    }
+    static constexpr const char* kLibrary = "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'></Library>";
+    void LoadLibrary()
+    {
+        std::ofstream(std::string(RootFolder()) + "/c/Tank.jqlib") << kLibrary;
+        const PathRef path("/c/Tank.jqlib", PathRef::kStringUnix);
+        const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+        LoadState load(identity, LoadStateFlags::kNoDialog);
+        MgErr err = kNoErr;
+        ASSERT_TRUE(LoadLibraryForRef(&err, identity, &load)) << err << Lines();
     }
     static void TakeUnits(PanelClient& debugger, const Refs& units)
     {
@@ -144,9 +154,11 @@ TEST_F(RemoteDebuggers, HearThatAllHaveComeThoughOneHasGone)
     EXPECT_EQ(HearUntil(debugger, kFPMainKQDone).header.error, kNoErr);
 }
 
-// Whichever allocation fails: he hears that they don't come, or loses his connection.
+// Whichever allocation fails, also for a library: he hears that they don't come, or loses his connection.
 TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
 {
+    constexpr uint32_t kQuestion = 7777;
+    LoadLibrary();
     Load("counts.kq");
     Load("doubles.kq");
     bool hasFailed = true;
@@ -156,6 +168,7 @@ TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
         {
             FPHeader request{};
             request.opCode = kFPDbgKQsRequest;
+            request.sequence = kQuestion;
             const FPServerConnectionPtr connection = AllFPConnections().front();
             const FailingAllocation failing(after);
             ClientCommand command{*connection, request, {}};
@@ -163,7 +176,7 @@ TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
             RunIdleStep(false);
             hasFailed = FailingAllocation::HasFailed();
         }
-        EXPECT_TRUE(IsAnsweredOrCutOff(debugger)) << "without memory after " << after;
+        EXPECT_TRUE(IsAnsweredOrCutOff(debugger, kQuestion)) << "without memory after " << after;
         m_clients.clear();
         RunUntil([] { return AllFPConnections().empty(); });
     }
@@ -171,13 +184,7 @@ TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
 
 TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)
 {
-    const std::string text = "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'></Library>";
-    std::ofstream(std::string(RootFolder()) + "/c/Tank.jqlib") << text;
-    const PathRef path("/c/Tank.jqlib", PathRef::kStringUnix);
-    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
-    LoadState load(identity, LoadStateFlags::kNoDialog);
-    MgErr err = kNoErr;
-    ASSERT_TRUE(LoadLibraryForRef(&err, identity, &load)) << err << Lines();
+    LoadLibrary();
     Load("doubles.kq");
     PanelClient& debugger = Debug();
     (void)AskIn(debugger);
@@ -186,7 +193,7 @@ TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)
     EXPECT_EQ(library.header.opCode, kFPLibraryDownload);
     EXPECT_EQ(library.header.error, kNoErr);
     EXPECT_NE(library.data.find("Tank.jqlib"), std::string::npos);
-    EXPECT_TRUE(library.data.ends_with(Block(text)));
+    EXPECT_TRUE(library.data.ends_with(Block(kLibrary)));
     (void)HearUntil(debugger, kFPKQsAnnounced);
 
     debugger.Say(kFPDbgKQsRequest);
