@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "loading/LoadInstrumentSource.h"
+#include "loading/TypeListResources.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JqVariantInterface.h"
@@ -53,7 +54,8 @@ MgErr SubSystemKQ::LoadClassSpecificResources(LoadInstrumentSource* source, int3
         return SetSimParam(nullptr);
     (void)CodeOf([&] {  // a simulation without parameters can still be looked at
         MemInputBuf buffer(*data, DSGetHandleSize(data));
-        JQDataReader reader(&buffer, gMGApp->GetJQAPIVersion(), GetContext(), GetNonSwappingEndianizer(), 0);
+        JQDataOptions options = OptionsToRead(m_identity, gMGApp->GetJQAPIVersion());
+        JQDataReader reader(&options, &buffer, GetNonSwappingEndianizer(), 0);
         reader.ReadData(GetJqVariantTD(), &m_simParams, 1);
     });
     RRelease(data);

@@ -20,6 +20,7 @@
 #include "support/ClassFiles.h"
 #include "support/Disturbance.h"
 #include "support/PackedFile.h"
+#include "units/clones/CloneNames.h"
 #include <map>
 #include <memory>
 #include <optional>
@@ -921,6 +922,28 @@ TEST_F(PackedSequences, KnowFormerClassesUnderAnotherName)
     EXPECT_EQ(GetCurrentMutationHistory(classIn(kRenamed), &found), kNoErr);
     EXPECT_EQ(found ? found->Records().size() : 0, 2u) << Lines();
     EXPECT_EQ(KQRefRelease(before) | KQRefRelease(after), kNoErr);
+    AwaitNothing();
+    std::filesystem::remove(RootFolder() + std::string("/c/Renamed.jqlibp"));
+}
+
+// A member's file says which caller has which clone of it.
+TEST_F(PackedSequences, KeepTheirClonesUnderAnotherName)
+{
+    HandleOutputBuf buffer(100);
+    JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
+    for (const uint32_t word : {MakeQuadChar("CLNM"), 1u, 7u, 2u, 0u})  // one: the clone 7, for the caller's second node
+        writer.WriteU32(word);
+    QualifiedName caller("winds.kq");
+    ASSERT_EQ(caller.InsertPart(kMotors, 0) | caller.Flatten(&writer), kNoErr);
+    const AutoDSHandle<UHandle> names(buffer.GetHandle(1));
+    const std::string torque = PackedFile::Changed(ContentsOf("torque").whole, [&](int32_t file) {
+        PackedFile::AddResource(file, MakeQuadChar("CLNM"), 0, {reinterpret_cast<const char*>(*names.Get()), DSGetHandleSize(names)});
+    });
+    PackedFile::Put("/c/Renamed.jqlibp", ImageOf({{":torque.kq", {"torque"}}}, ":torque.kq", torque));
+    const uint32_t ref = Opened(m_apps[0], "/c/Renamed.jqlibp/torque.kq");
+    ASSERT_TRUE(!HasFailure() && TargetKQ(ref)->m_nameMap && TargetKQ(ref)->m_nameMap->Count() == 1) << Lines();
+    EXPECT_EQ(TargetKQ(ref)->m_nameMap->At(0)->caller.GetDelimitedName(), "Renamed.jqlibp:winds.kq");
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
     AwaitNothing();
     std::filesystem::remove(RootFolder() + std::string("/c/Renamed.jqlibp"));
 }

@@ -1,5 +1,4 @@
 #include "linker/saved/SaveInfo.h"
-#include "context/IPaths.h"
 #include "core/JQExcept.h"
 #include "external/ExtFuncName.h"
 #include "files/paths/PathFunctions.h"
@@ -110,19 +109,6 @@ MgErr ResolveRelativeLinkPath(PathRef* path, ConstPath base, bool keepBareNames)
     return FIsAbsPath(path) ? kNoErr : FSetPathType(path, kAbsPathCode);
 }
 
-// A packed library is called as its file is: members that name each other by its old name stay together when it is renamed.
-static void TakePackedLibraryOfToday(const LinkIdentity& refer, const PathRef& savedPath, QualifiedName* name)
-{
-    if (!PathRef::HasExtensionOfType(name->GetPart(0), kInPackedLibrary))
-        return;
-    PathRef path = savedPath, library;
-    OrThrow(ResolveRelativeLinkPath(&path, refer.GetPath(), false));
-    if (Component<IPaths>::Get().JQLibpDivideJQLibpPath(&path, &library, nullptr))
-        return;
-    name->RemovePart(0);
-    OrThrow(name->InsertPart(library.Name(), 0));
-}
-
 // -- Records
 
 MgErr BasicLinkSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& refer)
@@ -134,8 +120,6 @@ MgErr BasicLinkSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& ref
     const uint32_t count = ReadRelativeCount(reader, &name);
     if (!reader->GetError() && !nameIsAbsolute)
         ResolveRelativeSaveInfoName(count, refer.GetName(), &name);
-    if (!reader->GetError())
-        TakePackedLibraryOfToday(refer, path, &name);
     return reader->GetError();
 }
 

@@ -70,8 +70,6 @@ MgErr KQLinkObj::ReadFriendshipGuidTable(JQDataReader* reader)
             JQGuidType number;
             if (const MgErr err = library.UnFlatten(reader))
                 return err;
-            if (const auto& renamed = reader->GetDataOptions()->renamed)
-                renamed->TakeNameOfToday(&library);
             reader->ReadBytes(&number, sizeof number);
             if (!reader->GetError())
                 m_friends[library] = number;

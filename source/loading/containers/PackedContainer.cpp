@@ -65,16 +65,20 @@ bool PackedContainer::Exports(const std::string& qualifiedName) const
     return item && qualifiedName.ends_with(item->first);
 }
 
-// Each unit's file lists the libraries around it, as they were called when it was built. A damaged one may not.
+// Each unit's file lists the libraries around it, as they were called when it was built. A damaged one may not. The smallest takes the
+// least to unpack.
 std::string PackedContainer::NameInMembers()
 {
-    for (const ZipEntry& entry : Entries()) {
-        if (entry.Type() != kUnitFileType && entry.Type() != kControlFileType)
-            continue;
+    std::vector<const ZipEntry*> units;
+    for (const ZipEntry& entry : Entries())
+        if (entry.Type() == kUnitFileType || entry.Type() == kControlFileType)
+            units.push_back(&entry);
+    std::ranges::stable_sort(units, {}, &ZipEntry::size);
+    for (const ZipEntry* const entry : units) {
         QualifiedName libraries;
         const MgErr err = CodeOf([&] {
             AutoDeletor<int32_t, Close> unit;
-            OrThrow(Open(PathRef(entry.name, PathRef::kStringPlatformIndependent), unit.Slot()));
+            OrThrow(Open(PathRef(entry->name, PathRef::kStringPlatformIndependent), unit.Slot()));
             libraries = ReadLibraryNames(unit, nullptr);
         });
         if (err == kMemErr || err == kIOErr)

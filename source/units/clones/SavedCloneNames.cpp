@@ -1,6 +1,7 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "loading/LoadInstrumentSource.h"
+#include "loading/TypeListResources.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/clones/CloneNames.h"
@@ -70,8 +71,11 @@ MgErr LoadCloneNames(Gexon* unit, LoadInstrumentSource* source)
     if (!data || DSGetHandleSize(data) == 0)
         return kArgErr;
     MemInputBuf buffer(*data, DSGetHandleSize(data));
-    JQDataReader reader(&buffer, gMGApp->GetJQAPIVersion(), unit->GetContext(), GetNonSwappingEndianizer(), 0);
-    const MgErr err = UnflattenNameMap(&unit->m_nameMap, &reader, unit->m_identity);
+    const MgErr err = CodeOf([&] {
+        JQDataOptions options = OptionsToRead(unit->m_identity, gMGApp->GetJQAPIVersion());
+        JQDataReader reader(&options, &buffer, GetNonSwappingEndianizer(), 0);
+        return UnflattenNameMap(&unit->m_nameMap, &reader, unit->m_identity);
+    });
     RRelease(data);
     return err;
 }

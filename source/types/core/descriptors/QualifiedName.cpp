@@ -98,6 +98,8 @@ MgErr QualifiedName::UnFlatten(JQDataReader* reader)
             if (!reader->GetError())
                 m_parts.push_back(std::move(part));
         }
+        if (const auto& library = reader->GetDataOptions()->renamed)
+            library->TakeNameOfToday(this);
     });
     return err ? err : reader->GetError();
 }

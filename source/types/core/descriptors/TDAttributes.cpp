@@ -1,5 +1,4 @@
 #include "types/core/descriptors/TDAttributes.h"
-#include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
@@ -174,8 +173,6 @@ MgErr TDTypedefImp::ConstructAttr(TDDataReader* reader)
         reader->ReadPStrAsNarrow(&text, 2);
         err = reader->GetError() ? reader->GetError() : name.InsertPart(text, INT32_MAX);
     }
-    if (const auto& library = reader->GetDataOptions()->renamed; library && !err)
-        err = CodeOf([&] { library->TakeNameOfToday(&name); });
     return err ? err : SetQualifiedName(name);
 }
 

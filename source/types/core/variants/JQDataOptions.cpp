@@ -7,7 +7,7 @@
 
 void RenamedLibrary::TakeNameOfToday(QualifiedName* name) const
 {
-    if (name->GetNumParts() < 2 || !StdStringEqualNoCase(name->GetPart(0), before))
+    if (name->GetNumParts() < 1 || !StdStringEqualNoCase(name->GetPart(0), before))
         return;
     name->RemovePart(0);
     OrThrow(name->InsertPart(now, 0));

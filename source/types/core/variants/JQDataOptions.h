@@ -23,11 +23,11 @@ protected:
     ~IDataLossNotifier() = default;
 };
 
-// A packed library whose file was renamed since it was built: types and data in it name its classes by the name that it had then.
+// A packed library whose file was renamed since it was built: what lies in it calls it and its members by the name that it had then.
 struct RenamedLibrary {
     std::string before, now;
 
-    void TakeNameOfToday(QualifiedName* name) const;  // of a member; others stay as they are
+    void TakeNameOfToday(QualifiedName* name) const;  // its own or a member's; others stay
 };
 
 // Belongs to one pass at a time.
@@ -43,7 +43,7 @@ struct JQDataOptions {
 
     TMTypeList* sharedTypes = nullptr;
     const JQContext* context = nullptr;
-    std::shared_ptr<const RenamedLibrary> renamed;  // in which the data lie: its classes get their names of today. Null: in none
+    std::shared_ptr<const RenamedLibrary> renamed;  // in which the data lie: names in them become those of today. Null: in none
     uint32_t version;
     bool noTypes = false;           // descriptors are written as indices and read as nothing
     bool collectIndices = false;    // readers collect type indices, writers write them back

@@ -1,4 +1,10 @@
 #include "types/core/descriptors/QualifiedName.h"
+#include "core/memory/AutoDeletor.h"
+#include "text/streams/InputBuf.h"
+#include "text/streams/OutputBuf.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
 #include <gtest/gtest.h>
 
 static QualifiedName Name(const std::string& text)
@@ -68,6 +74,27 @@ TEST(QualifiedName, ComparesPartByPart)
     EXPECT_TRUE(Name("LIB:a").EqualsPrefix(Name("lib:b"), 1));
     EXPECT_FALSE(Name("lib:a").EqualsPrefix(Name("lib:b"), 2));
     EXPECT_FALSE(Name("lib").EqualsPrefix(Name("lib"), 2));
+}
+
+// In the file of a packed library that was renamed.
+TEST(QualifiedName, IsReadAsItsLibraryIsCalledToday)
+{
+    static constexpr std::pair<const char*, const char*> kCases[] = {
+        {"Old.jqlibp:Unit.kq", "New.jqlibp:Unit.kq"}, {"old.jqlibp:Pipes.jqlib:Unit.kq", "New.jqlibp:Pipes.jqlib:Unit.kq"}, {"Old.jqlibp", "New.jqlibp"},
+        {"Other.jqlibp:Old.jqlibp", "Other.jqlibp:Old.jqlibp"}, {"Unit.kq", "Unit.kq"}, {"", ""},
+    };
+    for (const auto& [saved, today] : kCases) {
+        HandleOutputBuf buffer(64);
+        JQDataWriter writer(&buffer, 0x10008000, GetNonSwappingEndianizer());
+        ASSERT_EQ(Name(saved).Flatten(&writer), kNoErr);
+        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+        MemInputBuf input(*bytes.Get(), DSGetHandleSize(bytes));
+        JQDataReader reader(&input, 0x10008000, nullptr, GetNonSwappingEndianizer(), 0);
+        reader.GetDataOptions()->renamed = std::make_shared<RenamedLibrary>(RenamedLibrary{"Old.jqlibp", "New.jqlibp"});
+        QualifiedName read;
+        EXPECT_EQ(read.UnFlatten(&reader), kNoErr);
+        EXPECT_EQ(Text(read), today);
+    }
 }
 
 TEST(QualifiedName, TakesAPartOfItself)
