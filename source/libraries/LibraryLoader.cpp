@@ -49,23 +49,12 @@ std::string ReadContainer(IjqProjectDataItem* root, const LinkIdentity& identity
     return container;
 }
 
-// Units name a class in their types, too, and there it keeps the name that its packed library had when they were built. In a library
-// that was renamed since they would find no class of that name, or another one with other data.
-bool IsClassOfRenamedLibrary(const LinkIdentity& identity, const QualifiedName& container, const PathRef& packed)
-{
-    const std::string& before = container.GetPart(0);
-    return PathRef::GetTypeFromExtension(identity.FileName()) == kClassLinkObjType && IsJQLibpFileName(before) &&
-           !PathRef::StringsEqual(before, packed.Name(), kIgnoreCase);
-}
-
 void TakeNameFromFile(IjqProjectDataItem* root, LinkIdentity* identity)
 {
     QualifiedName name;
     OrThrow(name.FromString(ReadContainer(root, *identity)));  // which may lie in another library itself
     bool isPackedItself = false;
     if (PathRef packed; identity->IsInPackedLibrary() && !JQLibpDivideJQLibpPath(*identity->GetRawPath(), &packed, nullptr)) {
-        if (IsClassOfRenamedLibrary(*identity, name, packed))
-            OrThrow(kNotFoundErr);
         isPackedItself = name.GetNumParts() == 0;
         name.RemovePart(0);  // as the file was called before it was packed
         OrThrow(name.InsertPart(packed.Name(), 0));

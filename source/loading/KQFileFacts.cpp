@@ -135,22 +135,26 @@ MgErr GetKQDescriptionFromFile(const PathRef& path, KQDescription* description)
     });
 }
 
-MgErr ReadTaggedData(LoadInstrumentSource* source, uint32_t version, JQContext* context, TagDataTable* tags)
+MgErr ReadTaggedData(LoadInstrumentSource* source, const LinkIdentity& unit, uint32_t version, TagDataTable* tags)
 {
     UHandle data = nullptr;
     if (const MgErr err = source->GetHandle(MakeQuadChar("KQTS"), 0, &data))
         return err == kResourceNotFoundErr ? kNoErr : err;
     MemInputBuf buffer(*data, DSGetHandleSize(data));
-    JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
+    JQDataOptions options = OptionsToRead(unit, version);
+    JQDataReader reader(&options, &buffer, GetNonSwappingEndianizer(), 0);
     return tags->UnFlatten(&reader, 1);
 }
 
 MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags)
 {
-    return ReadFromFile(path, context, [&](LoadInstrumentSource* source) {
-        uint32_t version = 0;
-        const MgErr err = ReadBytes(source, kKQHeaderResource, 0, &version, sizeof(version));
-        return err ? err : ReadTaggedData(source, version, context, tags);
+    return CodeOf([&] {
+        const LinkIdentity unit = LinkIdentity::LinkIdentityFromPath(&path, context);
+        return ReadFromUnit(unit, [&](LoadInstrumentSource* source) {
+            uint32_t version = 0;
+            const MgErr err = ReadBytes(source, kKQHeaderResource, 0, &version, sizeof(version));
+            return err ? err : ReadTaggedData(source, unit, version, tags);
+        });
     });
 }
 
@@ -162,8 +166,7 @@ static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const
     TMTypeList types;
     if (const MgErr err = ReadSrcTypesOfFile(unit, source, version, &types))
         return err;
-    const JQDataOptions options(&types, unit.GetContext(), version, false, false);
-    const MgErr err = ReadTypeResourceFromSource(options, type, source, kConnectorPaneResource, 0);
+    const MgErr err = ReadTypeResourceFromSource(OptionsToRead(unit, version, &types), type, source, kConnectorPaneResource, 0);
     return err == kResourceNotFoundErr ? kNoErr : err;
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 
 class JQContext;
+class LinkIdentity;
 class LoadInstrumentSource;
 class TagDataTable;
 
@@ -26,7 +27,7 @@ struct KQDescription {
 [[nodiscard]] MgErr GetKQDescriptionFromFile(const PathRef& path, KQDescription* description);
 
 // Appends the values that hang on the unit.
-[[nodiscard]] MgErr ReadTaggedData(LoadInstrumentSource* source, uint32_t version, JQContext* context, TagDataTable* tags);
+[[nodiscard]] MgErr ReadTaggedData(LoadInstrumentSource* source, const LinkIdentity& unit, uint32_t version, TagDataTable* tags);
 [[nodiscard]] MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags);
 
 // Of the unit in memory, if it is there. Null without an error: the file is no unit, or it has none.

@@ -10,6 +10,7 @@
 #include "loading/KQFileVersion.h"
 #include "loading/LoadSteps.h"
 #include "loading/SavedTypeMap.h"
+#include "loading/TypeListResources.h"
 #include "text/streams/OutputBuf.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/variants/JQDataOptions.h"
@@ -91,7 +92,7 @@ LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t res
     Component<IEditor>::Get().StillBusy(1, 0);
     LoadError error;
     const MgErr thrown = CodeOf([&] {
-        JQDataOptions options(types ? types : unit->m_objTypes, unit->GetContext(), unit->m_versions.object, false, false);
+        JQDataOptions options = OptionsToRead(unit->m_identity, unit->m_versions.object, types ? types : unit->m_objTypes);
         error = ReadTypeMap(unit, source, resID, options, headerRepaired);
         if (!error.Failed())
             error = MakeDataSpace(unit, source, resID, &options);

@@ -99,7 +99,7 @@ private:
     JQDataOptions Options() const
     {
         TMTypeList* const types = m_load->typeListOverride ? m_load->typeListOverride : m_unit->m_objTypes;
-        return JQDataOptions(types, m_unit->GetContext(), m_unit->m_versions.object, false, false);
+        return OptionsToRead(m_identity, m_unit->m_versions.object, types);
     }
     LoadError ReadLinks(LinkObj* object, QuadChar type, int32_t reason);
 
@@ -145,7 +145,7 @@ LoadError UnitLoad::ReadTags()
     if (m_unit->m_tagData)
         return LoadError::kSuccess;
     auto tags = std::make_unique<TagDataTable>();
-    const MgErr err = ReadTaggedData(m_source, m_unit->m_versions.object, m_unit->GetContext(), tags.get());
+    const MgErr err = ReadTaggedData(m_source, m_identity, m_unit->m_versions.object, tags.get());
     if (!err && tags->Count())
         m_unit->m_tagData = tags.release();
     return FailIf(err, kLoadBadTaggedData);
@@ -170,7 +170,7 @@ LoadError UnitLoad::ReadTypes()
     if (m_load->typeListOverride)
         return LoadError::kSuccess;
     const int32_t file = m_source->GetRFForResource(kSrcTypesResource, 0);
-    return FailIf(ReadConsolidatedSrcTypes(file, 0, m_unit->GetContext(), m_unit->m_versions.saved, nullptr, &m_unit->m_srcTypes), kLoadFailed);
+    return FailIf(ReadConsolidatedSrcTypes(file, 0, OptionsToRead(m_identity, m_unit->m_versions.saved), nullptr, &m_unit->m_srcTypes), kLoadFailed);
 }
 
 LoadError UnitLoad::ReadNamesOfParts()

@@ -230,9 +230,7 @@ MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnu
     return err ? err : OpenInMemory(&image, refnum);
 }
 
-// The libraries around a unit, as its file lists them; none when it doesn't. Throws when that can't be read: under another name the
-// unit would be one that nobody knows.
-static QualifiedName ReadLibraryNames(int32_t resFile, JQContext* context)
+QualifiedName ReadLibraryNames(int32_t resFile, JQContext* context)
 {
     QualifiedName name;
     UHandle data = nullptr;

@@ -3,6 +3,7 @@
 #include "loading/LoadInstrumentSource.h"
 
 class KQRF;
+class QualifiedName;
 struct FilePlace;
 
 // Over a handle that holds a whole resource file: a copy of it, or itself. Without a copy the handle is no longer the caller's,
@@ -18,6 +19,9 @@ struct FilePlace;
 // A count and as many bytes, the image of a resource file: a copy of it, open. kArgErr: no bytes, or fewer than it counts.
 [[nodiscard]] MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum);
 
+// The libraries around a unit, as its file lists them; none when it doesn't. Throws when that can't be read: under another name the
+// unit would be one that nobody knows.
+QualifiedName ReadLibraryNames(int32_t resFile, JQContext* context);
 // Completes the identity's name by the libraries that the file lists; the unit of that name, if it is loaded.
 Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity);
 // Replaces the text by the whole name of the unit in that file.

@@ -45,9 +45,11 @@ static MgErr ReadAndClose(PaletteInfo* info, LoadInstrumentSource* source, uint3
 {
     const MgErr err = CodeOf([&] {
         TMTypeList own;
+        JQDataOptions options(nullptr, gMyComputerJQContext, version, false, false);
         if (!types)
-            (void)ReadConsolidatedSrcTypes(source->GetRFForHeap(), 0, gMyComputerJQContext, version, nullptr, &own);
-        return FillPaletteInfo(info, source, JQDataOptions(types ? types : &own, gMyComputerJQContext, version, false, false));
+            (void)ReadConsolidatedSrcTypes(source->GetRFForHeap(), 0, options, nullptr, &own);
+        options.SetSharedTypeList(types ? types : &own);
+        return FillPaletteInfo(info, source, options);
     });
     (void)source->Close(nullptr);  // it was only read
     return err;

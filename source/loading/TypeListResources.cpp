@@ -4,6 +4,7 @@
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkIdentity.h"
 #include "loading/LoadInstrumentSource.h"
+#include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/saved/TDFlatten.h"
@@ -11,44 +12,49 @@
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataOptions.h"
 
-static MgErr ReadList(UHandle resource, const JQContext* context, uint32_t version, TMTypeList* types)
+JQDataOptions OptionsToRead(const LinkIdentity& unit, uint32_t version, TMTypeList* types)
+{
+    JQDataOptions options(types, unit.GetContext(), version, false, false);
+    options.renamed = FindRenamedLibraryAround(unit);
+    return options;
+}
+
+static MgErr ReadList(UHandle resource, const JQDataOptions& options, TMTypeList* types)
 {
     AutoDSHandle<UHandle> plain;
     if (const MgErr err = ZUncompressDataChecked(resource, plain.Slot()))
         return err;
-    const JQDataOptions options(nullptr, context, version, false, false);
     return UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr);
 }
 
-MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, const JQContext* context, uint32_t version, TMTypeList* types)
+MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, const JQDataOptions& options, TMTypeList* types)
 {
     constexpr uint32_t kFirstReliedOn = 0x08602039;
     UHandle resource = nullptr;
     const MgErr missing = RGet(resFile, resType, resID, &resource);
     if (!missing) {
-        const MgErr err = ReadList(resource, context, version, types);
+        const MgErr err = ReadList(resource, options, types);
         RRelease(resource);
         return err;
     }
     if (missing == kMemErr)
         return missing;
-    if (VersionShouldMutate(version, kFirstReliedOn))
+    if (VersionShouldMutate(options.version, kFirstReliedOn))
         return kNoErr;
-    DBG_REPORT(kDPrintf, "failed to load consolidated type list, err: " << missing << ", version: " << version);
+    DBG_REPORT(kDPrintf, "failed to load consolidated type list, err: " << missing << ", version: " << options.version);
     return missing;
 }
 
-MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQContext* context, uint32_t version, const TMTypeList* libraryTypes,
-                               TMTypeList* types)
+MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, const TMTypeList* libraryTypes, TMTypeList* types)
 {
     if ((libraryTypes && libraryTypes->GetNumTypes()) || types->GetNumTypes())
         return kNoErr;
-    return ReadTypeListResource(resFile, kSrcTypesResource, resID, context, version, types);
+    return ReadTypeListResource(resFile, kSrcTypesResource, resID, options, types);
 }
 
-MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resID, const JQContext* context, uint32_t version, TMTypeList* types)
+MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, TMTypeList* types)
 {
-    return ReadTypeListResource(resFile, kObjTypesResource, resID, context, version, types);
+    return ReadTypeListResource(resFile, kObjTypesResource, resID, options, types);
 }
 
 MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types)
@@ -56,5 +62,5 @@ MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source,
     if (unit.IsInPackedLibrary())
         if (const MgErr err = JQLibpReadTypeList(unit, types); err != kResourceNotFoundErr)
             return err;
-    return ReadConsolidatedSrcTypes(source->GetRFForHeap(), 0, unit.GetContext(), version, nullptr, types);
+    return ReadConsolidatedSrcTypes(source->GetRFForHeap(), 0, OptionsToRead(unit, version), nullptr, types);
 }

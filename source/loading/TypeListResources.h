@@ -3,24 +3,27 @@
 #pragma once
 #include "core/Types.h"
 
-class JQContext;
 class LinkIdentity;
 class LoadInstrumentSource;
 class TMTypeList;
+struct JQDataOptions;
 
 constexpr QuadChar kSrcTypesResource = MakeQuadChar("VCTP");
 constexpr QuadChar kObjTypesResource = MakeQuadChar("VCTO");
 
-// Appends the list in that resource of a file to types, which stays as it is after an error. Version is the file's; in
+// For whoever reads types and data of a unit's or class's file. Its packed library may have been renamed. Without a list, types stand
+// there in full. Throws what opening that library met.
+JQDataOptions OptionsToRead(const LinkIdentity& unit, uint32_t version, TMTypeList* types = nullptr);
+
+// Appends the list in that resource of a file to types, which stays as it is after an error. The version is the file's; in
 // old ones the list may be missing. The loader's own code for an error is 1.
-[[nodiscard]] MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, const JQContext* context, uint32_t version,
-                                         TMTypeList* types);
+[[nodiscard]] MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, const JQDataOptions& options, TMTypeList* types);
 
 // A unit's own types. Nothing is read for a list that has entries already, nor when the loaded packed library that holds
 // the unit, if any, has types: libraryTypes, which count instead.
-[[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQContext* context, uint32_t version,
-                                             const TMTypeList* libraryTypes, TMTypeList* types);
-[[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resID, const JQContext* context, uint32_t version, TMTypeList* types);
+[[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, const TMTypeList* libraryTypes,
+                                             TMTypeList* types);
+[[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, TMTypeList* types);
 
 // Those of a unit that isn't loaded. The members of a packed library may have them in its file.
 [[nodiscard]] MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types);

@@ -1,6 +1,7 @@
 #include "net/AccessQuestions.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
@@ -55,14 +56,15 @@ static void Answer(void* posted, void*, void*, void*)
     bool isOutdated = true;
     (void)CodeOf([&] { isOutdated = !StillHold(*question); });
     if (isOutdated)
-        AskAccessList(question->rulesNow, question->ip, question->answer);
+        AskAccessList(std::move(question->rulesNow), question->ip, std::move(question->answer));
     else
         question->answer(question->isAllowed);
 }
 
-// Without memory for it, somebody may give some back. What can't be told for a second is never asked for: the engine has ended.
+// Somebody waits for it. What can't be told for a second is never asked for: the engine has ended.
 static void Tell(QuestionPtr question)
 {
+    const LettingGo reserve;
     const PostedCall call{.proc = Answer, .args = {question.get()}, .loopKind = 0, .level = PostLevel::kAny};
     for (int32_t tries = 0; tries < 100; tries++, ThSleep(10))
         if (!Component<IJQMain>::Get().WPostUserProc(call))

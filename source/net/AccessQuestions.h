@@ -2,8 +2,11 @@
 // the answer later. Without names in the list it comes at once, inside the call. Main loop.
 #pragma once
 #include "context/ContextConfig.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "net/AccessLists.h"
+#include "net/NConn.h"
 #include <functional>
 
 struct AccessRules {
@@ -17,6 +20,14 @@ using AccessRulesNow = std::function<AccessRules()>;
 using AccessAnswer = std::function<void(bool isAllowed)>;
 
 void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer);
+// For a client who has just connected: when a step on his way in fails he is disconnected, instead of waiting for ever.
+template <class Step> void OrDisconnect(uint32_t socket, Step step)
+{
+    if (const MgErr err = CodeOf(step)) {
+        DBG_REPORT(kDPrintf, "A client who connects can't be served, err=" << err);
+        (void)NCClose(socket);
+    }
+}
 // Of a context's server, or of its debuggers'. Nobody may once the context has gone.
 AccessRulesNow RulesOf(const JQContext* context, ServerAccess ContextConfig::* which);
 

@@ -1,7 +1,12 @@
 #include "net/ConnWriteQueue.h"
+#include <new>
 #include <utility>
 
-ConnWriteQueue::ConnWriteQueue() { (void)ThMutexCreate(&m_mutex, "ConnWriteQueue"); }
+ConnWriteQueue::ConnWriteQueue()
+{
+    if (ThMutexCreate(&m_mutex, "ConnWriteQueue"))
+        throw std::bad_alloc();
+}
 
 ConnWriteQueue::~ConnWriteQueue()
 {

@@ -85,7 +85,7 @@ private:
     void Link(ConnWriteQueElm* element, uint32_t key, bool atHead);
     ConnWriteQueElm* TakeTurn(ConnWriteQueElm* element, Removed& removed);
 
-    ThMutex m_mutex = nullptr;  // without memory for one, the queue has no lock
+    ThMutex m_mutex = nullptr;
     int32_t m_count = 0;
     ConnWriteQueElm* m_head = nullptr;
     ConnWriteQueElm* m_tail = nullptr;

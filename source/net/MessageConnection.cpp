@@ -86,6 +86,13 @@ void MessageConnection::EndSoon(MgErr why)
     Call();
 }
 
+// Where a step fails, the peer may wait for what would have come of it, and nothing reads or writes on.
+template <class Work> void MessageConnection::OrEnd(Work work)
+{
+    if (const MgErr err = CodeOf(work))
+        EndSoon(err);
+}
+
 MgErr MessageConnection::CloseSocket()
 {
     (void)GoOnTo(kIsClosed);
@@ -164,14 +171,14 @@ void MessageConnection::WriteDone(MgErr err)
     m_writing = false;
     m_unsent = err ? std::span<const uint8_t>() : m_unsent.subspan(std::min<size_t>(m_unsent.size(), kPartSize));
     if (!err && IsOpen())
-        HasWritten();
+        OrEnd([&] { HasWritten(); });
     if (!m_unsent.empty() && IsOpen())
         return;
     const auto written = std::move(m_current);
     if (!IsOpen())
         return;
     if (!err)
-        return HasSent(*written);
+        return OrEnd([&] { HasSent(*written); });
     (void)GoOnTo(kIsMute);
     Queue().RemoveIf([](const ConnWriteQueElm&) { return true; });
     MMShowMemFullInfo(kMemFullGeneral);  // if that is why
@@ -268,9 +275,11 @@ void MessageConnection::ReadDone(MgErr err)
         return;
     if (err)
         return End(err);
-    HasRead();
-    if (IsOpen())
-        (this->*step)();
+    OrEnd([&] {
+        HasRead();
+        if (IsOpen())
+            (this->*step)();
+    });
 }
 
 void MessageConnection::TakeHeader()

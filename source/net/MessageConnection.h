@@ -69,6 +69,7 @@ private:
     using Step = void (MessageConnection::*)();
     void Call();
     void Serve();
+    template <class Work> void OrEnd(Work work);
 
     static void ListenNow(void* waiting, void*, void*, void*);
     void Expect(std::span<uint8_t> place, Step next);

@@ -94,7 +94,6 @@ static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running)
     return due;
 }
 
-// Also when the callback throws, nobody waits for it any longer.
 struct CallbackEnd {
     const RunningCallback* running;
 
@@ -112,13 +111,15 @@ struct CallbackEnd {
     }
 };
 
+// One that fails does so by itself: others have waited behind it, and whoever runs them has his own work.
 void NCProcessCallbacks(bool onlyMonitorThread)
 {
     RunningCallback running;
     for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running)).empty();) {
         const CallbackEnd end{&running};
         const Temporarily runsCallback(&tRunsCallback, true);
-        due.front().callback(&due.front().event, due.front().conn);
+        if (const MgErr err = CodeOf([&] { due.front().callback(&due.front().event, due.front().conn); }))
+            DBG_REPORT(kDWarn, "The callback of a connection fails, err=" << err);
     }
 }
 

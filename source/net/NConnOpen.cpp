@@ -1,5 +1,6 @@
 // Listeners and connects.
 #include "core/Guarded.h"
+#include "core/memory/LettingGo.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
 
@@ -99,6 +100,7 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
         const MgErr err = WatchForClients(*conn);
         return err ? err : kNetTimeoutErr;
     }
+    const LettingGo reserve;  // nobody could connect any more
     return WaitFor(*conn, conn->read, NewOperation(*conn, callback, refcon, timeoutMs));
 }
 

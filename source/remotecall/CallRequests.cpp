@@ -160,10 +160,10 @@ private:
     std::vector<std::unique_ptr<JqVariant>> m_values;  // of the inputs
 };
 
-// The call that it stops answers.
+// The call that it stops answers. One that can't be stopped might run for ever, and ends with the connection.
 class ResetDownRequest final : public TCPServerRequestHandler {
 public:
-    explicit ResetDownRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kTSResetDownReturn, 0) {}
+    explicit ResetDownRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kNoErrorReply, 0) {}
 
 private:
     void InflateFromFlat() override {}

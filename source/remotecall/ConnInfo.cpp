@@ -1,6 +1,6 @@
 #include "remotecall/ConnInfo.h"
 #include "core/DebugStream.h"
-#include "core/JQExcept.h"
+#include "core/Surely.h"
 #include "net/NetErrors.h"
 #include "remotecall/ServerLog.h"
 #include <algorithm>
@@ -34,8 +34,8 @@ MgErr ConnInfo::Close(MgErr how)
         }
     }
     m_state = kClosed;
-    EndPings(kConnClosedErr);
-    CloseSelf(how);
+    Surely([&] { (void)EndPings(kConnClosedErr); });
+    Surely([&] { CloseSelf(how); });
     Forget();
     return CloseSocket();
 }
@@ -81,11 +81,20 @@ struct TSConnWriteQueElm final : ConnWriteQueElm {
 
 }  // namespace
 
+// A client waits for this answer, and without it he would do so for ever. The goodbye is nobody's answer.
+MgErr ConnInfo::SendOrEnd(MgErr err, TCPServerPacket& packet, WriteAction afterwards)
+{
+    err = err ? err : SendPacket(packet, afterwards);
+    if (err && err != kConnClosedErr && IsServer() && !m_saysGoodbye)
+        EndSoon(err);
+    return err;
+}
+
 MgErr ConnInfo::SendSimpleMessage(TSMessage msg, uint32_t uniqueID, WriteAction afterwards)
 {
     TCPServerPacket packet;
     const MgErr err = packet.Build([&] { WriteMessageHeader(packet, kNoErr, msg, uniqueID); });
-    return err ? err : SendPacket(packet, afterwards);
+    return SendOrEnd(err, packet, afterwards);
 }
 
 MgErr ConnInfo::SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr error, ConstPStr text)
@@ -95,7 +104,7 @@ MgErr ConnInfo::SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr error, Co
         WriteMessageHeader(packet, error, msg, uniqueID);
         packet.PutPStr(text);
     });
-    return err ? err : SendPacket(packet);
+    return SendOrEnd(err, packet, nullptr);
 }
 
 MgErr ConnInfo::SendPacket(TCPServerPacket& packet, WriteAction afterwards)

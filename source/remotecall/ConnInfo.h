@@ -30,7 +30,8 @@ struct ConnInfo : PollingConnection {
 
     const std::vector<std::string>& FlatTypesOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, m_peerVersion); }
 
-    // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr.
+    // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
+    // connection, so that those who answer him need not look at the result.
     MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueID, WriteAction afterwards = nullptr);
     MgErr SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr err, ConstPStr text = nullptr);  // null: no text
     MgErr SendPacket(TCPServerPacket& packet, WriteAction afterwards = nullptr);                  // takes what has been built
@@ -83,6 +84,7 @@ private:
     void HasRead() override;
     void End(MgErr why) override { (void)Close(why); }
     std::string ErrorText() const;
+    MgErr SendOrEnd(MgErr err, TCPServerPacket& packet, WriteAction afterwards);
 
     std::atomic<State> m_state = kNotConnected;
     const std::string m_peerName;

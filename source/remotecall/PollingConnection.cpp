@@ -48,7 +48,9 @@ MgErr PollingConnection::AliveCheck()
     if (pingDelay < 0)
         return kNoErr;
     const uint32_t silence = SilentFor();
-    return silence > uint32_t(pingDelay) ? SendPing() : RestartDelay(pingDelay - int32_t(silence));
+    if (silence <= uint32_t(pingDelay))
+        return RestartDelay(pingDelay - int32_t(silence));
+    return CodeOf([this] { return SendPing(); }) ? RestartDelay(pingDelay) : kNoErr;  // without memory it asks later
 }
 
 MgErr PollingConnection::SendPing(CheckConnAsyncRef** waiter)
@@ -61,10 +63,11 @@ MgErr PollingConnection::SendPing(CheckConnAsyncRef** waiter)
         *waiter = m_waiters.back().get();
     if (m_pingState != kNoPing)
         return kNoErr;
-    (void)SendPingMessage();  // one that can't be sent isn't answered
-    m_pingState = kPinged;
-    const MgErr err = OccurWaitStart(&m_timeoutTimer, pingTimeout);
-    if (err) {
+    MgErr err = SendPingMessage();
+    err = err ? err : OccurWaitStart(&m_timeoutTimer, pingTimeout);
+    if (!err) {
+        m_pingState = kPinged;
+    } else {
         DropNewestWaiter();
         if (waiter)
             *waiter = nullptr;

@@ -1,5 +1,6 @@
 // Clients open units by reference.
 #include "core/memory/AutoDeletor.h"
+#include "core/Surely.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/interfaces/IJQMain.h"
 #include "remotecall/ServerLog.h"
@@ -96,7 +97,7 @@ private:
         MgErr err = isKnown ? Open(m_appRef ? m_appRef : connection->GetAppRefnum(), &ref, text) : kBadAppRefErr;
         err = err ? err : connection->AddKQRef(ref);
         if (TSShouldLog(kLogServer))
-            Log(err, ref);
+            Surely([&] { Log(err, ref); });
         err = err ? err : Reply(ref);
         if (!err)
             return false;

@@ -2,7 +2,7 @@
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
-#include "core/JQExcept.h"
+#include "core/Surely.h"
 #include "core/memory/LettingGo.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/AccessQuestions.h"
@@ -137,7 +137,7 @@ void ServerConnection::CloseSelf(MgErr)
             if (IsVerboseServerLog())
                 DBG_REPORT(kDPrintf, "ServerConnection::CloseSelf: releasing leftover server " << kRefKindProps[kind].name << " " << ref);
             if (kind != kKQRefs || !EndsWithItsRun(ref))
-                kRefKindProps[kind].release(ref);
+                Surely([&] { kRefKindProps[kind].release(ref); });
         }
 }
 
@@ -185,7 +185,8 @@ void ServerConnection::HandleRequest()
 void ServerConnection::HandleReadWithError(MgErr err, const std::string& text)
 {
     const TSMessageHeader header = Header();
-    if (header.msg == kTSClientSaysHeaveno || header.msg == kTSClientBye)
+    const bool isLostStop = header.msg == kTSResetDownSend && !header.err;  // the call might run for ever
+    if (header.msg == kTSClientSaysHeaveno || header.msg == kTSClientBye || isLostStop)
         return void(Close(err));
     if (gMsgProp[header.msg].reply == kTSNoReply)
         return;

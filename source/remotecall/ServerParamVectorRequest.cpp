@@ -112,7 +112,7 @@ void ServerParamVectorRequest::AnsweredLater(const AsyncRef& async)
 {
     const std::unique_ptr<ServerParamVectorRequest> ending(this);
     StdStringToPStr(async.eStr, m_outcome.errorText);
-    const MgErr err = async.err ? async.err : Answer();
+    const MgErr err = async.err ? async.err : CodeOf([this] { return Answer(); });
     if (!err)
         return;
     SetError(err);

@@ -15,9 +15,14 @@ void TCPServerRequestHandler::Handle(std::unique_ptr<TCPServerRequestHandler> re
 void TCPServerRequestHandler::Execute(std::unique_ptr<TCPServerRequestHandler> request)
 {
     if (request->m_error)
+        return request->RespondWithError(nullptr);
+    bool answersLater = false;
+    if (const MgErr err = CodeOf([&] { answersLater = request->ExecuteSelf(); })) {
+        request->SetError(err);
         request->RespondWithError(nullptr);
-    else if (request->ExecuteSelf())
+    } else if (answersLater) {
         (void)request.release();
+    }
 }
 
 void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> request)
@@ -52,8 +57,9 @@ uint32_t TCPServerRequestHandler::GetPeerVersion() const { return GetPeerProtoco
 
 void TCPServerRequestHandler::RespondWithError(ConstPStr errorText)
 {
-    if (m_reply == kNoErrorReply)
-        return;
-    if (const auto connection = ResolveConnection())
+    const auto connection = ResolveConnection();
+    if (connection && m_reply == kNoErrorReply)
+        connection->EndSoon(m_error);
+    else if (connection)
         (void)connection->SendErrorReply(TSMessage(m_reply), m_source.uniqueID, m_error, errorText);
 }

@@ -64,7 +64,7 @@ private:
     MgErr m_error = kNoErr;
 };
 
-constexpr uint32_t kNoErrorReply = 0xFFFFFFFF;  // in place of the reply's number
+constexpr uint32_t kNoErrorReply = 0xFFFFFFFF;  // in place of the reply's number: an error ends the connection
 
 // The request that a message stands for; null: none. std::bad_alloc
 std::unique_ptr<TCPServerRequestHandler> NewServerRequest(TSMessage message, const ServerRequestSource& source);

@@ -76,7 +76,8 @@ static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool i
 
 static void Accept(uint32_t listener, const JQContext* context, const NCAddr& peer, uint32_t socket)
 {
-    AskAccessList(RulesOf(context, &ContextConfig::tcp), peer.ip, [=](bool isAllowed) { LetIn(listener, peer, socket, isAllowed); });
+    const auto answer = [=](bool isAllowed) { OrDisconnect(socket, [&] { LetIn(listener, peer, socket, isAllowed); }); };
+    OrDisconnect(socket, [&] { AskAccessList(RulesOf(context, &ContextConfig::tcp), peer.ip, answer); });
 }
 
 static void ListenCallback(NCEvt* event, uint32_t socket);

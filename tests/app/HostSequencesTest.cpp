@@ -305,9 +305,27 @@ protected:
         EXPECT_EQ(JQSocket(SocketOpen(false)).Connect({0x7F000001, protocol->Port()}), 0);  // who watches the sockets looks at the clock again
         Until([=] { return !protocol->ListedConnection(); });
     }
+    // He is served or let go, and leaves nothing that the next one can't clean up.
+    void ComeWithoutMemory(Sequence& sequence)
+    {
+        sequence.Note("one comes, asks for the settings and deploys");
+        std::optional<Host> host;
+        m_thinksAt = 0;
+        WithoutMemory(sequence, 16, [&] {
+            host.emplace(GetMyComputerJQContext()->GetRTProtocol()->Port());
+            host->Tell(kOpGetCfgInfo, "");
+            (void)host->HearUntil(kOpGetCfgInfoAck);
+            (void)Download(*host, sequence.OneIn(3) ? kWithLibrary : kWhole);
+        });
+        host.reset();
+        m_hasToCleanUp = true;
+        Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
     void BeHost(Sequence& sequence)
     {
         Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+        if (sequence.OneIn(6))
+            ComeWithoutMemory(sequence);
         if (sequence.OneIn(6))
             BeNobody(sequence);
         if (sequence.OneIn(6)) {

@@ -33,6 +33,19 @@ struct Language {
         std::memcpy(&header[lengthAt], &length, sizeof length);
         return header + body;
     }
+    // Up to the first message that is left out. Behind a wrong length, that begins somewhere in another one.
+    std::string Allowed(const std::string& bytes) const
+    {
+        for (size_t at = 0; at + headerSize <= bytes.size();) {
+            uint32_t number = 0, length = 0;
+            std::memcpy(&number, &bytes[at + numberAt], sizeof number);
+            std::memcpy(&length, &bytes[at + lengthAt], sizeof length);
+            if (std::ranges::count(leftOut, number))
+                return bytes.substr(0, at);
+            at += headerSize + std::min<size_t>(length, bytes.size());
+        }
+        return bytes;
+    }
     // False: the engine has cut him off instead.
     bool AwaitPong(RawPeer& peer) const
     {
@@ -116,10 +129,9 @@ protected:
         for (uint32_t left = random() % 20; left; left--) {
             const uint32_t number = random() % 10 ? random() % language.numbers : uint32_t(random());
             const std::string body = Body(random);
-            if (!std::ranges::count(language.leftOut, number))
-                bytes += language.Message(number, body, lies ? Length(body, random) : uint32_t(body.size()));
+            bytes += language.Message(number, body, lies ? Length(body, random) : uint32_t(body.size()));
         }
-        return lies ? bytes.substr(0, random() % (bytes.size() + 1)) : bytes;
+        return language.Allowed(lies ? bytes.substr(0, random() % (bytes.size() + 1)) : bytes);
     }
     static void Greet(const Language& language, RawPeer& peer)
     {
@@ -180,12 +192,16 @@ protected:
             m_left--;
         });
     }
+    static std::array<Language, 4> Languages()
+    {
+        const JQContext& context = *GetMyComputerJQContext();
+        return {OfCalls(GetRemoteCallServer()->ListeningPort(&context)), OfPanels(uint32_t(atoi(getenv("WEB_SERVER_PORT")))),
+                OfPanels(context.RemoteDebug()->GetState()->Port()), OfHosts(context.GetRTProtocol()->Port())};
+    }
     void Play(Sequence& sequence)
     {
-        const uint16_t panels = uint16_t(atoi(getenv("WEB_SERVER_PORT")));
         RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
-        const Language languages[] = {OfCalls(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), OfPanels(panels),
-                                      OfPanels(GetMyComputerJQContext()->RemoteDebug()->GetState()->Port()), OfHosts(protocol->Port())};
+        const std::array languages = Languages();
         const bool hasHost = sequence.OneIn(2);
         sequence.Note(hasHost ? "with an honest host" : "without an honest host");
         m_isOver = false;
@@ -197,7 +213,7 @@ protected:
                 BeHost(host);
             });
         RunUntil([&] { return isReady || !m_left; });
-        Begin([=, this] { View(panels); });
+        Begin([=, this] { View(languages[1].port); });
         Begin([=, this] { Call(languages[0].port); });
         std::atomic<uint32_t> visits = 0;
         for (const Language& language : languages)

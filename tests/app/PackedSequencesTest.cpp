@@ -1,7 +1,7 @@
 // Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
-// model of what users see. The members call each other over the borders of their libraries, also through units outside, share a class,
-// and define types for all of them; clients open them, too. Now and then one allocation or one step with a file fails, a file changes in the middle of a load, or
-// an application ends.
+// model of what users see. One of the files was renamed since it was built. The members call each other over the borders of their
+// libraries, also through units outside, share a class, and define types for all of them; clients open them, too. Now and then one
+// allocation or one step with a file fails, a file changes in the middle of a load, or an application ends.
 #include "app/ClientEngine.h"
 #include "app/GuestContext.h"
 #include "app/Pumps.h"
@@ -23,8 +23,8 @@
 
 namespace {
 
-constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp";
-constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Drives.jqlibp"};
+constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp", *kRenamed = "Renamed.jqlibp";  // which was built as the first one
+constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Renamed.jqlibp", "/c/Drives.jqlibp"};
 
 // What a unit is made of. Classes and type definitions are needed as if they were called, and do nothing.
 struct Source {
@@ -72,9 +72,17 @@ struct Unit {
 
     bool IsOpen() const { return !refs.empty() || !clientRefs.empty(); }
     const Source& Itself() const { return kSources.at(made.source); }
+    std::vector<std::string> Callees() const  // as they are called today
+    {
+        std::vector<std::string> names = Itself().callees;
+        for (std::string& name : names)
+            if (library == kRenamed && name.starts_with(kMotors))
+                name.replace(0, std::strlen(kMotors), kRenamed);
+        return names;
+    }
     bool Waits() const { return callees.size() < Itself().callees.size(); }
     bool MayCall(const Unit& other) const { return !other.made.isPrivate || other.library == library; }
-    bool Fits(const Unit& other) const { return !other.Itself().IsDefinition() || other.library != kMotors || other.Itself().type == Itself().type; }
+    bool Fits(const Unit& other) const { return !other.Itself().IsDefinition() || other.library == kDrives || other.Itself().type == Itself().type; }
     bool IsGood() const
     {
         return !Waits() && std::ranges::all_of(callees, [this](const auto& callee) { return MayCall(*callee.second) && Fits(*callee.second) && callee.second->IsGood(); });
@@ -150,7 +158,7 @@ protected:
         if (source == "Pump") {
             const int32_t speed = 500;
             ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
-            pump.more = PackedFile::Property("FQ.Lib.ContainingLib", "Str", kMotors);
+            pump.library = kMotors;
             return {pump.Text(), "", ""};
         }
         Contents contents{PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + source + ".kq"), "", ""};
@@ -294,7 +302,7 @@ protected:
     static void BindWaiting(App& app)
     {
         for (const auto& [name, unit] : app.units)
-            for (const std::string& callee : unit->Itself().callees)
+            for (const std::string& callee : unit->Callees())
                 if (app.units.contains(callee))
                     unit->callees[callee] = app.units.at(callee);
     }
@@ -302,7 +310,7 @@ protected:
     void Bind(App& app, const UnitPtr& unit)
     {
         const std::string own = unit->library.empty() ? "/c/" : app.libraries.at(unit->library), folder = own.substr(0, own.rfind('/') + 1);
-        for (const std::string& callee : unit->Itself().callees)
+        for (const std::string& callee : unit->Callees())
             if (!unit->callees.contains(callee))
                 if (const UnitPtr found = Need(app, callee, folder + callee.substr(0, callee.find(':'))))
                     unit->callees[callee] = found;
@@ -361,6 +369,11 @@ protected:
                                             {"/c/Motors.jqlibp/whirl.kq", "Motors.jqlibp:whirl.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/stirs.kq", "Motors.jqlibp:stirs.kq", "/c/Motors.jqlibp"},
                                             {"/c/Motors.jqlibp/valve.kq", "Motors.jqlibp:Pipes.jqlib:valve.kq", "/c/Motors.jqlibp"},
+                                            {"/c/Renamed.jqlibp/torque.kq", "Renamed.jqlibp:torque.kq", "/c/Renamed.jqlibp"},
+                                            {"/c/Renamed.jqlibp/steers.kq", "Renamed.jqlibp:steers.kq", "/c/Renamed.jqlibp"},
+                                            {"/c/Renamed.jqlibp/hoist.kq", "Renamed.jqlibp:hoist.kq", "/c/Renamed.jqlibp"},
+                                            {"/c/Renamed.jqlibp/stirs.kq", "Renamed.jqlibp:stirs.kq", "/c/Renamed.jqlibp"},
+                                            {"/c/Renamed.jqlibp/valve.kq", "Renamed.jqlibp:Pipes.jqlib:valve.kq", "/c/Renamed.jqlibp"},
                                             {"/c/Drives.jqlibp/gears.kq", "Drives.jqlibp:gears.kq", "/c/Drives.jqlibp"},
                                             {"/c/Drives.jqlibp/ratio.kq", "Drives.jqlibp:ratio.kq", "/c/Drives.jqlibp"}};
         return sequence.OneOf(kTargets);
@@ -493,7 +506,7 @@ protected:
     }
     static bool IsMissed(const App& app, const std::string& name)
     {
-        return !app.units.contains(name) && std::ranges::any_of(app.units, [&](const auto& unit) { return std::ranges::count(unit.second->Itself().callees, name) > 0; });
+        return !app.units.contains(name) && std::ranges::any_of(app.units, [&](const auto& unit) { return std::ranges::count(unit.second->Callees(), name) > 0; });
     }
     // Libraries and single units that came whole are kept by those who have waited for them.
     void LoadWhatStayed(App& app)
@@ -791,30 +804,28 @@ TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
     AwaitNothing();
 }
 
-// The file's name is part of its members' names: under another one they call and define for each other as before. Who is outside
-// looks for the old one. Classes keep it in the types of all that use them: they aren't found, and nobody runs with something else.
+// The file's name is part of its members' names: under another one they call and define for each other as before, and have the same
+// classes. Who is outside looks for the old one.
 TEST_F(PackedSequences, WorkUnderAnotherName)
 {
     const std::string file = RootFolder() + std::string("/c/Motors.jqlibp"), renamed = RootFolder() + std::string("/c/Renamed.jqlibp");
     PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", {"torque"}}, {":winds.kq", {"winds"}}, {":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}},
-                                                 {":Pipes.jqlib:valve.kq", {"valve"}}, {":Pump.jqclass", {"Pump"}}, {":whirl.kq", {"whirl"}}}));
+                                                 {":Pipes.jqlib:valve.kq", {"valve"}}, {":Pump.jqclass", {"Pump"}}, {":whirl.kq", {"whirl"}}, {":stirs.kq", {"stirs"}}}));
     std::vector<uint32_t> refs;
     for (const bool isRenamed : {false, true}) {
-        const std::string library = isRenamed ? "Renamed.jqlibp" : kMotors;
+        const std::string library = isRenamed ? kRenamed : kMotors;
         SCOPED_TRACE(library);
         if (isRenamed)
             std::filesystem::rename(file, renamed);
         App& app = m_apps[isRenamed];
-        for (const auto& [member, result] : {std::pair("winds.kq", 40001001), {"steers.kq", 6001}, {"valve.kq", 4001}}) {
+        for (const auto& [member, result] : {std::pair("winds.kq", 40001001), {"steers.kq", 6001}, {"valve.kq", 4001}, {"stirs.kq", 70005001}}) {
             refs.push_back(Opened(app, "/c/" + library + "/" + member));
             ASSERT_FALSE(HasFailure() || TargetKQ(refs.back())->IsBad()) << member << WhyBad(app);
             EXPECT_EQ(ResultOf(refs.back()), result) << member;
         }
-        View whole{{library, "/c/" + library}, {library + ":Pipes.jqlib", ""}, {library + ":whirl.kq", isRenamed ? "bad" : "good"}};
-        for (const char* const member : {":torque.kq", ":winds.kq", ":speed.ctl", ":steers.kq", ":Pipes.jqlib:valve.kq"})
+        View whole{{library, "/c/" + library}, {library + ":Pipes.jqlib", ""}, {library + ":Pump.jqclass", ""}};
+        for (const char* const member : {":torque.kq", ":winds.kq", ":speed.ctl", ":steers.kq", ":Pipes.jqlib:valve.kq", ":whirl.kq", ":stirs.kq"})
             whole[library + member] = "good";
-        if (!isRenamed)
-            whole[library + ":Pump.jqclass"] = "";
         EXPECT_EQ(Seen(app), whole) << WhyBad(app);
     }
     const uint32_t drives = Opened(m_apps[1], "/c/drives.kq");
@@ -827,6 +838,49 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     AwaitNothing();
     std::filesystem::remove(renamed);
+}
+
+// A pump, a turbo that inherits from it and overrides its method, and who asks both.
+static std::string ImageWithPumps(int32_t speed, int32_t boost)
+{
+    const auto unit = [](const char* name) { return PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + name + ".kq"); };
+    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed), turbo("Turbo.jqclass", ClassData("boost"), &boost);
+    pump.library = turbo.library = kMotors;
+    pump.members = {{"surge.kq", true, 1, FactsOfMethod("Motors.jqlibp:Pump.jqclass")}};
+    turbo.parent = "Pump.jqclass";
+    turbo.members = {{"surge.kq", true, 1, FactsOfMethod("Motors.jqlibp:Turbo.jqclass"), "turbo/"}};
+    PackedFile file;
+    file.zip.Add("Pump.jqclass", pump.Text(), ":Pump.jqclass").Add("Turbo.jqclass", turbo.Text(), ":Turbo.jqclass");
+    file.zip.Add("surge.kq", unit("surge"), ":Pump.jqclass:surge.kq").Add("turbo/surge.kq", unit("boosts"), ":Turbo.jqclass:surge.kq");
+    file.zip.Add("floods.kq", unit("floods"), ":floods.kq").Add("whirl.kq", unit("whirl"), ":whirl.kq");
+    return file.Image(PackedFile::Item("Pump.jqclass", "JQClass", "Pump.jqclass") + PackedFile::Item("Turbo.jqclass", "JQClass", "Turbo.jqclass") +
+                      PackedFile::Item("floods.kq", "KQ", "floods.kq") + PackedFile::Item("whirl.kq", "KQ", "whirl.kq"));
+}
+
+// Two files that were built under one name, with other data in their classes, can be in memory together. Each member has the classes
+// of its own file, and a caller outside those of the name that he knows.
+TEST_F(PackedSequences, HaveTheirOwnClassesUnderAnotherName)
+{
+    PackedFile::Put("/c/Renamed.jqlibp", ImageWithPumps(3, 7));
+    PackedFile::Put("/c/Motors.jqlibp", ImageWithPumps(40, 90));
+    std::filesystem::remove(RootFolder() + std::string("/c/irrigates.kq"));
+    Place("irrigates.kq");
+    const struct { const char* path; int32_t result; } cases[] = {
+        {"/c/Renamed.jqlibp/floods.kq", 30000037}, {"/c/Motors.jqlibp/floods.kq", 400000490}, {"/c/irrigates.kq", 80000401}, {"/c/Renamed.jqlibp/whirl.kq", 31}};
+    for (const bool isFromBehind : {false, true}) {
+        std::vector<uint32_t> refs;
+        for (size_t i = 0; i < std::size(cases); i++) {
+            const auto& [path, result] = cases[isFromBehind ? std::size(cases) - 1 - i : i];
+            refs.push_back(Opened(m_apps[0], path));
+            ASSERT_FALSE(HasFailure() || TargetKQ(refs.back())->IsBad()) << path << WhyBad(m_apps[0]) << Lines();
+            EXPECT_EQ(ResultOf(refs.back()), result) << path;
+        }
+        for (const uint32_t ref : refs)
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        AwaitNothing();
+    }
+    for (const char* const path : {"/c/Renamed.jqlibp", "/c/irrigates.kq"})
+        std::filesystem::remove(RootFolder() + std::string(path));
 }
 
 // A damaged member may have lost the name of its library.

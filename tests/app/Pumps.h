@@ -12,7 +12,8 @@ inline TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") <<
 inline std::string FactsOfMethod(const char* cls)
 {
     uint8_t name[256];
-    EXPECT_EQ(QualifiedNameToPStrHack(QualifiedName(cls), name), kNoErr);
+    QualifiedName parts;
+    EXPECT_EQ(parts.FromString(cls) | QualifiedNameToPStrHack(parts, name), kNoErr);
     TDWFunction pane(nullptr);
     pane << TDRUDClassInst(0, nullptr, name, nullptr) << GetiL() << GetiL();
     for (const uint32_t flags : {uint32_t(kTerminalDynamicDispatch), 0u, uint32_t(kTerminalOutput)})

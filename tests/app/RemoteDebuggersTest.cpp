@@ -8,8 +8,10 @@
 #include "headless/interfaces/IDebugger.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
+#include "panels/commands/ClientCommand.h"
 #include "server/AccessSettings.h"
 #include "server/KQRef.h"
+#include "support/FailingMemory.h"
 #include "text/strings/LString.h"
 #include "units/testset/TestSet.h"
 #include <fstream>
@@ -58,6 +60,17 @@ protected:
             if (message.header.opCode == kFPKQsAnnounced || message.header.opCode == kFPMainKQDone)
                 return units;
         }
+    }
+    static bool IsAnsweredOrCutOff(PanelClient& debugger)
+    {
+        constexpr int32_t kAnswers[] = {kFPKQRefused, kFPKQsAnnounced, kFPMainKQDone};
+        bool isAnswered = false;
+        const MgErr cutOff = CodeOf([&] {
+            debugger.Say(kFPPing);
+            for (int32_t heard = 0; heard != kFPPingReply; isAnswered |= std::ranges::count(kAnswers, heard) > 0)
+                heard = debugger.HearOfUnits().header.opCode;
+        });
+        return isAnswered || cutOff;
     }
     static void TakeUnits(PanelClient& debugger, const Refs& units)
     {
@@ -129,6 +142,31 @@ TEST_F(RemoteDebuggers, HearThatAllHaveComeThoughOneHasGone)
     std::erase_if(units, [=](const auto& unit) { return unit.second == last; });
     TakeUnits(debugger, units);
     EXPECT_EQ(HearUntil(debugger, kFPMainKQDone).header.error, kNoErr);
+}
+
+// Whichever allocation fails: he hears that they don't come, or loses his connection.
+TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
+{
+    Load("counts.kq");
+    Load("doubles.kq");
+    bool hasFailed = true;
+    for (int32_t after = 0; hasFailed && !HasFailure(); after++) {
+        PanelClient& debugger = Debug();
+        ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
+        {
+            FPHeader request{};
+            request.opCode = kFPDbgKQsRequest;
+            const FPServerConnectionPtr connection = AllFPConnections().front();
+            const FailingAllocation failing(after);
+            ClientCommand command{*connection, request, {}};
+            commands::RequestUnits(command);
+            RunIdleStep(false);
+            hasFailed = FailingAllocation::HasFailed();
+        }
+        EXPECT_TRUE(IsAnsweredOrCutOff(debugger)) << "without memory after " << after;
+        m_clients.clear();
+        RunUntil([] { return AllFPConnections().empty(); });
+    }
 }
 
 TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)

@@ -60,7 +60,7 @@ private:
             const std::string bytes = m_peer.Hear(sizeof header);
             std::memcpy(&header, bytes.data(), sizeof header);
             const std::string data = m_peer.IsThere() ? m_peer.Hear(header.length) : "";
-            if (!m_peer.IsThere())
+            if (!m_peer.IsThere() || header.opCode == kFPKQRefused)  // without memory he doesn't get the units, and leaves
                 throw WasCutOff();
             Take(header, data);
         } while (header.opCode != opCode);

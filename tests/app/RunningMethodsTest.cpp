@@ -424,6 +424,27 @@ TEST_F(RunningMethods, ComeOnceTheirFilesCanBeReadAgain)
     });
 }
 
+// A unit that was opened meanwhile keeps the class that lacks its parent.
+TEST_F(RunningMethods, ComeOnceTheirParentIsThere)
+{
+    const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c", mixer = folder / kMixer, away = folder / "away";
+    const PathRef path(std::string("/c/") + kWhisk, PathRef::kStringUnix), method("/c/whisk/blends.kq", PathRef::kStringUnix);
+    const auto take = [&](UDClassInstPtr* value) { return JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, value); };
+    std::filesystem::rename(mixer, away);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &method, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+    EXPECT_TRUE(TargetKQ(ref)->IsBad());
+    UDClassInstPtr value;
+    EXPECT_NE(take(&value), kNoErr);
+    value.Deflate(true);
+    std::filesystem::rename(away, mixer);
+    EXPECT_EQ(take(&value), kNoErr) << Lines();
+    EXPECT_FALSE(TargetKQ(ref)->IsBad()) << Lines();
+    value.Deflate(true);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    CloseClasses();
+}
+
 TEST_F(RunningMethods, AreThoseOfTheirValuesWhateverOthersDo)
 {
     RunSequences(3, [this](Sequence& sequence) {

@@ -28,7 +28,7 @@ TEST_F(SavedTypeMap, LaysOutTheSmallestUnit)
     file.AddZ(kSrcTypesResource, kSmallestUnitTypes);
     file.AddZ(kTypeMapResource, kSmallestUnitMap);
     TMTypeList types;
-    ASSERT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, nullptr, kThisVersion, nullptr, &types), kNoErr);
+    ASSERT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, JQDataOptions(kThisVersion), nullptr, &types), kNoErr);
     DSTM map;
     int32_t headerRepaired = 0;
     ASSERT_EQ(LoadDSTMFromResource(&map, file.Refnum(), 0, JQDataOptions(&types, nullptr, kThisVersion, false, false), &headerRepaired), kNoErr);

@@ -31,7 +31,7 @@ TEST(TypeListResources, GivesAFilesListOrItsFault)
         if (!c.resource.empty())
             file.Add(kObjTypesResource, c.resource);
         TMTypeList list;
-        EXPECT_EQ(ReadConsolidatedObjTypes(file.Refnum(), 0, nullptr, c.version, &list), c.err);
+        EXPECT_EQ(ReadConsolidatedObjTypes(file.Refnum(), 0, JQDataOptions(c.version), &list), c.err);
         EXPECT_EQ(list.GetNumTypes(), c.count);
     }
     EXPECT_EQ(ResourceManagerService()->Uninit(), kNoErr);
@@ -46,11 +46,11 @@ TEST(TypeListResources, ReadsAUnitsOwnTypesOnce)
         file.AddZ(kSrcTypesResource, kOneType);
         TMTypeList none, own;
         for (int32_t pass = 0; pass < 2; pass++) {
-            EXPECT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, nullptr, kThisVersion, &none, &own), kNoErr);
+            EXPECT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, JQDataOptions(kThisVersion), &none, &own), kNoErr);
             EXPECT_EQ(own.GetNumTypes(), 1);
         }
         TMTypeList ofMember;
-        EXPECT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, nullptr, kThisVersion, &own, &ofMember), kNoErr);
+        EXPECT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, JQDataOptions(kThisVersion), &own, &ofMember), kNoErr);
         EXPECT_EQ(ofMember.GetNumTypes(), 0) << "the library's types count";
     }
     EXPECT_EQ(ResourceManagerService()->Uninit(), kNoErr);

@@ -45,6 +45,7 @@ public:
     bool IsServer() const override { return true; }
 
     Place endsAt = kNowhere;
+    bool lacksMemory = false;  // there
     std::string heard;
     std::function<void()> untilAnswered;
     std::vector<MgErr> ends;
@@ -89,8 +90,11 @@ private:
     }
     void MayEnd(Place place)
     {
-        if (endsAt == place && IsOpen())
-            End(kArgErr);
+        if (endsAt != place || !IsOpen())
+            return;
+        if (lacksMemory)
+            throw std::bad_alloc();
+        End(kArgErr);
     }
 
     LetterHeader m_header{};
@@ -197,6 +201,11 @@ TEST_F(MessageConnections, MayEndAnywhere)
         while (Read()) {}
         EXPECT_EQ(m_connection->ends, std::vector<MgErr>{kArgErr}) << place;
         EXPECT_EQ(m_connection->Say('m'), kConnClosedErr);
+        Connect().endsAt = place;
+        m_connection->lacksMemory = true;
+        Write('m', "text");
+        while (Read()) {}
+        EXPECT_EQ(m_connection->ends, std::vector<MgErr>{kMemErr}) << place;
     }
     Connect().EndSoon(kMemErr);
     EXPECT_EQ(Read(), 0);

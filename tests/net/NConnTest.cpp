@@ -382,6 +382,34 @@ TEST_F(ConnectionTest, ManyClientsTalkAtOnce)
     EXPECT_EQ(echo::gServed, kClients * kTalks);
 }
 
+TEST_F(ConnectionTest, ACallbackThatThrowsHoldsUpNoOther)
+{
+    uint32_t clients[2], servers[2];
+    char letters[2];
+    for (int i = 0; i < 2; ++i)
+        Pair(&clients[i], &servers[i]);
+    static int called;
+    called = 0;
+    for (int i = 0; i < 2; ++i) {
+        int32_t count = 1;
+        const auto fail = [](NCEvt*, uint32_t) {
+            ++called;
+            throw std::bad_alloc();
+        };
+        EXPECT_EQ(NCReadTimed(servers[i], &letters[i], &count, -1, fail, 0, kReadAll), kInProgressErr);
+    }
+    Send(clients[0], "a");
+    Send(clients[1], "b");
+    while (called < 2) {
+        ProcessThreadOccurrences();
+        ThSleep(1);
+    }
+    for (int i = 0; i < 2; ++i) {
+        NCClose(clients[i]);
+        NCClose(servers[i]);
+    }
+}
+
 TEST_F(ConnectionTest, ClosingWaitsForACallbackOfAnotherThread)
 {
     static ThEvent begun, mayEnd;

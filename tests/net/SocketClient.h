@@ -8,6 +8,7 @@
 #include <memory>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <utility>
 
@@ -28,6 +29,15 @@ inline bool IsWatched(uint32_t connection)
     EXPECT_EQ(getsockopt(fd, SOL_SOCKET, SO_KEEPALIVE, &on, &size), 0);
     EXPECT_EQ(getsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience, &size), 0);
     return on && patience > 0;
+}
+
+// Something has come, or the other end is closed. Takes no memory: for tests in which that is short.
+inline bool HasNews(uint32_t connection)
+{
+    int32_t fd = -1;
+    EXPECT_EQ(NCGetRawNetObject(connection, &fd), kNoErr);
+    pollfd wait{fd, POLLIN, 0};
+    return poll(&wait, 1, 0) > 0;
 }
 
 // Closed with the object. Whoever makes it says how the main loop runs until something is so.
@@ -58,6 +68,7 @@ public:
     {
         return Await(NCWriteTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this)));
     }
+    bool HasNews() const { return ::HasNews(m_socket); }
     MgErr Receive(void* data, int32_t size)  // all of it
     {
         return Await(NCReadTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this), kReadAll));

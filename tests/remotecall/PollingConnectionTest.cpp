@@ -1,6 +1,8 @@
 // The keep-alive of a connection, and messages from other threads, over two ends that the test holds itself.
 #include "ServerFixture.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
+#include "support/TimeLimit.h"
 
 namespace {
 
@@ -101,6 +103,30 @@ TEST_F(KeepAlive, AsksASilentPeerAndKnowsWhenHeIsGone)
     Say(6);
     RunLoopUntil([&] { return m_talker->seen.size() == 2; });
     EXPECT_FALSE(m_talker->IsUnresponsive()) << "he is back";
+}
+
+// Else he would count as gone, or never be asked again.
+TEST_F(KeepAlive, AsksLaterWhatItHasNoMemoryFor)
+{
+    const TimeLimit limit;
+    m_talker->pingTimeout = 600000;
+    m_talker->pingDelay = -1;
+    ASSERT_EQ(m_talker->StartPingTimers(), kNoErr);
+    bool hasFailed = true;
+    for (int32_t after = 0; hasFailed; after++) {
+        RunLoopUntil([this] { return m_talker->SilentFor() > 1; });
+        m_talker->pingDelay = 1;
+        {
+            const FailingAllocation fails(after);
+            EXPECT_EQ(m_talker->AliveCheck(), kNoErr);
+            hasFailed = FailingAllocation::HasFailed();
+        }
+        EXPECT_EQ(Heard(), uint32_t(kTSPingSend));
+        m_talker->pingDelay = -1;
+        Say(5);
+        RunLoopUntil([&] { return m_talker->seen.size() == size_t(after + 1); });
+    }
+    EXPECT_EQ(m_talker->unresponsive, 0);
 }
 
 TEST_F(KeepAlive, AnyThreadMaySend)

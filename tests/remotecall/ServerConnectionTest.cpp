@@ -5,6 +5,7 @@
 #include "platform/Clock.h"
 #include "server/ThisApp.h"
 #include "support/FailingMemory.h"
+#include "support/TimeLimit.h"
 
 namespace {
 
@@ -152,6 +153,45 @@ TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
     client.Send(kTSReleaseRef, 7, "", 42);  // this has no answer
     client.Send(kTSPingSend, 9);
     EXPECT_EQ(client.Receive().header.uniqueID, 9u);
+}
+
+// Whatever allocation fails while the engine lets him in or serves him.
+TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
+{
+    const TimeLimit limit;
+    const std::string greeting = Client::Message(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion, 0}));
+    struct {
+        const char* name;
+        std::string before, request;
+    } const cases[] = {
+        {"comes", "", greeting},
+        {"comes too late", "", Client::Message(kTSPingSend, 5)},
+        {"says who he is", greeting, Client::Message(kTSSecCredentialsSend, 5, Longs({4}) + "Anna")},
+        {"asks whether it is there", greeting, Client::Message(kTSPingSend, 5)},
+        {"calls what he hasn't", greeting, Client::Message(kTSCallSend, 5, Longs({9}))},
+        {"asks for what isn't served", greeting, Client::Message(kTSCreateNewKQSend, 5)},
+        {"asks for a property", greeting, Client::Message(kTSAppAttrVectorSend, 5, Longs({0, 0}))},
+        {"calls a method", greeting, Client::Message(kTSAppDoMethodSend, 5, Longs({0, 0, 0}))},
+    };
+    for (const auto& each : cases) {
+        bool hasFailed = true;
+        for (int32_t after = 0; hasFailed && !HasFailure(); after++) {
+            constexpr uint32_t kThisMachine = 0x7F000001;
+            Client client(Port(), [this](const auto& done) { RunLoopUntil(done); }, kThisMachine);
+            if (!each.before.empty()) {
+                client.SendBytes(each.before);
+                EXPECT_EQ(client.Receive().header.err, kNoErr);
+            }
+            client.SendBytes(each.request);
+            SCOPED_TRACE(std::string(each.name) + ", without memory after " + std::to_string(after));
+            const FailingAllocation fails(after);
+            while (!client.HasNews())
+                EXPECT_EQ(CodeOf([this] { RunLoop(); }), kNoErr) << "others wait, too";
+            hasFailed = FailingAllocation::HasFailed();
+        }
+    }
+    ConnectAndGreet();
+    RunLoopUntil([] { return TSConnectionCount() == 1; });
 }
 
 TEST_F(ServerConnections, PassOverAMessageThatHasNoRoom)

@@ -14,7 +14,8 @@ public:
     using SocketClient::Receive;
     using SocketClient::SocketClient;
 
-    void SendBytes(const std::string& bytes) { (void)SocketClient::Send(bytes.data(), int32_t(bytes.size())); }
+    // The server may have closed the connection. But who lacks memory for it himself would wait for an answer to nothing.
+    void SendBytes(const std::string& bytes) { EXPECT_NE(SocketClient::Send(bytes.data(), int32_t(bytes.size())), kMemErr); }
     static std::string Message(uint32_t msg, uint32_t uniqueID, const std::string& body = "", MgErr err = kNoErr)
     {
         return Longs({uint32_t(err), msg, uniqueID, uint32_t(body.size())}) + body;

@@ -192,12 +192,15 @@ public:
     const std::string name;
     std::string image;   // of the private data control; empty: none
     std::string parent;  // the name of a library beside it; empty: none
+    std::string library;  // the packed one that holds both; empty: none
     std::vector<ClassMember> members;
     std::string more;    // properties and items of the library
 
     std::string Text() const
     {
         std::string text = "<?xml version='1.0' encoding='UTF-8'?><JQClass JQVersion='10008000'>" + more;
+        if (!library.empty())
+            text += Property("FQ.Lib.ContainingLib", "Str", library);
         if (!image.empty())
             text += Property("FQ.JQClass.FlattenedPrivateDataCTL", "Bin", Binary(image));
         if (!parent.empty())
@@ -256,8 +259,12 @@ public:
 private:
     LinkIdentity Identity(const std::string& its) const
     {
-        const PathRef path("/c/" + its, PathRef::kStringUnix);
-        return LinkIdentity(QualifiedName(its), nullptr, &path);
+        const PathRef path("/c/" + (library.empty() ? "" : library + "/") + its, PathRef::kStringUnix);
+        QualifiedName whole(its);
+        if (!library.empty()) {
+            EXPECT_EQ(whole.InsertPart(library, 0), kNoErr);
+        }
+        return LinkIdentity(whole, nullptr, &path);
     }
     std::string ParentLinkInfo() const
     {

@@ -33,6 +33,7 @@ static TDR ReadFunctionType(JQDataReader* reader)
     reader->ReadBytes(bytes.data(), int32_t(size));
     MemInputBuf buffer(bytes.data(), int32_t(size));
     JQDataReader ofType(&buffer, reader->GetVersion(), reader->GetContext(), reader->GetEndianizer(), reader->GetOptions());
+    ofType.GetDataOptions()->renamed = reader->GetDataOptions()->renamed;
     const TDR type = ofType.ReadTD();
     reader->SetError(ofType.GetError());
     return type;

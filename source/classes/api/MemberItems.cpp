@@ -3,6 +3,7 @@
 #include "classes/library/UDClassLibrary.h"
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
+#include "loading/TypeListResources.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/saved/TMTypeList.h"
 #include "types/core/variants/JqVariant.h"
@@ -68,8 +69,7 @@ MgErr MemberKQItem::ReadConnectorPane(const JqVariant& value)
     if (const MgErr err = DSSetHandleSize(bytes, count))
         return err;
     TMTypeList types;
-    const JQDataOptions options(nullptr, OwningLibrary()->Identity().GetContext(), OwningLibrary()->FileVersion(), false, false);
-    if (const MgErr err = UnFlattenTypeListHandle(options, bytes, &types, nullptr, false, nullptr))
+    if (const MgErr err = UnFlattenTypeListHandle(OptionsToRead(OwningLibrary()->Identity(), OwningLibrary()->FileVersion()), bytes, &types, nullptr, false, nullptr))
         return err;
     const TDR type(types.GetTD(0));
     m_facts.connectorPane = type.IsFunction() ? type : TDR();

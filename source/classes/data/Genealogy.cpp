@@ -59,11 +59,12 @@ static std::string DecodeGenealogy(const std::string& text, const JQContext* con
 }
 
 // Null: the text is that of another class.
-static History ReadGenealogy(const std::string& text, const LinkIdentity& cls, uint32_t dataVersion)
+static History ReadGenealogy(const std::string& text, const UDClassLibrary& library, const LinkIdentity& cls, uint32_t dataVersion)
 {
     const std::string bytes = DecodeGenealogy(text, cls.GetContext());
     MemInputBuf buffer(bytes.data(), bytes.size());
     JQDataReader reader(&buffer, dataVersion, cls.GetContext(), GetNonSwappingEndianizer(), 0);
+    reader.GetDataOptions()->renamed = library.RenamedPackedLibrary();
     History own;
     for (uint32_t pairs = dataVersion > MutationHistory::kLastVersionWithoutNames ? 1 : reader.ReadU32(); pairs; pairs--) {
         OrThrow(reader.GetError());
@@ -116,8 +117,9 @@ static bool DescribesNow(const MutationHistory& history, const LibVersion& versi
 // Null: there is no text, or it doesn't describe the class as it is.
 static History TakeFromLibrary(OMUDClass* cls)
 {
-    const std::string text = TakeGenealogy(cls->GetLibrary());
-    const History history = text.empty() ? nullptr : ReadGenealogy(text, cls->GetIdentity(), gJQAPIVersion);
+    const UDClassLibrary* const library = cls->GetLibrary();
+    const std::string text = TakeGenealogy(library);
+    const History history = text.empty() ? nullptr : ReadGenealogy(text, *library, cls->GetIdentity(), gJQAPIVersion);
     if (!history || !DescribesNow(*history, cls->GetVersion()) || history->GetNextRecord(0, cls->GetVersion()))
         return nullptr;
     cls->HistoryCache().Set(cls->GetIdentity(), history);

@@ -12,7 +12,13 @@
 static constexpr uint32_t kNameAlignment = 4;
 
 uint32_t UDClassReader_Bin::ReadNumLevels() { return m_reader.ReadU32(); }
-void UDClassReader_Bin::ReadLibName(PStr name) { m_reader.ReadPStr(name, kNameAlignment); }
+
+void UDClassReader_Bin::ReadLibName(PStr name)
+{
+    m_reader.ReadPStr(name, kNameAlignment);
+    m_reader.SetError(TakeClassNameOfToday(*m_reader.GetDataOptions(), name));
+}
+
 MgErr UDClassReader_Bin::ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) { return PStrHackToQualifiedName(&name, text); }
 bool UDClassReader_Bin::TakeRoom(double bytes) { return m_reader.TakeRoom(bytes); }
 uint32_t UDClassReader_Bin::GetOptions() const { return m_reader.GetOptions(); }

@@ -7,13 +7,15 @@
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "libraries/project/ItemTypeNames.h"
+#include "loading/containers/PackedLibraryAccess.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/numbers/NumericArrayTDs.h"
 
 MgErr UDClassLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
 {
     const UDClassAtomicLoader loading;
-    return JQLibrary::Load(root, reload, load, rec);
+    const MgErr err = CodeOf([&] { m_renamed = FindRenamedLibraryAround(Identity()); });
+    return err ? err : JQLibrary::Load(root, reload, load, rec);
 }
 
 static MgErr ReadBytes(const JqVariant& value, std::string* bytes)

@@ -14,6 +14,7 @@ class OMUDClass;
 class PropertyDefItem;
 class UDClassLibInheritsLinkRef;
 class UDClassLibToPrivDataCtlLinkRef;
+struct RenamedLibrary;
 
 enum UDClassLibFlag : uint32_t {
     kClassNeedsRetest = 0x2,           // its good or bad state, before its class is made
@@ -56,6 +57,7 @@ public:
     bool IsTransferClass() const { return m_isTransferClass; }  // it may leave to its children what they must override
     const std::string& Genealogy() const { return m_genealogy; }  // the class's history as text; empty: none
     void SetGenealogy(std::string text) { m_genealogy = std::move(text); }
+    const std::shared_ptr<const RenamedLibrary>& RenamedPackedLibrary() const { return m_renamed; }  // around it, for who reads that text
 
     // -- The class. Null until it is made; the class manager keeps it.
     OMUDClass* GetClass() const { return m_class; }
@@ -156,6 +158,7 @@ private:
     OMUDClass* m_class = nullptr;
     std::vector<PropertyDefItem*> m_propertyDefs;  // in the order of their registration
     std::string m_genealogy;
+    std::shared_ptr<const RenamedLibrary> m_renamed;
     bool m_isNameVisibleInProbe = true;
     bool m_isTransferClass = false;
 };

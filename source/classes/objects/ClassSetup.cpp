@@ -7,6 +7,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/resources/ResourceManager.h"
+#include "loading/TypeListResources.h"
 #include "text/streams/Endianizer.h"
 #include "text/streams/InputBuf.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -80,7 +81,8 @@ MgErr OMUDClass::ReadOneLvlType(TDR* type)
     }
     m_control->m_flags4 |= kKQDataInTags;
     MemInputBuf input(tag.data(), tag.size());
-    JQDataReader reader(&input, kTagVersion, m_control->GetContext(), GetNonSwappingEndianizer(), 0);
+    JQDataOptions options = OptionsToRead(m_control->m_identity, kTagVersion);
+    JQDataReader reader(&options, &input, GetNonSwappingEndianizer(), 0);
     *type = reader.ReadTD();
     return reader.GetError();
 }

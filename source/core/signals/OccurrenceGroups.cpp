@@ -5,12 +5,29 @@
 
 static int32_t gMainThreadGroupIndex;
 
-// The callbacks that the calling thread is in, innermost first.
-struct OwnCall {
-    const occh* handler;
-    const OwnCall* outer;
+// The callbacks that the calling thread is in, innermost first. One that throws has ended, too.
+class OwnCall {
+public:
+    explicit OwnCall(occh* handler);  // wants the lock
+    ~OwnCall();
+    OwnCall(const OwnCall&) = delete;
+
+    occh* const handler;
+    const OwnCall* const outer;
 };
 static thread_local const OwnCall* tOwnCalls;
+
+OwnCall::OwnCall(occh* called) : handler(called), outer(tOwnCalls)
+{
+    handler->references.fetch_add(1, std::memory_order_relaxed);
+    tOwnCalls = this;
+}
+
+OwnCall::~OwnCall()
+{
+    tOwnCalls = outer;
+    ReleaseHandler(handler);
+}
 
 static uint32_t NextCount(uint32_t count) { return count + 1 == kNeverSet ? count + 2 : count + 1; }
 
@@ -115,17 +132,12 @@ void CallHandler(occh* handler)
         handler->seen = handler->strict ? NextCount(handler->seen) : handler->occurrence->count;
     OccurProc proc = handler->proc;
     void* arg = handler->arg;
-    handler->references.fetch_add(1, std::memory_order_relaxed);
+    const OwnCall call(handler);
     ThMutexRelease(gOccMutex);
-
-    OwnCall call{handler, tOwnCalls};
-    tOwnCalls = &call;
     if (proc)
         proc(arg);
     else
         DBG_REPORT(kDWarn, "NULL callback for occurrence handler " << handler->cookie << "; skipped call");
-    tOwnCalls = call.outer;
-    ReleaseHandler(handler);
 }
 
 void DispatchFiredHandlers(int32_t index)

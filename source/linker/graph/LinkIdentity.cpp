@@ -497,6 +497,8 @@ LinkIdentity LinkIdentity::LinkIdentityUnflatten(MgErr* err, JQDataReader* reade
         if (MgErr readErr = reader->GetVersion() > kLastRelativeTextVersion ? ReadNewForm(reader, name, path)
                                                                             : ReadOldForm(reader, relativeTo, name, path))
             return readErr;
+        if (const auto& library = reader->GetDataOptions()->renamed)
+            library->TakeNameOfToday(&name);
         identity = LinkIdentity(name, context ? context : relativeTo->GetContext(), &path);
         return kNoErr;
     });

@@ -2,7 +2,9 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/resources/ResourceManager.h"
+#include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/PackedLibraryPaths.h"
+#include "loading/LoadSources.h"
 #include <algorithm>
 
 // Members have paths through the library's file, which must not lead out of it.
@@ -61,4 +63,33 @@ bool PackedContainer::Exports(const std::string& qualifiedName) const
 {
     const auto* const item = FindItem(qualifiedName);
     return item && qualifiedName.ends_with(item->first);
+}
+
+// Each unit's file lists the libraries around it, as they were called when it was built. A damaged one may not.
+std::string PackedContainer::NameInMembers()
+{
+    for (const ZipEntry& entry : Entries()) {
+        if (entry.Type() != kUnitFileType && entry.Type() != kControlFileType)
+            continue;
+        QualifiedName libraries;
+        const MgErr err = CodeOf([&] {
+            AutoDeletor<int32_t, Close> unit;
+            OrThrow(Open(PathRef(entry.name, PathRef::kStringPlatformIndependent), unit.Slot()));
+            libraries = ReadLibraryNames(unit, nullptr);
+        });
+        if (err == kMemErr || err == kIOErr)
+            OrThrow(err);
+        if (libraries.GetNumParts() > 0)
+            return libraries.GetPart(0);
+    }
+    return path.Name();
+}
+
+std::shared_ptr<const RenamedLibrary> PackedContainer::Renamed()
+{
+    if (!m_renamed) {
+        const std::string before = NameInMembers();
+        m_renamed = before == path.Name() ? nullptr : std::make_shared<const RenamedLibrary>(RenamedLibrary{before, path.Name()});
+    }
+    return *m_renamed;
 }

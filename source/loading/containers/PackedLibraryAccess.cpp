@@ -2,6 +2,7 @@
 #include "linker/graph/LinkObj.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/LinkerImports.h"
+#include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "units/Gexon.h"
 
@@ -35,4 +36,16 @@ bool IsKQHiddenInPackedLibrary(const Gexon* unit)
     const bool isPrivateData = bool(unit->m_persistFlags2 & kKQClassPrivateData);  // which is as visible as its class
     const LinkIdentity& named = isPrivateData && unit->m_library ? unit->m_library->Identity() : unit->m_identity;
     return !file->Container()->Exports(named.GetDelimitedName());
+}
+
+std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member)
+{
+    if (!member.IsInPackedLibrary() || member.GetName().GetNumParts() < 1)
+        return nullptr;
+    if (LinkObj* const library = FindLoadedPackedLibrary(member.GetName().GetPart(0), member.GetContext())) {
+        const PackedLibraryFile* const file = library->GetPackedFile();
+        return file && file->Container() ? file->Container()->Renamed() : nullptr;
+    }
+    const PathRef file = member.GetPackedLibraryPath();
+    return file.Depth() > 0 ? OpenPackedLibrary(file)->Renamed() : nullptr;
 }

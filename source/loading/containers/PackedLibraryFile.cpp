@@ -33,15 +33,16 @@ MgErr ReadText(int32_t refnum, int32_t id, std::string* text)
     return CodeOf([&] { text->assign(reinterpret_cast<const char*>(stored->str), uint32_t(stored->cnt)); });
 }
 
-MgErr ReadTypeList(int32_t refnum, const JQContext* context, uint32_t version, TMTypeList* types)
+MgErr ReadTypeList(PackedContainer* library, const JQContext* context, uint32_t version, TMTypeList* types)
 {
     UHandle packed = nullptr;
-    if (const MgErr err = RGet(refnum, kData, kSharedTypes, &packed))
+    if (const MgErr err = RGet(library->Refnum(), kData, kSharedTypes, &packed))
         return err;
     AutoDSHandle<UHandle> plain;
     if (const MgErr err = ZUncompressDataChecked(packed, plain.Slot()))
         return err;
-    const JQDataOptions options(nullptr, context, version, false, false);
+    JQDataOptions options(nullptr, context, version, false, false);
+    options.renamed = library->Renamed();
     return DSGetHandleSize(plain) > 0 ? UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr) : kNoErr;
 }
 
@@ -51,7 +52,7 @@ MgErr OrNothing(MgErr err) { return err == kResourceNotFoundErr ? kNoErr : err; 
 
 MgErr PackedLibraryFile::ReadTypes(JQContext* context, uint32_t version)
 {
-    const MgErr err = ReadTypeList(m_container->Refnum(), context, version, &m_types);
+    const MgErr err = CodeOf([&] { return ReadTypeList(m_container.get(), context, version, &m_types); });
     m_hasTypes = !err;
     return OrNothing(err);
 }
@@ -71,7 +72,10 @@ MgErr PackedLibraryFile::Open(const PathRef& path, JQContext* context, uint32_t 
 {
     if (m_container)
         return kNoErr;
-    MgErr err = CodeOf([&] { m_container = OpenPackedLibrary(path); });
+    MgErr err = CodeOf([&] {
+        m_container = OpenPackedLibrary(path);
+        (void)m_container->Renamed();  // what keeps it from finding that out is the library's error, not a member's
+    });
     if (!err)
         err = ReadTypes(context, version);
     if (!err)
@@ -96,7 +100,7 @@ MgErr JQLibpReadTypeList(const LinkIdentity& unit, TMTypeList* types)
     return CodeOf([&] {
         PathRef library;
         OrThrow(JQLibpDivideJQLibpPath(*unit.GetRawPath(), &library, nullptr));
-        return ReadTypeList(OpenPackedLibrary(library)->Refnum(), unit.GetContext(), gJQAPIVersion, types);
+        return ReadTypeList(OpenPackedLibrary(library).get(), unit.GetContext(), gJQAPIVersion, types);
     });
 }
 

@@ -31,7 +31,8 @@ static void RunNow(void* argument, void*, void*, void*)
         return;
     }
     ClientCommand command{*connection, later->header, later->data};
-    later->run(command);
+    const MgErr err = CodeOf([&] { later->run(command); });
+    connection->CommandEnded(later->header.opCode, err);
 }
 
 MgErr ClientCommand::RunLater(void (*run)(ClientCommand& command)) const

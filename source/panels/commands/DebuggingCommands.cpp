@@ -146,7 +146,7 @@ void commands::SendCaller(ClientCommand& command)
 void commands::RequestUnits(ClientCommand& command)
 {
     if (const MgErr err = command.RunLater(SendDbgKQs))
-        (void)SendRefusal(command.connection, command.header.sequence, err, "");
+        SendRefusal(command.connection, command.header.sequence, err, "");
 }
 
 void commands::LoadUnit(ClientCommand& command)

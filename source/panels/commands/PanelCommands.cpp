@@ -18,7 +18,7 @@
 void commands::RequestPanel(ClientCommand& command)
 {
     if (const MgErr err = command.RunLater(OpenPanel))
-        (void)SendRefusal(command.connection, command.header.sequence, err, command.Text());
+        SendRefusal(command.connection, command.header.sequence, err, command.Text());
 }
 
 void commands::ClosePanel(ClientCommand& command)

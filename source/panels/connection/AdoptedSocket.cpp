@@ -115,8 +115,10 @@ static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
     constexpr int32_t kOn = 1;
     if (NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDWarn, "FPPTakeOverConnection: NCSetOption failed.");
-    FindRights(connection, [](FPServerConnection& client) { client.Listen(); });
-    return kNoErr;
+    const MgErr err = CodeOf([&] { FindRights(connection, [](FPServerConnection& client) { client.Listen(); }); });
+    if (err)
+        connection->EndSoon(err);
+    return err;
 }
 
 namespace {

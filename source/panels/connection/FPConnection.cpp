@@ -168,6 +168,14 @@ void FPConnection::RefuseBody()
     Acknowledge(m_header.sequence);
 }
 
+void FPConnection::CommandEnded(int32_t opCode, MgErr err)
+{
+    if (err)
+        DBG_REPORT(kDWarn, "FPServerConnection::CommandAction: opCode " << opCode << " ends with error " << err);
+    if (err == kMemErr)
+        End(err);
+}
+
 bool FPConnection::HandleMessage(UHandle body)
 {
     const uint32_t sequence = m_header.sequence;
@@ -177,10 +185,7 @@ bool FPConnection::HandleMessage(UHandle body)
         const Temporarily data(&m_data, body ? std::span<const uint8_t>(*body, DSGetHandleSize(body)) : std::span<const uint8_t>());
         CommandAction();
     });
-    if (err)
-        DBG_REPORT(kDWarn, "FPServerConnection::CommandAction: opCode " << opCode << " ends with error " << err);
-    if (err == kMemErr)  // he would believe that he was heard
-        End(err);
+    CommandEnded(opCode, err);
     if (!IsOpen())
         return false;
     Acknowledge(sequence);

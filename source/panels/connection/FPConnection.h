@@ -24,6 +24,9 @@ public:
     MgErr SendPacket(FPMsgInfo&& message, bool atHead = false);
     MgErr Reply(int32_t opCode, const FPHeader& command, MgErr err = kNoErr) { return SendPacket(std::move(FPMsgInfo(opCode, command.serverRef).Answering(command, err))); }
 
+    // What a command did, at once or later. Without memory for it the connection ends: he would believe that he was heard.
+    void CommandEnded(int32_t opCode, MgErr err);
+
     // 0 says goodbye first, and ends when that has been sent; anything else is why it ends at once.
     void Close(MgErr why);
 

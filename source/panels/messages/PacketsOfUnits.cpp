@@ -146,7 +146,7 @@ static void BuildPanel(FPPacketBuilder& packet)
         return;
     FPServerConnection& connection = packet.Connection();
     const std::string name = unit ? unit->m_identity.GetDelimitedName() : "";
-    (void)SendRefusal(connection, packet.Message().answers, err == kMemErr ? kMemErr : kPanelNotSentErr, name);
+    SendRefusal(connection, packet.Message().answers, err == kMemErr ? kMemErr : kPanelNotSentErr, name);
     if (!unit || !FindRemoteFPObserver(unit, &connection))
         (void)connection.CloseKQForConnection(packet.Message().serverRef);  // he never had it, and a call may wait for it
     OrThrow(kFailureErr);  // the client stays

@@ -8,7 +8,7 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-MgErr SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, const std::string& name)
+void SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, const std::string& name)
 {
     FPMsgInfo message(kFPKQRefused);
     message.answers = answers;
@@ -16,8 +16,9 @@ MgErr SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, c
     uint8_t text[256];
     StdStringToPStr(name, text);
     if (const MgErr err = DSCopyBlockToHandle(message.data.Slot(), text, text[0] + 1u))
-        return err;
-    return connection.SendPacket(std::move(message));
+        connection.EndSoon(err);
+    else
+        (void)connection.SendPacket(std::move(message));  // it ends the connection itself
 }
 
 MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answers)

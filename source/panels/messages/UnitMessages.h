@@ -2,8 +2,8 @@
 #pragma once
 #include "panels/serving/FPServerConnection.h"
 
-// A unit or panel that the client has asked for doesn't come.
-MgErr SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, const std::string& name);
+// A unit or panel that the client has asked for doesn't come. Without memory to say so the connection ends: he would wait for ever.
+void SendRefusal(FPServerConnection& connection, uint32_t answers, MgErr why, const std::string& name);
 // The unit with its panel. Debuggers hear of its changes from then on.
 MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answers);
 MgErr SendKQState(FPServerConnection& connection, uint32_t ref);

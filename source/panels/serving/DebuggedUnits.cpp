@@ -52,7 +52,7 @@ static MgErr SendLibraries(FPServerConnection& connection)
         if (!library || library->Identity().GetContext() != connection.GetJQContext() || has(library))
             continue;
         if (const MgErr err = SendLibrary(connection, library)) {
-            (void)SendRefusal(connection, 0, err == kMemErr ? kMemErr : kPanelNotSentErr, library->Identity().GetDelimitedName());
+            SendRefusal(connection, 0, err == kMemErr ? kMemErr : kPanelNotSentErr, library->Identity().GetDelimitedName());
             return err;
         }
     }
@@ -93,12 +93,12 @@ static std::vector<Gexon*> MissingUnits(const FPServerConnection& connection)
 void SendDbgKQs(ClientCommand& command)
 {
     FPServerConnection& connection = command.connection;
-    if (SendLibraries(connection))
-        return;
+    if (const MgErr err = SendLibraries(connection))
+        return SendRefusal(connection, command.header.sequence, err, "");
     const std::vector<Gexon*> units = MissingUnits(connection);
     for (Gexon* const unit : units)
         if (const MgErr err = SendUnit(connection, unit, command.header.sequence))
-            return void(SendRefusal(connection, command.header.sequence, err, unit->m_identity.GetDelimitedName()));
+            return SendRefusal(connection, command.header.sequence, err, unit->m_identity.GetDelimitedName());
     FPMsgInfo end(units.empty() ? kFPMainKQDone : kFPKQsAnnounced);
     (void)connection.SendPacket(std::move(end.Answering(command.header, units.empty() ? kNoDebuggableUnitErr : kNoErr)));
 }
@@ -184,7 +184,7 @@ class RDKQRefs final : public IKQRefOpenHook {
             return kNoErr;
         auto waiting = async ? std::make_unique<GetKQAsyncRef>(app, kqRef) : nullptr;
         if (const MgErr err = Announce(*connection, unit, waiting.get())) {
-            (void)SendRefusal(*connection, 0, err, unit->m_identity.GetDelimitedName());
+            SendRefusal(*connection, 0, err, unit->m_identity.GetDelimitedName());
             return kNoErr;  // the program goes on without him
         }
         if (!waiting)

@@ -144,7 +144,7 @@ void OpenPanel(ClientCommand& command)
     if (!err)
         return;
     DBG_REPORT(kDPrintf, "A panel client doesn't get \"" << name.c_str() << "\", err=" << err);
-    (void)SendRefusal(command.connection, command.header.sequence, err, name);
+    SendRefusal(command.connection, command.header.sequence, err, name);
 }
 
 // -- It has arrived

@@ -1,5 +1,6 @@
 #include "remotecall/client/ClientConnection.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "net/NConn.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyApp.h"
@@ -194,11 +195,17 @@ void ClientConnection::HandleUserChangeIfClient()
 
 // -- The end
 
+void ClientConnection::GiveBack(TSMessage release, uint32_t server)
+{
+    const LettingGo reserve;
+    (void)SendSimpleMessage(release, server);  // also to one who is silent just now. Else it goes with the connection
+}
+
 void ClientConnection::ReleaseServerRef(CRefPair& pairs, uint32_t client)
 {
     const uint32_t server = pairs.TakeServer(client);
     if (server && !pairs.FindClient(server) && IsEstablished())  // the peer keeps a thing once, however often he gave it
-        (void)SendSimpleMessage(pairs.release, server);  // also to one who is silent just now. Else it goes with the connection
+        GiveBack(pairs.release, server);
 }
 
 // What belongs to a unit ends with this engine's references to that; each use of it tells that nobody is there.

@@ -25,6 +25,7 @@ public:
     CRefPair jqObjRefs{kTSReleaseObjRef}, kqRefs{kTSReleaseRef}, projRefs{kTSReleaseProjRef}, jqTargetRefs{kTSReleaseJQTargetRef},
         jqAppRefs{kTSReleaseJQAppRef};
     void ReleaseServerRef(CRefPair& pairs, uint32_t client);  // the pair ends, and the peer is told
+    void GiveBack(TSMessage release, uint32_t server);        // what the peer has just given, and nobody here takes
 
     bool IsServer() const override { return false; }
     void HandleUserChangeIfClient() override;

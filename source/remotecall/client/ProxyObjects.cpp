@@ -55,7 +55,7 @@ void GetObjAsyncRef::ReadReply(ConnInfo* reply)
     err = reader.HasFailed() ? kFailureErr : ResolveJQObjRef(oRef, &ref);
     err = err ? err : connection.jqObjRefs.AddPair(oRef, server);
     if (err && server)
-        (void)connection.SendSimpleMessage(connection.jqObjRefs.release, server);
+        connection.GiveBack(connection.jqObjRefs.release, server);
 }
 
 void GetObjAsyncRef::DBPrint(const char* prefix) const
@@ -127,7 +127,7 @@ void TypeCastAsyncRef::ReadReply(ConnInfo* reply)
     }
     err = kFailureErr;
     if (server)
-        (void)connection.SendSimpleMessage(release, server);
+        connection.GiveBack(release, server);
 }
 
 void TypeCastAsyncRef::DBPrint(const char* prefix) const

@@ -66,7 +66,7 @@ private:
         const bool isReentrant = reader.ReadLong();
         err = reader.HasFailed() ? kFailureErr : Take(connection, server, isReentrant);
         if (err && server)
-            (void)connection.SendSimpleMessage(connection.kqRefs.release, server);
+            connection.GiveBack(connection.kqRefs.release, server);
     }
 
     // Several may call a reentrant unit at the same time, so each reference has a data space of its own.

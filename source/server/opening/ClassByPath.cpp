@@ -1,4 +1,5 @@
 #include "server/opening/ClassByPath.h"
+#include "classes/api/MemberLinkRefs.h"
 #include "classes/callbacks/ClassCallbacks.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
@@ -35,6 +36,17 @@ static MgErr DefaultInstanceFromLibrary(const UDClassLibrary* library, const JQC
     return err ? err : value->SeparateFromDefaultDefault();
 }
 
+// A class that others keep may have come when its parent, or one further up, couldn't be read.
+static MgErr LoadMissingParent(const UDClassLibrary* library, LoadState* load)
+{
+    for (; library; library = library->GetParentClassLibrary())
+        if (UDClassLibInheritsLinkRef* const toParent = library->GetInheritsRef(); toParent && !toParent->GetRefee()) {
+            toParent->ClearFlags(kRefLoadTried);
+            return toParent->LoadRefee(load);
+        }
+    return kNoErr;
+}
+
 static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t options, UDClassInstPtr* value)
 {
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
@@ -48,7 +60,10 @@ static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t o
     if (!library)
         return err ? err : kNotFoundErr;
     if (library->InheritsFrom(UDClassLibrary::kType)) {
-        err = DefaultInstanceFromLibrary(static_cast<UDClassLibrary*>(library), context, value);
+        auto* const cls = static_cast<UDClassLibrary*>(library);
+        err = made.Get() ? kNoErr : LoadMissingParent(cls, &load);
+        if (!err)
+            err = DefaultInstanceFromLibrary(cls, context, value);
         if (err && made.Get())
             (void)made.Get()->Purge(0, 1);  // no value keeps it, and who comes next may be able to read what it lacked
         return err;

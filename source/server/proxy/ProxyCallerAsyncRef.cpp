@@ -1,6 +1,6 @@
 #include "server/proxy/ProxyCallerAsyncRef.h"
 #include "context/ContextApi.h"
-#include "core/DebugStream.h"
+#include "core/Surely.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "remotecall/ServerLog.h"
@@ -27,7 +27,7 @@ MgErr ProxyCallerAsyncRef::TransitionTo(CallStage stage, MgErr result, const std
     if (stage == kNNRunning && (m_stage != kIdle || !BeginCall()))
         return kWrongStateErr;
     err = result;
-    eStr = errorText;
+    (void)CodeOf([&] { eStr = errorText; });  // without memory the error must do
     switch (stage) {
     case kNNRunning: return Start();
     case kKQRefDoneSuccessful:
@@ -44,8 +44,10 @@ MgErr ProxyCallerAsyncRef::Start()
     Gexon* const unit = m_dataSpace->Header()->unit;
     unit->SetExecState((unit->m_execution.GetKQExecState() & kKQInUse) | kKQActive, false);
     m_stage = kNNRunning;
-    TSrvrLog(kLogServer, "Starting KQ call", "kqRef=0x%08lx; ds=0x%lx: \"%s\"", static_cast<unsigned long>(m_kqRef),
-             reinterpret_cast<unsigned long>(m_dataSpace), unit->m_identity.GetDelimitedName().c_str());
+    Surely([&] {
+        TSrvrLog(kLogServer, "Starting KQ call", "kqRef=0x%08lx; ds=0x%lx: \"%s\"", static_cast<unsigned long>(m_kqRef),
+                 reinterpret_cast<unsigned long>(m_dataSpace), unit->m_identity.GetDelimitedName().c_str());
+    });
     AddAsyncRef(this);  // the end may come at once
     GoDS(m_dataSpace, unit->m_priority, kEnqueues);
     return kNoErr;
@@ -62,7 +64,7 @@ void ProxyCallerAsyncRef::End(CallStage stage)
         if (gMustPostThisKQRefRelease)
             DBG_REPORT(kDWarnInternal, "ProxyCallerAsyncRef::TransitionTo : Not handling multiple KQRefs to postpone close");
         const uint32_t outer = gMustPostThisKQRefRelease.exchange(m_kqRef);
-        cbak(this, uDat);
+        Surely([&] { cbak(this, uDat); });
         gMustPostThisKQRefRelease = outer;
     }
     BecomeIdle();

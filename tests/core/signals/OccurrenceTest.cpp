@@ -5,6 +5,7 @@
 #include "platform/Clock.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
+#include "support/TimeLimit.h"
 #include "core/times/Clock.h"
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -438,6 +439,19 @@ TEST_F(OccurrenceTest, AGroupsOldProcedureHasEndedOnceItIsReplaced)
     EXPECT_EQ(SetThreadGroupProc(own, nullptr, nullptr), kNoErr);
     EXPECT_TRUE(procedure.ended);
     setter.join();
+}
+
+// Without memory, say. The main loop goes on then.
+TEST_F(OccurrenceTest, ACallbackThatThrowsHasEnded)
+{
+    const TimeLimit limit;
+    const uint32_t handler = AllocOccurHdlr(m_occurrence, [](void*) { throw std::bad_alloc(); }, nullptr);
+    EXPECT_EQ(OnOccurrence(handler, 1) | OnOccurrence(Handler('a'), 1), kNoErr);
+    EXPECT_EQ(Occur(m_occurrence), kNoErr);
+    EXPECT_THROW(ProcessThreadOccurrences(), std::bad_alloc);
+    WaitForOccurCallback(handler);
+    EngineThread([=] { WaitForOccurCallback(handler); });
+    EXPECT_EQ(Process(), "a") << "others have their turn";
 }
 
 TEST_F(OccurrenceTest, CallbacksMayFreeTheirOwnHandler)

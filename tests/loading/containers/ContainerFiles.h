@@ -17,7 +17,7 @@ class ContainerTest : public testing::Test {
 protected:
     ContainerTest()
     {
-        PathRef::SetExtensionLists(HandleOf(std::string("\0\0\0\2JQARbrx\0\0\0\0\0JQSCjqsc\0\0\0\0", 28)), nullptr);  // for good, as paths themselves
+        PathRef::SetExtensionLists(HandleOf(std::string("\0\0\0\3JQARbrx\0\0\0\0\0JQSCjqsc\0\0\0\0JQINkq\0\0\0\0\0\0", 40)), nullptr);  // for good, as paths themselves
     }
     ~ContainerTest() override { CloseArchiveFiles(); }
 

@@ -8,9 +8,13 @@
 #include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/containers/PackedLibraryPaths.h"
+#include "support/ClassFiles.h"
 #include "support/EngineThread.h"
+#include "support/PackedFile.h"
 #include "support/Places.h"
 #include "support/ZBlock.h"
+#include "types/kinds/TestDatum.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 
 namespace {
 
@@ -56,6 +60,17 @@ protected:
         PutResFile(path, refnum);
         RCloseFile(refnum);
     }
+    // Its file says nothing but where it belongs.
+    static std::string UnitOf(const std::string& library)
+    {
+        int32_t unit = 0;
+        UHandle image = nullptr;
+        EXPECT_EQ(ArchiveCreateInMemory(&unit), kNoErr);
+        EXPECT_EQ(RAdd(HandleOf(std::string("\0\0\0\1", 4) + char(library.size()) + library), unit, MakeQuadChar("LIBN"), 0, nullptr), kNoErr);
+        EXPECT_EQ(RGetResFile(unit)->RGetMemFileHandle(&image), kNoErr);
+        RCloseFile(unit);
+        return TextOf(image);
+    }
     static LinkIdentity IdentityOf(const std::string& name, const std::string& path) { return Ident(name, path); }
 
     ContainerPaths m_paths;
@@ -82,19 +97,43 @@ public:
 TEST_F(PackedLibrary, MayBeRenamed)
 {
     ASSERT_EQ(StartArchives(), kNoErr);
-    int32_t unit = 0;
-    UHandle image = nullptr;
-    ASSERT_EQ(ArchiveCreateInMemory(&unit), kNoErr);
-    ASSERT_EQ(RAdd(HandleOf(std::string("\0\0\0\1\x0CMotor.jqlibp", 17)), unit, MakeQuadChar("LIBN"), 0, nullptr), kNoErr);
-    ASSERT_EQ(RGetResFile(unit)->RGetMemFileHandle(&image), kNoErr);
-    PutLibrary("/c/Engine.jqlibp", 14, 2, true, ZipImage().Add(kEmbeddedDescription, "<library/>").Add("Unit.kq", TextOf(image), ":Unit.kq"));
-    RCloseFile(unit);
+    PutLibrary("/c/Engine.jqlibp", 14, 2, true, ZipImage().Add(kEmbeddedDescription, "<library/>").Add("Unit.kq", UnitOf("Motor.jqlibp"), ":Unit.kq"));
     const LinkIdentity wanted = Ident("Engine.jqlibp:Unit.kq", "/c/Engine.jqlibp/Unit.kq");
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
     ResFileLocator locator(wanted, 0, &load);
     EXPECT_EQ(locator.LocateFile(), kNoErr);
     EXPECT_EQ(locator.GetIdentity().CompareFull(wanted), 0);
     StopArchives();
+}
+
+// The types that all members share name its classes, too. Both files may be open at the same time.
+TEST_F(PackedLibrary, ItsTypesNameItsClassesAsItIsCalledToday)
+{
+    const AlignedTypes started;
+    TMTypeList types;
+    for (const char* const cls : {"Old.jqlibp:Pump.jqclass", "Old.jqlibp:Pipes.jqlib:Valve.jqclass", "Other.jqlibp:Pump.jqclass", "Pump.jqclass"}) {
+        uint8_t name[256];
+        ASSERT_EQ(QualifiedNameToPStrHack(NameOf(cls), name), kNoErr);
+        ASSERT_EQ(types.AddTD(TDRUDClassInst(0, nullptr, name, nullptr).GetTDImpPtr()), kNoErr);
+    }
+    JQDataOptions options(kClassFileVersion);
+    AutoDSHandle<UHandle> flat;
+    ASSERT_EQ(FlattenListOfTypes(&options, &types, nullptr, flat.Slot(), false, nullptr), kNoErr);
+    PackedFile library;
+    library.types = ZBlock({reinterpret_cast<const char*>(*flat.Get()), DSGetHandleSize(flat)});
+    library.zip.Add("damaged.kq", "nothing", ":damaged.kq").Add("unit.kq", UnitOf("Old.jqlibp"), ":unit.kq");
+    PackedLibraryFile files[2];
+    const std::string image = library.Image("");
+    for (const auto& [file, name] : {std::pair(&files[0], "Old.jqlibp"), {&files[1], "New.jqlibp"}}) {
+        PackedFile::Put(std::string("/c/") + name, image);
+        ASSERT_EQ(file->Open(PathOf(std::string("/c/") + name), nullptr, kClassFileVersion), kNoErr);
+        const std::string expected[] = {name + std::string(":Pump.jqclass"), name + std::string(":Pipes.jqlib:Valve.jqclass"), "Other.jqlibp:Pump.jqclass", "Pump.jqclass"};
+        for (int32_t i = 0; i < 4; i++) {
+            std::string found;
+            EXPECT_EQ(ClassIdOf(TDR(file->ExportedTypes()->GetTD(i)))->GetQualifiedName().ToString(found), kNoErr);
+            EXPECT_EQ(found, expected[i]);
+        }
+    }
 }
 
 TEST_F(PackedLibrary, UnitsAreAlsoReadOutOfZips)

@@ -1,6 +1,17 @@
 #include "types/core/variants/JQDataOptions.h"
+#include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/descriptors/QualifiedName.h"
 #include "types/core/variants/DataVersion.h"
+
+void RenamedLibrary::TakeNameOfToday(QualifiedName* name) const
+{
+    if (name->GetNumParts() < 2 || !StdStringEqualNoCase(name->GetPart(0), before))
+        return;
+    name->RemovePart(0);
+    OrThrow(name->InsertPart(now, 0));
+}
 
 JQDataOptions::JQDataOptions(uint32_t version) : version(version) { ComputeCurrentFormatFlag(); }
 

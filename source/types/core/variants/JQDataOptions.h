@@ -3,8 +3,11 @@
 #pragma once
 #include <cstdint>
 #include <list>
+#include <memory>
+#include <string>
 
 class JQContext;
+class QualifiedName;
 class TMTypeList;
 
 // The last versions in which
@@ -20,6 +23,13 @@ protected:
     ~IDataLossNotifier() = default;
 };
 
+// A packed library whose file was renamed since it was built: types and data in it name its classes by the name that it had then.
+struct RenamedLibrary {
+    std::string before, now;
+
+    void TakeNameOfToday(QualifiedName* name) const;  // of a member; others stay as they are
+};
+
 // Belongs to one pass at a time.
 struct JQDataOptions {
     explicit JQDataOptions(uint32_t version);  // to write
@@ -33,6 +43,7 @@ struct JQDataOptions {
 
     TMTypeList* sharedTypes = nullptr;
     const JQContext* context = nullptr;
+    std::shared_ptr<const RenamedLibrary> renamed;  // in which the data lie: its classes get their names of today. Null: in none
     uint32_t version;
     bool noTypes = false;           // descriptors are written as indices and read as nothing
     bool collectIndices = false;    // readers collect type indices, writers write them back

@@ -75,6 +75,17 @@ bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr)
     return name.GetNumParts() && (next == end || !*next);
 }
 
+MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr name)
+{
+    return !options.renamed ? kNoErr : CodeOf([&] {
+        QualifiedName before;
+        OrThrow(PStrHackToQualifiedName(&before, name));
+        QualifiedName now = before;
+        options.renamed->TakeNameOfToday(&now);
+        return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, name);  // one name can be written in two ways
+    });
+}
+
 // The class's id
 
 static const TDUDClassInstDAZuImp& ClassId(const TDOMIdImp& id) { return static_cast<const TDUDClassInstDAZuImp&>(id); }
@@ -190,7 +201,10 @@ MgErr TDUDClassInstDAZuImp::ConstructDAZu(TDDataReader* reader)
         reader->ReadU32();
     uint8_t name[256] = {};
     reader->ReadPStr(name, 2);
-    return reader->GetError() ? reader->GetError() : SetClassName(name);
+    MgErr err = reader->GetError();
+    if (!err)
+        err = TakeClassNameOfToday(*reader->GetDataOptions(), name);
+    return err ? err : SetClassName(name);
 }
 
 // References to ids

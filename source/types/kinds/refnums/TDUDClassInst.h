@@ -4,6 +4,8 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
+struct JQDataOptions;
+
 // A class's name as types and data hold it: a Pascal string of Pascal strings that ends with an empty one. The class that
 // all others descend from has a plain name, and so have some old classes.
 inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
@@ -12,6 +14,8 @@ inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
 // kFailureErr: no name to fill; kCorruptErr: an empty or damaged text, and an empty name.
 [[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr);
 bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr);  // whether that would give the very same name
+// A class of a packed library that was renamed gets its name of today. Errors as above.
+[[nodiscard]] MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr name);
 
 inline const JQContext* AnyContext() { return reinterpret_cast<const JQContext*>(UINTPTR_MAX); }
 
