@@ -150,7 +150,9 @@ template <auto kBuild> static AccessRules Built()
     return rules;
 }
 
-void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer) { AskAccessList(Built<BuildHostAccessList>, ip, std::move(answer)); }
+AccessRules HostRules() { return Built<BuildHostAccessList>(); }
+
+void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer) { AskAccessList(HostRules, ip, std::move(answer)); }
 
 void AskWhetherPanelClientMayWatch(uint32_t ip, AccessAnswer answer) { AskAccessList(Built<BuildPanelAccessList>, ip, std::move(answer)); }
 

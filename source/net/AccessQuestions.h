@@ -20,16 +20,21 @@ using AccessRulesNow = std::function<AccessRules()>;
 using AccessAnswer = std::function<void(bool isAllowed)>;
 
 void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer);
-// For a client who has just connected: when a step on his way in fails he is disconnected, instead of waiting for ever.
-template <class Step> void OrDisconnect(uint32_t socket, Step step)
+// For somebody who has just connected. When a step on his way in fails, now or once his name is known, he is disconnected: else he
+// would wait for ever.
+template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow& rulesNow, uint32_t ip, LetIn letIn)
 {
-    if (const MgErr err = CodeOf(step)) {
-        DBG_REPORT(kDPrintf, "A client who connects can't be served, err=" << err);
-        (void)NCClose(socket);
-    }
+    const auto orDisconnect = [socket](const auto& step) {
+        if (const MgErr err = CodeOf(step)) {
+            DBG_REPORT(kDPrintf, "Somebody who connects can't be served, err=" << err);
+            (void)NCClose(socket);
+        }
+    };
+    orDisconnect([&] { AskAccessList(rulesNow, ip, [=](bool isAllowed) { orDisconnect([&] { letIn(isAllowed); }); }); });
 }
 // Of a context's server, or of its debuggers'. Nobody may once the context has gone.
 AccessRulesNow RulesOf(const JQContext* context, ServerAccess ContextConfig::* which);
+AccessRules HostRules();
 
 void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer);         // by the setting for development hosts
 void AskWhetherPanelClientMayWatch(uint32_t ip, AccessAnswer answer);    // by that of the web server

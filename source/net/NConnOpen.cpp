@@ -249,13 +249,14 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
     NCParamBlock& block = operation.front();
     block.datagram = {wanted, 0, buf};
     const MgErr err = ReceiveDatagram(*conn, block);
-    if (err == kInProgressErr)
-        return timeoutMs ? WaitFor(*conn, conn->read, std::move(operation)) : kNetTimeoutErr;
+    if (err == kInProgressErr && timeoutMs)
+        return WaitFor(*conn, conn->read, std::move(operation));
     if (!err) {
         *count = block.event.peer.actCount;
         *from = block.event.peer.addr;
     }
-    return err;
+    KeepSpare(std::move(operation));
+    return err == kInProgressErr ? kNetTimeoutErr : err;
 }
 
 MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from)

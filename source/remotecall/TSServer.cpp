@@ -76,8 +76,7 @@ static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool i
 
 static void Accept(uint32_t listener, const JQContext* context, const NCAddr& peer, uint32_t socket)
 {
-    const auto answer = [=](bool isAllowed) { OrDisconnect(socket, [&] { LetIn(listener, peer, socket, isAllowed); }); };
-    OrDisconnect(socket, [&] { AskAccessList(RulesOf(context, &ContextConfig::tcp), peer.ip, answer); });
+    AskForNewcomer(socket, RulesOf(context, &ContextConfig::tcp), peer.ip, [=](bool isAllowed) { LetIn(listener, peer, socket, isAllowed); });
 }
 
 static void ListenCallback(NCEvt* event, uint32_t socket);

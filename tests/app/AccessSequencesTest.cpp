@@ -183,8 +183,7 @@ protected:
         }
         TSMessageHeader answer{};
         bool isIn = !client->Receive(&answer, sizeof answer) && !answer.err;
-        if (isIn || !wasDisturbed)
-            EXPECT_EQ(isIn, May(m_forClients, machine));
+        EXPECT_TRUE(isIn == May(m_forClients, machine) || (wasDisturbed && !isIn)) << isIn;
         if (isIn && wasDisturbed) {  // perhaps once he had his answer
             client->Send(kTSPingSend, 7);
             isIn = !client->Receive(&answer, sizeof answer);
@@ -237,8 +236,11 @@ protected:
         while (answer == kQueued)
             answer = HearUntil(*viewer.client, kFPControlGranted).header.args[0];
         EXPECT_EQ(answer, uint32_t(may ? kGranted : kRefused));
-        if (may)
-            viewer.client->SayOf(viewer.unit, kFPReleaseControl);
+        if (!may)
+            return;
+        viewer.client->SayOf(viewer.unit, kFPReleaseControl);
+        viewer.client->Say(kFPPing);
+        (void)HearUntil(*viewer.client, kFPPingReply);  // by then he has given it back: memory may be short for the next one
     }
     template <class All> static void OneLeaves(All& all, Sequence& sequence)
     {

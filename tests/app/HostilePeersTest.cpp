@@ -4,8 +4,10 @@
 #include "app/events/BGAppTask.h"
 #include "app/PanelClients.h"
 #include "app/Peers.h"
+#include "net/KnownNames.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TSServer.h"
+#include "server/AccessSettings.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/TimeLimit.h"
@@ -93,8 +95,9 @@ Language OfHosts(uint32_t port)
 
 class HostilePeers : public DebuggedRemotely<PanelClientsOfTheEngine> {
 protected:
-    HostilePeers()
-        : DebuggedRemotely("debugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=True\n")
+    explicit HostilePeers(const std::string& machine = "127.0.0.1")
+        : DebuggedRemotely("debugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+" + machine +
+                           "\"\nWebServer.TcpAccess=\"c+" + machine + "\"\nRTTarget.TcpAccess=\"+" + machine + "\"\nRTTarget.LaunchAppAtBoot=True\n")
     {
     }
     void SetUp() override
@@ -271,9 +274,31 @@ protected:
             EXPECT_TRUE(Come(language).isServed) << "behind one for whom allocation " << without << " failed";
     }
 
+    void ComeWithoutMemory()
+    {
+        for (const Language& language : Languages()) {
+            const TimeLimit limit;
+            ComeWithoutMemory(language);
+        }
+    }
+
     std::atomic<bool> m_isOver = false;
     std::atomic<int32_t> m_left = 0;
     std::list<EngineThread> m_threads;
+};
+
+// Others than the main loop look up who comes, and tell it later.
+class HostilePeersByName : public HostilePeers {
+protected:
+    HostilePeersByName() : HostilePeers("panel.example") {}
+    void SetUp() override
+    {
+        HostilePeers::SetUp();
+        ServerAccess& debuggers = GetMyComputerJQContext()->Config().debug;
+        ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, kNotSaved, &debuggers.patterns, &debuggers.list, nullptr), kNoErr);
+    }
+
+    const KnownNames m_names;
 };
 
 }  // namespace
@@ -292,10 +317,5 @@ TEST_F(HostilePeers, CostNobodyElseHisSession)
 }
 
 // Whichever allocation fails as somebody comes: he is served or cut off, and the next one is served.
-TEST_F(HostilePeers, FindEachPortOpenBehindOneWithoutMemory)
-{
-    for (const Language& language : Languages()) {
-        const TimeLimit limit;
-        ComeWithoutMemory(language);
-    }
-}
+TEST_F(HostilePeers, FindEachPortOpenBehindOneWithoutMemory) { ComeWithoutMemory(); }
+TEST_F(HostilePeersByName, FindEachPortOpenBehindOneWithoutMemory) { ComeWithoutMemory(); }

@@ -88,6 +88,29 @@ TEST_F(MainWait, LeavesItsReadsToTheMonitorOnceThereIsMemoryForIt)
     }
 }
 
+// Others may ask for datagrams meanwhile.
+TEST_F(MainWait, TakesNoMemoryForWhoTalksAlready)
+{
+    uint32_t datagrams = 0;
+    ASSERT_EQ(NCConnectLow(nullptr, nullptr, nullptr, 0, 0, &datagrams, 0, nullptr, 0), kNoErr);
+    for (int i = 0; i < 3; i++) {
+        NCWaitForMain(0, HasNoWork);
+        {
+            const FailingAllocation failing(i ? 0 : INT32_MAX);
+            ASSERT_EQ(StartRead(), kInProgressErr) << i;
+            Send(m_client, "x");
+        }
+        WaitForRead();
+        for (int asked = 0; asked < 3; asked++) {
+            char byte;
+            int32_t count = 1;
+            NCAddr from{};
+            EXPECT_EQ(NCReadFrom(datagrams, &byte, &count, 0, nullptr, 0, &from), kNetTimeoutErr);
+        }
+    }
+    NCClose(datagrams);
+}
+
 TEST_F(MainWait, EndsWhenItIsCalled)
 {
     static std::atomic<int32_t> work;

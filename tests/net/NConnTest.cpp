@@ -1,8 +1,8 @@
 #include "NetFixture.h"
 #include "net/JQSocket.h"
 #include "support/EngineThread.h"
+#include "support/OpenFiles.h"
 #include <atomic>
-#include <filesystem>
 
 namespace {
 
@@ -250,18 +250,14 @@ TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
 TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
 {
     constexpr size_t kClients = 8, kBacklog = 5;
-    const auto openFiles = [] {
-        const std::filesystem::directory_iterator files("/proc/self/fd");
-        return size_t(std::distance(begin(files), end(files)));
-    };
     const uint32_t listener = Listen();
-    const size_t before = openFiles();
+    const size_t before = OpenFiles();
     for (size_t i = 0; i < kClients; i++)
         EXPECT_TRUE(Connect());
-    while (openFiles() < before + kClients + kBacklog)
+    while (OpenFiles() < before + kClients + kBacklog)
         ThSleep(1);
     ThSleep(30);  // in which others would be accepted, too
-    EXPECT_EQ(openFiles(), before + kClients + kBacklog);
+    EXPECT_EQ(OpenFiles(), before + kClients + kBacklog);
     for (size_t i = 0; i < kClients; i++)
         EXPECT_TRUE(Accept(listener));
 }

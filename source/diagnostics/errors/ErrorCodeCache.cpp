@@ -1,7 +1,7 @@
 #include "diagnostics/errors/ErrorCodeCache.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
-#include "files/manager/FileManager.h"
+#include "files/manager/AutoFile.h"
 #include "files/resources/ResourceManager.h"
 #include <algorithm>
 #include <charconv>
@@ -127,20 +127,14 @@ ErrorCodeCache::ErrorCodeCache(string defaultFamily, string codeSeparator, strin
 
 static bool ReadFile(const PathRef& path, string* text)
 {
-    File file = nullptr;
+    AutoFile file;
     int32_t size = 0;
-    if (FMOpen(&file, &path, kFMReadOnly, kFMDenyNone))
+    if (FMOpen(file.Slot(), &path, kFMReadOnly, kFMDenyNone))
         return false;
     MgErr err = FGetEOF(file, &size);
-    try {
-        text->resize(err ? 0 : size);
-    } catch (...) {
-        FMClose(file);
-        throw;
-    }
+    text->resize(err ? 0 : size);
     if (!err)
         err = FMRead(file, size, nullptr, text->data());
-    FMClose(file);
     return !err;
 }
 

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "files/manager/AutoFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "files/paths/UnixPath.h"
@@ -68,7 +69,7 @@ bool FitsPattern(const char* name, ConstPStr pattern)
 
 MgErr ReadNames(const char* folder, ConstPStr pattern, Names* names)
 {
-    target::Folder* open = target::opendir(folder);
+    const AutoFolder open(target::opendir(folder));
     if (!open)
         return CheckedFileCall(-1);
     MgErr err = kNoErr;
@@ -83,7 +84,6 @@ MgErr ReadNames(const char* folder, ConstPStr pattern, Names* names)
         }
         names->Add(name, size);
     }
-    target::closedir(open);
     return err;
 }
 

@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThMutex.h"
+#include "files/manager/AutoFile.h"
 #include "files/manager/FileStream.h"
 #include "files/manager/ReplaceFile.h"
 #include "files/paths/PathFunctions.h"
@@ -22,14 +23,13 @@ constexpr QuadChar kUnknownType = MakeQuadChar("????"), kCreator = MakeQuadChar(
 // The number of entries, or an error.
 MgErr CountEntries(const char* folder, int64_t* count)
 {
-    target::Folder* open = target::opendir(folder);
+    const AutoFolder open(target::opendir(folder));
     if (!open)
         return CheckedFileCall(-1);
     *count = 0;
     MgErr err;
     for (const char* name; !(err = CheckedFileCall(target::readdir(open, &name))) && name;)
         ++*count;
-    target::closedir(open);
     return err;
 }
 

@@ -1,4 +1,5 @@
 #include "files/manager/ReplaceFile.h"
+#include "files/manager/AutoFile.h"
 #include "files/manager/FileStream.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/UnixPath.h"
@@ -30,13 +31,12 @@ static bool RemoveLeft(const char* name)
 
 void RemoveLeftReplacements()
 {
-    target::Folder* const folder = target::opendir(kTempFolder);
+    const AutoFolder folder(target::opendir(kTempFolder));
     if (!folder)
         return;
     for (const char* name; target::readdir(folder, &name) == 0 && name;)
         if (const std::string_view text = name; text.starts_with(kPrefix) && text.ends_with(kSuffix))
             (void)RemoveLeft((std::string(kTempFolder) + "/" + name).c_str());
-    target::closedir(folder);
 }
 
 // -- Writing one

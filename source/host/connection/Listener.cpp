@@ -86,15 +86,14 @@ static void WaitOn(uint32_t listener)
 // Who connects can load and run code: nothing that he says is looked at before this.
 static void Admit(uint32_t listener, uint32_t socket, const NCAddr& peer)
 {
-    const auto answer = [=](bool isAllowed) {
+    AskForNewcomer(socket, HostRules, peer.ip, [=](bool isAllowed) {
         if (!isAllowed)
             RejectHostConnection(socket, kHostAddressRefused);
         else if (RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener))
             protocol->FinishListen(socket, peer);
         else
             NCClose(socket);
-    };
-    OrDisconnect(socket, [&] { AskWhetherHostMayConnect(peer.ip, answer); });
+    });
 }
 
 static void ListenCallback(NCEvt* event, uint32_t listener)

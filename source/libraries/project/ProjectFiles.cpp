@@ -1,7 +1,7 @@
 // Documents and their files: opening, loading, saving.
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
-#include "files/manager/FileManager.h"
+#include "files/manager/AutoFile.h"
 #include "files/manager/ReplaceFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/UnixPath.h"
@@ -43,8 +43,8 @@ int32_t CProjectDataBuilder::ParseContents(UHandle contents)
 
 int32_t CProjectDataBuilder::ParseStream(ConstPath path)
 {
-    File file;
-    if (const MgErr err = FMOpen(&file, path, kFMReadOnly, kFMDenyNone))
+    AutoFile file;
+    if (const MgErr err = FMOpen(file.Slot(), path, kFMReadOnly, kFMDenyNone))
         return err == kPermissionErr ? kAccessDeniedResult : kFailedResult;
     std::vector<char> block(16384);
     bool isSound = true;
@@ -54,7 +54,6 @@ int32_t CProjectDataBuilder::ParseStream(ConstPath path)
         isLast = err == kEndOfFileErr;
         isSound = (isLast || !err) && Parse(block.data(), uint32_t(read), isLast);
     }
-    FMClose(file);
     return isSound ? kYesResult : kFailedResult;
 }
 

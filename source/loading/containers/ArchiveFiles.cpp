@@ -211,7 +211,7 @@ static MgErr SetDatesOfEntry(int32_t archive, int32_t id, ConstPath file)
 static MgErr ExtractToFile(int32_t archive, int32_t id, ArchiveData* data, ConstPath destination, int32_t* refnum)
 {
     FileOutputBuf buffer(destination);
-    MgErr err = data->WriteToOutput(&buffer);
+    MgErr err = CodeOf([&] { return data->WriteToOutput(&buffer); });
     if (!err)
         err = buffer.Close();
     if (!err)
@@ -267,7 +267,7 @@ static MgErr ExtractToTemporaryFile(ArchiveData* data, int32_t* refnum)
     if (const MgErr err = CreateTemporaryFile(&temporary, &file))
         return err;
     FileOutputBuf buffer(file);
-    MgErr err = data->WriteToOutput(&buffer);
+    MgErr err = CodeOf([&] { return data->WriteToOutput(&buffer); });
     const MgErr closeErr = buffer.Close();
     err = err ? err : closeErr;
     if (!err)

@@ -72,8 +72,17 @@ static NCAddr PeerOf(FPPAdoptedConn& adopted)
     return peer;
 }
 
-// By the list that holds now. Names take seconds to look up: then is called afterwards, unless he has gone.
+// By the list that holds now. Names take seconds to look up: then is called afterwards, unless he has gone. Whose rights can't be found
+// has to go, too.
 using Then = void (*)(FPServerConnection& client);
+
+template <class Ask> static MgErr OrEnd(FPServerConnection& client, Ask ask)
+{
+    const MgErr err = CodeOf(ask);
+    if (err)
+        client.EndSoon(err);
+    return err;
+}
 
 static void FindRightToControl(const FPServerConnectionPtr& connection, Then then)
 {
@@ -85,14 +94,15 @@ static void FindRightToControl(const FPServerConnectionPtr& connection, Then the
     });
 }
 
-static void FindRights(const FPServerConnectionPtr& connection, Then then)
+static MgErr FindRights(const FPServerConnectionPtr& connection, Then then)
 {
-    AskWhetherPanelClientMayWatch(connection->Peer().ip, [then, client = std::weak_ptr(connection)](bool isAllowed) {
+    const auto answer = [then, client = std::weak_ptr(connection)](bool isAllowed) {
         if (const FPServerConnectionPtr still = client.lock()) {
             still->rights.watches = isAllowed;
-            FindRightToControl(still, then);
+            (void)OrEnd(*still, [&] { FindRightToControl(still, then); });
         }
-    });
+    };
+    return OrEnd(*connection, [&] { AskWhetherPanelClientMayWatch(connection->Peer().ip, answer); });
 }
 
 void FindRightsOfPanelClients()
@@ -100,7 +110,7 @@ void FindRightsOfPanelClients()
     const LettingGo reserve;  // who may not watch any more has to go
     for (const FPServerConnectionPtr& connection : AllFPConnections())
         if (!connection->Debugs())
-            FindRights(connection, [](FPServerConnection&) {});
+            (void)FindRights(connection, [](FPServerConnection&) {});
 }
 
 static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
@@ -115,10 +125,7 @@ static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
     constexpr int32_t kOn = 1;
     if (NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDWarn, "FPPTakeOverConnection: NCSetOption failed.");
-    const MgErr err = CodeOf([&] { FindRights(connection, [](FPServerConnection& client) { client.Listen(); }); });
-    if (err)
-        connection->EndSoon(err);
-    return err;
+    return FindRights(connection, [](FPServerConnection& client) { client.Listen(); });
 }
 
 namespace {

@@ -134,15 +134,14 @@ void RDProtocolGlobals::ListenCallbackCover(NCEvt* event, uint32_t listener)
 // A debugger can load and run code: nothing that he says is looked at before this.
 void RDProtocolGlobals::NewRDServerConnection(uint32_t socket, const NCAddr& peer)
 {
-    const auto answer = [listener = m_listener, socket, peer](bool isAllowed) {
+    AskForNewcomer(socket, RulesOf(m_context, &ContextConfig::debug), peer.ip, [listener = m_listener, socket, peer](bool isAllowed) {
         const auto found = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
         if (isAllowed && found != All().end())
             return found->LetIn(socket, peer);
         if (!isAllowed)
             DBG_REPORT(kDPrintf, "A remote debugger is refused by the context's list");
         NCClose(socket);
-    };
-    OrDisconnect(socket, [&] { AskAccessList(RulesOf(m_context, &ContextConfig::debug), peer.ip, answer); });
+    });
 }
 
 void RDProtocolGlobals::LetIn(uint32_t socket, const NCAddr& peer)

@@ -1,6 +1,7 @@
 #include "remotecall/client/CallUnit.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IJQMain.h"
 #include "remotecall/client/ProxyApp.h"
@@ -158,6 +159,7 @@ public:
         const auto connection = static_cast<ProxyApp*>(apro)->Connection();
         if (m_isStopped || CalleeOf(vRef) != m_callee || !IsStopped(m_callee))
             return;
+        const LettingGo reserve;  // else the call might go on for ever, here and there
         m_isStopped = true;
         if (connection)
             (void)connection->SendSimpleMessage(kTSResetDownSend, connection->kqRefs.FindServer(vRef));

@@ -1,4 +1,5 @@
 #include "services/files/FileRefnums.h"
+#include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/Atomic.h"
@@ -48,7 +49,10 @@ public:
         FileRefNumInfo* const info = Take();
         if (!info)
             return nullptr;
-        info->path = PathRef(path);
+        if (CodeOf([&] { info->path = PathRef(path); })) {
+            GiveBack(info);
+            return nullptr;
+        }
         info->file = file;
         info->access = access;
         info->records = records;

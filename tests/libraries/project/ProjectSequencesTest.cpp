@@ -3,6 +3,7 @@
 // then memory is short, or the disk fails: then a call says so, and has changed nothing.
 #include "libraries/project/ProjectTesting.h"
 #include "support/Disturbance.h"
+#include "support/OpenFiles.h"
 #include "support/PackedFile.h"
 #include "support/TempRoot.h"
 #include <list>
@@ -286,6 +287,7 @@ protected:
 
     static constexpr const char16_t* kFile = u"/c/a.jqproj";
     TempRoot m_disk;
+    OpenFilesCheck m_files;
     Node m_root, m_otherRoot;
     InterfacePtr<IjqProjectData> m_otherDocument;
     std::optional<Node> m_saved;  // none: there is no file, or no sound one

@@ -13,6 +13,7 @@
 #include "support/PackedFile.h"
 #include "support/Places.h"
 #include "support/ZBlock.h"
+#include "types/core/saved/FlatTypeCache.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 
@@ -71,6 +72,12 @@ protected:
         RCloseFile(unit);
         return TextOf(image);
     }
+    static std::string NameOfToday(const QualifiedName& name)
+    {
+        std::string text;
+        EXPECT_EQ(name.ToString(text), kNoErr);
+        return text;
+    }
     static LinkIdentity IdentityOf(const std::string& name, const std::string& path) { return Ident(name, path); }
 
     ContainerPaths m_paths;
@@ -106,16 +113,34 @@ TEST_F(PackedLibrary, MayBeRenamed)
     StopArchives();
 }
 
-// The types that all members share name its classes, too. Both files may be open at the same time.
-TEST_F(PackedLibrary, ItsTypesNameItsClassesAsItIsCalledToday)
+// Equal records give the descriptors that were made for them before.
+struct KeptTypes {
+    KeptTypes()
+    {
+        EXPECT_EQ(FlattenedTypeCache::Init(), kNoErr);
+        gEnableFlatTypeCache = true;
+    }
+    ~KeptTypes()
+    {
+        gEnableFlatTypeCache = false;
+        FlattenedTypeCache::Uninit();
+    }
+};
+
+// The types that all members share name its classes and definitions, too. Both files may be open at the same time.
+TEST_F(PackedLibrary, ItsTypesNameItsMembersAsItIsCalledToday)
 {
     const AlignedTypes started;
+    const KeptTypes kept;
     TMTypeList types;
     for (const char* const cls : {"Old.jqlibp:Pump.jqclass", "Old.jqlibp:Pipes.jqlib:Valve.jqclass", "Other.jqlibp:Pump.jqclass", "Pump.jqclass"}) {
         uint8_t name[256];
         ASSERT_EQ(QualifiedNameToPStrHack(NameOf(cls), name), kNoErr);
         ASSERT_EQ(types.AddTD(TDRUDClassInst(0, nullptr, name, nullptr).GetTDImpPtr()), kNoErr);
     }
+    TDWInt32 speed;
+    ASSERT_EQ(speed.SetTypedef(TDRTypedef(NameOf("Old.jqlibp:speed.ctl"), 0)), kNoErr);
+    ASSERT_EQ(types.AddTD(speed.CheckIn().GetTDImpPtr()), kNoErr);
     JQDataOptions options(kClassFileVersion);
     AutoDSHandle<UHandle> flat;
     ASSERT_EQ(FlattenListOfTypes(&options, &types, nullptr, flat.Slot(), false, nullptr), kNoErr);
@@ -128,11 +153,9 @@ TEST_F(PackedLibrary, ItsTypesNameItsClassesAsItIsCalledToday)
         PackedFile::Put(std::string("/c/") + name, image);
         ASSERT_EQ(file->Open(PathOf(std::string("/c/") + name), nullptr, kClassFileVersion), kNoErr);
         const std::string expected[] = {name + std::string(":Pump.jqclass"), name + std::string(":Pipes.jqlib:Valve.jqclass"), "Other.jqlibp:Pump.jqclass", "Pump.jqclass"};
-        for (int32_t i = 0; i < 4; i++) {
-            std::string found;
-            EXPECT_EQ(ClassIdOf(TDR(file->ExportedTypes()->GetTD(i)))->GetQualifiedName().ToString(found), kNoErr);
-            EXPECT_EQ(found, expected[i]);
-        }
+        for (int32_t i = 0; i < 4; i++)
+            EXPECT_EQ(NameOfToday(ClassIdOf(TDR(file->ExportedTypes()->GetTD(i)))->GetQualifiedName()), expected[i]);
+        EXPECT_EQ(NameOfToday(TDR(file->ExportedTypes()->GetTD(4)).GetTypedef().GetQualifiedName()), name + std::string(":speed.ctl"));
     }
 }
 

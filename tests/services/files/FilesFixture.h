@@ -3,6 +3,7 @@
 #include "data/SomeMap.h"
 #include "services/files/FileOpening.h"
 #include "support/DebugLines.h"
+#include "support/OpenFiles.h"
 #include "support/SettingsServices.h"
 #include "support/TempRoot.h"
 #include "support/Texts.h"
@@ -37,6 +38,7 @@ protected:
     }
 
     TempRoot m_root;
+    OpenFilesCheck m_files;
     SettingsServices m_services;
     AlignedTypes m_types;
     DebugLines m_lines;

@@ -1,4 +1,5 @@
 #include "types/core/descriptors/TDAttributes.h"
+#include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
@@ -173,6 +174,8 @@ MgErr TDTypedefImp::ConstructAttr(TDDataReader* reader)
         reader->ReadPStrAsNarrow(&text, 2);
         err = reader->GetError() ? reader->GetError() : name.InsertPart(text, INT32_MAX);
     }
+    if (const auto& library = reader->GetDataOptions()->renamed; library && !err)
+        err = CodeOf([&] { library->TakeNameOfToday(&name); });
     return err ? err : SetQualifiedName(name);
 }
 

@@ -60,7 +60,8 @@ static bool PassOverParts(FlatDataCacheHelper& cursor, uint16_t word)
 
 InterfaceFlatCache::InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, uint16_t word) : m_reader(reader), m_end(recordEnd)
 {
-    if (!gEnableFlatTypeCache || reader->GetVersion() != GetPersistTDDataCurrentVersion()->version ||
+    // A renamed library's record gives another descriptor than the same bytes elsewhere.
+    if (!gEnableFlatTypeCache || reader->GetDataOptions()->renamed || reader->GetVersion() != GetPersistTDDataCurrentVersion()->version ||
         reader->GetEndianizer() != GetNonSwappingEndianizer())
         return;
     const uint32_t size = m_end - reader->GetBuffer()->GetBytesRead();
