@@ -27,57 +27,93 @@ struct CloneReservations {
     std::vector<KQReservation::Root> requests;
 };
 
-static Lock<"gKeptNodes"> gKeptNodes;
 static constinit std::atomic<int32_t> gUnits = 0;
 
-// What a pass has been to: units, headers of data spaces, and classes. The nodes are there before a run begins (HasMemory), and stay:
-// neither who reserves nor who gives back needs memory for them, however large the program is.
-class Visited {
+// For what passes remember. It is there before a run begins (HasMemory), and stays: neither who reserves nor who gives back needs other
+// memory for that, however large the program is. A pass takes a few blocks at a time, as another one may begin inside it.
+class KeptMemory {
 public:
-    Visited() = default;
-    ~Visited()
+    KeptMemory() = default;
+    ~KeptMemory()
     {
-        const std::lock_guard guard(gKeptNodes);
-        if (Kept().size() < m_visited.size())
-            Kept().swap(m_visited);
-        Kept().merge(m_visited);
+        if (m_free)
+            GiveBack(m_free);
     }
-    Visited(const Visited&) = delete;
-    bool Contains(const void* place) const { return m_visited.contains(place); }
-    bool Add(const void* place)  // false: it was there
-    {
-        if (Contains(place))
-            return false;
-        if (Nodes::node_type node = TakeKept()) {
-            node.value() = place;
-            m_visited.insert(std::move(node));
-        } else
-            m_visited.insert(place);
-        return true;
-    }
+    KeptMemory(const KeptMemory&) = delete;
 
-    static void Keep(size_t count)  // throws with what it has got until then
+    static constexpr size_t kBlockSize = 5 * sizeof(void*);  // a node of a std::set of addresses
+    void* Take()
     {
-        const std::lock_guard guard(gKeptNodes);
-        while (Kept().size() < count)
-            Kept().insert(nullptr);
+        if (!m_free)
+            TakeSome();
+        return m_free ? std::exchange(m_free, m_free->next) : new Block;
+    }
+    void Give(void* memory) { m_free = new (memory) Block{m_free, {}}; }
+
+    static void Keep(int32_t count)  // throws with what it has got until then
+    {
+        const std::lock_guard guard(s_lock);
+        for (; s_count < count; s_count++)
+            s_kept = new Block{s_kept, {}};
     }
 
 private:
-    using Nodes = std::multiset<const void*>;  // kept ones have what they last had, which may be the same
+    struct Block {
+        Block* next;
+        uint8_t rest[kBlockSize - sizeof(next)];
+    };
 
-    static Nodes& Kept()
+    void TakeSome()
     {
-        static Nodes& kept = *new Nodes;  // never destroyed: threads may still run while the process ends
-        return kept;
+        constexpr int32_t kSome = 32;
+        const std::lock_guard guard(s_lock);
+        for (int32_t i = 0; i < kSome && s_kept; i++, s_count--) {
+            Block* const next = s_kept->next;
+            s_kept->next = std::exchange(m_free, s_kept);
+            s_kept = next;
+        }
     }
-    static Nodes::node_type TakeKept()
+    static void GiveBack(Block* first)
     {
-        const std::lock_guard guard(gKeptNodes);
-        return Kept().empty() ? Nodes::node_type() : Kept().extract(Kept().begin());
+        int32_t count = 1;
+        Block* last = first;
+        for (; last->next; last = last->next)
+            count++;
+        const std::lock_guard guard(s_lock);
+        last->next = std::exchange(s_kept, first);
+        s_count += count;
     }
 
-    Nodes m_visited;
+    static inline Lock<"gKeptNodes"> s_lock;
+    static inline Block* s_kept = nullptr;
+    static inline int32_t s_count = 0;
+    Block* m_free = nullptr;
+};
+
+template <class T> struct KeptAllocator {
+    using value_type = T;
+    explicit KeptAllocator(KeptMemory* from) : memory(from) {}
+    template <class Other> KeptAllocator(const KeptAllocator<Other>& other) : memory(other.memory) {}
+    T* allocate(size_t)  // a set asks for one node at a time
+    {
+        static_assert(sizeof(T) <= KeptMemory::kBlockSize);
+        return static_cast<T*>(memory->Take());
+    }
+    void deallocate(T* node, size_t) { memory->Give(node); }
+    bool operator==(const KeptAllocator&) const = default;
+
+    KeptMemory* memory;
+};
+
+// What a pass has been to: units, headers of data spaces, and classes.
+class Visited {
+public:
+    bool Contains(const void* place) const { return m_places.contains(place); }
+    bool Add(const void* place) { return m_places.insert(place).second; }  // false: it was there
+
+private:
+    KeptMemory m_memory;
+    std::set<const void*, std::less<>, KeptAllocator<const void*>> m_places{KeptAllocator<const void*>(&m_memory)};
 };
 
 struct KQReservation::Pass {
@@ -436,7 +472,7 @@ class Reservations final : public IKQReservation {
         constexpr int32_t kNodesOfUnit = 2;  // its own, and that of its data space or class
         const auto keepNodes = [] {
             const LettingGo mayUseReserve;  // what is missing there in the end will tell
-            Visited::Keep(gUnits * kNodesOfUnit);
+            KeptMemory::Keep(gUnits * kNodesOfUnit);
         };
         return !CodeOf(keepNodes) && LettingGo::HasReserve();
     }

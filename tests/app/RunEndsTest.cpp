@@ -152,8 +152,8 @@ TEST_F(RunEnds, BesideOneThatDoesNotEnd)
 TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
 {
     static std::vector<Gexon*> units;
-    static int32_t depth, deepest;
-    depth = deepest = 0;
+    static int32_t depth, deepest, coming;
+    depth = deepest = coming = 0;
     units.clear();
     for (const char* const name : {"counts.kq", "endless.kq", "exchange.kq", "announce.kq"})
         units.push_back(Load(name));
@@ -161,6 +161,7 @@ TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
         deepest = std::max(deepest, ++depth);
         Stop(units[uintptr_t(which)], 0);
         depth--;
+        coming--;
     };
     std::minstd_rand random(RandomSeed());
     for (int32_t step = 0; step < 1000; step++) {
@@ -170,13 +171,15 @@ TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
         } else {
             const PostedCall call{.proc = stop, .args = {reinterpret_cast<void*>(which)}, .loopKind = int32_t(random() % 3), .level = PostLevel::kAny};
             ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(call), kNoErr);
+            coming++;
         }
         if (random() % 4 == 0)
             RunIdleStep(true);
     }
     for (Gexon* const unit : units)
         Stop(unit, 0);
-    RunUntil([] { return std::ranges::none_of(units, IsActive) && ProcessResetDataSpaces(); });
+    // A stop that came later would look for a unit that has gone.
+    RunUntil([] { return !coming && std::ranges::none_of(units, IsActive) && ProcessResetDataSpaces(); });
     EXPECT_EQ(deepest, 1);
 }
 

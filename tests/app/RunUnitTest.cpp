@@ -208,6 +208,15 @@ TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
     RemoveUnit(unit);
 }
 
+// Its unit might end otherwise, while the clump's first thread still looks at it.
+TEST_F(RunUnitTest, AClumpWhoseWaitIsOverAtOnceGoesOnByItself)
+{
+    Gexon* const unit = Load("hurries.kq");
+    RunToEnd(unit);
+    EXPECT_TRUE(Get<bool>(unit, 0));
+    RemoveUnit(unit);
+}
+
 TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
 {
     Gexon* const unit = Load("endless.kq");

@@ -7,6 +7,7 @@
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include "units/KQReservation.h"
 #include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
 #include "variables/network/PubSubLibrary.h"
@@ -428,6 +429,30 @@ protected:
 };
 
 TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB0045)); }  // nobody knows the machine "Rig"
+
+// Its waiter stays while somebody else has the unit reserved, too.
+TEST_F(NetworkVariables, WakeTheClumpAgainThatWasStoppedMeanwhile)
+{
+    enum { kLimit, kSeen, kLooks };
+    Gexon *const watch = Load("flowwatch.kq"), *const meter = Load("flowmeter.kq");
+    GetKQReservationInterface()->ReserveUnreserveDS(watch->m_execution.dataBlock, true);
+    Set(watch, kLimit, 99.0);
+    ASSERT_EQ(ContextRunKQ(watch, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get(watch, kLooks) >= 1; });
+    EXPECT_EQ(ContextDoResetKQ(watch), kNoErr);
+    RunUntil([=] { return !IsActive(watch); });
+    Set(watch, kLimit, 1.5);
+    Set(watch, kLooks, 0);
+    ASSERT_EQ(ContextRunKQ(watch, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get(watch, kLooks) >= 1; });
+    RunToEnd(meter);
+    RunUntil([=] { return !IsActive(watch); });
+    EXPECT_EQ(Get<double>(watch, kSeen), 1.5);
+    EXPECT_LE(Get(watch, kLooks), 4);  // it slept meanwhile
+    GetKQReservationInterface()->ReserveUnreserveDS(watch->m_execution.dataBlock, false);
+    RemoveUnit(meter);
+    RemoveUnit(watch);
+}
 
 TEST_F(NetworkVariables, SayWhatFailed)
 {

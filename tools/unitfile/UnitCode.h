@@ -402,6 +402,8 @@ static inline void WriteVariable(struct UnitVariable* variable, unsigned type, c
 static int EndWatch(unsigned place)
 {
     struct UnitVariable* variable = (struct UnitVariable*)place;
+    if (!variable->watcher)
+        return 0;
     const unsigned gone = RT_ROUTINE(15, 1)();
     RT_ROUTINE(15, 7)(variable->waiter, gone, RT_ROUTINE(1, 24), variable->watcher);
     variable->watcher = 0;
@@ -414,9 +416,10 @@ static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milli
         RT_ROUTINE(45, 11)(variable->waiter);
         variable->waiter = 0;
     }
-    if (!variable->waiter)
+    if (!variable->waiter) {  /* else a stop may just have taken the watcher off, and the next run has to see that */
+        variable->watcher = gElement;
         variable->error = RT_ROUTINE(45, 10)(variable->access[0], &variable->waiter, gElement);
-    variable->watcher = gElement;
+    }
     if (!variable->waiter || RT_ROUTINE(1, 48)(EndWatch, (unsigned)variable, kWhenClumpIsStopped))
         return next;
     gElement->resumePoint = next;
