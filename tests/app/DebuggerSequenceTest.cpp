@@ -90,6 +90,13 @@ public:
         }
         return kHasEnded;
     }
+    // Who is stopped as it waits for a unit doesn't step into it any more.
+    void ForgetStepInto()
+    {
+        const auto& [next, stage, brings] = m_steps[std::min(m_at, m_steps.size() - 1)];
+        if (stage == kEnters && next.callerUnit != kNobody)
+            m_units[size_t(next.callerUnit)].stepsInto.erase(next.callerNode);
+    }
     const Standing& Held() const { return m_held; }
     bool HasResult() const { return m_at + 1 >= m_steps.size(); }  // only its end is left
     bool IsAtCall() const
@@ -426,6 +433,7 @@ protected:
         for (WatchedUnit& used : m_units)
             if (used.user == program.unit)
                 used.user = kNobody, used.runs.reset();
+        program.walk->ForgetStepInto();
         if (program.walk->HasResult())
             HasEnded(program);
         program.walk.reset();
