@@ -306,6 +306,19 @@ static LinkIdentity LibraryByName(const LinkIdentity& unit)
     return LinkIdentity::LinkIdentityOrEmptyPath(name, unit.GetContext(), folder.IsValid() ? &folder : nullptr);
 }
 
+static MgErr FindLibraryOf(KQLinkObj& unit, const BasicLinkSaveInfo& saved, LinkIdentity* library)
+{
+    const LinkIdentity& identity = unit.Identity();
+    if (unit.GetKQ() && TakesLibraryFromItsName(unit.GetKQ())) {
+        *library = LibraryByName(identity);
+        return kNoErr;
+    }
+    if (identity.IsInPackedLibrary() && !saved.name.Equals(LibraryByName(identity).GetName()))
+        return kCorruptErr;  // the packed library would keep the unit, but not the unit its library: both would stay for ever
+    *library = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, identity.GetContext(), &saved.path);
+    return kNoErr;
+}
+
 static MgErr KQToLibRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     BasicLinkSaveInfo saved(KQToLibRef::kType);
@@ -315,9 +328,9 @@ static MgErr KQToLibRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState
     if (err)
         return err;
     auto* const unit = static_cast<KQLinkObj*>(refer);
-    const LinkIdentity library = unit->GetKQ() && TakesLibraryFromItsName(unit->GetKQ())
-                                     ? LibraryByName(refer->Identity())
-                                     : LinkIdentity::LinkIdentityOrEmptyPath(saved.name, refer->Identity().GetContext(), &saved.path);
+    LinkIdentity library;
+    if ((err = FindLibraryOf(*unit, saved, &library)))
+        return err;
     if (const LinkRef* const there = FindLinkRefInList(refer->GetRefs(), library, KQToLibRef::kType, false)) {
         ReportRedundantLinkRef(refer, there);
         return kNoErr;

@@ -948,23 +948,34 @@ TEST_F(PackedSequences, KeepTheirClonesUnderAnotherName)
     std::filesystem::remove(RootFolder() + std::string("/c/Renamed.jqlibp"));
 }
 
-// A damaged member may have lost the name of its library.
+// A damaged member may have lost the name of its library, or refer to another one.
 TEST_F(PackedSequences, LeaveNothingWhenAMemberBelongsToNobody)
 {
-    const Members members{{":hoist.kq", {"hoist"}}, {":torque.kq", {"torque"}}};
-    const std::string stray = PackedFile::Changed(ContentsOf("hoist").whole, [](int32_t file) { (void)PackedFile::Take(file, MakeQuadChar("LIBN")); });
-    for (const char* const member : {"/c/Motors.jqlibp/torque.kq", "/c/Motors.jqlibp/hoist.kq"}) {
-        uint32_t ref = 0;
-        PackedFile::Put("/c/Motors.jqlibp", ImageOf(members, ":hoist.kq", stray));
-        if (!OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref)) {
+    const Members members{{":Pipes.jqlib:valve.kq", {"valve"}}, {":hoist.kq", {"hoist"}}, {":torque.kq", {"torque"}}};
+    const std::string sound = ContentsOf("hoist").whole;
+    const std::string strays[] = {
+        PackedFile::Changed(sound, [](int32_t file) { (void)PackedFile::Take(file, MakeQuadChar("LIBN")); }),
+        PackedFile::Changed(sound, [](int32_t file) {
+            constexpr QuadChar kLinks = MakeQuadChar("LIkq");
+            std::string links = PackedFile::Take(file, kLinks);
+            links[links.find(".jqlibp") + 3] = 'n';
+            PackedFile::AddResource(file, kLinks, 0, links);
+        }),
+    };
+    for (const std::string& stray : strays)
+        for (const std::string member : {"/c/Motors.jqlibp/torque.kq", "/c/Motors.jqlibp/hoist.kq", "/c/Renamed.jqlibp/hoist.kq"}) {
+            uint32_t ref = 0;
+            const std::string library = member.substr(0, member.rfind('/'));
+            PackedFile::Put(library, ImageOf(members, ":hoist.kq", stray));
+            if (!OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref)) {
+                EXPECT_EQ(KQRefRelease(ref), kNoErr);
+            }
+            AwaitNothing();
+            PackedFile::Put(library, ImageOf(members));
+            EXPECT_EQ(OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref), kNoErr);
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
+            AwaitNothing();
         }
-        AwaitNothing();
-        PackedFile::Put("/c/Motors.jqlibp", ImageOf(members));
-        EXPECT_EQ(OpenFile(m_apps[0], PathRef(member, PathRef::kStringUnix), &ref), kNoErr);
-        EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        AwaitNothing();
-    }
 }
 
 // So may a library in the packed one, or have got another.
