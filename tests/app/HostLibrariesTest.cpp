@@ -32,7 +32,7 @@ TEST_F(HostLibraries, ComeWithTheirUnits)
     for (const auto& [library, file] : {std::pair("Tank.jqlib", "fills.kq"), {"Motors.jqlibp", "torque.kq"}, {"Pump.jqclass", "flow.kq"}}) {
         const std::string member = std::string(library) + ":" + file;
         m_file = file;
-        for (const bool isWholeName : {false, true})
+        for (const bool isWholeName : {false, true}) {
             Play([&] {
                 Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
                 m_sendsWholeNames = isWholeName;
@@ -50,7 +50,8 @@ TEST_F(HostLibraries, ComeWithTheirUnits)
                 });
                 CleanUp(host);
             });
-        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+            RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // else the next one is refused
+        }
         EXPECT_TRUE(WatchLinkObjs(JQLibrary::kType).empty()) << library;
     }
 }
