@@ -265,6 +265,7 @@ TEST_F(HostSession, SeesAndSteersAProgramAndLeavesItRunning)
             host.WaitUntilHeld(watched);
         }  // the cable is pulled
         ExpectEnd(12);
+        Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // else the next one is refused
         Host next(m_port);
         for (const char* const name : {"watched.kq", "doubles.kq", "triples.kq"}) {
             const Picture& picture = next.Attach(name);
