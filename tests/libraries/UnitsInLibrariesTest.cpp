@@ -17,6 +17,17 @@ protected:
         return unit;
     }
     static std::string NameOfUnit(const Gexon* unit) { return unit->m_identity.GetDelimitedName(); }
+    // What a friend's file has: the number that the library has given it.
+    static AutoDSHandle<UHandle> NumberFrom(const char* library)
+    {
+        HandleOutputBuf buffer{64};
+        JQDataWriter writer(&buffer, kNewestFile, GetNonSwappingEndianizer());
+        const _GUID number = GuidOf("00112233-4455-6677-8899-AABBCCDDEEFF");
+        writer.WriteU32(1);
+        EXPECT_EQ(NameOf(library).Flatten(&writer), kNoErr);
+        writer.WriteBytes(&number, sizeof number);
+        return AutoDSHandle<UHandle>(buffer.GetHandle(1));
+    }
     static const KQToLibRef* LibraryRefOf(Gexon* unit) { return static_cast<KQToLibRef*>(FindFirstRefOfType(unit->m_linkObj->GetRefs(), nullptr)); }
 };
 
@@ -143,13 +154,7 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
     Gexon* const outside = LinkedUnits::Unit("x.kq");
     Gexon* const befriended = LinkedUnits::Unit("friend.kq");
     Gexon* const liar = LinkedUnits::Unit("liar.kq");
-    HandleOutputBuf buffer{64};
-    JQDataWriter writer(&buffer, kNewestFile, GetNonSwappingEndianizer());
-    const _GUID presented = GuidOf("00112233-4455-6677-8899-AABBCCDDEEFF");
-    writer.WriteU32(1);
-    EXPECT_EQ(NameOf("Lib.jqlib").Flatten(&writer), kNoErr);
-    writer.WriteBytes(&presented, sizeof presented);
-    const AutoDSHandle<UHandle> table(buffer.GetHandle(1));
+    const AutoDSHandle<UHandle> table = NumberFrom("Lib.jqlib");
     MemInputBuf input(*table.Get(), DSGetHandleSize(table));
     JQDataReader reader(&input, kNewestFile, nullptr, GetNonSwappingEndianizer(), 0);
     EXPECT_EQ(ObjectOf(befriended)->ReadFriendshipGuidTable(&reader), kNoErr);
@@ -176,13 +181,7 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
 // The library may have been renamed since it gave them the number.
 TEST_F(UnitsInLibraries, KnowTheirFriendsInARenamedPackedLibrary)
 {
-    HandleOutputBuf buffer{64};
-    JQDataWriter writer(&buffer, kNewestFile, GetNonSwappingEndianizer());
-    const _GUID number = GuidOf("00112233-4455-6677-8899-AABBCCDDEEFF");
-    writer.WriteU32(1);
-    EXPECT_EQ(NameOf("Motors.jqlibp:Pipes.jqlib").Flatten(&writer), kNoErr);
-    writer.WriteBytes(&number, sizeof number);
-    const AutoDSHandle<UHandle> table(buffer.GetHandle(1));
+    const AutoDSHandle<UHandle> table = NumberFrom("Motors.jqlibp:Pipes.jqlib");
     MemInputBuf input(*table.Get(), DSGetHandleSize(table));
     JQDataReader reader(&input, kNewestFile, nullptr, GetNonSwappingEndianizer(), 0);
     reader.GetDataOptions()->renamed = std::make_shared<RenamedLibrary>(RenamedLibrary{"Motors.jqlibp", "Renamed.jqlibp"});
