@@ -1,7 +1,7 @@
 // Numbers of the flex form that its writer and its reader share.
 #pragma once
 #include "core/JQExcept.h"
-#include "text/ResultCodes.h"
+#include "core/ResultCodes.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/StridedData.h"
 
