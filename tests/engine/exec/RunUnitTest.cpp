@@ -976,7 +976,7 @@ TEST_F(RunUnitTest, ClumpsWorkOnASharedValueOneAfterTheOther)
     RemoveUnit(unit);
 }
 
-enum OutsideTerminal : int32_t { kLibrary, kFunction, kNumber, kResult, kOutsideError };
+enum OutsideTerminal : int32_t { kLibrary, kFunction, kRoutineNumber, kResult, kOutsideError };
 
 TEST_F(RunUnitTest, CallsOutsideLibraries)
 {
@@ -989,7 +989,7 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
         ASSERT_EQ(LStrFromPtr(&function, int32_t(c.name.size()), c.name.data()), kNoErr);
         Set(unit, kLibrary, library);
         Set(unit, kFunction, function);
-        Set(unit, kNumber, 14);
+        Set(unit, kRoutineNumber, 14);
         RunToEnd(unit);
         EXPECT_EQ(Get(unit, kResult), c.result) << c.name;
         EXPECT_EQ(Get(unit, kOutsideError), c.error) << c.name;

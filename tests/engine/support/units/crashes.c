@@ -2,7 +2,7 @@
 
 ResumePoint Crash(struct QElement* element)
 {
-    *(volatile int*)16 = 1;
+    *(volatile int*)nowhere = 1;
     return RunIsDone();
 }
 
