@@ -35,7 +35,7 @@ TEST_F(Examples, CountTellsEachNumber)
 TEST_F(Examples, SumsComeFromUnitsSideBySide)
 {
     Copy("sums");
-    StartAndSee({"9. With ", "numbers make ", "The sum of the ", "sums.kq has ended"});  // nine lines of the unit that both share
+    StartAndSee({"numbers make ", "9. With ", "The sum of the ", "sums.kq has ended"});  // nine lines of the unit that both share
 }
 
 TEST_F(Examples, PulseIsStoppedWhileItRuns)
