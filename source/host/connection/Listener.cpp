@@ -11,6 +11,7 @@
 #include "net/ServiceLocator.h"
 #include "platform/Console.h"
 #include "text/strings/PString.h"
+#include <algorithm>
 #include <utility>
 
 static std::string ServiceName(const JQContext* context)
@@ -24,6 +25,15 @@ static void Ignore(MgErr, void*) {}  // who looks for the context by its name do
 static void WithdrawService(const JQContext* context)
 {
     SvcLocUtil_RemoveService(ServiceName(context), SvcLocUtil_GetServiceLocatorTimeout(), true, {Ignore, nullptr});
+}
+
+// The first context usually has the port, and the others do without one.
+static void TellOfTakenPort(int32_t port)
+{
+    static bool isTold = false;
+    if (!isTold && std::ranges::none_of(gRTProtocolList, [](const RTProtocol* protocol) { return protocol->Listener(); }))
+        WriteToConsole("Development hosts can't connect: another program, perhaps another engine, has port " + std::to_string(port) + ".\n");
+    isTold = true;
 }
 
 MgErr RTProtocol::InitFPProtoServer()
@@ -44,7 +54,7 @@ MgErr RTProtocol::InitFPProtoServer()
         m_listener = 0;
         state = kListenerFailed;
         DBG_REPORT(kDPrintf, "InitFPProtoServer: can't create listener!");
-        WriteToConsole("Development hosts can't connect: another program, perhaps another engine, has port " + std::to_string(port) + ".\n");
+        TellOfTakenPort(port);
         return kNoErr;  // the context lives without a host
     }
     SvcLocUtil_RegisterService(ServiceName(m_context), m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});
