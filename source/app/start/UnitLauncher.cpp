@@ -62,12 +62,14 @@ void ReportStartupApplication()
 
 // -- Opening
 
-// A program is a unit's file, or an archive that holds it.
+// A program is a unit's file, or an archive of them: then its units say which of them run.
 static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags flags)
 {
     QuadChar type = 0, creator = 0;
-    const bool isArchive = !RGetFileTypeAndCreator(&file, &type, &creator) && type == kArchiveFileType;
-    return isArchive ? OpenTopLevelKQs(context, &file, flags) : OpenInstrument(context, &file, nullptr, flags);
+    if (RGetFileTypeAndCreator(&file, &type, &creator) || type != kArchiveFileType)
+        return OpenInstrument(context, &file, nullptr, flags);
+    flags.Clear(LoadStateFlags::kForceRun);
+    return OpenTopLevelKQs(context, &file, flags);
 }
 
 // Opens the unit and says what is wrong with it, or with what it needs.
@@ -115,8 +117,10 @@ static MgErr OpenApplication(LoadStateFlags flags)
         return kNotFoundErr;
     }
     const MgErr err = OpenAndReport(gMyComputerJQContext, application, flags);
-    if (err)
+    if (err) {
         (void)EJQLogLevel0(kStartupAppInvalidErr, "Not a valid startup application");
+        Tell(StartupText(5, "Not a valid startup application"), kDWarn);
+    }
     (void)LogStartupAppDependencies(gMyComputerJQContext, &application);
     return err;
 }
