@@ -37,7 +37,7 @@ MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInst
     if (!isOld)
         return UnFlattenOneType(options, data, td, nullptr);
     *td = TDIterReadWrite::UnflattenTD(FlatTD(*data, DSGetHandleSize(data)), options.context, options.version);
-    return *td ? kNoErr : kFlattenedDataErr;
+    return *td ? kNoErr : kCorruptErr;
 }
 
 bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id)

@@ -26,7 +26,10 @@ MgErr ConvertGDataToJqVariantExec(const void* datum, const DSTM* map, uint32_t i
 MgErr ConvertJqVariantToGDataExec(JqVariant* variant, void* datum, const DSTM* map, uint32_t index)
 {
     TDR type = TypeAt(map, index);
-    return JqVariantGetContents(variant, datum, &type);
+    const MgErr err = JqVariantGetContents(variant, datum, &type);
+    if (err && !variant && datum)
+        (void)type.ResetToDefaultData(datum);  // as after any other error
+    return err;
 }
 
 // What the variant holds goes with the variant: nobody looks there any more.
