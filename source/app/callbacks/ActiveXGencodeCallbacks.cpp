@@ -1,7 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "services/AutomationCalls.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::activex::kRoutines[] = {
     /*   0 */ ERR_ROUTINE(AutoOpen),
     /*   1 */ ERR_ROUTINE(AutoClose),
     /*   2 */ ANSWERING(ClearVariantCookie, kNotSupportedErr),

@@ -7,7 +7,7 @@
 #include "services/files/PathPrimitives.h"
 #include "services/strings/FileNodes.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::fileio::kRoutines[] = {
     /*   0 */ ERR_ROUTINE(FPAccessRights),
     /*   1 */ ERR_ROUTINE(FPArrToPath),
     /*   2 */ ERR_ROUTINE(FPBuildPath),

@@ -2,7 +2,7 @@
 #include "services/queues/Notifiers.h"
 #include "services/queues/Queues.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::qn::kRoutines[] = {
     /*   0 */ ROUTINE_OR(InitRelaunchData, 0),
     /*   1 */ ROUTINE_OR(UninitRelaunchData, 0),
     /*   2 */ ERR_ROUTINE(NotifierObtain),

@@ -3,7 +3,7 @@
 #include "variables/nodes/NodeRoutines.h"
 #include "variables/realtime/RTShared.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::sharedvariable::kRoutines[] = {
     /*   0 */ ERR_ROUTINE(SharedVariableInit),
     /*   1 */ ERR_ROUTINE(SharedVariableDataPointerInit),
     /*   2 */ ERR_ROUTINE(SharedVariableDispose),

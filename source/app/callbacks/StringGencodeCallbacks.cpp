@@ -9,7 +9,7 @@
 #include "text/strings/LString.h"
 #include "text/strings/SearchReplace.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::string::kRoutines[] = {
     /*   0 */ ROUTINE_OR(SubStrCmp, 1),
     /*   1 */ ROUTINE_OR(LHStrCmp, 1),
     /*   2 */ ROUTINE_OR(LHStrCaseCmp, 1),

@@ -6,7 +6,7 @@
 #include "services/vantrel/Reader.h"
 #include "services/vantrel/WaveformWriter.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::vnt::kRoutines[] = {
     /*   0 */ ERR_ROUTINE(VNTFileWrite),
     /*   1 */ ERR_ROUTINE(VNTFileRead),
     /*   2 */ ERR_ROUTINE(VNTFileOpen),

@@ -1,0 +1,147 @@
+// The engine as its own process, with settings that name what it starts.
+#include "app/interfaces/JQMGAppInterface.h"
+#include "app/start/StartUp.h"
+#include "engine/support/UnitArchive.h"
+#include "loading/containers/ArchiveEdit.h"
+#include "support/PrefFile.h"
+#include "support/Program.h"
+#include "support/TempRoot.h"
+#include "support/Texts.h"
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace {
+
+class StartupApp : public testing::Test {
+protected:
+    std::filesystem::path Disk() const { return m_root.HostPath() / "c"; }
+    void CopyUnit(const std::string& name) { std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, Disk() / name); }
+    void SetApplication(const std::string& path)
+    {
+        PutPrefs("[jqrt]\ndebugging=True\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=" + path + "\n");
+    }
+    // An archive of three units; two of them are at its top.
+    void PutArchive(const std::string& archiveName)
+    {
+        StartSequence core(CoreSteps()), support(SupportSteps());
+        gMGApp = JQMGAppInterfaceGet();
+        ASSERT_EQ(core.Start(), kNoErr);
+        ASSERT_EQ(support.Start(), kNoErr);
+        int32_t archive = 0;
+        ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
+        CopyUnit("hello.kq");
+        MarkToRunWhenOpened("/c/hello.kq");
+        for (const char* name : {"sum.kq", "sumtwice.kq", "hello.kq"}) {
+            std::ifstream file(name == std::string("hello.kq") ? Disk() / name : std::filesystem::path(UNIT_FILES) / name);
+            const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+            UHandle data = nullptr;
+            ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
+            const uint32_t flags = name == std::string("sum.kq") ? 0 : uint32_t(kAddTopLevel);
+            ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(name), {1, 1, MakeQuadChar("TEXT"), 0x10008000, true, flags}, nullptr, nullptr), kNoErr);
+            GetADEntryForName(archive, PText(name))->type = kUnitFileType;  // without what menus would want to know
+        }
+        UHandle image = nullptr;
+        ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);
+        std::ofstream(Disk() / archiveName).write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
+        DSDisposeHandle(image);
+        RCloseFile(archive);
+        std::filesystem::remove(Disk() / "hello.kq");
+        support.Stop();
+        core.Stop();
+    }
+    // What the engine says until it serves, and whether it then ends well.
+    std::string StartAndEnd()
+    {
+        Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+        engine.WaitFor("Log: ");
+        EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+        return engine.Seen();
+    }
+
+    TempRoot m_root;
+};
+
+}  // namespace
+
+TEST_F(StartupApp, RunsAndTheEngineGoesOnServing)
+{
+    CopyUnit("hello.kq");
+    SetApplication("/c/hello.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Startup Application: /c/hello.kq")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+}
+
+TEST_F(StartupApp, IsStoppedWithTheEngine)
+{
+    CopyUnit("endless.kq");
+    SetApplication("/c/endless.kq");
+    EXPECT_EQ(StartAndEnd().find("are not disposed"), std::string::npos);
+}
+
+TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
+{
+    CopyUnit("stubborn.kq");
+    SetApplication("/c/stubborn.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // by the signal that came second
+}
+
+TEST_F(StartupApp, OtherUnitsStartWithoutOne)
+{
+    CopyUnit("hello.kq");
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq;/c/missing.kq;/c/hello.kq\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("has a bad path type")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("/c/missing.kq: there is no such file")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+}
+
+// The engine says which unit is bad and why, and lives on.
+TEST_F(StartupApp, WhatIsWrongIsSaidInWords)
+{
+    std::ofstream(Disk() / "text.kq") << "This is no program.";
+    CopyUnit("hello.kq");
+    std::filesystem::copy_file(Disk() / "hello.kq", Disk() / "cut.kq");
+    std::filesystem::resize_file(Disk() / "cut.kq", std::filesystem::file_size(Disk() / "cut.kq") / 2);
+    CopyUnit("sumtwice.kq");
+    struct Case {
+        const char* path;
+        const char* text;
+    };
+    for (const Case& c : {Case{"/c/gone.kq", "Startup application not found"}, Case{"/c/text.kq", "/c/text.kq: this is no program unit"},
+                          Case{"/c/cut.kq", "/c/cut.kq: this is no program unit"},
+                          Case{"/c/sumtwice.kq", "it cannot run: sumtwice.kq needs the unit sum.kq, which was not found"}}) {
+        SetApplication(c.path);
+        const std::string seen = StartAndEnd();
+        EXPECT_NE(seen.find(c.text), std::string::npos) << c.path << '\n' << seen;
+    }
+}
+
+// The unit at the top of an archive runs, and finds the others beside it.
+TEST_F(StartupApp, MayBeAnArchiveOfUnits)
+{
+    PutArchive("app.brx");
+    SetApplication("/c/app.brx");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+    EXPECT_EQ(engine.Seen().find("cannot run"), std::string::npos) << engine.Seen();
+}
+
+TEST_F(StartupApp, ComesAfterTheUnitsOfAFolder)
+{
+    std::filesystem::create_directories(Disk() / "start/inner");
+    PutArchive("start/more.brx");
+    CopyUnit("hello.kq");
+    std::filesystem::copy_file(Disk() / "hello.kq", Disk() / "start/inner/first.kq");
+    std::ofstream(Disk() / "start/text.kq") << "This is no program.";
+    PutPrefs("[jqrt]\ndebugging=True\nJQRTStartUpFolder=/c/start\n");
+    const std::string seen = StartAndEnd();
+    for (const char* unit : {"first.kq", "hello.kq", "sum.kq", "sumtwice.kq"})
+        EXPECT_NE(seen.find("Loading [KQ \"" + std::string(unit)), std::string::npos) << unit << '\n' << seen;
+}

@@ -1,0 +1,84 @@
+// Development hosts deploy libraries, and units that belong to them.
+#include "engine/support/DeployingHosts.h"
+#include "engine/support/Pumps.h"
+#include "libraries/JQLibrary.h"
+#include "linker/graph/LinkTable.h"
+
+namespace {
+
+class HostLibraries : public DeployingHosts {
+protected:
+    void SetUp() override
+    {
+        DeployingHosts::SetUp();
+        SetMeaningsOfClassFiles();
+    }
+    std::string TextOf(const std::string& library) const override
+    {
+        if (KindOf(library) != kClassLinkObjType)
+            return PackedFile::Description(PackedFile::Item(m_file, "KQ", "../" + m_file));
+        ClassFile cls(library, ClassData("speed"));
+        cls.members = {{m_file, true, 1, FactsOfMethod(library.c_str())}};
+        return cls.Text();
+    }
+
+    std::string HostsFolder() const override { return m_folder; }
+
+    std::string m_file;  // of its member
+    std::string m_folder;
+};
+
+}  // namespace
+
+TEST_F(HostLibraries, ComeWithTheirUnits)
+{
+    for (const auto& [library, file] : {std::pair("Tank.jqlib", "fills.kq"), {"Motors.jqlibp", "torque.kq"}, {"Pump.jqclass", "flow.kq"}}) {
+        const std::string member = std::string(library) + ":" + file;
+        m_file = file;
+        for (const bool isWholeName : {false, true}) {
+            Play([&] {
+                Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+                m_sendsWholeNames = isWholeName;
+                EXPECT_TRUE(Download(host, {member, library}));
+                EXPECT_EQ(m_error, kNoErr) << member;
+                m_units = {member, library};
+                Attach(host, library);
+                Attach(host, member);
+                OnMainLoop([&] {
+                    QualifiedName name;
+                    EXPECT_EQ(name.FromString(member), kNoErr);
+                    Gexon* const unit = FindKQByName(name, GetMyComputerJQContext());
+                    ASSERT_TRUE(unit) << member;
+                    EXPECT_TRUE(!unit->IsBad() && unit->m_library) << member;
+                });
+                CleanUp(host);
+            });
+            RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // else the next one is refused
+        }
+        EXPECT_TRUE(WatchLinkObjs(JQLibrary::kType).empty()) << library;
+    }
+}
+
+// A host that comes again finds its files by them.
+TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
+{
+    m_file = "fills.kq";
+    m_folder = "/projects/tank";
+    Play([&] {
+        Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        EXPECT_TRUE(Download(host, {"Tank.jqlib:fills.kq", "Tank.jqlib"}));
+        ASSERT_EQ(m_error, kNoErr);
+        host.Tell(kOpReportHierInfo, "");
+        (void)host.HearUntil(kOpJQHierInfo);
+        for (const char* const file : {"fills.kq", "Tank.jqlib"})
+            EXPECT_NE(host.tail.find(FlatPath(HostsPathOf(file))), std::string::npos) << file;
+
+        std::set<int32_t> heard;
+        host.Tell(kOpCleanUpTestSet, "");
+        while (!heard.contains(kOpCleanedUpTestSet))
+            heard.insert(host.Hear().opCode);
+        EXPECT_TRUE(heard.contains(kOpInstrumentClosed)) << "the unit";
+        EXPECT_TRUE(heard.contains(kOpJQLibClosed)) << "the library";
+    });
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+}
