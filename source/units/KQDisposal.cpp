@@ -234,9 +234,6 @@ static void TellClients(Gexon* unit)
     Component<IRTProtocol>::Get().RJQCloseInstrument(unit->m_linkObj);
     Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
     Component<IRemotePanel>::Get().DeleteAllFPObservers(unit);
-    const JQContext* const context = unit->GetContext();
-    if (context && context->RemoteDebug() && context->RemoteDebug()->GetState())
-        Component<IRemotePanel>::Get().StopRemoteDebugging(context->RemoteDebug()->GetState());
     server.CleanUpKQObjReferences(unit);  // those that somebody made to close the others
 }
 

@@ -35,7 +35,7 @@ private:
 extern "C" {
 int32_t WMainLoop(int32_t wait, int32_t handleOS);
 void WQuitNestedMainLoop();
-}
 int32_t WGetNestingLevel();
 bool WIsAtRootLevel();
 void WProxyRootLoop(bool enter, int32_t* savedLevel);  // leaving takes back what entering saved
+}

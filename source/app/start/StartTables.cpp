@@ -95,6 +95,7 @@
 #include "server/AppServerExec.h"
 #include "server/web/WebServerModule.h"
 #include "services/queues/QueuesAndNotifiersService.h"
+#include "services/fifos/RTFifos.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptServer.h"
@@ -378,6 +379,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(ObjMgrService()),
         ServiceStep(GetOleService()),
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
+        {"refnums of FIFOs", [] { return RegisterIsARefnumFunction(kRefFIFO, IsFIFORefNum); }},  // their library comes with the first one
         {"refnums of connections", RegisterConnectionRefnums},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},

@@ -71,13 +71,15 @@ static void TellOfEnd(void* unit)
     WriteToConsole(line);
 }
 
-// A program is a unit's file, or an archive that holds it.
+// A program is a unit's file, or an archive of them: then its units say which of them run.
 static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags flags)
 {
     QuadChar type = 0, creator = 0;
     const bool isArchive = !RGetFileTypeAndCreator(&file, &type, &creator) && type == kArchiveFileType;
-    if (isArchive)
+    if (isArchive) {
+        flags.Clear(LoadStateFlags::kForceRun);
         return OpenTopLevelKQs(context, &file, flags);
+    }
     Gexon* unit = nullptr;
     const MgErr err = OpenInstrument(context, &file, &unit, flags);
     if (unit && flags.Has(LoadStateFlags::kIsATopLevelLoad))
@@ -130,8 +132,10 @@ static MgErr OpenApplication(LoadStateFlags flags)
         return kNotFoundErr;
     }
     const MgErr err = OpenAndReport(gMyComputerJQContext, application, flags);
-    if (err)
+    if (err) {
         (void)EJQLogLevel0(kStartupAppInvalidErr, "Not a valid startup application");
+        Tell(StartupText(5, "Not a valid startup application"), kDWarn);
+    }
     (void)LogStartupAppDependencies(gMyComputerJQContext, &application);
     return err;
 }

@@ -124,7 +124,7 @@ MgErr RJQCloseInstrument(LinkObj* object)
     if (!known || !known->GetEjqChannel() || !GetActiveProtocolForLinkObj(known, &protocol, &connection) || !protocol->RTProtoServer())
         return kNoErr;
     MsgInfo message;
-    RTMsgInfoInit(protocol->Context(), &message, kOpInstrumentClosed, known, protocol);
+    RTMsgInfoInit(protocol->Context(), &message, object->InheritsFrom(kAnyKQLinkObjType) ? kOpInstrumentClosed : kOpJQLibClosed, known, protocol);
     ChanInfo* channel = nullptr;
     if (LookupChannel(protocol, message.targetChannel, &channel))
         channel->linkObj = nullptr;  // what a channel names is there

@@ -139,14 +139,16 @@ MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t re
         const TDR terminal = pane.GetEltTD(i);
         if (terminal.IsVoid() || !params[i].value)
             continue;
-        if (pane.IsOutputTerminal(i) != (i < kParameter) || i >= kCallbackTerminals) {
+        if (pane.IsOutputTerminal(i) != (i < kParameter)) {
             DBG_REPORT(kDPrintf, "CallEventCallbackKQ: Param " << i << " - tdrCPTM wrong");
             return kArgErr;
         }
-        const Input* const input = i < kParameter ? nullptr : &inputs[i - kParameter];
-        if (input && !input->datum)
+        if (i < kParameter)
+            continue;
+        const Input* const input = i < kCallbackTerminals ? &inputs[i - kParameter] : nullptr;
+        if (!input || !input->datum)
             params[i].size = kUnitsOwn;
-        else if (const MgErr err = input ? input->type.CopyDataConvert(terminal, input->datum, params[i].value, 0) : kNoErr)
+        else if (const MgErr err = input->type.CopyDataConvert(terminal, input->datum, params[i].value, 0))
             return err;
     }
     return InitParamTableFlags(params, m_pane);

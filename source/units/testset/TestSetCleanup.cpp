@@ -1,5 +1,6 @@
 #include "units/testset/TestSetCleanup.h"
 #include "config/ConfigManager.h"
+#include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -95,6 +96,8 @@ MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool 
 {
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
+    if (!context || context == GetMyComputerJQContext())
+        Component<IRemotePanel>::Get().CleanUpFPPConnections();  // the panels that they show go
     if (Component<ILinker>::Get().CloseAllLinkObjs(context, {.mayBeRefused = quitting != 0, .withoutQuestions = direct != 0}))
         return kArgErr;
     if (!context) {  // the engine ends

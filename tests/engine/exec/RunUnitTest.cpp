@@ -262,9 +262,8 @@ TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
         ContextInterface::Reset(second->m_execution.dataBlock, 1);
         secondRuns = IsActive(second);
     };
-    void* const noArgs[4] = {};
     secondRuns = true;
-    EXPECT_EQ(WPostProcEvent(stopSecond, false, 0, -1, noArgs), kNoErr);
+    EXPECT_EQ(WPostProcEvent(stopSecond, false, 0, -1), kNoErr);
     ContextInterface::Reset(first->m_execution.dataBlock, 1);
     EXPECT_FALSE(secondRuns);
     EXPECT_FALSE(IsActive(first));
@@ -924,9 +923,8 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
         result.data = &ref;
         EXPECT_EQ(KQRefDoMethod(method, nullptr, neighbour, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
         EXPECT_EQ(TargetKQ(ref), TargetKQ(method));
-        if (ref != method) {
-            EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        }
+        ASSERT_NE(ref, method) << "who closes his neighbour would close his own";
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
     }
     Gexon* const control = controlOfClass();
     ASSERT_TRUE(control);
