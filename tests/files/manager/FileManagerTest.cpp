@@ -236,6 +236,11 @@ TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
     }
     const PathRef folder = At("/c/Data"), link = At("/c/Link"), other = At("/c/Data/Deep"), none = At("/c/none");
     EXPECT_EQ(FGetFileId(&link), FGetFileId(&folder));
+    PathRef located;
+    Path place = &located;
+    const PathRef name = At("/c/LINK/Name.txt");
+    EXPECT_EQ(FGetCanonicalPath(&name, &place), kNoErr);
+    EXPECT_EQ(Text(&located), "/c/Data/Name.txt");
     EXPECT_NE(FGetFileId(&folder), FGetFileId(&other));
     EXPECT_EQ(FGetFileId(&none), FileId{});
 }
