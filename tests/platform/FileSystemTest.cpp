@@ -274,20 +274,23 @@ TEST(FileSystem, ListsWhatAFolderHolds)
 
 TEST(FileSystem, KnowsTheNamesThatSeveralTasksMakeInOneFolder)
 {
-    constexpr int32_t kTasks = 4, kFiles = 300;
-    ASSERT_EQ(target::mkdir("/c/busy"), 0);
-    int32_t tasks[kTasks];
-    for (int32_t i = 0; i < kTasks; i++)
-        tasks[i] = Spawn([=] {
-            for (int32_t file = 0; file < kFiles; file++)
-                (void)target::close(target::open(("/c/busy/file" + std::to_string(i * kFiles + file)).c_str(), kReadWrite | kCreate, 0777));
-        });
-    for (const int32_t task : tasks)
-        AwaitGone(task);
+    constexpr int32_t kFolders = 60, kTasks = 4, kFiles = 30;
     int32_t missing = 0;
-    FileStatus status;
-    for (int32_t file = 0; file < kTasks * kFiles; file++)
-        missing += target::stat(("/c/busy/FILE" + std::to_string(file)).c_str(), &status) != 0;
+    for (int32_t folder = 0; folder < kFolders; folder++) {
+        const std::string path = "/c/busy" + std::to_string(folder) + "/";
+        ASSERT_EQ(target::mkdir(path.c_str()), 0);
+        int32_t tasks[kTasks];
+        for (int32_t i = 0; i < kTasks; i++)
+            tasks[i] = Spawn([&, i] {
+                for (int32_t file = 0; file < kFiles; file++)
+                    (void)target::close(target::open((path + "file" + std::to_string(i * kFiles + file)).c_str(), kReadWrite | kCreate, 0777));
+            });
+        for (const int32_t task : tasks)
+            AwaitGone(task);
+        FileStatus status;
+        for (int32_t file = 0; file < kTasks * kFiles; file++)
+            missing += target::stat((path + "FILE" + std::to_string(file)).c_str(), &status) != 0;
+    }
     EXPECT_EQ(missing, 0);
 }
 
