@@ -24,7 +24,7 @@ struct KnownFolder {
 };
 
 constexpr size_t kMostFolders = 4;
-constinit WordLock gLock;
+constinit WordLock gFoldersLock;
 std::vector<KnownFolder>& Folders()  // the one that was used last comes first
 {
     static std::vector<KnownFolder>& folders = *new std::vector<KnownFolder>;  // files are written until the process ends
@@ -75,7 +75,7 @@ bool MayHoldName(int folder, const std::string& name)
     struct stat status;
     if (fstat(folder, &status) != 0)
         return true;
-    const std::lock_guard lock(gLock);
+    const std::lock_guard lock(gFoldersLock);
     KnownFolder* known = Find(status);
     if (!known || !known->IsCurrent(status)) {
         KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, {}};
@@ -98,7 +98,7 @@ static bool IsKnown(int folder)
     return known && known->IsCurrent(status);
 }
 
-FolderChange::FolderChange(int folder) : m_turn(gLock), m_folder(folder), m_isKnown(IsKnown(folder)) {}
+FolderChange::FolderChange(int folder) : m_turn(gFoldersLock), m_folder(folder), m_isKnown(IsKnown(folder)) {}
 FolderChange::FolderChange(int folder, const FolderChange&) : m_folder(folder), m_isKnown(IsKnown(folder)) {}
 
 void FolderChange::Note(const std::string& name, bool isNew) const
