@@ -10,6 +10,7 @@
 #include "loading/LoadProgress.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
+#include "server/AccessSettings.h"
 #include "server/CallFrame.h"
 #include "server/refs/KQRefOpenHook.h"
 #include "server/refs/Opening.h"
@@ -19,8 +20,7 @@
 
 static bool IsExported(const LinkIdentity& identity, uint32_t options)
 {
-    return options & kKQRefTrusted || Component<IKQServerSecurity>::Get().ExportListAllows(identity.GetContext()->Config().kq.list,
-                                                                                           identity.GetDelimitedNamePStr(), identity.GetPath());
+    return options & kKQRefTrusted || MayAccessKQ(identity.GetContext()->Config(), identity);
 }
 
 // -- Loading
@@ -73,7 +73,13 @@ static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
     (void)GetInstHandle(locator.GetIdentity(), unit, flags, nullptr, &err, &source);
     if (source)
         (void)source->Close(nullptr);  // the unit was there, under the name that the file gives it
-    return *unit ? kNoErr : err ? err : kNotFoundErr;
+    if (!*unit)
+        return err ? err : kNotFoundErr;
+    if (IsExported((*unit)->m_identity, options))
+        return kNoErr;
+    // It turned out to have a longer name, or another one of its name was there.
+    CloseUnitWithoutRefs(*unit, true);
+    return kForbiddenErr;
 }
 
 // -- Opening

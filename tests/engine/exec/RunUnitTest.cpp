@@ -248,6 +248,27 @@ TEST_F(RunUnitTest, StopsWhatAStoppedUnitHasCalled)
     std::ranges::for_each(callers, RemoveUnit);
 }
 
+// Each has a callee of its own beside it, but units go by their names.
+TEST_F(RunUnitTest, TwoProgramsWithCalleesOfOneNameShareTheFirst)
+{
+    std::vector<std::string> problems;
+    std::vector<Gexon*> programs;
+    for (const std::string folder : {"one", "two"}) {
+        const std::string path = "/c/" + folder + "/" + folder + ".kq", host = RootFolder() + "/c/" + folder;
+        std::filesystem::create_directory(host);
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/sumtwice.kq", RootFolder() + path);
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/sum.kq", host + "/sum.kq");
+        const PathRef place(path, PathRef::kStringUnix);
+        LoadState load(LinkIdentity::LinkIdentityFromPath(&place, GetMyComputerJQContext()), LoadStateFlags::kNoDialog);
+        EXPECT_EQ(OpenInstrument(GetMyComputerJQContext(), &place, &programs.emplace_back(), LoadStateFlags::kForceIdle), kNoErr);
+        problems.insert(problems.end(), load.problems.begin(), load.problems.end());
+    }
+    EXPECT_EQ(problems, std::vector<std::string>{"/c/two/sum.kq: not loaded, because /c/one/sum.kq has its name, and is in memory"});
+    EXPECT_NE(Lines().find(problems.empty() ? "no problem" : problems[0]), std::string::npos);
+    for (Gexon* const program : programs)
+        RemoveUnit(program);
+}
+
 // Who asks while another is being stopped may dispose of his unit, too, as soon as he gets the answer.
 TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
 {

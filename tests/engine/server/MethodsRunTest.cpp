@@ -3,8 +3,10 @@
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
 #include "panels/units/UnitReload.h"
+#include "platform/Clock.h"
 #include "server/AsyncRef.h"
 #include "server/methods/PanelValues.h"
+#include "server/posted/PostedRefs.h"
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -98,6 +100,23 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
     EXPECT_EQ(WithText("right", [&](LStrHandle& text) { return Call(kWriteFlat, {nullptr, &text, &type, &data}); }), kNoErr) << Text();
     EXPECT_EQ(Get("right"), 30);
     DSDisposeHandle(data), DSDisposeHandle(type);
+}
+
+// A program that runs a unit, and waits for its end, takes it along when it is stopped.
+TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
+{
+    constexpr uint32_t kMonth = 30 * 86400 * 1000u;
+    Gexon* const endless = Load("endless.kq");
+    uint32_t ref = 0;
+    JQObjParamRec result;
+    MethAsyncRef* run = nullptr;
+    ASSERT_EQ(KQRefGetByPtr(endless, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    ASSERT_EQ(KQRefDoMethod(ref, GetMyComputerJQContext(), kRun, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), m_text, &run, nullptr), kInProgressErr);
+    AdvanceClock(kMonth);
+    EXPECT_TRUE(IsActive(endless));
+    EXPECT_EQ(KillJQObjAsyncRef(run), kNoErr);
+    RunUntil([=] { return !IsActive(endless); });
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
 TEST_F(MethodsRun, WhatIsNotThereIsNamed)
