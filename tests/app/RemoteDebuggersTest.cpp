@@ -133,7 +133,7 @@ TEST_F(RemoteDebuggers, AreLookedUpByOthersThanTheMainLoop)
 {
     const KnownNames names;
     ServerAccess& access = GetMyComputerJQContext()->Config().debug;
-    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, 0, &access.patterns, &access.list, nullptr), kNoErr);
+    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, {444, nullptr}, &access.patterns, &access.list, nullptr), kNoErr);
     EXPECT_EQ(AskIn(Debug()).header.error, kNoErr);
     EXPECT_GT(names.ByOthers(), 0);
     EXPECT_EQ(names.ByMainLoop(), 0);
