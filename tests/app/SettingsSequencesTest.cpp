@@ -309,8 +309,9 @@ TEST_F(SettingsOfTheEngine, CanBeSavedOnceTheDiskHasRoomAgain)
             const Key key{app, index};
             SCOPED_TRACE(testing::PrintToString(key));
             SetOnFullDisk(key, value);
-            if (app == kMain)  // who saves a path for one application saves it for both
+            if (app == kMain) {  // who saves a path for one application saves it for both
                 EXPECT_NE(AfterNextStart(key), value);
+            }
             SetOnFullDisk(key, value);
             SetAsHost(key, value);  // it has that value already
             EXPECT_EQ(AfterNextStart(key), value);

@@ -99,11 +99,11 @@ TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 
 TEST_F(StartupApp, GoesOnWhenNobodyReadsTheConsoleAnyMore)
 {
-    CopyUnit("quits.kq");
-    SetApplication("/c/quits.kq");
+    SetApplication("/c/none.kq");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
     engine.StopReading();
-    EXPECT_EQ(engine.End(), 0) << "by itself, having said which application it is";
+    EXPECT_EQ(engine.End(SIGTERM), 0) << "it says how it ends";
 }
 
 // Shells and the system tell it, one after the other.

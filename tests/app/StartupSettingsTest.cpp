@@ -111,7 +111,10 @@ TEST_F(StartupSettings, OfTheApplicationCountFromTheBeginning)
                                                    "server.tcp.port=7001\n";
     Start("[jqrt]\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/pump.kq\n");
     EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), (Texts{"-*", "+10.0.0.1"}));
-    EXPECT_EQ(KQSearchPaths(), (std::vector{PathRef("/c/a", PathRef::kStringUnix), PathRef("/c/b", PathRef::kStringUnix)}));
+    Texts folders;
+    for (const PathRef& folder : KQSearchPaths())
+        folders.push_back(folder.ToString(PathRef::kStringUnix));
+    EXPECT_EQ(folders, (Texts{"/c/a", "/c/b"}));
     EXPECT_TRUE(gUnattended);
     EXPECT_EQ(gMyComputerJQContext->Config().tcpPort, 7001);
 }
