@@ -1,7 +1,9 @@
 // engine [FOLDER]: runs the engine. The folder holds the target's file system; the default is made on first use.
 #include "app/events/BGAppTask.h"
 #include "app/events/MainLoop.h"
+#include "app/start/CrashReport.h"
 #include "app/start/StartUp.h"
+#include "platform/Console.h"
 #include "platform/FileSystem.h"
 #include <atomic>
 #include <csignal>
@@ -24,6 +26,7 @@ static void Interrupted(int signal)
     static std::atomic_flag asked;  // two signals can reach two threads at once
     if (signal != SIGHUP && asked.test_and_set())
         std::_Exit(128 + signal);
+    WriteToConsole("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n");
     WQuit();
 }
 
@@ -33,7 +36,7 @@ static void WaitForTheFolder()
     const int32_t root = target::open("/", target::kReadOnly, 0);
     if (root < 0 || target::tryLock(root))
         return;
-    std::printf("Another engine uses %s. This one starts when that has ended.\n", RootFolder().c_str());
+    WriteToConsole("Another engine uses " + RootFolder() + ". This one starts when that has ended.\n");
     target::lock(root);
 }
 
@@ -55,6 +58,7 @@ int main(int argc, char** argv)
     std::signal(SIGTERM, Interrupted);
     if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
         std::signal(SIGHUP, SIG_IGN);  // it was started so that it stays when the terminal goes
+    DescribeCrashes(DescribeCrash);
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0)  // programs, libraries and targets are looked for beside it
         return 0;
     StartFailure failure = GetStartFailure();

@@ -86,7 +86,7 @@ MgErr ConfigParsePathRefList(const std::string& text, std::list<PathRef>& value)
     return kNoErr;
 }
 
-constexpr ConfigTypeEntry kTypes[] = {
+constexpr ConfigTypeEntry kPathTypes[] = {
     {kCfgPath, 5, ConfigParse<ConfigParsePath>, ConfigFormat<ConfigPathToString>},
     {kCfgPathPtr, 13, ConfigParse<ConfigParsePathPtr>, ConfigFormat<ConfigPathPtrToString>},
     {kCfgPathList, 6, ConfigParse<ConfigParsePathList>, ConfigFormat<ConfigPathListToString>},
@@ -95,7 +95,7 @@ constexpr ConfigTypeEntry kTypes[] = {
 
 }  // namespace
 
-std::span<const ConfigTypeEntry> ConfigPathTypes() { return kTypes; }
+std::span<const ConfigTypeEntry> ConfigPathTypes() { return kPathTypes; }
 
 MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths)
 {

@@ -1,11 +1,11 @@
 // What happens when the development host goes: its units run on without it.
+#include "components/IContextProfiler.h"
+#include "components/IProbeRuntime.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/Surely.h"
 #include "core/times/SplitTimer.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IContextProfiler.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include "host/commands/HostCommand.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"

@@ -1,9 +1,9 @@
 // Each application context waits for one development host.
+#include "components/IJQMain.h"
+#include "components/IRemotePanel.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "diagnostics/DebugTools.h"
-#include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTEstablish.h"
 #include "host/connection/RTProtocol.h"
@@ -52,7 +52,7 @@ MgErr RTProtocol::InitFPProtoServer()
     const bool isOwn = std::ranges::any_of(gRTProtocolList, [this](RTProtocol* other) { return other->m_listener && other->m_port == m_port; });
     m_waitsForPort = err == kAddressInUseErr && !isOwn;
     if (m_waitsForPort) {
-        TellUser("Port " + std::to_string(m_port) + " is taken: development hosts can't connect until it is free", kDPrintf);
+        TellUser("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port), kDPrintf);
         StartListenTimer();
     }
     return kNoErr;  // the context lives without a host
@@ -82,7 +82,7 @@ void RTProtocol::ListenAgain()
     if (m_waitsForPort)
         return StartListenTimer();
     state = kCreated;
-    TellUser("Port " + std::to_string(m_port) + " is free: development hosts can connect", kDPrintf);
+    TellUser("Development hosts can connect now: port " + std::to_string(m_port) + " is free", kDPrintf);
 }
 
 void ListenForHostsAgain() { std::ranges::for_each(gRTProtocolList, &RTProtocol::ListenAgain); }
