@@ -1,6 +1,7 @@
 // The engine's settings as development hosts of two applications, a client and a program write them in turns, while the disk fails and
 // the engine is started again. Beside them a model of what holds now, and of what may hold after the next start.
 #include "engine/support/ScriptedEngine.h"
+#include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/ByteOrder.h"
 #include "files/paths/PathFlatten.h"
@@ -76,6 +77,16 @@ protected:
         EXPECT_EQ(AskHosts()[key], value) << "it holds for this run";
     }
     void SetAsHost(const Key& key, const std::string& value) { SendPreferences(key.first, 1, Word(key.second) + Counted(value) + Counted(value)); }
+    static MgErr SetAsClient(int32_t property, const TextList& rules)
+    {
+        TestDatum list(GetStr1DTD());
+        ValueCell(list.Data()).PutTexts(rules);
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, uint32_t(property), list.Data(), false, kClassApplication);
+        VectorOutcome outcome;
+        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome);
+        return err ? err : outcome.error;
+    }
     std::string AfterNextStart(const Key& key)
     {
         StopEngine();
@@ -214,15 +225,10 @@ private:
         if (isWrong)
             rules.push_back("no rule");
         m_sequence->Note("a client sets " + std::to_string(preference.index) + "=" + testing::PrintToString(rules));
-        TestDatum list(GetStr1DTD());
-        ValueCell(list.Data()).PutTexts(rules);
-        JQObjParamRec entry;
-        InitObjParamRec(&entry, uint32_t(preference.property), list.Data(), false, kClassApplication);
-        VectorOutcome outcome;
         const bool isBad = SpoilDisk();
-        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome);
+        const MgErr err = SetAsClient(preference.property, rules);
         FileFaults::Stop();
-        EXPECT_EQ(err ? err : outcome.error, isWrong ? kArgErr : kNoErr);
+        EXPECT_EQ(err, isWrong ? kArgErr : kNoErr);
         if (!isWrong)
             Keep(kMain, preference.index, Flat(rules), isBad);
     }
@@ -316,6 +322,17 @@ TEST_F(SettingsOfTheEngine, CanBeSavedOnceTheDiskHasRoomAgain)
             SetAsHost(key, value);  // it has that value already
             EXPECT_EQ(AfterNextStart(key), value);
         }
+}
+
+TEST_F(SettingsOfTheEngine, SayWhoMayDebugAsAClientHasSetIt)
+{
+    constexpr int32_t kDebuggers = 153;
+    const TextList rules{"-*", "+10.0.0.1"};
+    GetMyComputerJQContext()->SetFlag(kRemoteDebugContextToo, true);
+    ASSERT_EQ(SetAsClient(kDebuggers, rules), kNoErr);
+    StopEngine();
+    StartEngine();
+    EXPECT_EQ(CPStrTexts(GetMyComputerJQContext()->Config().debug.patterns), rules);
 }
 
 TEST_F(SettingsOfTheEngine, AreThoseThatWereWrittenLast)
