@@ -2,13 +2,14 @@
 #include "app/events/MainEvents.h"
 #include "host/RTEmbEditor.h"
 #include "host/RTProtocolInterface.h"
-#include "host/connection/RTConnection.h"
+#include "host/connection/RTProtocol.h"
 #include "host/notices/StatechartDebug.h"
 
 MgErr StartHostProtocol()
 {
     RegisterCodeHandler(kBuildKQHierEvent, HandleBuildKQHier);
     RegisterTimerHandler(kHostPingTimer, PingHostsForValues);
+    RegisterTimerHandler(kHostListenTimer, ListenForHostsAgain);
     Component<IEditor>::Provide(GetRTEmbEditorInterface());
     Component<IRTProtocol>::Provide(GetRTProtocolInterface());
     Component<IStatechartHost>::Provide(GetStatechartHost());
@@ -21,6 +22,7 @@ void StopHostProtocol()
     Component<IStatechartHost>::Provide(nullptr);
     Component<IRTProtocol>::Provide(nullptr);
     Component<IEditor>::Provide(nullptr);
+    RegisterTimerHandler(kHostListenTimer, nullptr);
     RegisterTimerHandler(kHostPingTimer, nullptr);
     RegisterCodeHandler(kBuildKQHierEvent, nullptr);
 }

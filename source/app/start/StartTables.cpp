@@ -78,6 +78,7 @@
 #include "headless/AppSwitches.h"
 #include "components/LaterWork.h"
 #include "headless/Unattended.h"
+#include "host/connection/RTProtocol.h"
 #include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
@@ -121,9 +122,9 @@ static std::string StartupAppSetting()
 {
     int32_t launch = 0;
     std::string path;
-    (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+    (void)CfgGetDefault(kCfgBool, CfgToken(kLaunchAtBootSetting), &launch);
     if (launch)
-        (void)CfgGetDefault(kCfgStdString, "RTTarget.ApplicationPath", &path);
+        (void)CfgGetDefault(kCfgStdString, CfgToken(kApplicationPathSetting), &path);
     return path;
 }
 
@@ -283,7 +284,11 @@ static MgErr StartSettings()
         return err;
     gUnattended = GetSetting("unattended");
     const AccessSetting* const hosts = GetAccessSetting(233);
-    if (CPStrEqual(*hosts->rules, *hosts->defaultRules))
+    std::string rules;
+    const MgErr readErr = CfgGetDefault(kCfgStdString, CfgToken(hosts->number), &rules);
+    if (readErr && readErr != kConfigNotSetErr)
+        TellUser("The settings in /c/fq-rt.ini can't be read, error " + std::to_string(readErr) + ": no other machine may connect", kDWarn);
+    else if (CPStrEqual(*hosts->rules, *hosts->defaultRules))
         DBG_REPORT(kDPrintf, "Every host may connect to the servers that the settings enable. The setting " << CfgToken(hosts->number).c_str()
                                                                                                         << " names those that may.");
     return kNoErr;
@@ -370,6 +375,7 @@ std::vector<StartStep> AppSteps()
     return StartTable({
         ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
         ServiceStep(GetJQResourceService()),
+        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
@@ -422,11 +428,11 @@ std::vector<StartStep> AppSteps()
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
         {"web server", StartWebServer, StopWebServer, kGoOn},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
-        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
         {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
         {"clients", StartJQClients, StopJQClients},
         {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},
+        {"ports for development hosts", [] { return kNoErr; }, CloseHostListeners},
     });
 }

@@ -17,7 +17,7 @@ public:
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
     {
-        return FindRemoteObject(EJQObjRefMapping(), local, remote, info);
+        return FindRemoteObject(objects, local, remote, info);
     }
     // kInProgressErr: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
     // 64: there is no host, or it doesn't know the object's unit.
@@ -25,6 +25,9 @@ public:
                          int32_t) override;
 
     EJQExtraDCOInfoList extraDCOInfo;
+    RJQObjectReferenceMapping objects;  // of panels there
     RJQAsyncRefList attributeCalls;
     bool reportsHierarchy = false;
 };
+
+void ForgetObjectAtHosts(uint32_t local);  // it has ended here. Any thread

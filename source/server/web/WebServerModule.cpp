@@ -75,6 +75,7 @@ public:
     MgErr SetLogging(bool on) override;
     MgErr SetLogPath(const PathRef& path) override;
     PathRef ConfigFile() override { return m_configuredFile; }
+    PathRef DefaultConfigFile() override { return m_defaultFile; }
     PathRef DefaultsFile() override { return InFolder(WebServerFileName(kWebServerConfig) + ".defaults"); }
 
 private:

@@ -1,4 +1,5 @@
 #include "units/testset/TestSetCleanup.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
@@ -119,7 +120,7 @@ class KQStuffInterface final : public IKQStuff {
     bool AvoidLaunchingStartupApp() override
     {
         int32_t launch = 0;
-        (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+        (void)CfgGetDefault(kCfgBool, CfgToken(kLaunchAtBootSetting), &launch);
         return !launch || NoAppEnabled();
     }
 };
