@@ -359,11 +359,7 @@ void WaitForAllResets()
 
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
 {
-    constexpr int32_t kCommand = 1000;
-    const int32_t code = event[4];
-    if ((event[0] != kCommand && event[0] != -kCommand) || (code != 1 && code != 2 && code != 41))
-        return 0;
-    QElement* const element = reinterpret_cast<QElement*>(event[6]);
+    QElement* const element = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
     if (!element || element->eventWait != 1)
         return 0;
     element->state = kQEPanelEventCame;

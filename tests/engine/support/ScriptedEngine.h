@@ -52,7 +52,7 @@ protected:
     void SetUp() override
     {
         SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\ndebugging=True\nRT_FPProtocol.Port=0\n");
+        PutPrefs("[jqrt]\nParallelExecutions=2\ndebugging=True\nRT_FPProtocol.Port=0\n");
         StartEngine();
     }
     void TearDown() override { StopEngine(); }
