@@ -1,5 +1,6 @@
 #include "units/KQDisposal.h"
 #include "components/IContextProfiler.h"
+#include "context/ContextApi.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextNotify.h"
 #include "context/JQContext.h"
@@ -176,7 +177,7 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
     if (Runs(this) && mayReset && !isPanel) {
         Component<IEditor>::Get().RemoveHiliteKQ(this);
         GetContext()->ResetKQ(m_execution.dataBlock, 0);
-        ContextInterface::Reset(m_execution.dataBlock, 1);
+        ContextResetDataSpace(m_execution.dataBlock, 1);
     }
     if (isPanel)
         server.ProtocolGlobals_RemotePanelCloseInstrument(this);

@@ -191,7 +191,7 @@ bool DSIsLocked(const DataSpace* dataSpace)
     if (header->locked)
         return true;
     const JQContext* const context = header->unit ? ExecUnits().GetKQContext(header->unit) : nullptr;
-    return context && ContextInterface::DoNotPatchDSLinks(context);
+    return context && context->DoNotPatchDSLinks();
 }
 
 void* DSEntryData(DataSpace* dataSpace, uint32_t index)

@@ -311,6 +311,6 @@ MgErr DefaultExecBehavior::ForceCompile(Gexon* unit, int32_t)
     return kNoErr;
 }
 
-JQTarget* DefaultExecBehavior::GetJQTarget() { return ContextInterface::GetJQTarget(m_context); }
+JQTarget* DefaultExecBehavior::GetJQTarget() { return m_context ? m_context->GetJQTarget() : nullptr; }
 FPObserver* DefaultExecBehavior::GenerateLocalFPObserver(Gexon*) { return Component<IRemotePanel>::Get().NewLocalFPObserver(); }
 int32_t DefaultExecBehavior::GetStateButton(int32_t heap, int32_t slot) { return Editor().GetStateButton(heap, slot); }

@@ -1,6 +1,6 @@
 #include "exec/running/KQDoneProc.h"
 #include "components/IFrontPanelExec.h"
-#include "context/JQContext.h"
+#include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/SynchGo.h"
@@ -82,12 +82,12 @@ void EndOfRun::Do()
 {
     const bool again = !m_wasReset && m_state->GetKQFreeRun() && !Component<IEditor>::Get().HasCtrlErr(m_unit);
     if (!again)
-        ContextInterface::SendKQDoneStarted(m_unit);
+        ContextSendKQDoneStarted(m_unit);
     UpdatePanel();
     if (again && RunAgain())
         return;
     BecomeIdle();
-    ContextInterface::SendKQDoneComplete(m_unit);
+    ContextSendKQDoneComplete(m_unit);
 }
 
 void EndOfRun::UpdatePanel()
@@ -125,7 +125,7 @@ bool EndOfRun::RunAgain()
     reservation.ReserveUnreserveDS(m_dataSpace, true);
     m_header->goElement.isClone = 0;
     if (!m_state->GetKQFreeRun()) {
-        ContextInterface::SendKQDoneStarted(m_unit);
+        ContextSendKQDoneStarted(m_unit);
         return false;
     }
     GoDS(m_dataSpace, ExecUnits().KQPriority(m_unit), 1);
@@ -144,7 +144,7 @@ void EndOfRun::BecomeIdle()
     else
         Release();
     CallCleanupProcs(m_dataSpace);
-    ContextInterface::CheckSetSystemIdle();
+    CheckSetSystemIdle();
 }
 
 void EndOfRun::Release()
@@ -164,7 +164,7 @@ void EndOfRun::DoForProxy()
     if (m_wasReset)
         CallResetCleanupProcs(m_dataSpace);
     ExecUnits().PxCallerDone(m_dataSpace, m_wasReset);
-    ContextInterface::SendKQDoneComplete(m_unit);
+    ContextSendKQDoneComplete(m_unit);
 }
 
 }  // namespace
@@ -192,5 +192,5 @@ void KQErrorStopEventProc(const KQErrorStop& stop)
     uint8_t name[256];
     ExecUnits().FileName(header->unit, name);
     NotifyExternalCallerAbort(name);
-    ContextInterface::Reset(stop.dataSpace, 0);
+    ContextResetDataSpace(stop.dataSpace, 0);
 }

@@ -201,7 +201,7 @@ static void LogRun(Gexon* unit)
         return;
     uint8_t name[256], line[256];
     ExecUnits().DelimitedName(unit, name);
-    PPrintf(line, "Running: %p (%s) %z", name, ContextInterface::GetName(ExecUnits().GetKQContext(unit)), ExecUnits().GetKQPath(unit));
+    PPrintf(line, "Running: %p (%s) %z", name, JQContextGetName(ExecUnits().GetKQContext(unit)), ExecUnits().GetKQPath(unit));
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }
 

@@ -76,7 +76,7 @@ MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
     KQRef* const record = ResolveUnmarked(ref);
     if (!record)
         return kBadKQRefErr;
-    if (ContextInterface::IsRemoteExecution(record->app->GetContext()))
+    if (const JQContext* const context = record->app->GetContext(); context && context->IsRemoteExecution())
         return kNotInThisSystemErr;
     if (record->reservation != kKQRefReserved)
         return kNotReservedErr;

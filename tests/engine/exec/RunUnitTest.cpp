@@ -259,13 +259,13 @@ TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
         RunUntil([=] { return unit->m_execution.dataBlock->Header()->entry.caller; });
     }
     const auto stopSecond = [](void*, void*, void*, void*) {
-        ContextInterface::Reset(second->m_execution.dataBlock, 1);
+        ContextResetDataSpace(second->m_execution.dataBlock, 1);
         secondRuns = IsActive(second);
     };
     void* const noArgs[4] = {};
     secondRuns = true;
     EXPECT_EQ(WPostProcEvent(stopSecond, false, 0, -1, noArgs), kNoErr);
-    ContextInterface::Reset(first->m_execution.dataBlock, 1);
+    ContextResetDataSpace(first->m_execution.dataBlock, 1);
     EXPECT_FALSE(secondRuns);
     EXPECT_FALSE(IsActive(first));
     RemoveUnit(first);
