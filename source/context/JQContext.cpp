@@ -6,6 +6,7 @@
 #include "context/ContextIterators.h"
 #include "context/ContextLists.h"
 #include "context/ContextNotify.h"
+#include "context/KQTypes.h"
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
 
@@ -302,10 +303,9 @@ static const char* Unsettled(Gexon* unit)
     if (!execution)
         return nullptr;
     const uint32_t state = execution->GetKQExecState();
-    constexpr int16_t kControlType = 1;  // nobody runs these, and probes are reserved by what they watch
     int32_t isProbe = 0;
     Component<IProbeRuntime>::Get().IsSubKQOfSmartProbe(isProbe, unit);
-    const bool isExempt = execution->KQType() == kControlType || isProbe;
+    const bool isExempt = execution->KQType() == kProbeKQ || isProbe;  // they are reserved by what they watch
     const int16_t reserved = units.GetReservedCount(unit);
     const bool stateOK = isExempt ? state == kKQBad || (state & 5) : state <= kKQIdle;
     const bool reservedOK = reserved == 0 || isExempt;

@@ -42,12 +42,15 @@ enum JQContextFlags : uint32_t {
     kDoNotPatchDSLinks = 0x100,
     kAtomicContext = 0x2000,
     kUserPriorityContext = 0x8000,                // only with kPrivateContext; wins over kAtomicContext
+    kContextLoadsNoRefees = 0x10000,              // what its link objects refer to
+    kContextIgnoresLinkErrors = 0x80000,
     kRemoteDebugContextToo = 0x200000,
 };
 
 enum JQContextState : uint32_t {
-    kContextCloseBegun = 1,  // its units and libraries have been closed
-    kContextMarked = 2,      // will be destroyed: no further application references
+    kContextCloseBegun = 1,      // its units and libraries have been closed
+    kContextMarked = 2,          // will be destroyed: no further application references
+    kContextLoadsNoMembers = 8,  // its libraries come without their members
 };
 
 class JQContext {

@@ -10,7 +10,7 @@
 #include "core/times/Clock.h"
 #include "exec/calls/Turns.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
@@ -169,7 +169,7 @@ DSHeader* EntryReset::Run()
 EntryReset::Outcome EntryReset::RunLocked()
 {
     // A reset asks for both of a caller's own elements, and only the one that calls is inside.
-    m_isRemote = DSUnitKind(m_header) == kProxyCaller && m_header->goElement.state == kQEPanelEventCame && m_element != &m_header->invariantElement;
+    m_isRemote = DSUnitKind(m_header) == kPxCallerKQ && m_header->goElement.state == kQEPanelEventCame && m_element != &m_header->invariantElement;
     if (m_element && !m_isRemote && !m_turnstile.IsInside(m_element)) {
         if (!IsOwnElement(m_header, m_element) || !m_element->state)
             return TakeOffWaitQueue();

@@ -7,7 +7,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/notices/KQNotifications.h"
@@ -73,7 +73,7 @@ bool EndOfRun::Write() const
     const ThMutexHolder holder(m_header->entry.rights);
     const bool wasReset = m_header->goElement.eventWait == 1;
     end(m_header->goElement);
-    if (wasReset && DSUnitKind(m_header) == kProxyCaller)
+    if (wasReset && DSUnitKind(m_header) == kPxCallerKQ)
         end(m_header->entry.callee);
     return wasReset;
 }
@@ -173,7 +173,7 @@ void KQDoneProc(DataSpace* dataSpace)
 {
     const CloseBatch batch;
     EndOfRun end(dataSpace);
-    if (DSUnitKind(dataSpace->Header()) == kProxyCaller)
+    if (DSUnitKind(dataSpace->Header()) == kPxCallerKQ)
         end.DoForProxy();
     else
         end.Do();

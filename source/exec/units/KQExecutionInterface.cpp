@@ -19,7 +19,7 @@
 using namespace fq::jq::remoteobject;
 
 // Kinds whose runs need a parameter table.
-static bool HasParamTable(int16_t type) { return IsRunnableKQType(type) && type != 11; }
+static bool HasParamTable(int16_t type) { return IsRunnableKQType(type) && type != kPolyKQ; }
 
 KQExecutionInterface::KQExecutionInterface(Gexon* owner, int16_t type, const Settings& settings, const JQContext* context, bool runsHere)
     : ISetKQRunState(uint32_t(reinterpret_cast<uintptr_t>(context)), runsHere), m_settings(settings)
