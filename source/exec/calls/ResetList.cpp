@@ -1,4 +1,5 @@
 #include "exec/calls/ResetList.h"
+#include "components/CodeEvents.h"
 #include "components/IDebugger.h"
 #include "components/IProbeRuntime.h"
 #include "components/IRemotePanel.h"

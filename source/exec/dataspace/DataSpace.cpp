@@ -1,4 +1,5 @@
 #include "exec/dataspace/DataSpace.h"
+#include "components/CodeEvents.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
