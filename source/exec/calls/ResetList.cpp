@@ -170,7 +170,7 @@ DSHeader* EntryReset::Run()
 EntryReset::Outcome EntryReset::RunLocked()
 {
     // A reset asks for both of a caller's own elements, and only the one that calls is inside.
-    m_isRemote = DSUnitKind(m_header) == kPxCallerKQ && m_header->goElement.state == kQEPanelEventCame && m_element != &m_header->invariantElement;
+    m_isRemote = DSUnitKind(m_header) == kPxCallerKQ && m_header->goElement.state == kQEBusy && m_element != &m_header->invariantElement;
     if (m_element && !m_isRemote && !m_turnstile.IsInside(m_element)) {
         if (!IsOwnElement(m_header, m_element) || !m_element->state)
             return TakeOffWaitQueue();
@@ -363,7 +363,7 @@ int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
     QElement* const element = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
     if (!element || element->eventWait != 1)
         return 0;
-    element->state = kQEPanelEventCame;
+    element->state = kQEBusy;
     EnQRunQ(element);
     return 1;
 }

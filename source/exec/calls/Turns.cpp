@@ -82,7 +82,7 @@ void PrepareCallee(DSHeader* header, const QElement* caller)
 void StartCalleeOn(DSHeader* header, PrEQ* system)
 {
     header->entry.callee.resumePoint = header->entryAddress;
-    header->entry.callee.state = kQEPanelEventCame;
+    header->entry.callee.state = kQEBusy;
     header->entry.system = system;
 }
 
