@@ -8,6 +8,7 @@
 
 // A routine as program code may call it: no exception leaves it.
 #define ROUTINE(name) AsRTRoutine(Guarded<&name>)
+#define ROUTINE_OR(name, answer) AsRTRoutine(Guarded<&name, answer>)  // which stands for an exception
 // One that throws nothing and must be called as it is: machine code, or a variable number of arguments.
 #define BARE_ROUTINE(name) AsRTRoutine(&name)
 // A routine whose whole work on this target is to answer.
