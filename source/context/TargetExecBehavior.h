@@ -13,7 +13,7 @@ class RTProtocol;
 // Commands answer kInProgressErr when the main loop will do it, kNotSupportedErr without a debugger to pause with, and else
 // kWrongStateErr, kKQBadErr, kWrongKQKindErr for units that run only when called, or kNoExecBehaviorErr. A refused command
 // changes nothing.
-class TargetExecBehavior : public Counted<TargetExecBehavior> {
+class TargetExecBehavior : public RefCounted<TargetExecBehavior> {
 public:
     TargetExecBehavior(const TargetExecBehavior&) = delete;
     TargetExecBehavior& operator=(const TargetExecBehavior&) = delete;
@@ -49,7 +49,7 @@ public:
     virtual int32_t GetStateButton(int32_t heap, int32_t slot) = 0;
 
 protected:
-    friend Counted;
+    friend RefCounted;
     TargetExecBehavior() = default;
     virtual ~TargetExecBehavior() = default;
 

@@ -6,7 +6,7 @@
 #include <atomic>
 #include <utility>
 
-class PendingNode : public Counted<PendingNode> {
+class PendingNode : public RefCounted<PendingNode> {
 public:
     PendingNode() { gNPendingNodes++; }
     PendingNode(const SingleNodeExecRec& event, const SStepArgs& args);
@@ -33,6 +33,6 @@ public:
     static inline std::atomic<int32_t> gNPendingNodes = 0;  // that exist; the shutdown reports those left
 
 private:
-    friend Counted;
+    friend RefCounted;
     ~PendingNode() { gNPendingNodes--; }
 };

@@ -31,8 +31,8 @@ private:
     std::atomic<int32_t> m_count;
 };
 
-// class Node : public Counted<Node>. New objects and copies have no reference yet. A class with a private destructor is its friend.
-template <class Self> class Counted {
+// class Node : public RefCounted<Node>. New objects and copies have no reference yet. A class with a private destructor is its friend.
+template <class Self> class RefCounted {
 public:
     int32_t AddRef() { return m_references.Add(); }
     int32_t Release()
@@ -45,10 +45,10 @@ public:
     int32_t RefCount() const { return m_references.Get(); }
 
 protected:
-    Counted() = default;
-    Counted(const Counted&) {}
-    Counted& operator=(const Counted&) { return *this; }
-    ~Counted() = default;
+    RefCounted() = default;
+    RefCounted(const RefCounted&) {}
+    RefCounted& operator=(const RefCounted&) { return *this; }
+    ~RefCounted() = default;
 
 private:
     ReferenceCount m_references;

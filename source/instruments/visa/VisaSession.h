@@ -40,7 +40,7 @@ struct VisaWaitingClump {
     bool wasTold = false;  // its calls were ended, for it is being stopped
 };
 
-struct VisaSesnRecord : Counted<VisaSesnRecord> {
+struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
     VisaSesnRecord();  // throws std::bad_alloc
     VisaSesnRecord(const VisaSesnRecord&) = delete;
 
@@ -57,7 +57,7 @@ struct VisaSesnRecord : Counted<VisaSesnRecord> {
     UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
 
 private:
-    friend Counted;
+    friend RefCounted;
     ~VisaSesnRecord();
 };
 using VisaRecordPtr = CountedPtr<VisaSesnRecord>;

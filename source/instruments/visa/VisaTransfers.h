@@ -23,7 +23,7 @@ static_assert(sizeof(VisaIOState) == 16);
 
 // A transfer that goes on while its clump does other work. The library reads and writes memory of the transfer's own: the
 // program's string may be gone before it ends.
-struct VisaTransfer : Counted<VisaTransfer> {
+struct VisaTransfer : RefCounted<VisaTransfer> {
     enum Phase { kStarting, kRunning, kEnded, kAbandoned };  // abandoned: nobody waits, and the library isn't done
 
     VisaTransfer(const VisaIOState* owner, const QElement* clump, bool isRead) : owner(owner), clump(clump), isRead(isRead) {}
@@ -43,7 +43,7 @@ struct VisaTransfer : Counted<VisaTransfer> {
     uint32_t count = 0;  // bytes that went over
 
 private:
-    friend Counted;
+    friend RefCounted;
     ~VisaTransfer() = default;
     static inline constinit std::atomic<uint32_t> s_lastNumber = 0;
 };

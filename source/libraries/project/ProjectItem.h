@@ -7,7 +7,7 @@
 class CProjectData;
 
 // Where an item's document is. Items can be held when the document has gone.
-struct DocumentLink : Counted<DocumentLink> {
+struct DocumentLink : RefCounted<DocumentLink> {
     explicit DocumentLink(CProjectData* owner) : document(owner) {}
     CProjectData* document;
 };

@@ -30,7 +30,7 @@ enum RTxID : uint32_t {  // ORDER RTXNAMES
 };
 
 // Any thread may hold one. Who builds it fills it before he hands it on; then it stays as it is.
-class RTransaction : public Counted<RTransaction> {
+class RTransaction : public RefCounted<RTransaction> {
 public:
     RTransaction(uint32_t rDomain, uint32_t txID, uint32_t serverRef, uint32_t lockUI);
     RTransaction(const RTransaction& other);  // shares the methods
@@ -61,7 +61,7 @@ public:
     static int32_t LiveCount();
 
 protected:
-    friend Counted;
+    friend RefCounted;
     virtual ~RTransaction();
 
 private:

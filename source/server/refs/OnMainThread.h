@@ -10,7 +10,7 @@ enum MainThreadEnd : int32_t { kMainThreadWorks, kMainLoopHasEnded, kServerEnds 
 
 // What the main thread is to do for one caller; made with new. Who answers later may outlive the caller's patience, so whatever that
 // needs lies in here.
-class MainThreadWork : public Counted<MainThreadWork> {
+class MainThreadWork : public RefCounted<MainThreadWork> {
 public:
     enum Place : bool { kInAnyLoop, kAtRootLevel };  // where the main loop may do it
 
@@ -31,7 +31,7 @@ public:
     [[nodiscard]] MgErr Run(Place place, MgErr ifEngineEnds);
 
 protected:
-    friend Counted;
+    friend RefCounted;
     virtual ~MainThreadWork();
 
 private:

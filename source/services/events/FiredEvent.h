@@ -38,7 +38,7 @@ struct EventData {
 };
 static_assert(sizeof(EventData) == 52);
 
-class AbstractEvent : public Counted<AbstractEvent> {
+class AbstractEvent : public RefCounted<AbstractEvent> {
 public:
     AbstractEvent() = default;
     AbstractEvent(const AbstractEvent&) = delete;
@@ -61,7 +61,7 @@ using EventPtr = CountedPtr<AbstractEvent>;
 void DisposeDatum(const TDR& type, void* datum);                                     // null is fine
 
 // What all values that one user event sends have in common. They outlive it.
-class UserEventTypeRec : public Counted<UserEventTypeRec> {
+class UserEventTypeRec : public RefCounted<UserEventTypeRec> {
 public:
     explicit UserEventTypeRec(const TDR& type, JQContext* owner = nullptr) : type(type), owner(owner) {}
     const TDR type;

@@ -40,7 +40,7 @@ struct Wish {
 };
 
 // Its record belongs to compiled code, too: the engine never reads its own data from there.
-class EventRegistrationObject : public Counted<EventRegistrationObject> {
+class EventRegistrationObject : public RefCounted<EventRegistrationObject> {
 public:
     EventRegistrationObject(int32_t count, int32_t isForCallbacks);
     ~EventRegistrationObject();

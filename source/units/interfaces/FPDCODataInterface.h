@@ -8,7 +8,7 @@
 #include <vector>
 
 // One object's values. Counted by those who hold it with CountedPtr, as the slots of the interface do.
-class FPDCOData : public Counted<FPDCOData> {
+class FPDCOData : public RefCounted<FPDCOData> {
 public:
     explicit FPDCOData(Gexon* owner) : m_owner(owner) {}
     FPDCOData(const FPDCOData&) = delete;
@@ -24,7 +24,7 @@ public:
     Gexon* Owner() const { return m_owner; }
 
 private:
-    friend Counted;
+    friend RefCounted;
     ~FPDCOData();
 
     void* m_operate = nullptr;

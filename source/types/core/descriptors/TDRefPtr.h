@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <utility>
 
-class TDRefCountedObj : public Counted<TDRefCountedObj> {
+class TDRefCountedObj : public RefCounted<TDRefCountedObj> {
 public:
     TDRefCountedObj() = default;
     TDRefCountedObj(const TDRefCountedObj&) = delete;
