@@ -131,6 +131,7 @@ DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: 
 MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                     PStr errorText, MethAsyncRef** async, KQRefMethPB* block);
 MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
+MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const PropMethOptions& options);  // one, of a unit of this machine
 MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }

@@ -363,6 +363,9 @@ TEST_F(ReferencesRun, EntryPointsStopTheirCalls)
     ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
     KQEntryPoint* entry = nullptr;
     ASSERT_EQ(CreateKQEntryPoint(&entry, ref), kNoErr);
+    uint32_t number = 0;
+    EXPECT_EQ(entry->GetRefAttribute(&number), kNoErr);
+    EXPECT_EQ(number, uint32_t(TargetKQ(ref)->m_serverKQID.PublishedId()));
     std::atomic<const ProxyCallerAsyncRef*> call = nullptr;
     std::atomic<bool> hasEnded = false;
     std::thread caller([&] {

@@ -1,4 +1,4 @@
-/* Data behind objects, as program code works on them: by the numbers of the routines and the places in the tables. */
+/* Data behind objects, as program code works on them: with the routines, and by the places in the tables. */
 #include "exec/CompiledCode.h"
 #include "unitfile/Routines.h"
 

@@ -31,7 +31,7 @@ static inline ResumePoint Ask(struct Request* request, int procedure, ResumePoin
     return ExecPostedProcRecPost(gDataSpace, request, procedure, 1) ? 0 : next;
 }
 
-/* A unit that calls by reference passes a stop on to what it calls. It keeps the answer of routine 149 while the call lasts, in
+/* A unit that calls by reference passes a stop on to what it calls. It keeps KQRefPrepNativeCall's answer while the call lasts, in
    "called", and has its procs[kProcReset] call this. */
 static inline struct DSHeader* ResetWithCallee(struct DSHeader* dataSpace, struct QElement* element, int placeOfCalled)
 {

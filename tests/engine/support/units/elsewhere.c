@@ -7,8 +7,8 @@ enum { kReadProperties = 4, kOpenApplication = 7, kApplicationClass = 1, kUnitNa
 struct Work {
     struct Request request;
     struct KQParamTable call;
-    struct KQParam params[3];
-    int values[3], total, firstError, failedStage;
+    struct KQParam params[4];
+    int values[4], total, firstError, failedStage;
     struct {
         unsigned ref, reserved;
         int error;
@@ -115,9 +115,9 @@ static ResumePoint Call(void)
     work->result.error = 0;
     work->result.ref = target;
     work->call.tag = kKQParamTableTag;
-    work->call.count = 3;
+    work->call.count = 4;
     work->call.keepsHeldUnits = (unsigned)&work->result;
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 4; i++)
         work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: it travels */
     called = (unsigned)dataSpace;
     gElement->paramTable = &work->call;
