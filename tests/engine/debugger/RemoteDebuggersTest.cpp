@@ -343,7 +343,7 @@ TEST_F(UnitsForRemoteDebuggers, DontHoldClientsOfTheEngine)
     (void)AskIn(debugger);
     uint32_t ref = 0;
     const PathRef path("/c/doubles.kq", PathRef::kStringUnix);
-    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
     const FPHeader opened = HearUntil(debugger, kFPRequestedKQDownload).header;
     EXPECT_EQ(opened.args[0], 0u);
     debugger.SayOf(opened.serverRef, kFPClientDownloadKQAck);

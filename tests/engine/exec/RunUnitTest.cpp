@@ -280,12 +280,12 @@ TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
         RunUntil([=] { return unit->m_execution.dataBlock->Header()->entry.caller; });
     }
     const auto stopSecond = [](void*, void*, void*, void*) {
-        ContextInterface::Reset(second->m_execution.dataBlock, 1);
+        ContextResetDataSpace(second->m_execution.dataBlock, 1);
         secondRuns = IsActive(second);
     };
     secondRuns = true;
     EXPECT_EQ(WPostProcEvent(stopSecond, false, 0, -1), kNoErr);
-    ContextInterface::Reset(first->m_execution.dataBlock, 1);
+    ContextResetDataSpace(first->m_execution.dataBlock, 1);
     EXPECT_FALSE(secondRuns);
     EXPECT_FALSE(IsActive(first));
     RemoveUnit(first);
@@ -819,7 +819,7 @@ protected:
     {
         const PathRef path(file, PathRef::kStringUnix);
         uint32_t ref = 0;
-        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << file;
+        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << file;
         return ref;
     }
 };
@@ -829,7 +829,7 @@ TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
 {
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
-    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr)
+    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr)
         << Lines();
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([] { return !Find("/c/flow.kq"); });
@@ -871,7 +871,7 @@ TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
         MgErr err = kNoErr;
         if (failing >= 0) {
             const FailingAllocation noMemory(failing);
-            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
+            err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref);
         } else {
             ref = OpenAt(kFiles[file]);
         }
@@ -937,7 +937,7 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
     Gexon* const user = Load("meter.kq");
     uint32_t method = 0;
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &method, nullptr, nullptr), kNoErr) << Lines();
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &method), kNoErr) << Lines();
     for (const int32_t neighbour : {1150, 1151}) {
         uint32_t ref = 0;
         JQObjParamRec result;

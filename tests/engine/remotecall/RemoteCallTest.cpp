@@ -338,7 +338,7 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
     uint32_t others = 0;
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
-    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &others, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted}, &others), kNoErr);
     AsClient([&] {
         constexpr uint32_t kName = 500, kReference = 554, kApp = 623, kAppName = 122, kHandOver = 1148;
         EXPECT_EQ(Property(kTSKQAttrVectorSend, others, 2, kName, GetStringTD(), nullptr), kBadKQRefErr);
