@@ -33,8 +33,11 @@ static ExtLib_t* FindOwnModule()
     return moduleFindByName(file.substr(file.find_last_of("/\\") + 1).c_str());
 }
 
+static void ReportLoadError(const char* path, const char* reason) { DBG_REPORT(kDWarn, "can't load " << path << ": " << reason); }
+
 MgErr InitExtCode()
 {
+    SetModuleErrorReport(ReportLoadError);
     (void)CfgGetDefault(kCfgBool, "AllowUndefinedSymbols", &gAllowUndefinedSymbols);
     gJQHandle = FindOwnModule();
     if (!gJQHandle)

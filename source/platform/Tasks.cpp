@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <locale.h>
 #include <memory>
 #include <sched.h>
 #include <sys/prctl.h>
@@ -251,6 +252,15 @@ int32_t taskDelay(int32_t ticks)
 
 int32_t taskIdSelf() { return CurrentTask()->id; }
 
+bool OutsideThreadsRun()
+{
+    const Task* const self = CurrentTask();
+    KernelLock lock;
+    bool found = false;
+    ForEachTask([&](const Task* task) { found |= !task->spawned && task != self; });
+    return found;
+}
+
 int32_t taskNameToId(const char* name)
 {
     KernelLock lock;
@@ -410,3 +420,12 @@ void vxFpscrSet(uint32_t value)
     image.words[1] = value;
     asm volatile("mtfsf 0xff, %0" : : "f"(image.asDouble));
 }
+
+void UsePlainLocale()
+{
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    uselocale(plain);
+}
+
+ProcessLocale::ProcessLocale() : m_own(uselocale(LC_GLOBAL_LOCALE)) {}
+ProcessLocale::~ProcessLocale() { uselocale(static_cast<locale_t>(m_own)); }

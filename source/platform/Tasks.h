@@ -20,6 +20,9 @@ int32_t taskSpawn(const char* name, int32_t priority, int32_t options, uint32_t 
 // An adopted thread is refused.
 int32_t taskDelete(int32_t task);
 
+// Whether another thread than the caller's has called in here that taskSpawn did not make, such as one of an outside library.
+bool OutsideThreadsRun();
+
 int32_t taskIdSelf();
 int32_t taskNameToId(const char* name);  // -1: nobody has that name
 bool taskIsReady(int32_t task);          // false while it waits or sleeps, and when it has ended
@@ -59,3 +62,17 @@ uint32_t vxMsrGet();
 void vxMsrSet(uint32_t value);
 uint32_t vxFpscrGet();
 void vxFpscrSet(uint32_t value);
+
+// How numbers and dates look to the C library is a setting of the process, which any outside library may change. A task that calls
+// this goes by the plain ones for good, but for the scope of a ProcessLocale.
+void UsePlainLocale();
+class ProcessLocale {
+public:
+    ProcessLocale();
+    ~ProcessLocale();
+    ProcessLocale(const ProcessLocale&) = delete;
+    ProcessLocale& operator=(const ProcessLocale&) = delete;
+
+private:
+    void* const m_own;
+};

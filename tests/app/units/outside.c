@@ -33,10 +33,11 @@ ResumePoint Main(struct QElement* element)
     RT_ROUTINE(13, 7)(Get_library(), &path);
     int error = RT_ROUTINE(1, 246)(path, gDataSpace, PLACE(&work->names));
     if (!error)
-        error = RT_ROUTINE(1, 170)(Glue, 0, 0, gDataSpace, PLACE(element));
+        error = RT_ROUTINE(1, 170)(Glue, 0, Get_noCatch(), gDataSpace, PLACE(element));
     RT_ROUTINE(1, 246)(0, gDataSpace, PLACE(&work->names));
     Set_error(error);
     Set_result(work->result);
+    Set_quotient(1. / work->number);
     RT_ROUTINE(17, 1)(work);
     return RunIsDone();
 }
