@@ -5,7 +5,6 @@
 #include "external/ExtCodeRules.h"
 #include "files/paths/PathFunctions.h"
 #include "files/manager/SystemDirs.h"
-#include "platform/Tasks.h"
 #include <cstring>
 
 ExtLib_t* gJQHandle;

@@ -248,6 +248,7 @@ static void* LoadCopy(const std::string& library, const std::string& name, std::
         return nullptr;
     }
     const std::string copyName = UniqueName(copy.number);
+    const OutsideCall scope;
     void* const handle = dlopen(copyName.c_str(), RTLD_NOW | RTLD_GLOBAL);
     if (const char* const text = handle ? nullptr : dlerror()) {
         const std::string ownPrefix = copyName + ": ";
@@ -315,6 +316,7 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
     }
     if (gLeaving)
         gLeaving(info);
+    const OutsideCall scope;
     dlclose(module->handle);
     delete module;
     return 0;

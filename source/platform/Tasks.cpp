@@ -427,5 +427,9 @@ void UsePlainLocale()
     uselocale(plain);
 }
 
-ProcessLocale::ProcessLocale() : m_own(uselocale(LC_GLOBAL_LOCALE)) {}
-ProcessLocale::~ProcessLocale() { uselocale(static_cast<locale_t>(m_own)); }
+OutsideCall::OutsideCall() : m_locale(uselocale(LC_GLOBAL_LOCALE)) { fegetenv(&m_floats); }
+OutsideCall::~OutsideCall()
+{
+    fesetenv(&m_floats);
+    uselocale(static_cast<locale_t>(m_locale));
+}

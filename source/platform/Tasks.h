@@ -4,6 +4,7 @@
 // call. Ids are never used twice, so a stale id is refused and hits nobody else. Where a call takes a
 // task id, 0 means the caller. Results are 0, or -1 with the reason in errnoGet().
 #pragma once
+#include <cfenv>
 #include <cstdint>
 #include <functional>
 
@@ -64,15 +65,19 @@ uint32_t vxFpscrGet();
 void vxFpscrSet(uint32_t value);
 
 // How numbers and dates look to the C library is a setting of the process, which any outside library may change. A task that calls
-// this goes by the plain ones for good, but for the scope of a ProcessLocale.
+// this goes by the plain ones for good, but for the scope of an OutsideCall.
 void UsePlainLocale();
-class ProcessLocale {
+
+// Around calls of outside libraries. What they set for the thread ends with the call, such as how numbers are rounded, or that a
+// division by zero ends the process.
+class OutsideCall {
 public:
-    ProcessLocale();
-    ~ProcessLocale();
-    ProcessLocale(const ProcessLocale&) = delete;
-    ProcessLocale& operator=(const ProcessLocale&) = delete;
+    OutsideCall();
+    ~OutsideCall();
+    OutsideCall(const OutsideCall&) = delete;
+    OutsideCall& operator=(const OutsideCall&) = delete;
 
 private:
-    void* const m_own;
+    void* const m_locale;
+    fenv_t m_floats;
 };

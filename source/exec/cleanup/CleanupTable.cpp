@@ -182,7 +182,7 @@ template <class Chosen> bool CleanupTable::Run(Chosen chosen, bool calls)
         const uint32_t moves = m_moves;
         ThMutexRelease(m_mutex);
         if (calls)
-            entry.Call();
+            (void)CodeOf([&] { entry.Call(); });  // what an outside library throws is no reason to leave out the others
         ReleaseHeldUnit(entry.heldUnit);
         ran = true;
         ThMutexAcquire(m_mutex);

@@ -8,86 +8,54 @@
 #include "external/ExtFuncName.h"
 #include "platform/Tasks.h"
 #include "text/strings/StringUtils.h"
-#include <cfenv>
+#include <exception>
 #include <utility>
-
-namespace {
-
-// A library may set how numbers are rounded or written, or that a division by zero ends the process: that goes with its call.
-class KeptSettingsOfThread {
-public:
-    explicit KeptSettingsOfThread(int32_t setRTEHandle) : m_setRTEHandle(setRTEHandle), m_token(setRTEHandle ? TlsSetRTEHandle() : 0)
-    {
-        (void)fegetenv(&m_floats);
-    }
-    ~KeptSettingsOfThread()
-    {
-        (void)fesetenv(&m_floats);
-        if (m_setRTEHandle)
-            TlsResetRTEHandle(m_token);
-    }
-
-private:
-    const int32_t m_setRTEHandle, m_token;
-    const ProcessLocale m_locale;
-    fenv_t m_floats;
-};
-
-// The clump is in outside code. The end is written whatever way leads out of there.
-class OutsideStay {
-public:
-    explicit OutsideStay(QElement* element) : m_element(element), m_context(element->context), m_stage(std::exchange(element->stage, ~0u))
-    {
-        if (m_context)
-            m_context->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
-    }
-    ~OutsideStay()
-    {
-        (void)SetElementCleanup(m_element, nullptr, nullptr);
-        m_element->stage = m_stage;
-        if (m_context)
-            m_context->inCode = m_context->resetAware ? kInCodeAwareOfReset : kInCode;
-    }
-
-private:
-    QElement* const m_element;
-    EContext* const m_context;
-    const uint32_t m_stage;
-};
-
-}  // namespace
 
 // Whatever an outside function throws ends here, unless the setting lets it end the engine.
 template <class Call> static int32_t CallOutside(int32_t setRTEHandle, bool mayCatch, Call call)
 {
-    const KeptSettingsOfThread settings(setRTEHandle);
-    if (!mayCatch || !GetSetting("extFuncCatching"))
-        return call();
-    try {
-        return call();
-    } catch (...) {
-        DBG_REPORT(kDWarn, "an exception came out of external code");
-        return kExternalExceptionErr;
+    const OutsideCall scope;
+    const int32_t token = setRTEHandle ? TlsSetRTEHandle() : 0;
+    int32_t result = kExternalExceptionErr;
+    if (!mayCatch || !GetSetting("extFuncCatching")) {
+        result = call();
+    } else {
+        try {
+            result = call();
+        } catch (...) {
+            DBG_REPORT(kDWarn, "an exception came out of external code");
+        }
     }
+    if (setRTEHandle)
+        TlsResetRTEHandle(token);
+    return result;
 }
 
 int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, DSHeader* header, int32_t elementPlace)
 {
     auto* const element = DSDatum<QElement>(header, elementPlace);
     EContext* const context = element->context;
-    const auto stillRuns = [=] { return !context || context->running == element; };
+    const uint32_t stage = std::exchange(element->stage, ~0u);
+    if (context)
+        context->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
     int32_t result = kExternalExceptionErr;
+    std::exception_ptr thrown;  // on its way to whoever called
     try {
-        const OutsideStay stay(element);
         result = CallOutside(setRTEHandle, !noCatch, [=] { return CallProgramCode(glue, header); });
     } catch (...) {
-        if (stillRuns())
-            throw;
+        thrown = std::current_exception();
     }
-    if (stillRuns())
-        return result;
-    EnqESystemRunQ(context->system, element);
-    return 1;
+    (void)SetElementCleanup(element, nullptr, nullptr);
+    element->stage = stage;
+    if (context)
+        context->inCode = context->resetAware ? kInCodeAwareOfReset : kInCode;
+    if (context && context->running != element) {
+        EnqESystemRunQ(context->system, element);
+        return 1;
+    }
+    if (thrown)
+        std::rethrow_exception(thrown);
+    return result;
 }
 
 MgErr ExtFuncCBWrapper(ExtFuncCallback callback, int32_t setRTEHandle, void** argument)
