@@ -1,4 +1,7 @@
 #include "debugger/KQDebugger.h"
+#include "components/IProbeRuntime.h"
+#include "components/IRTProtocol.h"
+#include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "debugger/DebugMethods.h"
@@ -6,9 +9,6 @@
 #include "debugger/NodeEvents.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "headless/interfaces/IProbeRuntime.h"
-#include "headless/interfaces/IRTProtocol.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "units/Gexon.h"
 
 using namespace fq::jq::remoteobject;

@@ -1,7 +1,7 @@
 // Who may use which item of a library. A library in another one is an item itself: whoever wants in from outside must get
 // through all of them.
+#include "components/IUDClass.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IUDClass.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryRefs.h"
 #include "linker/graph/LinkTable.h"

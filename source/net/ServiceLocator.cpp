@@ -1,11 +1,11 @@
 #include "net/ServiceLocator.h"
+#include "components/LaterWork.h"
 #include "config/ConfigManager.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
-#include "headless/interfaces/LaterWork.h"
 #include "net/LocatorRequest.h"
 #include "net/NConn.h"
 #include <algorithm>

@@ -4,7 +4,7 @@
 // No array takes 1 GB or more: kMemErr, and nothing has changed. A failure to get memory changes nothing either.
 // Sources of sizes are other arrays; null is an empty one.
 #pragma once
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 #include "types/core/DSTM.h"
 
 // Elements without handles, by their size and the offset of the first. Blocks have room to spare (RoundUpArrayEltNum),

@@ -1,7 +1,7 @@
 // The settings that the development host shows its user, and lets him change: those of the remote-call and web servers, who may
 // connect, and the start-up application. Both sides know them by number. Main thread.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "files/paths/PathRef.h"
 #include <cstdint>
 #include <optional>

@@ -1,8 +1,8 @@
 // Each application context waits for one development host.
+#include "components/IJQMain.h"
+#include "components/IRemotePanel.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTEstablish.h"
 #include "host/connection/RTProtocol.h"

@@ -1,8 +1,8 @@
 // Methods that run a unit, stop it, or set what its next run begins with.
+#include "components/IEditor.h"
 #include "context/ContextApi.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IEditor.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/methods/PanelValues.h"
 #include "server/NetworkServers.h"

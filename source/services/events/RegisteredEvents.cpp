@@ -1,7 +1,7 @@
 #include "services/events/RegisteredEvents.h"
+#include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "objects/sessions/GMSession.h"
 #include "types/core/DSTM.h"
 

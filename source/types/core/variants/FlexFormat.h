@@ -1,6 +1,6 @@
 // Numbers of the flex form that its writer and its reader share.
 #pragma once
-#include "text/ResultCodes.h"
+#include "core/ResultCodes.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/StridedData.h"
 
