@@ -91,7 +91,7 @@ TEST(Modules, ShareNoVariables)
     Install("renewed.out", "/c/fq-rt/system");
     const MODULE_ID old = VxLoadLibraryFromPath("lasting.out", 8), renewed = VxLoadLibraryFromPath("renewed.out", 8);
     EXPECT_EQ(FindIn<int(int)>(old, "TestSum")(10), 13);
-    EXPECT_EQ(FindIn<int(int)>(renewed, "TestSum")(10), 14);
+    EXPECT_EQ(FindIn<int(int)>(renewed, "RenewedSum")(10), 14);
     for (const MODULE_ID module : {old, renewed})
         EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }

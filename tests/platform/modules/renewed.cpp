@@ -3,4 +3,4 @@ template <class T> struct Shared {
     static int number;
 };
 template <class T> int Shared<T>::number = 4;
-extern "C" int TestSum(int value) { return value + Shared<int>::number; }
+extern "C" int RenewedSum(int value) { return value + Shared<int>::number; }
