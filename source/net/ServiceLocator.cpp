@@ -14,8 +14,6 @@
 #include <utility>
 #include <vector>
 
-static constexpr uint32_t kThisMachine = 0x7F000001;
-
 static void CallPosted(void* proc, void* err, void* data, void*)
 {
     reinterpret_cast<decltype(LocatorDone::proc)>(proc)(MgErr(reinterpret_cast<intptr_t>(err)), data);

@@ -101,7 +101,7 @@ static int32_t CompareRefObjNameWithPStr(const RefObject* object, ConstPStr text
 }
 static int32_t RefObjNameLength(const RefObject* object, int32_t reallyUnnamedOnly) { return ResourceObjNameLengthEx(object, reallyUnnamedOnly != 0); }
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::legacy::kRoutines[] = {
     /*   0 */ RESERVED,
     /*   1 */ RESERVED,
     /*   2 */ RESERVED,

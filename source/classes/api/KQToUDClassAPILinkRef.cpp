@@ -38,7 +38,7 @@ bool KQToUDClassAPILinkRef::RefreshAPIAccess()
     const bool before = m_cache.mayAccess;
     const int32_t result = JQLibrary::CheckForAccessControllingLibraryRestrictions(m_refer, m_refee);
     if (result <= kDeniedWrongFriendGUID)  // beyond, nobody knows
-        m_cache.mayAccess = result == kAccessAllowed;
+        m_cache.mayAccess = result == kMayUse;
     return m_cache.mayAccess != before;
 }
 

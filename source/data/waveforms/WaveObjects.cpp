@@ -13,7 +13,6 @@
 #include "types/kinds/texts/TDString.h"
 #include <algorithm>
 
-enum WaveformField { kStartTime, kInterval, kSamples, kError, kAttributes };
 constexpr int32_t kWaveVersion = 4;
 
 #define BROKEN_RULE() DBG_REPORT(kDWarnInternal, "")

@@ -68,3 +68,5 @@ public:
     virtual void SStepCompleteStage(DSHeader*, const SStepArgs*) {}
     virtual bool HighlightsAllKQs() { return false; }                         // a person watches the execution of every unit
 };
+
+inline IDebuggee& TheDebuggee() { return Component<IDebuggee>::Get(); }

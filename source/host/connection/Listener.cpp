@@ -9,6 +9,7 @@
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
+#include "platform/Console.h"
 #include "text/strings/PString.h"
 #include <utility>
 
@@ -43,6 +44,7 @@ MgErr RTProtocol::InitFPProtoServer()
         m_listener = 0;
         state = kListenerFailed;
         DBG_REPORT(kDPrintf, "InitFPProtoServer: can't create listener!");
+        WriteToConsole("Development hosts can't connect: another program, perhaps another engine, has port " + std::to_string(port) + ".\n");
         return kNoErr;  // the context lives without a host
     }
     SvcLocUtil_RegisterService(ServiceName(m_context), m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});

@@ -1,5 +1,6 @@
 #include "components/IJQMain.h"
 #include "core/DebugStream.h"
+#include "core/ProcArguments.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
@@ -12,8 +13,6 @@
 constinit std::atomic<uint32_t> gMustPostThisKQRefRelease = 0;
 
 constexpr uint32_t kStays = kKqroIsThisMask | kKqroStaysOnRelease;
-
-static void* AsArgument(uint32_t ref) { return reinterpret_cast<void*>(uintptr_t(ref)); }
 
 // Off the main thread an application only posts the release. It does so under the lock, because the record, and the application itself,
 // may end as soon as that is free.

@@ -165,8 +165,6 @@ bool StandsForSameSession(const RefObject* refnum, const RefObject* object)
     return found >= 0 && KindName(refnum->sessions[found].id) == KindName(wanted.id);
 }
 
-static RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<RefObject*>(uintptr_t(refnum)); }
-
 bool EventOracle::ShouldGenerateEvent(const EventKind& kind, RefObject** object)
 {
     if (!ShouldGenerateEvent(kind))

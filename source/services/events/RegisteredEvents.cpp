@@ -140,8 +140,6 @@ void EventRegistrationObject::Close(int32_t force)
 
 // -- Sessions of libraries
 
-static const RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<const RefObject*>(uintptr_t(refnum)); }
-
 static RefObjSession SessionOf(uint32_t refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);

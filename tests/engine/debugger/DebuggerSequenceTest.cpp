@@ -30,7 +30,7 @@ struct Node {
     int32_t number, callee = kNobody;
     int32_t brings = 0;  // so many times the program's number, on the unit's wire
 };
-struct WatchedUnit {
+struct UnitInSequence {
     std::string name;
     std::vector<Node> nodes;
     Gexon* gexon = nullptr;
@@ -64,7 +64,7 @@ class Walk {
 public:
     enum State { kIsHeld, kWaits, kHasEnded };  // it waits for a unit in which another program stands
 
-    Walk(std::vector<WatchedUnit>& units, int32_t program, int32_t number) : m_units(units), m_program(program), m_number(number)
+    Walk(std::vector<UnitInSequence>& units, int32_t program, int32_t number) : m_units(units), m_program(program), m_number(number)
     {
         List(program, kNobody, 0);
     }
@@ -130,7 +130,7 @@ private:
 
     bool Enter(const Standing& first)
     {
-        WatchedUnit& unit = m_units[size_t(first.unit)];
+        UnitInSequence& unit = m_units[size_t(first.unit)];
         if (unit.user != kNobody)
             return false;
         unit.user = m_program;
@@ -138,7 +138,7 @@ private:
             Marks(first) |= kNodeTempBreak;
         return true;
     }
-    static void Leave(WatchedUnit& unit)
+    static void Leave(UnitInSequence& unit)
     {
         unit.user = kNobody;
         if (unit.runs)
@@ -146,7 +146,7 @@ private:
     }
     void Bring(const Standing& place, int32_t value)
     {
-        WatchedUnit& unit = m_units[size_t(place.unit)];
+        UnitInSequence& unit = m_units[size_t(place.unit)];
         if (unit.keepsWires)
             unit.onWire = value;
         for (size_t i = 0; i < unit.shown.size(); i++)
@@ -163,7 +163,7 @@ private:
     // Who stops at a breakpoint pauses, and who pauses or steps stops at each node from then on.
     State StopBefore(const Standing& place)
     {
-        WatchedUnit& unit = m_units[size_t(place.unit)];
+        UnitInSequence& unit = m_units[size_t(place.unit)];
         uint8_t& marks = Marks(place);
         const bool breaks = marks & kPausesBefore;
         if (breaks || marks & kNodeStep) {  // else it is only shown
@@ -183,7 +183,7 @@ private:
         return marks & kNodeHilite;
     }
 
-    std::vector<WatchedUnit>& m_units;
+    std::vector<UnitInSequence>& m_units;
     const int32_t m_program, m_number;
     std::vector<Step> m_steps;
     size_t m_at = 0;
@@ -312,7 +312,7 @@ protected:
         clones.insert(clones.end(), fives->m_clones->begin(), fives->m_clones->end());
         ASSERT_EQ(clones.size(), 6u);
         auto clone = clones.begin();
-        for (WatchedUnit& unit : m_units) {
+        for (UnitInSequence& unit : m_units) {
             unit.gexon = unit.name.empty() ? *clone++ : FindKQByName(unit.name);
             unit.name = unit.gexon->m_identity.GetDelimitedName();
         }
@@ -324,7 +324,7 @@ protected:
             m_loaded.push_back(Unit(number).gexon);
         m_loaded.insert(m_loaded.end(), std::begin(m_limits), std::end(m_limits));
         m_loaded.insert(m_loaded.end(), std::begin(m_displays), std::end(m_displays));
-        for (const WatchedUnit& unit : m_units)
+        for (const UnitInSequence& unit : m_units)
             unit.gexon->GetOriginal()->m_persistFlags2 |= kKQVisible;  // for the profile
         for (Gexon* const unit : m_loaded)
             unit->SetPurgeability(false);  // else they go with a remote debugger who has them open
@@ -339,7 +339,7 @@ protected:
         for (const DebugLine& line : m_lines.Take())
             EXPECT_EQ(line.text.find("Leaking"), std::string::npos) << line.text;
     }
-    WatchedUnit& Unit(int32_t number) { return m_units[size_t(number)]; }
+    UnitInSequence& Unit(int32_t number) { return m_units[size_t(number)]; }
     bool Runs(const Program& program) { return IsActive(Unit(program.unit).gexon); }
 
     // -- Who debugs
@@ -361,7 +361,7 @@ protected:
         Connect();
         m_all = m_debuggers.size();
         for (Debugger& debugger : m_debuggers) {
-            for (const WatchedUnit& unit : m_units)
+            for (const UnitInSequence& unit : m_units)
                 debugger.pictures.push_back(&debugger.watcher->Attach(unit.name));
             for (const int32_t number : kWithWire)
                 debugger.watcher->KeepWires(*debugger.pictures[size_t(number)]);
@@ -371,7 +371,7 @@ protected:
     }
     // Who does the next thing.
     Watcher& Person() { return *m_debuggers[m_turn].watcher; }
-    Picture& PictureOf(const WatchedUnit& unit) { return *m_debuggers[m_turn].pictures[size_t(&unit - m_units.data())]; }
+    Picture& PictureOf(const UnitInSequence& unit) { return *m_debuggers[m_turn].pictures[size_t(&unit - m_units.data())]; }
     // All marks stay, as somebody else may have set them.
     void LeaveOthers(Sequence& sequence)
     {
@@ -389,7 +389,7 @@ protected:
         Trace(false);
         m_debuggers.clear();
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection() && AllFPConnections().empty(); });
-        for (WatchedUnit& unit : m_units) {
+        for (UnitInSequence& unit : m_units) {
             RunUntil([&] { return !unit.gexon->GetDebugger()->isBeingDebugged(); });
             unit = {unit.name, unit.nodes, unit.gexon};
         }
@@ -412,7 +412,7 @@ protected:
 
     void Start(Sequence& sequence, Program& program)
     {
-        WatchedUnit& unit = Unit(program.unit);
+        UnitInSequence& unit = Unit(program.unit);
         program.number = int32_t(sequence.Below(sequence.OneIn(2) ? kLimit : 1000));
         program.lackedMemory = false;
         sequence.Note("start " + unit.name);
@@ -423,14 +423,14 @@ protected:
     }
     void Stop(Sequence& sequence, Program& program)
     {
-        WatchedUnit& unit = Unit(program.unit);
+        UnitInSequence& unit = Unit(program.unit);
         sequence.Note("stop " + unit.name);
         EXPECT_EQ(ContextResetKQ(unit.gexon->m_execution.DataBlock(), 0), kNoErr);
         if (unit.Is(kDebugPaused | kDebugStepping)) {
             unit.flags &= ~(kDebugPaused | kDebugStepping);
             unit.MarkAll(kNodeStep, false);
         }
-        for (WatchedUnit& used : m_units)
+        for (UnitInSequence& used : m_units)
             if (used.user == program.unit)
                 used.user = kNobody, used.runs.reset();
         program.walk->ForgetStepInto();
@@ -462,7 +462,7 @@ protected:
     void Mark(Sequence& sequence)
     {
         static constexpr uint8_t kMarks[] = {kNodeBreak, kNodeBreak, kNodeSignalBreak, kNodeHilite, kNodeStep};
-        WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
+        UnitInSequence& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
         const int32_t node = sequence.OneIn(10) ? int32_t(sequence.Below(200)) - 100 : sequence.OneIn(5) ? kAllNodes : int32_t(sequence.Below(uint32_t(unit.Count())));
         const uint8_t mark = sequence.OneOf(kMarks);
         const bool on = sequence.OneIn(2);
@@ -477,7 +477,7 @@ protected:
     void MoveDisplay(Sequence& sequence)
     {
         const uint32_t place = sequence.Below(uint32_t(std::size(kWithWire))), number = sequence.Below(kDisplaysOfWire);
-        WatchedUnit& unit = Unit(kWithWire[place]);
+        UnitInSequence& unit = Unit(kWithWire[place]);
         unit.displays ^= 1u << number;
         const bool isOn = unit.displays >> number & 1;
         sequence.Note((isOn ? "show " : "don't show ") + unit.name + " in display " + std::to_string(number));
@@ -491,7 +491,7 @@ protected:
     // One who keeps them already loses nothing when somebody else wants them, too.
     void KeepWires(Sequence& sequence)
     {
-        WatchedUnit& unit = Unit(kWithWire[sequence.Below(uint32_t(std::size(kWithWire)))]);
+        UnitInSequence& unit = Unit(kWithWire[sequence.Below(uint32_t(std::size(kWithWire)))]);
         const bool keeps = sequence.OneIn(2);
         sequence.Note((keeps ? "keep wires of " : "forget wires of ") + unit.name);
         Person().KeepWires(PictureOf(unit), keeps);
@@ -503,7 +503,7 @@ protected:
     {
         const bool wasOn = std::exchange(gKQProfile.mode, on);
         Component<IContextProfiler>::Get().SetProfilerState(on, GetMyComputerJQContext());
-        for (WatchedUnit& unit : m_units)
+        for (UnitInSequence& unit : m_units)
             if (on != wasOn)
                 unit.runs = on ? std::optional<uint32_t>(0) : std::nullopt;
     }
@@ -551,7 +551,7 @@ protected:
     void MoveProbe(Sequence& sequence)
     {
         const uint32_t place = sequence.Below(uint32_t(std::size(kWithWire)));
-        WatchedUnit& unit = Unit(kWithWire[place]);
+        UnitInSequence& unit = Unit(kWithWire[place]);
         unit.isLimited = !unit.isLimited;
         sequence.Note((unit.isLimited ? "limit " : "no limit for ") + unit.name);
         IProbeRuntime& probes = Component<IProbeRuntime>::Get();
@@ -582,7 +582,7 @@ protected:
     }
     void GoOn(Sequence& sequence, Program& program, bool resumes)
     {
-        WatchedUnit& unit = Unit(program.walk->Held().unit);
+        UnitInSequence& unit = Unit(program.walk->Held().unit);
         sequence.Note((resumes ? "resume " : "step ") + unit.name);
         if (resumes) {
             unit.flags &= ~(kDebugPaused | kDebugStepping);
@@ -660,7 +660,7 @@ protected:
         for (const Program& program : m_programs)
             EXPECT_EQ(Runs(program), program.walk.has_value()) << Unit(program.unit).name;
         CompareResults();
-        for (const WatchedUnit& unit : m_units)
+        for (const UnitInSequence& unit : m_units)
             CompareMarks(unit);
         for (m_turn = 0; m_turn < m_debuggers.size(); m_turn++)
             ComparePictures();
@@ -671,7 +671,7 @@ protected:
     void CompareDisplays()
     {
         for (size_t i = 0; i < std::size(m_displays); i++) {
-            const WatchedUnit& unit = Unit(kWithWire[i / kDisplaysOfWire]);
+            const UnitInSequence& unit = Unit(kWithWire[i / kDisplaysOfWire]);
             if (const std::optional<int32_t> value = unit.shown[i % kDisplaysOfWire]) {
                 EXPECT_EQ(Get(m_displays[i], 0), *value) << unit.name << ", display " << i;
             }
@@ -681,7 +681,7 @@ protected:
     std::optional<uint32_t> RunsOf(const std::string& name) const
     {
         std::optional<uint32_t> runs;
-        for (const WatchedUnit& unit : m_units)
+        for (const UnitInSequence& unit : m_units)
             if (unit.gexon->GetOriginal()->m_identity.GetDelimitedName() != name)
                 continue;
             else if (unit.runs)
@@ -702,7 +702,7 @@ protected:
     void ComparePictures()
     {
         for (int32_t i = 0; i < int32_t(m_units.size()); i++) {
-            const WatchedUnit& unit = Unit(i);
+            const UnitInSequence& unit = Unit(i);
             const Standing* const held = HeldIn(i);
             const DebuggerState& state = PictureOf(unit).state;
             EXPECT_EQ(PictureOf(unit).HeldAt(), held ? held->node : 0) << unit.name;
@@ -728,7 +728,7 @@ protected:
                 EXPECT_EQ(Get(Unit(program.unit).gexon, kResult), program.result) << Unit(program.unit).name;
             }
     }
-    static void CompareMarks(const WatchedUnit& unit)
+    static void CompareMarks(const UnitInSequence& unit)
     {
         const IDebugger* const debugger = unit.gexon->GetDebugger();
         const uint32_t flags = kDebugPaused * bool(debugger->IsPaused()) | kDebugStepping * bool(debugger->IsSingleStepping());
@@ -759,7 +759,7 @@ protected:
     {
         TakeTurn(sequence);
         Program& program = m_programs[sequence.Below(programs)];
-        WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
+        UnitInSequence& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
         const uint32_t choice = sequence.Below(21);
         if (choice == 20) {
             Watch(sequence, true);
@@ -827,7 +827,7 @@ protected:
     // One allocation of the main loop fails, while it does what it is told, and what the programs ask it for.
     void ChangeWithoutMemory(Sequence& sequence)
     {
-        const WatchedUnit& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
+        const UnitInSequence& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
         const auto allocation = int32_t(sequence.Below(1u << sequence.Below(8)));
         sequence.Note("change " + unit.name + " without memory, " + std::to_string(allocation));
         TakeTurn(sequence);
@@ -866,14 +866,14 @@ protected:
     }
     void ExpectNoMarks()
     {
-        for (const WatchedUnit& unit : m_units) {
+        for (const UnitInSequence& unit : m_units) {
             for (int32_t node = 1; node < unit.Count(); node++)
                 EXPECT_EQ(Component<IDebuggee>::Get().SStepFlag(unit.gexon->m_execution.DataBlock()->Header(), node), 0) << unit.name << " " << node;
             EXPECT_FALSE(unit.gexon->GetDebugger()->GetPendingNodeIdx(nullptr, nullptr)) << unit.name;
         }
     }
 
-    std::vector<WatchedUnit> m_units;
+    std::vector<UnitInSequence> m_units;
     // The first two call "doubles.kq", where only one can be at a time. In which instance of "fives.kq" the others are is open.
     static constexpr uint32_t kWithModel = 2, kAll = 5;
     static constexpr uint32_t kWithInstance = kAll - 1;  // another one would need a new instance of "fives.kq", and stop without memory
@@ -955,7 +955,7 @@ TEST_F(BothDebuggersSequences, KeepTheirBreakPointsInClonesWhenTheOtherOneLeaves
 {
     constexpr int32_t kTimes = 2;
     Come();
-    const WatchedUnit& clone = Unit(kTriplesOfWatched);
+    const UnitInSequence& clone = Unit(kTriplesOfWatched);
     Person().Mark(PictureOf(clone), kTimes, kNodeBreak);
     m_debuggers.pop_back();
     RunUntil([] { return AllFPConnections().empty(); });

@@ -20,9 +20,9 @@ namespace {
 
 constexpr char kMember[] = "holds.kq", kNeighbour[] = "gantry.kq";
 
-struct Unit {
+struct RunningUnit {
     std::string file, source;
-    std::shared_ptr<Unit> callee;        // null: it calls none
+    std::shared_ptr<RunningUnit> callee;        // null: it calls none
     std::vector<uint32_t> refs;
     bool isRunning = false;
     std::map<std::string, int32_t> runs;  // of each instance, by who calls it
@@ -32,7 +32,7 @@ struct Unit {
     int32_t CountsFrom() const { return source == "holds" ? 1000 : source == "lifts" ? 2000 : 3000; }
     std::string Name() const { return file == kMember || file == kNeighbour ? "Crane.jqlib:" + file : file; }
 };
-using UnitPtr = std::shared_ptr<Unit>;
+using UnitPtr = std::shared_ptr<RunningUnit>;
 
 class RunningMembers : public RunningEngine {
 protected:
@@ -86,7 +86,7 @@ protected:
     {
         if (const auto found = m_memory.find(file); found != m_memory.end())
             return found->second;
-        const auto unit = std::make_shared<Unit>();
+        const auto unit = std::make_shared<RunningUnit>();
         unit->file = file;
         unit->source = m_disk[file];
         if (!IsLibraryThere())
@@ -97,11 +97,11 @@ protected:
         return unit;
     }
     bool IsLibraryThere() const { return m_memory.contains(kMember) || m_memory.contains(kNeighbour); }
-    bool HasCallers(const Unit& unit) const
+    bool HasCallers(const RunningUnit& unit) const
     {
         return std::ranges::any_of(m_memory, [&](const auto& other) { return other.second->callee.get() == &unit; });
     }
-    bool IsNeeded(const Unit& unit) const { return !unit.refs.empty() || unit.isRunning || HasCallers(unit); }
+    bool IsNeeded(const RunningUnit& unit) const { return !unit.refs.empty() || unit.isRunning || HasCallers(unit); }
     void DropUnused()
     {
         while (std::erase_if(m_memory, [this](const auto& entry) { return !IsNeeded(*entry.second); })) {
@@ -109,7 +109,7 @@ protected:
         if (const auto member = m_memory.find(kMember); member != m_memory.end())
             std::erase_if(member->second->runs, [this](const auto& instance) { return !instance.first.empty() && !m_memory.contains(instance.first); });
     }
-    bool IsGood(const Unit& unit) const { return !unit.callee || !m_isPrivate || unit.file == kNeighbour; }
+    bool IsGood(const RunningUnit& unit) const { return !unit.callee || !m_isPrivate || unit.file == kNeighbour; }
     std::vector<UnitPtr> Running() const
     {
         std::vector<UnitPtr> running;
@@ -119,11 +119,11 @@ protected:
         return running;
     }
     // One that isn't reentrant either runs by itself or for its callers.
-    bool MayRun(const Unit& unit) const
+    bool MayRun(const RunningUnit& unit) const
     {
         if (!IsGood(unit) || unit.isRunning)
             return false;
-        const Unit& member = *m_memory.at(kMember);
+        const RunningUnit& member = *m_memory.at(kMember);
         if (member.IsReentrant())
             return true;
         return std::ranges::none_of(Running(), [&](const UnitPtr& other) { return &unit == &member || other.get() == &member; });
@@ -140,7 +140,7 @@ protected:
     {
         return m_memory.empty() ? nullptr : std::next(m_memory.begin(), sequence.Below(uint32_t(m_memory.size())))->second;
     }
-    static Gexon* Find(const Unit& unit)
+    static Gexon* Find(const RunningUnit& unit)
     {
         QualifiedName name;
         EXPECT_EQ(name.FromString(unit.Name()), kNoErr);
@@ -173,7 +173,7 @@ protected:
     // Callers of a unit that couldn't be read open, and don't run.
     static bool IsMemberBad()
     {
-        Unit itself;
+        RunningUnit itself;
         itself.file = kMember;
         const Gexon* const member = Find(itself);
         return !member || member->m_execution.GetKQExecState() == kKQBad;
@@ -199,13 +199,13 @@ protected:
         EXPECT_TRUE(err ? !mayRun || wasDisturbed : mayRun) << err << Lines();
         unit->isRunning |= !err;
     }
-    void AwaitEnd(Unit& unit)
+    void AwaitEnd(RunningUnit& unit)
     {
         RunUntil([&] { return !Find(unit) || !IsActive(Find(unit)); });
         unit.isRunning = false;
     }
     // One of those that stand at their gates.
-    void LetGo(Sequence& sequence, Unit& unit)
+    void LetGo(Sequence& sequence, RunningUnit& unit)
     {
         if (!unit.gate->isReached)
             return;
@@ -218,7 +218,7 @@ protected:
             EXPECT_EQ(Get(Find(unit), kTurns), member->CountsFrom() + runs);
         }
     }
-    void Stop(Sequence& sequence, Unit& unit)
+    void Stop(Sequence& sequence, RunningUnit& unit)
     {
         sequence.Note("stop " + unit.file);
         Gexon* const target = Find(unit);
@@ -226,7 +226,7 @@ protected:
         AwaitEnd(unit);
     }
     // As a development host does that replaces it. Who calls it needs it still.
-    void TakeAway(Sequence& sequence, Unit& unit)
+    void TakeAway(Sequence& sequence, RunningUnit& unit)
     {
         sequence.Note("a host closes " + unit.file);
         RunIdleStep(true);  // what was posted before comes before a host's commands
