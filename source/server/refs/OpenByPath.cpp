@@ -59,7 +59,7 @@ static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
 
 static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
 {
-    const LoadStateFlags flags = FlagsForLoad(options);
+    LoadStateFlags flags = FlagsForLoad(options);
     ScopedLoadState load(identity, flags, true, 1, gLoadState);
     KQSourceLocator locator(identity, kAnyKQFileType, load.Get());
     if (const MgErr err = locator.LocateFile())
@@ -69,10 +69,13 @@ static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
     const Temporarily unattended(&gUnattended, options & kKQRefWithDialogs ? gUnattended : 1);
     const Temporarily templateMode(&gTemplate, MakesUnitOfTemplate(locator.GetIdentity(), options) ? int32_t(kInstantiatingTemplate) : gTemplate);
     LoadInstrumentSource* source = locator.GetKQSource();
+    flags.Set(LoadStateFlags::kDoNotCloseKQRF);
     MgErr err = kNoErr;
     (void)GetInstHandle(locator.GetIdentity(), unit, flags, nullptr, &err, &source);
-    if (source)
-        (void)source->Close(nullptr);  // the unit was there, under the name that the file gives it
+    if (source) {  // the unit may have been there, under the name that the file gives it, and still load from a source of its own
+        const bool isItsSource = *unit && (*unit)->m_loadSource == source;
+        (void)source->Close(isItsSource ? *unit : nullptr);
+    }
     if (!*unit)
         return err ? err : kNotFoundErr;
     if (IsExported((*unit)->m_identity, options))

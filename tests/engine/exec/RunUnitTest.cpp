@@ -768,6 +768,40 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     RemoveUnit(unit);
 }
 
+// A unit that only stands for others, of which programs call one. It is never loaded.
+static void WritePolymorphicUnit(const char* path)
+{
+    constexpr uint32_t kPlaceOfKind = 35;
+    const PathRef place(path, PathRef::kStringUnix);
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/sum.kq", RootFolder() + path);
+    int32_t file = 0;
+    UHandle header = nullptr;
+    ASSERT_EQ(ROpenFile(&place, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(file, MakeQuadChar("JQSR"), 0, &header), kNoErr);
+    ASSERT_EQ((*header)[kPlaceOfKind], kStandardKQ);
+    (*header)[kPlaceOfKind] = kPolyKQ;
+    EXPECT_EQ(RChanged(header), kNoErr);
+    EXPECT_EQ(RCloseFile(file), kNoErr);
+}
+
+TEST_F(RunUnitTest, AClassMayHavePolymorphicMembers)
+{
+    WritePumps(std::filesystem::path(RootFolder()) / "c");
+    WritePolymorphicUnit("/c/flows.kq");
+    const int32_t speed = 42;
+    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
+    pump.members = {{"flows.kq"}, {"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+    pump.Write();
+    Gexon* const unit = Load("station.kq");
+    EXPECT_FALSE(unit->IsBad()) << Lines();
+    AutoRelease<OMUDClass> fast;
+    ASSERT_EQ(AddOrGetClass(QualifiedName("Turbo.jqclass"), GetMyComputerJQContext(), fast.Slot(), kFindLoadedClass), kNoErr);
+    Set(unit, 0, fast->DefaultDefault());
+    RunToEnd(unit);
+    EXPECT_EQ(Get<int32_t>(unit, 1), 2042);
+    RemoveUnit(unit);
+}
+
 enum PlantTerminal : int32_t { kPlantPump, kStays, kPlantFlow };
 
 // Programs are extended while they run: they only know the parent of what comes.
