@@ -73,12 +73,6 @@ void RTProtocol::SetDeploying(bool on)
     m_deploying = on;
 }
 
-bool HasDownloadSession(JQContext* context)
-{
-    const RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
-    return protocol && protocol->download;
-}
-
 static constinit std::atomic<uint32_t> gLastProtocolActivity = 0;
 
 void NoteProtocolActivity() { gLastProtocolActivity = MilliSecs(); }
