@@ -8,6 +8,7 @@
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
+#include "units/testset/TestSet.h"
 
 template <class Visit> static void ForEachContext(JQContext* context, Visit visit)  // null: all
 {
@@ -76,7 +77,7 @@ static void CloseUnitsOf(JQContext* context)
         } else {
             server.DisposeKQRefList(unit);
         }
-        {
+        if (IsValidKQ(unit)) {  // a proxy caller goes with the last reference that it serves
             AutoCloseOperation closing;
             unit->PhasedCloseDisconnectResetAndRemove(3);
         }
