@@ -1,10 +1,10 @@
 #include "net/Errands.h"
+#include "components/IJQMain.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
-#include "headless/interfaces/IJQMain.h"
 #include "net/NCAddr.h"
 #include <deque>
 #include <memory>

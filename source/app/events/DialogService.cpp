@@ -1,6 +1,7 @@
 #include "app/events/DialogService.h"
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
+#include "components/IEditor.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"

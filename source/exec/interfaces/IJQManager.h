@@ -1,7 +1,7 @@
 // What execution and services ask of the start-up thread's event queue.
 #pragma once
+#include "components/Component.h"
 #include "core/Types.h"
-#include "headless/interfaces/Component.h"
 
 class LinkObjWatcher;
 

@@ -7,7 +7,7 @@
 #include "exec/outside/NestedCall.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
-#include "server/opening/OnMainThread.h"
+#include "server/refs/OnMainThread.h"
 #include <algorithm>
 #include <cstring>
 

@@ -1,6 +1,6 @@
 // Dialogs of programs whose panel a client controls.
 #pragma once
-#include "headless/interfaces/RemoteDialog.h"
+#include "components/RemoteDialog.h"
 #include "panels/asking/FPAsyncRef.h"
 
 // He controls the unit, or one that calls it. Main loop.

@@ -5,9 +5,9 @@
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/outside/NestedCall.h"
 #include "server/calls/CallRecord.h"
-#include "server/KQRef.h"
-#include "server/opening/OnMainThread.h"
-#include "server/opening/TemporaryRef.h"
+#include "server/refs/KQRef.h"
+#include "server/refs/OnMainThread.h"
+#include "server/refs/TemporaryRef.h"
 #include "units/Gexon.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ESystemTable.h"
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 #include "linker/graph/LoadState.h"
 #include "loading/containers/ArchiveFiles.h"
 #include "loading/containers/Containers.h"
@@ -18,7 +18,7 @@
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/OpenRefs.h"
 #include "server/cinterface/RemoteUnits.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 #include <optional>
 

@@ -1,0 +1,212 @@
+// Dialogs that programs show: to who controls their panel, else to the development host.
+#include "app/events/DialogService.h"
+#include "app/AppState.h"
+#include "app/interfaces/JQMainImports.h"
+#include "app/texts/ResourceService.h"
+#include "core/memory/MemoryManager.h"
+#include "engine/support/ScriptedEngine.h"
+#include "exec/dataspace/DSHeader.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
+#include "support/DebugLines.h"
+#include "support/Places.h"
+#include "support/PrefFile.h"
+#include "support/TimeLimit.h"
+#include "text/strings/LString.h"
+#include "text/strings/StringUtils.h"
+#include <filesystem>
+
+namespace {
+
+std::string Text(ConstPStr text) { return text ? std::string(text + 1, text + 1 + text[0]) : "none"; }
+
+std::string gShown;
+RemoteDialogState gHostState, gRemoteState;
+RemoteDialogState ShowOnHost(const RemoteDialog& dialog)
+{
+    gShown += StdStringFromLStr(dialog.message) + "/" + Text(dialog.first) + "/" + Text(dialog.second) + ";";
+    return gHostState;
+}
+RemoteDialogState ShowRemotely(const RemoteDialog& dialog)
+{
+    *dialog.pending = &gRemoteState;
+    return gRemoteState;
+}
+
+class Dialogs : public StartedEngine {
+protected:
+    void SetUp() override
+    {
+        StartedEngine::SetUp();
+        gShown.clear();
+        gJQMainImports.showDialogOnHost = ShowOnHost;
+    }
+    void TearDown() override
+    {
+        gJQMainImports.showDialogOnHost = gJQMainImports.showRemoteDialog = nullptr;
+        GetJQResourceService()->Uninit();
+        StartedEngine::TearDown();
+    }
+    template <class PB> PB Block()
+    {
+        PB pb{};
+        pb.record = &m_record;
+        return pb;
+    }
+
+    DebugLines m_lines;
+    ExecPostedProcRec m_record{OneButtonDialogEventProc, nullptr, 0, nullptr, nullptr, 0};
+};
+
+}  // namespace
+
+TEST_F(Dialogs, GoToWhoeverControlsThePanel)
+{
+    DSHeader header{};
+    QElement clump{};
+    clump.dataSpace = &header;
+    header.unit = reinterpret_cast<Gexon*>(&header);
+    auto pb = Block<NButtonDialogPB>();
+    pb.clump = &clump;
+    uint8_t result = 7;
+    pb.result = &result;
+    gJQMainImports.showRemoteDialog = ShowRemotely;
+    gRemoteState = kDialogSent;
+    EXPECT_EQ(TwoButtonDialogEventProc(&pb), 1);
+    EXPECT_EQ(pb.pending, &gRemoteState);
+    EXPECT_EQ(result, 7);
+    gRemoteState = kDialogNotSent;
+    EXPECT_EQ(TwoButtonDialogEventProc(&pb), 0);
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(gShown, "");
+}
+
+TEST_F(Dialogs, OfTheEngineTakeTheirTextsFromItsFile)
+{
+    auto pb = Block<KnownNButtonDialogPB>();
+    pb.parameter = 12;
+    pb.result = 7;
+    gHostState = kDialogSent;
+    EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
+    EXPECT_EQ(pb.result, 0);
+
+    std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    EXPECT_EQ(KnownNBDialogEventProc(&pb), 1);
+    EXPECT_EQ(gShown, "This file holds 12 records of another type. Convert them?/Convert/none;");
+    gHostState = kNoRemotePanel;
+    pb.result = 7;
+    EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
+    EXPECT_EQ(pb.result, 0);
+
+    PutPrefs("[jqrt]\nsilentDatalogConvert=True\n");
+    gShown.clear();
+    EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
+    EXPECT_EQ(pb.result, 1);
+    EXPECT_EQ(gShown, "");
+
+    pb.dialog = 1;
+    pb.result = 7;
+    EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
+    EXPECT_EQ(pb.result, 7);
+}
+
+// -- Programs that ask the person at the host
+
+namespace {
+
+class DialogsOnHost : public ScriptedEngine {
+protected:
+    enum Terminal : int32_t { kQuestion, kAnswer };
+    enum { kFile, kRounds, kCount };  // of the program that uses references
+
+    DialogsOnHost() : ScriptedEngine("RT_FPProtocol.Port=0\n") {}
+
+    Gexon* StartAsking(const std::string& name, const std::string& question)
+    {
+        Gexon* const unit = Load("asks.kq", name);
+        LStrHandle text = NewLStrFromStdString(question);
+        Set(unit, kQuestion, text);
+        DSDisposeHandle(text);
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        return unit;
+    }
+    static std::string QuestionIn(const TalkingHost& host)
+    {
+        constexpr size_t kText = 528;
+        return host.tail.size() > kText + 4 ? host.tail.substr(kText + 4) : "";
+    }
+    // The number of the message.
+    static uint32_t HearQuestion(TalkingHost& host, const std::string& question)
+    {
+        const uint32_t number = host.HearUntil(kOpTwoButtonAlert).sequence;
+        EXPECT_EQ(QuestionIn(host), question);
+        return number;
+    }
+    static uint16_t Port() { return GetMyComputerJQContext()->GetRTProtocol()->Port(); }
+    static void AwaitEndOfHost()
+    {
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
+
+    const TimeLimit m_limit;
+};
+
+}  // namespace
+
+TEST_F(DialogsOnHost, HoldUpNobodyElse)
+{
+    const std::string longQuestion(1000, '?');
+    Gexon *first = nullptr, *second = nullptr, *third = nullptr;
+    Place("tally.kq");
+    Play([&] {
+        TalkingHost host(Port());
+        OnMainLoop([&] { first = StartAsking("first.kq", "Stop the pump?"); });
+        const uint32_t firstQuestion = HearQuestion(host, "Stop the pump?");
+        OnMainLoop([&] { second = StartAsking("second.kq", longQuestion); });
+        const uint32_t secondQuestion = HearQuestion(host, longQuestion);
+        OnMainLoop([&] {
+            third = Load("byref.kq");
+            LStrHandle file = NewLStrFromStdString("/c/tally.kq");
+            Set(third, kFile, file);
+            DSDisposeHandle(file);
+            Set(third, kRounds, 10);
+            EXPECT_EQ(ContextRunKQ(third, 0, 0, 0), kNoErr);
+        });
+        Until([&] { return !IsActive(third); });
+        host.Answer(kOpTwoButtonAlertAck, secondQuestion, 1);
+        Until([&] { return !IsActive(second); });
+        OnMainLoop([&] {
+            EXPECT_EQ(Get(third, kCount), 10);
+            EXPECT_EQ(Get(second, kAnswer), 1);
+            EXPECT_TRUE(IsActive(first));
+        });
+        host.Answer(kOpTwoButtonAlertAck, firstQuestion, 0);
+        Until([&] { return !IsActive(first); });
+        OnMainLoop([&] { EXPECT_EQ(Get(first, kAnswer), 0); });
+    });
+    AwaitEndOfHost();
+    for (Gexon* const unit : {first, second, third})
+        RemoveUnit(unit);
+}
+
+TEST_F(DialogsOnHost, EndWithTheHostOrTheProgram)
+{
+    Gexon *stopped = nullptr, *left = nullptr;
+    Play([&] {
+        TalkingHost host(Port());
+        OnMainLoop([&] { stopped = StartAsking("stopped.kq", "Really?"); });
+        const uint32_t question = HearQuestion(host, "Really?");
+        OnMainLoop([&] { EXPECT_EQ(ContextResetKQ(stopped->m_execution.dataBlock, 0), kNoErr); });
+        Until([&] { return !IsActive(stopped); });
+        host.Answer(kOpTwoButtonAlertAck, question, 1);  // nobody waits for it
+        OnMainLoop([&] { left = StartAsking("left.kq", "Anybody there?"); });
+        (void)HearQuestion(host, "Anybody there?");
+    });
+    RunUntil([&] { return !IsActive(left); });
+    EXPECT_EQ(Get(left, kAnswer), 0);
+    AwaitEndOfHost();
+    for (Gexon* const unit : {stopped, left})
+        RemoveUnit(unit);
+}
