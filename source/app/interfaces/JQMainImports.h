@@ -24,7 +24,8 @@ struct JQMainImports {
     KQLauncher* launcher;
     bool (*isLoading)();             // a load is in progress
     bool (*isOnUnitThread)();        // the calling thread runs a program unit
-    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);
+    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);  // to who controls the program's panel
+    RemoteDialogState (*showDialogOnHost)(const RemoteDialog& dialog);  // to who develops the program
     void (*resetCallingUnit)();      // ends the unit whose nested call holds the main loop
 };
 extern JQMainImports gJQMainImports;

@@ -10,6 +10,7 @@
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
+#include "units/testset/TestSet.h"
 
 template <class Visit> static void ForEachContext(JQContext* context, Visit visit)  // null: all
 {
@@ -78,7 +79,7 @@ static void CloseUnitsOf(JQContext* context)
         } else {
             server.DisposeKQRefList(unit);
         }
-        {
+        if (IsValidKQ(unit)) {  // a proxy caller goes with the last reference that it serves
             AutoCloseOperation closing;
             unit->PhasedCloseDisconnectResetAndRemove(3);
         }
