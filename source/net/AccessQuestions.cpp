@@ -66,7 +66,7 @@ static void Answer(void* posted, void*, void*, void*)
 static void Tell(QuestionPtr question)
 {
     const LettingGo reserve;
-    const PostedCall call{.proc = Answer, .args = {question.get()}, .loopKind = 0, .level = PostLevel::kAny};
+    const PostedCall call{.proc = Answer, .args = {question.get()}};
     for (int32_t tries = 0; tries < 100; tries++, ThSleep(10))
         if (!Component<IJQMain>::Get().WPostUserProc(call))
             return void(question.release());

@@ -18,7 +18,6 @@
 #include "host/notices/TargetErrorLog.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
-#include "loading/LoadProgress.h"
 #include "loading/OpenInstrument.h"
 #include "units/Gexon.h"
 #include "units/testset/TestSetCleanup.h"
@@ -183,7 +182,6 @@ MgErr StartUnitLauncher()
 {
     static UnitLauncher launcher;
     gJQMainImports.launcher = &launcher;
-    gJQMainImports.isLoading = RegisterLoadInProgress::AnyLoadInProgress;
     RegisterKQFileTypes();
     return kNoErr;
 }
@@ -204,6 +202,5 @@ void StopUnitLauncher()
     Component<IAppServerExec>::Get().AppServerShutDown(nullptr);
     LetStoppedUnitsEnd();
     (void)CleanUpTestSet(0, 0, nullptr, false);  // what refuses stays until its context ends
-    gJQMainImports.isLoading = nullptr;
     gJQMainImports.launcher = nullptr;
 }

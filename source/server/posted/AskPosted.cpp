@@ -89,7 +89,7 @@ static void EndWaitOf(void* address, void* sinceWhen, void*, void*)
 MgErr KillJQObjAsyncRef(AsyncRef* ref)
 {
     return Component<IJQMain>::Get().WPostUserProc(
-        {.proc = EndWaitOf, .args = {ref, reinterpret_cast<void*>(uintptr_t(MilliSecs()))}, .level = PostLevel::kAny});
+        {.proc = EndWaitOf, .args = {ref, reinterpret_cast<void*>(uintptr_t(MilliSecs()))}, .disturbs = Disturbs::kEvents});
 }
 
 // -- Asking

@@ -22,7 +22,7 @@ static uint32_t NumberOf(void* argument) { return uint32_t(uintptr_t(argument));
 template <void (*handler)(uint32_t, uint32_t)> [[nodiscard]] static MgErr Post(uint32_t refnum, uint32_t number = 0)
 {
     const PostedProc proc = [](void* first, void* second, void*, void*) { handler(NumberOf(first), NumberOf(second)); };
-    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {ArgumentOf(refnum), ArgumentOf(number)}, .loopKind = 0, .level = PostLevel::kAny});
+    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {ArgumentOf(refnum), ArgumentOf(number)}});
 }
 
 FeedRef::FeedRef(DiagramFL* feed) : m_feed(feed)
