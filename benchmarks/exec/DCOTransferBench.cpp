@@ -1,9 +1,9 @@
 // Values of 8 bytes handed over between a unit's code and its panel, beside a locked copy; clusters, beside a copy that may leave half of
 // one when memory is short; and indicators that nobody watches, beside the same when each write asks the front panels' component who does.
+#include "components/IRemotePanel.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOTransfer.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "text/strings/LString.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/ArrayData.h"

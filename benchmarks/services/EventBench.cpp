@@ -1,6 +1,6 @@
 // User events, beside the signals of Boost with receivers that keep what they get.
+#include "components/IAppServerExec.h"
 #include "exec/ClumpCode.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "services/events/EventRegistrations.h"
 #include "services/events/EventService.h"
 #include "services/events/UserEvents.h"

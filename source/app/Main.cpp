@@ -1,7 +1,9 @@
 // engine [FOLDER]: runs the engine. The folder holds the target's file system; the default is made on first use.
 #include "app/events/BGAppTask.h"
 #include "app/events/MainLoop.h"
+#include "app/start/CrashReport.h"
 #include "app/start/StartUp.h"
+#include "platform/Console.h"
 #include "platform/FileSystem.h"
 #include <atomic>
 #include <csignal>
@@ -23,6 +25,7 @@ static void Interrupted(int signal)
     static std::atomic_flag asked;  // two signals can reach two threads at once
     if (asked.test_and_set())
         std::_Exit(128 + signal);
+    WriteToConsole("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n");
     WQuit();
 }
 
@@ -40,6 +43,7 @@ int main(int argc, char** argv)
     (void)GetBGAppTask();
     std::signal(SIGINT, Interrupted);
     std::signal(SIGTERM, Interrupted);
+    DescribeCrashes(DescribeCrash);
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0)  // programs, libraries and targets are looked for beside it
         return 0;
     StartFailure failure = GetStartFailure();

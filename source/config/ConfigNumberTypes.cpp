@@ -88,7 +88,7 @@ std::string ConfigInt32ListToString(Int32List* const& data)
     return text;
 }
 
-constexpr ConfigTypeEntry kTypes[] = {
+constexpr ConfigTypeEntry kNumberTypes[] = {
     {kCfgBool, 3, ConfigParse<ConfigParseBool>, ConfigFormat<ConfigBoolToString>},
     {kCfgI32, 4, ConfigParse<ConfigParseNumber<int32_t>>, ConfigFormat<ConfigLongToString>},
     {kCfgF32, 9, ConfigParse<ConfigParseFloat32>, ConfigFormat<ConfigFloat32ToString>},
@@ -97,4 +97,4 @@ constexpr ConfigTypeEntry kTypes[] = {
 
 }  // namespace
 
-std::span<const ConfigTypeEntry> ConfigNumberTypes() { return kTypes; }
+std::span<const ConfigTypeEntry> ConfigNumberTypes() { return kNumberTypes; }

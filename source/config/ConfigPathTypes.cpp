@@ -76,7 +76,7 @@ MgErr ConfigParsePathRefList(const std::string& text, std::list<PathRef>& value)
     return kNoErr;
 }
 
-constexpr ConfigTypeEntry kTypes[] = {
+constexpr ConfigTypeEntry kPathTypes[] = {
     {kCfgPath, 5, ConfigParse<ConfigParsePath>, ConfigFormat<ConfigPathToString>},
     {kCfgPathPtr, 13, ConfigParse<ConfigParsePathPtr>, ConfigFormat<ConfigPathPtrToString>},
     {kCfgPathList, 6, ConfigParse<ConfigParsePathList>, ConfigFormat<ConfigPathListToString>},
@@ -85,4 +85,4 @@ constexpr ConfigTypeEntry kTypes[] = {
 
 }  // namespace
 
-std::span<const ConfigTypeEntry> ConfigPathTypes() { return kTypes; }
+std::span<const ConfigTypeEntry> ConfigPathTypes() { return kPathTypes; }

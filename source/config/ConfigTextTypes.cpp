@@ -109,7 +109,7 @@ template <bool kIsEscaped> std::string ConfigStdStringVectorToString(const Texts
     return JoinItems(value, kIsEscaped);
 }
 
-constexpr ConfigTypeEntry kTypes[] = {
+constexpr ConfigTypeEntry kTextTypes[] = {
     {kCfgStdString, kNoOldNumber, ConfigParse<ConfigParseStdString>, ConfigFormat<ConfigStdStringToString>},
     {kCfgPStr, 2, ConfigParse<ConfigParsePString>, ConfigFormat<ConfigPStringToString>},
     {kCfgPStr255, 12, ConfigParse<ConfigParsePStringFixed>, ConfigFormat<ConfigPStringToString>},
@@ -124,4 +124,4 @@ constexpr ConfigTypeEntry kTypes[] = {
 
 }  // namespace
 
-std::span<const ConfigTypeEntry> ConfigTextTypes() { return kTypes; }
+std::span<const ConfigTypeEntry> ConfigTextTypes() { return kTextTypes; }

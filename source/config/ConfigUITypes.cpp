@@ -118,7 +118,7 @@ std::string ConfigFontToString(const uint32_t& value)
     return text;
 }
 
-constexpr ConfigTypeEntry kTypes[] = {
+constexpr ConfigTypeEntry kUITypes[] = {
     {kCfgColor, 0, ConfigParse<ConfigParseColor>, ConfigFormat<ConfigColorToString>},
     {kCfgRect, 1, ConfigParse<ConfigParseRect>, ConfigFormat<ConfigRectToString>},
     {kCfgFont, 7, ConfigParse<ConfigParseFont>, ConfigFormat<ConfigFontToString>},
@@ -130,12 +130,12 @@ public:
 
     MgErr Init() override
     {
-        RegisterConfigTypes(kTypes);
+        RegisterConfigTypes(kUITypes);
         return kNoErr;
     }
     MgErr Uninit() override
     {
-        UnregisterConfigTypes(kTypes);
+        UnregisterConfigTypes(kUITypes);
         return kNoErr;
     }
 };

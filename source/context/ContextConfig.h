@@ -1,6 +1,6 @@
 // The settings of the servers that show a context to the network, and the access lists made of them. Main thread.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "text/strings/CPStr.h"
 
 class ContextACL;

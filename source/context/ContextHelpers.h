@@ -1,7 +1,7 @@
 // What some contexts have beside their units: figures for the profiler, the server for remote debugging, and the
 // units of the built application. Main thread.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include <vector>
 
 class RDProtocolGlobals;

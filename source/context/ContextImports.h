@@ -1,16 +1,16 @@
 // What contexts ask of units, servers and the application, which lie in higher folders. They are handed over as
-// components (headless/interfaces/Component.h); the answers here are those of an engine without them.
+// components (components/Component.h); the answers here are those of an engine without them.
 #pragma once
 #include "context/IKQExecutionState.h"
+#include "components/IAppServerExec.h"
+#include "components/IEditor.h"
+#include "components/IGexon.h"
+#include "components/IJQMain.h"
+#include "components/IProbeRuntime.h"
+#include "components/IRTProtocol.h"
+#include "components/IRemotePanel.h"
 #include "context/ILinker.h"
 #include "context/IPaths.h"
-#include "headless/interfaces/IAppServerExec.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IGexon.h"
-#include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IProbeRuntime.h"
-#include "headless/interfaces/IRTProtocol.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "text/strings/CPStr.h"
 
 class IKQStuff {

@@ -1,7 +1,7 @@
 // What happens in a context is told to its observers, and then to the rule that closes some contexts by themselves.
 // Main thread.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include <memory>
 
 enum CntxtNotificationKind : int32_t {

@@ -1,6 +1,6 @@
 // How a unit runs, as those see it who command it: contexts, execution behaviours, data spaces, servers.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 struct AlignedBlock;
 

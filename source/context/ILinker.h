@@ -1,7 +1,7 @@
 // The linker, as the folders below it see it. Main thread only, except for what posts.
 #pragma once
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
+#include "components/Component.h"
+#include "components/Forward.h"
 
 class LoadState;
 

@@ -1,9 +1,9 @@
 // Paths that name files without naming the installation: "<kqlib>/a.kq" lies wherever the engine's folder of unit
 // libraries is. And paths that run into container files. Any thread may call.
 #pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
 #include <vector>
 
 class DirChain;

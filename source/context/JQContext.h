@@ -5,12 +5,12 @@
 // Contexts are counted. Any thread may open one, hold it and release it; it closes, and ends, on the main loop
 // only. Who keeps a context without holding it asks IsValidContext before each use.
 #pragma once
+#include "components/Forward.h"
 #include "context/TargetExecBehavior.h"
 #include "core/JQGuid.h"
 #include "core/lists/CookieJar.h"
 #include "core/memory/CountedPtr.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/Forward.h"
 #include "text/strings/CPStr.h"
 #include "text/strings/LString.h"
 #include <atomic>

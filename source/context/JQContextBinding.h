@@ -1,8 +1,8 @@
 // Ties a context to the target that it runs on: the settings that it reads, and whether it is on line. Contexts
 // opened under another one get a clone of its binding.
 #pragma once
+#include "components/Forward.h"
 #include "config/ConfigManager.h"
-#include "headless/interfaces/Forward.h"
 #include <atomic>
 
 // The settings of a target's application. This engine's are those of the file: nothing to apply or to compare.

@@ -4,10 +4,10 @@
 //
 // Made and released on the main thread; any thread may ask a target that is held.
 #pragma once
+#include "components/Forward.h"
 #include "context/DirChain.h"
 #include "context/PlatformInfo.h"
 #include "core/JQGuid.h"
-#include "headless/interfaces/Forward.h"
 #include <atomic>
 #include <memory>
 

@@ -1,8 +1,8 @@
 // How the units of a context are run, paused and reset: each context has one such object, made by its target.
 // Commands arrive on the main loop; resets also from other threads.
 #pragma once
+#include "components/Forward.h"
 #include "context/IKQExecutionState.h"
-#include "headless/interfaces/Forward.h"
 #include <atomic>
 
 class FPObserver;

@@ -1,8 +1,8 @@
 // What the operations on whole values ask of components that lie in higher folders, or that the engine may lack.
 #pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
 #include "core/Types.h"
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/descriptors/StaticTD.h"
 

@@ -1,9 +1,9 @@
 // What happens to a unit that is debugged, for whoever subscribed to the event's number: see core/signals/Notifier.h.
 #pragma once
 #include "core/Surely.h"
+#include "components/Forward.h"
 #include "core/signals/NotificationEvent.h"
 #include "core/signals/Notifier.h"
-#include "headless/interfaces/Forward.h"
 
 class DebuggerEvent : public NotificationEvent {
 public:

@@ -11,8 +11,6 @@
 
 using namespace fq::jq::remoteobject;
 
-static IDebuggee& Debuggee() { return Component<IDebuggee>::Get(); }
-
 DebuggerState::DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model)
     : ISetDebuggerState(rDomain, isServer), m_unit(unit), m_flags(model ? model->Flags() : 0), m_marks(model ? model->CopyMarks() : Marks())
 {
@@ -193,13 +191,13 @@ void DebuggerState::StartHiliting(int32_t lastNode) { Raise(DbgEvent_StartHiliti
 void DebuggerState::SetTmpBreakPtAtCallerNIdx()
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        Debuggee().SetTmpBreakPtAtCallerNIdx(header);
+        TheDebuggee().SetTmpBreakPtAtCallerNIdx(header);
 }
 
 void DebuggerState::SetOpenFPWhenSteppedIn(int32_t node)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        Debuggee().SetOpenFPWhenSteppedIn(header, node);
+        TheDebuggee().SetOpenFPWhenSteppedIn(header, node);
 }
 
 void DebuggerState::SubKQCall(int32_t entering, int32_t callerNode, int32_t callerID)

@@ -1,4 +1,7 @@
 #include "debugger/KQDebugger.h"
+#include "components/IProbeRuntime.h"
+#include "components/IRTProtocol.h"
+#include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "debugger/DebugMethods.h"
@@ -6,14 +9,9 @@
 #include "debugger/NodeEvents.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "headless/interfaces/IProbeRuntime.h"
-#include "headless/interfaces/IRTProtocol.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "units/Gexon.h"
 
 using namespace fq::jq::remoteobject;
-
-static IDebuggee& Debuggee() { return Component<IDebuggee>::Get(); }
 
 KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, const KQDebugger* model)
     : KQStepping(unit), m_state(unit, uint32_t(reinterpret_cast<uintptr_t>(context)), isServer, model ? &model->m_state : nullptr)
@@ -122,7 +120,7 @@ void KQDebugger::HiliteOff()
 int32_t KQDebugger::RemoveBreakPoints()
 {
     DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
-    const int32_t count = header ? Debuggee().RemoveBreakPoints(header) : 0;
+    const int32_t count = header ? TheDebuggee().RemoveBreakPoints(header) : 0;
     ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeSignalBreak, false);
     ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeBreak, false);
     return count;
@@ -144,13 +142,13 @@ void KQDebugger::CopyHiliteTableInfo(DSHeader* clone) const
 void KQDebugger::PrimeNodes(int32_t first, int32_t count)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        Debuggee().PrimeNodes(header, first, count);
+        TheDebuggee().PrimeNodes(header, first, count);
 }
 
 void KQDebugger::PrimeQElements(const std::set<int32_t>& elements)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        Debuggee().PrimeQElements(header, elements);
+        TheDebuggee().PrimeQElements(header, elements);
 }
 
 bool KQDebugger::IsHiliteQueueEmpty() const
@@ -254,7 +252,7 @@ void KQDebugger::ForgetMarks()
                 debugger->ForgetBreakPoints();
     Surely([&] { ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeHilite | kNodeTempBreak | kNodePause | kNodePauseLater, false); });
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        Debuggee().ForgetStepsInto(header);
+        TheDebuggee().ForgetStepsInto(header);
     Surely([&] { SetKQUnPaused(); });
     Surely([&] { HiliteOff(); });
 }

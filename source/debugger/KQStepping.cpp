@@ -1,7 +1,7 @@
 #include "debugger/KQStepping.h"
+#include "components/IEditor.h"
 #include "debugger/DebuggerEvent.h"
 #include "exec/interfaces/IDebuggee.h"
-#include "headless/interfaces/IEditor.h"
 #include "units/Gexon.h"
 
 using namespace fq::jq::remoteobject;

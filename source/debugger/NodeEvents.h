@@ -1,7 +1,7 @@
 // Clumps that execution threads have stopped at nodes, on their way to the main loop. No thread waits here: the main loop waits
 // for them at times.
 #pragma once
-#include "headless/interfaces/IDebugger.h"
+#include "components/IDebugger.h"
 
 void HandOverNode(const SingleNodeExecRec& event);  // from the thread that ran the clump, which leaves the element alone afterwards
 void FireNodesOf(const Gexon* unit);                // those that are under way go on. Any thread, as the next one

@@ -1,7 +1,7 @@
 // A clump that is held at a node, and where it stands. Those who observe the debugger have a copy.
 #pragma once
+#include "components/IDebugger.h"
 #include "core/memory/CountedPtr.h"
-#include "headless/interfaces/IDebugger.h"
 #include <atomic>
 #include <utility>
 

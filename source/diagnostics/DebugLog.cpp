@@ -10,7 +10,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/UnixFileLoc.h"
-#include "headless/interfaces/LaterWork.h"
+#include "components/LaterWork.h"
 #include "text/strings/StringUtils.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>

@@ -1,8 +1,8 @@
 // Measures the nodes of units that were compiled for it: their code notes when each begins and ends, in a table inside the
 // data space. Only the thread that runs a node writes its entry.
 #pragma once
+#include "components/IGeneratedCodeProfiler.h"
 #include "core/HRTime.h"
-#include "headless/interfaces/IGeneratedCodeProfiler.h"
 #include <string>
 #include <vector>
 

@@ -1,7 +1,7 @@
 // What stands in for the editor on a controller: alerts go to the development host, and a unit that would have to be compiled
 // again can't run.
 #pragma once
-#include "headless/interfaces/IEditor.h"
+#include "components/IEditor.h"
 
 IEditor* GetRTEmbEditorInterface();
 

@@ -1,6 +1,6 @@
 #include "host/RTEmbExecBehavior.h"
+#include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "host/notices/EmbeddedFPObserver.h"
 #include "platform/Host.h"
 #include <new>

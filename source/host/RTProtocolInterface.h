@@ -1,7 +1,7 @@
 // The embedded-host protocol as the rest of the engine calls it.
 #pragma once
+#include "components/IRTProtocol.h"
 #include "core/ServiceRegistry.h"
-#include "headless/interfaces/IRTProtocol.h"
 
 class RTProtocolInterface : public IRTProtocol {
 public:

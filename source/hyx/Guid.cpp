@@ -6,7 +6,7 @@ namespace fq::hyx {
 
 namespace {
 
-constexpr char kFile[] = "fq/hyx/Guid";
+constexpr char kGuidFile[] = "fq/hyx/Guid";
 
 constexpr size_t kLength = 38;  // in braces
 
@@ -20,7 +20,7 @@ JQGuidType Parse(const char16_t* text)
     if (fault == GuidTextFault::kNone && text[kLength - 1] != '}')
         fault = GuidTextFault::kNoSeparator;
     if (fault != GuidTextFault::kNone)
-        throw exception::BadGuidString(kFile, fault == GuidTextFault::kNoDigit ? 59 : 83);
+        throw exception::BadGuidString(kGuidFile, fault == GuidTextFault::kNoDigit ? 59 : 83);
     return guid;
 }
 
@@ -29,7 +29,7 @@ JQGuidType Parse(const char16_t* text)
 Guid::Guid(const WString& text)
 {
     if (text.size() != kLength)
-        throw exception::BadGuidString(kFile, 269);
+        throw exception::BadGuidString(kGuidFile, 269);
     m_value = Parse(text.c_str());
 }
 

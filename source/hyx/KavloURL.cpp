@@ -6,14 +6,14 @@ namespace fq::hyx {
 
 using kurlparse::kQuote;
 
-static constexpr char kFile[] = "fq/hyx/KavloURL";
+static constexpr char kKavloURLFile[] = "fq/hyx/KavloURL";
 
 // Segments
 
 static char16_t CheckedSeparator(char16_t separator, int32_t line)
 {
     if (separator && separator != kurlparse::kSlash && separator != kurlparse::kDot)
-        throw exception::SyntaxError(WString(1, separator), kFile, line);
+        throw exception::SyntaxError(WString(1, separator), kKavloURLFile, line);
     return separator;
 }
 
@@ -21,7 +21,7 @@ KavloURL::Segment::Segment(const WString& name, char16_t separator)
     : m_name(name), m_separator(CheckedSeparator(separator, 662)), m_parent(false), m_first(!separator)
 {
     if (name.empty())
-        throw exception::SyntaxError(name, kFile, 665);
+        throw exception::SyntaxError(name, kKavloURLFile, 665);
 }
 
 KavloURL::Segment::Segment(char16_t separator)
@@ -32,7 +32,7 @@ KavloURL::Segment::Segment(char16_t separator)
 const WString& KavloURL::Segment::getName() const
 {
     if (m_parent)
-        throw exception::SyntaxError(WString(), kFile, 706);
+        throw exception::SyntaxError(WString(), kKavloURLFile, 706);
     return m_name;
 }
 
@@ -53,7 +53,7 @@ KavloURL::KavloURL(const WString& text) : m_kind(KindOf(text.c_str()))
 {
     std::vector<kurlparse::Token> tokens;
     if (!kurlparse::IsValid(kurlparse::Parse(text.view(), &tokens)))
-        throw exception::SyntaxError(text, kFile, 149);
+        throw exception::SyntaxError(text, kKavloURLFile, 149);
     for (const auto& [name, separator] : tokens) {
         if (name == u"..")
             m_segments.push_back(Segment(separator));
@@ -82,7 +82,7 @@ void KavloURL::swap(KavloURL& other) noexcept
 void KavloURL::setKind(int32_t kind)
 {
     if (!kind)
-        throw exception::InvalidArgument(kFile, 528);
+        throw exception::InvalidArgument(kKavloURLFile, 528);
     m_kind = kind;
 }
 
@@ -95,9 +95,9 @@ void KavloURL::removeLast()
 void KavloURL::appendSegment(const Segment& segment)
 {
     if (segment.isParent())
-        throw exception::SyntaxError(WString(), kFile, 409);
+        throw exception::SyntaxError(WString(), kKavloURLFile, 409);
     if (size() && !segment.getSeparator())
-        throw exception::SyntaxError(WString(), kFile, 412);
+        throw exception::SyntaxError(WString(), kKavloURLFile, 412);
     m_segments.push_back(segment);
     m_segments.back().setFirst(size() == 1);
 }

@@ -11,7 +11,7 @@ namespace fq::hyx {
 
 namespace {
 
-constexpr char kFile[] = "fq/hyx/StringBase";
+constexpr char kStringBaseFile[] = "fq/hyx/StringBase";
 
 // Room for the characters and the 0 behind them.
 template <class Char> size_t BufferBytes(size_t count)
@@ -157,7 +157,7 @@ STRING_BASE void STRING::Grow(size_t added)
 STRING_BASE size_t STRING::CheckedPosition(size_t position) const
 {
     if (position > size())
-        throw exception::OutOfRange2("String offset out of range", kFile, __LINE__);
+        throw exception::OutOfRange2("String offset out of range", kStringBaseFile, __LINE__);
     return position;
 }
 
@@ -193,7 +193,7 @@ STRING_BASE STRING& STRING::Replace(size_t position, size_t count, View text)
     View head = view().substr(0, CheckedPosition(position));
     View tail = view().substr(position + std::min(count, size() - position));
     if (text.size() >= npos - head.size() - tail.size())
-        throw exception::BoundExceeded2("Resulting string too large", kFile, __LINE__);
+        throw exception::BoundExceeded2("Resulting string too large", kStringBaseFile, __LINE__);
     return *this = StringBase(head, text, tail);
 }
 

@@ -1,4 +1,5 @@
 #include "instruments/MachineAliases.h"
+#include "components/IAppServerExec.h"
 #include "config/ConfigTypes.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -7,7 +8,6 @@
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "libraries/project/ProjectText.h"
 #include <utility>
 

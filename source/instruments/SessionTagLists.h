@@ -1,6 +1,6 @@
 // The lists with names of instruments: those that a search finds, and those with open sessions.
 #pragma once
-#include "headless/interfaces/Component.h"
+#include "components/Component.h"
 #include "instruments/OpenSessionFlags.h"
 #include "instruments/TagLists.h"
 

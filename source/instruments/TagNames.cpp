@@ -1,10 +1,10 @@
 // Answers of the lists of names, in the forms that controls and programs want.
+#include "components/IAppServerExec.h"
 #include "context/JQContext.h"
 #include "context/JQTarget.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "instruments/TagClasses.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/core/variants/JqVariantInterface.h"

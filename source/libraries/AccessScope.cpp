@@ -1,7 +1,7 @@
 // Who may use which item of a library. A library in another one is an item itself: whoever wants in from outside must get
 // through all of them.
+#include "components/IUDClass.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IUDClass.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryRefs.h"
 #include "linker/graph/LinkTable.h"
@@ -24,10 +24,10 @@ bool JQLibrary::IsInside(const LinkObj& caller) const
 int32_t JQLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
 {
     if (IsExempt(caller))
-        return kAccessAllowed;
+        return kMayUse;
     switch (scope) {
     case LibraryItem::kPublic: return CheckContainingLibraryAccess(caller);
-    case LibraryItem::kPrivate: return caller && IsInside(*caller) ? kAccessAllowed : kDeniedPrivate;
+    case LibraryItem::kPrivate: return caller && IsInside(*caller) ? kMayUse : kDeniedPrivate;
     case LibraryItem::kCommunity: return CheckCommunityAccess(caller);
     default:
         DBG_REPORT(kDWarn, "Unexpected scope when checking access to " << Identity() << int32_t(scope));
@@ -58,7 +58,7 @@ static int32_t CheckPlaceOf(LinkObj* object, const LinkObj* caller)
 {
     JQLibrary* library = nullptr;
     switch (object->CheckContainingLibrary(LinkObj::kAccessLibrary, &library, nullptr)) {
-    case LinkObj::kInNoLibrary: return kAccessAllowed;
+    case LinkObj::kInNoLibrary: return kMayUse;
     case LinkObj::kInLibrary: return library->CheckPositionAccess(library->GetScopeOfAccessControlledItem(*object), caller);
     case LinkObj::kInUnloadedLibrary:
     case LinkObj::kLibraryNotKnownYet: return kNotControlled;
@@ -69,13 +69,13 @@ static int32_t CheckPlaceOf(LinkObj* object, const LinkObj* caller)
 int32_t JQLibrary::CheckContainingLibraryAccess(const LinkObj* caller) const
 {
     if (caller && IsInside(*caller))
-        return kAccessAllowed;
+        return kMayUse;
     return CheckPlaceOf(const_cast<JQLibrary*>(this), caller);
 }
 
 int32_t JQLibrary::CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee)
 {
-    return callee ? CheckPlaceOf(callee, caller) : kAccessAllowed;
+    return callee ? CheckPlaceOf(callee, caller) : kMayUse;
 }
 
 // -- Friends
@@ -114,7 +114,7 @@ int32_t JQLibrary::CheckCommunityAccess(const LinkObj* caller) const
     if (!caller)
         return kDeniedNoFriend;
     if (!NeedsFriendedToReachCommunityScope(*caller))
-        return kAccessAllowed;
+        return kMayUse;
     if (!IsFriend(caller->Identity()))
         return kDeniedNoFriend;
     _GUID guid{};

@@ -9,9 +9,9 @@
 
 class LibraryDataItem;
 
-// Whether somebody may use an item: kAccessAllowed and kNotControlled let him.
+// Whether somebody may use an item: kMayUse and kNotControlled let him.
 enum AccessResult : int32_t {
-    kAccessAllowed = 0,
+    kMayUse = 0,
     kDeniedPrivate = 1,
     kDeniedProtected = 2,
     kDeniedNoFriend = 3,
@@ -21,7 +21,7 @@ enum AccessResult : int32_t {
     kUnknownItem = 7,    // the library doesn't list it
     kAccessError = 8,
 };
-constexpr bool IsAllowed(int32_t result) { return result == kAccessAllowed || result == kNotControlled; }
+constexpr bool IsAllowed(int32_t result) { return result == kMayUse || result == kNotControlled; }
 
 class JQLibrary : public DownLoadableLinkObj {
 public:

@@ -22,9 +22,9 @@ struct JQLibraryInterface : IJQLibrary {
     int32_t CheckKQAccessScope(Gexon* caller, Gexon* callee) override
     {
         if (!callee)
-            return kAccessAllowed;
+            return kMayUse;
         if (!callee->m_linkObj)
-            return callee->IsInLibrary() ? kNotControlled : kAccessAllowed;
+            return callee->IsInLibrary() ? kNotControlled : kMayUse;
         return CheckForAccessControllingLibraryRestrictions(caller ? caller->m_linkObj : nullptr, callee->m_linkObj);
     }
     int32_t CheckForAccessControllingLibraryRestrictions(LinkObj* accessor, LinkObj* object) override

@@ -2,8 +2,8 @@
 // named entries. Every item has a kind, by a GUID, an access scope and named attributes from the library's file. A folder
 // owns what it holds, the library its contents folder. Main thread.
 #pragma once
+#include "core/IUnknown.h"
 #include "linker/items/LibraryDataLinks.h"
-#include "text/IUnknown.h"
 
 class JQLibrary;
 class LibraryFolder;

@@ -5,7 +5,7 @@
 #include "core/memory/LettingGo.h"
 #include "core/memory/MemoryWatch.h"
 #include "files/paths/PathFunctions.h"
-#include "headless/interfaces/IRTProtocol.h"
+#include "components/IRTProtocol.h"
 #include "libraries/LibraryRefs.h"
 #include "libraries/LibrarySignature.h"
 #include "libraries/PackedLibrary.h"

@@ -1,11 +1,11 @@
 // What the linker asks of components that lie above it or beside it, with the answers of an engine without them.
-// The interfaces of server, editor, host, panels and classes lie in headless/interfaces, those of units and paths in
+// The interfaces of server, editor, host, panels and classes lie in components, those of units and paths in
 // context. All are called on the linker's thread.
 #pragma once
+#include "components/Forward.h"
+#include "components/IGexon.h"
+#include "components/IJQArchive.h"
 #include "context/ILinker.h"
-#include "headless/interfaces/Forward.h"
-#include "headless/interfaces/IGexon.h"
-#include "headless/interfaces/IJQArchive.h"
 #include "linker/saved/SaveInfo.h"
 
 class DSLinkObj;

@@ -1,6 +1,6 @@
 #include "loading/KQRF.h"
+#include "components/IJQArchive.h"
 #include "core/memory/MemoryManager.h"
-#include "headless/interfaces/IJQArchive.h"
 #include "loading/containers/Containers.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/variants/DataVersion.h"

@@ -1,3 +1,4 @@
+#include "components/IEditor.h"
 #include "context/IKQExecutionState.h"
 #include "context/JQContext.h"
 #include "core/ByteOrder.h"
@@ -6,7 +7,6 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "headless/interfaces/IEditor.h"
 #include "loading/KQFileVersion.h"
 #include "loading/LoadSteps.h"
 #include "loading/SavedTypeMap.h"

@@ -1,9 +1,9 @@
 // Where a program unit's resources are read from: a file, a file in memory, or one that is open already. The loader
 // asks only this. Main thread.
 #pragma once
+#include "components/Forward.h"
 #include "files/paths/PathRef.h"
 #include "files/resources/ResourceManager.h"
-#include "headless/interfaces/Forward.h"
 
 class KQRF;
 class RFReader;

@@ -1,10 +1,10 @@
 // What is being loaded now. Loads nest, on the main thread; nobody else asks.
 #pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
 #include "core/lists/GenericList.h"
 #include "core/memory/MemoryWatch.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
 
 class LinkIdentity;
 class LinkObj;

@@ -1,5 +1,5 @@
+#include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/graph/LinkRef.h"
 #include "linker/units/KQToKQBaseLinkRef.h"

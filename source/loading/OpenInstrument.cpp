@@ -8,7 +8,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "files/paths/PathFunctions.h"
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 #include "linker/units/BrokenReasons.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/BoundApp.h"

@@ -210,16 +210,15 @@ static bool Allows(const HostAccessEntry* entry) { return entry && entry->kind &
 
 bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict)
 {
-    constexpr uint32_t kLoopback = 0x7F000001;
     if (!list)
         return false;
     if (Allows(FindAccessEntry(list, ip, strict)))
         return true;
     uint32_t own = 0;
     const uint8_t noName[] = {0};
-    if (NCStrToIPs(noName, &own) || (ip != kLoopback && ip != own))
+    if (NCStrToIPs(noName, &own) || (ip != kThisMachine && ip != own))
         return false;
-    return Allows(FindAccessEntry(list, ip == own ? kLoopback : own, strict));
+    return Allows(FindAccessEntry(list, ip == own ? kThisMachine : own, strict));
 }
 
 bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)

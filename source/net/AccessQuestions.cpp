@@ -1,11 +1,11 @@
 #include "net/AccessQuestions.h"
+#include "components/IJQMain.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
-#include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 #include <deque>
 #include <memory>

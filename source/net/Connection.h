@@ -1,7 +1,7 @@
 // What others see of a connection, whatever it speaks: a socket, and what waits to be sent. All but the queue belongs to the main
 // loop.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "net/ConnWriteQueue.h"
 #include "net/NCAddr.h"
 

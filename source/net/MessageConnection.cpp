@@ -1,11 +1,11 @@
 #include "net/MessageConnection.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "diagnostics/MemoryFullInfo.h"
 #include "exec/interfaces/IJQManager.h"
-#include "headless/interfaces/IJQMain.h"
 #include "net/NConn.h"
 #include <algorithm>
 

@@ -47,7 +47,6 @@ MgErr NCCopyIPList(const uint32_t* ips, uint32_t count, uint32_t* single, IPList
     return kNoErr;
 }
 
-static constexpr uint32_t kLoopback = 0x7F000001;  // in network order, which is the target's own
 static constexpr size_t kMaxInterfaces = 32;
 
 // Real ones first; the loopback is the last way to this machine.
@@ -55,11 +54,11 @@ static bool OwnAddresses(std::vector<uint32_t>* addresses)
 {
     if (!AddressesOfInterfaces(addresses))
         return false;
-    const bool hasLoopback = std::erase(*addresses, kLoopback);
+    const bool hasLoopback = std::erase(*addresses, kThisMachine);
     if (addresses->size() > kMaxInterfaces)
         addresses->resize(kMaxInterfaces);
     if (hasLoopback && addresses->size() < kMaxInterfaces)
-        addresses->push_back(kLoopback);
+        addresses->push_back(kThisMachine);
     return true;
 }
 
@@ -82,7 +81,7 @@ static std::vector<uint32_t> LookUp(const std::string& host)
     static constexpr uint8_t kLocalHost[] = "\011localhost";
     uint8_t name[256];
     CToPStr(host.c_str(), name);
-    return PStrCaseEqual(name, kLocalHost) ? std::vector{kLoopback} : std::vector<uint32_t>();
+    return PStrCaseEqual(name, kLocalHost) ? std::vector{kThisMachine} : std::vector<uint32_t>();
 }
 
 static std::vector<uint32_t> AddressesOf(ConstPStr host)
@@ -94,7 +93,7 @@ static std::vector<uint32_t> AddressesOf(ConstPStr host)
         return addresses;
     char name[256] = "";
     if (!NCLooksUpNames() || target::gethostname(name, sizeof name - 1))
-        return {kLoopback};
+        return {kThisMachine};
     return AddressesOfHost(name);
 }
 

@@ -32,6 +32,8 @@ struct NCAddr {
 };
 static_assert(sizeof(NCAddr) == 80);
 
+constexpr uint32_t kThisMachine = 0x7F000001;  // in network order, which is the target's own
+
 struct IPList {
     uint32_t count;
     uint32_t ips[1];

@@ -151,7 +151,7 @@ MgErr WriteSome(NConnInfo& conn, NCParamBlock& block)
 }
 
 namespace {
-struct Request {
+struct TransferRequest {
     void* buf;
     int32_t* count;
     int32_t timeoutMs;
@@ -162,7 +162,7 @@ struct Request {
 }  // namespace
 
 // One turn. The operation is made with the first one; who doesn't wait comes again at once while there is more.
-static MgErr TakeTurn(uint32_t cookie, const Request& request, int32_t wanted, bool isWrite, Operation& operation)
+static MgErr TakeTurn(uint32_t cookie, const TransferRequest& request, int32_t wanted, bool isWrite, Operation& operation)
 {
     ThMutexHolder lock(gNCRights);
     NConnInfo* conn = FindConn(cookie);
@@ -189,7 +189,7 @@ static MgErr TakeTurn(uint32_t cookie, const Request& request, int32_t wanted, b
     return err;
 }
 
-static MgErr Transfer(uint32_t cookie, const Request& request, bool isWrite)
+static MgErr Transfer(uint32_t cookie, const TransferRequest& request, bool isWrite)
 {
     const int32_t wanted = std::exchange(*request.count, 0);
     if (wanted < 0 || request.timeoutMs < -1 || request.mode > kReadAhead || (request.timeoutMs && !request.callback))

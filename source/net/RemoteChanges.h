@@ -1,6 +1,6 @@
 // Changes of units on their way between this engine and those who mirror them: development hosts, panels and remote debuggers.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "objects/remote/RemoteObj.h"
 #include "text/streams/BinDataReader.h"
 #include <span>

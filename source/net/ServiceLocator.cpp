@@ -1,11 +1,11 @@
 #include "net/ServiceLocator.h"
+#include "components/LaterWork.h"
 #include "config/ConfigManager.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
-#include "headless/interfaces/LaterWork.h"
 #include "net/LocatorRequest.h"
 #include "net/NConn.h"
 #include <algorithm>
@@ -13,8 +13,6 @@
 #include <functional>
 #include <utility>
 #include <vector>
-
-static constexpr uint32_t kThisMachine = 0x7F000001;
 
 static void CallPosted(void* proc, void* err, void* data, void*)
 {

@@ -27,7 +27,7 @@ struct Watched {
 };
 
 enum class RequestKind { kStart, kStop, kChange, kTime };
-struct Request {
+struct WatchRequest {
     RequestKind kind;
     Name name;
     uint32_t value;  // descriptor, operation or time
@@ -37,14 +37,14 @@ class Monitor {
 public:
     MgErr Start();
     void Stop();
-    MgErr Ask(const char* who, const Request& request);
+    MgErr Ask(const char* who, const WatchRequest& request);
 
 private:
     static int32_t Run(void* self);
     void WaitOnce();
     void Report();
     void Apply();
-    void Apply(const Request& request);
+    void Apply(const WatchRequest& request);
     void Change(size_t at, NotifyOp op);
     int32_t MsToNextTime() const;
     void ReportBad(int32_t systemError);
@@ -54,7 +54,7 @@ private:
     std::vector<SocketWait> m_waits;
 
     ThMutex m_requestRights = nullptr;
-    std::vector<Request> m_requests;
+    std::vector<WatchRequest> m_requests;
     int32_t m_wakeUp[2] = {-1, -1};
     ThThread m_thread = nullptr;
     std::atomic<bool> m_running{false}, m_exited{false};
@@ -108,7 +108,7 @@ void Monitor::Stop()
     m_waits.clear();
 }
 
-MgErr Monitor::Ask(const char* who, const Request& request)
+MgErr Monitor::Ask(const char* who, const WatchRequest& request)
 {
     ThMutexHolder lock(m_requestRights);
     try {
@@ -203,7 +203,7 @@ void Monitor::Report()
 
 void Monitor::Apply()
 {
-    std::vector<Request> requests;
+    std::vector<WatchRequest> requests;
     {
         ThMutexHolder lock(m_requestRights);
         // A start must find room: the whole batch waits for it.
@@ -211,11 +211,11 @@ void Monitor::Apply()
         m_waits.reserve(m_watched.capacity());
         requests.swap(m_requests);
     }
-    for (const Request& request : requests)
+    for (const WatchRequest& request : requests)
         Apply(request);
 }
 
-void Monitor::Apply(const Request& request)
+void Monitor::Apply(const WatchRequest& request)
 {
     if (request.kind == RequestKind::kStart) {
         m_watched.push_back({request.name, {}});

@@ -1,6 +1,7 @@
 #include "net/TCPPrimitives.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ExecObserver.h"
@@ -19,8 +20,6 @@ static_assert(offsetof(TCPRecord, text) == 12 && offsetof(TCPLookupRecord, timer
 static_assert(offsetof(ListenRecord, service) == 16 && offsetof(UDPOpenRecord, timer) == 20 && offsetof(UDPOpenRecord, local) == 32);
 static_assert(offsetof(TCPWaitRecord, wantsName) == 32 && offsetof(UDPMulticastRecord, group) == 80);
 static_assert(offsetof(UDPReadRecord, element) == 16 && offsetof(UDPWriteRecord, to) == 32 && offsetof(UDPWriteRecord, text) == 112);
-
-static constexpr uint32_t kThisMachine = 0x7F000001;
 
 static std::string_view TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
@@ -58,7 +57,6 @@ template <class Call> static MgErr Unprofiled(QElement* element, Call call)
 // -- What ends with the program
 
 static void ActiveConnCleanup(void* conn) { NCClose(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
-static void* AsArgument(uint32_t conn) { return reinterpret_cast<void*>(uintptr_t(conn)); }
 static void CloseWithProgram(uint32_t conn) { RTSetCleanupProc(ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle); }
 
 static void CloseWithProgramOf(const QElement* element, uint32_t conn)

@@ -303,6 +303,6 @@ static constinit struct : IJQObjectManagerForTDCore {
     bool JQClassInheritsFrom(int32_t classId, int32_t baseId) override { return JQObjClassInherits(classId, baseId); }
     const void* GetJQObjInfo(int16_t classId) override { return ::GetJQObjInfo(classId); }
     bool IsControlClass(int32_t classId) override { return ::IsControlClass(int16_t(classId)); }
-} gClassesForTypes;
+} gJQClassesForTypes;
 
-IJQObjectManagerForTDCore* GetJQObjectManagerForTDCore() { return &gClassesForTypes; }
+IJQObjectManagerForTDCore* GetJQObjectManagerForTDCore() { return &gJQClassesForTypes; }

@@ -95,7 +95,7 @@ ProcSelection ProcSelectionForFunction(int32_t function)
     static constexpr ProcSelection kNone = kProcSelections;
     static constexpr ProcSelection kSelections[] = {
         kProcUnflatten, kProcFlatten, kProcOpen,      kProcClose,           kProcCloseProxy,           kProcDuplicate, kNone,     kNone,
-        kNone,          kProcEventFree, kProcOpenWithContext, kProcOpenWithContextProxy, kProcFlatten2, kProcLoad, kProcLeafClassForTag,
+        kNone,          kProcEventFree, kProcOpenWithContext, kProcOpenWithContextProxy, kProcFlatten2, kProcOnLoad, kProcLeafClassForTag,
     };
     if (uint32_t(function) < std::size(kSelections) && kSelections[function] != kNone)
         return kSelections[function];

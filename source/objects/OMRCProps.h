@@ -42,7 +42,7 @@ private:
 enum ProcSelection : uint32_t {
     kProcCompareUserData, kProcWidenUserData, kProcGetUserDataError, kProcGetRightClickMenuItems, kProcHandleRightClickMenuItem,
     kProcOpen, kProcClose, kProcCloseProxy, kProcFlatten, kProcUnflatten, kProcDuplicate, kProcClassInfo, kProcEventFree,
-    kProcOpenWithContext, kProcOpenWithContextProxy, kProcFlatten2, kProcLoad, kProcLoadKQVersionChange, kProcLeafClassForTag,
+    kProcOpenWithContext, kProcOpenWithContextProxy, kProcFlatten2, kProcOnLoad, kProcLoadKQVersionChange, kProcLeafClassForTag,
     kProcPropGet, kProcPropSet, kProcPropReset, kProcPropBatch, kProcPropBatchProxy,
     kProcHasEmbeddedDataType, kProcGetEmbeddedDataType, kProcSetEmbeddedDataType,
     kProcSelections

@@ -244,7 +244,6 @@ MgErr OMFlushPendingEvents(uint32_t session, int16_t kind, LStrHandle kindName, 
 // For the types
 
 static RefObject** RefnumAt(void* refnum) { return static_cast<RefObject**>(refnum); }
-static const RefObject* ObjectAt(const void* refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }
 
 static constinit struct : IObjectManagerForTDCore {
     MgErr GMRegisterSesnTDR(uint32_t session, void* refnum, const TDR& type) override

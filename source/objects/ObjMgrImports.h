@@ -1,6 +1,6 @@
 // What the object manager needs of higher folders.
 #pragma once
-#include "headless/interfaces/Component.h"
+#include "components/Component.h"
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 

@@ -75,8 +75,6 @@ void FlattenRsrcObjName(const RefObject* object, JQDataWriter* writer)
 
 // For the types, which hand over the address of a refnum
 
-static const RefObject* ObjectAt(const void* refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }
-
 static constinit struct : IReferenceManagerForTDCore {
     int32_t ResourceObjNameLength(const void* refnum) override { return ::ResourceObjNameLength(ObjectAt(refnum)); }
     MgErr CopyRsrcObjNameToStr(const void* refnum, void* text, int32_t declaredSize) override

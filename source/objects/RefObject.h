@@ -159,3 +159,4 @@ int32_t GMRefObjHasOpenSesn(const RefObject* refnum);  // also for what is no ob
 
 class IReferenceManagerForTDCore;
 IReferenceManagerForTDCore* GetReferenceManagerForTDCore();  // the names, for the types
+inline const RefObject* ObjectAt(const void* refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }

@@ -1,7 +1,7 @@
 // Who shows panels of this engine, and how much travels between them: arrays for properties and methods of programs. Main loop.
 #pragma once
+#include "components/Forward.h"
 #include "core/Types.h"
-#include "headless/interfaces/Forward.h"
 
 // The array is of the type GetFPConnStatusTD: each client with each unit that he shows.
 [[nodiscard]] MgErr FPGetConnectionStatus(UHandle* array);

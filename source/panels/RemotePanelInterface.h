@@ -1,6 +1,6 @@
 // What lower folders ask of the panels.
 #pragma once
-#include "headless/interfaces/IRemotePanel.h"
+#include "components/IRemotePanel.h"
 
 IRemotePanel* GetRemotePanelInterface();
 

@@ -18,27 +18,27 @@ static double Seconds(clockid_t clock)
 
 static UsedTime Now() { return {Seconds(CLOCK_MONOTONIC), Seconds(CLOCK_PROCESS_CPUTIME_ID)}; }
 
-static constinit WordLock gLock;
+static constinit WordLock gLoadLock;
 static constinit bool gOn = false;
 static constinit UsedTime gLast = {};
 
 void CPULoadMonitorInit()
 {
-    std::lock_guard lock(gLock);
+    std::lock_guard lock(gLoadLock);
     gOn = true;
     gLast = Now();
 }
 
 void CPULoadMonitorUnInit()
 {
-    std::lock_guard lock(gLock);
+    std::lock_guard lock(gLoadLock);
     gOn = false;
 }
 
 void ThreadTimeGetPrioritizedCPUUsage(CPUUsage* usage)
 {
     *usage = {};
-    std::lock_guard lock(gLock);
+    std::lock_guard lock(gLoadLock);
     if (!gOn)
         return;
     const UsedTime now = Now();

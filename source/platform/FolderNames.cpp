@@ -26,7 +26,7 @@ struct KnownFolder {
 };
 
 constexpr size_t kMostFolders = 4;
-constinit WordLock gLock;
+constinit WordLock gFoldersLock;
 std::vector<KnownFolder>& Folders()  // the one that was used last comes first
 {
     static std::vector<KnownFolder>& folders = *new std::vector<KnownFolder>;  // files are written until the process ends
@@ -77,7 +77,7 @@ bool MayHoldName(int folder, const std::string& name)
     struct stat status;
     if (fstat(folder, &status) != 0)
         return true;
-    const std::lock_guard lock(gLock);
+    const std::lock_guard lock(gFoldersLock);
     KnownFolder* known = Find(status);
     if (!known || !known->IsCurrent(status)) {
         KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, {}};
@@ -96,7 +96,7 @@ bool MayHoldName(int folder, const std::string& name)
 FolderChange::FolderChange(int folder) : m_folder(folder)
 {
     struct stat status;
-    const std::lock_guard lock(gLock);
+    const std::lock_guard lock(gFoldersLock);
     const KnownFolder* const known = Folders().empty() || fstat(folder, &status) != 0 ? nullptr : Find(status);
     m_isKnown = known && known->IsCurrent(status);
 }
@@ -106,7 +106,7 @@ void FolderChange::Note(const std::string& name, bool isNew) const
     struct stat status;
     if (!m_isKnown || fstat(m_folder, &status) != 0)
         return;
-    const std::lock_guard lock(gLock);
+    const std::lock_guard lock(gFoldersLock);
     KnownFolder* const known = Find(status);
     if (!known)
         return;

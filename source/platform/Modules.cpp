@@ -140,7 +140,7 @@ int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value)
     return 0;
 }
 
-static std::vector<std::string>& Folders()
+static std::vector<std::string>& FoldersWithModules()
 {
     static std::vector<std::string> folders{kSystemFolder};
     return folders;
@@ -149,8 +149,8 @@ static std::vector<std::string>& Folders()
 void AddLibraryFolder(const char* folder)
 {
     std::lock_guard lock(gModulesLock);
-    std::erase(Folders(), folder);
-    Folders().insert(Folders().begin(), folder);
+    std::erase(FoldersWithModules(), folder);
+    FoldersWithModules().insert(FoldersWithModules().begin(), folder);
 }
 
 namespace {
@@ -238,7 +238,7 @@ MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
     const std::string name = slash ? slash + 1 : path;
     std::lock_guard lock(gModulesLock);
     std::string folder;
-    std::string library = ReadLibrary(slash ? std::vector{std::string(path, slash)} : Folders(), name, &folder);
+    std::string library = ReadLibrary(slash ? std::vector{std::string(path, slash)} : FoldersWithModules(), name, &folder);
     if (folder.empty() && library.empty())
         return nullptr;
     const size_t digest = std::hash<std::string>{}(library);

@@ -8,7 +8,7 @@
 #include "remotecall/ServerRequests.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "server/calls/CallRecord.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
 #include "units/Gexon.h"

@@ -1,11 +1,11 @@
 // Clients read and write properties, and call methods, of the application, its units, their objects and targets.
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 #include "objects/JQObjClasses.h"
 #include "remotecall/ServerRequests.h"
 #include "remotecall/ServerLog.h"
 #include "remotecall/ServerParamVectorRequest.h"
 #include "server/JQTargetRef.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
 #include <algorithm>

@@ -1,12 +1,12 @@
 // Clients open units by reference.
+#include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/Surely.h"
 #include "files/paths/PathFunctions.h"
-#include "headless/interfaces/IJQMain.h"
 #include "remotecall/ServerLog.h"
 #include "remotecall/ServerRequests.h"
 #include "remotecall/TCPPacketInflateHelper.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
 

@@ -1,6 +1,6 @@
 #include "remotecall/ServerParamVectorRequest.h"
+#include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "server/JQTargetRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"

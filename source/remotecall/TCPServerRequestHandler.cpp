@@ -1,6 +1,6 @@
 #include "remotecall/TCPServerRequestHandler.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IJQMain.h"
 
 void TCPServerRequestHandler::Handle(std::unique_ptr<TCPServerRequestHandler> request)
 {

@@ -1,4 +1,5 @@
 #include "remotecall/TSServer.h"
+#include "components/IJQMain.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/ContextConfig.h"
@@ -8,7 +9,6 @@
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/Lock.h"
-#include "headless/interfaces/IJQMain.h"
 #include "net/AccessLists.h"
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"

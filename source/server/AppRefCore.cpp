@@ -1,4 +1,5 @@
 #include "server/AppRefCore.h"
+#include "components/IJQMain.h"
 #include "context/CompNode.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -6,7 +7,6 @@
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "exec/cleanup/RefCleanup.h"
-#include "headless/interfaces/IJQMain.h"
 #include "server/CallFrame.h"
 #include "server/RefnumArray.h"
 #include "server/ThisApp.h"

@@ -1,11 +1,11 @@
 // References to applications. A client opens one to reach units, properties, methods and objects of an application: of this
 // engine (ThisApp) or of another one. It holds a number, an application refnum, which resolves to the AppRefCore.
 #pragma once
+#include "components/IAppServerExec.h"
 #include "core/lists/CookieJar.h"
 #include "core/lists/GenericList.h"
 #include "core/threads/Lock.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "server/ServerCalls.h"
 #include <cstdarg>
 #include <string>

@@ -1,7 +1,7 @@
 // The server of references, as the folders below see it, and its start.
 #pragma once
+#include "components/IAppServerExec.h"
 #include "core/ServiceRegistry.h"
-#include "headless/interfaces/IAppServerExec.h"
 
 IAppServerExec* GetAppServerExecInterface();
 

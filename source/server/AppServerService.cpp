@@ -4,11 +4,11 @@
 #include "server/AsyncRef.h"
 #include "server/cinterface/MainCall.h"
 #include "server/JQTargetRef.h"
-#include "server/KQRef.h"
-#include "server/KQRefCloseBatch.h"
 #include "server/methods/AppMethodTable.h"
 #include "server/objects/JQObjRef.h"
 #include "server/posted/PostedRefs.h"
+#include "server/refs/KQRef.h"
+#include "server/refs/KQRefCloseBatch.h"
 #include <utility>
 
 namespace {

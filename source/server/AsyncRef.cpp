@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/threads/Lock.h"
 #include "core/times/Clock.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include <algorithm>
 #include <utility>
 

@@ -4,9 +4,9 @@
 // While it waits it hangs in the list of its application reference, and whoever takes it out (RemoveAsyncRef gives 0 to one
 // thread only) finishes and deletes it. Replies of other machines find it by its cookie, which ends with it.
 #pragma once
+#include "components/Forward.h"
 #include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
-#include "headless/interfaces/Forward.h"
 #include "server/ServerCalls.h"
 #include <string>
 

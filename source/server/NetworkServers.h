@@ -1,9 +1,9 @@
 // The servers through which other machines reach applications, as the applications' properties see them. The start hands them
 // over; the answers here are those of an engine without them.
 #pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
 #include "server/ServerCalls.h"
 #include <vector>
 

@@ -1,6 +1,6 @@
 // Properties and methods as clients ask for them: of the application, of units, and of what lies in them.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
 #include <span>

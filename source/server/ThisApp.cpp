@@ -3,7 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
 #include "server/JQTargetRef.h"
-#include "server/opening/Opening.h"
+#include "server/refs/Opening.h"
 
 ThisApp::ThisApp(JQContext* context) : AppRefCore(context), m_selfRef(gAppRefJar.NewCookie(this)) {}
 

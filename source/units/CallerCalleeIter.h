@@ -3,7 +3,7 @@
 //
 //     for (CalleeListIter it(unit); Gexon* callee = it.GetKQ(); it.NextKQ())
 #pragma once
-#include "headless/interfaces/ICallerCalleeListIter.h"
+#include "components/ICallerCalleeListIter.h"
 #include "units/Gexon.h"
 
 // Disabled means absent: an entry without a unit.

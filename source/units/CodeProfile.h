@@ -1,7 +1,7 @@
 // What clients ask about the nodes of a unit that was compiled for measuring. Not while it runs, or values mix.
 #pragma once
+#include "components/Forward.h"
 #include "core/Types.h"
-#include "headless/interfaces/Forward.h"
 
 struct GencodeProfileSettings;
 

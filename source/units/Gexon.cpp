@@ -1,7 +1,7 @@
 #include "units/Gexon.h"
+#include "components/IKQLinkerCallbacks.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/instances/InstanceNames.h"

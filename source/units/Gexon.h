@@ -13,7 +13,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/PublishedOnce.h"
 #include "exec/units/KQExecutionInterface.h"
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "linker/graph/LinkIdentity.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/core/saved/TMTypeList.h"

@@ -1,7 +1,7 @@
 #include "units/KQDependencies.h"
+#include "components/IKQLinkerCallbacks.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkRef.h"
 #include "linker/units/KQLinkObj.h"
 #include "linker/units/KQToKQLinkRef.h"

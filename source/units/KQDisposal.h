@@ -1,6 +1,6 @@
 // How units end. Main thread, unless a line says otherwise. See also Gexon::SetPurgeability, Close and Purge.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 // Takes a unit apart and deletes it; with removeLinkObj also its link object, and what only that one needed.
 void DisposeInstrument(Gexon* unit, bool removeLinkObj);

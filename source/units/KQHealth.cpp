@@ -1,7 +1,7 @@
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "context/JQTarget.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "components/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
 #include "types/core/descriptors/TDAttributes.h"
 #include "core/JQExcept.h"

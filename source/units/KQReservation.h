@@ -4,8 +4,8 @@
 // Requests may be nested: compiled code of a data space makes some while it is being reserved. All that one thread has in
 // progress at a time is one pass, and visits each unit and each data space once. Units change on the main thread only.
 #pragma once
+#include "components/Forward.h"
 #include "exec/interfaces/IKQReservation.h"
-#include "headless/interfaces/Forward.h"
 
 class KQReservation {
 public:

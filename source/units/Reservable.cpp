@@ -1,6 +1,6 @@
 // Which units can be reserved. While a unit runs by itself, nobody can call it: its callers are bad until it is idle again.
+#include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "units/CallerCalleeIter.h"
 #include "units/KQDisposal.h"

@@ -11,22 +11,22 @@ namespace fq::variable {
 
 std::unique_ptr<VariableManager> VariableManager::manager_;
 
-template <class Pack> static SmartPtr<IFeaturePack> Make() { return new Pack; }
+template <class Pack> static SmartPtr<IFeaturePack> MakePack() { return new Pack; }
 
 // In the order in which they are asked for a name.
 static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
-    Make<NetworkFeaturePack>,
-    Make<WSQFeaturePack>,
-    Make<GlobalFeaturePack>,
-    Make<RTFeaturePack>,
-    Make<LoggingFeaturePack>,
-    Make<UpdateDeadbandFeaturePack>,
-    Make<AlarmingFeaturePack>,
-    Make<ScalingFeaturePack>,
-    Make<InitialValueFeaturePack>,
-    Make<DescriptionFeaturePack>,
-    Make<SecurityFeaturePack>,
-    Make<IndustrialFeaturePack>,
+    MakePack<NetworkFeaturePack>,
+    MakePack<WSQFeaturePack>,
+    MakePack<GlobalFeaturePack>,
+    MakePack<RTFeaturePack>,
+    MakePack<LoggingFeaturePack>,
+    MakePack<UpdateDeadbandFeaturePack>,
+    MakePack<AlarmingFeaturePack>,
+    MakePack<ScalingFeaturePack>,
+    MakePack<InitialValueFeaturePack>,
+    MakePack<DescriptionFeaturePack>,
+    MakePack<SecurityFeaturePack>,
+    MakePack<IndustrialFeaturePack>,
 };
 
 void CreateVariableManager()

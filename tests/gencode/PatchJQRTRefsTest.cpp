@@ -10,11 +10,11 @@ namespace {
 // Addresses to patch in; nothing calls them.
 RTRoutine At(uint32_t address) { return reinterpret_cast<RTRoutine>(address); }
 void* const kFarPlace = reinterpret_cast<void*>(0x18000000);
-const RTRoutine kRoutines[] = {At(0x18000), At(0x01FFFFFC), At(0x18000000), At(0x0E900000)};
+const RTRoutine kTargets[] = {At(0x18000), At(0x01FFFFFC), At(0x18000000), At(0x0E900000)};
 
 class Targets : public gencode::CallbackModule_T<Targets, 60, 4> {
 public:
-    Targets() : CallbackModule_T(kRoutines) {}
+    Targets() : CallbackModule_T(kTargets) {}
     static constexpr const char* M_name = "Targets";
 };
 constexpr RTIdx kLow = MakeRTIdx(60, 0), kLastAbsolute = MakeRTIdx(60, 1), kFar = MakeRTIdx(60, 2), kNear = MakeRTIdx(60, 3);

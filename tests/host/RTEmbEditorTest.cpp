@@ -2,7 +2,7 @@
 #include "external/ExtCode.h"
 #include "external/Installed.h"
 #include "host/HostUnits.h"
-#include "headless/interfaces/IFrontPanelExec.h"
+#include "components/IFrontPanelExec.h"
 #include "text/strings/StringUtils.h"
 
 namespace {

@@ -8,7 +8,7 @@ using namespace fq::hyx;
 
 namespace {
 
-struct Counted {
+struct CountedUses {
     void addRef() {}
     void release() {}
 };
@@ -29,8 +29,8 @@ struct Owners {
     WString text{u"abc"};
     Vector<String> list;
     AutoBuffer buffer{std::string(228, 'x').data(), 228};
-    Counted object;
-    RefnumMap<Counted> map{1};
+    CountedUses object;
+    RefnumMap<CountedUses> map{1};
 };
 
 }  // namespace

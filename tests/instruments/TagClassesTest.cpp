@@ -11,7 +11,7 @@ namespace {
 
 using testing::ElementsAre;
 
-struct AppServer : IAppServerExec {
+struct ServerOfTagClasses : IAppServerExec {
     JQContext* GetContextFromAppRef(uint32_t appRef) override { return appRef == 7 ? m_context : nullptr; }
     JQContext* m_context = nullptr;
 };
@@ -63,7 +63,7 @@ protected:
 
     StartedTypes m_types;
     JQContext* m_context = Open("one");
-    Provided<IAppServerExec, AppServer> m_server;
+    Provided<IAppServerExec, ServerOfTagClasses> m_server;
     TestVISA m_visa;
 };
 

@@ -191,7 +191,7 @@ protected:
             EXPECT_EQ(unit->m_library, FindLibrary(name.substr(0, colon))) << name;
             EXPECT_EQ(unit->m_linkObj->IsBad(), listed == scopes.end()) << name;
             if (listed != scopes.end()) {
-                EXPECT_EQ(GetJQLibraryInterface()->CheckKQAccessScope(stranger, unit), listed->second == LibraryItem::kPublic ? kAccessAllowed : kDeniedPrivate) << name;
+                EXPECT_EQ(GetJQLibraryInterface()->CheckKQAccessScope(stranger, unit), listed->second == LibraryItem::kPublic ? kMayUse : kDeniedPrivate) << name;
             }
         }
     }

@@ -295,12 +295,12 @@ TEST_F(NestedLibraries, LetInWhoMay)
     TestObj* const fromFriend = TestObj::Make("Friend.jqlib:x");
     struct AccessCase { const char* name; const LinkObj* caller; LibraryItem::Scope scope; int32_t result; };
     const AccessCase cases[] = {
-        {"private from inside", inside, LibraryItem::kPrivate, kAccessAllowed},
+        {"private from inside", inside, LibraryItem::kPrivate, kMayUse},
         {"private from beside", beside, LibraryItem::kPrivate, kDeniedPrivate},
         {"private for nobody", nullptr, LibraryItem::kPrivate, kDeniedPrivate},
-        {"public from beside", beside, LibraryItem::kPublic, kAccessAllowed},
+        {"public from beside", beside, LibraryItem::kPublic, kMayUse},
         {"public from outside: the library is private", outside, LibraryItem::kPublic, kDeniedPrivate},
-        {"community from inside", inside, LibraryItem::kCommunity, kAccessAllowed},
+        {"community from inside", inside, LibraryItem::kCommunity, kMayUse},
         {"community for a stranger", beside, LibraryItem::kCommunity, kDeniedNoFriend},
         {"community for a friend without a GUID", fromFriend, LibraryItem::kCommunity, kDeniedNoFriend},
         {"protected, which only classes have", inside, LibraryItem::kProtected, kUnknownScope},

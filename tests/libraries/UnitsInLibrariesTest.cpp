@@ -161,20 +161,20 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
 
     struct AccessCase { const char* name; Gexon* caller; Gexon* callee; int32_t result; };
     const AccessCase cases[] = {
-        {"public", outside, everybody, kAccessAllowed},
+        {"public", outside, everybody, kMayUse},
         {"private from outside", outside, member, kDeniedPrivate},
         {"private for a friend", befriended, member, kDeniedPrivate},
         {"private for nobody", nullptr, member, kDeniedPrivate},
-        {"private from inside", everybody, member, kAccessAllowed},
+        {"private from inside", everybody, member, kMayUse},
         {"community for a stranger", outside, forFriends, kDeniedNoFriend},
-        {"community for a friend", befriended, forFriends, kAccessAllowed},
+        {"community for a friend", befriended, forFriends, kMayUse},
         {"community for a friend without the number", liar, forFriends, kDeniedWrongFriendGUID},
-        {"in no library", member, outside, kAccessAllowed},
-        {"nothing at all", member, nullptr, kAccessAllowed},
+        {"in no library", member, outside, kMayUse},
+        {"nothing at all", member, nullptr, kMayUse},
     };
     for (const AccessCase& c : cases) {
         EXPECT_EQ(GetJQLibraryInterface()->CheckKQAccessScope(c.caller, c.callee), c.result) << c.name;
-        EXPECT_EQ(KQNotInAccessScope(c.caller, c.callee), c.result != kAccessAllowed) << c.name;
+        EXPECT_EQ(KQNotInAccessScope(c.caller, c.callee), c.result != kMayUse) << c.name;
     }
 }
 

@@ -1,6 +1,6 @@
 // The main loop, as far as the linker posts to it: work waits until the test runs it.
 #pragma once
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 #include <utility>
 #include <vector>
 

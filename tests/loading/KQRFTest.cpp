@@ -1,6 +1,6 @@
 #include "loading/KQRF.h"
+#include "components/IJQArchive.h"
 #include "core/ByteOrder.h"
-#include "headless/interfaces/IJQArchive.h"
 #include "loading/containers/Containers.h"
 #include "loading/MemResFile.h"
 #include "support/DebugLines.h"

@@ -6,7 +6,7 @@
 namespace {
 
 std::string PStrText(const std::string& text) { return char(text.size()) + text; }
-ConstPStr P(const std::string& text) { return reinterpret_cast<ConstPStr>(text.data()); }
+ConstPStr InPlace(const std::string& text) { return reinterpret_cast<ConstPStr>(text.data()); }
 
 struct NameCase {
     const char *name, *host;
@@ -23,7 +23,7 @@ TEST_P(NumericTest, ReadsAddresses)
 {
     const NameCase& c = GetParam();
     NCAddr addr;
-    EXPECT_EQ(NCStrToAddr(P(PStrText(c.host)), &addr), c.err);
+    EXPECT_EQ(NCStrToAddr(InPlace(PStrText(c.host)), &addr), c.err);
     EXPECT_EQ(addr.ip, c.ip);
 }
 
@@ -48,7 +48,7 @@ TEST_F(AddressTest, NoHostIsThisMachineWithItsLoopbackLast)
     EXPECT_EQ(std::count(found.ips, found.ips + found.count, 0x7F000001u), 1);
     EXPECT_EQ(found.ips[found.count - 1], 0x7F000001u);
     uint32_t single = 0;
-    EXPECT_EQ(NCStrToIPs(P(""), &single), kNoErr);
+    EXPECT_EQ(NCStrToIPs(InPlace(""), &single), kNoErr);
     EXPECT_EQ(single, found.ips[0]);
     DSDisposeHandle(list);
     EXPECT_EQ(NCStrToIPArray(nullptr, nullptr, nullptr), kArgErr);
@@ -60,7 +60,7 @@ TEST_F(AddressTest, PrintsNumbers)
     NCAddr addr{};
     addr.ip = 0xC0A80A01;
     EXPECT_EQ(NCAddrToStr(&addr, text, 0), kNoErr);
-    EXPECT_TRUE(PStrEqual(text, P(PStrText("192.168.10.1"))));
+    EXPECT_TRUE(PStrEqual(text, InPlace(PStrText("192.168.10.1"))));
     addr.kind = kInfraredAddr;
     EXPECT_EQ(NCAddrToStr(&addr, text, 0), kArgErr);
 }

@@ -1,6 +1,6 @@
 #include "Locator.h"
 #include "NetFixture.h"
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 #include "net/JQSocket.h"
 #include "net/LocatorRequest.h"
 #include "support/DebugLines.h"

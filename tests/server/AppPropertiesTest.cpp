@@ -15,7 +15,7 @@ namespace {
 constexpr uint32_t kVersion = 2, kOSCode = 4, kUnitAccess = 26, kServerOn = 32, kWebStatus = 46, kPort = 93, kServiceName = 148,
                    kCompression = 150, kKeepsOpen = 175, kKeepsOpenToo = 234;
 
-class FakeServer : public IRemoteCallServer {
+class FakeCallServer : public IRemoteCallServer {
 public:
     uint32_t ListeningPort(const JQContext*) override { return m_port; }
     MgErr SetServerStatus(JQContext* context, bool on) override
@@ -94,7 +94,7 @@ TEST_F(AppProperties, SettingsKeepToTheirRange)
 
 TEST_F(AppProperties, APortOfThisRunLeavesTheSettingAlone)
 {
-    Provided<IRemoteCallServer, FakeServer> server;
+    Provided<IRemoteCallServer, FakeCallServer> server;
     m_context->Config().tcpPort = 3000;
     EXPECT_EQ(Write(kPort, 70000), 8);
     EXPECT_EQ(Read<uint32_t>(kPort), 3000u);

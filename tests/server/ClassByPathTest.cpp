@@ -1,7 +1,7 @@
 // Programs and external code get values of classes that they know by their files.
-#include "server/opening/ClassByPath.h"
+#include "server/refs/ClassByPath.h"
 #include "classes/ClassTesting.h"
-#include "headless/interfaces/IAppServerExec.h"
+#include "components/IAppServerExec.h"
 #include <fstream>
 #include <thread>
 

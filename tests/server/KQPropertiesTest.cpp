@@ -1,5 +1,5 @@
+#include "components/IProbeRuntime.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include "server/AppServerExec.h"
 #include "server/properties/KQProperties.h"
 #include "server/properties/KQPropertyTable.h"

@@ -3,7 +3,7 @@
 #include "server/AppServerExec.h"
 #include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "server/ThisApp.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"

@@ -1,7 +1,7 @@
 // An application with a unit, and a reference to it.
 #pragma once
 #include "context/ContextTesting.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "server/ThisApp.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQFactory.h"

@@ -1,5 +1,5 @@
 #include "units/interfaces/ExecKQ.h"
-#include "headless/interfaces/ICallerCalleeListIter.h"
+#include "components/ICallerCalleeListIter.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQKinds.h"

@@ -1,5 +1,5 @@
 #include "units/KQKinds.h"
-#include "headless/interfaces/IEditor.h"
+#include "components/IEditor.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "units/UnitsFixture.h"

@@ -1,7 +1,7 @@
+#include "components/IContextProfiler.h"
 #include "context/ContextTesting.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "headless/interfaces/IContextProfiler.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"

@@ -1,7 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "services/AutomationCalls.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::activex::kRoutines[] = {
     /*   0 */ ROUTINE(AutoOpen),
     /*   1 */ ROUTINE(AutoClose),
     /*   2 */ ANSWERING(ClearVariantCookie, kNotSupportedErr),

@@ -1,7 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "net/NetErrors.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::bluetooth::kRoutines[] = {
     /*   0 */ ANSWERING(BtCreateListener, kProtocolErr),
     /*   1 */ ANSWERING(BtDiscoverCover, kProtocolErr),
     /*   2 */ ANSWERING(BtOpenConCover, kProtocolErr),

@@ -1,7 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "config/CPURoutines.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::cpuinfo::kRoutines[] = {
     /*   0 */ ROUTINE(JQProcessorHierarchy),
     /*   1 */ ROUTINE(JQCurrProcessorID),
     /*   2 */ ROUTINE(JQDataCacheSizesForLevel),

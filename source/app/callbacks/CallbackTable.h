@@ -16,9 +16,9 @@
 #define TO_COME(name) NonExistantRoutine
 #define RESERVED NonExistantRoutine
 
-// Behind a table called kRoutines: makes it the module of its category.
+// Behind a module's kRoutines: makes them the module of its category.
 #define GENCODE_MODULE(Name, category, shortName, count)                                           \
-    static_assert(std::size(kRoutines) == count);                                                 \
+    static_assert(std::size(gencode::shortName::kRoutines) == count);                                                 \
     namespace {                                                                                    \
     struct Name final : gencode::CallbackModule_T<Name, category, count> {                        \
         using CallbackModule_T::CallbackModule_T;                                                  \
@@ -27,6 +27,6 @@
     }                                                                                              \
     ICallbackModule* gencode::shortName::Module()                                                  \
     {                                                                                              \
-        static Name S_inst(kRoutines);                                                             \
+        static Name S_inst(gencode::shortName::kRoutines);                                         \
         return &S_inst;                                                                            \
     }

@@ -1,7 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "services/AutomationCalls.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::dotnet::kRoutines[] = {
     /*   0 */ BARE_ROUTINE(DotNetPropPushArgFunc),
     /*   1 */ BARE_ROUTINE(DotNetPropPopArgFunc),
     /*   2 */ BARE_ROUTINE(DotNetPropSetGet),

@@ -7,7 +7,7 @@
 #include "services/files/PathPrimitives.h"
 #include "services/strings/FileNodes.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::fileio::kRoutines[] = {
     /*   0 */ ROUTINE(FPAccessRights),
     /*   1 */ ROUTINE(FPArrToPath),
     /*   2 */ ROUTINE(FPBuildPath),

@@ -3,7 +3,7 @@
 #include "instruments/gpib/GPIBCalls.h"
 #include "instruments/gpib/GPIBStrings.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::gpib::kRoutines[] = {
     /*   0 */ ROUTINE(ParseAddressString),
     /*   1 */ ROUTINE(ParseMiscString),
     /*   2 */ ROUTINE(GPIBUnitAccess),

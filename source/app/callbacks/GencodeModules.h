@@ -6,7 +6,7 @@
     X(legacy) X(activex) X(bluetooth) X(gpib) X(path) X(visa) X(fileio) X(cpuinfo) X(help) X(irda) X(ivi) X(memmgr) \
     X(occurrence) X(string) X(qn) X(menu) X(sharedvariable) X(tcpudp) X(vnt)
 
-#define DECLARE_MODULE(name) namespace gencode::name { ICallbackModule* Module(); }
+#define DECLARE_MODULE(name) namespace gencode::name { extern const RTRoutine kRoutines[]; ICallbackModule* Module(); }
 APP_GENCODE_MODULES(DECLARE_MODULE)
 DECLARE_MODULE(dotnet)  // never registered: no program of this target calls managed code
 #undef DECLARE_MODULE

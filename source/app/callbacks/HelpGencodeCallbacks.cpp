@@ -1,7 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "core/MgErr.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::help::kRoutines[] = {
     /*   0 */ ANSWERING(ControlHelpWindow, 0),
     /*   1 */ ANSWERING(GetHelpWindowStatus, 0),
     /*   2 */ ANSWERING(ControlOnlineHelp, kNotSupportedErr),

@@ -2,7 +2,7 @@
 #include "instruments/ivi/IVIAttributes.h"
 #include "instruments/ivi/IVIDowncast.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::ivi::kRoutines[] = {
     /*   0 */ ROUTINE(IVIAttributeDSTM),
     /*   1 */ ROUTINE(IVIPrepareDowncastSesn),
     /*   2 */ ROUTINE(IVICookieToSesnDSTM),

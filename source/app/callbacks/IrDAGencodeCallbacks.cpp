@@ -1,7 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "net/NetErrors.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::irda::kRoutines[] = {
     /*   0 */ ANSWERING(IrdaCreateListener, kProtocolErr),
     /*   1 */ ANSWERING(IrdaDiscover, kProtocolErr),
     /*   2 */ ANSWERING(IrdaOpenConCover, kProtocolErr),

@@ -40,14 +40,14 @@
 #include "external/FPGAResources.h"
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
-#include "headless/interfaces/IAppServerExec.h"
+#include "components/IAppServerExec.h"
 #include "host/RTEmbEditor.h"
 #include "instruments/ImageSessions.h"
 #include "objects/sessions/GMSession.h"
 #include "panels/asking/FPAsyncRef.h"
 #include "panels/updates/UpdateQueue.h"
 #include "server/calls/CallByReference.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "server/objects/JQObjRef.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
@@ -101,7 +101,7 @@ static int32_t CompareRefObjNameWithPStr(const RefObject* object, ConstPStr text
 }
 static int32_t RefObjNameLength(const RefObject* object, int32_t reallyUnnamedOnly) { return ResourceObjNameLengthEx(object, reallyUnnamedOnly != 0); }
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::legacy::kRoutines[] = {
     /*   0 */ RESERVED,
     /*   1 */ RESERVED,
     /*   2 */ RESERVED,

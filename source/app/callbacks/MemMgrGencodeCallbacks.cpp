@@ -2,7 +2,7 @@
 #include <cstring>
 #include "core/memory/MemoryManager.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::memmgr::kRoutines[] = {
     /*   0 */ ROUTINE(DSDisposeHandle),
     /*   1 */ ROUTINE(DSDisposePtr),
     /*   2 */ ROUTINE(DSNewHClr),

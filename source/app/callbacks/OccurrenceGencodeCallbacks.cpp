@@ -2,7 +2,7 @@
 #include "core/signals/Occurrence.h"
 #include "exec/systems/ESystem.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::occurrence::kRoutines[] = {
     /*   0 */ ROUTINE(Occur),
     /*   1 */ ROUTINE(AllocOccur),
     /*   2 */ ROUTINE(DeallocOccur),

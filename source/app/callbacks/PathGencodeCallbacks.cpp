@@ -2,7 +2,7 @@
 #include "files/paths/PathFunctions.h"
 #include "services/files/PathPrimitives.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::path::kRoutines[] = {
     /*   0 */ ROUTINE(FEmptyPath),
     /*   1 */ ROUTINE(FNotAPath),
     /*   2 */ ROUTINE(FTextToPath),

@@ -2,7 +2,7 @@
 #include "services/queues/Notifiers.h"
 #include "services/queues/Queues.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::qn::kRoutines[] = {
     /*   0 */ ROUTINE(InitRelaunchData),
     /*   1 */ ROUTINE(UninitRelaunchData),
     /*   2 */ ROUTINE(NotifierObtain),

@@ -1,7 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "app/interfaces/SmallExports.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::menu::kRoutines[] = {
     /*   0 */ ANSWERING(RTMGetMenuSelection, kNotSupportedErr),
     /*   1 */ ANSWERING(RTMGetMenuItemInfo, kNotSupportedErr),
     /*   2 */ ANSWERING(RTMGetMenuShortcutInfo, kNotSupportedErr),

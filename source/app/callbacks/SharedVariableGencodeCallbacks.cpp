@@ -3,7 +3,7 @@
 #include "variables/nodes/NodeRoutines.h"
 #include "variables/realtime/RTShared.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::sharedvariable::kRoutines[] = {
     /*   0 */ ROUTINE(SharedVariableInit),
     /*   1 */ ROUTINE(SharedVariableDataPointerInit),
     /*   2 */ ROUTINE(SharedVariableDispose),

@@ -9,7 +9,7 @@
 #include "text/strings/LString.h"
 #include "text/strings/SearchReplace.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::string::kRoutines[] = {
     /*   0 */ ROUTINE(SubStrCmp),
     /*   1 */ ROUTINE(LHStrCmp),
     /*   2 */ ROUTINE(LHStrCaseCmp),

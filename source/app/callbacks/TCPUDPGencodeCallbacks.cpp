@@ -2,7 +2,7 @@
 #include "net/NConn.h"
 #include "net/TCPPrimitives.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::tcpudp::kRoutines[] = {
     /*   0 */ ROUTINE(NCStrToIPArray),
     /*   1 */ ROUTINE(NCIPToStr2),
     /*   2 */ ROUTINE(TCPWaitListenCover),

@@ -11,7 +11,7 @@
 #include "instruments/visa/VisaUSB.h"
 #include "instruments/visa/VisaWindow.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::visa::kRoutines[] = {
     /*   0 */ ROUTINE(VNewSesn),
     /*   1 */ ROUTINE(VDisposeSesn),
     /*   2 */ ROUTINE(VCookieToSesn),

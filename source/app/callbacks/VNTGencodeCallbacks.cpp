@@ -6,7 +6,7 @@
 #include "services/vantrel/Reader.h"
 #include "services/vantrel/WaveformWriter.h"
 
-static const RTRoutine kRoutines[] = {
+const RTRoutine gencode::vnt::kRoutines[] = {
     /*   0 */ ROUTINE(VNTFileWrite),
     /*   1 */ ROUTINE(VNTFileRead),
     /*   2 */ ROUTINE(VNTFileOpen),

@@ -13,7 +13,7 @@
 #include "server/cinterface/DataWalk.h"
 #include "server/cinterface/Members.h"
 #include "server/cinterface/References.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "text/numbers/NumericSupport.h"
 #include <iterator>
 

@@ -4,12 +4,12 @@
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
 #include "app/start/StartUp.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "exec/outside/NestedCall.h"
-#include "headless/interfaces/IJQMain.h"
 #include "server/cinterface/MainCall.h"
 #include <unordered_map>
 #include <vector>

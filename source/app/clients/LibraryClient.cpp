@@ -11,7 +11,7 @@
 #include "exec/systems/ESystem.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include <cstring>
 #include <unordered_map>
 

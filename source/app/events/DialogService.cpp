@@ -1,6 +1,7 @@
 #include "app/events/DialogService.h"
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
+#include "components/IEditor.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -8,7 +9,6 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/QElement.h"
 #include "files/resources/ResourceManager.h"
-#include "headless/interfaces/IEditor.h"
 #include "text/strings/LString.h"
 #include "text/strings/StringUtils.h"
 

@@ -14,7 +14,7 @@
 #include "files/resources/ResourceManager.h"
 #include "headless/AppSwitches.h"
 #include "server/calls/CallKQ.h"
-#include "server/opening/TemporaryRef.h"
+#include "server/refs/TemporaryRef.h"
 #include "services/errors/ErrorClusters.h"
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/kinds/containers/TDFunction.h"

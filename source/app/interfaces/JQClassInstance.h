@@ -1,6 +1,6 @@
 // Objects that outside libraries ask the engine for by a number, because they can't make them.
 #pragma once
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 
 enum JQClassKind : int32_t {
     kAsyncSocketInstance = 1,

@@ -1,6 +1,6 @@
 #include "app/interfaces/JQMGUIAppInterface.h"
+#include "components/IRTProtocol.h"
 #include "core/ServiceRegistry.h"
-#include "headless/interfaces/IRTProtocol.h"
 #include <cstdio>
 
 JQMGUIAppInterface* JQMGUIAppInterfaceGet() { return GetModularizationInterface<JQMGUIAppInterface>(); }

@@ -1,9 +1,9 @@
 // What the main component asks of components that start after it or are not part of this engine. Each stays
 // null until its component has handed it over.
 #pragma once
+#include "components/Forward.h"
+#include "components/RemoteDialog.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/Forward.h"
-#include "headless/interfaces/RemoteDialog.h"
 
 // Loads program units and runs them.
 class KQLauncher {

@@ -6,13 +6,13 @@
 #include "app/start/StartUp.h"
 #include "app/texts/ResourceService.h"
 #include "app/texts/StatusLog.h"
+#include "components/IAppServerExec.h"
+#include "components/IRTProtocol.h"
 #include "config/CfgTokens.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
-#include "headless/interfaces/IAppServerExec.h"
-#include "headless/interfaces/IRTProtocol.h"
 
 static constexpr int32_t kAnyLoop = 0, kOutermostLoop = 1;
 

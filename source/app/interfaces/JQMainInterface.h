@@ -1,6 +1,6 @@
 // The main loop as other folders reach it.
 #pragma once
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 
 class JQMainInterface : public IJQMain {
 public:

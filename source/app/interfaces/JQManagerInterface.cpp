@@ -5,7 +5,7 @@
 #include "core/JQExcept.h"
 #include "linker/graph/LinkObj.h"
 #include "linker/graph/LinkerInterface.h"
-#include "server/opening/OnMainThread.h"
+#include "server/refs/OnMainThread.h"
 #include "units/testset/TestSetCleanup.h"
 #include <memory>
 

@@ -75,7 +75,7 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/AppSwitches.h"
-#include "headless/interfaces/LaterWork.h"
+#include "components/LaterWork.h"
 #include "headless/Unattended.h"
 #include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"

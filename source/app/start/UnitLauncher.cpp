@@ -11,6 +11,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/calls/ResetList.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/interfaces/IJQManager.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
@@ -19,6 +20,7 @@
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
+#include "platform/Console.h"
 #include "units/Gexon.h"
 #include "units/testset/TestSetCleanup.h"
 #include <cstdio>
@@ -61,12 +63,25 @@ void ReportStartupApplication()
 
 // -- Opening
 
+// The engine lives on without its program: who started it would go on waiting for lines.
+static void TellOfEnd(void* unit)
+{
+    const std::string line = static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended. The engine goes on until Ctrl-C.\n";
+    WriteToConsole(line);
+}
+
 // A program is a unit's file, or an archive that holds it.
 static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags flags)
 {
     QuadChar type = 0, creator = 0;
     const bool isArchive = !RGetFileTypeAndCreator(&file, &type, &creator) && type == kArchiveFileType;
-    return isArchive ? OpenTopLevelKQs(context, &file, flags) : OpenInstrument(context, &file, nullptr, flags);
+    if (isArchive)
+        return OpenTopLevelKQs(context, &file, flags);
+    Gexon* unit = nullptr;
+    const MgErr err = OpenInstrument(context, &file, &unit, flags);
+    if (unit && flags.Has(LoadStateFlags::kIsATopLevelLoad))
+        RTSetCleanupProcForKey(unit, TellOfEnd, unit, kCleanupOnIdle);
+    return err;
 }
 
 // Opens the unit and says what is wrong with it, or with what it needs.

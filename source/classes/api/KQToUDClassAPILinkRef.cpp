@@ -1,12 +1,12 @@
 #include "classes/api/KQToUDClassAPILinkRef.h"
 #include "classes/library/UDClassLibrary.h"
+#include "components/IEditor.h"
+#include "components/IKQLinkerCallbacks.h"
+#include "components/IRTProtocol.h"
+#include "components/IUDClass.h"
 #include "config/KQDocMods.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryWatch.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
-#include "headless/interfaces/IRTProtocol.h"
-#include "headless/interfaces/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "linker/units/CallCycles.h"
@@ -38,7 +38,7 @@ bool KQToUDClassAPILinkRef::RefreshAPIAccess()
     const bool before = m_cache.mayAccess;
     const int32_t result = JQLibrary::CheckForAccessControllingLibraryRestrictions(m_refer, m_refee);
     if (result <= kDeniedWrongFriendGUID)  // beyond, nobody knows
-        m_cache.mayAccess = result == kAccessAllowed;
+        m_cache.mayAccess = result == kMayUse;
     return m_cache.mayAccess != before;
 }
 

@@ -1,12 +1,12 @@
 #include "classes/callbacks/ClassCallbacks.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/ReplaceData.h"
+#include "components/IEditor.h"
 #include "core/DebugStream.h"
 #include "exec/calls/CallChain.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
 #include "files/resources/ResourceManager.h"
-#include "headless/interfaces/IEditor.h"
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>

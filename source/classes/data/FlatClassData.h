@@ -13,6 +13,8 @@ class XMLDataReader;
 class XMLDataWriter;
 struct UDClassInstPtr;
 
+constexpr uint32_t kNameAlignment = 4;  // of the class\'s name
+
 class UDClassReader {
 public:
     static constexpr uint32_t kLoadedClassesOnly = 2;  // an option: classes are never loaded for the data

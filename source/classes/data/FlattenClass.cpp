@@ -29,7 +29,6 @@ const void* ChangedLevelData(const OMUDClass* level, const UDClassInstPtr* value
 
 namespace {
 
-constexpr uint32_t kNameAlignment = 4;
 
 class ClassFlattener {
 public:

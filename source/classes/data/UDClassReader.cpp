@@ -9,7 +9,6 @@
 
 // -- Binary
 
-static constexpr uint32_t kNameAlignment = 4;
 
 uint32_t UDClassReader_Bin::ReadNumLevels() { return m_reader.ReadU32(); }
 

@@ -3,8 +3,8 @@
 //
 // On the main thread, within a request of KQReservation.
 #pragma once
+#include "components/Forward.h"
 #include "core/MgErr.h"
-#include "headless/interfaces/Forward.h"
 #include <cstdint>
 #include <vector>
 

@@ -40,7 +40,7 @@ int32_t UDClassLibrary::CheckProtectedAccess(const LinkObj* caller) const
         if (library != this && library->IsGestatingChildOf(*this))
             children.push_back(library);
     for (const UDClassLibrary* const child : children)
-        if (result != kAccessAllowed)
+        if (result != kMayUse)
             result = child->CheckAccessScope(LibraryItem::kProtected, caller);
     return result;
 }

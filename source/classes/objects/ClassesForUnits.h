@@ -1,5 +1,5 @@
 // Answers of the classes for units, their reservation and the linker. Main thread.
 #pragma once
-#include "headless/interfaces/IUDClass.h"
+#include "components/IUDClass.h"
 
 IUDClass* GetClassesForUnits();

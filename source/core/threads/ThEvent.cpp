@@ -16,19 +16,19 @@ struct ThEventRec {
 
     bool TakeSignal() { return AtomicExchangeSet(&state) == 0; }
 };
-constexpr QuadChar kVerifier = MakeQuadChar("Evnt");
+constexpr QuadChar kEventVerifier = MakeQuadChar("Evnt");
 
 static bool IsEvent(ThEvent event, const char* report = "")
 {
-    if (event && event->verifier != kVerifier)
+    if (event && event->verifier != kEventVerifier)
         DBG_REPORT(kDAbort, report);
-    return event && event->verifier == kVerifier;
+    return event && event->verifier == kEventVerifier;
 }
 
 MgErr ThEventCreate(ThEvent* event, int32_t, int32_t initiallySignalled)
 {
     SEM_ID semaphore = semBCreate(kSemQueueFifo, initiallySignalled ? kSemFull : kSemEmpty);
-    *event = semaphore ? new (std::nothrow) ThEventRec{kVerifier, 0, !initiallySignalled, semaphore} : nullptr;
+    *event = semaphore ? new (std::nothrow) ThEventRec{kEventVerifier, 0, !initiallySignalled, semaphore} : nullptr;
     if (*event)
         return kNoErr;
     if (semaphore)
@@ -40,7 +40,7 @@ void ThEventDestroy(ThEvent event)
 {
     if (!event)
         DBG_REPORT(kDWarn, "Bad ThEvent in ThEventDestroy()");
-    if (!event || event->verifier != kVerifier)
+    if (!event || event->verifier != kEventVerifier)
         return;
     if (semDelete(event->semaphore))
         DBG_REPORT(kDWarn, "DestroyPlatformEvent failed with MgErr " << kFailureErr << ".");

@@ -7,15 +7,15 @@
 
 struct ThMutexRec {
     SEM_ID semaphore;
-    uint32_t verifier;  // kVerifier while the mutex exists
+    uint32_t verifier;  // kMutexVerifier while the mutex exists
     uint8_t orderClass;
 };
-constexpr uint32_t kVerifier = 0x7874754D;
+constexpr uint32_t kMutexVerifier = 0x7874754D;
 
 MgErr ThMutexCreate(ThMutex* mutex, const char* name)
 {
     SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
-    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kVerifier, LockOrderClass(name)} : nullptr;
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, LockOrderClass(name)} : nullptr;
     if (*mutex)
         return kNoErr;
     if (semaphore)
@@ -47,7 +47,7 @@ void ThMutexDestroy(ThMutex mutex)
 {
     if (!mutex)
         return;
-    if (mutex->verifier != kVerifier) {
+    if (mutex->verifier != kMutexVerifier) {
         DBG_REPORT(kDWarn, "bad mutex verifier in ThMutexDestroy");
         return;
     }

@@ -11,19 +11,19 @@ struct ThTmoEventRec {
     std::atomic<uint32_t> deadline;
     SEM_ID wake;  // given when the deadline comes earlier
 };
-constexpr QuadChar kVerifier = MakeQuadChar("TmEv");
+constexpr QuadChar kTmoEventVerifier = MakeQuadChar("TmEv");
 
 static bool IsTmoEvent(ThTmoEvent event)
 {
-    if (event && event->verifier != kVerifier)
+    if (event && event->verifier != kTmoEventVerifier)
         DBG_REPORT(kDAbort, "");
-    return event && event->verifier == kVerifier;
+    return event && event->verifier == kTmoEventVerifier;
 }
 
 MgErr ThTmoEventCreate(ThTmoEvent* event)
 {
     SEM_ID wake = semBCreate(kSemQueueFifo, kSemEmpty);
-    *event = wake ? new (std::nothrow) ThTmoEventRec{kVerifier, 0, wake} : nullptr;
+    *event = wake ? new (std::nothrow) ThTmoEventRec{kTmoEventVerifier, 0, wake} : nullptr;
     if (*event)
         return kNoErr;
     if (wake)
@@ -35,7 +35,7 @@ void ThTmoEventDestroy(ThTmoEvent event)
 {
     if (!event)
         return;
-    if (event->verifier != kVerifier) {
+    if (event->verifier != kTmoEventVerifier) {
         DBG_REPORT(kDWarn, "Bad ThTmoEvent in ThTmoEventDestroy()");
         return;
     }

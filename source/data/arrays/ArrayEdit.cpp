@@ -9,8 +9,6 @@
 #include "types/kinds/texts/TDString.h"
 #include <algorithm>
 
-static int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
-static bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }
 static ArrayBlock BlockOf(const TDR& element, int32_t dimensions) { return ArrayBlock(element.GetTDImpPtr().Get(), dimensions); }
 
 namespace {

@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <cstring>
 
-static int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 static uint32_t FirstSize(UHandle array) { return array ? *SizesIn(array) : 0; }
 static bool Fits(uint32_t count, uint32_t eltSize) { return (uint64_t(count) + 1) * eltSize <= 0x40000000; }
 
@@ -135,7 +134,6 @@ static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimens
     return err;
 }
 
-static bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }
 
 MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle sizesOf)
 {

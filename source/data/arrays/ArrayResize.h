@@ -4,8 +4,9 @@
 // No array takes 1 GB or more: kMemErr, and nothing has changed. A failure to get memory changes nothing either.
 // Sources of sizes are other arrays; null is an empty one.
 #pragma once
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 #include "types/core/DSTM.h"
+#include "types/kinds/containers/TDArrayBase.h"
 
 // Elements without handles, by their size and the offset of the first. Blocks have room to spare (RoundUpArrayEltNum),
 // so that growing by single elements is cheap; what lies behind the last element is zero. An empty array is null, unless
@@ -34,3 +35,6 @@ MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimension
 [[nodiscard]] MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count);
 [[nodiscard]] MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, UHandle sizesOf);
 [[nodiscard]] MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, IUnknown* sizesOf);
+
+inline int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
+constexpr bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }

@@ -5,8 +5,8 @@
 // Release ends an object. All operations but QueryInterface answer an MgErr unless a line says otherwise, and none throws.
 // Counts change atomically; whoever shares the data behind an object has to take turns.
 #pragma once
+#include "core/ResultCodes.h"
 #include "core/Types.h"
-#include "text/ResultCodes.h"
 
 class TDR;
 class IJQTypeDescriptor;

@@ -18,7 +18,7 @@
 #include "types/kinds/numbers/TDNumeric.h"
 
 template <class T> static int32_t Order(const T& a, const T& b) { return a < b ? -1 : b < a; }
-template <class T> static const T& As(const void* datum) { return *static_cast<const T*>(datum); }
+template <class T> static const T& Read(const void* datum) { return *static_cast<const T*>(datum); }
 
 namespace {
 struct Comparison {
@@ -151,9 +151,9 @@ int32_t Comparison::CompareRefnums(const TDR& type, const void* a, const void* b
     if (flat)
         return BlockCmp(a, b, size);
     if (size == 8)
-        return Order(As<uint64_t>(a), As<uint64_t>(b));
+        return Order(Read<uint64_t>(a), Read<uint64_t>(b));
     if (size == 4)
-        return Order(As<uint32_t>(a), As<uint32_t>(b));
+        return Order(Read<uint32_t>(a), Read<uint32_t>(b));
     DBG_REPORT(kDWarn, "Unsupported refnum size in CompareDataTDR.");
     return 0;
 }
@@ -168,29 +168,29 @@ int32_t Comparison::Compare(const TDR& type, const void* a, const void* b) const
     case kTCVoidBlock:
         return 0;
     case kTCBooleanU16:
-        return (As<uint16_t>(a) != 0) - (As<uint16_t>(b) != 0);
+        return (Read<uint16_t>(a) != 0) - (Read<uint16_t>(b) != 0);
     case kTCBoolean:
-        return (As<uint8_t>(a) != 0) - (As<uint8_t>(b) != 0);
+        return (Read<uint8_t>(a) != 0) - (Read<uint8_t>(b) != 0);
     case kTCString:
     case kTCPict:
     case kTCTag:
-        return LHStrCmp(As<LStrHandle>(a), As<LStrHandle>(b));
+        return LHStrCmp(Read<LStrHandle>(a), Read<LStrHandle>(b));
     case kTCSubString:
-        return CompareSubStrings(As<SString>(a), As<SString>(b));
+        return CompareSubStrings(Read<SString>(a), Read<SString>(b));
     case kTCPath:
-        return FPathCmpLexical(As<Path>(a), As<Path>(b));
+        return FPathCmpLexical(Read<Path>(a), Read<Path>(b));
     case kTCArray:
-        return CompareArrays(type, As<UHandle>(a), As<UHandle>(b));
+        return CompareArrays(type, Read<UHandle>(a), Read<UHandle>(b));
     case kTCSubArray:
         return CompareViews(type, a, b);
     case kTCArrayInterface:
-        return CompareArrays(type, *OwnedArray(As<IUnknown*>(a)).GetSlot(), *OwnedArray(As<IUnknown*>(b)).GetSlot());
+        return CompareArrays(type, *OwnedArray(Read<IUnknown*>(a)).GetSlot(), *OwnedArray(Read<IUnknown*>(b)).GetSlot());
     case kTCCluster:
         return flat && IsOneBlock(type) ? BlockCmp(a, b, type.DataSize()) : CompareFields(TDRCluster(type), a, b);
     case kTCJqVariant:
-        return JqVariantCompareWithOptions(As<JqVariant*>(a), As<JqVariant*>(b), crossContext, flat);
+        return JqVariantCompareWithOptions(Read<JqVariant*>(a), Read<JqVariant*>(b), crossContext, flat);
     case kTCMeasureData:
-        return type.IsTimestamp() ? Order(As<ATime128>(a), As<ATime128>(b)) : Compare(TDRMeasureData(type).GetMDTElement(), a, b);
+        return type.IsTimestamp() ? Order(Read<ATime128>(a), Read<ATime128>(b)) : Compare(TDRMeasureData(type).GetMDTElement(), a, b);
     case kTCBlock:
     case kTCTypeBlock:
     case kTCAlignedBlock:

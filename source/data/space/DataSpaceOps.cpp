@@ -1,11 +1,11 @@
 #include "data/space/DataSpaceOps.h"
+#include "components/IGexon.h"
 #include "core/memory/MemoryManager.h"
 #include "data/DataImports.h"
 #include "data/space/FlatSizes.h"
 #include "data/space/FlatString.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
-#include "headless/interfaces/IGexon.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <algorithm>

@@ -1,8 +1,8 @@
 // What compiled code does with whole entries of its data space. The type is that of the map's entry; an index outside
 // the map has none, which is kArgErr where data would be made and kFailureErr where they would be copied or reset.
 #pragma once
+#include "components/Forward.h"
 #include "core/Types.h"
-#include "headless/interfaces/Forward.h"
 #include "types/core/DSTM.h"
 
 MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum);        // what it held is released

@@ -1,6 +1,6 @@
 // A value's flattened bytes, read as a value of another type.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "types/core/DSTM.h"
 
 // Source is the handle of a string or an array, or the address of any other datum; null gives an empty destination.

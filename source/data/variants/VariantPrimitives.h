@@ -1,7 +1,7 @@
 // How compiled and outside code move data into and out of variants. Slots are as in JqVariantInterface.h; the type of a
 // datum is that of the map's entry.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 

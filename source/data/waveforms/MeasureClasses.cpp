@@ -12,8 +12,6 @@
 #include <algorithm>
 #include <iterator>
 
-enum WaveformField { kStartTime, kInterval, kSamples };
-
 static constinit MDTClass gMDTClasses[] = {  // by flavor
     {0, nullptr}, {kOldFloat64Waveform, "OldWaveform"}, {kInt16Waveform, "I16Waveform"}, {kFloat64Waveform, "DBLWaveform"},
     {4, nullptr}, {kFloat32Waveform, "SGLWaveform"}, {kTimestamp, "Timestamp"}, {kDigitalTable, "DigitalData"},

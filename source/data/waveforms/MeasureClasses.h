@@ -3,6 +3,8 @@
 #include "types/kinds/measurement/MeasureDataServices.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
+enum WaveformField { kStartTime, kInterval, kSamples, kError, kAttributes };
+
 class MDTClass final : public IMDTBase {
 public:
     constexpr MDTClass(int16_t flavor, const char* tag) : m_flavor(flavor), m_tag(tag) {}

@@ -2,8 +2,8 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/ResultCodes.h"
 #include "data/waveforms/MeasureClasses.h"
-#include "text/ResultCodes.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JqVariant.h"
@@ -13,7 +13,6 @@
 #include "types/kinds/texts/TDString.h"
 #include <algorithm>
 
-enum WaveformField { kStartTime, kInterval, kSamples, kError, kAttributes };
 constexpr int32_t kWaveVersion = 4;
 
 #define BROKEN_RULE() DBG_REPORT(kDWarnInternal, "")

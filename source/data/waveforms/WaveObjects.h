@@ -1,11 +1,11 @@
 // Waveforms behind objects, for outside libraries: IWaveform is one, IWaves an array of them. Callers reach the operations by
-// their place in the table, so the order stands. Results are codes of interface operations (text/ResultCodes.h).
+// their place in the table, so the order stands. Results are codes of interface operations (core/ResultCodes.h).
 //
 // Samples are read and written where they lie: there is no copy, and no lock. A pointer to them stands until their number
 // changes, and so does the object of an item until that of its collection does.
 #pragma once
+#include "core/IUnknown.h"
 #include "core/times/Clock.h"
-#include "text/IUnknown.h"
 #include "types/core/descriptors/TDR.h"
 
 class IWaveform;

@@ -1,6 +1,6 @@
 // The profiler: measures the units of an application from when a development host asks until it stops.
 #pragma once
-#include "headless/interfaces/IContextProfiler.h"
+#include "components/IContextProfiler.h"
 
 class DataSpace;
 

@@ -1,12 +1,8 @@
 #include "exec/calls/CallChain.h"
 #include "context/IKQExecutionState.h"
 #include "core/threads/ThMutex.h"
+#include "exec/calls/Turns.h"
 #include "exec/dataspace/DataSpace.h"
-
-static bool IsOwnElement(const DSHeader* header, const QElement* element)
-{
-    return element == &header->goElement || element == &header->invariantElement;
-}
 
 static const QElement* CallerOf(const DSHeader* header) { return __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE); }
 

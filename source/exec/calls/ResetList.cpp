@@ -1,4 +1,7 @@
 #include "exec/calls/ResetList.h"
+#include "components/IDebugger.h"
+#include "components/IProbeRuntime.h"
+#include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/Atomic.h"
@@ -13,9 +16,6 @@
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/Shared.h"
-#include "headless/interfaces/IDebugger.h"
-#include "headless/interfaces/IProbeRuntime.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include <algorithm>
 #include <vector>
 

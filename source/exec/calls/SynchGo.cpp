@@ -1,4 +1,5 @@
 #include "exec/calls/SynchGo.h"
+#include "components/IAppServerExec.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/Temporarily.h"
@@ -9,7 +10,6 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecThreadLoop.h"
-#include "headless/interfaces/IAppServerExec.h"
 
 QElement* GoDS(DataSpace* dataSpace, int32_t priority, int32_t enqueue)
 {

@@ -1,4 +1,7 @@
 #include "exec/charts/ChartHistory.h"
+#include "components/IEditor.h"
+#include "components/IRTProtocol.h"
+#include "components/IRemotePanel.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -8,9 +11,6 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/mirror/RemoteKQObj.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IRTProtocol.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <algorithm>
 #include <cstring>

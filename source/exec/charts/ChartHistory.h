@@ -2,8 +2,8 @@
 //
 // A ring without capacity takes nothing. When it is full, the oldest points go.
 #pragma once
+#include "components/Forward.h"
 #include "exec/charts/StripChart.h"
-#include "headless/interfaces/Forward.h"
 
 class TDR;
 

@@ -1,4 +1,5 @@
 #include "exec/cleanup/CleanupTable.h"
+#include "components/IEditor.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -11,7 +12,6 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
-#include "headless/interfaces/IEditor.h"
 #include <algorithm>
 #include <memory>
 #include <vector>

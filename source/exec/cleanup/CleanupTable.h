@@ -1,7 +1,7 @@
 // What services hold for a program, such as a file or a queue, is given back by a procedure of theirs when the program
 // has ended, also when it forgot to. Services register that procedure here; it is called without any lock.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 using CleanupProc = void (*)(void* argument);
 

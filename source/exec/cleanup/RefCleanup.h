@@ -1,8 +1,8 @@
 // Releases the references to units and projects that a program's data hold, when the program ends without doing so.
 #pragma once
+#include "components/IAppServerExec.h"
 #include "core/Guarded.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "types/core/DSTM.h"
 
 template <MgErr (IAppServerExec::*release)(uint32_t)> MgErr ReleaseRef(uint32_t ref) { return (Component<IAppServerExec>::Get().*release)(ref); }

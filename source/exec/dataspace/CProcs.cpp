@@ -1,4 +1,7 @@
 #include "exec/dataspace/CProcs.h"
+#include "components/IEditor.h"
+#include "components/IJQMain.h"
+#include "components/IProbeRuntime.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
@@ -11,9 +14,6 @@
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/StatusLock.h"
 #include "exec/running/KQNormalCRoutine.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IProbeRuntime.h"
 
 // -- The table
 

@@ -1,4 +1,6 @@
 #include "exec/dataspace/CodeMsg.h"
+#include "components/IEditor.h"
+#include "components/IRemotePanel.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/CProcs.h"
@@ -11,8 +13,6 @@
 #include "exec/panel/DCOTransfer.h"
 #include "exec/systems/ESystem.h"
 #include "gencode/PatchJQRTRefs.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "platform/Processor.h"
 #include <algorithm>
 

@@ -1,11 +1,11 @@
 #include "exec/dataspace/DSHeader.h"
+#include "components/IJQMain.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/EContext.h"
-#include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 
 FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t index)

@@ -3,6 +3,7 @@
 // The block comes from a file. So each table that it names is checked to lie in the data space before anybody uses it; a
 // unit whose tables don't is marked bad, and its data space stays uninitialised.
 #include "context/IKQExecutionState.h"
+#include "components/IProbeRuntime.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -12,7 +13,6 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/systems/ExecObserver.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include <algorithm>
 #include <array>
 #include <cstring>

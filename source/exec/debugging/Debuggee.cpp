@@ -1,4 +1,7 @@
 #include "exec/debugging/Debuggee.h"
+#include "components/IDebugger.h"
+#include "components/IJQMain.h"
+#include "components/IRTProtocol.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
@@ -12,9 +15,6 @@
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
-#include "headless/interfaces/IDebugger.h"
-#include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IRTProtocol.h"
 #include <algorithm>
 #include <new>
 

@@ -1,7 +1,7 @@
 // Values that are objects, and that only the folders which make such objects can copy.
 #pragma once
+#include "components/Component.h"
 #include "core/Types.h"
-#include "headless/interfaces/Component.h"
 
 class IJQArray;
 class TDR;

@@ -1,8 +1,8 @@
 // The side of the debugger that lies in running units: break points, steps and probes of their nodes. One object serves
 // all data spaces. Its state is in them, a byte for each purpose, so requests from the main thread need no lock.
 #pragma once
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
+#include "components/Component.h"
+#include "components/Forward.h"
 #include <set>
 #include <utility>
 #include <vector>
@@ -68,3 +68,5 @@ public:
     virtual void SStepCompleteStage(DSHeader*, const SStepArgs*) {}
     virtual bool HighlightsAllKQs() { return false; }                         // a person watches the execution of every unit
 };
+
+inline IDebuggee& TheDebuggee() { return Component<IDebuggee>::Get(); }

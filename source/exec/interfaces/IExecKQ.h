@@ -1,11 +1,11 @@
 // What execution asks program units, which lie in a higher folder: facts, and small actions. Any thread may ask about a
 // unit that it keeps alive; the actions are for the main thread unless a line says otherwise.
 #pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
 #include "config/KQFlags.h"
 #include "core/lists/GenericList.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
 #include "types/core/descriptors/TDR.h"
 #include <string>
 

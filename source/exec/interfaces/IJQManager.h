@@ -1,9 +1,9 @@
 // What execution and services ask of the start-up thread's event queue.
 #pragma once
+#include "components/Component.h"
 #include "core/threads/ThEvent.h"
 #include "core/times/Clock.h"
 #include "core/Types.h"
-#include "headless/interfaces/Component.h"
 
 class LinkObjWatcher;
 

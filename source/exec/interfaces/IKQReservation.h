@@ -1,8 +1,8 @@
 // Reservation: while a unit runs, the units that it calls belong to it, and nobody edits or starts them. Without it every
 // unit is free at any time.
 #pragma once
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
+#include "components/Component.h"
+#include "components/Forward.h"
 
 class IKQReservation {
 public:

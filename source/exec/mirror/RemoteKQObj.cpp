@@ -1,11 +1,11 @@
 #include "exec/mirror/RemoteKQObj.h"
+#include "components/IRemotePanel.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/charts/StripChart.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "headless/interfaces/IRemotePanel.h"
 
 using namespace fq::jq::remoteobject;
 

@@ -3,9 +3,9 @@
 //
 // Any thread may change the unit. Channels are added and removed by whoever owns them.
 #pragma once
+#include "components/Forward.h"
 #include "core/threads/Lock.h"
 #include "exec/charts/ChartPrevXValue.h"
-#include "headless/interfaces/Forward.h"
 #include "objects/remote/RemoteObj.h"
 #include <map>
 

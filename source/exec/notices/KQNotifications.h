@@ -1,8 +1,8 @@
 // What happens to running units, for whoever subscribed to it (core/signals/Notifier.h). Any thread may notify; the
 // sender's own notifier, which may be 0, hears nothing.
 #pragma once
+#include "components/Forward.h"
 #include "core/signals/NotificationEvent.h"
-#include "headless/interfaces/Forward.h"
 
 // Ids are known to subscribers by number.
 class KQNotificationEvent : public NotificationEvent {

@@ -1,4 +1,5 @@
 #include "exec/outside/KQEntryPoint.h"
+#include "components/IDebugger.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
@@ -10,7 +11,6 @@
 #include "exec/outside/NestedCall.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
-#include "headless/interfaces/IDebugger.h"
 #include "types/kinds/containers/TDFunction.h"
 
 static IAppServerExec& Server() { return Component<IAppServerExec>::Get(); }

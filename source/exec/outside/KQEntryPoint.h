@@ -1,10 +1,10 @@
 // Calls of units from outside of compiled code: by exported functions, callbacks and clients. The caller fills the unit's
 // call record and waits on its own thread until the unit has run.
 #pragma once
+#include "components/IAppServerExec.h"
 #include "core/lists/PtrCache.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "types/core/descriptors/TDR.h"
 #include <atomic>
 #include <vector>

@@ -1,8 +1,8 @@
 // A unit that the main thread calls from outside of compiled code: the event loops that run meanwhile count as nested ones.
 #pragma once
+#include "components/Component.h"
 #include "core/threads/ThThread.h"
 #include "exec/systems/EContext.h"
-#include "headless/interfaces/Component.h"
 
 class INestedCalls {
 public:

@@ -1,4 +1,5 @@
 #include "exec/outside/PxCaller.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/ResetList.h"
@@ -9,7 +10,6 @@
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/running/KQNormalCRoutine.h"
-#include "headless/interfaces/IJQMain.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <cstring>

@@ -1,4 +1,8 @@
 #include "exec/panel/PanelData.h"
+#include "components/IEditor.h"
+#include "components/IFeedlink.h"
+#include "components/IFrontPanelExec.h"
+#include "components/IRemotePanel.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -13,10 +17,6 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/StatusLock.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IFeedlink.h"
-#include "headless/interfaces/IFrontPanelExec.h"
-#include "headless/interfaces/IRemotePanel.h"
 
 static int32_t ShrinkOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
 {

@@ -1,4 +1,6 @@
 #include "exec/posted/ExecPostedProc.h"
+#include "components/IAppServerExec.h"
+#include "components/IJQMain.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -9,8 +11,6 @@
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
-#include "headless/interfaces/IAppServerExec.h"
-#include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 #include <map>
 #include <memory>

@@ -2,8 +2,8 @@
 // properties, dialogs. The clump that asks for one waits on an occurrence until it is done.
 #pragma once
 #include "core/Types.h"
+#include "components/Forward.h"
 #include "core/lists/PtrCache.h"
-#include "headless/interfaces/Forward.h"
 
 struct EContext;
 class LinkObjWatcher;

@@ -1,9 +1,9 @@
 #include "exec/profiling/KQProfile.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ExecThreadLoop.h"
-#include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 #include <new>
 #include <utility>

@@ -10,8 +10,6 @@
 #include <cstring>
 #include <utility>
 
-static IDebuggee& Debuggee() { return Component<IDebuggee>::Get(); }
-
 static const DSHeader* TopLevelOf(const DSHeader* header)
 {
     const QElement* caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
@@ -46,9 +44,9 @@ void* UnitRun::Resume()
 {
     if (m_element->eventWait == 1 || TopLevelRunsUnstepped(TopLevelOf(m_header)))
         return Leave();
-    Debuggee().SStepProbesCompleteStage(m_header, m_element);
+    TheDebuggee().SStepProbesCompleteStage(m_header, m_element);
     m_element->stage = kStageAfterPause;
-    return Debuggee().SingleNodeExec(m_element, StopRecord()) ? nullptr : GoOn();
+    return TheDebuggee().SingleNodeExec(m_element, StopRecord()) ? nullptr : GoOn();
 }
 
 void* UnitRun::Leave()
@@ -56,7 +54,7 @@ void* UnitRun::Leave()
     const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_element->savedResumePoint, nullptr));
     m_element->resumePoint = m_header->codeBase + (m_element->eventWait == 1 ? record->abortCode : record->goOnCode);
     m_element->stage = 4;
-    Debuggee().SStepCompleteStage(m_header, record);
+    TheDebuggee().SStepCompleteStage(m_header, record);
     return m_element->resumePoint;
 }
 
@@ -65,8 +63,8 @@ void* UnitRun::BeforeNode()
     if (IsAtUnwatchedNode())
         return GoOn();
     const SStepArgs* const record = StopRecord();
-    Debuggee().SStepCallStage(m_header, record);
-    const uint8_t probes = record->stage ? Debuggee().ProbeFlag(m_header, record) : 0;
+    TheDebuggee().SStepCallStage(m_header, record);
+    const uint8_t probes = record->stage ? TheDebuggee().ProbeFlag(m_header, record) : 0;
     if (probes) {
         m_element->stage = kStageAfterProbe;
         if (Component<IProbeRuntime>::Get().NodeProbeUpdate(record->probes[0], record->probes[1], m_header->owner, m_element, probes))
@@ -82,7 +80,7 @@ void* UnitRun::AfterProbe()
         return Leave();
     if (m_element->state == kBrokeAtProbe) {
         m_element->state = kQEPanelEventCame;
-        Debuggee().ChangeTempBreakPoint(m_header, StopRecord()->node, true);
+        TheDebuggee().ChangeTempBreakPoint(m_header, StopRecord()->node, true);
     }
     return Resume();
 }

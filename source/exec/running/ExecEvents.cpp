@@ -1,10 +1,10 @@
 #include "exec/running/ExecEvents.h"
+#include "components/IDebugger.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/running/KQDoneProc.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/running/PanelNotices.h"
-#include "headless/interfaces/IDebugger.h"
 
 template <class T> static T* Object(uint32_t word) { return reinterpret_cast<T*>(uintptr_t(word)); }
 

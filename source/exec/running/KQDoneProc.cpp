@@ -1,4 +1,5 @@
 #include "exec/running/KQDoneProc.h"
+#include "components/IFrontPanelExec.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
@@ -13,7 +14,6 @@
 #include "exec/panel/PanelData.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESysImports.h"
-#include "headless/interfaces/IFrontPanelExec.h"
 
 namespace {
 

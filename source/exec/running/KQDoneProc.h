@@ -1,7 +1,7 @@
 // What follows the end of a run, on the main thread. Execution threads post application events for it.
 #pragma once
+#include "components/Forward.h"
 #include "core/Types.h"
-#include "headless/interfaces/Forward.h"
 
 // The unit that was started by itself has finished: it starts again if it runs freely, else it becomes idle.
 void KQDoneProc(DataSpace* dataSpace);

@@ -1,13 +1,13 @@
 #include "exec/running/PanelNotices.h"
+#include "components/IJQMain.h"
+#include "components/IRTProtocol.h"
+#include "components/IRemotePanel.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/running/ExecEvents.h"
 #include "exec/systems/ExecQ.h"
-#include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IRTProtocol.h"
-#include "headless/interfaces/IRemotePanel.h"
 
 namespace {
 

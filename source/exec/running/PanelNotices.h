@@ -1,7 +1,7 @@
 // A unit that compiled code calls can wait until its panel is open, and in the end until it is closed. Panel clients are asked
 // first, then the development host. Who takes the waiting element queues it when he is done; if nobody does, it goes on at once.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 void PanelOpenEventProc(const uint32_t args[8]);
 void PanelCloseEventProc(const uint32_t args[8]);

@@ -1,7 +1,7 @@
 // What is known of one program unit's execution. The unit owns it, and the main thread changes it.
 #pragma once
+#include "components/Forward.h"
 #include "exec/dataspace/AlignedBlock.h"
-#include "headless/interfaces/Forward.h"
 
 struct KQExecutionRecord {
     AlignedBlock* codeBlock = nullptr;  // an original's own; raw in clones

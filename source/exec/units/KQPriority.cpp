@@ -1,11 +1,11 @@
 // A unit runs with the priority of its most urgent caller, so that none waits for somebody less urgent. Each of its data
 // spaces has a priority of its own; it never falls while the unit is loaded.
+#include "components/ICallerCalleeListIter.h"
 #include "context/IKQExecutionState.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "exec/units/KQExecutionInterface.h"
-#include "headless/interfaces/ICallerCalleeListIter.h"
 #include <algorithm>
 #include <memory>
 

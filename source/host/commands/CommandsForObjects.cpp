@@ -1,10 +1,10 @@
 // What the host does to what it has sent: units, libraries, and all that belongs to them.
+#include "components/IAppServerExec.h"
+#include "components/IProbeRuntime.h"
+#include "components/IRemotePanel.h"
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IAppServerExec.h"
-#include "headless/interfaces/IProbeRuntime.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "host/commands/HostCommand.h"
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"

@@ -23,7 +23,6 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr uint32_t kWord = sizeof(uint32_t);
 static constexpr int32_t kServerOn = 206, kServerPort = 207, kServerAccess = 214, kServerIsStrict = 220, kWebServerOn = 229,
                          kPanelAccess = 238;
 

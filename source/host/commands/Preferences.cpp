@@ -16,7 +16,6 @@
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 
-static constexpr uint32_t kWord = sizeof(uint32_t);
 
 using Texts = std::vector<std::string>;
 

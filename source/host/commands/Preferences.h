@@ -1,7 +1,7 @@
 // The settings that the development host shows its user, and lets him change: those of the remote-call and web servers, who may
 // connect, and the start-up application. Both sides know them by number. Main thread.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "files/paths/PathRef.h"
 #include <cstdint>
 #include <optional>
@@ -27,6 +27,7 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
 
 // -- On the wire, big-endian: a size, and the value in as many bytes.
 
+constexpr uint32_t kWord = sizeof(uint32_t);
 void WritePrefValue(std::string* to, const std::optional<PreferenceValue>& value);
 // The next one, of the preference's type. False: wrong lengths. Size 0 is no value.
 [[nodiscard]] bool ReadPrefValue(std::span<const uint8_t>* data, const Preference& preference, std::optional<PreferenceValue>* value);

@@ -1,14 +1,15 @@
 // Each application context waits for one development host.
+#include "components/IJQMain.h"
+#include "components/IRemotePanel.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTEstablish.h"
 #include "host/connection/RTProtocol.h"
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
+#include "platform/Console.h"
 #include "text/strings/PString.h"
 #include <utility>
 
@@ -43,6 +44,7 @@ MgErr RTProtocol::InitFPProtoServer()
         m_listener = 0;
         state = kListenerFailed;
         DBG_REPORT(kDPrintf, "InitFPProtoServer: can't create listener!");
+        WriteToConsole("Development hosts can't connect: another program, perhaps another engine, has port " + std::to_string(port) + ".\n");
         return kNoErr;  // the context lives without a host
     }
     SvcLocUtil_RegisterService(ServiceName(m_context), m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});

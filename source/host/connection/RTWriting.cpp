@@ -1,9 +1,9 @@
 // Messages to the host.
+#include "components/IJQMain.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThEvent.h"
-#include "headless/interfaces/IJQMain.h"
 #include "host/connection/RTProtocol.h"
 #include "host/messages/Endianize.h"
 #include "host/messages/PrintMessage.h"

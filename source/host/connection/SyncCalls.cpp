@@ -5,7 +5,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "host/connection/Channels.h"
-#include "server/opening/OnMainThread.h"
+#include "server/refs/OnMainThread.h"
 #include <algorithm>
 #include <cstring>
 

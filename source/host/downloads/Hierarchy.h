@@ -1,6 +1,6 @@
 // What a development host asks after it has connected: which units are here, and who calls whom.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 class PacketBuilder;
 

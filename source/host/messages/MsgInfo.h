@@ -1,7 +1,7 @@
 // A message to the development host that waits to be sent, or is being built.
 #pragma once
+#include "components/Forward.h"
 #include "core/memory/CountedPtr.h"
-#include "headless/interfaces/Forward.h"
 #include "host/messages/OpCodes.h"
 #include "objects/remote/RTransaction.h"
 

@@ -1,4 +1,6 @@
 // What units are and how they are doing.
+#include "components/IAppServerExec.h"
+#include "components/IDebugger.h"
 #include "core/ByteOrder.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -6,8 +8,6 @@
 #include "exec/debugging/Debuggee.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "files/paths/PathFlatten.h"
-#include "headless/interfaces/IAppServerExec.h"
-#include "headless/interfaces/IDebugger.h"
 #include "host/connection/Channels.h"
 #include "host/downloads/Hierarchy.h"
 #include "host/messages/PacketBuilder.h"

@@ -1,11 +1,11 @@
 // What the development host shows its user, asks him, or gets out of his files.
+#include "components/IContextProfiler.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "data/space/FlatString.h"
 #include "files/paths/PathFlatten.h"
-#include "headless/interfaces/IContextProfiler.h"
 #include "host/messages/PacketBuilder.h"
 #include "host/notices/StatechartDebug.h"
 #include "host/notices/TargetErrorLog.h"

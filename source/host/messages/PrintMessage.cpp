@@ -13,7 +13,7 @@ using namespace fq::jq::remoteobject;
 
 namespace {
 
-constexpr int32_t kTail = sizeof(RTCommandHeader);
+constexpr int32_t kHeaderSize = sizeof(RTCommandHeader);
 
 // A message in big-endian order. What lies beyond its end reads as 0.
 class PrintedMessage {
@@ -46,8 +46,8 @@ private:
     static std::string Text(std::span<const uint8_t> bytes) { return {bytes.begin(), bytes.end()}; }
     std::span<const uint8_t> At(uint32_t offset) const
     {
-        const auto part = offset < kTail ? m_header : m_tail;
-        return part.subspan(std::min<size_t>(offset < kTail ? offset : offset - kTail, part.size()));
+        const auto part = offset < kHeaderSize ? m_header : m_tail;
+        return part.subspan(std::min<size_t>(offset < kHeaderSize ? offset : offset - kHeaderSize, part.size()));
     }
 
     std::span<const uint8_t> m_header, m_tail;
@@ -89,7 +89,7 @@ std::string TraceTransactions(const PrintedMessage& message, bool received, uint
 
 std::string TraceTransactionList(const PrintedMessage& message, bool received)
 {
-    const uint32_t count = uint32_t(message.Word(kTail));
+    const uint32_t count = uint32_t(message.Word(kHeaderSize));
     DBG_REPORT(kDPrintf, count << (received ? " in TxList being received:" : " in TxList to be sent:"));
     return TraceTransactions(message, received, count, sizeof(uint32_t));
 }
@@ -100,7 +100,7 @@ std::string MethodText(const PrintedMessage& message)
     MemInputBuf input(bytes.data(), uint32_t(bytes.size()));
     BinDataReader reader(&input, GetNonSwappingEndianizer());
     DebugStream text(_fileName_, __LINE__, _rcsid_, kDPrintf);
-    text << "TargetRef=" << uint32_t(message.Word(kTail)) << ' ';
+    text << "TargetRef=" << uint32_t(message.Word(kHeaderSize)) << ' ';
     CountedPtr<RMethod> method;
     if (RMethodDeSerializers::QueryUnFlatten(reader, &method) == kNoErr)
         method->DbgPrint(text);
@@ -110,17 +110,17 @@ std::string MethodText(const PrintedMessage& message)
 std::string SentDetail(int32_t opCode, const PrintedMessage& m)
 {
     switch (opCode) {
-    case kOpDownLoadImage: return "kqName=" + m.PString(kTail + 16);
-    case kOpDownLoadJQSB: return "jqsbname=" + m.PString(kTail + 8);
+    case kOpDownLoadImage: return "kqName=" + m.PString(kHeaderSize + 16);
+    case kOpDownLoadJQSB: return "jqsbname=" + m.PString(kHeaderSize + 8);
     case kOpSetKQState: return Format("instState=0x%x and exectState=0x%x", m.Word(36), m.Word(40));
     case kOpEnQRunQ:
         return Format("qeIndex=%d, curNIdx=%d, lstNIdx=%d,nodeIndex =%d", m.Word(56), m.Word(60), m.Word(64), m.Word(68));
     case kOpSetOrClearKQFlags: return Format("kqFlag: set=0x%x, mask=0x%x", m.Word(36), m.Word(40));
     case kOpSetkqSuspendFlag: return Format("kqSuspendFlag=%d", m.Short(48));
     case kOpDllImage:
-        return m.CString(kTail) + Format(" size=%d(0 means Not Found), attrib=%d", m.Word(kTail + 512), m.Word(kTail + 516));
+        return m.CString(kHeaderSize) + Format(" size=%d(0 means Not Found), attrib=%d", m.Word(kHeaderSize + 512), m.Word(kHeaderSize + 516));
     case kOpScheduleUpdateDCODisplay:
-        return Format("dcoIdx=%d,fltSz=%d,nExtra=%d [%d data bytes]", m.Word(36), m.Word(40), m.Word(44), m.Word(kTail));
+        return Format("dcoIdx=%d,fltSz=%d,nExtra=%d [%d data bytes]", m.Word(36), m.Word(40), m.Word(44), m.Word(kHeaderSize));
     case kOpIncDecReservedCount: return Format("reservedCount=%d", m.Short(52));
     case kOpUQSynchronize: return Format("qeIndex=%d", m.Word(36));
     case kOpDoDDOAttrCall: return Format("flat attr size=%d", m.Word(96));
@@ -140,11 +140,11 @@ std::string ReceivedDetail(int32_t opCode, const PrintedMessage& m)
     case kOpScheduleUpdateDCODisplay: return Format("dcoIdx=%d", m.Word(36));
     case kOpKQStateInfo:
         return Format("insSt=0x%x, exSt=0x%x, rsvdCnt=%d, steppingFlag=%d,suspFlg=%d, updtFlg=%d,logFlg=%d,runingFlag=%d, dbgFlgs=%d",
-                      m.Word(kTail), m.Word(kTail + 4), m.Word(kTail + 8), m.Short(kTail + 12), m.Short(kTail + 26), m.Short(kTail + 16),
-                      m.Short(kTail + 18), m.Short(kTail + 22), m.Short(kTail + 28));
+                      m.Word(kHeaderSize), m.Word(kHeaderSize + 4), m.Word(kHeaderSize + 8), m.Short(kHeaderSize + 12), m.Short(kHeaderSize + 26), m.Short(kHeaderSize + 16),
+                      m.Short(kHeaderSize + 18), m.Short(kHeaderSize + 22), m.Short(kHeaderSize + 28));
     case kOpIncDecReservedCount: return Format("kOpIncDecReservedCount=%d", m.Short(52));
     case kOpUQSynchronize: return Format("qeIndex = %d", m.Word(36));
-    case kOpDllRequest: return m.CString(kTail) + " (" + m.CString(kTail + 256) + ")";
+    case kOpDllRequest: return m.CString(kHeaderSize) + " (" + m.CString(kHeaderSize + 256) + ")";
     case kOpInsertSubPanelKQ: return "subpanel inserting KQ";
     }
     return {};
@@ -201,10 +201,10 @@ void PrintMessage(bool received, const RTConnection* connection, std::span<const
     if (!connection || !gDebugging)
         return;
     if (received)
-        return PrintLine(connection, {{reinterpret_cast<const uint8_t*>(&connection->Header()), kTail}, connection->Tail()}, true);
-    if (packet.size() < kTail) {
+        return PrintLine(connection, {{reinterpret_cast<const uint8_t*>(&connection->Header()), kHeaderSize}, connection->Tail()}, true);
+    if (packet.size() < kHeaderSize) {
         DBG_REPORT(kDPrintf, "PrintMessage: sending, but no data!");
         return;
     }
-    PrintLine(connection, {packet.first(kTail), packet.subspan(kTail)}, false);
+    PrintLine(connection, {packet.first(kHeaderSize), packet.subspan(kHeaderSize)}, false);
 }

@@ -1,7 +1,7 @@
 // What the development host is told while units run. Each sender answers 0 when the message waits to be sent, or when there is
 // no host to tell; kArgErr without a data space; or the queue's error. Any thread may call, unless a line says otherwise.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include <string>
 
 struct QElement;

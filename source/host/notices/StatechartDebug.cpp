@@ -1,4 +1,5 @@
 #include "host/notices/StatechartDebug.h"
+#include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -6,7 +7,6 @@
 #include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/containers/TDArray.h"

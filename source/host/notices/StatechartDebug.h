@@ -4,9 +4,9 @@
 //
 // Any thread may call anything here.
 #pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
 #include "core/JQGuid.h"
-#include "headless/interfaces/Component.h"
-#include "headless/interfaces/Forward.h"
 #include "host/messages/OpCodes.h"
 #include "types/core/descriptors/TDR.h"
 #include <string>

@@ -1,6 +1,6 @@
 // Errors on this target that its user should see on the development host, which fetches them now and then.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "linker/graph/LinkIdentity.h"
 
 constexpr MgErr kTagEngineMissingErr = -2223;

@@ -10,7 +10,7 @@ namespace fq::hyx::osdep {
 
 namespace {
 
-constexpr char kFile[] = "fq/hyx/osdep/AnsiToWide";
+constexpr char kAnsiToWideFile[] = "fq/hyx/osdep/AnsiToWide";
 
 template <class Routine> Routine FindRoutine(const char* name)
 {
@@ -32,10 +32,10 @@ void ConvertWith(const Routine& routine, int32_t measureLine, int32_t convertLin
 {
     int32_t count = routine(nullptr, 0);
     if (count <= 0)
-        throw PosixError(kFile, measureLine);
+        throw PosixError(kAnsiToWideFile, measureLine);
     std::unique_ptr<Char[]> text(new Char[count + 1]);
     if (routine(text.get(), count) <= 0)
-        throw PosixError(kFile, convertLine);
+        throw PosixError(kAnsiToWideFile, convertLine);
     HandOver(std::move(text), count, outFirst, outLast);
 }
 
@@ -50,7 +50,7 @@ void ConvertEach(const From* first, const From* last, Map map, To*& outFirst, To
 void CheckLocale(std::string_view locale)
 {
     if (!locale.empty() && locale != "US-ASCII")
-        throw exception::InvalidLocale(kFile, 58);
+        throw exception::InvalidLocale(kAnsiToWideFile, 58);
 }
 
 }  // namespace

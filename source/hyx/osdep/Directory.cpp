@@ -5,7 +5,7 @@
 
 namespace fq::hyx::osdep {
 
-static constexpr char kFile[] = "fq/hyx/osdep/Directory";
+static constexpr char kDirectoryFile[] = "fq/hyx/osdep/Directory";
 
 // Path texts
 
@@ -30,7 +30,7 @@ WString JoinPaths(const WString& base, const WString& relative) { return Join(ba
 void AppendSeparator(WString& path)
 {
     if (path.empty())
-        throw exception::InvalidArgument(kFile, __LINE__);
+        throw exception::InvalidArgument(kDirectoryFile, __LINE__);
     if (!path.view().ends_with(u'/'))
         path.append(1, u'/');
 }
@@ -63,20 +63,20 @@ void CreateDirectoryOrThrow(const WString& path)
     if (!result)
         return;
     if (ErrnoToMgErr(result) == kExistsErr)
-        throw exception::ObjectAlreadyExists(kFile, __LINE__);
-    throw exception::AccessDenied(path, kFile, __LINE__);
+        throw exception::ObjectAlreadyExists(kDirectoryFile, __LINE__);
+    throw exception::AccessDenied(path, kDirectoryFile, __LINE__);
 }
 
 void RemoveDirectoryOrThrow(const WString& path)
 {
     if (RemoveDirectory(path))
-        throw exception::AccessDenied(path, kFile, __LINE__);
+        throw exception::AccessDenied(path, kDirectoryFile, __LINE__);
 }
 
 void CreateParentDirectories(const WString& path)
 {
     if (!IsAbsolutePath(path))
-        throw exception::InvalidArgument(kFile, __LINE__);
+        throw exception::InvalidArgument(kDirectoryFile, __LINE__);
     size_t root = path.find(u'/');
     for (size_t end = path.find(u'/', root + 1); end != WString::npos; end = path.find(u'/', end + 1)) {
         WString folder(path, 0, end);

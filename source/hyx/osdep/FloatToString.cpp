@@ -5,18 +5,18 @@
 
 namespace fq::hyx::osdep {
 
-static constexpr char kFile[] = "fq/hyx/osdep/FloatToString";
+static constexpr char kFloatToStringFile[] = "fq/hyx/osdep/FloatToString";
 
 static void PrepareFloatStream(const char* locale, bool scientific, int32_t precision, std::ostream& stream)
 {
     if (precision < 0)
-        throw exception::UnableToConvert(kFile, 17);
+        throw exception::UnableToConvert(kFloatToStringFile, 17);
     try {
         stream.imbue(locale ? std::locale(locale) : std::locale());
         stream.setf(scientific ? std::ios::scientific : std::ios::fixed, std::ios::floatfield);
         stream.precision(precision);
     } catch (const std::exception&) {  // no such locale
-        throw exception::UnableToConvert(kFile, 31);
+        throw exception::UnableToConvert(kFloatToStringFile, 31);
     }
 }
 
@@ -25,7 +25,7 @@ void Float64ToString(String& text, double value, const char* locale, bool scient
     std::ostringstream stream;
     PrepareFloatStream(locale, scientific, precision, stream);
     if (!(stream << value))
-        throw exception::UnableToConvert(kFile, 76);
+        throw exception::UnableToConvert(kFloatToStringFile, 76);
     text = stream.str().c_str();
 }
 

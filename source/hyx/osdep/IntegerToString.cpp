@@ -5,20 +5,20 @@
 
 namespace fq::hyx::osdep {
 
-static constexpr char kFile[] = "fq/hyx/osdep/IntegerToString";
+static constexpr char kIntegerToStringFile[] = "fq/hyx/osdep/IntegerToString";
 
 char16_t ConvertDigitToCharacter(uint32_t digit, uint32_t radix)
 {
     static constexpr char16_t characterTable[] = u"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ";
     if (radix < 2 || radix > 36 || digit >= radix)
-        throw exception::UnableToConvert(kFile, 33);
+        throw exception::UnableToConvert(kIntegerToStringFile, 33);
     return characterTable[digit];
 }
 
 template <class Unsigned> WString IntegerToString(Unsigned value, uint32_t radix)
 {
     if (!radix)
-        throw exception::UnableToConvert(kFile, 53);
+        throw exception::UnableToConvert(kIntegerToStringFile, 53);
     std::array<char16_t, std::numeric_limits<Unsigned>::digits> digits;
     char16_t* first = digits.end();
     do {

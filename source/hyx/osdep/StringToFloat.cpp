@@ -5,7 +5,7 @@
 
 namespace fq::hyx::osdep {
 
-static constexpr char kFile[] = "fq/hyx/osdep/StringToFloat";
+static constexpr char kStringToFloatFile[] = "fq/hyx/osdep/StringToFloat";
 
 double StringToFloat64(const String& text, const char* locale)
 {
@@ -13,11 +13,11 @@ double StringToFloat64(const String& text, const char* locale)
     try {
         stream.imbue(locale ? std::locale(locale) : std::locale());
     } catch (const std::runtime_error&) {  // no such locale
-        throw exception::UnableToConvert(kFile, 20);
+        throw exception::UnableToConvert(kStringToFloatFile, 20);
     }
     double value = 0;
     if (!(stream >> value))
-        throw exception::UnableToConvert(kFile, 20);
+        throw exception::UnableToConvert(kStringToFloatFile, 20);
     return value;
 }
 

@@ -6,7 +6,7 @@
 
 namespace fq::hyx::osdep {
 
-static constexpr char kFile[] = "fq/hyx/osdep/StringToInteger";
+static constexpr char kStringToIntegerFile[] = "fq/hyx/osdep/StringToInteger";
 
 // Leaves the digits and what follows them.
 static std::u16string_view SkipToDigits(std::u16string_view text, uint32_t radix, bool& negative)
@@ -23,14 +23,14 @@ static std::u16string_view SkipToDigits(std::u16string_view text, uint32_t radix
 template <class Unsigned> Unsigned StringToInteger(const WString& text, uint32_t radix, bool& negative)
 {
     if (radix < 2 || radix > 36)
-        throw exception::UnableToConvert(kFile, 25);
+        throw exception::UnableToConvert(kStringToIntegerFile, 25);
     Unsigned value = 0;
     for (char16_t c : SkipToDigits(text.view(), radix, negative)) {
         uint32_t digit = DigitValue(c);
         if (digit >= radix)
             break;
         if (__builtin_mul_overflow(value, radix, &value) || __builtin_add_overflow(value, digit, &value))
-            throw exception::UnableToConvert(kFile, 81);
+            throw exception::UnableToConvert(kStringToIntegerFile, 81);
     }
     return value;
 }
@@ -52,7 +52,7 @@ int32_t StringToInt32(const WString& text, uint32_t radix)
         return value;
     value = negative ? int32_t(-uint32_t(value)) : value;
     if ((value < 0) != negative)
-        throw exception::UnableToConvert(kFile, 156);
+        throw exception::UnableToConvert(kStringToIntegerFile, 156);
     return value;
 }
 

@@ -12,13 +12,13 @@ namespace fq::hyx::osdep {
 
 namespace {
 
-constexpr char kFile[] = "fq/hyx/osdep/Thread";
+constexpr char kThreadFile[] = "fq/hyx/osdep/Thread";
 
 uint32_t CallersStackSize()
 {
     TaskInfo info;
     if (taskInfoGet(taskIdSelf(), &info))
-        throw PosixError(kFile, 443);
+        throw PosixError(kThreadFile, 443);
     return info.stackSize;
 }
 
@@ -41,7 +41,7 @@ struct SemaphoreHolder {
     explicit SemaphoreHolder(int32_t line) : semaphore(semBCreate(kSemQueuePriority, kSemEmpty))
     {
         if (!semaphore)
-            throw PosixError(kFile, line);
+            throw PosixError(kThreadFile, line);
     }
     ~SemaphoreHolder()
     {
@@ -65,7 +65,7 @@ void Thread::start(uint32_t stackSize)
     int32_t task = taskSpawn(NextTaskName().text, kPriority, kTaskFloatingPoint, stackSize,
                              [this, begin = start.semaphore] { return thread_func(this, begin); });
     if (task == -1)
-        throw PosixError(kFile, 478);
+        throw PosixError(kThreadFile, 478);
     m_task = task;
     m_done = done.Detach();
     m_joined = false;

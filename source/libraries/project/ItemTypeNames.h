@@ -1,6 +1,6 @@
 // The kinds of project items, each known by a GUID and saved by a type name.
 #pragma once
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 
 #define FQ_PROJECT_ITEM_TYPES(X)                                                                         \
     X(SoftwareRootItemID, u"Source", "0C750917-83D7-9871-8909-A04ED6A8099B")                             \

@@ -6,9 +6,9 @@
 // One thread at a time uses a document and everything in it.
 #pragma once
 #include "core/Types.h"
+#include "core/IUnknown.h"
 #include "core/memory/CountedPtr.h"
 #include "files/paths/PathRef.h"
-#include "text/IUnknown.h"
 #include <algorithm>
 #include <initializer_list>
 
@@ -18,7 +18,7 @@ class IjqProjectData;
 class IjqProjectDataItem;
 class IjqProjectDataItemList;
 
-// Results beside those of text/IUnknown.h.
+// Results beside those of core/IUnknown.h.
 constexpr int32_t kYesResult = 0;                               // also: success
 constexpr int32_t kNoResult = 1;                                // a success too: no, or there is no such item
 constexpr int32_t kNullPointerResult = int32_t(0x80004003);     // an argument that is needed is null

@@ -3,7 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/systems/ESystem.h"
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 #include "linker/graph/LoadState.h"
 #include "loading/ResFileLocator.h"
 #include "loading/LoadInstrumentSource.h"

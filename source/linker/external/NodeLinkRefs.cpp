@@ -1,7 +1,7 @@
 #include "linker/external/NodeLinkRefs.h"
+#include "components/IEditor.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IEditor.h"
 #include "linker/LinkerImports.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQToKQBaseLinkRef.h"

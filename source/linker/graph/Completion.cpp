@@ -1,5 +1,5 @@
-#include "headless/interfaces/IKQLinkerCallbacks.h"
-#include "headless/interfaces/IUDClass.h"
+#include "components/IKQLinkerCallbacks.h"
+#include "components/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "linker/units/KQLinkObj.h"

@@ -1,6 +1,6 @@
 #include "linker/graph/LinkerInterface.h"
-#include "headless/interfaces/IJQMain.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "components/IJQMain.h"
+#include "components/IKQLinkerCallbacks.h"
 #include "linker/LinkerImports.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LoadState.h"

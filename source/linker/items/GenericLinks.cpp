@@ -1,7 +1,7 @@
 #include "linker/items/GenericLinks.h"
+#include "components/IJQMain.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IJQMain.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "types/core/variants/DataVersion.h"

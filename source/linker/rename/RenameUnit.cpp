@@ -1,6 +1,6 @@
 #include "linker/rename/RenameUnit.h"
-#include "headless/interfaces/IAppServerExec.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "components/IAppServerExec.h"
+#include "components/IKQLinkerCallbacks.h"
 #include "linker/LinkerImports.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"

@@ -1,7 +1,7 @@
 // Why a unit cannot run, in words for people.
 #pragma once
+#include "components/Forward.h"
 #include "core/MgErr.h"
-#include "headless/interfaces/Forward.h"
 #include <string>
 #include <vector>
 

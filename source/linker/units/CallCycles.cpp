@@ -1,9 +1,9 @@
 // A chain of calls is judged by the kinds of units on it. There may be as many chains as a diamond below a diamond below a
 // diamond has, but only eight sets of kinds: each unit keeps the sets of the chains that lead to it.
 #include "linker/units/CallCycles.h"
+#include "components/IKQLinkerCallbacks.h"
+#include "components/IUDClass.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
-#include "headless/interfaces/IUDClass.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include <map>
 

@@ -1,6 +1,6 @@
 // Who calls whom, however far up, and which calls close a circle that cannot run. Main thread.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include <cstdint>
 
 // Directly or through others; a unit need not call itself.

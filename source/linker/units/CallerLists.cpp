@@ -1,5 +1,5 @@
-#include "headless/interfaces/IContextProfiler.h"
-#include "headless/interfaces/IEditor.h"
+#include "components/IContextProfiler.h"
+#include "components/IEditor.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "units/KQReservation.h"

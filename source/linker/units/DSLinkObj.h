@@ -1,7 +1,7 @@
 // The node of a unit's data space in the link graph, an alias of the unit's. References from here write into the data
 // space, and into all that have the same layout: those of the unit's clones.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "linker/graph/RealLinkObj.h"
 
 class DSLinkObj final : public KQAliasLinkObj {

@@ -3,7 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IGexon.h"
+#include "components/IGexon.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkTable.h"

@@ -1,8 +1,8 @@
 // The node of a program unit in the link graph: references from other units end here, its own begin here, and the close
 // operation removes the unit by removing this. The unit knows its object, and neither outlives the other.
 #pragma once
+#include "components/Forward.h"
 #include "core/JQGuid.h"
-#include "headless/interfaces/Forward.h"
 #include "linker/units/DownLoadableLinkObj.h"
 #include <map>
 

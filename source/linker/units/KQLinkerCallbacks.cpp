@@ -1,5 +1,5 @@
 #include "linker/units/KQLinkerCallbacks.h"
-#include "headless/interfaces/IUDClass.h"
+#include "components/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/CallCycles.h"
 #include "linker/units/DSLinkObj.h"

@@ -1,6 +1,6 @@
 // The component behind IKQLinkerCallbacks.
 #pragma once
-#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "components/IKQLinkerCallbacks.h"
 
 class KQLinkerCallbacks : public IKQLinkerCallbacks {
 public:

@@ -1,7 +1,7 @@
 // Archives: resource files that hold program units and other files under their names. The refnum is that of an open
 // archive. Entries lie in its loaded directory: they are good until that is changed or released. Main thread.
 #pragma once
-#include "headless/interfaces/IJQArchive.h"
+#include "components/IJQArchive.h"
 #include "loading/containers/ContainerListing.h"
 
 constexpr QuadChar kArchiveFileType = MakeQuadChar("JQAR");

@@ -1,6 +1,6 @@
 // The loaded library that a name or a unit belongs to. Main thread.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include <memory>
 #include <string>
 

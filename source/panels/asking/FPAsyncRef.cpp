@@ -1,10 +1,10 @@
 #include "panels/asking/FPAsyncRef.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
-#include "headless/interfaces/IJQMain.h"
 #include "panels/serving/FPServerConnection.h"
 #include "units/testset/TestSet.h"
 

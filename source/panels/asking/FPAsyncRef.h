@@ -1,6 +1,6 @@
 // What waits until a panel client has answered. It goes to him as a number, which his answer repeats. Main loop.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "core/MgErr.h"
 #include <cstdint>
 #include <map>

@@ -9,8 +9,8 @@
 #include "remotecall/Messages.h"
 #include "remotecall/RequestVector.h"
 #include "server/CallFrame.h"
-#include "server/KQRef.h"
 #include "server/objects/JQObjRef.h"
+#include "server/refs/KQRef.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "units/Gexon.h"
 #include <algorithm>

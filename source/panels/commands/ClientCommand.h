@@ -1,6 +1,6 @@
 // One command of a panel client or remote debugger, who may send it.
 #pragma once
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 #include "panels/serving/FPServerConnection.h"
 
 struct ClientCommand {

@@ -1,7 +1,7 @@
 #include "panels/commands/ClientCommand.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "headless/interfaces/IJQMain.h"
 #include <algorithm>
 
 std::string ClientCommand::Text() const

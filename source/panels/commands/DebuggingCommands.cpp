@@ -1,9 +1,9 @@
 // What remote debuggers do with units.
+#include "components/IDebugger.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IDebugger.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/DebuggedUnits.h"

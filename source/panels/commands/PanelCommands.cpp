@@ -1,8 +1,8 @@
 // What clients do to panels: open and close them, take control, and operate them.
+#include "components/IFrontPanelExec.h"
 #include "context/ContextApi.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IFrontPanelExec.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "panels/messages/UnitMessages.h"

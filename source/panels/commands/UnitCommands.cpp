@@ -1,8 +1,8 @@
 // What clients ask about units, and change in them.
+#include "components/IDebugger.h"
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
-#include "headless/interfaces/IDebugger.h"
 #include "net/RemoteChanges.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/UnitMessages.h"

@@ -1,9 +1,9 @@
 // A message to a panel client that waits to be sent. Most are their header, and perhaps data that come with the message; values
 // and states are fetched when their turn comes.
 #pragma once
+#include "components/Forward.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/CountedPtr.h"
-#include "headless/interfaces/Forward.h"
 #include "objects/remote/RTransaction.h"
 #include "panels/commands/FPOpCodes.h"
 #include "panels/connection/MessageWords.h"

@@ -1,7 +1,7 @@
 // What the connections to panel clients and remote debuggers share: their table, and their settings. All is the main loop's, but the
 // look-up of a connection, and what outside modules call.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "net/NCAddr.h"
 #include <memory>
 #include <vector>

@@ -1,9 +1,9 @@
 // What units are, and how they are doing.
+#include "components/IDebugger.h"
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/debugging/Debuggee.h"
 #include "exec/systems/ExecThreadLoop.h"
-#include "headless/interfaces/IDebugger.h"
 #include "loading/XMLFileLocator.h"
 #include "panels/messages/FPPacketBuilder.h"
 #include "panels/messages/UnitMessages.h"

@@ -1,6 +1,6 @@
 // Panels that this engine takes away from those who show them. Main loop.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "net/NCAddr.h"
 
 // Of the unit and its clones. Its clients are told.

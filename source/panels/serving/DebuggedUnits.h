@@ -1,7 +1,7 @@
 // What remote debuggers get to see: the units of a context, and those that it loads later. Main loop.
 #pragma once
 #include "panels/commands/ClientCommand.h"
-#include "server/KQRefOpenHook.h"
+#include "server/refs/KQRefOpenHook.h"
 
 // Who is behind the channel hears what the unit does, and what happens to its marks.
 [[nodiscard]] MgErr ObserveForDebugger(fq::jq::remoteobject::RChannel* channel, Gexon* unit);  // kMemErr

@@ -1,4 +1,5 @@
 #include "panels/serving/FPServerConnection.h"
+#include "components/IProbeRuntime.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/Surely.h"
@@ -6,7 +7,6 @@
 #include "debugger/KQDebugger.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/PanelData.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include "instruments/TagExchange.h"
 #include "linker/units/KQLinkObj.h"
 #include "panels/commands/ClientCommand.h"
@@ -15,7 +15,7 @@
 #include "panels/serving/PanelClones.h"
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>

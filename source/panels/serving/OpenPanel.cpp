@@ -11,7 +11,7 @@
 #include "panels/units/PanelAccess.h"
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
 

@@ -1,9 +1,9 @@
 #include "panels/serving/PanelClones.h"
+#include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "core/Surely.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IJQMain.h"
-#include "server/opening/Opening.h"
+#include "server/refs/Opening.h"
 #include "units/Gexon.h"
 
 static LinkIdentity PanelCaller(const KQRef* ref)

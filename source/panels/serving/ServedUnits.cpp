@@ -1,7 +1,7 @@
 #include "panels/serving/ServedUnits.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 #include <algorithm>
 

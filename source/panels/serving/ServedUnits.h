@@ -1,7 +1,7 @@
 // The units whose panels one client has open, by the numbers that he knows them by: references of this engine. Main loop.
 #pragma once
+#include "components/Forward.h"
 #include "core/MgErr.h"
-#include "headless/interfaces/Forward.h"
 #include <algorithm>
 #include <cstdint>
 #include <string>

@@ -1,6 +1,6 @@
 // A unit that compiled code calls opens its panel, or closes it. Who operates the calling unit's panel gets to see it. Main loop.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 // Both as in IRemotePanel.
 bool OpenSubPanel(Gexon* unit, QElement* waiting, uint32_t flags);

@@ -2,7 +2,7 @@
 // thread.
 #pragma once
 #include "panels/units/KQImageRecord.h"
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 // The unit's file as a whole, a new handle; of a clone that of its original. kNoCodeForPlatformErr: it has no diagram, and no
 // code for that platform. kArgErr: there is none for that platform. Null and 0 instead, if the caller can do without.

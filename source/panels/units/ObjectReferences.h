@@ -1,8 +1,8 @@
 // Objects of panels that both sides refer to, each by its own number, and calls to them that the other side has not answered
 // yet. Any thread.
 #pragma once
+#include "components/Forward.h"
 #include "core/threads/Lock.h"
-#include "headless/interfaces/Forward.h"
 #include <deque>
 #include <span>
 #include <vector>

@@ -1,6 +1,6 @@
 // Units of whom only the name is known, because a host or a client says it.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "core/MgErr.h"
 
 class LinkIdentity;

@@ -1,7 +1,7 @@
 #include "panels/units/PanelAccess.h"
+#include "components/IProbeRuntime.h"
 #include "config/Settings.h"
 #include "core/memory/AutoDeletor.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include "net/AccessLists.h"
 #include "server/AccessSettings.h"
 #include "units/Gexon.h"

@@ -1,7 +1,7 @@
 // Which units clients may show. Main loop.
 #pragma once
+#include "components/Forward.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/Forward.h"
 
 // By the web server's list of units, in which a unit goes by its name and its file. The path may be null.
 bool KQAccessAllowed(ConstPStr name, ConstPath path);

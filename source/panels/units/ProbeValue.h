@@ -1,8 +1,8 @@
 // Values on wires, for probes that are displayed elsewhere.
 #pragma once
+#include "components/Forward.h"
 #include "config/KQFlags.h"
 #include "core/MgErr.h"
-#include "headless/interfaces/Forward.h"
 #include "types/core/descriptors/TDR.h"
 #include <functional>
 

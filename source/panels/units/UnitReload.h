@@ -1,7 +1,7 @@
 // A unit as plain bytes, and back: for whoever keeps units away from their files. Main thread.
 #pragma once
+#include "components/Forward.h"
 #include "files/paths/PathRef.h"
-#include "headless/interfaces/Forward.h"
 
 class LoadState;
 

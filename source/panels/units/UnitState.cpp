@@ -1,7 +1,7 @@
 #include "panels/units/UnitState.h"
+#include "components/IDebugger.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/ToldState.h"
-#include "headless/interfaces/IDebugger.h"
 #include "text/strings/PString.h"
 
 static void AddDataSpace(const DSHeader& header, HostUnitState* state)

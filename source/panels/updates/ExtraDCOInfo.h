@@ -1,9 +1,9 @@
 // How much of each chart of the units here has gone to the development host. Units enter when the first of their charts is
 // sent. Threads that write to charts reset them; all else is for the main loop.
 #pragma once
+#include "components/Forward.h"
 #include "core/threads/Lock.h"
 #include "exec/charts/ChartPrevXValue.h"
-#include "headless/interfaces/Forward.h"
 #include "objects/remote/RemoteObj.h"
 #include <map>
 

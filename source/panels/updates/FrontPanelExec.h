@@ -1,5 +1,5 @@
 // How execution reaches the updates of panels.
 #pragma once
-#include "headless/interfaces/IFrontPanelExec.h"
+#include "components/IFrontPanelExec.h"
 
 IFrontPanelExec* GetFrontPanelExec();

@@ -1,5 +1,5 @@
 #include "panels/updates/MirrorNotices.h"
-#include "headless/interfaces/IRTProtocol.h"
+#include "components/IRTProtocol.h"
 #include "panels/viewers/PanelNews.h"
 #include "units/Gexon.h"
 

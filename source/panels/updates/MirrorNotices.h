@@ -1,7 +1,7 @@
 // Tells all who show a unit's panel of new values. Development hosts and debuggers follow the unit's changes as methods; while panel
 // clients show it, too, everybody gets messages. Never both: chart points would arrive twice.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 namespace fq::jq::remoteobject {
 class RChannel;

@@ -1,6 +1,6 @@
 // Takes what running code has written to its panel over to the panel's side, and tells those who show it. Main loop.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 // One element: its value, and the new points of its charts.
 void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify);

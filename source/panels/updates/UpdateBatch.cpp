@@ -1,9 +1,9 @@
 #include "panels/updates/UpdateBatch.h"
+#include "components/IJQMain.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
-#include "headless/interfaces/IJQMain.h"
 #include "panels/updates/UpdateQueue.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>

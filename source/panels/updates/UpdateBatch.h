@@ -1,7 +1,7 @@
 // Queues whose new values wait for a timer: for as long as the setting "FPUpdateRate" says, else until their last ones have been
 // shown for a moment. Any thread, but for the last two.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 struct UpdateQueue;
 

@@ -1,7 +1,7 @@
 // What a running unit wants shown on its panel. Execution threads put requests in, the main loop works them off: it copies values to
 // the panel's side, and tells who shows them. A data space has a queue from the moment when somebody shows its panel.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 struct UpdateQueue;
 

@@ -3,7 +3,7 @@
 //
 // Any thread may change a unit's list of observers. Looking into it is for the main thread and the protocols' own.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "core/MgErr.h"
 #include <vector>
 

@@ -1,6 +1,6 @@
 // What becomes of a unit while somebody shows its panel from another machine. Main loop.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 // A unit that clients show, or are about to, is not for editing. Before the first comes, and after the last has gone.
 void EnterRemotePanelMode(Gexon* unit);

@@ -1,6 +1,6 @@
 // What all are told who show a unit from another machine. Any thread; without viewers it costs a look at their number.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element);      // the code has written a value
 void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element);  // a person has: who has control mostly knows it. Main loop

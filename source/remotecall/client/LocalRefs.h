@@ -1,6 +1,6 @@
 // The references that come inside values are numbers of the peer's. Programs here get references of this engine in their place.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "types/kinds/RefVisitor.h"
 
 class ClientConnection;

@@ -1,6 +1,6 @@
 // Opens applications of other machines.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "server/AsyncRef.h"
 
 // The name may be a dotted address; an empty one is this machine, which answers at once. Else kInProgressErr: *ref is valid from now on,

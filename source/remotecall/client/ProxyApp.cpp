@@ -1,14 +1,14 @@
 #include "remotecall/client/ProxyApp.h"
+#include "components/IJQMain.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThThread.h"
-#include "headless/interfaces/IJQMain.h"
 #include "remotecall/ServerLog.h"
 #include "server/JQTargetRef.h"
 #include "server/objects/JQObjRef.h"
-#include "server/opening/Opening.h"
 #include "server/ProjRef.h"
 #include "server/proxy/PxCallees.h"
+#include "server/refs/Opening.h"
 #include "units/Gexon.h"
 #include <algorithm>
 

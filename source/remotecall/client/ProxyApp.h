@@ -7,7 +7,7 @@
 #include "context/TargetExecBehavior.h"
 #include "remotecall/client/ClientConnection.h"
 #include "remotecall/RequestVector.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 
 class ProxyApp final : public AppRefCore, private CntxtObserver {
 public:

@@ -3,7 +3,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/calls/CallRecord.h"
-#include "server/opening/TemporaryRef.h"
+#include "server/refs/TemporaryRef.h"
 #include "server/running/RunKQMethod.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"

@@ -3,7 +3,7 @@
 #include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "context/JQContext.h"
 #include "core/Guarded.h"
 #include "server/calls/CallKQ.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "types/flat/FlatReader.h"
 #include <cstdarg>
 

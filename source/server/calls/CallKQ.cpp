@@ -4,9 +4,9 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "server/calls/CallRecord.h"
-#include "server/KQRef.h"
-#include "server/opening/OnMainThread.h"
-#include "server/opening/TemporaryRef.h"
+#include "server/refs/KQRef.h"
+#include "server/refs/OnMainThread.h"
+#include "server/refs/TemporaryRef.h"
 #include "units/Gexon.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/calls/CallKQ.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 
 static MgErr Missing(const char* report)
 {

@@ -15,7 +15,7 @@
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/OpenRefs.h"
 #include "server/cinterface/RemoteUnits.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 
 // -- Calls of units

@@ -3,7 +3,7 @@
 #include "core/JQExcept.h"
 #include "server/AsyncRef.h"
 #include "server/CallFrame.h"
-#include "server/opening/OnMainThread.h"
+#include "server/refs/OnMainThread.h"
 
 constexpr int32_t kErrorTextSize = 256;
 

@@ -1,7 +1,7 @@
 #include "server/cinterface/Members.h"
 #include "server/cinterface/MainCall.h"
-#include "server/KQRef.h"
 #include "server/members/Members.h"
+#include "server/refs/KQRef.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <memory>
 #include <vector>

@@ -6,9 +6,9 @@
 #include "exec/dataspace/DataSpace.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/TypeForms.h"
-#include "server/KQRef.h"
-#include "server/opening/Opening.h"
 #include "server/proxy/ProxyCallerAsyncRef.h"
+#include "server/refs/KQRef.h"
+#include "server/refs/Opening.h"
 #include <algorithm>
 #include <atomic>
 #include <vector>

@@ -6,8 +6,8 @@
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/OpenRefs.h"
 #include "server/cinterface/RemoteUnits.h"
-#include "server/KQRef.h"
 #include "server/posted/PostedRefs.h"
+#include "server/refs/KQRef.h"
 #include "types/core/descriptors/QualifiedName.h"
 #include "units/Gexon.h"
 

@@ -4,7 +4,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "headless/interfaces/IJQMain.h"
+#include "components/IJQMain.h"
 #include "server/members/Members.h"
 #include "server/members/PropertyVector.h"
 #include "server/members/ServedKQ.h"

@@ -119,6 +119,12 @@ template <class Call> struct Method : MethodFacts {
     Function call;
 };
 
+template <class Call> MgErr GiveOne(const Call& call)
+{
+    call.Give(0, 1u);
+    return kNoErr;
+}
+
 // -- Tables
 
 template <class Row> const Row* FindRow(std::initializer_list<std::span<const Row>> tables, uint32_t number)

@@ -1,6 +1,6 @@
 // What the server changes on a unit while it reads its properties or calls a method of it, and takes back in the end.
 #pragma once
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 
 Gexon* KQOfRef(const KQRef* ref);  // the one whose data space is the effective one: a clone, if the reference has an instance of its own. Null: it is gone

@@ -14,10 +14,10 @@
 #include "remotecall/ConnInfo.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
-#include "server/KQRef.h"
 #include "server/methods/AppMethodTable.h"
 #include "server/methods/OpenKQFromBuffer.h"
 #include "server/NetworkServers.h"
+#include "server/refs/KQRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
@@ -298,12 +298,6 @@ static MgErr GiveVersion(const AppMethodCall& call)
     return kNoErr;
 }
 
-static MgErr GiveOne(const AppMethodCall& call)
-{
-    call.Give(0, 1u);
-    return kNoErr;
-}
-
 static MgErr ShowPanelElsewhere(const AppMethodCall& call) { return call.Value<uint32_t>(1) && call.Value<uint32_t>(2) ? kNotInThisSystemErr : kArgErr; }
 
 namespace {
@@ -341,7 +335,7 @@ std::span<const AppMethod> AppContextMethods()
         {2066, "Open an application", Takes<GetJQObjAppRefTD, GetStringTD>, OpenApp, kUsual | kHandsOutRefs},
         {2069, "New application", Takes<GetJQObjAppRefTD, GetStringTD, GetuL, GetuL, GetBoolTD>, NewApp, kUsual | kHandsOutRefs},
         {2078, "Open the main application", Takes<GetJQObjAppRefTD>, OpenMainApp, kUsual | kHandsOutRefs},
-        {2079, "One", Takes<GetuL>, GiveOne},
+        {2079, "One", Takes<GetuL>, GiveOne<AppMethodCall>},
         {2083, "Read a setting", Takes<GNullTD, GetStringTD, Out<GetStringTD>>, ReadSetting<false>},
         {2091, "List names for I/O", Takes<GetStr1DTD, GetStringTD, GNullTD, GetStringTD>, ListIONames},
         {2092, "Describe a name for I/O", Takes<GetStr1DTD, GetStringTD, GetStringTD, GNullTD, GetStringTD>, DescribeIOName},
@@ -349,7 +343,7 @@ std::span<const AppMethod> AppContextMethods()
         {2108, "Write a setting", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<false>},
         {2109, "Read a setting of the target", Takes<GNullTD, GetStringTD, Out<GetStringTD>>, ReadSetting<true>},
         {2110, "Write a setting of the target", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<true>},
-        {2120, "One", Takes<GetuL>, GiveOne},
+        {2120, "One", Takes<GetuL>, GiveOne<AppMethodCall>},
         {2147, "Hold the context", Takes<GetuL>, HoldContext<true>},
         {2148, "Let the context go", Takes<GetuL>, HoldContext<false>},
         {2305, "Instantiate a unit", Takes<GetKQObjRefTD, GetPathTD>, Instantiate, kUsual | kHandsOutRefs},

@@ -5,7 +5,7 @@
 #include "server/methods/AppMethodTable.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
-static constexpr OtherMethods kOthers[] = {
+static constexpr OtherMethods kOtherAppMethods[] = {
     {2000, 2004, kNoMethod}, {2010, 2010, kNoMethod}, {2012, 2013, kNoMethod}, {2014, 2014, kIgnored}, {2021, 2021, kNoMethod}, {2023, 2023, kNoMethod},
     {2027, 2027, kIgnored}, {2032, 2032, kNoMethod}, {2039, 2039, kIgnored}, {2055, 2055, kNoMethod}, {2063, 2063, kNoMethod},
     {2067, 2067, kIgnored}, {2076, 2077, kIgnored}, {2080, 2080, kIgnored}, {2081, 2082, kNoMethod}, {2084, 2084, kNoMethod},
@@ -17,10 +17,10 @@ static constexpr OtherMethods kOthers[] = {
     {2306, 2306, kNoMethod}, {2311, 2312, kNoMethod}, {2318, 2318, kNoService}, {2320, 2323, kNoMethod}, {2328, 2328, kIgnored},
     {2338, 2339, kNoneOfThese}, {2349, 2349, kIgnored}, {2355, 2355, kIgnored}, {2357, 2357, kIgnored}, {2390, 2390, kNoService},
 };
-static_assert(AreInOrder(kOthers));
+static_assert(AreInOrder(kOtherAppMethods));
 
 AppMethod FindAppMethod(uint32_t number)
 {
     const AppMethod* const row = FindRow({AppContextMethods(), AppDataMethods(), AppFileMethods()}, number);
-    return row ? *row : OtherMethod<AppMethod>(kClassApplication, kOthers, number);
+    return row ? *row : OtherMethod<AppMethod>(kClassApplication, kOtherAppMethods, number);
 }

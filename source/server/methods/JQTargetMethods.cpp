@@ -28,7 +28,7 @@ static std::vector<PathRef> Resolved(const PathRef& path, const DirChain* chain)
     return found;
 }
 
-static MgErr ResolvePath(const JQTargetMethodCall& call)
+static MgErr ResolveTargetPath(const JQTargetMethodCall& call)
 {
     const Path path = call.Value<Path>(1);
     if (!path || !call.Has(2))
@@ -58,7 +58,7 @@ JQTargetMethod FindJQTargetMethod(uint32_t number)
         {0x5D37BC02, "Call a command", Takes<GNullTD, GetStringTD, GetJqVariantTD, Out<GetJqVariantTD>>, CallCommand},
         {0x5D37C003, "Unused", Takes<GNullTD>, kNoService},
         {0x5D37C004, "Unused", Takes<GNullTD>, kNoService},
-        {0x5D37C005, "Resolve path", Takes<GNullTD, GetPathTD, Out<GetPath1DTD>>, ResolvePath},
+        {0x5D37C005, "Resolve path", Takes<GNullTD, GetPathTD, Out<GetPath1DTD>>, ResolveTargetPath},
         {0x5D37C006, "Encode path", Takes<GetPathTD, GetPathTD, Out<GetPathTD>>, EncodePath},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &JQTargetMethod::number));

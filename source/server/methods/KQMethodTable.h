@@ -1,8 +1,8 @@
 // The tables of the methods of units.
 #pragma once
-#include "server/KQRef.h"
 #include "server/members/Member.h"
 #include "server/methods/MethodCall.h"
+#include "server/refs/KQRef.h"
 
 struct KQMethodCall : MethodCall {
     KQMethodCall(KQRef& target, Gexon& itsUnit, int32_t count, JQObjParamRec* parameters, PStr text, MethAsyncRef** answersLater)

@@ -1,8 +1,8 @@
 // Methods that run a unit, stop it, or set what its next run begins with.
+#include "components/IEditor.h"
 #include "context/ContextApi.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IEditor.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/methods/PanelValues.h"
 #include "server/NetworkServers.h"
@@ -58,12 +58,6 @@ static MgErr ResetProfile(const KQMethodCall& call)
     return kNoErr;
 }
 
-static MgErr GiveOne(const KQMethodCall& call)
-{
-    call.Give(0, 1u);
-    return kNoErr;
-}
-
 // -- The unit's panel, which can only be shown elsewhere
 
 static MgErr SavePanelAs(const KQMethodCall& call) { return call.PathValue(1).IsValid() ? kNotSupportedErr : kNotFoundErr; }
@@ -109,7 +103,7 @@ std::span<const KQMethod> KQRunMethods()
         {1073, "End a panel elsewhere", Takes<GNullTD, GetStringTD, GetuW>, EndPanelOf},
         {1127, "Run, saving first", Takes<GNullTD, GetBoolTD, GetBoolTD>, Run<true>, kOfRunning | kRunsUnit},
         {1170, "Reset the profile", Takes<GNullTD>, ResetProfile},
-        {1172, "One", Takes<GetuL>, GiveOne},
+        {1172, "One", Takes<GetuL>, GiveOne<KQMethodCall>},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::number));
     return kTable;

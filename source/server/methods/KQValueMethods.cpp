@@ -1,4 +1,5 @@
 // Values of a unit's controls and indicators, by their labels.
+#include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "data/space/FlatBuffer.h"
@@ -8,7 +9,6 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"

@@ -5,7 +5,7 @@
 #include "files/paths/PathFunctions.h"
 #include "loading/LoadInstrument.h"
 #include "loading/LoadSources.h"
-#include "server/opening/Opening.h"
+#include "server/refs/Opening.h"
 #include "units/NewUnits.h"
 
 PathRef FolderForUnits()

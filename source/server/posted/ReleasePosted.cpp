@@ -2,11 +2,11 @@
 #include "exec/posted/ExecPostedProc.h"
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
-#include "server/KQRef.h"
 #include "server/objects/JQObjRef.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
 #include "server/RefnumArray.h"
+#include "server/refs/KQRef.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include <utility>

@@ -6,7 +6,7 @@
 #include "server/properties/AppPropertyTable.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
-static constexpr OtherProperties kOthers[] = {
+static constexpr OtherProperties kOtherAppProperties[] = {
     {29, 29, kElsewhere, kNowhere}, {33, 33, kElsewhere, kNowhere}, {35, 35, kNowhere, kNowhere}, {62, 62, kIgnored, kNowhere},
     {64, 64, kNowhere, kNowhere}, {68, 68, kElsewhere, kNowhere}, {70, 71, kElsewhere, kNowhere}, {75, 75, kElsewhere, kNowhere},
     {76, 76, kNowhere, kNowhere}, {80, 80, kElsewhere, kNowhere}, {81, 81, kNowhere, kNowhere}, {85, 85, kElsewhere, kNowhere},
@@ -24,12 +24,12 @@ static constexpr OtherProperties kOthers[] = {
     {225, 226, kNowhere, kNowhere}, {229, 229, kNowhere, kNowhere}, {232, 233, kElsewhere, kNowhere}, {236, 236, kElsewhere, kNowhere},
     {238, 238, kIgnored, kNowhere}, {240, 240, kElsewhere, kNowhere}, {242, 242, kElsewhere, kNowhere},
 };
-static_assert(AreInOrder(kOthers));
+static_assert(AreInOrder(kOtherAppProperties));
 
 AppProperty FindAppProperty(uint32_t number)
 {
     const AppProperty* const row = FindRow({AppInfoProperties(), AppSettingProperties(), AppNetworkProperties()}, number);
-    return row ? *row : OtherProperty<AppProperty>(kClassApplication, kOthers, number);
+    return row ? *row : OtherProperty<AppProperty>(kClassApplication, kOtherAppProperties, number);
 }
 
 static MgErr Refuse(const AppProperty& property, Reason why, const char* who)

@@ -1,9 +1,9 @@
 // Properties of units that are bits of their flag words.
+#include "components/IEditor.h"
+#include "components/IProbeRuntime.h"
 #include "config/KQDocMods.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include "server/properties/KQPropertyTable.h"
 #include "units/KQDataSpace.h"
 

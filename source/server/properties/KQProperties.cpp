@@ -7,7 +7,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
-static constexpr OtherProperties kOthers[] = {
+static constexpr OtherProperties kOtherKQProperties[] = {
     {502, 502, kNoService, kElsewhere}, {509, 511, kWhileEdited, kElsewhere}, {513, 514, kWhileEdited, kElsewhere},
     {519, 519, kNowhere, kNowhere}, {532, 533, kElsewhere, kNoService}, {538, 538, kNoService, kFixed},
     {539, 539, kElsewhere, kFixed}, {542, 543, kElsewhere, kFixed}, {548, 548, kElsewhere, kNowhere}, {553, 553, kNoService, kNoService},
@@ -20,7 +20,7 @@ static constexpr OtherProperties kOthers[] = {
     {669, 670, kNowhere, kNowhere}, {671, 675, kElsewhere, kNowhere}, {676, 676, kElsewhere, kFixed}, {683, 683, kElsewhere, kNowhere},
     {685, 685, kElsewhere, kNowhere},
 };
-static_assert(AreInOrder(kOthers));
+static_assert(AreInOrder(kOtherKQProperties));
 
 // Subsystems have a simulation node, whose data they show.
 static constexpr KQProperty kOfSubsystems[] = {
@@ -31,7 +31,7 @@ static constexpr KQProperty kOfSubsystems[] = {
 KQProperty FindKQProperty(uint32_t number)
 {
     const KQProperty* const row = FindRow<KQProperty>({KQInfoProperties(), KQFlagProperties(), kOfSubsystems}, number);
-    return row ? *row : OtherProperty<KQProperty>(kClassUnit, kOthers, number);
+    return row ? *row : OtherProperty<KQProperty>(kClassUnit, kOtherKQProperties, number);
 }
 
 static MgErr Refuse(const KQProperty& property, Reason why, const char* who)

@@ -1,7 +1,7 @@
 // The properties of program units, through a reference. Main loop.
 #pragma once
-#include "server/KQRef.h"
 #include "server/members/Member.h"
+#include "server/refs/KQRef.h"
 
 Property<KQRef&, Gexon&> FindKQProperty(uint32_t number);  // one that refuses, where there is none
 

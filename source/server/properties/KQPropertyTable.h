@@ -1,7 +1,7 @@
 // The tables of the properties of units, and what their functions share.
 #pragma once
-#include "server/KQRef.h"
 #include "server/members/Member.h"
+#include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 
 using KQProperty = Property<KQRef&, Gexon&>;

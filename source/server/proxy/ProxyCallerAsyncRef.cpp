@@ -4,7 +4,7 @@
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "remotecall/ServerLog.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 #include <algorithm>
 

@@ -10,7 +10,7 @@
 #include "exec/outside/PxCaller.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/systems/ExecQ.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQDataSpace.h"

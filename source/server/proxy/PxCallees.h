@@ -1,8 +1,8 @@
 // Who calls a unit of another machine calls a local one that stands for it: a unit without code, whose run sends the call there
 // and waits for the answer.
 #pragma once
+#include "components/Component.h"
 #include "exec/dataspace/DSHeader.h"
-#include "headless/interfaces/Component.h"
 #include "linker/graph/LinkIdentity.h"
 #include "types/core/descriptors/TDR.h"
 

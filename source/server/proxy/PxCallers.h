@@ -2,7 +2,7 @@
 // engine makes: that of a proxy caller, a unit without code whose call record the client fills. All references to a unit share
 // its proxy caller, and each has a data space of it, so they can call at the same time. Main thread.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 
 struct KQRef;
 

@@ -1,7 +1,7 @@
 #include "server/running/AutoRelease.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
-#include "headless/interfaces/IJQMain.h"
 #include "linker/graph/LinkObj.h"
 #include "server/running/RunKQMethod.h"
 #include "units/Gexon.h"

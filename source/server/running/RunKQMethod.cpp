@@ -1,4 +1,5 @@
 #include "server/running/RunKQMethod.h"
+#include "components/IJQMain.h"
 #include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
@@ -6,10 +7,9 @@
 #include "core/memory/LettingGo.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IJQMain.h"
 #include "server/AsyncRef.h"
 #include "server/members/ServedKQ.h"
-#include "server/opening/Opening.h"
+#include "server/refs/Opening.h"
 #include "server/running/AutoRelease.h"
 #include "units/Gexon.h"
 #include <memory>

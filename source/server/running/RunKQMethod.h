@@ -1,6 +1,6 @@
 // Runs that clients start through a reference, and what becomes of the reference when they end. Main loop.
 #pragma once
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 
 constexpr int32_t kRunMethod = 1003;  // of units
 

@@ -1,4 +1,5 @@
 #include "services/errors/ErrorClusters.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -7,7 +8,6 @@
 #include "exec/systems/ExecObserver.h"
 #include "files/resources/ResourceManager.h"
 #include "headless/AppSwitches.h"
-#include "headless/interfaces/IJQMain.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
 #include "units/NewUnits.h"

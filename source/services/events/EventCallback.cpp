@@ -1,4 +1,5 @@
 #include "services/events/EventCallback.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
@@ -7,7 +8,6 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/running/ExternalCallers.h"
-#include "headless/interfaces/IJQMain.h"
 #include "services/events/EventTypes.h"
 #include "text/strings/PString.h"
 #include "types/kinds/containers/TDFunction.h"

@@ -1,6 +1,6 @@
 // A unit that is called for each event that it was registered for, on the thread that fires the event.
 #pragma once
-#include "headless/interfaces/Forward.h"
+#include "components/Forward.h"
 #include "services/events/FiredEvent.h"
 #include <atomic>
 #include <memory>

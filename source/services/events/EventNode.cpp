@@ -1,11 +1,11 @@
 #include "services/events/EventNode.h"
+#include "components/IAppServerExec.h"
+#include "components/IEditor.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
 #include "exec/systems/ExecQ.h"
-#include "headless/interfaces/IAppServerExec.h"
-#include "headless/interfaces/IEditor.h"
 #include "services/events/EventOracle.h"
 #include <algorithm>
 #include <span>

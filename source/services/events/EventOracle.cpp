@@ -1,10 +1,10 @@
 #include "services/events/EventOracle.h"
+#include "components/IAppServerExec.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
 #include "core/signals/Occurrence.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "objects/OMIds.h"
 #include "objects/RefObject.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
@@ -164,8 +164,6 @@ bool StandsForSameSession(const RefObject* refnum, const RefObject* object)
     const int32_t found = RefObjFindSession(refnum, wanted.session);
     return found >= 0 && KindName(refnum->sessions[found].id) == KindName(wanted.id);
 }
-
-static RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<RefObject*>(uintptr_t(refnum)); }
 
 bool EventOracle::ShouldGenerateEvent(const EventKind& kind, RefObject** object)
 {

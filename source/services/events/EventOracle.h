@@ -104,4 +104,5 @@ extern constinit EventOracle gEventOracle;
 // Events of refnum types that libraries define.
 bool IsUDRefnumEventSource(uint32_t source);
 // The first may be any number. The caller holds the mutex of the reference objects.
+inline RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<RefObject*>(uintptr_t(refnum)); }
 bool StandsForSameSession(const RefObject* refnum, const RefObject* object);

@@ -1,5 +1,6 @@
 #include "services/events/EventRegistrations.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "core/lists/CookieJar.h"
 #include "core/memory/LettingGo.h"
 #include "core/signals/Occurrence.h"
@@ -51,8 +52,6 @@ void UnregisterUDRefnumEvents(const RefObject* object)
 // -- What programs call
 
 static void EndWithRun(void* refnum) { (void)DynEventFreeRegInfo(nullptr, uint32_t(uintptr_t(refnum)), 1, 0, 0); }  // the program may have ended it
-
-static void* AsArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
 
 static RegistrationPtr New(int32_t count, int32_t isForCallbacks, uint32_t* refnum)
 {

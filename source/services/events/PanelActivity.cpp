@@ -1,8 +1,8 @@
 #include "services/events/PanelActivity.h"
+#include "components/IEditor.h"
+#include "components/IFrontPanelExec.h"
+#include "components/IRemotePanel.h"
 #include "context/IKQExecutionState.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IFrontPanelExec.h"
-#include "headless/interfaces/IRemotePanel.h"
 
 void SignalFPActivity(DSHeader* header)
 {

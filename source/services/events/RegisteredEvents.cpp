@@ -1,7 +1,7 @@
 #include "services/events/RegisteredEvents.h"
+#include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "objects/sessions/GMSession.h"
 #include "types/core/DSTM.h"
 
@@ -139,8 +139,6 @@ void EventRegistrationObject::Close(int32_t force)
 }
 
 // -- Sessions of libraries
-
-static const RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<const RefObject*>(uintptr_t(refnum)); }
 
 static RefObjSession SessionOf(uint32_t refnum)
 {

@@ -1,5 +1,6 @@
 #include "services/events/UserEvents.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "core/threads/Lock.h"
 #include "core/times/Clock.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -12,15 +13,13 @@
 static constinit CookieJar<UserEventTypeRec*> gUserEventRefJar;
 static constinit Lock<"gUserEventsLock"> gUserEventsLock;  // an event must not end between being found and being counted
 
-static CountedPtr<UserEventTypeRec> Find(uint32_t refnum)  // null: there is none
+static CountedPtr<UserEventTypeRec> FindUserEvent(uint32_t refnum)  // null: there is none
 {
     const std::lock_guard lock(gUserEventsLock);
     UserEventTypeRec* event = nullptr;
     (void)gUserEventRefJar.GetCookieInfo(refnum, &event);  // then it stays null
     return event;
 }
-
-static void* AsArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
 
 // A null caller may end any event.
 static MgErr End(uint32_t refnum, const JQContext* caller, UserEventTypeRec** event)
@@ -34,7 +33,7 @@ static MgErr End(uint32_t refnum, const JQContext* caller, UserEventTypeRec** ev
 }
 
 // The program may have ended it. Its end may come while the thread runs a program of another application.
-static void EndWithRun(void* refnum)
+static void EndEventWithRun(void* refnum)
 {
     UserEventTypeRec* event = nullptr;
     if (!End(uint32_t(uintptr_t(refnum)), nullptr, &event))
@@ -49,7 +48,7 @@ uint32_t UserEventCreate(const DSTM* map, int32_t type)
         return 0;
     event->AddRef();  // the jar's
     if (GetCurrentQElement())
-        RTSetCleanupProc(EndWithRun, AsArgument(refnum), kCleanupOnIdle);
+        RTSetCleanupProc(EndEventWithRun, AsArgument(refnum), kCleanupOnIdle);
     return refnum;
 }
 
@@ -58,7 +57,7 @@ MgErr UserEventDestroy(void*, uint32_t refnum)
     UserEventTypeRec* event = nullptr;
     if (const MgErr err = End(refnum, GetCurrentKQContext(), &event))
         return err;
-    RTSetCleanupProc(EndWithRun, AsArgument(refnum), kCleanupRemove);
+    RTSetCleanupProc(EndEventWithRun, AsArgument(refnum), kCleanupRemove);
     event->Release();
     return kNoErr;
 }
@@ -96,7 +95,7 @@ static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, con
 
 MgErr UserEventPost(void*, uint32_t refnum, const DSTM* map, int32_t type, const void* value, void*)
 {
-    const CountedPtr<UserEventTypeRec> event = Find(refnum);
+    const CountedPtr<UserEventTypeRec> event = FindUserEvent(refnum);
     if (!event)
         return kArgErr;
     if (event->owner != GetCurrentKQContext())
@@ -107,7 +106,7 @@ MgErr UserEventPost(void*, uint32_t refnum, const DSTM* map, int32_t type, const
 MgErr PostJQUserEvent(uint32_t refnum, const void* value)
 {
     return CodeOf([=] {
-        const CountedPtr<UserEventTypeRec> event = Find(refnum);
+        const CountedPtr<UserEventTypeRec> event = FindUserEvent(refnum);
         if (!event)
             return kArgErr;
         return AnybodyWaits() ? Send(refnum, event, event->type, value) : kNoErr;
@@ -118,7 +117,7 @@ MgErr PostJQUserEvent(uint32_t refnum, const void* value)
 
 static int32_t IsMUserEventRefNum(JQContext* context, int32_t refnum, int32_t)
 {
-    const CountedPtr<UserEventTypeRec> event = Find(uint32_t(refnum));
+    const CountedPtr<UserEventTypeRec> event = FindUserEvent(uint32_t(refnum));
     return event && event->owner == context;
 }
 

@@ -1,6 +1,6 @@
 #include "services/events/WantedRefs.h"
+#include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "types/kinds/containers/TDArray.h"
 
 static MgErr CollectOfCluster(const TDRCluster& type, const void* value, WantedRefs* refs)

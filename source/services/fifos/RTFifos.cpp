@@ -1,6 +1,7 @@
 #include "services/fifos/RTFifos.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "core/lists/CookieJar.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/Lock.h"
@@ -182,8 +183,6 @@ static void DeleteForgotten(void* refnum)
     (void)ReleaseForRefnum(cookie, descriptor);
     Release(cookie, descriptor);
 }
-static void* CleanupArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
-
 static MgErr NewRefnum(const std::shared_ptr<Fifo>& fifo, bool cleansUp, uint32_t* refnum)
 {
     const FifoLibrary::Instance instance = gFifoLibrary.createInstance(fifo->Get());
@@ -195,7 +194,7 @@ static MgErr NewRefnum(const std::shared_ptr<Fifo>& fifo, bool cleansUp, uint32_
         return kMemErr;
     (void)descriptor.release();
     if (cleansUp)
-        (void)RTSetCleanupProc(DeleteForgotten, CleanupArgument(*refnum), kCleanupOnIdle);
+        (void)RTSetCleanupProc(DeleteForgotten, AsArgument(*refnum), kCleanupOnIdle);
     return kNoErr;
 }
 
@@ -245,7 +244,7 @@ MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPe
 
 static MgErr DeleteOne(uint32_t refnum, bool removesCleanup, std::shared_ptr<Fifo>* fifo)
 {
-    if (removesCleanup && !RTSetCleanupProc(DeleteForgotten, CleanupArgument(refnum), kCleanupRemove))
+    if (removesCleanup && !RTSetCleanupProc(DeleteForgotten, AsArgument(refnum), kCleanupRemove))
         return kBadFifoRefErr;
     const FifoUse use(refnum);
     if (!use && !use.WasDeleted())

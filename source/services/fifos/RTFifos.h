@@ -3,8 +3,8 @@
 //
 // Each transfer passes two words, a time-out and a status on to the library that buffers (FifoLibrary.h); its errors are the answer.
 #pragma once
+#include "components/Forward.h"
 #include "core/times/Clock.h"
-#include "headless/interfaces/Forward.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
 #include <functional>

@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <cstring>
 
-enum Field : uint32_t { kStart, kStep, kSamples };
-
 static TDRCluster WaveformOf(const TDR& type, bool isArray)
 {
     return TDRCluster(GetClusterForClustUDClassOrMeasData(isArray ? TDRArrayBase(type).GetEltTD() : type));
@@ -40,8 +38,8 @@ void WaveformTranslator::ReadRecord(void* waveform, const uint8_t* record) const
     UHandle* const array = ArrayAt(m_waveform, waveform);
     const int32_t count = SampleBytes() / m_sampleSize;
     OrThrow(Set1DArraySizeFromTDR(samples.GetEltTD(), array, uint32_t(count)));
-    std::memcpy(m_waveform.GetEltDataPtr(kStart, waveform), record, 16);
-    std::memcpy(m_waveform.GetEltDataPtr(kStep, waveform), record + 16, 8);
+    std::memcpy(m_waveform.GetEltDataPtr(kStartTime, waveform), record, 16);
+    std::memcpy(m_waveform.GetEltDataPtr(kInterval, waveform), record + 16, 8);
     if (count)
         std::memcpy(samples.GetFirstEltPtr(*array), record + kTimes, size_t(count) * m_sampleSize);
 }
@@ -52,8 +50,8 @@ void WaveformTranslator::WriteRecord(const void* waveform, uint8_t* record) cons
     const UHandle array = *static_cast<const UHandle*>(m_waveform.GetEltDataPtr(kSamples, waveform));
     const int64_t bytes = array ? int64_t(*reinterpret_cast<const int32_t*>(*array)) * m_sampleSize : 0;
     const auto taken = size_t(std::clamp<int64_t>(bytes, 0, SampleBytes()));
-    std::memcpy(record, m_waveform.GetEltDataPtr(kStart, waveform), 16);
-    std::memcpy(record + 16, m_waveform.GetEltDataPtr(kStep, waveform), 8);
+    std::memcpy(record, m_waveform.GetEltDataPtr(kStartTime, waveform), 16);
+    std::memcpy(record + 16, m_waveform.GetEltDataPtr(kInterval, waveform), 8);
     if (taken)
         std::memcpy(record + kTimes, samples.GetFirstEltPtr(array), taken);
     std::memset(record + kTimes + taken, 0, size_t(SampleBytes()) - taken);

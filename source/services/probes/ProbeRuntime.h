@@ -1,5 +1,5 @@
 // Probes, as execution, units and the development host's protocol ask for them.
 #pragma once
-#include "headless/interfaces/IProbeRuntime.h"
+#include "components/IProbeRuntime.h"
 
 IProbeRuntime* GetProbeRuntime();

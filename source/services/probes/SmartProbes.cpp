@@ -1,4 +1,5 @@
 #include "services/probes/SmartProbes.h"
+#include "components/IEditor.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/threads/Lock.h"
@@ -9,7 +10,6 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/systems/ESystem.h"
-#include "headless/interfaces/IEditor.h"
 #include "services/probes/AfterProbes.h"
 #include "services/probes/ProbeSupport.h"
 #include "units/Gexon.h"

@@ -1,6 +1,7 @@
 #include "services/queues/MechFactory.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "core/memory/LettingGo.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
@@ -12,8 +13,6 @@ static void CreateMutex(ThMutex* mutex, const char* name, const char* failure)
     if (const MgErr err = ThMutexCreate(mutex, name))
         throw JQExcept(err, failure, __FILE__, __LINE__);
 }
-
-static void* AsArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
 
 MechFactory::MechFactory(CleanupProc release, uint32_t* sequenceCounter) : m_release(release), m_sequenceCounter(sequenceCounter)
 {

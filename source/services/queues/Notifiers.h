@@ -1,7 +1,7 @@
 // Notifiers, as compiled code calls them: each shows its latest notification to everybody who waits for one. Errors, types and
 // waits are as in Queues.h.
 #pragma once
-#include "headless/interfaces/Component.h"
+#include "components/Component.h"
 #include "services/queues/MechFactory.h"
 
 class DSTM;

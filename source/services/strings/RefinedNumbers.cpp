@@ -67,7 +67,7 @@ static void TrimZeros(std::string* text, uint8_t decimalPoint)
     text->erase(kept, end - kept);
 }
 
-static std::string FormatPart(const void* value, int32_t numType, int16_t kCode, int32_t precision, bool significantDigits, bool trimZeros,
+static std::string FormatOnePart(const void* value, int32_t numType, int16_t kCode, int32_t precision, bool significantDigits, bool trimZeros,
                               uint8_t decimalPoint, int32_t* exponent)
 {
     double x;
@@ -85,11 +85,11 @@ std::string FormatNumberRefined(const void* value, int32_t numType, int16_t kCod
                                 bool trimZeros, uint8_t decimalPoint, int32_t* exponent)
 {
     if (NumClass(numType) != kComplex)
-        return FormatPart(value, numType, kCode, precision, significantDigits, trimZeros, decimalPoint, exponent);
+        return FormatOnePart(value, numType, kCode, precision, significantDigits, trimZeros, decimalPoint, exponent);
     // Two parts may need two exponents, so they share none.
     const int32_t part = ComplexPartType(numType);
     const auto format = [&](const void* of) {
-        return FormatPart(of, part, kCode, precision, significantDigits, trimZeros, decimalPoint, nullptr);
+        return FormatOnePart(of, part, kCode, precision, significantDigits, trimZeros, decimalPoint, nullptr);
     };
     const std::string second = format(static_cast<const uint8_t*>(value) + NumSize(part));
     return format(value) + (second[0] == '-' ? " " : " +") + second + " i";

@@ -28,7 +28,6 @@ template <auto release> struct Release {
     template <class T> void operator()(T* object) const { release(object); }
 };
 
-std::string_view ViewOf(LStrHandle h) { return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))}; }
 bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 
 }  // namespace

@@ -6,6 +6,10 @@
 #pragma once
 #include "text/strings/LString.h"
 #include "types/kinds/containers/DataCopy.h"
+#include <algorithm>
+#include <string_view>
+
+inline std::string_view ViewOf(LStrHandle h) { return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))}; }
 
 constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // as large as arrays get; more is kMemErr
 

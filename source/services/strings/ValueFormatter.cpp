@@ -17,8 +17,6 @@
 #include <cmath>
 #include <cstring>
 
-static std::string_view ViewOf(LStrHandle h) { return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))}; }
-
 // -- Padding
 
 static std::string& RoomFor(size_t length, std::string* text)

@@ -1,5 +1,6 @@
 #include "services/vantrel/FileRefs.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "core/lists/CookieJar.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
@@ -26,8 +27,6 @@ int32_t VantrelRefnumToFileId(uint32_t refnum)
     return file;
 }
 
-static void* ArgumentOf(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
-
 // The program has ended: nobody could close the file any more, so it closes whatever goes wrong.
 static void VNTCleanUpCallback(void* argument)
 {
@@ -52,13 +51,13 @@ uint32_t NewVantrelRefnum(int32_t file)
         throw vntException(kIOErr);
     }
     if (GetCurrentQElement())
-        (void)RTSetCleanupProc(VNTCleanUpCallback, ArgumentOf(refnum), kCleanupOnIdle);
+        (void)RTSetCleanupProc(VNTCleanUpCallback, AsArgument(refnum), kCleanupOnIdle);
     return refnum;
 }
 
 void DisposeVantrelRefnum(uint32_t refnum)
 {
-    (void)RTSetCleanupProc(VNTCleanUpCallback, ArgumentOf(refnum), kCleanupRemove);
+    (void)RTSetCleanupProc(VNTCleanUpCallback, AsArgument(refnum), kCleanupRemove);
     gVntCookieJar.DisposeCookie(refnum);
 }
 
@@ -122,7 +121,7 @@ MgErr VNTFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, int32_t o
             CreateVantrelFileObject(file);
     });
     if (err && made)
-        VNTCleanUpCallback(ArgumentOf(made));
+        VNTCleanUpCallback(AsArgument(made));
     else if (!err && refnum)
         *refnum = made;
     return err;
@@ -212,7 +211,7 @@ void UninitVantrelSupport()
     CookieList left;  // those that no program's end has closed, for want of memory
     (void)gVntCookieJar.GetCookieList(left);
     for (int32_t i = 0; i < left.Count(); i++)
-        VNTCleanUpCallback(ArgumentOf(left.At(i)));
+        VNTCleanUpCallback(AsArgument(left.At(i)));
     gVntCookieJar.Dispose();
     ThMutexDestroy(std::exchange(gVntMutex, nullptr));
 }

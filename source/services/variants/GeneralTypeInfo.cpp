@@ -1,6 +1,6 @@
 #include "services/variants/TypeEditing.h"
+#include "core/ResultCodes.h"
 #include "files/paths/PathFunctions.h"
-#include "text/ResultCodes.h"
 #include "types/core/TypeTransforms.h"
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/kinds/refnums/TDPolyKQ.h"

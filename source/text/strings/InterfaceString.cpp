@@ -1,6 +1,6 @@
 #include "text/strings/InterfaceString.h"
+#include "core/threads/CFQMutex.h"
 #include "platform/TextConversion.h"
-#include "text/CFQMutex.h"
 
 // Some components hold the C000 of this identifier as a number with swapped bytes.
 static constexpr _GUID kIUnknownReversed = {0, 0, 0, {0x00, 0xC0, 0, 0, 0, 0, 0, 0x46}};

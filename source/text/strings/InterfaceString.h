@@ -1,6 +1,6 @@
 // Text that components pass to each other: IFQStr holds bytes, IFQWStr 16-bit characters.
 #pragma once
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 #include <string>
 #include <string_view>
 
@@ -9,7 +9,7 @@ public:
     virtual const Char* GetReadPtr() const = 0;
     virtual int32_t GetSize() const = 0;
     virtual Char* GetWritePtr() = 0;
-    virtual int32_t SetSize(int32_t size, bool unused) = 0;  // 0, or one of the results of text/IUnknown.h
+    virtual int32_t SetSize(int32_t size, bool unused) = 0;  // 0, or one of the results of core/IUnknown.h
 
 protected:
     ~IFQBuffer() = default;

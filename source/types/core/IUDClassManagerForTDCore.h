@@ -1,7 +1,7 @@
 // What the types of class instances ask of the classes: these own the data. A datum is a reference to an instance, and null
 // is one of the class that all others descend from. Without classes, no class is found.
 #pragma once
-#include "headless/interfaces/Component.h"
+#include "components/Component.h"
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/descriptors/StaticTD.h"
 

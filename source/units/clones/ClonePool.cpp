@@ -1,11 +1,11 @@
 #include "units/clones/ClonePool.h"
+#include "components/IJQMain.h"
 #include "config/ConfigManager.h"
 #include "core/JQExcept.h"
 #include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/systems/EContext.h"
-#include "headless/interfaces/IJQMain.h"
 #include "linker/units/DSLinkObj.h"
 #include "units/clones/KQClones.h"
 

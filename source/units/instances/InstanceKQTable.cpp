@@ -1,8 +1,8 @@
 #include "units/instances/InstanceKQTable.h"
+#include "components/IJQArchive.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
-#include "headless/interfaces/IJQArchive.h"
 #include "loading/LoadInstrumentSource.h"
 #include "units/instances/InstanceNames.h"
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "units/instances/InstanceKQToOwnerKQRef.h"
+#include "components/IEditor.h"
 #include "config/KQDocMods.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IEditor.h"
 #include "linker/rename/RenameUnit.h"
 #include "linker/saved/SaveInfo.h"
 #include "linker/units/KQLinkObj.h"

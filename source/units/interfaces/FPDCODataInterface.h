@@ -1,8 +1,8 @@
 // The values of a unit's terminals and panel objects, by their index: the present one, the default, and the one before.
 // Main thread.
 #pragma once
+#include "components/Forward.h"
 #include "core/memory/CountedPtr.h"
-#include "headless/interfaces/Forward.h"
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 

@@ -1,6 +1,6 @@
 // Program units as lower folders reach them. The start provides it.
 #pragma once
-#include "headless/interfaces/IGexon.h"
+#include "components/IGexon.h"
 
 IGexon* GetGexonInterface();
 

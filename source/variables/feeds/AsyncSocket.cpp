@@ -1,9 +1,10 @@
 #include "variables/feeds/AsyncSocket.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "core/threads/ThEvent.h"
 #include "exec/systems/EContext.h"
-#include "headless/interfaces/IJQMain.h"
 #include "net/NConn.h"
 #include "text/strings/PString.h"
 #include "variables/feeds/FeedModule.h"
@@ -46,18 +47,15 @@ private:
     CFqJqAsyncSocketImp* m_socket = nullptr;
 };
 
-static void* ArgumentOf(uint32_t number) { return reinterpret_cast<void*>(uintptr_t(number)); }
-static uint32_t NumberOf(void* argument) { return uint32_t(uintptr_t(argument)); }
-
 static void HearPosted(void* cookie, void* connection, void* news, void* err)
 {
-    if (const SocketUse socket(NumberOf(cookie)); socket)
-        socket->Hear(NumberOf(connection), CFqJqAsyncSocketImp::News(NumberOf(news)), MgErr(NumberOf(err)));
+    if (const SocketUse socket(AsNumber(cookie)); socket)
+        socket->Hear(AsNumber(connection), CFqJqAsyncSocketImp::News(AsNumber(news)), MgErr(AsNumber(err)));
 }
 
 static void PostNews(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp::News news, MgErr err)
 {
-    void* const args[] = {ArgumentOf(cookie), ArgumentOf(connection), ArgumentOf(news), ArgumentOf(uint32_t(err))};
+    void* const args[] = {AsArgument(cookie), AsArgument(connection), AsArgument(news), AsArgument(uint32_t(err))};
     if (Component<IJQMain>::Get().WPostUserProc({.proc = HearPosted, .args = {args[0], args[1], args[2], args[3]}}))
         DBG_REPORT(kDWarn, "A socket of data feeds has news that nobody will hear");
 }
@@ -193,13 +191,13 @@ constexpr int32_t kDemonstrationMs = 2000;
 
 static void DemonstrationProc(void* cookie)
 {
-    if (const SocketUse socket(NumberOf(cookie)); socket)
+    if (const SocketUse socket(AsNumber(cookie)); socket)
         socket->Demonstrate();
 }
 
 int32_t CFqJqAsyncSocketImp::ShowDemonstration()
 {
-    MgErr err = OccurWaitCreate(&m_demonstration, DemonstrationProc, ArgumentOf(m_cookie));
+    MgErr err = OccurWaitCreate(&m_demonstration, DemonstrationProc, AsArgument(m_cookie));
     err = err ? err : OccurWaitStart(&m_demonstration, kDemonstrationMs);
     return MgErrToFeedlinkHResult(err);
 }

@@ -1,10 +1,11 @@
 #include "variables/feeds/DiagramFL.h"
+#include "components/IJQMain.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
-#include "headless/interfaces/IJQMain.h"
 #include "net/NetErrors.h"
 #include "objects/IsARefnum.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -15,14 +16,11 @@
 constinit FeedTimes gFeedTimes;
 static constinit CookieJar<DiagramFL*> gFLCookieJar;
 
-static void* ArgumentOf(uint32_t number) { return reinterpret_cast<void*>(uintptr_t(number)); }
-static uint32_t NumberOf(void* argument) { return uint32_t(uintptr_t(argument)); }
-
 // On the main loop: handlers with the refnum and one more number.
 template <void (*handler)(uint32_t, uint32_t)> [[nodiscard]] static MgErr Post(uint32_t refnum, uint32_t number = 0)
 {
-    const PostedProc proc = [](void* first, void* second, void*, void*) { handler(NumberOf(first), NumberOf(second)); };
-    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {ArgumentOf(refnum), ArgumentOf(number)}});
+    const PostedProc proc = [](void* first, void* second, void*, void*) { handler(AsNumber(first), AsNumber(second)); };
+    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {AsArgument(refnum), AsArgument(number)}});
 }
 
 FeedRef::FeedRef(DiagramFL* feed) : m_feed(feed)
@@ -95,7 +93,7 @@ FeedRef DiagramFL::New()
 
 void DiagramFL::EndWithProgram() const
 {
-    if (GetCurrentQElement() && !RTSetCleanupProc(DiagramFLCleanup, ArgumentOf(m_refnum), kCleanupOnIdle))
+    if (GetCurrentQElement() && !RTSetCleanupProc(DiagramFLCleanup, AsArgument(m_refnum), kCleanupOnIdle))
         DBG_REPORT(kDWarn, "Initialize: could not setup DiagramFL:DiagramFLCleanup as the clean up proc");
 }
 
@@ -443,7 +441,7 @@ void DiagramFL::EndDisconnect(FeedLock& lock, MgErr result, bool timedOut)
         End(lock, err);
 }
 
-static void StopWatching(uint32_t refnum) { (void)RTSetCleanupProc(DiagramFL::DiagramFLCleanup, ArgumentOf(refnum), kCleanupRemove); }
+static void StopWatching(uint32_t refnum) { (void)RTSetCleanupProc(DiagramFL::DiagramFLCleanup, AsArgument(refnum), kCleanupRemove); }
 
 void DiagramFL::HandleReleaseRefNum(uint32_t refnum, uint32_t)
 {
@@ -479,7 +477,7 @@ void DiagramFL::HandleReleaseAfterTimeOut(uint32_t refnum, uint32_t) { ReleaseAn
 // Clumps of other programs may wait for the feed.
 void DiagramFL::DiagramFLCleanup(void* argument)
 {
-    const uint32_t refnum = NumberOf(argument);
+    const uint32_t refnum = AsNumber(argument);
     {
         FeedRef feed;
         FeedLock lock;
@@ -605,7 +603,7 @@ void DiagramFL::HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, c
 
 void OccCallback(void* argument)
 {
-    const uint32_t cookie = NumberOf(argument);
+    const uint32_t cookie = AsNumber(argument);
     FeedRef feed;
     FeedLock lock;
     uint32_t refnum = 0;

@@ -1,5 +1,5 @@
 #include "variables/feeds/FeedModule.h"
-#include "text/ResultCodes.h"
+#include "core/ResultCodes.h"
 
 constexpr int32_t kFirstErr = 18000, kLastErr = 19999;
 constexpr uint32_t kOfEngine = 0x800A0000;

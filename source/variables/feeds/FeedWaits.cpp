@@ -1,5 +1,6 @@
 #include "variables/feeds/FeedWaits.h"
 #include "core/DebugStream.h"
+#include "core/ProcArguments.h"
 #include "core/signals/Occurrence.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ExecQ.h"
@@ -29,7 +30,6 @@ void FeedLock::WakeAfterwards(QElement* element)
     m_woken = element;
 }
 
-static void* ArgumentOf(uint32_t number) { return reinterpret_cast<void*>(uintptr_t(number)); }
 static void FireHandler(void* handler) { (void)FireOccurHdlr(uint32_t(uintptr_t(handler))); }
 
 MgErr FeedWait::Begin(uint32_t refnum, QElement* element)
@@ -37,9 +37,9 @@ MgErr FeedWait::Begin(uint32_t refnum, QElement* element)
     m_hasLimit = false;
     m_cookie = gOccCookieJar.NewCookie(refnum);
     m_occurrence = m_cookie ? AllocOccur() : 0;
-    m_handler = m_occurrence ? AllocOccurHdlr(m_occurrence, OccCallback, ArgumentOf(m_cookie)) : 0;
+    m_handler = m_occurrence ? AllocOccurHdlr(m_occurrence, OccCallback, AsArgument(m_cookie)) : 0;
     MgErr err = m_handler ? OnOccurrence(m_handler, 1) : kMemErr;
-    if (!err && element && !(err = SetElementCleanup(element, FireHandler, ArgumentOf(m_handler))))
+    if (!err && element && !(err = SetElementCleanup(element, FireHandler, AsArgument(m_handler))))
         m_element = element;
     if (err)
         End();

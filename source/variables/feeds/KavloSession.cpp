@@ -20,7 +20,7 @@ struct TransportModule {
     int32_t (*startup)();
     int32_t (*cleanup)();
 };
-constexpr ModuleEntry kEntries[] = {
+constexpr ModuleEntry kTransportEntries[] = {
     {offsetof(TransportModule, newSession), "NewKavloSession"},
     {offsetof(TransportModule, startup), "KavloSocketStartup"},
     {offsetof(TransportModule, cleanup), "KavloSocketCleanup"},
@@ -28,7 +28,7 @@ constexpr ModuleEntry kEntries[] = {
 
 MgErr OpenEither(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library) ? LoadExternalLib("libkvsock.out", library) : kNoErr; }
 
-constinit ModuleEntries<TransportModule> gTransport("kavlort.out", kEntries, nullptr, OpenEither);
+constinit ModuleEntries<TransportModule> gTransport("kavlort.out", kTransportEntries, nullptr, OpenEither);
 constinit ThMutex gSessionMutex = nullptr;
 constinit IKavloSession* gSession = nullptr;
 constinit bool gIsStarted = false;

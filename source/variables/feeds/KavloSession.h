@@ -1,7 +1,7 @@
 // The session of the network transport, which all data feeds share. Its module is "kavlort.out" or "libkvsock.out"; feeds that
 // need neither work without.
 #pragma once
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 
 void FeedlinkTransportInit();  // loads the module; a failure is reported
 void FeedlinkTransportUninit();

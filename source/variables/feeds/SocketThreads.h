@@ -1,8 +1,8 @@
 // Threads for the module of data feeds. Each may have a procedure of its own that wakes it when occurrences wait for it.
 #pragma once
+#include "core/IUnknown.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThThread.h"
-#include "text/IUnknown.h"
 #include <atomic>
 #include <memory>
 

@@ -1,7 +1,7 @@
 #include "variables/io/IONodes.h"
+#include "core/IUnknown.h"
 #include "hyx/KavloURL.h"
 #include "hyx/osdep/LocalHost.h"
-#include "text/IUnknown.h"
 #include "text/strings/StringUtils.h"
 #include "variables/io/IOVRuntime.h"
 #include "variables/nodes/InterfaceRegistry.h"

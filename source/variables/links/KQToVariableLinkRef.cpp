@@ -1,10 +1,10 @@
 #include "variables/links/KQToVariableLinkRef.h"
+#include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
+#include "core/IUnknown.h"
 #include "core/JQExcept.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "loading/LoadSteps.h"
-#include "text/IUnknown.h"
 #include "variables/links/DSToVariableLinkRef.h"
 
 const fq::hyx::Guid KQToVariableLinkRefBase::kKQRelativePersistIDGuid(GuidOf("5CB8BAE8-306F-43BA-887E-AB6689A98468"));

@@ -1,6 +1,6 @@
 #include "variables/network/SharedRunTime.h"
+#include "core/IUnknown.h"
 #include "core/JQExcept.h"
-#include "text/IUnknown.h"
 #include "variables/network/Connection.h"
 
 namespace fq::variable {

@@ -1,6 +1,6 @@
 #include "variables/nodes/DeterministicRunTime.h"
 #include "core/DebugStream.h"
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 
 fq::hyx::Guid DeterministicRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("3A284698-7080-4E59-BD36-A55CEBBB268C")); }
 

@@ -1,9 +1,9 @@
 #include "variables/nodes/GlobalRunTime.h"
 #include "core/DebugStream.h"
+#include "core/IUnknown.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThMutex.h"
-#include "text/IUnknown.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDCluster.h"
 #include <algorithm>

@@ -1,6 +1,7 @@
 #include "variables/streams/P2PStream.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/ProcArguments.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -47,8 +48,7 @@ static MgErr FindStream(const URL& url, uint32_t* refnum)
 // -- Occurrences of the end points of this engine
 
 static void RemoveUnopened(void* linkOccurrence);
-static void* ArgumentOf(uint32_t linkOccurrence) { return reinterpret_cast<void*>(uintptr_t(linkOccurrence)); }
-static void StopWatching(uint32_t linkOccurrence) { (void)RTSetCleanupProc(RemoveUnopened, ArgumentOf(linkOccurrence), kCleanupRemove); }
+static void StopWatching(uint32_t linkOccurrence) { (void)RTSetCleanupProc(RemoveUnopened, AsArgument(linkOccurrence), kCleanupRemove); }
 
 namespace {
 
@@ -134,7 +134,7 @@ static void RemoveUnopened(void* linkOccurrence)
 
 static bool EndsWithProgram(uint32_t linkOccurrence)
 {
-    return !GetCurrentQElement() || RTSetCleanupProc(RemoveUnopened, ArgumentOf(linkOccurrence), kCleanupOnIdle);
+    return !GetCurrentQElement() || RTSetCleanupProc(RemoveUnopened, AsArgument(linkOccurrence), kCleanupOnIdle);
 }
 
 static MgErr Register(uint32_t refnum, bool isWriter)

@@ -1,6 +1,6 @@
 // Class libraries out of their files, and the classes that are made of them.
 #include "classes/ClassTesting.h"
-#include "headless/interfaces/IRTProtocol.h"
+#include "components/IRTProtocol.h"
 #include <random>
 
 namespace {

@@ -46,9 +46,9 @@ TEST_F(ClassTest, LetsDescendantsUseWhatIsProtected)
     const UDClassLibrary* const a = c->GetParentClassLibrary()->GetParentClassLibrary();
     ASSERT_TRUE(a);
     const LinkObj* const inside = c->GetPrivDataCtlUnit()->m_linkObj;
-    EXPECT_EQ(a->CheckAccessScope(LibraryItem::kProtected, inside), kAccessAllowed);
+    EXPECT_EQ(a->CheckAccessScope(LibraryItem::kProtected, inside), kMayUse);
     EXPECT_EQ(a->CheckAccessScope(LibraryItem::kPrivate, inside), kDeniedPrivate);
-    EXPECT_NE(c->CheckAccessScope(LibraryItem::kProtected, a->GetPrivDataCtlUnit()->m_linkObj), kAccessAllowed) << "ancestors are no members";
+    EXPECT_NE(c->CheckAccessScope(LibraryItem::kProtected, a->GetPrivDataCtlUnit()->m_linkObj), kMayUse) << "ancestors are no members";
     EXPECT_EQ(a->CheckAccessScope(LibraryItem::kProtected, nullptr), kDeniedPrivate);
 }
 

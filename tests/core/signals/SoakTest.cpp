@@ -46,7 +46,7 @@ struct Object {
 
 using namespace fq::jq::services;
 
-struct Event : INotificationEvent {
+struct SoakEvent : INotificationEvent {
     int32_t AddRef() override { return 1; }
     int32_t Release() override { return 1; }
     uint32_t ID() const override { return 1; }
@@ -130,7 +130,7 @@ private:
     }
     static void Publish()
     {
-        Event event;
+        SoakEvent event;
         BroadcastNotificationEvent(&event, 0, 0);
     }
     uint32_t NewObject()

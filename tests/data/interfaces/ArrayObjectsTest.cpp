@@ -29,7 +29,7 @@ std::string Digits(const TDR& type, IJQData* object)
     return FlatData(type, static_cast<JQDataInterfaceBase*>(data)->GetInternalDataPtr(false), 1);
 }
 constexpr char kTwoByThree[] = "00000002" "00000003" "0001" "0002" "0003" "0004" "0005" "0006";
-constexpr char kTexts[] = "00000002" "00000002" "00000001" "61" "00000001" "62" "00000001" "63" "00000001" "64";
+constexpr char kTableOfTexts[] = "00000002" "00000002" "00000001" "61" "00000001" "62" "00000001" "63" "00000001" "64";
 }
 
 TEST_F(ArrayObjectsTest, ResizeKeepsIndicesAndReshapeKeepsTheOrder)
@@ -46,9 +46,9 @@ TEST_F(ArrayObjectsTest, ResizeKeepsIndicesAndReshapeKeepsTheOrder)
         {words, kTwoByThree, 15, {3, 2}, 0, "00000003" "00000002" "00010002" "00030004" "00050006"},
         {words, kTwoByThree, 15, {1, 2}, 0, "00000001" "00000002" "00010002"},
         {words, "00000000" "00000000", 14, {1, 2}, 0, "00000001" "00000002" "00000000"},
-        {texts, kTexts, 14, {1, 3}, 0, "00000001" "00000003" "00000001" "61" "00000001" "62" "00000000"},
-        {texts, kTexts, 14, {3, 1}, 0, "00000003" "00000001" "00000001" "61" "00000001" "63" "00000000"},
-        {texts, kTexts, 15, {1, 3}, 0, "00000001" "00000003" "00000001" "61" "00000001" "62" "00000001" "63"},
+        {texts, kTableOfTexts, 14, {1, 3}, 0, "00000001" "00000003" "00000001" "61" "00000001" "62" "00000000"},
+        {texts, kTableOfTexts, 14, {3, 1}, 0, "00000003" "00000001" "00000001" "61" "00000001" "63" "00000000"},
+        {texts, kTableOfTexts, 15, {1, 3}, 0, "00000001" "00000003" "00000001" "61" "00000001" "62" "00000001" "63"},
     };
     for (const auto& c : cases) {
         TestDatum datum(c.type, c.before);
@@ -93,7 +93,7 @@ TEST_F(ArrayObjectsTest, EveryElementThatBothShapesHaveKeepsItsValue)
 TEST_F(ArrayObjectsTest, ResizeChangesNothingWithoutMemory)
 {
     const TDR type = TDRArray(2, GetStringTD());
-    TestDatum datum(type, kTexts);
+    TestDatum datum(type, kTableOfTexts);
     TestObject<IJQArray> object(type, datum.Data());
     uint32_t sizes[] = {3, 1};
     ForEachFailingAllocation([&] {
@@ -147,7 +147,7 @@ TEST_F(ArrayObjectsTest, TellSizesAndElements)
 TEST_F(ArrayObjectsTest, CopiesHaveElementsOfTheirOwn)
 {
     const TDR type = TDRArray(2, GetStringTD());
-    TestDatum datum(type, kTexts);
+    TestDatum datum(type, kTableOfTexts);
     TestObject<IJQArray> object(type, datum.Data()), copy, column;
     ASSERT_EQ(object->Copy(copy.OutData()), kNoErr);
     uint32_t secondColumn[] = {kWholeDimension, 1}, all[] = {kWholeDimension, kWholeDimension}, first[] = {0, 0};
@@ -267,7 +267,7 @@ TEST_F(ArrayObjectsTest, PartsThatAreObjectsAreHandedOut)
 TEST_F(ArrayObjectsTest, ThreadsShareAnObject)
 {
     const TDR type = TDRArray(2, GetStringTD());
-    TestDatum datum(type, kTexts);
+    TestDatum datum(type, kTableOfTexts);
     TestObject<IJQArray> object(type, datum.Data());
     const auto work = [&] {
         for (uint32_t i = 0; i < 200; i++) {
@@ -289,5 +289,5 @@ TEST_F(ArrayObjectsTest, ThreadsShareAnObject)
         threads.emplace_back(work);
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_EQ(datum.Digits(), Compact(kTexts));
+    EXPECT_EQ(datum.Digits(), Compact(kTableOfTexts));
 }

@@ -14,7 +14,7 @@
 #define ONE "3FF0000000000000"
 #define NO_ERROR "00" "00000000" "00000000"
 #define AN_ERROR "01" "00000007" "0000000141"
-#define NO_ATTRIBUTES "10008000" "00000001" "00040000" "0001" "0000" "00000000"
+#define WITHOUT_ATTRIBUTES "10008000" "00000001" "00040000" "0001" "0000" "00000000"
 #define TWO_SAMPLES "00000002" "3FC999999999999A" "3FE6666666666666"  // 0.2 and 0.7
 
 namespace {
@@ -78,15 +78,15 @@ TEST_F(MeasureClassesTest, ConvertsBetweenFlavors)
         int16_t to;
         const char* result;
     } cases[] = {
-        {"copy", kFloat64Waveform, NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES, kFloat64Waveform,
-         NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES},
-        {"samples", kInt16Waveform, NO_TIME ONE "00000001" "0001" NO_ERROR NO_ATTRIBUTES, kFloat64Waveform,
-         NO_TIME ONE "00000001" ONE NO_ERROR NO_ATTRIBUTES},
-        {"one signal", kFloat64Waveform, NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES, kExpressDynamic,
-         "00000001" NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES},
-        {"first signal", kExpressDynamic, "00000001" NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES, kFloat64Waveform,
-         NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES},
-        {"no signal", kExpressDynamic, "00000000", kFloat64Waveform, NO_TIME ONE "00000000" NO_ERROR NO_ATTRIBUTES},
+        {"copy", kFloat64Waveform, NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES, kFloat64Waveform,
+         NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES},
+        {"samples", kInt16Waveform, NO_TIME ONE "00000001" "0001" NO_ERROR WITHOUT_ATTRIBUTES, kFloat64Waveform,
+         NO_TIME ONE "00000001" ONE NO_ERROR WITHOUT_ATTRIBUTES},
+        {"one signal", kFloat64Waveform, NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES, kExpressDynamic,
+         "00000001" NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES},
+        {"first signal", kExpressDynamic, "00000001" NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES, kFloat64Waveform,
+         NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES},
+        {"no signal", kExpressDynamic, "00000000", kFloat64Waveform, NO_TIME ONE "00000000" NO_ERROR WITHOUT_ATTRIBUTES},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -99,7 +99,7 @@ TEST_F(MeasureClassesTest, ConvertsBetweenFlavors)
 
 TEST_F(MeasureClassesTest, KeepsErrorsAndSamplesOfOldWaveforms)
 {
-    TestDatum now(Type(kFloat64Waveform), NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES), old(Type(kOldFloat64Waveform)), back(Type(kFloat64Waveform));
+    TestDatum now(Type(kFloat64Waveform), NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES), old(Type(kOldFloat64Waveform)), back(Type(kFloat64Waveform));
     EXPECT_EQ(CopyConvertMeasureData(now.Data(), old.Data(), kFloat64Waveform, kOldFloat64Waveform, 0), kNoErr);
     EXPECT_EQ(CopyConvertMeasureData(old.Data(), back.Data(), kOldFloat64Waveform, kFloat64Waveform, 0), kNoErr);
     EXPECT_EQ(back.Digits(), now.Digits());
@@ -119,7 +119,7 @@ TEST_F(MeasureClassesTest, ChangesOnlyTheTableOfADigitalWaveform)
 
 TEST_F(MeasureClassesTest, ConvertsNumbers)
 {
-    TestDatum dynamic(Type(kExpressDynamic), "00000001" NO_TIME ONE TWO_SAMPLES NO_ERROR NO_ATTRIBUTES), none(Type(kExpressDynamic));
+    TestDatum dynamic(Type(kExpressDynamic), "00000001" NO_TIME ONE TWO_SAMPLES NO_ERROR WITHOUT_ATTRIBUTES), none(Type(kExpressDynamic));
     double number = 0;
     uint8_t truth = 0;
     EXPECT_EQ(CopyConvertDynamicData(dynamic.Data(), &number, kExpressDynamic, -kTCFloat64, 0), kNoErr);
@@ -133,9 +133,9 @@ TEST_F(MeasureClassesTest, ConvertsNumbers)
     EXPECT_EQ(CopyConvertDynamicData(&three, none.Data(), -kTCInt16, kExpressDynamic, 0), kNoErr);
     EXPECT_EQ(CopyConvertDynamicData(none.Data(), &number, kExpressDynamic, -kTCFloat64, 0), kNoErr);
     EXPECT_EQ(number, 3.0);
-    TestDatum former(Type(kExpressDynamic), "00000001" NO_TIME ONE TWO_SAMPLES AN_ERROR NO_ATTRIBUTES);
+    TestDatum former(Type(kExpressDynamic), "00000001" NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES);
     EXPECT_EQ(CopyConvertDynamicData(&three, former.Data(), -kTCInt16, kExpressDynamic, 0), kNoErr);
-    EXPECT_TRUE(former.Digits().ends_with(Compact(ONE "00000001" "4008000000000000" NO_ERROR NO_ATTRIBUTES)));
+    EXPECT_TRUE(former.Digits().ends_with(Compact(ONE "00000001" "4008000000000000" NO_ERROR WITHOUT_ATTRIBUTES)));
 
     TestDatum time(Type(kTimestamp));
     number = 2.25;
@@ -150,7 +150,7 @@ TEST_F(MeasureClassesTest, ConvertsNumbers)
 TEST_F(MeasureClassesTest, DynamicDataBecomeWhatTheDestinationIs)
 {
     const TDR& dynamicTD = Type(kExpressDynamic);
-    constexpr char kSignals[] = "00000001" NO_TIME ONE "00000001" "401C000000000000" NO_ERROR NO_ATTRIBUTES;  // 7
+    constexpr char kSignals[] = "00000001" NO_TIME ONE "00000001" "401C000000000000" NO_ERROR WITHOUT_ATTRIBUTES;  // 7
     const TDR enumTD(TDWUInt16(TDWEnum() << "a" << "b" << "c", nullptr));
     const struct {
         const char* name;
@@ -159,7 +159,7 @@ TEST_F(MeasureClassesTest, DynamicDataBecomeWhatTheDestinationIs)
     } cases[] = {
         {"signals", TDRArray(1, Type(kFloat64Waveform)), kSignals},
         {"old signals", TDRArray(1, Type(kOldFloat64Waveform)),
-         "00000001" "0000000000000000" ONE "00000001" "401C000000000000" NO_ERROR "0000000000000000" "0000000000000000" NO_ATTRIBUTES},
+         "00000001" "0000000000000000" ONE "00000001" "401C000000000000" NO_ERROR "0000000000000000" "0000000000000000" WITHOUT_ATTRIBUTES},
         {"numbers", TDRArray(1, GetiL()), nullptr},
         {"rows", TDRArray(2, GetfD()), nullptr},
         {"text", GetStringTD(), nullptr},
@@ -189,7 +189,7 @@ TEST_F(MeasureClassesTest, RefusesWhatHasNoWay)
     EXPECT_EQ(reports.Take(), (std::vector<DebugLine>{{2, "Not a flavor in CopyConvertMeasureData call without pSrc"},
                                                       {2, "Not a flavor in CopyConvertMeasureData call"}}));
     EXPECT_EQ(CopyConvertMeasureData(dynamic.Data(), time.Data(), kExpressDynamic, kTimestamp, 0), kFailureErr);
-    TestDatum old(Type(kOldFloat64Waveform), "4000000000000000" ONE "00000000" NO_ERROR "0000000000000000" "0000000000000000" NO_ATTRIBUTES);
+    TestDatum old(Type(kOldFloat64Waveform), "4000000000000000" ONE "00000000" NO_ERROR "0000000000000000" "0000000000000000" WITHOUT_ATTRIBUTES);
     EXPECT_NE(CopyConvertMeasureData(old.Data(), time.Data(), kOldFloat64Waveform, kTimestamp, 0), kNoErr);
     EXPECT_EQ(time.Digits(), NO_TIME);
 }

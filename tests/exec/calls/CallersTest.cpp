@@ -1,7 +1,7 @@
 #include "exec/calls/Callers.h"
+#include "components/IProbeRuntime.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include "support/ClumpSpace.h"
 #include "support/RunningExec.h"
 #include "support/Texts.h"

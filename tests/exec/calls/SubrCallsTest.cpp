@@ -1,6 +1,6 @@
+#include "components/IJQMain.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
-#include "headless/interfaces/IJQMain.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"
 

@@ -1,7 +1,7 @@
 #include "exec/cleanup/RefCleanup.h"
+#include "components/IAppServerExec.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/systems/EContext.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "support/DebugLines.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"

@@ -1,6 +1,6 @@
 #include "exec/panel/DCOTransfer.h"
 #include "core/memory/MemoryManager.h"
-#include "headless/interfaces/IFrontPanelExec.h"
+#include "components/IFrontPanelExec.h"
 #include "support/DebugLines.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"

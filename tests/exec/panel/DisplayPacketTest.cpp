@@ -10,7 +10,7 @@
 #include "exec/panel/PanelData.h"
 #include "exec/panel/RTTransfer.h"
 #include "exec/units/KQExecutionInterface.h"
-#include "headless/interfaces/IRemotePanel.h"
+#include "components/IRemotePanel.h"
 #include "support/ChartedKQ.h"
 #include "support/DebugLines.h"
 #include "types/kinds/containers/TDArray.h"

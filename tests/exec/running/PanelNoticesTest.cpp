@@ -1,8 +1,8 @@
 #include "exec/running/PanelNotices.h"
+#include "components/IRTProtocol.h"
+#include "components/IRemotePanel.h"
 #include "exec/running/ExecEvents.h"
 #include "exec/systems/ExecQ.h"
-#include "headless/interfaces/IRTProtocol.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"
 

@@ -1,8 +1,8 @@
 #include "exec/units/KQExecutionInterface.h"
+#include "components/IRemotePanel.h"
 #include "context/TargetExecBehavior.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
-#include "headless/interfaces/IRemotePanel.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"
 #include <gtest/gtest.h>

@@ -3,6 +3,7 @@
 #include "files/manager/FileBufs.h"
 #include "files/manager/FileByteStream.h"
 #include "files/paths/PathFunctions.h"
+#include "files/paths/PathTesting.h"
 #include "support/FailingFiles.h"
 #include "support/Texts.h"
 #include <gtest/gtest.h>
@@ -10,11 +11,10 @@
 
 namespace {
 
-PathRef At(const std::string& text) { return PathRef(text, PathRef::kStringUnix); }
 
 File OpenWith(const std::string& text)
 {
-    PathRef path = At("/c/bufs");
+    PathRef path = Unix("/c/bufs");
     File file = nullptr;
     EXPECT_EQ(FCreateAlways(&file, &path, 0, kFMReadWrite, kFMDenyNone, nullptr), 0);
     EXPECT_EQ(FMWrite(file, int32_t(text.size()), nullptr, text.data()), 0);
@@ -33,7 +33,7 @@ std::string Listed(const char* folder, int32_t options = 0, ConstPStr pattern = 
 {
     UHandle names = DSNewHandle(0);
     ListedType** types = NewHandleOf<ListedType>(0);
-    PathRef path = At(folder);
+    PathRef path = Unix(folder);
     std::string text;
     MgErr err = FListDirPat(&path, names, types, options, pattern);
     if (err) {
@@ -101,7 +101,7 @@ TEST(FileInputBuf, GivesBackWhatItReadAheadFromABadDisk)
 
 TEST(FileOutputBuf, WritesAtTheLatestWhenItEnds)
 {
-    PathRef path = At("/c/out"), missing = At("/c/none/out");
+    PathRef path = Unix("/c/out"), missing = Unix("/c/none/out");
     {
         FileOutputBuf buffer(&path);
         for (const char* part : {"first ", "second "}) {
@@ -150,11 +150,11 @@ TEST(FileByteStream, MovesWithinTheFile)
 TEST(FListDir, ListsByNameWithTypes)
 {
     for (const char* folder : {"/c/list", "/c/list/Sub"}) {
-        PathRef path = At(folder);
+        PathRef path = Unix(folder);
         ASSERT_EQ(FNewDir(&path, 0), 0);
     }
     for (const char* name : {"/c/list/b", "/c/list/A.x", "/c/list/.dot", "/c/list/c"}) {
-        PathRef path = At(name);
+        PathRef path = Unix(name);
         ASSERT_EQ(FileOutputBuf(&path).Close(), 0);
     }
     EXPECT_EQ(Listed("/c/list"), ".dot:9 A.x:1 b:1 c:1 Sub:0 ");

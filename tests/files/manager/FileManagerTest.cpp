@@ -1,6 +1,7 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/manager/SystemDirs.h"
+#include "files/paths/PathTesting.h"
 #include "platform/FileSystem.h"
 #include "support/EngineThread.h"
 #include <gtest/gtest.h>
@@ -12,12 +13,11 @@
 namespace {
 
 // Each test has the target's fresh root folder, in which "/c" exists.
-PathRef At(const std::string& text) { return PathRef(text, PathRef::kStringUnix); }
 
 void Put(const std::string& path, const std::string& text)
 {
     File file = nullptr;
-    PathRef p = At(path);
+    PathRef p = Unix(path);
     ASSERT_EQ(FCreateAlways(&file, &p, 0, kFMReadWrite, kFMDenyNone, nullptr), 0);
     ASSERT_EQ(FMWrite(file, int32_t(text.size()), nullptr, text.data()), 0);
     ASSERT_EQ(FMClose(file), 0);
@@ -26,7 +26,7 @@ void Put(const std::string& path, const std::string& text)
 std::string Get(const std::string& path)
 {
     File file = nullptr;
-    PathRef p = At(path);
+    PathRef p = Unix(path);
     char buffer[20000];
     int32_t count = 0;
     if (FMOpen(&file, &p, kFMReadOnly, kFMDenyNone))
@@ -43,7 +43,7 @@ std::string Text(ConstPath path) { return path ? path->ToString(PathRef::kString
 TEST(FileManager, OpensOnlyWhatItsModesAllow)
 {
     Put("/c/a.txt", "0123456789");
-    PathRef there = At("/c/a.txt"), missing = At("/c/b.txt"), relative("b.txt", PathRef::kStringUnix), evil = At("/c");
+    PathRef there = Unix("/c/a.txt"), missing = Unix("/c/b.txt"), relative("b.txt", PathRef::kStringUnix), evil = Unix("/c");
     evil.Append(std::string_view("x/../a.txt"));
     struct { const PathRef* path; int32_t mode, deny; MgErr result; } cases[] = {
         {&there, kFMReadOnly, 0, 0}, {&there, kFMReadWrite, 2, 0}, {&there, 8, 0, kArgErr},
@@ -68,7 +68,7 @@ TEST(FileManager, OpensOnlyWhatItsModesAllow)
 TEST(FileManager, SeeksAndSizes)
 {
     Put("/c/a", "0123456789");
-    PathRef path = At("/c/a");
+    PathRef path = Unix("/c/a");
     File file = nullptr;
     ASSERT_EQ(FMOpen(&file, &path, kFMReadWrite, 0), 0);
     struct { int64_t offset; int32_t mode; MgErr result; int32_t position; } seeks[] = {
@@ -104,7 +104,7 @@ TEST(FileManager, SeeksAndSizes)
 TEST(FileManager, TellsTheEndToEachThreadThatReads)
 {
     Put("/c/a", "");
-    const PathRef path = At("/c/a");
+    const PathRef path = Unix("/c/a");
     File file = nullptr;
     ASSERT_EQ(FMOpen(&file, &path, kFMReadOnly, 0), 0);
     const auto read = [file] {
@@ -125,7 +125,7 @@ TEST(FileManager, CopiesAndMovesWithoutReplacing)
     std::string large(20000 - 1, 'x');
     Put("/c/from", large);
     Put("/c/taken", "keep");
-    PathRef from = At("/c/from"), to = At("/c/to"), taken = At("/c/taken"), missing = At("/c/missing"), moved = At("/c/moved");
+    PathRef from = Unix("/c/from"), to = Unix("/c/to"), taken = Unix("/c/taken"), missing = Unix("/c/missing"), moved = Unix("/c/moved");
     FileInfoRec info{};
     ASSERT_EQ(FGetInfo(&from, &info), 0);
     info.modified = 3'000'000'000;
@@ -147,7 +147,7 @@ TEST(FileManager, CopiesAndMovesWithoutReplacing)
 
 TEST(FileManager, MakesAndRemovesFolders)
 {
-    PathRef deep = At("/c/x/y/z"), x = At("/c/x"), file = At("/c/x/file"), below = At("/c/x/file/y"), root = At("/");
+    PathRef deep = Unix("/c/x/y/z"), x = Unix("/c/x"), file = Unix("/c/x/file"), below = Unix("/c/x/file/y"), root = Unix("/");
     EXPECT_EQ(FNewDirAndParents(&deep), 0);
     EXPECT_EQ(FNewDirAndParents(&deep), 0);
     EXPECT_EQ(FExists(&deep), kFolderThere);
@@ -170,14 +170,14 @@ TEST(FileManager, MakesFoldersOfAnyDepthOnASmallStack)
     std::string text = "/c";
     for (int i = 0; i < 500; i++)
         text += "/n";
-    const PathRef deep = At(text);
+    const PathRef deep = Unix(text);
     EngineThread([&] { EXPECT_EQ(FNewDirAndParents(&deep), 0); }).Join();
     EXPECT_EQ(FExists(&deep), kFolderThere);
 }
 
 TEST(FileManager, RefusesPathsThatAreTooLong)
 {
-    PathRef path = At("/c");
+    PathRef path = Unix("/c");
     for (int i = 0; i < 8; i++)
         path.Append(std::string(200, 'n'));
     File file = nullptr;
@@ -189,7 +189,7 @@ TEST(FileManager, RefusesPathsThatAreTooLong)
 TEST(FileManager, AnswersWhatPathsAsk)
 {
     Put("/c/p", "abc");
-    PathRef path = At("/c/p"), folder = At("/c"), missing = At("/c/q");
+    PathRef path = Unix("/c/p"), folder = Unix("/c"), missing = Unix("/c/q");
     EXPECT_TRUE(path.Exists() && path.IsFile() && !path.IsDirectory() && !path.IsSpecialFile());
     EXPECT_TRUE(folder.IsDirectory());
     EXPECT_FALSE(missing.Exists());
@@ -215,7 +215,7 @@ TEST(SystemDirs, KnowsTheStandardFolders)
     EXPECT_FALSE(FIsAPath(none));
     FDestroyPath(&none);
 
-    PathRef missing = At("/c/not/there/yet");
+    PathRef missing = Unix("/c/not/there/yet");
     uint64_t free = 0, total = 0;
     EXPECT_EQ(FMGetVolInfo64(&missing, &free, &total, nullptr), 0);
     EXPECT_GT(total, free);
@@ -230,11 +230,11 @@ TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
         {"/C/data/NAME.txt", "/c/Data/Name.txt"}, {"/c/LINK/name.TXT", "/c/Link/Name.txt"}, {"/c/Data/Name.txt", nullptr},
         {"/c/data/none.txt", nullptr},            {"/c/data/name.txt/x", nullptr},         {"/", nullptr}};
     for (const auto& c : cases) {
-        PathRef path = At(c.path);
+        PathRef path = Unix(c.path);
         EXPECT_EQ(FCorrectCase(&path), c.onDisk != nullptr) << c.path;
         EXPECT_EQ(Text(&path), c.onDisk ? c.onDisk : c.path);
     }
-    const PathRef folder = At("/c/Data"), link = At("/c/Link"), other = At("/c/Data/Deep"), none = At("/c/none");
+    const PathRef folder = Unix("/c/Data"), link = Unix("/c/Link"), other = Unix("/c/Data/Deep"), none = Unix("/c/none");
     EXPECT_EQ(FGetFileId(&link), FGetFileId(&folder));
     EXPECT_NE(FGetFileId(&folder), FGetFileId(&other));
     EXPECT_EQ(FGetFileId(&none), FileId{});

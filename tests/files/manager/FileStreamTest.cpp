@@ -1,6 +1,7 @@
 // What stands between two calls of one file.
 #include "files/manager/FileManager.h"
 #include "files/manager/ReplaceFile.h"
+#include "files/paths/PathTesting.h"
 #include "platform/FileSystem.h"
 #include "support/FailingFiles.h"
 #include "support/Sequences.h"
@@ -11,7 +12,6 @@
 
 namespace {
 
-PathRef At(const std::string& text) { return PathRef(text, PathRef::kStringUnix); }
 
 std::string OnDisk(const char* name)
 {
@@ -56,7 +56,7 @@ private:
 
     void Open()
     {
-        const PathRef path = At("/c/model");
+        const PathRef path = Unix("/c/model");
         MgErr err = kNoErr;
         for (int tries = 0; !m_file && tries < 3; tries++)  // one of its steps may fail
             err = m_text.empty() && !path.Exists() ? FCreate(&m_file, &path, 0, kFMReadWrite, 0, nullptr) : FMOpen(&m_file, &path, kFMReadWrite, 0);
@@ -151,7 +151,7 @@ void RunSequence(uint32_t seed, int32_t failing, int error)
 
 TEST(FileStream, ReadsOnBehindWhatWasWritten)
 {
-    const PathRef path = At("/c/lines");
+    const PathRef path = Unix("/c/lines");
     ASSERT_EQ(Replace(path, "first\nsecond\nthird\n"), 0);
     File file;
     ASSERT_EQ(FMOpen(&file, &path, kFMReadWrite, 0), 0);
@@ -165,7 +165,7 @@ TEST(FileStream, ReadsOnBehindWhatWasWritten)
 
 TEST(FileStream, LosesOnlyWhatAFullDiskRefuses)
 {
-    const PathRef path = At("/c/full");
+    const PathRef path = Unix("/c/full");
     File file;
     ASSERT_EQ(FCreateAlways(&file, &path, 0, kFMReadWrite, 0, nullptr), 0);
     FileFaults::LimitDisk(10'000);
@@ -185,7 +185,7 @@ TEST(FileStream, LosesOnlyWhatAFullDiskRefuses)
 
 TEST(FileStream, TellsAtTheCloseWhatAFullDiskHasNotTaken)
 {
-    const PathRef path = At("/c/full2");
+    const PathRef path = Unix("/c/full2");
     File file;
     ASSERT_EQ(FCreateAlways(&file, &path, 0, kFMReadWrite, 0, nullptr), 0);
     EXPECT_EQ(FMWrite(file, 4, nullptr, "some"), 0);
@@ -209,7 +209,7 @@ TEST(FileStream, EqualsItsModelWhenAStepFails)
 
 TEST(FileStream, RefusesSizesThatItsCallCannotTell)
 {
-    const PathRef path = At("/c/large");
+    const PathRef path = Unix("/c/large");
     ASSERT_EQ(Replace(path, ""), 0);
     std::filesystem::resize_file(RootFolder() + "/c/large", (1ull << 32) + 3);
     File file;
@@ -233,7 +233,7 @@ static size_t TemporaryFiles()
 
 TEST(ReplaceFile, LeavesTheOldOneOrTheNewOne)
 {
-    const PathRef path = At("/c/whole"), source = At("/c/source"), copy = At("/c/copy");
+    const PathRef path = Unix("/c/whole"), source = Unix("/c/source"), copy = Unix("/c/copy");
     const std::string before(5000, 'o'), after(9000, 'n');
     ASSERT_EQ(Replace(path, before), 0);
     ASSERT_EQ(Replace(source, after), 0);

@@ -1,7 +1,7 @@
 #include "host/HostUnits.h"
+#include "components/IDebugger.h"
 #include "debugger/DebugMethods.h"
 #include "exec/mirror/RemoteKQObj.h"
-#include "headless/interfaces/IDebugger.h"
 #include "host/RTEmbEditor.h"
 #include "host/TalkingHost.h"
 #include "host/commands/HostCommand.h"

@@ -1,8 +1,8 @@
 #include "host/HostFixture.h"
+#include "components/Component.h"
 #include "config/CfgTokens.h"
 #include "context/ContextConfig.h"
 #include "core/ByteOrder.h"
-#include "headless/interfaces/Component.h"
 #include "server/NetworkServers.h"
 #include <fstream>
 #include <map>

@@ -1,5 +1,5 @@
+#include "components/IProbeRuntime.h"
 #include "core/memory/AllocTracker.h"
-#include "headless/interfaces/IProbeRuntime.h"
 #include "host/HostUnits.h"
 
 namespace {

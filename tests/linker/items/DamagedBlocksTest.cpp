@@ -2,7 +2,7 @@
 #include "types/core/TDHooks.h"
 #include <random>
 
-constexpr char kGuid[] = "01020304-0506-0708-090a-0b0c0d0e0f10";
+constexpr char kGuidInBlocks[] = "01020304-0506-0708-090a-0b0c0d0e0f10";
 
 static UHandle BlockOfAllKinds()
 {
@@ -10,15 +10,15 @@ static UHandle BlockOfAllKinds()
     const auto item = [&](const char(&kind)[5], const char* name) -> LinkBlock& { return block.Begin(MakeQuadChar(kind)).Name(name, "/c/a"); };
     const auto call = [&](const char(&kind)[5], const char* name) -> LinkBlock& { return block.Begin(MakeQuadChar(kind)).TypedName(name, "/c/a"); };
     item("KQHQ", "Hexlet").Zeros(12);
-    item("EiVr", "Item").Text("a").Text("").Text("{" + std::string(kGuid) + "}").Text("eio").Zeros(1);
+    item("EiVr", "Item").Text("a").Text("").Text("{" + std::string(kGuidInBlocks) + "}").Text("eio").Zeros(1);
     item("KQFl", "data.txt").Text("link").Align(4).Number(5);
     item("V2CC", "DEBUG").Text("link").Text("on").Zeros(1);
     item("V2LD", "Lib:Item").Text("link").Number(kNewestFile).Zeros(2 + 4 + 1);
-    item("IVGV", "Generic").Raw(kGuid);
+    item("IVGV", "Generic").Raw(kGuidInBlocks);
     item("KQQN", "f").Number(1).FlatName("Callee").Path("/c/a").Number(1).Path("/c/g").Align(4).Number(0);
     block.Begin(MakeQuadChar("HOXF")).Number(1).Path("/c/a").Align(4).Number(2).Number(8).Number(16);
-    call("VTVN", "Callee").Text("link").Raw(kGuid);
-    call("KQGV", "Generic").Raw(kGuid);
+    call("VTVN", "Callee").Text("link").Raw(kGuidInBlocks);
+    call("KQGV", "Generic").Raw(kGuidInBlocks);
     call("KQIV", "Generic").FlatName("Callee").Path("/c/a").Zeros(1);
     return block.Finish();
 }

@@ -1,5 +1,5 @@
 #include "linker/rename/RenameUnit.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "components/IKQLinkerCallbacks.h"
 #include "linker/LinkerImports.h"
 #include "linker/TestGraph.h"
 #include "units/KQFactory.h"

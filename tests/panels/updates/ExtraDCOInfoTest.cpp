@@ -1,6 +1,6 @@
 #include "panels/updates/ExtraDCOInfo.h"
+#include "components/IRTProtocol.h"
 #include "exec/panel/DisplayPacket.h"
-#include "headless/interfaces/IRTProtocol.h"
 #include "panels/units/DSPackage.h"
 #include "support/ChartedKQ.h"
 #include "support/DebugLines.h"

@@ -13,7 +13,7 @@
 
 namespace {
 
-class PanelBehavior final : public TestBehavior {
+class ControlledBehavior final : public TestBehavior {
 public:
     using TestBehavior::TestBehavior;
     FPObserver* GenerateLocalFPObserver(Gexon*) override { return new LocalFPObserver; }
@@ -27,7 +27,7 @@ protected:
         gFP.checksInactivity = false;  // the test moves the clock
         Component<IFrontPanelExec>::Provide(GetFrontPanelExec());
         gMyComputerJQContext = m_context;
-        EXPECT_EQ(m_context->SetTargetExecBehavior(new PanelBehavior(&m_log), 0), kNoErr);
+        EXPECT_EQ(m_context->SetTargetExecBehavior(new ControlledBehavior(&m_log), 0), kNoErr);
         m_unit.reset(CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
         EXPECT_EQ(InitMinimalDataSpace(m_unit.get()), kNoErr);
         m_unit->m_execution.execState = kKQActive;

@@ -1,8 +1,8 @@
 // The event service with a type map that values of programs have their types from.
 #pragma once
+#include "components/IAppServerExec.h"
 #include "core/signals/Occurrence.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "services/events/EventRegistrations.h"
 #include "services/events/EventService.h"
 #include "services/events/UserEvents.h"

@@ -1,6 +1,6 @@
 #include "services/events/PanelActivity.h"
-#include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IFrontPanelExec.h"
+#include "components/IEditor.h"
+#include "components/IFrontPanelExec.h"
 #include <gtest/gtest.h>
 
 namespace {

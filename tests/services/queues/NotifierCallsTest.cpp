@@ -6,8 +6,8 @@
 
 namespace {
 
-struct Node : Waiter {
-    explicit Node(QElement* element) : Waiter(element, NotifierTimeout, nullptr, 1) {}
+struct NotifierNode : Waiter {
+    explicit NotifierNode(QElement* element) : Waiter(element, NotifierTimeout, nullptr, 1) {}
     int32_t value = 0;
     uint32_t seen = 0;
 };
@@ -42,7 +42,7 @@ protected:
             *back = value;
         return err;
     }
-    static MgErr Wait(uint32_t notifier, Node& node, int32_t ignorePrevious = 0, int32_t timeout = -1)
+    static MgErr Wait(uint32_t notifier, NotifierNode& node, int32_t ignorePrevious = 0, int32_t timeout = -1)
     {
         return NotifierWait(node.clump, notifier, &node.value, timeout, &node.record, 1, ignorePrevious, &node.seen);
     }
@@ -58,7 +58,7 @@ protected:
             for (void* const handle : {static_cast<void*>(m_keys), static_cast<void*>(m_notifications), static_cast<void*>(m_refnums)})
                 DSDisposeHandle(handle);
         }
-        MgErr Wait(Node& node, const DSTM* types, int32_t timeout = -1)
+        MgErr Wait(NotifierNode& node, const DSTM* types, int32_t timeout = -1)
         {
             return NotifierWaitMany(node.clump, reinterpret_cast<uint32_t*>((*m_keys)->elements), (*m_keys)->count, timeout, types, 0, &m_notifications,
                                     &node.record, 0, &node.seen, m_keys, &m_refnums);
@@ -69,7 +69,7 @@ protected:
 
     DSTM m_types;
     DebugLines m_lines;
-    Node m_a{NewClump()}, m_b{NewClump()};
+    NotifierNode m_a{NewClump()}, m_b{NewClump()};
     std::array<uint32_t, 2> m_notifiers{};
 };
 

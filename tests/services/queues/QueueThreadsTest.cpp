@@ -11,15 +11,15 @@ namespace {
 constexpr int32_t kElements = 3000;  // of each thread that puts
 
 // There is no clump: the thread looks at the record until somebody ends its wait.
-class Node {
+class WaitingThread {
 public:
-    explicit Node(TimeOutRoutine timedOut) { InitRelaunchData(&m_record, nullptr, 0, 0, timedOut, nullptr, 0, 0); }
-    ~Node()
+    explicit WaitingThread(TimeOutRoutine timedOut) { InitRelaunchData(&m_record, nullptr, 0, 0, timedOut, nullptr, 0, 0); }
+    ~WaitingThread()
     {
         UninitRelaunchData(&m_record);
         DSDisposeHandle(m_text);
     }
-    Node(const Node&) = delete;
+    WaitingThread(const WaitingThread&) = delete;
 
     // Whether it got what it asked for.
     template <class Call> bool Do(Call call)
@@ -71,7 +71,7 @@ protected:
     void Put(int32_t from)
     {
         const uint32_t queue = Obtain();
-        Node node(QueueTimeoutWrite);
+        WaitingThread node(QueueTimeoutWrite);
         for (int32_t i = 0; i < kElements; i++) {
             node.SetNumber(from + i);
             const auto enqueue = [=](void* text, RelaunchData* record) { return QueueEnqueue(nullptr, queue, kAtBack, text, i % 3 - 1, record); };
@@ -84,7 +84,7 @@ protected:
     }
     void Take(uint32_t queue)
     {
-        Node node(QueueTimeoutRead);
+        WaitingThread node(QueueTimeoutRead);
         while (m_left > 0)
             if (node.Do([=](void* text, RelaunchData* record) { return QueueDequeue(nullptr, queue, text, 1, record, 0); })) {
                 m_sum += node.Number();
@@ -96,7 +96,7 @@ protected:
     {
         while (m_left > 0) {
             const uint32_t queue = Obtain();
-            Node node(QueueTimeoutRead);
+            WaitingThread node(QueueTimeoutRead);
             const bool got = node.Do([=](void* text, RelaunchData* record) { return QueuePreview(nullptr, queue, text, 2, record, 1); });
             EXPECT_TRUE(!got || node.Number() > 0);
             Release(queue);
@@ -138,7 +138,7 @@ TEST_F(QueueThreadsTest, NobodyWaitsForAQueueThatHasGone)
     for (int round = 0; round < 200; round++) {
         const uint32_t kept = Obtain(), queue = Obtain();
         EngineThread reader([=] {
-            Node node(QueueTimeoutRead);
+            WaitingThread node(QueueTimeoutRead);
             EXPECT_FALSE(node.Do([=](void* text, RelaunchData* record) { return QueueDequeue(nullptr, queue, text, -1, record, 0); }));
         });
         Release(queue);

@@ -15,7 +15,7 @@ TDR SpeedTD()
     return td.CheckIn();
 }
 
-TDR FixedTD()
+TDR WideFixedTD()
 {
     TDWFixedPoint td;
     td.SetEncoding(1, 24, 12, 0);
@@ -28,7 +28,7 @@ TEST_F(NumericTypeInfo, Representations)
     const struct {
         TDR type;
         uint32_t item;
-    } kCases[] = {{ColoursTD(), 7}, {SpeedTD(), 1}, {FixedTD(), 14}, {GetiL(), 3}, {GetcX(), 9}};
+    } kCases[] = {{ColoursTD(), 7}, {SpeedTD(), 1}, {WideFixedTD(), 14}, {GetiL(), 3}, {GetcX(), 9}};
     uint32_t item = 99;
     for (const auto& each : kCases) {
         HeldType held(each.type);
@@ -73,7 +73,7 @@ TEST_F(NumericTypeInfo, UnitsComeInTheirOrder)
 
 TEST_F(NumericTypeInfo, ReplacesItemsAndUnits)
 {
-    HeldType colours(ColoursTD()), speed(SpeedTD()), fixed(FixedTD());
+    HeldType colours(ColoursTD()), speed(SpeedTD()), fixed(WideFixedTD());
     HeldArray<LStrHandle> items{NewText("a"), nullptr, NewText("c")}, none;
     ASSERT_EQ(GVariantTDR_ModifyNumeric(&colours, &items, nullptr), kNoErr);
     EXPECT_EQ(colours.Type(), TDRUInt16(TDREnum(TDWEnum() << "a" << "" << "c"), "colour"));
@@ -115,7 +115,7 @@ TEST_F(NumericTypeInfo, ArraysMayHaveSpareRoom)
 
 TEST_F(NumericTypeInfo, FixedPointFormats)
 {
-    HeldType fixed(FixedTD()), number(GetiL());
+    HeldType fixed(WideFixedTD()), number(GetiL());
     FixedPointBits bits = {1, 16, 8};
     FixedPointRange range = {};
     uint8_t flag = 1;

@@ -17,7 +17,7 @@ template <class T> static std::string Text(T value, int32_t type, int32_t kCode,
 
 struct Complex { double real, imaginary; };
 struct ComplexSingle { float real, imaginary; };
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
+constexpr double kDInfinity = std::numeric_limits<double>::infinity();
 
 TEST(NumToText, ShowsIntegers)
 {
@@ -48,8 +48,8 @@ TEST(NumToText, ShowsRealNumbers)
     EXPECT_EQ(Text(1e300, fD, -6), "1.000000E+300");
     EXPECT_EQ(Text(0x1p100, fD, 0), "1267650600228229401496703205376");
     for (int32_t kCode : {-3, 4, 103, 134}) {
-        EXPECT_EQ(Text(kInfinity, fD, kCode), "Inf");
-        EXPECT_EQ(Text(-float(kInfinity), fS, kCode), "-Inf");
+        EXPECT_EQ(Text(kDInfinity, fD, kCode), "Inf");
+        EXPECT_EQ(Text(-float(kDInfinity), fS, kCode), "-Inf");
         EXPECT_EQ(Text(std::numeric_limits<double>::quiet_NaN(), fD, kCode), "NaN");
     }
 }
@@ -106,7 +106,7 @@ TEST(NumToText, ShowsComplexNumbers)
     EXPECT_EQ(Text(Complex{1, 2}, cD, 203), "1.000 +2.000 i");
     EXPECT_EQ(Text(Complex{0x1p500, 1}, cD, 0).size(), 151u + 5);  // one part may need more than half the room
     EXPECT_EQ(Text(Complex{1e150, -1e150}, cD, -2), "1.00E+150 -1.00E+150 i");  // and exponents come as soon as it is too little
-    EXPECT_EQ(Text(Complex{-1.7e308, kInfinity}, cD, -2), "-1.70E+308 +Inf i");
+    EXPECT_EQ(Text(Complex{-1.7e308, kDInfinity}, cD, -2), "-1.70E+308 +Inf i");
 }
 
 TEST(NumToText, ReportsWhatItCannotShow)

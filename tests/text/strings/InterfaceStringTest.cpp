@@ -1,4 +1,4 @@
-#include "text/CFQMutex.h"
+#include "core/threads/CFQMutex.h"
 #include "text/strings/InterfaceString.h"
 #include "text/SystemLocale.h"
 #include <gtest/gtest.h>

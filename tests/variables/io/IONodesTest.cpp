@@ -1,8 +1,8 @@
 // Nodes of compiled code for I/O variables, on this machine and on others.
 #include "variables/io/IONodes.h"
+#include "core/IUnknown.h"
 #include "core/threads/ThEvent.h"
 #include "services/fifos/RTFifos.h"
-#include "text/IUnknown.h"
 #include "variables/io/IOScan.h"
 #include "variables/io/IOVRuntime.h"
 #include "variables/nodes/InterfaceRegistry.h"

@@ -1,9 +1,9 @@
 // What files say about shared variables, and how the linker binds units and data spaces to them.
 #include "core/signals/Occurrence.h"
+#include "core/IUnknown.h"
 #include "linker/dataspace/UnitsWithData.h"
 #include "linker/items/LinkBlock.h"
 #include "support/FailingMemory.h"
-#include "text/IUnknown.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"

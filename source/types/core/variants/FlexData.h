@@ -6,7 +6,7 @@
 // A type is a number for the kind, and what the kind needs: an array its dimensions and its element, a cluster its fields.
 // The data of all parts follow all types. Every length counts itself. Texts and arrays are padded to an even size.
 #pragma once
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 #include "types/core/CFQLStr.h"
 #include "types/core/variants/JqVariant.h"
 

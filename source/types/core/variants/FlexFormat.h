@@ -1,6 +1,7 @@
 // Numbers of the flex form that its writer and its reader share.
 #pragma once
-#include "text/ResultCodes.h"
+#include "core/JQExcept.h"
+#include "core/ResultCodes.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/StridedData.h"
 
@@ -58,3 +59,6 @@ std::string FlexTypeOfMeasureData(const TDR& td);
 // The interfaces of the data exchange speak result codes.
 inline int32_t FlexResultOf(MgErr err) { return MgErrToHResult(err); }
 inline MgErr FlexErrorOf(int32_t result) { return HResultToMgErr(result); }
+
+// Thrown where the form has nothing for a value, or the value is damaged.
+[[noreturn]] inline void RefuseFlex(MgErr err = kFailureErr) { throw JQExcept(err, nullptr, __FILE__, __LINE__); }

@@ -24,8 +24,6 @@
 
 namespace {
 
-[[noreturn]] void Refuse(MgErr err = kFailureErr) { throw JQExcept(err, nullptr, __FILE__, __LINE__); }
-
 // A part of a packet, which knows its end.
 class FlexCursor {
 public:
@@ -34,7 +32,7 @@ public:
     const uint8_t* Take(uint64_t size)
     {
         if (size > Left())
-            Refuse(kCorruptErr);
+            RefuseFlex(kCorruptErr);
         return std::exchange(m_at, m_at + size);
     }
     uint64_t TakeWord(int32_t size)
@@ -53,7 +51,7 @@ public:
     {
         const uint32_t size = Take32();
         if (size < 4)
-            Refuse(kCorruptErr);
+            RefuseFlex(kCorruptErr);
         return FlexCursor(Take(size - 4), size - 4);
     }
     // A packet without a pad byte at its end is whole, too.
@@ -86,7 +84,7 @@ public:
     FlexReader(int32_t options, int32_t level) : m_options(options), m_level(level)
     {
         if (level > kMaxDataLevels)
-            Refuse(kCorruptErr);
+            RefuseFlex(kCorruptErr);
     }
 
     FlexNode ReadType(FlexCursor& types, int32_t depth = 0);
@@ -146,14 +144,14 @@ TDR ScalarTD(int32_t typeCode)
 FlexNode Leaf(uint16_t tag, const TDR& td, uint32_t leastSize)
 {
     if (!td)
-        Refuse(kMemErr);
+        RefuseFlex(kMemErr);
     return FlexNode(tag, td, leastSize);
 }
 
 FlexNode FlexReader::ReadType(FlexCursor& types, int32_t depth)
 {
     if (depth > kMaxTypeDepth)
-        Refuse(kCorruptErr);
+        RefuseFlex(kCorruptErr);
     int32_t flavor = 0;
     ReadExtensions(types, &flavor);
     const uint16_t tag = types.Take16();
@@ -184,7 +182,7 @@ FlexNode FlexReader::ReadType(FlexCursor& types, int32_t depth)
     }
     if (tag >> 8 == 0x08)
         DBG_REPORT(kDWarn, "Can't handle other special types.");
-    Refuse();
+    RefuseFlex();
 }
 
 // An attribute begins with its name. The mark of measurement data belongs to the type behind it, not to the variant.
@@ -225,7 +223,7 @@ FlexNode FlexReader::ReadArrayType(FlexCursor& types, int32_t depth)
     const int32_t dims = types.Take16();
     if (dims < 1 || dims > kFlexMaxDims) {
         DBG_REPORT(kDWarn, "JqVariantUnFlattenHelper: nDims too large.");
-        Refuse();
+        RefuseFlex();
     }
     FlexCursor part = types.TakePart();
     FlexNode node(kFlexArray, TDR(), 4 * dims);
@@ -268,12 +266,12 @@ FlexNode FlexReader::ReadFixedPointType(FlexCursor& types)
     if (integerWordLength > kFXPMetaMaxIWL) {
         DBG_REPORT(kDWarnInternal, "Received fixed point flex data packet with integer word length which doesn't fit in 16 bits.  Value: "
                                        << integerWordLength);
-        Refuse(kArgErr);
+        RefuseFlex(kArgErr);
     }
     if (wordLength < 1 || wordLength > kMaxWordLength || integerWordLength <= kFXPMetaMinIWL) {
         DBG_REPORT(kDWarnInternal, "Received fixed point flex data packet with invalid word length (" << wordLength
                                        << ") or integer word length (" << integerWordLength << ").");
-        Refuse(kArgErr);
+        RefuseFlex(kArgErr);
     }
     TDWFixedPoint td;
     td.SetEncoding(isSigned, wordLength, integerWordLength, kFXPInvalidPartLength);
@@ -342,7 +340,7 @@ void FlexReader::ReadArray(const FlexNode& node, FlexCursor& data, void* datum)
     int32_t overflow = 0;
     const int32_t count = NArrayElts(sizes.size(), sizes.data(), &overflow);
     if (overflow || uint64_t(count) * element.leastSize > data.Left())
-        Refuse(kCorruptErr);
+        RefuseFlex(kCorruptErr);
     if (!count)
         return;
     OrThrow(SetArraySizes(&type, sizes.size(), static_cast<UHandle*>(datum), sizes.data()));
@@ -469,7 +467,7 @@ static void ReadPacket(TDR* type, void** data, const FlexPacket& packet, int32_t
     const FlexNode node = reader.ReadType(types);
     if (data) {
         if (node.td.DataSize() < 1)
-            Refuse(kArgErr);
+            RefuseFlex(kArgErr);
         OwnDatum value(node.td);
         FlexCursor apart(packet.data, packet.dataSize);
         reader.ReadData(node, packet.data ? apart : types, value.Get(), true);

@@ -14,9 +14,6 @@
 
 namespace {
 
-// Thrown where the form has nothing for a value.
-[[noreturn]] void Refuse() { throw JQExcept(kFailureErr, nullptr, __FILE__, __LINE__); }
-
 class FlexBytes {
 public:
     void Put(const void* bytes, size_t size) { m_bytes.insert(m_bytes.end(), static_cast<const uint8_t*>(bytes), static_cast<const uint8_t*>(bytes) + size); }
@@ -131,7 +128,7 @@ uint16_t TagOf(const TDR& td)
     case kTCFunction: DBG_REPORT(kDWarn, "Really? There's a functionCode in here?"); break;
     case kTCPolyKQ: DBG_REPORT(kDWarn, "Really? There's a polyKQCode in here?"); break;
     }
-    Refuse();
+    RefuseFlex();
 }
 
 void FlexWriter::Type(const TDR& td, const void* datum, Place place, int32_t depth, int32_t mark)
@@ -153,7 +150,7 @@ void FlexWriter::ArrayType(const TDR& td, int32_t depth, int32_t mark)
     const TDRArrayBase array(td);
     if (array.GetNumDims() > kFlexMaxDims) {
         DBG_REPORT(kDWarn, "JqVariantFlattenHelper: nDims too large.");
-        Refuse();
+        RefuseFlex();
     }
     m_out.Put16(kFlexArray);
     m_out.Put16(array.GetNumDims());
@@ -304,7 +301,7 @@ void FlexWriter::ImageData(const TDR& td, const void* datum)
 {
     std::string bytes;
     if (TagOf(td) != kFlexImage || gVisionHelper->FlattenImage(datum, &bytes))
-        Refuse();
+        RefuseFlex();
     m_out.Put32(uint32_t(bytes.size()));
     m_out.Put(bytes.data(), bytes.size());
 }

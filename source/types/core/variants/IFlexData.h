@@ -1,7 +1,7 @@
 // A value as outside modules see it: they read and fill variants by the places of this table, so the order stands.
-// Results are 0, an error code, or a result of text/IUnknown.h. kNoTypedAccessErr: the value is of another kind.
+// Results are 0, an error code, or a result of core/IUnknown.h. kNoTypedAccessErr: the value is of another kind.
 #pragma once
-#include "text/IUnknown.h"
+#include "core/IUnknown.h"
 
 class IFQBlob;
 class IFQStr;

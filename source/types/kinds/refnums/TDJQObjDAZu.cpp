@@ -77,13 +77,13 @@ int32_t TDJQObjDAZuImp::CompareForSorting(const TDOMIdImp* other) const
 
 // Saving
 
-static bool HasNames(uint32_t version) { return HasFlatJQObjFlags(version); }
+static bool ObjHasNames(uint32_t version) { return HasFlatJQObjFlags(version); }
 
 MgErr TDJQObjDAZuImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const
 {
     const MgErr err = TDContainerDAZuBaseImp::GetFlatSizeForSaving(size, writer);
     *size += 2;
-    if (HasNames(writer->GetVersion()))
+    if (ObjHasNames(writer->GetVersion()))
         *size += 2 + (m_name.GetNumParts() ? 4 + m_name.FlatSize() : 0);
     return err;
 }
@@ -111,7 +111,7 @@ MgErr TDJQObjDAZuImp::FlattenDAZuPartsForSaving(TDDataWriter* writer) const
     if (const MgErr err = TDContainerDAZuBaseImp::FlattenDAZuPartsForSaving(writer))
         return err;
     writer->WriteI16(SavedClass(m_classCode, writer->GetVersion()));
-    if (!HasNames(writer->GetVersion()))
+    if (!ObjHasNames(writer->GetVersion()))
         return kNoErr;
     writer->WriteI16(m_name.GetNumParts() > 0);
     if (!m_name.GetNumParts())
@@ -125,7 +125,7 @@ MgErr TDJQObjDAZuImp::ConstructDAZu(TDDataReader* reader)
     if (const MgErr err = TDContainerDAZuBaseImp::ConstructDAZu(reader))
         return err;
     m_classCode = ClassOfSaved(reader->ReadI16(), reader->GetVersion());
-    if (!HasNames(reader->GetVersion()) || !reader->ReadI16())
+    if (!ObjHasNames(reader->GetVersion()) || !reader->ReadI16())
         return reader->GetError();
     m_externalKind = reader->Read4Char();
     const bool isSwapped = m_externalKind == MakeQuadChar("GWQJ") || m_externalKind == MakeQuadChar("TRMQ");

@@ -20,7 +20,7 @@ static const TDTagBaseImp& TagBase(const TDImp& td) { return static_cast<const T
 static const TDUserDefinedTagImp& UserDefined(const TDImp& td) { return static_cast<const TDUserDefinedTagImp&>(td); }
 
 // User data came to the older branches later.
-static bool HasUserData(uint32_t version) { return version > 0x08208002 && (version < 0x08212000 || version > 0x08502030); }
+static bool TagHasUserData(uint32_t version) { return version > 0x08208002 && (version < 0x08212000 || version > 0x08502030); }
 
 const TDR& GetTagTD()
 {
@@ -209,7 +209,7 @@ uint32_t TDUserDefinedTagImp::CmpTagClass(const TDImp* other) const
 
 MgErr TDTagBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
 {
-    *size += 2 + (HasUserData(writer->GetVersion()) ? m_userData.FlatSize(writer) : 0);
+    *size += 2 + (TagHasUserData(writer->GetVersion()) ? m_userData.FlatSize(writer) : 0);
     return TDStringBaseImp::GetFlatSizeForSaving(size, writer, index);
 }
 
@@ -224,7 +224,7 @@ MgErr TDTagBaseImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
 {
     const MgErr err = TDStringBaseImp::FlattenTDPartsForSaving(writer);
     writer->WriteI16(m_tagType);
-    return err || !HasUserData(writer->GetVersion()) ? err : m_userData.Flatten(writer);
+    return err || !TagHasUserData(writer->GetVersion()) ? err : m_userData.Flatten(writer);
 }
 
 MgErr TDUserDefinedTagImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
@@ -262,7 +262,7 @@ TDImpPtr TDTagFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr&)
 
 MgErr TDTagBaseImp::ConstructTD(TDDataReader* reader)
 {
-    if (HasUserData(reader->GetVersion()))
+    if (TagHasUserData(reader->GetVersion()))
         if (const MgErr err = m_userData.UnFlatten(reader))
             return err;
     SetContext(reader->GetContext());

@@ -5,9 +5,9 @@
 #include <gtest/gtest.h>
 
 namespace {
-TDImpPtr Leaf(int32_t code) { return new TestLeaf(code); }
+TDImpPtr LeafOf(int32_t code) { return new TestLeaf(code); }
 TDImpPtr Cluster(std::vector<TDImpPtr> fields) { return new TDClusterImp(std::move(fields)); }
-TDImpPtr Tree() { return Cluster({Leaf(1), Cluster({Leaf(2), Leaf(3)}), Leaf(4)}); }
+TDImpPtr Tree() { return Cluster({LeafOf(1), Cluster({LeafOf(2), LeafOf(3)}), LeafOf(4)}); }
 
 struct Visits {
     std::vector<int32_t> codes;
@@ -49,7 +49,7 @@ TEST(Traverse, WritableVisitReplaces)
     const auto replaceTwo = [](TDW& td, void* code, bool& replaced) -> TDTraverseValue {
         replaced = td.GetTypeCode() == *static_cast<int32_t*>(code);
         if (replaced)
-            td = TDW(Leaf(9));
+            td = TDW(LeafOf(9));
         return kTDTraverseOn;
     };
     TDW tree(Tree());
@@ -66,7 +66,7 @@ TEST(Traverse, WritableVisitReplaces)
 
 TEST(Traverse, WritableVisitSeesNoCheckedInDescriptor)
 {
-    TDW tree(Cluster({CheckedIn(Leaf(1)), Leaf(2)}));
+    TDW tree(Cluster({CheckedIn(LeafOf(1)), LeafOf(2)}));
     std::vector<int32_t> codes;
     const auto note = [](TDW& td, void* codes, bool&) -> TDTraverseValue {
         static_cast<std::vector<int32_t>*>(codes)->push_back(td.GetTypeCode());
@@ -78,8 +78,8 @@ TEST(Traverse, WritableVisitSeesNoCheckedInDescriptor)
 
 TEST(Traverse, AnswersForTheWholeTree)
 {
-    const TDImpPtr inner = Leaf(2);
-    const TDR tree(Cluster({Leaf(1), Cluster({inner})}));
+    const TDImpPtr inner = LeafOf(2);
+    const TDR tree(Cluster({LeafOf(1), Cluster({inner})}));
     const auto* context = reinterpret_cast<const JQContext*>(&inner);
     EXPECT_FALSE(tree.HoldsContext());
     EXPECT_FALSE(tree.ContainsTypedef());

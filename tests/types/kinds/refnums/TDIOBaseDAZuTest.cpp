@@ -21,7 +21,7 @@ TDRefPtr<Session> WithTag(const TDR& tag, int16_t kind = kRefVisa)
 }
 
 // The parts behind the types that they refer to. The size is that of the parts.
-std::string PartsOf(const TDOMIdImp& id, uint32_t version = kThisVersion)
+std::string FlatDAZu(const TDOMIdImp& id, uint32_t version = kThisVersion)
 {
     HandleOutputBuf buffer(0);
     TDDataWriter writer(&buffer, version, GetNonSwappingEndianizer());
@@ -59,7 +59,7 @@ TEST(TDIOBaseDAZu, IsSavedWithNameAndTag)
         {WithTag(userDefined, kRefUserDefinedTag), 0x08502032, "0015" "03616263" "0001" "0000"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(PartsOf(*c.id, c.version), c.parts) << &c - cases;
+        EXPECT_EQ(FlatDAZu(*c.id, c.version), c.parts) << &c - cases;
 }
 
 TEST(TDIOBaseDAZu, IsReadBack)

@@ -20,7 +20,7 @@ public:
     uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override { return TDOMIdImp::DAZuCmpCore(other, flags); }
 };
 
-std::string PartsOf(const TDOMIdImp& id, uint32_t version, MgErr expected = kNoErr)
+std::string FlatParts(const TDOMIdImp& id, uint32_t version, MgErr expected = kNoErr)
 {
     HandleOutputBuf buffer(0);
     TDDataWriter writer(&buffer, version, GetNonSwappingEndianizer());
@@ -96,11 +96,11 @@ TEST(TDOMId, ComparesWithinItsKind)
 TEST(TDOMId, IsSavedForOlderEngines)
 {
     DebugLines lines;
-    EXPECT_EQ(PartsOf(TDBasicDAZuImp(kRefDataValue), 0x08208002), "0012");
-    EXPECT_EQ(PartsOf(TDBasicDAZuImp(kRefDataValue), 0x08208003), "0020");
-    EXPECT_EQ(PartsOf(TDBasicDAZuImp(kRefVantrelFile), 0x08008006), "0022");
+    EXPECT_EQ(FlatParts(TDBasicDAZuImp(kRefDataValue), 0x08208002), "0012");
+    EXPECT_EQ(FlatParts(TDBasicDAZuImp(kRefDataValue), 0x08208003), "0020");
+    EXPECT_EQ(FlatParts(TDBasicDAZuImp(kRefVantrelFile), 0x08008006), "0022");
     EXPECT_TRUE(lines.Take().empty());
-    EXPECT_EQ(PartsOf(TDBasicDAZuImp(kRefVantrelFile), 0x08008005, kFailureErr), "");
+    EXPECT_EQ(FlatParts(TDBasicDAZuImp(kRefVantrelFile), 0x08008005, kFailureErr), "");
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Writing type that did not exist in previous version"}}));
 }
 

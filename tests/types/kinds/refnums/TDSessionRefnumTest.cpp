@@ -11,7 +11,7 @@
 #include "types/kinds/refnums/SessionServices.h"
 
 // The flattened variant without a value: no user data.
-static const std::string kNothing = "10008000" "00000001" "00040000" "0001" "0000" "00000000";
+static const std::string kNoUserData = "10008000" "00000001" "00040000" "0001" "0000" "00000000";
 
 namespace {
 class TDSessionRefnum : public testing::Test {
@@ -29,13 +29,13 @@ TEST_F(TDSessionRefnum, IsSavedSharedAndVisited)
         std::string record;
         bool isTag;
     } cases[] = {
-        {"OculRefnum", TDROculRefnum(nullptr), "00220070" "000B" "044F43554C00" "0000" + kNothing, false},
-        {"VisaRefnum", TDRVisaRefnum(nullptr), "00220070" "000E" "05496E737472" "0000" + kNothing, true},
-        {"VisaRefnum", TDRVisaRefnum("ab"), "00200070" "000E" "02616200" "0000" + kNothing, true},
-        {"IVIRefnum", TDRIVIRefnum(nullptr), "00220070" "000F" "03495649" "0000" "0000" + kNothing, true},
-        {"UserDefinedRefnum", TDRUserDefinedRefnum("k", "ab"), "00220070" "0014" "02616200" "0000" "016B" + kNothing, false},
-        {"UserDefinedTagRefnum", TDRUserDefinedTagRefnum("", "ab"), "00220070" "0015" "02616200" "0000" "0000" + kNothing, true},
-        {"UserDefinedTagFlattenRefnum", TDRUserDefinedTagFlattenRefnum("", "ab"), "00220070" "001D" "02616200" "0000" "0000" + kNothing, true},
+        {"OculRefnum", TDROculRefnum(nullptr), "00220070" "000B" "044F43554C00" "0000" + kNoUserData, false},
+        {"VisaRefnum", TDRVisaRefnum(nullptr), "00220070" "000E" "05496E737472" "0000" + kNoUserData, true},
+        {"VisaRefnum", TDRVisaRefnum("ab"), "00200070" "000E" "02616200" "0000" + kNoUserData, true},
+        {"IVIRefnum", TDRIVIRefnum(nullptr), "00220070" "000F" "03495649" "0000" "0000" + kNoUserData, true},
+        {"UserDefinedRefnum", TDRUserDefinedRefnum("k", "ab"), "00220070" "0014" "02616200" "0000" "016B" + kNoUserData, false},
+        {"UserDefinedTagRefnum", TDRUserDefinedTagRefnum("", "ab"), "00220070" "0015" "02616200" "0000" "0000" + kNoUserData, true},
+        {"UserDefinedTagFlattenRefnum", TDRUserDefinedTagFlattenRefnum("", "ab"), "00220070" "001D" "02616200" "0000" "0000" + kNoUserData, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.record);

@@ -10,9 +10,9 @@
 
 namespace {
 // Instances are numbers; 1 is the default.
-struct Classes : IUDClassManagerForTDCore {
-    Classes() { Component<IUDClassManagerForTDCore>::Provide(this); }
-    ~Classes() { Component<IUDClassManagerForTDCore>::Provide(nullptr); }
+struct UDClasses : IUDClassManagerForTDCore {
+    UDClasses() { Component<IUDClassManagerForTDCore>::Provide(this); }
+    ~UDClasses() { Component<IUDClassManagerForTDCore>::Provide(nullptr); }
 
     bool isParent = false, matchesProbe = false;
     const char* newName = nullptr;
@@ -62,7 +62,7 @@ TDR Class(const char* name, const JQContext* context = nullptr, uint16_t flags =
 class TDUDClassInst : public testing::Test {
 protected:
     StartedTypes m_types;
-    Classes m_classes;
+    UDClasses m_classes;
 };
 }  // namespace
 

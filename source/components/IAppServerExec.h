@@ -1,0 +1,79 @@
+// The server of references to applications and units, as execution, units and the linker see it.
+#pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
+
+class JqVariant;
+class KQRefCloseBatchManager;
+class KQRefObj;
+class ThisApp;
+
+// What a number gives that is no live reference to an application, or to a unit.
+
+class IAppServerExec {
+public:
+    virtual int32_t AppServerActive() { return 0; }
+    virtual void AppServerShutDown(JQContext*) {}
+    virtual void UninitCIntToKQServer() {}
+
+    // The application object of a context, and the number of references to it.
+    virtual ThisApp* CreateThisApp(JQContext&) { return nullptr; }
+    virtual void DeleteThisApp(ThisApp*) {}
+    virtual uint32_t GetSelfRef(ThisApp*) { return 0; }
+    virtual int32_t NAppRefs(ThisApp*) { return 0; }
+    virtual JQContext* GetContextFromAppRef(uint32_t) { return nullptr; }
+    // An internal command by its name; kNoSuchCommandErr: there is none of that name.
+    virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, JqVariant** out) { return kNoSuchCommandErr; }
+
+    // References to units. A number that names none gives null, or kBadKQRefErr.
+    virtual bool IsLocalKQRef(uint32_t) { return false; }
+    virtual Gexon* TargetKQ(uint32_t) { return nullptr; }
+    virtual DataSpace* TargetDS(uint32_t) { return nullptr; }
+    virtual MgErr KQRefGetByPtr(Gexon*, uint32_t* ref, uint32_t options, void*, void*)
+    {
+        *ref = 0;
+        return kBadKQRefErr;
+    }
+    virtual MgErr KQRefGetKQParamTable(uint32_t, KQParamTable** table, DSHeader** header, int32_t option)
+    {
+        return kBadKQRefErr;
+    }
+    virtual MgErr KQRefGetAttribute(uint32_t, int32_t property, void* value, const uint32_t* options, void*, void*) { return kBadKQRefErr; }
+    virtual MgErr KQRefRelease(uint32_t) { return kBadKQRefErr; }
+    virtual MgErr ProjRefRelease(uint32_t) { return kBadKQRefErr; }
+    virtual MgErr JQAppRefRelease(uint32_t) { return kBadAppRefErr; }
+    virtual MgErr JQObjRefRelease(uint32_t) { return kBadKQRefErr; }
+    virtual void KQRefDestroy(uint32_t) {}  // later, on the main loop
+    virtual void KQRefDestroyMessage(uint32_t) {}
+    virtual bool IsGetKQRefEventProc(void*) { return false; }
+    virtual void CallAllAutoKQRefReleaseProcs() {}
+    virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t) { return kBadKQRefErr; }
+
+    // What references mean to a unit and its data spaces.
+    virtual bool KQHasReferences(Gexon*, void*) { return false; }
+    virtual bool GetJQObjClassTDR(Gexon*, TDR* type) { return false; }  // of references to it; false: nobody knows
+    virtual void DisposeKQRefList(Gexon*) {}
+    virtual void CleanUpKQObjReferences(Gexon*) {}
+    virtual void UpdateKQRefsTargetDS(Gexon*, DataSpace*) {}
+    virtual bool DSHasKQRef(DataSpace*) { return false; }
+    virtual void ForgetDSInKQRefList(DataSpace*) {}
+    virtual void ProtocolGlobals_RemotePanelCloseInstrument(Gexon*) {}
+
+    // Runs that a reference asked for. kBadKQRefErr: no reference runs the data space.
+    virtual bool IsKqroReentrantTargetRunning(DataSpace*) { return false; }
+    virtual MgErr KqroDoRunCommand(DataSpace*) { return kBadKQRefErr; }
+    virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return kBadKQRefErr; }
+    virtual void KqroKQBecomeIdle(DataSpace*) {}
+    virtual bool ProxyCallerAsyncRef_InSyncGo(void*) { return false; }
+    virtual void ProxyCallerAsyncRef_RawSetStage(void*, bool) {}
+    virtual void ProxyCallerAsyncRef_SetInSyncGo(void*, bool) {}
+    virtual void PxCallerDone(DataSpace*, bool wasReset) {}  // of a proxy unit's data space
+    virtual void ResetPxCaller(DataSpace*) {}
+
+    // A batch of references that close together; with no server it is empty, and null.
+    virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool, bool) { return nullptr; }
+    virtual MgErr KQRefCloseBatchManager_Finish(KQRefCloseBatchManager*) { return 0; }
+    virtual MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager*) { return 0; }
+    virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon*) {}
+    virtual void DeleteKQRefCloseBatchManager(KQRefCloseBatchManager*) {}
+};

@@ -1,0 +1,102 @@
+// What execution, units and the linker tell an editor, or ask it. The engine has none: the answers here stay
+// for most calls, and the embedded editor overrides the few that mean something on a controller.
+#pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
+#include "components/IDebugger.h"
+#include <string>
+
+class ContextACL;
+class TagDataTable;
+
+// Changes the text about an error that stopped a unit.
+class IKQErrorNotifyModifyString {
+public:
+    virtual void ModifyString(std::string* text) = 0;
+    virtual void ModifyString(PStr text) = 0;
+    virtual void Delete() = 0;
+
+protected:
+    ~IKQErrorNotifyModifyString() = default;
+};
+
+class IEditor {
+public:
+    // Edits in progress and what they look like.
+    virtual int32_t FinishTransaction(Gexon*) { return 0; }
+    virtual int32_t EmptyText(Gexon*, int32_t heap) { return 0; }
+    virtual int32_t EmptySelection(Gexon*, int32_t heap) { return 0; }
+    virtual int32_t ClearKQEdit(Gexon*, int32_t refresh, int32_t flag, int32_t stateChange) { return 0; }
+    virtual void HInvalPanel(Gexon*) {}
+    virtual void FlushPendingAutoSaves(Gexon*) {}
+    virtual void KQDocMod(Gexon*, uint64_t changes, int32_t mode) {}
+    virtual void SetTitles(Gexon*) {}
+    virtual void RemoveHiliteKQ(Gexon*) {}
+    virtual void UpdateVisibleKQFlag() {}
+    virtual void PostBuildKQHierEvt() {}
+    virtual int32_t CheckEmptyTestSet() { return 0; }
+
+    // Whether a unit can run.
+    virtual int32_t GetKQCompileNeeded(Gexon*) { return 0; }
+    virtual void SetKQCompileNeeded(Gexon*, int32_t value) {}
+    virtual int32_t TypePropNeeded(Gexon*) { return 0; }
+    virtual void ForceCompile(Gexon*) {}
+    virtual int32_t PrepareForRun(Gexon*) { return 0; }
+    virtual int32_t OnRunningKQ(Gexon*) { return 1; }
+    // Whether a thread with that filter may run elements of a data space with that value.
+    virtual bool IsAcceptableFilterVal(uint32_t value, uint32_t filter) { return value == filter; }
+    virtual int32_t HasCtrlErr(Gexon*) { return 0; }
+    virtual int32_t HasIndErr(Gexon*) { return 0; }
+    virtual void ShowErrsForBadKQ(Gexon*) {}
+    virtual void KQExecStateIsChanging(Gexon*, int32_t state) {}
+    // Tells of an error that stopped a unit. The modifier may be null; it may change the text.
+    virtual void KQErrorNotify(Gexon*, DataSpace*, Gexon* called, int32_t, MgErr, IKQErrorNotifyModifyString*) {}
+
+    // Panels.
+    virtual DataSpace* CurrentDS(Gexon*) { return nullptr; }
+    virtual void FPHeapOpValueUpdate(Gexon*, int32_t force) {}
+    virtual void OpValueChange(DataSpace*, int32_t element) {}
+    virtual void ClearIndicators(Gexon*) {}
+    virtual void UpdateReservingCloneFP(Gexon*) {}
+    virtual bool ResetKQForOpenFPCompleteIfNecessary(DSHeader*) { return false; }  // true: its run ends
+    virtual void* DSFPHeap(DSHeader*) { return nullptr; }                  // of the panel, for the next two
+    virtual bool IsBoolTracking(DSHeader*, int32_t control) { return false; }  // a person holds the switch
+    virtual int32_t HeapUIDToObjID(void* heap, int32_t uid) { return 0; }
+    virtual MgErr ResetXScale(void* heap, int32_t object) { return 0; }  // of a chart
+    virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* set, uint32_t* clear) {}
+    virtual void SetDataSpaceWindowStatus(DataSpace*, int32_t open) {}
+    virtual void ExecuteUpdateDCOFromExecData(void* method, void* object) {}
+    virtual void SubKQFinishFPLoggingService(DSHeader*, QElement*) {}
+    virtual int32_t GetStateButton(int32_t heap, int32_t slot) { return 0; }
+
+    // Waiting.
+    virtual void WaitReset(Gexon*) {}  // until no data space is being reset
+    virtual void LoadWaitResetDlg() {}
+    virtual void UnloadWaitResetDlg() {}
+    virtual int32_t StillBusy(int32_t busy, int32_t behaviour) { return 0; }
+
+    // The error list.
+    virtual void DeferErrWinUpdates() {}
+    virtual void ResumeErrWinUpdates() {}
+    virtual int32_t UpdateErrWin(Gexon*) { return 0; }
+    virtual int32_t ErrWinIsShowing() { return 0; }
+    virtual int32_t OneButtonAlert(int32_t kind, ConstPStr text, ConstPStr button, int32_t x, int32_t y, ConstPStr help)
+    {
+        return 0;
+    }
+    // The number of the button chosen; 0: nobody was asked.
+    virtual int32_t TwoButtonAlert(int32_t kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x,
+                                   int32_t y)
+    {
+        return 0;
+    }
+
+    virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
+    // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
+    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
+
+    // Contexts
+    virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }
+    virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL*) {}
+    virtual void DisposeACL(ContextACL*) {}
+};

@@ -1,0 +1,12 @@
+// Publishing of panel values to the network as shared variables.
+#pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
+
+class IFeedlink {
+public:
+    // By the display flags of a panel element.
+    virtual bool HasFeedlinkPublishInterest(uint8_t displayFlags) { return false; }
+    virtual bool HasWSQWriteInterest(uint8_t displayFlags) { return false; }
+    virtual void FeedlinkPublishFPDCOOpValueChange(Gexon*, int32_t element) {}
+};

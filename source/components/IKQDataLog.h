@@ -1,0 +1,11 @@
+// Logging of panel data to files, which a controller leaves to its programs.
+#pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
+
+class IKQDataLog {
+public:
+    virtual MgErr PrepareAllLogPathsForRun(Gexon*, int32_t) { return 0; }
+    virtual void MarkKQForKQDataLog(DataSpace*) {}
+    virtual void DisposeDataLogRec(Gexon*) {}
+};

@@ -1,0 +1,46 @@
+// The protocol through which a development host downloads, runs and debugs units.
+#pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
+
+class LoadInstrumentSource;
+class RTProtocol;
+class TargetExecBehavior;
+
+class IRTProtocol {
+public:
+    // For a context that a development host may debug; null: contexts get the engine's own behaviour.
+    virtual TargetExecBehavior* CreateRTEmbExecBehavior() { return nullptr; }
+    virtual bool RTProtocol_IsRemoteRTExecEngine(RTProtocol*) { return false; }
+
+    virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
+    virtual void RJQSendAppState(DataSpace*) {}
+    virtual void RJQCloseInstrument(LinkObj*) {}
+    virtual void RJQKQStateInfo(DataSpace*) {}
+    virtual void EJQUpdateFPObserverExistence(Gexon*) {}
+    virtual LoadInstrumentSource* GetRTDownloadKQRf() { return nullptr; }  // of the unit being downloaded; null: there is none
+
+    virtual bool HasDownloadSession(JQContext*) { return false; }
+    virtual bool DownLoadableLinkObj_ShouldDownload(const LinkIdentity&) { return false; }
+    virtual bool GetDownloadedSignature(const LinkIdentity&, uint8_t signature[16]) { return false; }  // false: it hasn't come from the host
+    virtual DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity&)
+    {
+        *error = kNotFoundErr;
+        return nullptr;
+    }
+
+    virtual bool IsRemoteExecution(DSHeader*) { return false; }
+    virtual int32_t EJQLog(int32_t level, int32_t code, const char* text) { return 0; }  // to the host's log list
+    virtual bool RecentProtocolActivity() { return false; }
+    virtual bool IsFPProtoServer(JQContext*) { return false; }
+    virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
+    virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
+    virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
+    virtual bool SendClearChartHistory(DataSpace*, int32_t element, int32_t chart) { return false; }  // true: it is emptied when the host is told
+    virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, int32_t init) {}  // the code begins to write to it, or has ended
+    virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}  // of the wires that a highlighted node has brought
+
+    // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.
+    virtual bool SendExecOpenFP(DataSpace*, uint32_t flags, QElement*) { return false; }
+    virtual bool SendExecCloseFP(DataSpace*, QElement*) { return false; }
+};

@@ -1,0 +1,54 @@
+// Front panels that are shown on other machines.
+#pragma once
+#include "components/Component.h"
+#include "components/Forward.h"
+#include <initializer_list>
+
+class FPObserver;
+class FPServerConnection;
+class RDProtocolGlobals;
+
+class IRemotePanel {
+public:
+    virtual bool KQIsPublishingDataToRemoteClient(Gexon*) { return false; }
+    virtual int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t* embedded, int32_t* debug, int32_t* excluded)
+    {
+        for (int32_t* count : {panels, embedded, debug, excluded})
+            if (count)
+                *count = 0;
+        return 0;
+    }
+    virtual FPServerConnection* RemoteController(Gexon*) { return nullptr; }
+    virtual void SetRemoteKQState(DataSpace*) {}
+    virtual void FPDisconnectClientsOfKQ(Gexon*) {}
+
+    // The observer that a unit's own panel has, and which may have control; null where there is none to attach.
+    virtual FPObserver* NewLocalFPObserver(bool controls = false) { return nullptr; }
+    virtual void DeleteAllFPObservers(Gexon*) {}
+    virtual void HostShowsPanel(Gexon*, bool shows) {}  // a development host has opened or closed it
+
+    virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
+    virtual void FPPUpdateFPDCO(DataSpace*, int32_t element) {}
+    virtual void FPPSendSignalFPActivity(Gexon*) {}  // to the panel that controls the unit
+    virtual void FPPDrawSetKQReserved(Gexon*, int32_t running) {}
+    virtual void FPPCodeSetAllDfltMsg(DataSpace*, int32_t direction) {}
+    virtual void FPPCheckFPAsyncRefs() {}
+    virtual void FPServerClearChartHistoryXValues(Gexon*, int32_t element, int32_t chart) {}
+    virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, int32_t init) {}  // the code begins to write to it, or has ended
+    virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
+
+    // A unit that compiled code calls opens its panel, or closes it. True: a client will queue the element once he has; it is null
+    // where nothing waits. Flags: 8 if the call is logged.
+    virtual bool OpenSubPanel(Gexon*, QElement*, uint32_t flags) { return false; }
+    virtual bool CloseSubPanel(Gexon*, QElement*) { return false; }
+
+    virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space
+    virtual void PxCalleeInitCodePtrsProc(DSHeader*) {}        // and its procedures
+    virtual bool GetInFinishDownload() { return false; }
+
+    virtual bool IsDebuggedRemotely(JQContext*) { return false; }  // by a client that is connected
+    virtual RDProtocolGlobals* CreateRDProtocolGlobals() { return nullptr; }
+    virtual int32_t InitRDProtocolGlobals(RDProtocolGlobals*, JQContext*, int32_t) { return 0; }
+    virtual void DisposeRDProtocolGlobals(RDProtocolGlobals*) {}
+    virtual void StopRemoteDebugging(RDProtocolGlobals*) {}  // of a context one of whose units goes: ends its connection, too
+};

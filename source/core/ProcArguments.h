@@ -1,0 +1,6 @@
+// Numbers for procedures that are called later: what those take are pointers.
+#pragma once
+#include <cstdint>
+
+inline void* AsArgument(uint32_t number) { return reinterpret_cast<void*>(uintptr_t(number)); }
+inline uint32_t AsNumber(const void* argument) { return uint32_t(uintptr_t(argument)); }

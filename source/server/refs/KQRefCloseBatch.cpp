@@ -1,0 +1,165 @@
+#include "server/refs/KQRefCloseBatch.h"
+#include "components/IEditor.h"
+#include "components/IJQMain.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThMutex.h"
+#include "core/threads/ThThread.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkObj.h"
+#include "units/Gexon.h"
+#include <list>
+#include <vector>
+
+namespace {
+
+struct Batch {
+    std::vector<Gexon*> prompts, noPrompts;  // each unit is held
+
+    std::vector<Gexon*>& List(bool noPrompt) { return noPrompt ? noPrompts : prompts; }
+    bool IsEmpty() const { return prompts.empty() && noPrompts.empty(); }
+};
+using Batches = std::list<Batch>;
+
+ThMutex gmBatchGuard;  // of all that follows
+bool gmBatchClosingEnabled;
+bool gmUnconditionalPost;
+Batches gmCloseTheseBatchesPost, gmCloseTheseBatchesNoPost;
+Batches gBatchesBeingPurged;  // here, too, a unit may end before its turn
+
+Gexon* TakeUnit(std::vector<Gexon*>& units)
+{
+    const ThMutexHolder holder(gmBatchGuard);
+    if (units.empty())
+        return nullptr;
+    Gexon* const unit = units.front();
+    units.erase(units.begin());
+    return unit;
+}
+
+void PurgeUnits(std::vector<Gexon*>& units, bool noPrompt)
+{
+    Gexon* unit = TakeUnit(units);
+    if (!unit)
+        return;
+    const AutoCloseOperation closing;
+    for (; unit; unit = TakeUnit(units)) {
+        unit->SetPurgeability(true);
+        unit->Purge(0, noPrompt);
+    }
+}
+
+// The first batch of the list. On the main thread, without the lock.
+void PurgeFirst(Batches& batches)
+{
+    Batches::iterator batch;
+    {
+        const ThMutexHolder holder(gmBatchGuard);
+        if (batches.empty())
+            return;
+        batch = batches.begin();
+        gBatchesBeingPurged.splice(gBatchesBeingPurged.end(), batches, batch);
+    }
+    PurgeUnits(batch->noPrompts, true);
+    PurgeUnits(batch->prompts, false);
+    Component<IEditor>::Get().CheckEmptyTestSet();
+    const ThMutexHolder holder(gmBatchGuard);
+    gBatchesBeingPurged.erase(batch);
+}
+
+// All but the one that still grows.
+void HandlePostedBatch(void*, void*, void*, void*)
+{
+    const auto isFinished = [] {
+        const ThMutexHolder holder(gmBatchGuard);
+        return gmCloseTheseBatchesPost.size() > (gmBatchClosingEnabled ? 1 : 0);
+    };
+    while (isFinished())
+        PurgeFirst(gmCloseTheseBatchesPost);
+}
+
+// Where nothing was collected, nobody needs to be called.
+bool HasUnitsInLast(Batches& batches)
+{
+    if (!batches.empty() && batches.back().IsEmpty())
+        batches.pop_back();
+    return !batches.empty();
+}
+
+}  // namespace
+
+KQRefCloseBatchManager::KQRefCloseBatchManager(bool start, bool unconditionalPost)
+{
+    const ThMutexHolder holder(gmBatchGuard);
+    if (!start || gmBatchClosingEnabled)
+        return;
+    unconditionalPost |= !ThIsStartUpThread();
+    m_error = CodeOf([&] {
+        Batches post(1), noPost(unconditionalPost ? 0 : 1);
+        gmCloseTheseBatchesPost.splice(gmCloseTheseBatchesPost.end(), post);
+        gmCloseTheseBatchesNoPost.splice(gmCloseTheseBatchesNoPost.end(), noPost);
+        return kNoErr;
+    });
+    if (m_error)
+        return;
+    m_active = gmBatchClosingEnabled = true;
+    m_outerUnconditionalPost = std::exchange(gmUnconditionalPost, unconditionalPost);
+}
+
+void KQRefCloseBatchManager::Finish()
+{
+    if (!m_active)
+        return;
+    bool posts = false, purges = false;
+    {
+        const ThMutexHolder holder(gmBatchGuard);
+        posts = HasUnitsInLast(gmCloseTheseBatchesPost);
+        purges = HasUnitsInLast(gmCloseTheseBatchesNoPost);
+        m_active = gmBatchClosingEnabled = false;
+        gmUnconditionalPost = m_outerUnconditionalPost;
+    }
+    // What can't be posted goes with the next batch.
+    if (posts && Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedBatch, .disturbs = Disturbs::kCalls}))
+        DBG_REPORT(kDWarn, "units stay until other references are released: no memory");
+    if (purges)
+        PurgeFirst(gmCloseTheseBatchesNoPost);
+}
+
+bool KQRefCloseBatchManager::CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, bool onlyIfUnconditional, bool post)
+{
+    const ThMutexHolder holder(gmBatchGuard);
+    if (onlyIfUnconditional && !gmUnconditionalPost)
+        return false;
+    if (onlyIfUnconditional && !post)
+        DBG_REPORT(kDWarnInternal, "KQRefCloseBatchManager::CloseWasHandledByBatchInternal : Should not attempt to handle immediately if we "
+                                   "are always forcing a post");
+    if (!gmBatchClosingEnabled || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjBeingRemoved)))
+        return false;
+    Batches& batches = post || gmUnconditionalPost ? gmCloseTheseBatchesPost : gmCloseTheseBatchesNoPost;
+    if (CodeOf([&] { return batches.back().List(noPrompt).push_back(unit), kNoErr; }))
+        return false;
+    unit->SetPurgeability(false);
+    return true;
+}
+
+void KQRefCloseBatchManager::StripDyingKQPtrFromBatches(Gexon* unit)
+{
+    const ThMutexHolder holder(gmBatchGuard);
+    for (Batches* batches : {&gmCloseTheseBatchesPost, &gmCloseTheseBatchesNoPost, &gBatchesBeingPurged})
+        for (Batch& batch : *batches) {
+            std::erase(batch.prompts, unit);
+            std::erase(batch.noPrompts, unit);
+        }
+}
+
+MgErr KQRefCloseBatchManager::Init() { return ThMutexCreate(&gmBatchGuard, "KQRefCloseBatchManager"); }
+
+void KQRefCloseBatchManager::Uninit()
+{
+    {
+        const ThMutexHolder holder(gmBatchGuard);
+        gmCloseTheseBatchesPost.clear();
+        gmCloseTheseBatchesNoPost.clear();
+    }
+    ThMutexDestroy(std::exchange(gmBatchGuard, nullptr));
+}

@@ -1,0 +1,111 @@
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "linker/graph/LinkObj.h"
+#include "linker/LinkerImports.h"
+#include "server/refs/Opening.h"
+#include "server/ThisApp.h"
+#include "units/Gexon.h"
+
+// -- Whether the unit may be opened
+
+static bool IsRefKind(const Gexon* unit)
+{
+    constexpr uint32_t kKinds = 1 << kStandardKQ | 1 << kGlobalKQ | 1 << kControlKQ | 1 << 7 | 0x3F << kSubSystemKQ;
+    return (uint16_t(unit->Kind()) < kKQKinds && kKinds >> unit->Kind() & 1) || unit->IsClone();
+}
+
+static bool IsOpenTo(const Gexon* unit, uint32_t options)
+{
+    if (options & kKQRefStays)
+        return unit->m_linkObj && !unit->m_linkObj->HasFlags(kObjIncomplete);
+    return unit->Kind() == kProbeKQ || unit->GetContext()->MayOpenKQ();
+}
+
+// As kqro flags: the caller's library decides, at the latest when he reserves the reference.
+static uint32_t AccessFlags(Gexon* unit, Gexon* caller, uint32_t options)
+{
+    constexpr int32_t kAllowed = 0, kInNoLibrary = 5;
+    if (options & kKQRefNoAccessCheck)
+        return 0;
+    const int32_t answer = Component<IJQLibrary>::Get().CheckKQAccessScope(caller, unit);
+    if (answer != kAllowed && answer != kInNoLibrary)
+        return kKqroAccessDenied;
+    LinkObj::CountingFriendingLibsNeededForAccess friends;
+    if (unit->m_linkObj)
+        (void)unit->m_linkObj->DiscoverFriendingLibsNeededForAccess(caller ? caller->m_linkObj : nullptr, friends);
+    return friends.count ? uint32_t(kKqroNeedsFriends) : 0;
+}
+
+static MgErr CheckOpening(const Gexon* unit, bool calls, uint32_t options, uint32_t access)
+{
+    if (!(options & kKQRefAnyKind) && !IsRefKind(unit))
+        return kWrongKQKindErr;
+    if (!IsOpenTo(unit, options))
+        return kWrongStateErr;
+    if (calls && access)
+        return access & kKqroAccessDenied ? kLibraryAccessErr : kNeedsFriendsErr;
+    return options & kKQRefOwnChoiceOfDS && !unit->IsReentrant() ? kOnlyReentrantErr : kNoErr;
+}
+
+// -- Opening
+
+static uint32_t RecordFlags(uint32_t options, uint32_t access)
+{
+    static constexpr std::pair<KQRefOptions, KqroFlags> kFlags[] = {
+        {kKQRefThisKQ, kKqroIsThisMask}, {kKQRefStays, kKqroStaysOnRelease}, {kKQRefKeepDS, kKqroOwnDataSpace}};
+    uint32_t flags = kKqroAuthenticated | access;
+    for (const auto& [option, flag] : kFlags)
+        if (options & option)
+            flags |= flag;
+    return flags;
+}
+
+static MgErr MakeReady(KQRef* ref, Gexon* unit, const TDR& type, PStr errorText)
+{
+    bool fits = false;
+    if (const MgErr err = CheckRefType(type, unit, &fits, errorText))
+        return err;
+    const bool byType = fits && !(ref->refFlags & kKQRefTypeReservesNot);
+    if (byType)
+        ref->kqroFlags |= kKqroReservedAtOpening;
+    return KQRefSetRefReservation(ref, byType || ref->refFlags & (kKQRefOwnChoiceOfDS | kKQRefReserve) ? kKQRefReserved : kKQRefFree);
+}
+
+static MgErr Open(Gexon* unit, const TDR& type, uint32_t options, uint32_t access, KQRef** out, PStr errorText)
+{
+    KQRef* ref = nullptr;
+    if (options & kKQRefThisKQ)
+        options |= kKQRefUncounted;
+    if (const MgErr err = NewKQRefObj(unit, unit->GetContext()->GetImportedHandle(), RecordFlags(options, access), options, &ref)) {
+        unit->Close(1);
+        return err;
+    }
+    if (options & kKQRefThisKQ)
+        unit->m_clientRefs.own = ref->selfRef;
+    const MgErr err = CodeOf([&] { return MakeReady(ref, unit, type, errorText); });
+    if (!err) {
+        *out = ref;
+        return kNoErr;
+    }
+    (void)ref->app->Release(ref);  // it always ends
+    if (options & kKQRefThisKQ)
+        unit->m_clientRefs.own = 0;
+    return err;
+}
+
+MgErr GetKQRefCommon(Gexon* unit, const TDR& type, uint32_t options, LStrHandle, Gexon* caller, KQRef** out, PStr errorText)
+{
+    *out = nullptr;
+    const bool isTyped = type && !type.IsVoid();
+    const uint32_t access = AccessFlags(unit, caller, options);
+    if (const MgErr err = CheckOpening(unit, isTyped || options & kKQRefOwnChoiceOfDS, options, access)) {
+        unit->Close(1);
+        return err;
+    }
+    if (options & kKQRefThisKQ && unit->m_clientRefs.own) {
+        DBG_REPORT(kDPrintf, "GetKQRefCommon: request for kq->thisKQRef??");
+        *out = ResolveKQRef(unit->m_clientRefs.own);
+        return *out ? kNoErr : kFailureErr;
+    }
+    return Open(unit, type, options, access, out, errorText);
+}

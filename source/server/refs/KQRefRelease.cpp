@@ -1,0 +1,127 @@
+#include "components/IJQMain.h"
+#include "core/DebugStream.h"
+#include "core/ProcArguments.h"
+#include "core/memory/LettingGo.h"
+#include "core/threads/ThThread.h"
+#include "exec/cleanup/RefCleanup.h"
+#include "server/RefnumArray.h"
+#include "server/refs/KQRef.h"
+#include "server/refs/KQRefCloseBatch.h"
+#include "server/refs/Opening.h"
+#include "units/Gexon.h"
+
+constinit std::atomic<uint32_t> gMustPostThisKQRefRelease = 0;
+
+constexpr uint32_t kStays = kKqroIsThisMask | kKqroStaysOnRelease;
+
+// Off the main thread an application only posts the release. It does so under the lock, because the record, and the application itself,
+// may end as soon as that is free.
+static MgErr LetAppRelease(uint32_t ref)
+{
+    const ThMutexHolder holder(ThIsStartUpThread() ? nullptr : gKQRefMutex);
+    KQRef* const record = ResolveKQRef(ref);
+    return record ? record->app->Release(record) : kNoErr;
+}
+
+MgErr KQRefRelease(uint32_t ref)
+{
+    const LettingGo reserve;
+    if (ref && ref == gMustPostThisKQRefRelease)
+        return PostKQRefRelease(ref);
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        KQRef* const record = ResolveKQRef(ref);
+        if (!record || record->kqroFlags & kKqroMarked)
+            return kBadKQRefErr;
+        if (record->kqroFlags & kStays)
+            return kNoErr;
+        record->kqroFlags |= kKqroMarked;
+        if (record->callCount)
+            return kNoErr;  // the last call releases it
+    }
+    return LetAppRelease(ref);
+}
+
+void KQRefReleaseProc(void* ref, void*, void*, void*) { (void)KQRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
+
+MgErr KQRefPtrRelease(uint32_t* slot) { return slot && *slot ? KQRefRelease(std::exchange(*slot, 0)) : kNoErr; }
+
+MgErr PostKQRefRelease(uint32_t ref)
+{
+    return ref ? Component<IJQMain>::Get().WPostUserProc({.proc = KQRefReleaseProc, .args = {AsArgument(ref)}, .disturbs = Disturbs::kEvents}) : kNoErr;
+}
+
+MgErr KQRefArrayRelease(const UHandle refs)
+{
+    const KQRefCloseBatchManager batch(true, false);
+    return RefnumArrayRelease(refs, KQRefRelease, CleanupOf(kReleaseKQRef));
+}
+
+MgErr RemoveAutoRefReleaseFlag(uint32_t ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    if (KQRef* const record = ResolveKQRef(ref))
+        record->kqroFlags &= ~kKqroAutoRelease;
+    return kNoErr;
+}
+
+MgErr RemoveAutoRefArrayReleaseFlag(const UHandle refs) { return RefnumArrayRelease(refs, RemoveAutoRefReleaseFlag, nullptr); }
+
+MgErr KQRefDestroyMessage(uint32_t ref)
+{
+    const LettingGo reserve;
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        KQRef* const record = ResolveKQRef(ref);
+        if (!record)
+            return kNoErr;
+        if (record->kqroFlags & kKqroReleasing)
+            return kNoErr;
+        if (record->kqroFlags & kStays && record->callCount) {
+            record->kqroFlags |= kKqroMarked;
+            return kNoErr;  // the last call releases it
+        }
+        const bool isThis = record->kqroFlags & kKqroIsThisMask, marked = record->kqroFlags & kKqroMarked;
+        if (!(record->kqroFlags & kStays) && !(marked && record->callCount == 0)) {
+            DBG_REPORT(kDWarn, "KQRefDestroyMessage: isThis=" << (isThis ? "T" : "F") << "; marked=" << (marked ? "T" : "F")
+                                                              << "; callCount=" << record->callCount);
+            return kNoErr;
+        }
+    }
+    return LetAppRelease(ref);
+}
+
+// Calls of the unit may still be under way. Their references end with them, and must not look for it then.
+static void ForgetUnit(uint32_t ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    KQRef* record = nullptr;
+    if (gKQRefJar.GetCookieInfo(ref, &record))
+        return;
+    record->targetKQ = nullptr;
+    record->targetDS = record->dataSpaceOverride = nullptr;
+}
+
+int32_t DisposeKQRefList(Gexon* unit)
+{
+    if (!unit->m_clientRefs.list)
+        return 0;
+    const LettingGo reserve;
+    unit->SetPurgeability(false);
+    const std::vector<uint32_t> refs = RefsOfKQ(unit);
+    for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
+        KQRef* record = nullptr;
+        EndRunOf(*ref);
+        if (gKQRefJar.GetCookieInfo(*ref, &record))
+            continue;
+        (void)(record->kqroFlags & kStays ? KQRefDestroyMessage(*ref) : KQRefRelease(*ref));
+        ForgetUnit(*ref);
+    }
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        unit->m_clientRefs.list.reset();
+        unit->m_clientRefs.uncounted = 0;
+    }
+    unit->SetPurgeability(true);
+    return 0;
+}

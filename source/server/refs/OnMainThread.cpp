@@ -1,0 +1,220 @@
+#include "server/refs/OnMainThread.h"
+#include "components/IJQMain.h"
+#include "context/TargetExecBehavior.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/Lock.h"
+#include "core/threads/ThThread.h"
+#include "exec/outside/NestedCall.h"
+#include <algorithm>
+#include <iterator>
+#include <vector>
+
+// -- Whose callers wait, so that the engine's end reaches them
+
+namespace {
+
+struct Waiting {
+    Lock<"OnMainThread"> lock;
+    MainThreadEnd end = kMainThreadWorks;
+    bool refusesRootLoop = false;
+    std::vector<MainThreadWorkPtr> all;
+
+    bool IsOverFor(const MainThreadWork& work) const { return end == kServerEnds || (end == kMainLoopHasEnded && work.EndsWithMainLoop()); }
+};
+
+Waiting& TheWaiting()
+{
+    static Waiting waiting;
+    return waiting;
+}
+
+// The error with which the caller goes on.
+MgErr Add(MainThreadWork* work, MainThreadWork::Place place, MgErr ifEngineEnds)
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard hold(waiting.lock);
+    if (waiting.IsOverFor(*work))
+        return ifEngineEnds;
+    if (waiting.refusesRootLoop && place == MainThreadWork::kAtRootLevel)
+        return kFailureErr;
+    waiting.all.emplace_back(work);
+    return kNoErr;
+}
+
+void Remove(const MainThreadWork* work)
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard hold(waiting.lock);
+    const auto found = std::ranges::find_if(waiting.all, [=](const MainThreadWorkPtr& one) { return one.Get() == work; });
+    if (found == waiting.all.end())
+        return;
+    std::swap(*found, waiting.all.back());
+    waiting.all.pop_back();  // its caller has it, too
+}
+
+}  // namespace
+
+void EndMainThreadWork(MainThreadEnd end)
+{
+    std::vector<MainThreadWorkPtr> ending;
+    {
+        Waiting& waiting = TheWaiting();
+        const std::lock_guard hold(waiting.lock);
+        waiting.end = end;
+        std::ranges::copy_if(waiting.all, std::back_inserter(ending), [&](const MainThreadWorkPtr& work) { return waiting.IsOverFor(*work); });
+    }
+    for (const MainThreadWorkPtr& work : ending)
+        work->GiveUp();
+}
+
+void StartMainThreadWork()
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard hold(waiting.lock);
+    waiting.end = kMainThreadWorks;
+}
+
+void RefuseRootLoopWork()
+{
+    std::vector<MainThreadWorkPtr> refused;
+    {
+        Waiting& waiting = TheWaiting();
+        const std::lock_guard hold(waiting.lock);
+        if (std::exchange(waiting.refusesRootLoop, true))
+            return;
+        std::ranges::copy_if(waiting.all, std::back_inserter(refused), [](const MainThreadWorkPtr& work) { return work->WaitsForRootLoop(); });
+    }
+    for (const MainThreadWorkPtr& work : refused)
+        work->Answer(kFailureErr);
+}
+
+void AcceptRootLoopWork()
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard hold(waiting.lock);
+    waiting.refusesRootLoop = false;
+}
+
+// -- The work
+
+MainThreadWork::~MainThreadWork()
+{
+    if (m_answered)
+        ThEventDestroy(m_answered);
+}
+
+int32_t MainThreadWork::Release()
+{
+    const int32_t left = --m_references;
+    if (left == 0)
+        delete this;
+    return left;
+}
+
+void MainThreadWork::Try()
+{
+    m_hasBegun = true;
+    const MgErr err = CodeOf([&] { return Do(); });
+    if (err != kInProgressErr)
+        Answer(err);
+}
+
+void MainThreadWork::Answer(MgErr err)
+{
+    if (std::exchange(m_isOver, true))
+        return;
+    m_result = err;
+    ThEventSignal(m_answered);
+}
+
+void MainThreadWork::GiveUp()
+{
+    if (m_isOver)
+        return;
+    Forget();
+    m_wasGivenUp = true;
+    Answer(kFailureErr);
+}
+
+bool MainThreadWork::Post()
+{
+    const PostedProc proc = [](void* posted, void*, void*, void*) {
+        const MainThreadWorkPtr work(static_cast<MainThreadWork*>(posted));
+        work->Release();  // the event's
+        if (!work->m_isOver)
+            work->Try();
+    };
+    AddRef();
+    const MgErr err = Component<IJQMain>::Get().WPostUserProc(
+        {.proc = proc, .args = {this}, .disturbs = m_place == kAtRootLevel ? Disturbs::kEvents : Disturbs::kNothing});
+    if (err)
+        Release();
+    return !err;
+}
+
+void MainThreadWork::WaitHere()
+{
+    constexpr int32_t kPumpEveryMs = 10;
+    while (!m_isOver) {
+        ThMsgPump(1);
+        if (!m_isOver && IsMainLoopEnding())
+            GiveUp();
+        else if (!m_isOver)
+            (void)ThEventWaitWithTimeout(m_answered, kPumpEveryMs);
+    }
+}
+
+MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
+{
+    const MainThreadWorkPtr holder(this);
+    m_place = place;
+    const bool isHere = ThIsStartUpThread();
+    if (isHere && place == kAtRootLevel && !Component<IJQMain>::Get().WIsAtRootLevel()) {
+        DBG_REPORT(kDWarn, "CIntCallServerInUserThread : Call would have deadlocked because of rootloop so failed instead.");
+        return kFailureErr;
+    }
+    if (const MgErr err = ThEventCreate(&m_answered, 0, 0))
+        return err;
+    if (isHere) {
+        // Whoever brings the answer needs the event loops, and perhaps the outermost: another engine may first want something of this one.
+        // What the work posts already belongs to the call.
+        const NestedCall standsInForRootLoop;
+        Try();
+        WaitHere();
+    } else {
+        if (const MgErr err = Add(this, place, ifEngineEnds))
+            return err;
+        const bool isPosted = Post();
+        if (isPosted)
+            (void)ThEventWait(m_answered);
+        Remove(this);
+        if (!isPosted)
+            return kMemErr;
+    }
+    return m_wasGivenUp ? ifEngineEnds : m_result;
+}
+
+// -- References
+
+namespace {
+
+class Opening final : public MainThreadWork {
+public:
+    explicit Opening(const std::function<OpenedRef()>& open) : m_open(open) {}
+    MgErr Do() override { return m_opened = m_open(), kNoErr; }
+    const OpenedRef& Opened() const { return m_opened; }
+
+private:
+    const std::function<OpenedRef()>& m_open;  // the caller's, who waits
+    OpenedRef m_opened;
+};
+
+}  // namespace
+
+OpenedRef OpenOnMainThread(const std::function<OpenedRef()>& open)
+{
+    const CountedPtr<Opening> opening(new Opening(open));
+    const MgErr err = opening->Run(MainThreadWork::kInAnyLoop, kStoppedErr);
+    return err ? OpenedRef{err, 0} : opening->Opened();
+}

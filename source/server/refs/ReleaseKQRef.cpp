@@ -1,0 +1,149 @@
+#include "components/IJQMain.h"
+#include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
+#include "core/threads/ThThread.h"
+#include "exec/dataspace/DataSpace.h"
+#include "linker/close/CloseOperation.h"
+#include "server/refs/KQRefCloseBatch.h"
+#include "server/refs/Opening.h"
+#include "server/ThisApp.h"
+#include "units/Gexon.h"
+#include "units/KQDisposal.h"
+
+// -- Marks of the unit that only its references explain
+
+static bool AnyRefHas(const Gexon* unit, uint32_t flag)
+{
+    for (const uint32_t ref : RefsOfKQ(unit)) {
+        KQRef* record = nullptr;
+        if (!gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & flag)
+            return true;
+    }
+    return false;
+}
+
+static void ClearMarksOf(Gexon* unit, uint32_t goneFlags)
+{
+    const auto wasLast = [=](uint32_t flag) { return goneFlags & flag && !AnyRefHas(unit, flag); };
+    if (wasLast(kKqroMarkerA))
+        unit->m_flags6 &= ~kKQRefMarkerA;
+    if (wasLast(kKqroMarkerB))
+        unit->m_flags6 &= ~kKQRefMarkerB;
+    if (!wasLast(kKqroMethodUse))
+        return;
+    unit->m_flags3 &= ~kKQRecordsDSNow;
+    if (const DataSpace* const dataSpace = unit->m_execution.dataBlock)
+        unit->m_execution.SetDSFPHeapStatus(dataSpace->Header()->fpHeapStatus, false);
+}
+
+static void ForgetThisKQRef(Gexon* unit, uint32_t ref, bool isThis)
+{
+    if (unit->m_clientRefs.own == ref) {
+        unit->m_clientRefs.own = 0;
+        return;
+    }
+    if (!isThis)
+        return;
+    bool found = false;
+    if (unit->m_clones)
+        for (Gexon* clone : *unit->m_clones)
+            if (clone->m_clientRefs.own == ref)
+                clone->m_clientRefs.own = 0, found = true;
+    if (!unit->HasClones())
+        DBG_REPORT(kDPrintf, "Mysterious kKqroIsThisMask flag on kqro : has NO Clones");
+    else if (!found)
+        DBG_REPORT(kDPrintf, "Mysterious kKqroIsThisMask flag on kqro : Not for any of the Clones");
+}
+
+void KqroReleaseCore(KQRef* ref)
+{
+    Gexon* const unit = ref->targetKQ;
+    const uint32_t number = ref->selfRef, flags = ref->kqroFlags;
+    if (!DeleteKQRefObj(ref) && unit)
+        DBG_REPORT(kDPrintf, "KqroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
+    if (!unit)
+        return;
+    ForgetThisKQRef(unit, number, flags & kKqroIsThisMask);
+    ClearMarksOf(unit, flags);
+}
+
+// -- What becomes of the unit
+
+void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
+{
+    constexpr int16_t kNeverClosed = 3;
+    if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, true, true))
+        return;
+    const bool posts = unit->m_execution.GetKQExecState() > kKQIdle && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
+    if (KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, false, posts))
+        return;
+    if (posts)
+        unit->Close(1);
+    else
+        unit->Purge(0, noPrompt);
+}
+
+// True for the first one who comes.
+static bool BeginRelease(KQRef* ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    if (ref->kqroFlags & kKqroReleasing)
+        return false;
+    ref->kqroFlags |= kKqroReleasing;
+    return true;
+}
+
+static void ReleaseOnMainThread(void* argument, void*, void*, void*)
+{
+    const LettingGo reserve;
+    KQRef* const ref = ResolveKQRef(uint32_t(reinterpret_cast<uintptr_t>(argument)));
+    if (!ref || StopRunOf(ref))
+        return;
+    Gexon* const unit = ref->targetKQ;
+    const bool mayClose = unit && !(ref->kqroFlags & (kKqroIsThisMask | kKqroNeverClosesUnit));
+    const bool noPrompt = !(ref->refFlags & kKQRefPromptAtClose);
+    (void)KqroUnreserveRef(ref);  // calls that are under way end with their own error
+    KqroReleaseCore(ref);
+    if (mayClose)
+        CloseUnitWithoutRefs(unit, noPrompt);
+}
+
+static void PostRelease(void* number)
+{
+    const LettingGo reserve;
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .disturbs = Disturbs::kEvents}))
+        DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
+}
+
+// It hasn't got any further than to wait.
+static bool IsToBeReleased(uint32_t ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    KQRef* record = nullptr;
+    return !gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & kKqroReleasing && record->reservation == kKQRefReserved;
+}
+
+void GoOnWithRelease(uint32_t ref)
+{
+    if (IsToBeReleased(ref))
+        PostRelease(reinterpret_cast<void*>(uintptr_t(ref)));
+}
+
+void FinishRelease(uint32_t ref)
+{
+    if (IsToBeReleased(ref) && ref != gMustPostThisKQRefRelease)
+        ReleaseOnMainThread(reinterpret_cast<void*>(uintptr_t(ref)), nullptr, nullptr, nullptr);
+}
+
+// Units are taken apart on the main thread only; programs release their references on any.
+MgErr ThisApp::Release(KQRef* ref)
+{
+    void* const number = reinterpret_cast<void*>(uintptr_t(ref->selfRef));
+    if (!BeginRelease(ref))
+        return kNoErr;
+    if (ThIsStartUpThread())
+        ReleaseOnMainThread(number, nullptr, nullptr, nullptr);
+    else
+        PostRelease(number);
+    return kNoErr;
+}

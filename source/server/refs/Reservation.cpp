@@ -1,0 +1,229 @@
+// Whoever wants to call a unit through a reference reserves it: that chooses the data space in which it runs, and keeps
+// the unit and all that it calls ready.
+#include "components/IEditor.h"
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESystem.h"
+#include "linker/units/DSLinkObj.h"
+#include "linker/units/KQLinkObj.h"
+#include "server/proxy/PxCallers.h"
+#include "server/refs/Opening.h"
+#include "units/clones/KQClones.h"
+#include "units/KQDisposal.h"
+#include "units/KQReservation.h"
+
+// What a development host has open goes when he says so.
+static bool HostHas(const Gexon* unit)
+{
+    const auto* const object = static_cast<const KQLinkObj*>(unit->m_linkObj);
+    return object && object->GetEjqChannel();
+}
+
+bool IsFreeToClose(const Gexon* unit) { return KQHoldCountIsZero(unit) && !KQHasReferences(unit, nullptr) && !HostHas(unit); }
+
+static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, reserve); }
+
+// -- Taking
+
+static MgErr CheckReservation(const KQRef* ref)
+{
+    const Gexon* const unit = ref->targetKQ;
+    const uint32_t state = unit->m_execution.GetKQExecState();
+    if (!IsRunnableKQType(unit->Kind()))
+        return kWrongKQKindErr;
+    if (KQHasRefsInXReservation(unit, kKQRefHeld))
+        return kHeldByOthersErr;
+    if (unit->m_instrState & kKQNoPatching)
+        return kWrongStateErr;
+    if (!(ref->refFlags & kKQRefTrusted) && ref->kqroFlags & (kKqroAccessDenied | kKqroNeedsFriends))
+        return ref->kqroFlags & kKqroAccessDenied ? kLibraryAccessErr : kNeedsFriendsErr;
+    if (state == kKQBad)
+        return kKQBadErr;
+    return state == kKQActive && !unit->IsReentrant() ? kWrongStateErr : kNoErr;
+}
+
+static LinkIdentity CallerOf(const KQRef* ref)
+{
+    return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("kqServer"), ref->targetKQ->GetContext(), nullptr);
+}
+
+MgErr MakeCloneFor(KQRef* ref, const LinkIdentity& caller)
+{
+    Gexon* const clone = NewCloneKQ(ref->targetKQ, caller, 0, int32_t(ref->selfRef), nullptr, false);
+    if (!clone)
+        return kMemErr;
+    const ThMutexHolder holder(gKQRefMutex);
+    ref->targetDS = clone->m_execution.dataBlock;
+    return kNoErr;
+}
+
+static bool UsesOwnDataSpace(const KQRef* ref)
+{
+    return !ref->targetKQ->IsReentrant() || (ref->targetKQ->m_persistFlags1 & kKQSharedClones && ref->kqroFlags & kKqroOwnDataSpace);
+}
+
+static MgErr ChooseDataSpace(KQRef* ref)
+{
+    if (!(ref->refFlags & kKQRefClonesHere))
+        return AttachPxCaller(ref);
+    if (!UsesOwnDataSpace(ref))
+        return MakeCloneFor(ref, CallerOf(ref));
+    const ThMutexHolder holder(gKQRefMutex);
+    ref->targetDS = ref->targetKQ->m_execution.dataBlock;
+    return kNoErr;
+}
+
+static MgErr Reserve(KQRef* ref)
+{
+    constexpr int32_t kSubroutinePriority = 5;
+    if (const MgErr err = CheckReservation(ref))
+        return err;
+    if (!GetKQReservationInterface()->HasMemory())
+        return kMemErr;
+    Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, false, 0);
+    if (const MgErr err = ChooseDataSpace(ref))
+        return err;
+    ReserveDS(ref->targetDS, true);
+    ReserveUnreserveKQ(ref->targetKQ, true);
+    (void)StartThreadsForUsedPriorities(kSubroutinePriority);  // without threads of its own, another system serves it
+    const ThMutexHolder holder(gKQRefMutex);
+    ref->reservation = kKQRefReserved;
+    return kNoErr;
+}
+
+MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
+{
+    if (ref->reservation == uint32_t(state))
+        return kNoErr;
+    const uint32_t number = ref->selfRef;
+    EndRunOf(number);
+    if (!gKQRefJar.IsACookie(number))
+        return kBadKQRefErr;
+    if (const MgErr err = KqroUnreserveRef(ref))
+        return err;
+    switch (state) {
+    case kKQRefFree: return kNoErr;
+    case kKQRefHeld: return kNotReservedErr;
+    case kKQRefReserved: return ref->targetKQ ? CodeOf([&] { return Reserve(ref); }) : kBadKQRefErr;
+    }
+    DBG_REPORT(kDWarnInternal, "KqroSetRefReservation : bogus res");
+    return kArgErr;
+}
+
+// -- Giving up
+
+static void ClearStarted(KQRef* ref) { ref->kqroFlags &= ~kKqroStartedByMethod; }
+
+static void ResetIfStarted(KQRef* ref)
+{
+    if (!(ref->kqroFlags & kKqroStartedByMethod))
+        return;
+    if (DataSpace* const dataSpace = KQRefEffectiveDS(ref, false))
+        ContextResetDataSpace(dataSpace, 0);
+    ClearStarted(ref);
+}
+
+static void Unreserve(Gexon* unit, DataSpace* dataSpace)
+{
+    ReserveDS(dataSpace, false);
+    ReserveUnreserveKQ(unit, false);
+}
+
+static void UseOwnDataSpace(KQRef* ref, DataSpace* disposed)
+{
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        ref->targetDS = ref->targetKQ->m_execution.dataBlock;
+    }
+    if (disposed && UpdateKQRefsTargetDS(ref->targetKQ, disposed))
+        DBG_REPORT(kDPrintf, "Had to Fix KQRef target.ds, this should not be necessary");
+}
+
+void EndCloneFor(KQRef* ref, const LinkIdentity& caller)
+{
+    DataSpace* const dataSpace = ref->targetDS;
+    Gexon* const clone = dataSpace->Header()->unit;
+    clone->SetPurgeability(true);
+    const bool disposes = KQHoldCountIsZero(clone);
+    if (!disposes)
+        clone->SetPurgeability(false);
+    UnpatchCloneName(ref->targetKQ, clone->m_clone.number, caller, 0, int32_t(ref->selfRef), nullptr, true);
+    if (disposes)
+        DisposeParallelDS(dataSpace, nullptr);
+    UseOwnDataSpace(ref, disposes ? dataSpace : nullptr);
+}
+
+static void ReleaseClone(KQRef* ref, Gexon* clone)
+{
+    ClearStarted(ref);
+    clone->m_flags6 &= ~kKQRefMarkerA;
+    Unreserve(ref->targetKQ, ref->targetDS);
+    EndCloneFor(ref, CallerOf(ref));
+}
+
+static bool HasClone(const KQRef* ref)
+{
+    const Gexon* const unit = ref->targetKQ && ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
+    return unit && unit->IsClone() && unit != ref->targetKQ;
+}
+
+static DataSpace* RunningSpaceOf(const KQRef* ref)
+{
+    if (ref->reservation != kKQRefReserved)
+        return nullptr;
+    if (ref->proxyCaller && IsPxCalling(ref))
+        return ref->proxyCaller;
+    const bool hasInstance = ref->proxyCaller ? ref->refFlags & kKQRefOwnChoiceOfDS : HasClone(ref);
+    return ref->kqroFlags & kKqroRunning && hasInstance ? KQRefEffectiveDS(ref, true) : nullptr;
+}
+
+bool StopRunOf(const KQRef* ref)
+{
+    DataSpace* const running = RunningSpaceOf(ref);
+    if (running)
+        ContextResetDataSpace(running, 0);
+    return running;
+}
+
+void EndRunOf(uint32_t ref)
+{
+    constexpr int32_t kAndWait = 1;
+    KQRef* record = nullptr;
+    if (gKQRefJar.GetCookieInfo(ref, &record))
+        return;
+    if (DataSpace* const running = RunningSpaceOf(record))
+        ContextResetDataSpace(running, kAndWait);
+    FinishRelease(ref);
+}
+
+static void GiveUpDataSpace(KQRef* ref)
+{
+    Gexon* const unit = ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
+    if (!ref->targetKQ || !unit)
+        return;  // the unit went, and all its data spaces with it
+    if (ref->proxyCaller)
+        DetachPxCaller(ref), ReserveUnreserveKQ(ref->targetKQ, false);
+    else if (HasClone(ref))
+        ReleaseClone(ref, unit);
+    else
+        Unreserve(ref->targetKQ, ref->targetDS);
+}
+
+MgErr KqroUnreserveRef(KQRef* ref)
+{
+    switch (ref->reservation) {
+    case kKQRefFree: return ResetIfStarted(ref), kNoErr;
+    case kKQRefHeld: return ref->reservation = kKQRefFree, kNoErr;
+    case kKQRefReserved: break;
+    default: DBG_REPORT(kDWarnInternal, "bogus reservation state"); return kArgErr;
+    }
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        if (ref->callCount > 0)
+            return kNotReservedErr;
+        ref->reservation = kKQRefFree;
+    }
+    return CodeOf([&] { GiveUpDataSpace(ref); });
+}

@@ -1,0 +1,52 @@
+// References for the time of one call. Main thread.
+#pragma once
+#include "server/refs/KQRef.h"
+#include <utility>
+
+class TemporaryRef {
+public:
+    TemporaryRef(uint32_t appRef, ConstPath path)
+        : m_error(KQRefGetByPath(appRef, path, TDR(), kKQRefTrusted, nullptr, nullptr, &m_ref, nullptr, nullptr))
+    {
+    }
+    ~TemporaryRef()
+    {
+        if (m_ref)
+            (void)KQRefRelease(m_ref);  // it ends in any case
+    }
+    TemporaryRef(const TemporaryRef&) = delete;
+    TemporaryRef& operator=(const TemporaryRef&) = delete;
+
+    uint32_t Ref() const { return m_ref; }
+    uint32_t Take() { return std::exchange(m_ref, 0); }  // it stays
+    MgErr Error() const { return m_error; }
+
+private:
+    uint32_t m_ref = 0;
+    MgErr m_error;
+};
+
+// The reservation is as before when it ends.
+class ReservedForCall {
+public:
+    explicit ReservedForCall(uint32_t ref) : m_ref(ref), m_before(KQRefGetRefReservation(ref))
+    {
+        m_error = ResolveKQRef(ref) ? KQRefSetRefReservation(ref, kKQRefReserved) : kBadKQRefErr;
+    }
+    ~ReservedForCall()
+    {
+        if (!m_error && m_before != kKQRefReserved)
+            (void)KQRefSetRefReservation(m_ref, KQRefReservation(m_before));  // calls that others began keep it
+    }
+    ReservedForCall(const ReservedForCall&) = delete;
+    ReservedForCall& operator=(const ReservedForCall&) = delete;
+
+    uint32_t Before() const { return m_before; }
+    void Keep() { m_before = kKQRefReserved; }
+    MgErr Error() const { return m_error; }
+
+private:
+    const uint32_t m_ref;
+    uint32_t m_before;
+    MgErr m_error;
+};

@@ -1,0 +1,71 @@
+// The application that the engine starts by its settings, in the test's process.
+#include "engine/support/RunningEngine.h"
+#include "app/interfaces/JQMainImports.h"
+#include "app/start/EndOfLaunch.h"
+#include "config/ConfigManager.h"
+#include "context/ContextConfig.h"
+#include "context/ContextHelpers.h"
+#include "context/JQContext.h"
+#include "diagnostics/LoadTracer.h"
+#include "units/testset/TestSetCleanup.h"
+#include <fstream>
+
+class BuiltApplicationTest : public RunningEngine {
+protected:
+    BuiltApplicationTest() : RunningEngine("RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/sum.kq\ndumpLoadLog=True\n") {}
+    static bool IsThere() { return GetMyComputerJQContext()->InDark()->HasUnits(); }
+};
+
+TEST_F(BuiltApplicationTest, IsThereUntilItsUnitsHaveGone)
+{
+    Place("sum.kq");
+    EXPECT_FALSE(IsThere());
+    EndOfLaunch();
+    ASSERT_TRUE(Find("/c/sum.kq")) << Lines();
+    EXPECT_TRUE(IsThere());
+    RunUntil([] { return !IsActive(Find("/c/sum.kq")); });
+    RemoveUnit(Find("/c/sum.kq"));
+    EXPECT_FALSE(IsThere());
+}
+
+TEST_F(BuiltApplicationTest, TellsHowLongItsUnitsTookToLoad)
+{
+    Place("sum.kq");
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
+    gLoadTracer.Stop();  // which writes what is left
+    std::ifstream file(std::filesystem::path(RootFolder()) / "c/tmp/LoadTrace.txt");
+    const std::string trace(std::istreambuf_iterator<char>(file), {});
+    EXPECT_NE(trace.find("sum.kq\tPhase:\tDone Load\t"), std::string::npos) << trace;
+}
+
+TEST_F(BuiltApplicationTest, WaitsForADebuggerIfAskedTo)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
+    ContextConfig& config = GetMyComputerJQContext()->Config();
+    config.debugServerEnabled = config.debugServerWaitOnLaunch = 1;
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
+    Gexon* const unit = Find("/c/endless.kq");
+    ASSERT_TRUE(unit) << Lines();
+    EXPECT_FALSE(IsActive(unit));
+    PurgeTestSet_DEPRECATED(GetMyComputerJQContext());  // as happens when any other unit is closed
+    ASSERT_EQ(Find("/c/endless.kq"), unit);
+    RemoveUnit(unit);
+}
+
+TEST_F(BuiltApplicationTest, WaitsForADebuggerAlsoIfItIsToGoAfterItsRun)
+{
+    Place("sum.kq");
+    constexpr int32_t kGoes = 1;
+    ASSERT_EQ(CfgWrite(kCfgBool, "RTTarget.PurgeStartupAppWhenDone", &kGoes), kNoErr);
+    ContextConfig& config = GetMyComputerJQContext()->Config();
+    config.debugServerEnabled = config.debugServerWaitOnLaunch = 1;
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(true), kNoErr) << Lines();
+    PurgeTestSet_DEPRECATED(GetMyComputerJQContext());
+    Gexon* const unit = Find("/c/sum.kq");
+    ASSERT_TRUE(unit) << Lines();
+    EXPECT_FALSE(IsActive(unit));
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([] { return !Find("/c/sum.kq"); });
+}

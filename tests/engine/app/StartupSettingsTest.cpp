@@ -1,0 +1,100 @@
+#include "app/start/StartupSettings.h"
+#include "app/AppInfo.h"
+#include "config/ConfigTypes.h"
+#include "config/Settings.h"
+#include "context/JQContext.h"
+#include "engine/support/StartedEngine.h"
+#include "external/ExtCode.h"
+#include "headless/AppSwitches.h"
+#include "support/DebugLines.h"
+#include "support/Places.h"
+#include "support/PrefFile.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
+
+namespace {
+
+class StartupSettings : public StartedEngine {
+protected:
+    void Start(const std::string& prefs)
+    {
+        SetAppFileName("/c/fq-rt/engine.out");
+        if (!prefs.empty())
+            PutPrefs(prefs);
+        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep();
+    }
+    void TearDown() override
+    {
+        m_app.Stop();
+        StartedEngine::TearDown();
+    }
+    static std::string Setting(const char* name)
+    {
+        std::string value = "none";
+        (void)gMyComputerJQContext->CfgGetDefault(kCfgStdString, name, &value);
+        return value;
+    }
+
+    DebugLines m_lines;
+
+private:
+    StartSequence m_app{AppSteps()};
+};
+
+}  // namespace
+
+TEST_F(StartupSettings, NameTheDefaultApplication)
+{
+    Start("");
+    EXPECT_NE(GetPrefs().find("RTTarget.ApplicationPath=/c/fq-rt/startup.rtexe"), std::string::npos) << GetPrefs();
+    EXPECT_EQ(Setting("RTTarget.ApplicationFolder"), "/c/fq-rt");
+    EXPECT_EQ(GetApplicationPathSetting(235)->ToString(PathRef::kStringUnix), "/c/fq-rt/startup.rtexe");
+}
+
+TEST_F(StartupSettings, MakeTheFolderForApplications)
+{
+    Start("[jqrt]\nRTTarget.ApplicationFolder=/c/apps/mine\n");
+    EXPECT_TRUE(std::filesystem::is_directory(RootFolder() + "/c/apps/mine"));
+}
+
+TEST_F(StartupSettings, KeepLibrariesInMemory)
+{
+    Start("[jqrt]\ninhibitDLLUnload=True\n");
+    std::filesystem::copy_file(TEST_MODULES "/types.out", RootFolder() + "/c/types.out");
+    ExtLib_t* library = nullptr;
+    ASSERT_EQ(LoadExternalLib("/c/types.out", &library), kNoErr);
+    UnloadExternalLib(library);
+    EXPECT_EQ(moduleFindByName("types.out"), library);
+    SetSetting("inhibitDLLUnload", 0);
+    UnloadExternalLib(library);
+    EXPECT_EQ(moduleFindByName("types.out"), nullptr);
+}
+
+TEST_F(StartupSettings, KeepToTheirRange)
+{
+    Start("[jqrt]\nZCompressLevel=12\ntoken424=100\n");
+    EXPECT_EQ(gZCompressLevel, 9);
+    EXPECT_EQ(TDRFixedPoint().WordLength(), 64u);
+    EXPECT_EQ(GetiL().CmpTD(GetJqVariantTD(), kCmpConvertible), kDiffType);
+}
+
+TEST_F(StartupSettings, SayHowNewTypesAre)
+{
+    Start("[jqrt]\ntoken425=8\ntoken426=False\nCoerceFromJqVariant=True\n");
+    const TDRFixedPoint fixed;
+    EXPECT_EQ(fixed.WordLength(), 32u);
+    EXPECT_EQ(fixed.IntegerWordLength(), 8);
+    EXPECT_FALSE(fixed.IsSigned());
+    EXPECT_EQ(GetiL().CmpTD(GetJqVariantTD(), kCmpConvertible), kDiffConvert);
+}
+
+TEST_F(StartupSettings, ComeFromTheApplicationToo)
+{
+    std::ofstream(RootFolder() + "/c/pump.ini") << "[other]\nlimit=1\n[pump]\nspeed=7\nlevel=3\n";
+    Start("[jqrt]\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/pump.kq\nlevel=9\n");
+    EXPECT_EQ(Setting("speed"), "7");
+    EXPECT_EQ(Setting("level"), "9");
+    EXPECT_EQ(Setting("limit"), "none");
+    EXPECT_EQ(GetPrefs().find("speed"), std::string::npos);
+}

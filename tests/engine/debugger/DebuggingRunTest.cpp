@@ -1,0 +1,427 @@
+// A development host debugs programs that run in the whole engine.
+#include "components/IDebugger.h"
+#include "core/threads/ThEvent.h"
+#include "engine/support/DebuggingHost.h"
+#include "engine/support/RunningEngine.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
+#include "host/connection/Channels.h"
+#include "host/connection/RTProtocol.h"
+#include "linker/units/DownLoadableLinkObj.h"
+#include "support/EngineThread.h"
+#include "support/FailingMemory.h"
+#include "units/testset/TestSet.h"
+#include <algorithm>
+#include <fstream>
+#include <random>
+
+namespace {
+
+class DebuggingRunTest : public RunningEngine {
+protected:
+    DebuggingRunTest() : RunningEngine("debugging=True\nRT_FPProtocol.Port=0\n") {}
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_doubles = Load("doubles.kq");
+        Load("triples.kq");
+        m_watched = Load("watched.kq");
+    }
+    void TearDown() override
+    {
+        m_host.reset();
+        RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
+        RemoveUnit(m_watched);
+        m_lines.Take();
+        RunningEngine::TearDown();
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_EQ(line.text.find("Leaking"), std::string::npos) << line.text;
+    }
+
+    DevelopmentHost& Connect()
+    {
+        m_host = std::make_unique<DevelopmentHost>([](const std::function<bool()>& done) { RunUntil(done); });
+        return *m_host;
+    }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    void SuspendCallsOfDoubles()
+    {
+        DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+        header->suspendOnCall = 1;
+        DSRecalcNeedsDebugCheck(header);
+    }
+    bool IsDoublesSuspended() const { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; }
+    void ExpectEnd(int32_t result)
+    {
+        RunUntil([this] { return !IsActive(m_watched); });
+        EXPECT_EQ(Get(m_watched, kResult), result);
+        Set(m_watched, kNumber, Get(m_watched, kNumber) + 1);
+    }
+
+    enum Terminal : int32_t { kNumber, kResult };
+    enum Node : int32_t { kBegin = 2, kDouble, kTriple, kTimes = 2 };
+    std::unique_ptr<DevelopmentHost> m_host;
+    Gexon *m_watched, *m_doubles;
+};
+
+}  // namespace
+
+TEST_F(DebuggingRunTest, StepsThroughAProgramAndItsCalls)
+{
+    DevelopmentHost& host = Connect();
+    Picture &watched = host.Attach("watched.kq"), &doubles = host.Attach("doubles.kq");
+    host.Mark(watched, kDouble, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kDouble);
+    EXPECT_EQ(watched.state.Flags(), uint32_t(kDebugPaused | kDebugStepping));
+    EXPECT_TRUE(watched.state.FirstPendingNode()->callers.empty());
+
+    host.Change(watched, {kSetOpenFPWhenSteppedIn, {kDouble}});
+    host.Fire(watched);
+    host.WaitUntilHeld(doubles);
+    const CountedPtr<PendingNode> inCall = doubles.state.FirstPendingNode();
+    const uint32_t callerID = m_watched->m_serverKQID.PublishedId();
+    EXPECT_EQ(inCall->callers, (std::vector{std::pair(callerID, int32_t(kDouble))}));
+    EXPECT_EQ(inCall->callerID, int32_t(callerID));
+
+    host.Change(doubles, {kSetTmpBreakPtAtCallerNIdx, {}});
+    host.Resume(doubles);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kDouble);  // behind the call
+    host.Fire(watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kTriple);
+    host.Resume(watched);
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, StopsInClones)
+{
+    DevelopmentHost& host = Connect();
+    ASSERT_TRUE(FindKQByName("triples.kq")->HasClones());
+    const Gexon* const clone = FindKQByName("triples.kq")->m_clones->At(0);
+    Picture &original = host.Attach("triples.kq"), &picture = host.Attach(clone->m_identity.GetDelimitedName());
+    host.Mark(original, kTimes, kNodeBreak);
+    host.Mark(picture, kTimes, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(picture);
+    EXPECT_FALSE(original.HeldAt());
+    host.Resume(picture);
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, ShowsWhereAProgramRuns)
+{
+    DevelopmentHost& host = Connect();
+    Picture& watched = host.Attach("watched.kq");
+    host.Change(watched, {kChangeDebugState, {kDebugHiliting, true}});
+    host.Mark(watched, kAllNodes, kNodeHilite);
+    Start(m_watched);
+    std::vector<int32_t> shown;
+    for (int i = 0; i < 6; i++) {
+        host.WaitUntilHeld(watched);
+        shown.push_back(watched.HeldAt());
+        EXPECT_EQ(watched.state.Flags(), uint32_t(kDebugHiliting));
+        host.Fire(watched);
+    }
+    EXPECT_EQ(shown, (std::vector<int32_t>{kBegin, kBegin, kDouble, kDouble, kTriple, kTriple}));  // before and behind each
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
+{
+    DevelopmentHost& host = Connect();
+    Picture& watched = host.Attach("watched.kq");
+    host.Mark(watched, kTriple, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(ContextResetKQ(m_watched->m_execution.DataBlock(), 1), kNoErr);
+    ExpectEnd(0);
+
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    m_host.reset();  // the cable is pulled
+    ExpectEnd(48);
+
+    Picture& again = Connect().Attach("watched.kq");
+    EXPECT_FALSE(again.state.HasMarks(0xFF) || again.state.Flags() || again.HeldAt());
+    RunToEnd(m_watched);
+    ExpectEnd(54);
+}
+
+TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
+{
+    DevelopmentHost& host = Connect();
+    host.Attach("doubles.kq");
+    SuspendCallsOfDoubles();
+    constexpr int32_t kOfShownInputs = 0;  // a try begins anew with what the panel shows
+    for (const auto& [goesOn, result] : {std::pair(kResumePrivate, 42), {kRetryPrivate, kOfShownInputs}, {kResumePrivate, 54}}) {
+        Start(m_watched);
+        RunUntil([this] { return IsDoublesSuspended(); });
+        const std::string method = Written([&](BinDataWriter& writer) {
+            for (const uint32_t word : {m_doubles->m_execution.ServerRef(), uint32_t(goesOn), uint32_t(kServerOnly)})
+                writer.WriteU32(word);
+        });
+        host.Tell(kOpRAsyncMethod, method);
+        ExpectEnd(result);
+        EXPECT_EQ(m_doubles->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+    }
+}
+
+TEST_F(DebuggingRunTest, StopsProgramsWhoseCallsAreSuspended)
+{
+    Connect().Attach("doubles.kq");
+    SuspendCallsOfDoubles();
+    for (int round = 0; round < 2; round++) {
+        Start(m_watched);
+        RunUntil([this] { return IsDoublesSuspended(); });
+        EXPECT_EQ(ContextResetKQ(m_watched->m_execution.DataBlock(), 1), kNoErr);
+        ExpectEnd(0);
+        EXPECT_EQ(m_doubles->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+    }
+}
+
+// A person was to let the call go on, or would have been asked next.
+TEST_F(DebuggingRunTest, ResumesSuspendedCallsOfHostsThatHaveGone)
+{
+    constexpr uint32_t kBeforeSuspension = 13;
+    const DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+    for (const auto& [justBegins, result] : {std::pair(false, 42), {true, 48}}) {
+        Connect().Attach("doubles.kq");
+        SuspendCallsOfDoubles();
+        Start(m_watched);
+        RunUntil([&] { return IsDoublesSuspended() || (justBegins && header->entry.callee.stage == kBeforeSuspension); });
+        if (justBegins)
+            (void)m_doubles->GetDebugger()->RemoveObserver(GetMyComputerJQContext()->GetRTProtocol()->RemoteChannel());
+        m_host.reset();
+        ExpectEnd(result);
+        EXPECT_EQ(m_doubles->m_execution.GetKQExecState(), kKQIdle);
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
+}
+
+// Units that are in memory when a host sends them have a channel, and he hears nothing of their debuggers until he attaches.
+TEST_F(DebuggingRunTest, ForgetsWhatHostsMarkedThatNeverAttached)
+{
+    Connect();
+    for (const Gexon* const unit : {m_watched, m_doubles}) {
+        ChanInfo* channel = nullptr;
+        ASSERT_EQ(CreateChannel(static_cast<DownLoadableLinkObj*>(unit->m_linkObj), &channel), kNoErr);
+    }
+    m_watched->GetDebugger()->ChangeBreakPoint(kDouble, true, true);
+    DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+    header->suspendOnCall = 1;
+    DSRecalcNeedsDebugCheck(header);
+    Start(m_watched);
+    RunUntil([this] { return m_watched->GetDebugger()->IsPaused(); });
+    m_host.reset();
+    ExpectEnd(42);
+}
+
+// Else a clump that comes to a breakpoint then would be forgotten.
+TEST_F(DebuggingRunTest, KnowsItsUnitsWithoutMemory)
+{
+    const FailingAllocation failing(0);
+    EXPECT_TRUE(IsValidKQ(m_watched));
+}
+
+// That takes time at each node.
+TEST_F(DebuggingRunTest, KeepsNoWiresForHostsThatHaveGone)
+{
+    DevelopmentHost& host = Connect();
+    host.KeepWires(host.Attach("watched.kq"), true);
+    const DSHeader* const header = m_watched->m_execution.DataBlock()->Header();
+    EXPECT_TRUE(header->afterProbeOffsets);
+    m_host.reset();
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    EXPECT_FALSE(header->afterProbeOffsets);
+    EXPECT_FALSE(m_watched->m_instrState & kKQAfterProbesOn);
+    Start(m_watched);
+    ExpectEnd(42);
+}
+
+// Nobody would take them off again.
+TEST_F(DebuggingRunTest, TakesNoMarksFromHostsThatNeverAttached)
+{
+    DevelopmentHost& host = Connect();
+    Picture stranger(m_watched->GetDebugger()->GetServerRef(), 0);
+    host.Mark(stranger, kDouble, kNodeBreak);
+    Start(m_watched);
+    ExpectEnd(42);
+}
+
+// Who wanted to see the next call from inside isn't there any more.
+TEST_F(DebuggingRunTest, ForgetsStepsIntoCallsWithTheirHost)
+{
+    DevelopmentHost& host = Connect();
+    RunToEnd(m_watched);  // its code has its calls listed then
+    host.Change(host.Attach("watched.kq"), {kSetOpenFPWhenSteppedIn, {kDouble}});
+    m_host.reset();
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    Connect().Attach("doubles.kq");
+    Start(m_watched);
+    const auto isHeld = [this] { return m_doubles->GetDebugger()->GetPendingNodeIdx(nullptr, nullptr); };
+    RunUntil([&] { return !IsActive(m_watched) || isHeld(); });
+    EXPECT_FALSE(isHeld());
+}
+
+TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
+    const std::string marks("\0\0\0\0" "\0\0\0\3" "\0\0\x10" "\0\0\0\0", 15);  // on its node
+    std::atomic<bool> isSent = false, canLeave = false;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpDownloadManifest, manifest);
+        while (host.Hear().opCode != kOpRequestLinkObjImage) {
+        }
+        host.Tell(kOpDownLoadImage, UnitImage("sent.kq", unit, marks), 77);
+        RTCommandHeader answer = host.Hear();
+        while (answer.opCode != kOpDownLoadAck)
+            answer = host.Hear();
+        EXPECT_EQ(answer.error, kNoErr);
+        isSent = true;
+        while (!canLeave)
+            ThSleep(1);
+    });
+    RunUntil([&] { return isSent.load(); });
+    Gexon* const sent = FindKQByName("sent.kq");
+    ASSERT_TRUE(sent);
+    EXPECT_TRUE(sent->GetDebugger()->HasNodeBreakPoint(kTimes));
+    EXPECT_EQ(Component<IDebuggee>::Get().SStepFlag(sent->m_execution.DataBlock()->Header(), kTimes), kNodeBreak);
+    canLeave = true;
+    RunUntil([] {
+        Gexon* const left = FindKQByName("sent.kq");
+        return !left || !left->GetDebugger()->HasBreakPoints();
+    });
+    thread.Join();
+}
+
+TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
+{
+    constexpr uint32_t kGiven = 1, kAfterProbes = 1, kHostChannel = 5;
+    std::ifstream file(std::string(UNIT_FILES) + "/probe.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"probe.kq"}, GetMyComputerJQContext());
+    std::atomic<int> step = 0;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpAttach, Counted(Counted("watched.kq")), kHostChannel);
+        EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
+        const auto channel = uint32_t(static_cast<KQLinkObj*>(m_watched->m_linkObj)->GetEjqChannel());
+        host.Tell(kOpSetAfterProbesState, "", kHostChannel, channel, kAfterProbes);
+        EXPECT_EQ(host.HearUntil(kOpSetAfterProbesStateAck).error, kNoErr);
+        std::string image = UnitImage("probe.kq", unit);
+        const uint32_t place[] = {kBegin, kGiven, channel};
+        std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
+        host.Tell(kOpDownloadManifest, manifest);
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, image, 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoErr);
+        step = 1;
+        while (step != 2)
+            ThSleep(1);
+        host.Tell(kOpGetAPData, "", kHostChannel, channel, kGiven);
+        EXPECT_EQ(host.HearUntil(kOpGetAPDataAck).error, kNoErr);
+        EXPECT_EQ(host.tail, std::string("\0\0\0\7", 4));
+        step = 3;
+        while (step != 4)
+            ThSleep(1);
+    });
+    RunUntil([&] { return step == 1; });
+    Start(m_watched);
+    ExpectEnd(42);
+    step = 2;
+    RunUntil([&] { return step == 3; });
+    Gexon* const probe = FindKQByName("probe.kq");
+    EXPECT_TRUE(probe && Get(probe, 0) == 7);
+    step = 4;
+    RunUntil([] { return !FindKQByName("probe.kq"); });  // it goes with its host
+    thread.Join();
+}
+
+// A smart probe is a unit like others once its wire has gone, and the next host's probe would get into its place.
+TEST_F(DebuggingRunTest, LetsProbesGoWithTheirHostThoughTheirUnitWentBefore)
+{
+    constexpr uint32_t kGiven = 1, kHostChannel = 5;
+    Load("watched.kq", "second.kq");
+    std::ifstream file(std::string(UNIT_FILES) + "/limit.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"limit.kq"}, GetMyComputerJQContext());
+    std::atomic<bool> isClosed = false, canLeave = false;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpAttach, Counted(Counted("second.kq")), kHostChannel);
+        const uint32_t channel = host.HearUntil(kOpAttachAck).targetChannel;
+        std::string image = UnitImage("limit.kq", unit);
+        const uint32_t place[] = {kBegin, kGiven, channel};
+        std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
+        host.Tell(kOpDownloadManifest, manifest);
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, image, 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoErr);
+        host.Tell(kOpBeginDeployment, "");
+        host.Tell(kOpEndDeployment, "");
+        host.Tell(kOpCloseInstrument, "", kHostChannel, channel);
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+        isClosed = true;
+        while (!canLeave)
+            ThSleep(1);
+    });
+    RunUntil([&] { return isClosed.load(); });
+    RunUntil([] { return !FindKQByName("second.kq"); });
+    canLeave = true;
+    RunUntil([] { return !FindKQByName("limit.kq"); });
+    thread.Join();
+}
+
+// A unit that is loaded later has clones of its own.
+TEST_F(DebuggingRunTest, GivesNewClonesTheBreakPoints)
+{
+    Gexon* const triples = FindKQByName("triples.kq");
+    triples->GetDebugger()->ChangeBreakPoint(kTimes, true, true);
+    Gexon* const second = Load("watched.kq", "second.kq");
+    ASSERT_EQ(triples->m_clones->Count(), 2);
+    for (Gexon* const clone : *triples->m_clones)
+        EXPECT_TRUE(clone->GetDebugger()->HasNodeBreakPoint(kTimes));
+    RunToEnd(m_watched);  // nobody would see it stand there
+    RemoveUnit(second);
+}
+
+// Whatever happens at whatever moment, programs end.
+TEST_F(DebuggingRunTest, LeavesNoClumpHeld)
+{
+    std::minstd_rand random(RandomSeed());
+    std::vector<Gexon*> programs = {m_watched};
+    for (const char* const name : {"second.kq", "third.kq", "fourth.kq"})
+        programs.push_back(Load("watched.kq", name));
+    for (int round = 0; round < 15; round++) {
+        if (!m_host) {
+            Connect();
+            for (const Gexon* const program : programs) {
+                Picture& watched = m_host->Attach(program->m_identity.SimpleName());
+                m_host->Mark(watched, kAllNodes, random() % 2 ? kNodeHilite : kNodeStep);
+                m_host->Mark(watched, int32_t(kBegin + random() % 3), kNodeBreak);
+            }
+            m_host->Mark(m_host->Attach("doubles.kq"), kTimes, kNodeBreak);
+        }
+        for (Gexon* const program : programs)
+            Start(program);
+        for (uint32_t steps = random() % 8; steps; steps--) {
+            int passes = 0;
+            RunUntil([&] { return passes++ == 1; });
+            programs[random() % programs.size()]->GetDebugger()->StopStep();
+        }
+        if (random() % 2)
+            m_host.reset();
+        else
+            for (const Gexon* const program : programs)
+                (void)ContextResetKQ(program->m_execution.DataBlock(), 1);  // unless it has ended
+        RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+    }
+    m_host.reset();
+    for (size_t i = 1; i < programs.size(); i++)
+        RemoveUnit(programs[i]);
+}

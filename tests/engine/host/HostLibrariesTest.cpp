@@ -1,0 +1,57 @@
+// Development hosts deploy libraries, and units that belong to them.
+#include "engine/support/DeployingHosts.h"
+#include "engine/support/Pumps.h"
+#include "libraries/JQLibrary.h"
+#include "linker/graph/LinkTable.h"
+
+namespace {
+
+class HostLibraries : public DeployingHosts {
+protected:
+    void SetUp() override
+    {
+        DeployingHosts::SetUp();
+        SetMeaningsOfClassFiles();
+    }
+    std::string TextOf(const std::string& library) const override
+    {
+        if (KindOf(library) != kClassLinkObjType)
+            return PackedFile::Description(PackedFile::Item(m_file, "KQ", "../" + m_file));
+        ClassFile cls(library, ClassData("speed"));
+        cls.members = {{m_file, true, 1, FactsOfMethod(library.c_str())}};
+        return cls.Text();
+    }
+
+    std::string m_file;  // of its member
+};
+
+}  // namespace
+
+TEST_F(HostLibraries, ComeWithTheirUnits)
+{
+    for (const auto& [library, file] : {std::pair("Tank.jqlib", "fills.kq"), {"Motors.jqlibp", "torque.kq"}, {"Pump.jqclass", "flow.kq"}}) {
+        const std::string member = std::string(library) + ":" + file;
+        m_file = file;
+        for (const bool isWholeName : {false, true}) {
+            Play([&] {
+                Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+                m_sendsWholeNames = isWholeName;
+                EXPECT_TRUE(Download(host, {member, library}));
+                EXPECT_EQ(m_error, kNoErr) << member;
+                m_units = {member, library};
+                Attach(host, library);
+                Attach(host, member);
+                OnMainLoop([&] {
+                    QualifiedName name;
+                    EXPECT_EQ(name.FromString(member), kNoErr);
+                    Gexon* const unit = FindKQByName(name, GetMyComputerJQContext());
+                    ASSERT_TRUE(unit) << member;
+                    EXPECT_TRUE(!unit->IsBad() && unit->m_library) << member;
+                });
+                CleanUp(host);
+            });
+            RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // else the next one is refused
+        }
+        EXPECT_TRUE(WatchLinkObjs(JQLibrary::kType).empty()) << library;
+    }
+}

@@ -1,0 +1,274 @@
+// Compiled units use instruments, which modules/visa32.c of the instruments' tests plays, in the whole engine.
+#include "engine/support/RunningEngine.h"
+#include "external/Installed.h"
+#include "instruments/visa/StandIn.h"
+#include "instruments/visa/VisaOpening.h"
+#include "support/FailingPrograms.h"
+#include "support/LeakCheck.h"
+#include "support/TimeLimit.h"
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace {
+
+enum TalkTerminal : int32_t { kResource, kRounds, kLate, kQuestion, kAlarm, kAnswers, kCounted, kFault };
+enum HarkTerminal : int32_t { kHarkResource, kLimit, kEvent, kReads, kStatus };
+
+class InstrumentsRunTest : public RunningEngine {
+protected:
+    using RunningEngine::RunningEngine;
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_standIn.emplace();
+    }
+    void TearDown() override
+    {
+        RunningEngine::TearDown();
+        EXPECT_EQ(m_standIn->OpenObjects(), 0);
+    }
+    // Reads without end, or waits for that event.
+    Gexon* Hark(uint32_t event = 0)
+    {
+        Gexon* const unit = Load("hark.kq");
+        Set(unit, kEvent, event);
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=, this] { return Get(unit, kReads) > 0 && (event || m_standIn->Reads() > 0); });
+        return unit;
+    }
+
+    // Through the session that the program has opened.
+    static void Tell(const char* name, const char* message)
+    {
+        uint32_t session = 0, count = 0;
+        RefObject* refnum = nullptr;
+        EXPECT_EQ(RefObjFindNoCreate(*LText(name).h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
+        EXPECT_EQ(VGetSession(refnum, TDR(), &session), kNoErr);
+        EXPECT_EQ(CallVisa(&VisaCalls::viWrite, session, reinterpret_cast<const uint8_t*>(message), uint32_t(std::strlen(message)), &count), 0);
+    }
+
+    std::optional<StandIn> m_standIn;
+};
+
+}  // namespace
+
+TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
+{
+    Gexon* const unit = Load("talk.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kFault), 0);
+    EXPECT_EQ(Get(unit, kAnswers), 1);
+    EXPECT_GT(Get(unit, kCounted), 1);
+    const uint32_t handles = HandlesInUse();
+    Set(unit, kRounds, 1000);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kFault), 0);
+    EXPECT_EQ(Get(unit, kAnswers), 1000);
+    EXPECT_LE(HandlesInUse(), handles + 5);
+    EXPECT_EQ(m_standIn->OpenObjects(), 0);
+    RemoveUnit(unit);
+}
+
+// Whichever allocation of its threads fails.
+TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
+{
+    const TimeLimit limit(600);
+    Gexon* const unit = Load("talk.kq");
+    RunToEnd(unit);
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+        {
+            const FailingPrograms noMemory(after);
+            RunToEnd(unit);
+            wasHit = FailingPrograms::HaveFailed();
+        }
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kFault), 0) << "after " << after << " allocations: " << Lines();
+        EXPECT_EQ(Get(unit, kAnswers), 1);
+        EXPECT_EQ(m_standIn->OpenObjects(), 0) << "after " << after << " allocations";
+    }
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, AProgramIsStoppedAtAnyTimeAndRunsAgain)
+{
+    Gexon* const unit = Load("talk.kq");
+    Set(unit, kRounds, 1000);
+    for (int32_t stop = 0; stop < 30; stop++) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kCounted) >= stop % 10 || !IsActive(unit); });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kFault), 0);
+    }
+    Set(unit, kRounds, 3);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kFault), 0);
+    EXPECT_EQ(Get(unit, kAnswers), 3);
+    RemoveUnit(unit);
+}
+
+// The session that was given to the first such call.
+static std::string SessionIn(const std::string& log, const std::string& call)
+{
+    const size_t number = log.find("\n" + call + "(") + call.size() + 2;
+    return log.substr(number, log.find_first_of(",)", number) - number);
+}
+
+// In this order, among others. S stands for the session.
+static void ExpectCalls(const std::string& log, const std::string& session, std::initializer_list<std::string> calls)
+{
+    size_t place = 0;
+    for (std::string call : calls) {
+        if (const size_t argument = call.find("(S"); argument != std::string::npos)
+            call.replace(argument + 1, 1, session);
+        place = log.find("\n" + call + "\n", place);
+        ASSERT_NE(place, std::string::npos) << call << " in its place in\n" << log;
+    }
+}
+
+// The routines have their places in the table, and the arguments in theirs.
+TEST_F(InstrumentsRunTest, OrdersReachTheLibrary)
+{
+    m_standIn->SetRoot(RootFolder());
+    Gexon* const unit = Load("orders.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 3), 0);
+    EXPECT_EQ(Get(unit, 4), 2);
+    const std::string log = m_standIn->TakeLog();
+    ExpectCalls(log, SessionIn(log, "viWrite"),
+                {"viFindRsrc(1, GPIB2::5::INSTR)", "viOpen(1, GPIB2::5::INSTR, 4, 700)", "viWrite(S, *IDN?, 5)", "viRead(S, 100)", "viAssertTrigger(S, 7)",
+                 "viReadSTB(S)", "viClear(S)", "viSetBuf(S, 16, 500)", "viFlush(S, 64)", "viGpibControlREN(S, 2)", "viVxiCommandQuery(S, 3, 0x8)",
+                 "viAssertIntrSignal(S, -1, 9)", "viAssertUtilSignal(S, 4)", "viMapTrigger(S, -2, 3, 5)", "viUnmapTrigger(S, -2, 3)",
+                 "viReadToFile(S, /c/answer, 100)", "viWriteFromFile(S, /c/answer, 3)", "viGpibCommand(S, *IDN?, 5)", "viGpibControlATN(S, 6)",
+                 "viGpibPassControl(S, 1, 2)", "viGpibSendIFC(S)", "viClose(S)"});
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, ProgramsUseRegistersEventsAndDrivers)
+{
+    InstallModule("sim.out");
+    Gexon* const unit = Load("gauges.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 3), 0);
+    const std::string log = m_standIn->TakeLog();
+    ExpectCalls(log, SessionIn(log, "viOut16"),
+                {"viOut16(S, 1, 0x4, 0x1234)", "viIn16(S, 1, 0x4)", "viOut16Ex(S, 1, 0x8, 0x1234)", "viIn16Ex(S, 1, 0x8)", "viMoveIn16(S, 1, 0x8, 2)",
+                 "viMoveOut16(S, 1, 0x10, 2)", "viMoveOut16Ex(S, 1, 0xc, 2)", "viMoveIn16Ex(S, 1, 0xc, 1)", "viMove(S, 1, 0x8, 2, 2, 0x14, 2, 3)",
+                 "viMoveEx(S, 1, 0x8, 2, 2, 0xc, 2, 1)", "viMapAddress(S, 1, 0x8, 16, 0, 0x9)", "viUnmapAddress(S)", "viMapAddressEx(S, 1, 0x8, 16, 1, 0x9)",
+                 "viMemAlloc(S, 10)", "viMemFree(S, 0x80)", "viMemAllocEx(S, 11)", "viMemFreeEx(S, 0x100000080)", "viSetAttribute(S, 0x3fff001a, 600)",
+                 "viStatusDesc(S, 0)", "viLock(S, 2, 5, scope)", "viUnlock(S)", "viClose(S)"});
+    ExpectCalls(log, SessionIn(log, "viEnableEvent"),
+                {"viEnableEvent(S, 0x3fff2037, 1, 0)", "viUsbControlOut(S, 3, 4, 1, 2, 5)", "viUsbControlIn(S, 3, 4, 1, 2, 9)",
+                 "viDiscardEvents(S, 0x3fff2037, 1)", "viDisableEvent(S, 0x3fff2037, 1)", "viClose(S)"});
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, ClumpsTakeTurns)
+{
+    Gexon* const unit = Load("shares.kq");
+    for (const char* const resource : {"ASRL1::INSTR", "GPIB2::5::INSTR"}) {
+        LText name(resource);
+        Set(unit, 0, name.h);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 2), 0) << "both at once, at " << resource;
+        EXPECT_EQ(Get(unit, 3), 40);
+    }
+    RemoveUnit(unit);
+}
+
+// An answer that comes when its program has gone.
+TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
+{
+    for (int round = 0; round < 3; round++) {
+        Gexon* const unit = Load("talk.kq");
+        LText deaf("DEAF 600000");
+        Set(unit, kLate, deaf.h);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=, this] { return m_standIn->Reads() == 1; });
+        RemoveUnit(unit);
+        EXPECT_EQ(m_standIn->Reads(), 1);
+        Tell("GPIB2::5::INSTR", "HEAR");
+        RunUntil([this] { return m_standIn->Reads() == 0; });
+    }
+    Gexon* const unit = Load("talk.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kAnswers), 1);
+    EXPECT_EQ(Get(unit, kFault), 0);
+    RemoveUnit(unit);
+}
+
+// Sites can have sessions closed that programs forget.
+class ClosingInstruments : public InstrumentsRunTest {
+protected:
+    ClosingInstruments() : InstrumentsRunTest("visa.autoClose=True\n") {}
+};
+TEST_F(ClosingInstruments, CloseWithTheirProgram)
+{
+    Gexon* const unit = Load("leaves.kq");
+    for (int round = 0; round < 2; round++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 1), 0);
+        RunUntil([&] { return m_standIn->OpenObjects() == 0; });
+    }
+    RemoveUnit(unit);
+}
+TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
+{
+    Gexon* const unit = Load("leaves.kq");
+    RunToEnd(unit);
+    RemoveUnit(unit);
+    EXPECT_EQ(m_standIn->OpenObjects(), 2) << "its event, too";
+}
+
+// Whatever it waits for: its session stays for others.
+TEST_F(InstrumentsRunTest, AProgramThatWaitsForEverCanBeClosed)
+{
+    for (const uint32_t event : {uint32_t(0), uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
+        Gexon* const unit = Hark(event);
+        RemoveUnit(unit);
+        EXPECT_EQ(m_standIn->OpenObjects(), 1) << event;
+    }
+}
+
+TEST_F(InstrumentsRunTest, AProgramThatReadsForEverEndsThoughNobodyWaitsForThat)
+{
+    Gexon* const unit = Hark();
+    ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramReadsForEver) { (void)Hark(); }
+TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramWaitsForAnyEvent) { (void)Hark(kVisaAllEnabledEvents); }
+
+TEST_F(InstrumentsRunTest, AReadEndsWhenAnotherClosesTheSession)
+{
+    Gexon* const unit = Hark();
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(RefObjFindNoCreate(*LText("ASRL1::INSTR").h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
+    EXPECT_EQ(VisaClose(refnum), kNoErr);
+    RunUntil([=] { return Get(unit, kStatus) < 0; });
+    EXPECT_EQ(Get(unit, kStatus), kVisaAborted);
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, AReadEndsWhenTheInstrumentIsUnplugged)
+{
+    Gexon* const unit = Hark();
+    Tell("ASRL1::INSTR", "GONE");
+    RunUntil([=] { return Get(unit, kStatus) < 0; });
+    EXPECT_EQ(Get(unit, kStatus), kVisaConnectionLost);
+    RemoveUnit(unit);
+}
+
+TEST_F(RunningEngine, WithoutTheVISALibraryUnitsGetAnError)
+{
+    Gexon* const unit = Load("hark.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get(unit, kReads) > 0 && Get(unit, kStatus) == kVisaNoLibrary; });
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+}

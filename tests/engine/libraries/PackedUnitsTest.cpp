@@ -1,0 +1,151 @@
+// Program units out of a packed library: they come with it, and run like others.
+#include "engine/support/RunningEngine.h"
+#include "libraries/LibraryLoader.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/graph/LoadState.h"
+#include "loading/OpenInstrument.h"
+#include "server/cinterface/Calls.h"
+#include "support/ClassFiles.h"
+#include "support/PackedFile.h"
+#include <algorithm>
+
+namespace {
+
+class PackedUnits : public RunningEngine {
+protected:
+    PackedUnits() : RunningEngine("numStatusItemsToLog=1\n") {}
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        SetMeaningsOfClassFiles();
+        PutLibrary("");
+    }
+
+    static std::string BytesOf(const std::string& unit) { return PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + unit); }
+
+    // The types of its member are the library's.
+    static void PutLibrary(const std::string& factsOfMember, QuadChar missing = MakeQuadChar("VCTP"))
+    {
+        PackedFile library;
+        const std::string member = PackedFile::Changed(BytesOf("torque.kq"), [&](int32_t file) {
+            library.types = PackedFile::Take(file, MakeQuadChar("VCTP"));
+            if (missing != MakeQuadChar("VCTP"))
+                (void)PackedFile::Take(file, missing);
+        });
+        library.zip.Add("torque.kq", member, ":torque.kq");
+        library.Write("/c/Motors.jqlibp", PackedFile::Item("torque.kq", "KQ", "torque.kq", factsOfMember));
+    }
+    static void PlaceCaller()
+    {
+        std::filesystem::remove(std::string(RootFolder()) + "/c/drives.kq");  // of the test before
+        Place("drives.kq");
+    }
+
+    Gexon* Open(const char* path)
+    {
+        const PathRef place(path, PathRef::kStringUnix);
+        Gexon* unit = nullptr;
+        EXPECT_EQ(OpenInstrument(GetMyComputerJQContext(), &place, &unit, LoadStateFlags::kNoDialog), kNoErr) << Lines();
+        return unit;
+    }
+    void ExpectForce(Gexon* unit, int32_t current, int32_t force)
+    {
+        Set(unit, 0, current);
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 1), force);
+    }
+};
+
+TEST_F(PackedUnits, AreOpenedByTheirPath)
+{
+    Gexon* const unit = Open("/c/Motors.jqlibp/torque.kq");
+    ASSERT_TRUE(unit);
+    const std::vector<DebugLine> lines = m_lines.Take();
+    const DebugLine load{0, "Loading: Motors.jqlibp:torque.kq (Main Application Instance) /c/Motors.jqlibp/torque.kq"};
+    EXPECT_NE(std::find(lines.begin(), lines.end(), load), lines.end()) << testing::PrintToString(lines);
+    EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Motors.jqlibp:torque.kq");
+    ExpectForce(unit, 7, 701);
+    EXPECT_EQ(Open("/c/Motors.jqlibp/torque.kq"), unit);
+}
+
+// The library comes with its caller, and goes with it.
+TEST_F(PackedUnits, AreCalledFromOutside)
+{
+    PlaceCaller();
+    Gexon* const unit = Open("/c/drives.kq");
+    ASSERT_TRUE(unit);
+    EXPECT_FALSE(unit->IsBad()) << Lines();
+    ExpectForce(unit, 3, 301);
+    RemoveUnit(unit);
+    EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+}
+
+// Who puts a better library there need not start the engine anew.
+TEST_F(PackedUnits, AreReadAgainAfterAFailure)
+{
+    PutLibrary("", MakeQuadChar("CONP"));
+    const PathRef path("/c/Motors.jqlibp/torque.kq", PathRef::kStringUnix);
+    Gexon* unit = nullptr;
+    EXPECT_NE(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kNoDialog), kNoErr);
+    EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+    PutLibrary("");
+    unit = Open("/c/Motors.jqlibp/torque.kq");
+    ASSERT_TRUE(unit);
+    ExpectForce(unit, 7, 701);
+}
+
+// One that turns out to be damaged when it knows its library already gives that back, but nobody else has it yet.
+TEST_F(PackedUnits, StayWhenOneOfThemIsDamaged)
+{
+    constexpr QuadChar kLinks = MakeQuadChar("LIkq");
+    PackedFile file;
+    file.zip.Add("torque.kq", BytesOf("torque.kq"), ":torque.kq");
+    const std::string damaged = PackedFile::Changed(BytesOf("winds.kq"), [=](int32_t unit) {
+        const std::string links = PackedFile::Take(unit, kLinks);
+        PackedFile::AddResource(unit, kLinks, 0, links.substr(0, links.size() - 4));
+    });
+    file.zip.Add("winds.kq", damaged, ":winds.kq");
+    file.Write("/c/Motors.jqlibp", PackedFile::Item("torque.kq", "KQ", "torque.kq") + PackedFile::Item("winds.kq", "KQ", "winds.kq"));
+    const PathRef path("/c/Motors.jqlibp", PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+    LoadState load(identity, LoadStateFlags::kNoDialog);
+    MgErr err = kNoErr;
+    LinkObj* const library = LoadLibraryForRef(&err, identity, &load);
+    ASSERT_TRUE(library) << err;
+    ASSERT_EQ(LinkObjFindByName(identity, kLibraryLinkObjType), library);
+    EXPECT_EQ(WatchLinkObjs(kAnyKQLinkObjType).size(), 1u);
+    EXPECT_TRUE(library->Purge(0, 1));
+    EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+}
+
+TEST_F(PackedUnits, AreNotCalledFromOutsideIfTheyArePrivate)
+{
+    PutLibrary(PackedFile::Property("FQ.LibItem.Scope", "Int", "2"));
+    PlaceCaller();
+    Gexon* const unit = Open("/c/drives.kq");
+    ASSERT_TRUE(unit);
+    EXPECT_TRUE(unit->IsBad());
+    RemoveUnit(unit);
+}
+
+TEST_F(PackedUnits, AreFoundByOutsideCode)
+{
+    constexpr QuadChar kLibrary = MakeQuadChar("LIBP"), kArchive = MakeQuadChar("JQAR");
+    struct Case {
+        const char* path;
+        QuadChar wanted;
+        int32_t exists;
+        QuadChar kind;
+    };
+    for (const Case& c : {Case{"/c/Motors.jqlibp/torque.kq", 0, 1, kLibrary}, Case{"/c/Motors.jqlibp/torque.kq", kLibrary, 1, kLibrary},
+                          Case{"/c/Motors.jqlibp/torque.kq", kArchive, 0, kArchive}, Case{"/c/Motors.jqlibp/none.kq", 0, 0, 0},
+                          Case{"/c/Motors.jqlibp", kArchive, 1, kArchive}, Case{"/c", 0, 2, 0}}) {
+        const PathRef path(c.path, PathRef::kStringUnix);
+        QuadChar kind = c.wanted;
+        EXPECT_EQ(FExistsUseContainer(&path, &kind, nullptr), c.exists) << path.Name();
+        EXPECT_EQ(kind, c.kind) << path.Name();
+    }
+    EXPECT_EQ(FExistsUseContainer(nullptr, nullptr, nullptr), 0);
+}
+
+}  // namespace

@@ -1,0 +1,72 @@
+// Units that are opened while an allocation fails, whichever it is: who hears of no error has a unit that runs.
+#include "engine/support/Pumps.h"
+#include "engine/support/RunningEngine.h"
+#include "linker/graph/LinkTable.h"
+#include "platform/Processor.h"
+#include "server/refs/KQRef.h"
+#include "support/FailingMemory.h"
+
+namespace {
+
+struct OpeningCase {
+    const char* file;
+    int32_t each;  // of so many allocations one is tried
+    uint32_t options = 0;
+};
+class OpeningWithoutMemory : public RunningEngine, public testing::WithParamInterface<OpeningCase> {};
+class OpeningWithoutRoomForCode : public RunningEngine {};
+
+TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
+{
+    for (const char* const file : {"sum.kq", "sumtwice.kq", "sumthrice.kq", "tally.kq", "pooltally.kq", "tallies.kq", "outside.kq", "meter.kq", "station.kq"})
+        Place(file);
+    SetMeaningsOfClassFiles();
+    WritePumps(std::filesystem::path(RootFolder()) / "c");
+    const PathRef path(std::string("/c/") + GetParam().file, PathRef::kStringUnix);
+    bool wasHit = true;
+    for (int32_t after = 0; wasHit && !HasFailure(); after += GetParam().each) {
+        m_lines.Take();
+        uint32_t ref = 0;
+        MgErr err = kNoErr;
+        {
+            const FailingAllocation failing(after);
+            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted | GetParam().options, nullptr, nullptr, &ref, nullptr, nullptr);
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_EQ(err, err && wasHit ? kMemErr : kNoErr) << "after " << after << " allocations: " << Lines();
+        if (!err) {
+            Gexon* const unit = TargetKQ(ref);
+            EXPECT_FALSE(unit->IsBad() || unit->m_linkObj->IsBad()) << "after " << after << " allocations: " << Lines();
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        }
+        for (int32_t i = 0; i < 100 && GetMyComputerJQContext()->FirstKQ(); i++)
+            RunIdleStep(true);
+        for (const LinkObjWatcher& left : WatchLinkObjs(kLinkBaseType))
+            ADD_FAILURE() << left.Get()->Identity().GetDelimitedName() << " stays after " << after << " allocations: " << Lines();
+    }
+}
+
+// Code has a place of its own, which can be full while there is memory enough.
+TEST_F(OpeningWithoutRoomForCode, SaysSo)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    std::vector<void*> taken;
+    for (uint32_t size = 1 << 20; size >= 32; size /= 2)
+        while (void* const code = CodeMemoryNew(size))
+            taken.push_back(code);
+    uint32_t ref = 0;
+    EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kMemErr) << Lines();
+    std::ranges::for_each(taken, CodeMemoryDispose);
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+    RunToEnd(TargetKQ(ref));
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory,
+                         testing::Values(OpeningCase{"sum.kq", 1}, OpeningCase{"sumthrice.kq", 3}, OpeningCase{"tallies.kq", 3}, OpeningCase{"outside.kq", 1},
+                                         OpeningCase{"meter.kq", 11}, OpeningCase{"station.kq", 23}, OpeningCase{"pooltally.kq", 3, kKQRefReserve | kKQRefClonesHere},
+                                         OpeningCase{"tally.kq", 3, kKQRefOwnChoiceOfDS}),
+                         [](const auto& info) { return std::string(info.param.file, std::strlen(info.param.file) - 3); });
+
+}  // namespace

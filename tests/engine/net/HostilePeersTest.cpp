@@ -1,0 +1,321 @@
+// Peers on threads of their own say to each port of the engine what only looks like its messages: cut off, with lengths that lie, with
+// numbers that nobody knows, out of order. Who behaves is served meanwhile, and keeps his session.
+#include "app/events/BGAppTask.h"
+#include "engine/support/DebuggedRemotely.h"
+#include "engine/support/PanelClients.h"
+#include "engine/support/Peers.h"
+#include "net/KnownNames.h"
+#include "remotecall/ConnInfo.h"
+#include "remotecall/TSServer.h"
+#include "server/AccessSettings.h"
+#include "support/EngineThread.h"
+#include "support/FailingMemory.h"
+#include "support/TimeLimit.h"
+#include <cstddef>
+#include <list>
+#include <random>
+
+namespace {
+
+using Random = std::minstd_rand;
+
+// What the messages of a port look like.
+struct Language {
+    uint16_t port;
+    std::string greeting;
+    size_t answerToGreeting;  // its bytes
+    size_t headerSize, numberAt, lengthAt;
+    uint32_t ping, pong;
+    uint32_t numbers;                // more than there are
+    std::vector<uint32_t> leftOut{};  // what may disturb others, and is allowed
+    std::string (*acknowledge)(const std::string& header) = nullptr;  // what he says to a message, or the engine sends no more
+
+    std::string Message(uint32_t number, const std::string& body, uint32_t length) const
+    {
+        std::string header(headerSize, '\0');
+        std::memcpy(&header[numberAt], &number, sizeof number);  // this machine is big-endian
+        std::memcpy(&header[lengthAt], &length, sizeof length);
+        return header + body;
+    }
+    // Up to the first message that is left out. Behind a wrong length, that begins somewhere in another one.
+    std::string Allowed(const std::string& bytes) const
+    {
+        for (size_t at = 0; at + headerSize <= bytes.size();) {
+            uint32_t number = 0, length = 0;
+            std::memcpy(&number, &bytes[at + numberAt], sizeof number);
+            std::memcpy(&length, &bytes[at + lengthAt], sizeof length);
+            if (std::ranges::count(leftOut, number))
+                return bytes.substr(0, at);
+            at += headerSize + std::min<size_t>(length, bytes.size());
+        }
+        return bytes;
+    }
+    // False: the engine has cut him off instead.
+    bool AwaitPong(RawPeer& peer) const
+    {
+        peer.Say(Message(ping, "", 0));
+        for (uint32_t number = 0, length = 0; number != pong; (void)peer.Hear(length)) {
+            const std::string header = peer.Hear(headerSize);
+            if (!peer.IsThere())
+                return false;
+            std::memcpy(&number, &header[numberAt], sizeof number);
+            std::memcpy(&length, &header[lengthAt], sizeof length);
+            if (acknowledge)
+                peer.Say(acknowledge(header));
+        }
+        return true;
+    }
+};
+
+Language OfCalls(uint32_t port)
+{
+    return {uint16_t(port), BytesOf(TSMessageHeader{kNoErr, kTSClientSaysHeaveno, gJQEditorVersion, 0}), sizeof(TSMessageHeader),
+            sizeof(TSMessageHeader), offsetof(TSMessageHeader, msg), offsetof(TSMessageHeader, length), kTSPingSend, kTSPingReturn, kTSMessages + 10};
+}
+std::string AcknowledgePanel(const std::string& message)
+{
+    FPHeader header;
+    std::memcpy(&header, message.data(), sizeof header);
+    return header.sequence % 5 ? "" : BytesOf(FPHeader{0, 0, kFPAck, header.sequence, kNoErr, {}, 0});
+}
+Language OfPanels(uint32_t port)
+{
+    return {uint16_t(port), BytesOf(FPHeader{0, 1, kFPConnectRequest, 0, kNoErr, {0x10008000, 0, 17}, 5}) + "\4Eve ", 0,
+            sizeof(FPHeader), offsetof(FPHeader, opCode), offsetof(FPHeader, length), kFPPing, kFPPingReply, 130, {}, AcknowledgePanel};
+}
+Language OfHosts(uint32_t port)
+{
+    RTEstablishHeader greeting{};
+    greeting.verifier = kRTVerifier;
+    greeting.protocolVersion = kRTProtocolVersion;
+    return {uint16_t(port), BytesOf(greeting), sizeof greeting, sizeof(RTCommandHeader), offsetof(RTCommandHeader, opCode),
+            offsetof(RTCommandHeader, tailLength), kOpPing, kOpPingAck, kLastHostOpCode + 20,
+            {kOpQuit, kOpCleanUpTestSet, kOpReleaseAppRes, kOpSetSystemTime, kOpDebuging}};
+}
+
+class HostilePeers : public DebuggedRemotely<PanelClientsOfTheEngine> {
+protected:
+    explicit HostilePeers(const std::string& machine = "127.0.0.1")
+        : DebuggedRemotely("debugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+" + machine +
+                           "\"\nWebServer.TcpAccess=\"c+" + machine + "\"\nRTTarget.TcpAccess=\"+" + machine + "\"\nRTTarget.LaunchAppAtBoot=True\n")
+    {
+    }
+    void SetUp() override
+    {
+        DebuggedRemotely::SetUp();
+        TSAllowIncomingConnections();
+        Place("sum.kq");
+    }
+
+    // -- Who lies
+
+    static std::string Body(Random& random)
+    {
+        std::string body;
+        for (uint32_t words = random() % 12; words; words--)
+            body += Word(random() % 4 ? random() % 12 : uint32_t(random()) << random() % 2);
+        return body + std::string(random() % 4, char(random()));
+    }
+    static uint32_t Length(const std::string& body, Random& random)
+    {
+        const auto size = uint32_t(body.size());
+        switch (random() % 6) {
+        case 0: return 0;
+        case 1: return size / 2;
+        case 2: return size + 1 + random() % 100;
+        case 3: return 0x7FFFFFFF;
+        case 4: return ~uint32_t(random() % 16);
+        default: return size;
+        }
+    }
+    static std::string Messages(const Language& language, bool lies, Random& random)
+    {
+        std::string bytes;
+        for (uint32_t left = random() % 20; left; left--) {
+            const uint32_t number = random() % 10 ? random() % language.numbers : uint32_t(random());
+            const std::string body = Body(random);
+            bytes += language.Message(number, body, lies ? Length(body, random) : uint32_t(body.size()));
+        }
+        return language.Allowed(lies ? bytes.substr(0, random() % (bytes.size() + 1)) : bytes);
+    }
+    static void Greet(const Language& language, RawPeer& peer)
+    {
+        peer.Say(language.greeting);
+        (void)peer.Hear(language.answerToGreeting);
+    }
+    // Who sends whole messages is answered, or cut off; who lies may wait for ever, and so may the engine for him.
+    static void Harass(const Language& language, Random& random)
+    {
+        RawPeer peer(language.port);
+        const bool greets = random() % 5, lies = random() % 2;
+        if (greets)
+            Greet(language, peer);
+        peer.Say(Messages(language, lies, random));
+        if (greets && !lies)
+            (void)language.AwaitPong(peer);
+        else if (random() % 3 == 0)
+            ThSleep(int32_t(random() % 50));
+    }
+
+    // -- Who behaves
+
+    void View(uint16_t port)
+    {
+        RawViewer viewer(port);
+        viewer.Show("counts.kq");
+        while (!m_isOver && viewer.IsThere())
+            (void)viewer.HearUntil(kFPControlValue);
+        EXPECT_TRUE(viewer.IsThere()) << "the viewer has lost his session";
+    }
+    void Call(uint16_t port)
+    {
+        RawCaller caller(port);
+        while (!m_isOver && caller.IsThere()) {
+            const uint32_t unit = caller.Open("/c/sum.kq");
+            EXPECT_TRUE(unit || !caller.IsThere());
+            caller.GiveBack(unit);
+        }
+        EXPECT_TRUE(caller.IsThere()) << "the caller has lost his session";
+    }
+    void BeHost(TalkingHost& host)
+    {
+        while (!m_isOver) {
+            host.Tell(kOpGetEmbeddedPath, "");
+            EXPECT_EQ(host.HearUntil(kOpGetEmbeddedPathAck).answers, host.Sequence());
+        }
+    }
+
+    template <class Work> void Begin(Work work)
+    {
+        m_left++;
+        m_threads.emplace_back([=, this] {
+            try {
+                work();
+            } catch (const std::exception& failure) {
+                ADD_FAILURE() << failure.what();
+            }
+            m_left--;
+            GetBGAppTask()->Trigger();  // the main loop would look later
+        });
+    }
+    static void AwaitThatAllHaveGone()
+    {
+        RunUntil([] { return AllFPConnections().empty() && !HeldConnection(GetMyComputerJQContext()->GetRTProtocol()) && !TSConnectionCount(); });
+    }
+    static std::array<Language, 4> Languages()
+    {
+        const JQContext& context = *GetMyComputerJQContext();
+        return {OfCalls(GetRemoteCallServer()->ListeningPort(&context)), OfPanels(uint32_t(atoi(getenv("WEB_SERVER_PORT")))),
+                OfPanels(context.RemoteDebug()->GetState()->Port()), OfHosts(context.GetRTProtocol()->Port())};
+    }
+    void Play(Sequence& sequence)
+    {
+        RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
+        const std::array languages = Languages();
+        const bool hasHost = sequence.OneIn(2);
+        sequence.Note(hasHost ? "with an honest host" : "without an honest host");
+        m_isOver = false;
+        std::atomic<bool> isReady = !hasHost;
+        if (hasHost)
+            Begin([&, this] {
+                TalkingHost host(protocol->Port());
+                isReady = true;
+                BeHost(host);
+            });
+        RunUntil([&] { return isReady || !m_left; });
+        Begin([=, this] { View(languages[1].port); });
+        Begin([=, this] { Call(languages[0].port); });
+        std::atomic<uint32_t> visits = 0;
+        for (const Language& language : languages)
+            for (int32_t twice = 0; twice < 2; twice++)
+                Begin([&, seed = sequence.Below(1u << 31)] {
+                    for (Random random(seed); !m_isOver; visits++)
+                        Harass(language, random);
+                });
+        constexpr uint32_t kVisits = 200;
+        RunUntil([&] { return visits >= kVisits || HasFailure(); });
+        m_isOver = true;
+        RunUntil([this] { return !m_left; });
+        // Some who have gone wait to be let in. When a port has answered the last one, it knows them all.
+        for (const Language& language : languages)
+            Begin([&] {
+                RawPeer last(language.port);
+                Greet(language, last);
+                (void)language.AwaitPong(last);
+            });
+        RunUntil([this] { return !m_left; });
+        m_threads.clear();
+        AwaitThatAllHaveGone();
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+    }
+
+    struct Visit {
+        bool isServed = false, lackedMemory = false;
+    };
+    // Greets, and awaits an answer. Of the engine's allocations meanwhile that one fails.
+    Visit Come(const Language& language, int32_t without = INT32_MAX)
+    {
+        AwaitThatAllHaveGone();  // there is one host at a time, and one debugger
+        Visit visit;
+        Begin([&] {
+            RawPeer peer(language.port);
+            Greet(language, peer);
+            visit.isServed = language.AwaitPong(peer);
+        });
+        const FailingAllocation failing(without);
+        RunUntil([this] { return !m_left; });
+        visit.lackedMemory = FailingAllocation::HasFailed();
+        return visit;
+    }
+    void ComeWithoutMemory(const Language& language)
+    {
+        for (int32_t without = 0; Come(language, without).lackedMemory && !HasFailure(); without++)
+            EXPECT_TRUE(Come(language).isServed) << "behind one for whom allocation " << without << " failed";
+    }
+
+    void ComeWithoutMemory()
+    {
+        for (const Language& language : Languages()) {
+            const TimeLimit limit;
+            ComeWithoutMemory(language);
+        }
+    }
+
+    std::atomic<bool> m_isOver = false;
+    std::atomic<int32_t> m_left = 0;
+    std::list<EngineThread> m_threads;
+};
+
+// Others than the main loop look up who comes, and tell it later.
+class HostilePeersByName : public HostilePeers {
+protected:
+    HostilePeersByName() : HostilePeers("panel.example") {}
+    void SetUp() override
+    {
+        HostilePeers::SetUp();
+        ServerAccess& debuggers = GetMyComputerJQContext()->Config().debug;
+        ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, kNotSaved, &debuggers.patterns, &debuggers.list, nullptr), kNoErr);
+    }
+
+    const KnownNames m_names;
+};
+
+}  // namespace
+
+TEST_F(HostilePeers, CostNobodyElseHisSession)
+{
+    Gexon* const counts = Load("counts.kq");
+    counts->SetPurgeability(false);
+    ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
+    RunSequences(2, [this](Sequence& sequence) {
+        const TimeLimit limit;
+        Play(sequence);
+    });
+    (void)ContextResetKQ(counts->m_execution.DataBlock(), 0);
+    RunUntil([=] { return !IsActive(counts); });
+}
+
+// Whichever allocation fails as somebody comes: he is served or cut off, and the next one is served.
+TEST_F(HostilePeers, FindEachPortOpenBehindOneWithoutMemory) { ComeWithoutMemory(); }
+TEST_F(HostilePeersByName, FindEachPortOpenBehindOneWithoutMemory) { ComeWithoutMemory(); }

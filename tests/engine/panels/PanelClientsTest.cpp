@@ -1,0 +1,593 @@
+// Clients who show panels come through a module of the web server, which the engine starts.
+#include "engine/support/PanelClients.h"
+#include "config/Settings.h"
+#include "context/IPaths.h"
+#include "core/threads/ThEvent.h"
+#include "engine/support/PanelHost.h"
+#include "exec/running/PanelNotices.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
+#include "linker/units/ParallelDS.h"
+#include "net/PacketBlocks.h"
+#include "panels/serving/OpenPanel.h"
+#include "panels/viewers/FPObserver.h"
+#include "server/AsyncRef.h"
+#include "server/objects/JQObjRef.h"
+#include "server/properties/KQProperties.h"
+#include "server/refs/KQRef.h"
+#include "support/EngineThread.h"
+#include "support/FailingMemory.h"
+#include "text/strings/LString.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/DataPtr.h"
+#include "units/testset/TestSet.h"
+#include <fstream>
+
+TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
+{
+    const char* const port = getenv("WEB_SERVER_PORT");
+    ASSERT_TRUE(port) << Lines();
+    const auto runUntil = [](const std::function<bool()>& done) { RunUntil(done); };
+    auto first = std::make_unique<PanelClient>(uint16_t(atoi(port)), runUntil);
+    PanelClient second(uint16_t(atoi(port)), runUntil);
+    EXPECT_EQ(first->AskIn(), kNoErr);
+    EXPECT_EQ(second.AskIn(), kNoErr);
+    EXPECT_EQ(AllFPConnections().size(), 2u);
+    first->SendBytes("half of a header");
+    first.reset();
+    RunUntil([] { return AllFPConnections().size() == 1; });
+    second.Say(kFPPing);
+    EXPECT_EQ(second.Hear().header.opCode, kFPPingReply);
+    CleanUpFPPConnections();
+    EXPECT_EQ(second.Hear().header.opCode, kFPDisconnect);
+    EXPECT_TRUE(second.IsClosed());
+}
+
+struct Told {
+    int32_t opCode;
+    uint32_t first, second;
+    std::string data = "";
+    bool operator==(const Told&) const = default;
+};
+std::ostream& operator<<(std::ostream& text, const Told& told)
+{
+    return text << told.opCode << "(" << told.first << ", " << told.second << ", " << testing::PrintToString(told.data) << ")";
+}
+static Told NextTold(PanelClient& client, uint32_t ref)
+{
+    const PanelClient::Message message = client.HearOfUnits();
+    EXPECT_EQ(message.header.serverRef, ref);
+    const bool isState = message.header.opCode == kFPKQState;
+    return {message.header.opCode, isState ? 0 : message.header.args[0], message.header.args[1], message.data};
+}
+
+TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
+{
+    Gexon* const unit = Load("doubles.kq");
+    PanelClient& client = Connect();
+    client.Say(kFPClientKQRequest, "\012doubles.kq");
+    const PanelClient::Message panel = client.HearOfUnits();
+    const uint32_t ref = panel.header.serverRef;
+    ASSERT_EQ(panel.header.opCode, kFPKQDownload);
+    EXPECT_EQ(panel.header.answers, 1u);
+    std::span<const uint8_t> blocks(reinterpret_cast<const uint8_t*>(panel.data.data()), panel.data.size());
+    EXPECT_EQ(panel.data.substr(272, 11), "\012doubles.kq");
+    blocks = blocks.subspan(592);
+    for (int32_t i = 0; i < 6; i++) {
+        std::span<const uint8_t> block;
+        ASSERT_TRUE(TakeBlock(&blocks, &block)) << i;
+        EXPECT_EQ(block.empty(), i > 0) << i;
+    }
+    EXPECT_TRUE(blocks.empty());
+
+    client.SayOf(ref, kFPClientDownloadKQAck);
+    EXPECT_EQ(NextTold(client, ref), Told(kFPNodeFlagsRequest, 0, 0));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPControlValue, 0, 4, Word(0)));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPControlValue, 1, 4, Word(0)));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQIdle));
+    client.SayOf(ref, kFPRequestControl);
+    EXPECT_EQ(NextTold(client, ref), Told(kFPControlGranted, 2, 0));
+    client.SayOf(ref, kFPControlAccepted);
+    client.SayOf(ref, kFPSetControlValues, Word(5), {0, 4, 0});
+    client.SayOf(ref, kFPRun);
+    EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQActive));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPControlValue, 1, 4, Word(10)));
+    EXPECT_EQ(NextTold(client, ref), Told(kFPKQState, 0, kKQIdle));
+    EXPECT_EQ(Get(unit, 1), 10);
+}
+
+TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
+{
+    Gexon* const unit = Load("tally.kq");
+    unit->SetPurgeability(false);
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "tally.kq"), shownSecond = Show(second, "tally.kq");
+    EXPECT_EQ(unit->m_clones->Count(), 2);
+    EXPECT_EQ(unit->m_remoteViewers, 2);
+    const auto runs = [](PanelClient& client, uint32_t ref) {
+        TakeControlAndRun(client, ref);
+        return HearUntil(client, kFPControlValue).data;
+    };
+    EXPECT_EQ(runs(first, shownFirst), Word(1));
+    while (HearUntil(first, kFPKQState).header.args[1] != kKQIdle) {}
+    EXPECT_EQ(runs(first, shownFirst), Word(2));
+    EXPECT_EQ(runs(second, shownSecond), Word(1));
+
+    first.SayOf(shownFirst, kFPCloseKQ);
+    RunUntil([=] { return unit->m_clones->Count() == 1; });
+    m_clients.pop_back();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    EXPECT_EQ(unit->m_remoteViewers, 0);
+    EXPECT_FALSE(KQHasReferences(unit, nullptr));
+    unit->SetPurgeability(true);
+}
+
+struct RefusedPanel {
+    const char* name;
+    MgErr why;
+};
+
+TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
+{
+    Load("doubles.kq", "secret.kq");
+    Load("doubles.kq", "broken.kq")->SetExecState(kKQBad, false);
+    uint8_t rule[] = "\012-secret.kq";
+    ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, rule, INT32_MAX), kNoErr);
+    PanelClient& client = Connect();
+    for (const RefusedPanel& refused : {RefusedPanel{"nowhere.kq", 1352}, {"../secret.kq", 1352}, {"a//b.kq", 1352}, {"a\\b.kq", 1352}, {"", 1352},
+                                        {"secret.kq", 1349}, {"broken.kq", 1350}}) {
+        const std::string name = refused.name;
+        client.Say(kFPClientKQRequest, char(name.size()) + name);
+        const PanelClient::Message answer = client.HearOfUnits();
+        EXPECT_EQ(answer.header.opCode, kFPKQRefused) << name;
+        EXPECT_EQ(answer.header.error, refused.why) << name;
+        EXPECT_EQ(answer.data, char(name.size()) + name);
+    }
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
+}
+
+// He says that the panel lies inside of one that he operates.
+TEST_F(PanelClientsOfTheEngine, TakeNobodysControlByTheWay)
+{
+    Gexon* const unit = Load("sum.kq");
+    Load("doubles.kq");
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "sum.kq"), outer = Show(second, "doubles.kq"), inner = Show(second, "sum.kq");
+    first.SayOf(shownFirst, kFPRequestControl);
+    EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
+    const FPObserver* const controller = FindControllingFPObserver(unit);
+    second.SayOf(inner, kFPClientDownloadSubKQAck, "", {0, outer});
+    second.SayOf(outer, kFPRequestControl);
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
+    EXPECT_EQ(FindControllingFPObserver(unit), controller);
+}
+
+// He loads it by asking, and it goes with him.
+TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
+{
+    ASSERT_EQ(Component<IPaths>::Get().SetKQSearchPaths({PathRef("/c", PathRef::kStringUnix)}), kNoErr);
+    Place("doubles.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    EXPECT_EQ(FindKQByName("doubles.kq"), UnitOfRefnum(ref));
+    m_clients.clear();
+    RunUntil([] { return !FindKQByName("doubles.kq"); });
+}
+
+// He who operates a running unit is cut off in the middle of a message.
+TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
+{
+    Gexon* const unit = Load("counts.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
+    first.SayOf(shownFirst, kFPRequestControl);
+    EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
+    second.SayOf(shownSecond, kFPAbort);  // isn't for him
+    second.SayOf(shownSecond, kFPRequestControl);
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u);
+    first.SendBytes("half of a header");
+    m_clients.erase(m_clients.begin());
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
+    EXPECT_TRUE(IsActive(unit));
+    EXPECT_EQ(unit->m_remoteViewers, 1);
+    second.SayOf(shownSecond, kFPAbort);
+    RunUntil([=] { return !IsActive(unit); });
+}
+
+// Who operates a unit sees the panels that it calls up, and the calls wait for him.
+TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    TakeControlAndRun(client, ref);
+    const PanelClient::Message called = HearUntil(client, kFPOpenSubKQ);
+    EXPECT_TRUE(IsActive(unit));
+    client.SayOf(called.header.serverRef, kFPClientDownloadKQAckWithRef, "", {called.header.args[0]});
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called.header.serverRef) << "the second call finds it open";
+    RunUntil([=] { return !IsActive(unit); });
+
+    ASSERT_EQ(PostPanelClose(Find("/c/doubles.kq")->m_execution.DataBlock()->Header()), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, called.header.serverRef);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
+    EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
+}
+
+TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    TakeControlAndRun(client, ref);
+    client.SayOf(HearUntil(client, kFPOpenSubKQ).header.serverRef, kFPCloseKQ);
+    client.SayOf(HearUntil(client, kFPOpenSubKQ).header.serverRef, kFPCloseKQ);
+    RunUntil([=] { return !IsActive(unit); });
+}
+
+// Its file has gone since it was loaded.
+TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    std::filesystem::remove(std::filesystem::path(RootFolder()) / "c/doubles.kq");
+    TakeControlAndRun(client, ref);
+    EXPECT_EQ(HearUntil(client, kFPKQRefused).header.error, 1348);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
+}
+
+TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    TakeControlAndRun(client, ref);
+    while (client.HearOfUnits().header.opCode != kFPOpenSubKQ) {}
+    EXPECT_TRUE(IsActive(unit));
+    unit->SetPurgeability(false);
+    m_clients.clear();
+    RunUntil([=] { return !IsActive(unit); });
+    unit->SetPurgeability(true);
+}
+
+// A panel with more elements than messages may wait for a client.
+TEST_F(PanelClientsOfTheEngine, GetLargePanels)
+{
+    Load("sum.kq");
+    gFP.queueLimit = 3;
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "sum.kq");
+    client.SayOf(ref, kFPKQInfoRequest);
+    const PanelClient::Message info = HearUntil(client, kFPKQInfo);
+    EXPECT_EQ(info.data.size(), 304u);
+    EXPECT_EQ(info.data.substr(36, 7), "\6sum.kq");
+}
+
+TEST_F(PanelClientsOfTheEngine, LeaveUnitsAsTheyWereWhenTheyDontGetThem)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    unit->m_instrState = kKQEditing;
+    (void)Connect();
+    FPServerConnection& connection = *AllFPConnections()[0];
+    const std::string name = "\012doubles.kq";
+    ForEachFailingAllocation([&] {
+        ClientCommand command{connection, {}, {reinterpret_cast<const uint8_t*>(name.data()), name.size()}};
+        OpenPanel(command);
+        const uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
+        (void)connection.CloseKQForConnection(ref);
+        EXPECT_EQ(unit->m_instrState, kKQEditing);
+        return ref;
+    });
+    unit->SetPurgeability(true);
+}
+
+TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    PanelClient& client = Connect();
+    PanelClient& other = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    IPanelServer& panels = Component<IPanelServer>::Get();
+    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 81), kArgErr);
+    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 80), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
+    EXPECT_TRUE(client.IsClosed()) << "it was his last";
+    other.Say(kFPPing);
+    EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
+    unit->SetPurgeability(true);
+}
+
+TEST_F(PanelClientsOfTheEngine, LoseThePanelThatTheyOperateToAProgram)
+{
+    constexpr uint32_t kPanelOfController = 534;
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    client.SayOf(ref, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+    uint32_t kqRef = 0;
+    ASSERT_EQ(KQRefGetByPtr(unit, &kqRef, 0, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQSetAttribute(ResolveKQRef(kqRef), FindKQProperty(kPanelOfController), nullptr), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPPanelClosed).header.serverRef, ref);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
+    EXPECT_EQ(KQRefRelease(kqRef), kNoErr);
+    unit->SetPurgeability(true);
+}
+
+// It has no file here.
+TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
+    std::string image = UnitImage("sent.kq", unit);
+    image[offsetof(KQImageRecord, asksForUpdates) + 1] = 1;  // its panel is open there
+    SetSetting(208, true);
+    std::atomic<bool> isSent = false, canLeave = false;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpDownloadManifest, manifest);
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, image, 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoErr);
+        isSent = true;
+        while (!canLeave)
+            ThSleep(1);
+    });
+    RunUntil([&] { return isSent.load(); });
+    EXPECT_TRUE(FindKQByName("sent.kq")->m_execution.DataBlock()->Header()->needsDebugCheck) << "calls would show nothing";
+    PanelClient& client = Connect();
+    client.Say(kFPClientKQRequest, "\7sent.kq");
+    const PanelClient::Message panel = client.HearOfUnits();
+    EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
+    EXPECT_NE(panel.data.find(unit), std::string::npos);
+    canLeave = true;
+    thread.Join();
+}
+
+TEST_F(DamagedMessages, HarmOnlyThePanelClientsWhoSendThem)
+{
+    const auto connect = [this] {
+        PanelClient& client = Connect();
+        const uint32_t ref = Show(client, "counts.kq");
+        client.SayOf(ref, kFPRequestControl);
+        return ref;
+    };
+    SendFrom(connect, {kFPClose, kFPCloseKQ, kFPDisposeKQ});  // or most would end soon
+}
+
+TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
+{
+    Gexon* const doubles = Load("doubles.kq");
+    Gexon* const tally = Load("tally.kq");
+    PanelClient& client = Connect();
+    const uint32_t shared = Show(client, "doubles.kq"), own = Show(client, "tally.kq");
+    RemoveUnit(doubles);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, shared);
+    RemoveUnit(tally);
+    EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, own);
+    EXPECT_TRUE(client.IsClosed());
+}
+
+// Nobody else could stop it.
+TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
+{
+    Gexon* const unit = Load("counts.kq");
+    unit->SetPurgeability(false);
+    SetKQReentrancy(unit, true);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "counts.kq");
+    TakeControlAndRun(client, ref);
+    while (HearUntil(client, kFPControlValue).header.args[0] != 1) {}
+    ASSERT_EQ(unit->m_clones->Count(), 1);
+    EXPECT_TRUE(IsActive(unit->m_clones->At(0)));
+    m_clients.clear();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    unit->SetPurgeability(true);
+}
+
+// -- Questions to clients
+
+TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
+{
+    Gexon* const unit = Load("asks.kq");
+    unit->SetPurgeability(false);
+    LStrHandle question = nullptr;
+    ASSERT_EQ(CToLHStr("Stop the pump?", &question), kNoErr);
+    Set(unit, 0, question);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "asks.kq");
+    TakeControlAndRun(client, ref);
+    const PanelClient::Message asked = HearUntil(client, kFPQuestion);
+    EXPECT_EQ(asked.header.serverRef, ref);
+    EXPECT_EQ(asked.data.substr(16), Word(14) + "Stop the pump?" + std::string(2, '\0'));
+    client.SayOf(ref, kFPDialogAnswer, "", {WordAt(asked.data, 3) + 1, 1});  // nobody has asked that
+    EXPECT_TRUE(IsActive(unit));
+    client.SayOf(ref, kFPDialogAnswer, "", {WordAt(asked.data, 3), 1});
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, 1), 1);
+
+    client.SayOf(ref, kFPRun);
+    (void)HearUntil(client, kFPQuestion);
+    m_clients.clear();
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, 1), 0) << "he has gone without an answer";
+    unit->SetPurgeability(true);
+}
+
+// His answer is awaited as long as he shows the panel that he controls.
+TEST_F(PanelClientsOfTheEngine, DontHoldUpDialogsOfCalledUnits)
+{
+    Place("asks.kq");
+    Gexon* const unit = Load("supervises.kq");
+    unit->SetPurgeability(false);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "supervises.kq");
+    TakeControlAndRun(client, ref);
+    (void)HearUntil(client, kFPQuestion);
+    client.SayOf(ref, kFPCloseKQ);
+    RunUntil([=] { return !IsActive(unit); });
+    unit->SetPurgeability(true);
+}
+
+struct Ended {
+    bool isOver = false;
+    MgErr err = kNoErr;
+};
+
+// Colours something on the unit's panel.
+static Ended* Colour(Gexon* unit, uint32_t* value, Ended* ended)
+{
+    constexpr int32_t kControl = 6, kNumberOnPanel = 5;
+    static JQObjParamRec entry;
+    uint32_t object = 0;
+    VectorOutcome outcome;
+    entry.id = 0x6332000;
+    entry.type = GetuL();
+    entry.data = value;
+    EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
+    EXPECT_EQ(JQObjRefAttrVector(object, kControl, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kInProgressErr);
+    if (PropAsyncRefBase* const async = outcome.async) {
+        async->uDat = ended;
+        async->cbak = [](PropAsyncRefBase* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
+    }
+    return ended;
+}
+
+TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    uint32_t red = 0xFF0000;
+    Ended ended;
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    client.SayOf(ref, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+
+    Colour(unit, &red, &ended);
+    const PanelClient::Message call = HearUntil(client, kFPAttrVector);
+    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "how he finds an object that he hasn't been told of";
+    client.SayOf(ref, kFPAttrVectorReply, Word(0), {0, 77}, call.header.sequence);
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_EQ(ended.err, kNoErr);
+
+    ended = {};
+    Colour(unit, &red, &ended);
+    const PanelClient::Message next = HearUntil(client, kFPAttrVector);
+    EXPECT_EQ(next.header.args[1], 77u) << "he has said his number of it";
+    client.SayOf(ref, kFPAttrVectorReply, std::string(300000, '\0'), {0, 0}, next.header.sequence);  // as long as a picture
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_EQ(ended.err, kNoErr);
+
+    ended = {};
+    Colour(unit, &red, &ended);
+    (void)HearUntil(client, kFPAttrVector);
+    m_clients.clear();
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_EQ(ended.err, kConnClosedErr);
+    unit->SetPurgeability(true);
+}
+
+// A line of the settings, and how many are asked.
+class ObjectsOnAHostsPanel : public RunningEngine, public testing::WithParamInterface<std::pair<std::string, int>> {
+protected:
+    ObjectsOnAHostsPanel() : RunningEngine("RT_FPProtocol.Port=0\n" + GetParam().first) {}
+};
+
+TEST_P(ObjectsOnAHostsPanel, AreForProgramsUnlessTheSettingsForbidIt)
+{
+    Gexon* const unit = Load("doubles.kq");
+    const PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    EXPECT_EQ(Component<IPanelServer>::Get().ObserversOf(unit).size(), size_t(GetParam().second));
+}
+
+INSTANTIATE_TEST_SUITE_P(Settings, ObjectsOnAHostsPanel,
+                         testing::Values(std::pair("", 1), std::pair("FPClientAllowed=True", 1), std::pair("FPClientAllowed=False", 0)));
+
+// He knows units by his own numbers.
+TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
+{
+    constexpr uint32_t kOuter = 5, kInner = 6, kInsertKQ = 0x72583C00;
+    constexpr int32_t kSubPanel = 65, kNumberOnPanel = 5;
+    Gexon* const outer = Load("doubles.kq");
+    Gexon* const inner = Load("sum.kq");
+    PanelClient& client = Connect();
+    (void)Show(client, "doubles.kq");
+    std::atomic<int32_t> step = 0;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpAttach, Counted(Counted("doubles.kq")), kOuter);
+        (void)host.HearUntil(kOpAttachAck);
+        host.Tell(kOpAttach, Counted(Counted("sum.kq")), kInner);
+        (void)host.HearUntil(kOpAttachAck);
+        step = 1;
+        (void)host.HearUntil(kOpDoDDOAttrCall);
+        EXPECT_NE(host.tail.find(Word(kInner)), std::string::npos) << testing::PrintToString(host.tail);
+    });
+    RunUntil([&] { return step == 1; });
+    uint32_t object = 0, unit = 0;
+    ASSERT_EQ(JQObjUIDGetImplicitControlRef(outer, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(inner, &unit, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    JQObjParamRec parameters[2];
+    parameters[1].type = GetuL();
+    parameters[1].data = &unit;
+    MethAsyncRef* async = nullptr;
+    uint8_t text[256];
+    EXPECT_EQ(JQObjRefDoMethod(object, nullptr, kSubPanel, {0, int32_t(kInsertKQ), 0, 0, 2, parameters}, PropMethOptions(PropMethOptions::kLocalCaller), text,
+                               &async, nullptr),
+              kInProgressErr);
+    Ended ended;
+    ASSERT_TRUE(async);
+    async->uDat = &ended;
+    async->cbak = [](MethAsyncRef* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_NE(ended.err, kNoErr) << "the host has gone";
+    client.Say(kFPPing);
+    for (PanelClient::Message message = client.HearOfUnits(); message.header.opCode != kFPPingReply; message = client.HearOfUnits())
+        EXPECT_NE(message.header.opCode, kFPAttrVector);
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
+    thread.Join();
+}
+
+// -- Reports
+
+TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
+{
+    Load("counts.kq");
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    (void)Connect();  // has asked for nothing yet
+    const uint32_t shown = Show(first, "counts.kq");
+    (void)Show(second, "counts.kq");
+    first.SayOf(shown, kFPRequestControl);
+    (void)HearUntil(first, kFPControlGranted);
+
+    UHandle records = nullptr;
+    ASSERT_EQ(Component<IPanelServer>::Get().ConnectionStatus(true, &records), kNoErr);
+    const DataPtr connections(&records, GetFPConnStatusTD());
+    constexpr size_t kStatus = 16, kSize = 72, kFirst = 8;
+    EXPECT_EQ(connections.NumElts(), 2);
+    EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kStatus) / 4), 2u);
+    EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kSize + kStatus) / 4), 0u);
+    (void)GetFPConnStatusTD().DeflateDatum(&records, 0);
+
+    records = nullptr;
+    ASSERT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
+    EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 4) << "each client, and the unit at each";
+    (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
+}

@@ -1,0 +1,133 @@
+// The engine as people start it, in a process of its own, with an application whose panel others show. The test's own engine is the
+// machine that these come from.
+#include "engine/support/OtherEngine.h"
+#include "engine/support/PanelClients.h"
+#include "engine/support/PanelHost.h"
+#include <fstream>
+
+class PanelsOfAnApplication : public RunningEngine {
+protected:
+    PanelsOfAnApplication() : RunningEngine("RT_FPProtocol.Port=0\n") {}
+
+    static constexpr const char* kName = "patrols.kq";
+
+    // That the application may be debugged stands at its end.
+    static void Install()
+    {
+        InstallWebServer();
+        std::ofstream(std::string(RootFolder()) + "/c/" + kName, std::ios::app | std::ios::binary) << std::string("APPB\0\0\0\4\0\0\0\x8\0\0\0\0", 16);
+    }
+    static void Until(const std::function<bool()>& done) { RunUntil(done); }
+
+    PanelClient& Connect()
+    {
+        PanelClient& client = *m_clients.emplace_back(std::make_unique<PanelClient>(m_engine->Port(kPanels), Until));
+        EXPECT_EQ(client.AskIn(), kNoErr);
+        return client;
+    }
+    // While somebody does, no host gets in. The engine's number of the unit's execution.
+    uint32_t DebugIt()
+    {
+        PanelClient debugger(m_engine->Port(kDebuggers), Until);
+        debugger.Say(kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
+        EXPECT_EQ(debugger.Hear().header.args[3], 0x504F5745u) << "POWE";
+        debugger.Say(kFPDbgKQsRequest);
+        PanelClient::Message unit = HearUntil(debugger, kFPKQDownload);
+        while (unit.data.substr(273, std::strlen(kName)) != kName)
+            unit = HearUntil(debugger, kFPKQDownload);
+        debugger.Say(kFPClose);
+        for (uint8_t rest; !debugger.Receive(&rest, 1);) {}
+        return WordAt(unit.data, 580 / 4);
+    }
+    static uint32_t Show(PanelClient& client)
+    {
+        client.Say(kFPClientKQRequest, char(std::strlen(kName)) + std::string(kName));
+        const PanelClient::Message panel = client.HearOfUnits();
+        const uint32_t ref = panel.header.serverRef;
+        EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
+        client.SayOf(ref, kFPClientDownloadKQAck);
+        return ref;
+    }
+    static uint32_t AskForControl(PanelClient& client, uint32_t ref)
+    {
+        client.SayOf(ref, kFPRequestControl);
+        return HearUntil(client, kFPControlGranted).header.args[0];
+    }
+    static void Stop(PanelClient& client, uint32_t ref)
+    {
+        client.SayOf(ref, kFPAbort);
+        while (HearUntil(client, kFPKQState).header.args[1] & kKQActive) {}
+    }
+    // The called unit's panel opens first.
+    static void Run(PanelClient& client, uint32_t ref)
+    {
+        client.SayOf(ref, kFPRun);
+        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+    }
+    // Until it counts by that step, and so does the chart.
+    static void AwaitSteps(PanelClient& client, uint32_t step)
+    {
+        constexpr uint32_t kCount = 1;
+        for (uint32_t last = 0, isSeen = 0; !isSeen;) {
+            const PanelClient::Message message = HearUntil(client, kFPControlValue);
+            if (message.header.args[0] != kCount)
+                continue;
+            const Words words = WordsOf(message.data);
+            for (const uint32_t point : Shown(words, message.header.args[2]).points)
+                isSeen |= point == std::exchange(last, point) + step;
+        }
+    }
+
+    enum Ports : size_t { kHosts, kPanels, kDebuggers };
+    std::unique_ptr<OtherEngine> m_engine;
+    std::vector<std::unique_ptr<PanelClient>> m_clients;
+};
+
+TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
+{
+    constexpr uint32_t kHostsCallee = 6;
+    m_engine = std::make_unique<OtherEngine>(
+        std::initializer_list<const char*>{kName, "doubles.kq"},
+        "RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/patrols.kq\nRT_FPProtocol.Port=0\nWebServer.Enabled=True\n",
+        OtherEngine::Texts{"Internet on port = ", "Panel clients come by port ", "/RemoteDebug/patrols.kq\" listens on port "}, Install);
+
+    PanelHost host(m_engine->Port(kHosts), kName, DebugIt(), Until);
+    host.Attach("doubles.kq", kHostsCallee);
+    host.OpenPanel();
+    EXPECT_NE(host.AwaitValue(1).points.size(), 0u);
+
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    const uint32_t shownFirst = Show(first), shownSecond = Show(second);
+    EXPECT_EQ(AskForControl(first, shownFirst), 2u);
+    Stop(first, shownFirst);
+    first.SayOf(shownFirst, kFPSetControlValues, Word(3), {0, 4, 0});
+    Run(first, shownFirst);
+    AwaitSteps(first, 3);
+    AwaitSteps(second, 3);
+    (void)host.AwaitPacket(1);
+
+    EXPECT_EQ(AskForControl(second, shownSecond), 1u) << "later";
+    first.SendBytes("half of a header");
+    m_clients.erase(m_clients.begin());
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
+    AwaitSteps(second, 3);
+    Stop(second, shownSecond);
+    Run(second, shownSecond);
+    AwaitSteps(second, 3);
+
+    (void)DebugIt();
+
+    // Without clients the called unit's panel is the host's, and its call waits for him.
+    Stop(second, shownSecond);
+    second.SayOf(shownSecond, kFPCloseKQ);
+    host.Run();
+    const TestHost::Message asked = host.Await(kOpExecOpenFP);
+    EXPECT_EQ(asked.header.args[1], kHostsCallee);
+    host.SendCommand(kOpEnQRunQ, "", asked.header.targetChannel, {0, 0, 0, 0, 0, asked.header.args[2]});
+    EXPECT_EQ(host.Await(kOpEnQRunQAck).header.error, kNoErr);
+    (void)host.AwaitPacket(1);
+
+    EXPECT_EQ(m_engine->End(SIGTERM), 0);
+}

@@ -1,0 +1,129 @@
+// Programs use units of another engine, which may leave at any moment.
+#include "core/times/Clock.h"
+#include "engine/support/ClientEngine.h"
+#include "engine/support/OtherEngine.h"
+#include "support/LeakCheck.h"
+
+namespace {
+
+constexpr MgErr kUnitNotInMemory = 1004;
+
+class OtherEngines : public ClientEngine {
+protected:
+    explicit OtherEngines(const std::string& settings = "") : ClientEngine(settings) {}
+
+    // The unit there runs for a program here.
+    void RunUntilCalled(Gexon* unit)
+    {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] {
+            if (!IsActive(unit))
+                return true;
+            CookieList refs;
+            (void)gKQRefJar.GetCookieList(refs);
+            const KQRef* const ref = refs.Count() ? ResolveKQRef(refs.At(0)) : nullptr;
+            return ref && ref->callCount && AsyncRef::M_refJar.Size() != 0;
+        });
+        Pause(200);
+        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " at stage " << Get(unit, kStage);
+    }
+    static void Pause(uint32_t ms)
+    {
+        const uint32_t begin = MilliSecs();
+        RunUntil([=] { return MilliSecs() - begin >= ms; });
+    }
+};
+
+TEST_F(OtherEngines, KeepNothingOfTheirClients)
+{
+    OtherEngine other{"sum.kq"};
+    Gexon* const unit = LoadElsewhere(other.Port(), "/c/sum.kq");
+    for (int32_t run = 0; run < 5; run++)
+        ExpectGoodRun(unit);
+    {
+        const LeakCheck leaks;
+        for (int32_t run = 0; run < 100 && !HasFailure(); run++)
+            ExpectGoodRun(unit);
+    }
+    const uint32_t app = Open(uint32_t(other.Port()));
+    Answer<GetKQAsyncRef> answer;
+    GetKQAsyncRef* async = nullptr;
+    EXPECT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &answer.ref, nullptr, &async), kInProgressErr);
+    answer.Await(async);
+    RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(answer.err, kUnitNotInMemory) << "its last reference has closed it";
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    RemoveUnit(unit);
+}
+
+TEST_F(OtherEngines, MayVanishDuringACall)
+{
+    OtherEngine other{"sum.kq", "stalls.kq"};
+    Gexon* const unit = LoadElsewhere(other.Port(), "/c/stalls.kq");
+    RunUntilCalled(unit);
+    other.End(SIGKILL);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kError), kConnClosedErr) << Lines();
+    EXPECT_EQ(Get(unit, kTotal), 0);
+    RunToEnd(unit);
+    EXPECT_NE(Get(unit, kError), 0) << "nobody is there";
+    EXPECT_EQ(Get(unit, kStage), 1);
+    RemoveUnit(unit);
+
+    other.Start();
+    Gexon* const again = LoadElsewhere(other.Port(), "/c/sum.kq");
+    ExpectGoodRun(again);
+    RemoveUnit(again);
+}
+
+TEST_F(OtherEngines, AreToldWhenAProgramIsStopped)
+{
+    OtherEngine other{"sum.kq", "stalls.kq"};
+    for (const char* const path : {"/c/stalls.kq", "/c/sum.kq"}) {
+        Gexon* const unit = LoadElsewhere(other.Port(), path);
+        for (uint32_t ms = 0; ms < 40; ms++) {
+            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+            Pause(ms);
+            (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless it has ended
+            RunUntil([=] { return !IsActive(unit); });
+        }
+        RemoveUnit(unit);
+    }
+}
+
+// Their connections never notice it.
+struct ClientsWithoutPings : OtherEngines {
+    ClientsWithoutPings() : OtherEngines("server.tcp.pingDelay=-1\n") {}
+};
+
+TEST_F(ClientsWithoutPings, StopWhatWaitsForASilentEngine)
+{
+    OtherEngine other{"stalls.kq"};
+    Gexon* const unit = LoadElsewhere(other.Port(), "/c/stalls.kq");
+    RunUntilCalled(unit);
+    other.Signal(SIGSTOP);
+    ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    other.Signal(SIGCONT);
+    RemoveUnit(unit);
+}
+
+struct ImpatientClients : OtherEngines {
+    ImpatientClients() : OtherEngines("server.tcp.pingDelay=100\nserver.tcp.pingTimeout=6000\n") {}
+};
+
+TEST_F(ImpatientClients, NoticeThatNobodyAnswers)
+{
+    OtherEngine other{"sum.kq", "stalls.kq"};
+    Gexon* const unit = LoadElsewhere(other.Port(), "/c/stalls.kq");
+    RunUntilCalled(unit);
+    Pause(1000);
+    EXPECT_TRUE(IsActive(unit)) << "the engine answers, if not the unit";
+    other.Signal(SIGSTOP);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kError), kUnresponsiveErr);
+    other.Signal(SIGCONT);
+    RemoveUnit(unit);
+}
+
+}  // namespace

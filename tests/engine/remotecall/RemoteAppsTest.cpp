@@ -1,0 +1,700 @@
+// This engine opens itself over the network: it is client and server at once.
+#include "engine/support/ClientEngine.h"
+#include "engine/support/GuestContext.h"
+#include "app/texts/ResourceService.h"
+#include "context/ContextApi.h"
+#include "core/signals/Occurrence.h"
+#include "net/JQSocket.h"
+#include "platform/Clock.h"
+#include "remotecall/client/CallUnit.h"
+#include "remotecall/client/LocalRefs.h"
+#include "remotecall/client/ProxyObjects.h"
+#include "remotecall/TSServer.h"
+#include "exec/posted/ExecPostedProc.h"
+#include "server/posted/PostedRefs.h"
+#include "server/objects/JQObjRef.h"
+#include "support/FailingMemory.h"
+#include "support/Texts.h"
+#include "types/kinds/containers/TDFunction.h"
+#include <arpa/inet.h>
+#include <filesystem>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+class RemoteApps : public ClientEngine {
+protected:
+    RemoteApps() : ClientEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+
+    void SetUp() override
+    {
+        ClientEngine::SetUp();
+        Place("sum.kq");
+        TSAllowIncomingConnections();
+    }
+    static uint32_t Port() { return GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()); }
+    static ProxyApp* Proxy(uint32_t app) { return static_cast<ProxyApp*>(ResolveJQAppRef(app)); }
+    static ConnInfoPtr ServersEnd()
+    {
+        for (const ConnInfoPtr& connection : AllConnections())
+            if (connection->IsServer())
+                return connection;
+        return nullptr;
+    }
+    TDR PaneOf(const char* file)
+    {
+        Gexon* const unit = Load(file);
+        const TDR pane = unit->GetCPTM();
+        RemoveUnit(unit);
+        return pane;
+    }
+};
+
+TEST_F(RemoteApps, ShareAConnection)
+{
+    Answer<GetAppAsyncRef> first, second;
+    EXPECT_EQ(Start(&first, Port()), kInProgressErr);
+    EXPECT_EQ(Start(&second, Port()), kInProgressErr);
+    RunUntil([&] { return first.hasCome && second.hasCome; });
+    EXPECT_EQ(first.err | second.err, kNoErr);
+    EXPECT_NE(first.ref, second.ref);
+    const uint32_t third = Open(Port());
+    EXPECT_EQ(TSConnectionCount(), 2) << "both ends";
+    EXPECT_TRUE(CompareJQAppRefs(first.ref, third));
+    EXPECT_FALSE(CompareJQAppRefs(first.ref, GetMyComputerJQContext()->GetImportedHandle()));
+    for (const uint32_t ref : {first.ref, second.ref, third}) {
+        EXPECT_EQ(TSConnectionCount(), 2);
+        EXPECT_EQ(JQAppRefRelease(ref), kNoErr);
+    }
+}
+
+TEST_F(RemoteApps, TellAboutThemselvesAndTheirUnits)
+{
+    const uint32_t app = Open(Port());
+    EXPECT_EQ(ReadText(app, kClassApplication, kAppName), ReadText(GetMyComputerJQContext()->GetImportedHandle(), kClassApplication, kAppName));
+    const uint32_t unit = OpenUnit(app, "/c/sum.kq", TDR());
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
+    EXPECT_EQ(OpenUnit(app, "/c/missing.kq", TDR(), kNotFoundErr), 0u);
+    EXPECT_EQ(gKQRefJar.Size(), 2) << "one there, and one here";
+
+    uint32_t again = 0, itsApp = 0, itsAppAgain = 0;
+    EXPECT_EQ(Read(unit, kClassUnit, kUnitsRef, &again), kNoErr);
+    EXPECT_EQ(ReadText(again, kClassUnit, kUnitName), "sum.kq");
+    EXPECT_EQ(KQRefRelease(again), kNoErr);
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "it was given twice, and is still wanted";
+
+    EXPECT_EQ(Read(unit, kClassUnit, kUnitsApp, &itsApp) | Read(unit, kClassUnit, kUnitsApp, &itsAppAgain), kNoErr);
+    EXPECT_EQ(itsApp, itsAppAgain);
+    EXPECT_NE(itsApp, app);
+    EXPECT_FALSE(ReadText(itsApp, kClassApplication, kAppName).empty());
+    EXPECT_EQ(JQAppRefRelease(itsApp), kNoErr);
+
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "the unit keeps the connection";
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
+}
+
+TEST_F(RemoteApps, AreUsedByPrograms)
+{
+    Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/sum.kq");
+    for (int32_t run = 0; run < 2; run++)
+        ExpectGoodRun(unit);
+    RemoveUnit(unit);
+}
+
+TEST_F(RemoteApps, ThatGiveNoReasonAreExplained)
+{
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    constexpr int32_t kDeleteValue = 2113;
+    AutoDSHandle<LStrHandle> name;
+    ASSERT_EQ(CToLHStr("never stored", name.Slot()), kNoErr);
+    JQObjParamRec parameters[2];
+    parameters[1].data = name.Slot();
+    KQRefMethPB block;
+    block.classId = kClassApplication;
+    block.ref = Open(Port());
+    block.caller = Load("sum.kq");
+    block.method = kDeleteValue;
+    block.count = 2;
+    block.parameters = parameters;
+    const uint32_t occurrence = AllocOccur();
+    block.record = new ExecPostedProcRec{JQObjMethEventProc, nullptr, occurrence, nullptr, nullptr, 0};
+    block.record->pb = reinterpret_cast<ExecPostedProcPB*>(&block);
+    ASSERT_EQ(JQObjMethEventProc(&block), 1);
+    RunUntil([&] { return !block.reply; });
+    EXPECT_EQ(block.error, kArgErr);
+    EXPECT_EQ(StdStringFromLStr(block.errorText, true), "<APPEND>\nMethod: Delete a value");
+    (void)DeallocOccur(occurrence);
+    RemoveUnit(block.caller);
+    EXPECT_EQ(JQAppRefRelease(block.ref), kNoErr);
+}
+
+// Who hears that his request has ended may give back the last reference, while others still wait.
+TEST_F(RemoteApps, MayEndInTheirAnswers)
+{
+    struct Caller {
+        uint32_t ref;
+        int32_t* left;
+    };
+    int32_t left = 3;
+    std::vector<Caller> callers(3, {0, &left});
+    for (Caller& caller : callers) {
+        GetAppAsyncRef* async = nullptr;
+        EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(Port()), 30000, &caller.ref, nullptr, &async), kInProgressErr);
+        async->uDat = &caller;
+        async->cbak = [](GetAppAsyncRef*, void* data) {
+            const auto* const self = static_cast<Caller*>(data);
+            --*self->left;
+            EXPECT_EQ(JQAppRefRelease(self->ref), kNoErr);
+        };
+    }
+    RunUntil([&] { return !left; });
+
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    PropAsyncRefBase* async = nullptr;
+    LStrHandle name = nullptr;
+    JQObjParamRec entry;
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kInProgressErr);
+    async->uDat = reinterpret_cast<void*>(uintptr_t(unit));
+    async->cbak = [](PropAsyncRefBase*, void* ref) { KQRefReleaseProc(ref, nullptr, nullptr, nullptr); };
+    RunUntil([] { return !TSConnectionCount(); });
+    DSDisposeHandle(name);
+}
+
+// After a connection has broken, old references still lead to the unit's stand-in, and so do those over the next connection.
+TEST_F(RemoteApps, ShareStandInsWithTheirSuccessors)
+{
+    const TDR pane = PaneOf("sum.kq");
+    const uint32_t before = Open(Port()), oldUnit = OpenUnit(before, "/c/sum.kq", pane);
+    EXPECT_EQ(Proxy(before)->Connection()->Close(kConnClosedErr), kNoErr);
+    AutoDSHandle<LStrHandle> name;
+    EXPECT_EQ(Read(oldUnit, kClassUnit, kUnitName, name.Slot()), kConnClosedErr);
+    const uint32_t after = Open(Port()), unit = OpenUnit(after, "/c/sum.kq", pane);
+    EXPECT_FALSE(CompareJQAppRefs(before, after));
+    EXPECT_EQ(TargetKQ(oldUnit), TargetKQ(unit));
+    EXPECT_EQ(KQRefRelease(oldUnit), kNoErr);
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
+    EXPECT_EQ(JQAppRefRelease(before), kNoErr);
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(after), kNoErr);
+}
+
+// A unit of this engine that somebody has opened through the wrong application isn't theirs to release.
+TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    Gexon* const own = Load("tally.kq");
+    KQRef* ref = nullptr;
+    ASSERT_EQ(NewKQRefObj(own, app, 0, 0, &ref), kNoErr);
+    EXPECT_EQ(KQRefRelease(ref->selfRef), kArgErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "its reference still counts";
+    EXPECT_TRUE(DeleteKQRefObj(ref));
+    RemoveUnit(own);
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
+}
+
+TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
+{
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
+    const uint32_t app = Open(Port(), context);
+    (void)OpenUnit(app, "/c/sum.kq", TDR());
+    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    RunUntil([] { return !TSConnectionCount(); });
+    EXPECT_FALSE(JQAppRefIsARefNum(app));
+}
+
+// A program may be calling through a reference that the context has opened.
+TEST_F(RemoteApps, KeepTheirContextDuringCalls)
+{
+    constexpr int32_t kTarget = 0, kError = 4;
+    Place("endless.kq");
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
+    Gexon* const caller = Load("remotesum.kq");
+    Set(caller, kTarget, OpenUnit(Open(Port(), context), "/c/endless.kq", PaneOf("endless.kq")));
+    ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+    RunUntil([] {
+        const Gexon* const served = Find("/c/endless.kq");
+        return served && served->m_execution.dataBlock->Header()->running;
+    });
+    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    RunIdleStep(true);
+    EXPECT_TRUE(IsActive(caller));
+    EXPECT_EQ(ContextDoResetKQ(Find("/c/endless.kq")), kNoErr);
+    RunUntil([=] { return !IsActive(caller) && !TSConnectionCount(); });
+    EXPECT_NE(Get(caller, kError), 0);
+    RemoveUnit(caller);
+}
+
+// Its own programs end with it, whatever they are waiting for.
+TEST_F(RemoteApps, DontKeepTheContextOfTheirCaller)
+{
+    Place("stalls.kq");
+    JQContext* context = OpenGuestContext();
+    ASSERT_TRUE(context);
+    ASSERT_EQ(ContextRunKQ(LoadElsewhere(int32_t(Port()), "/c/stalls.kq", context), 0, 0, 0), kNoErr);
+    RunUntil([] {
+        const Gexon* const served = Find("/c/stalls.kq");
+        return served && served->m_execution.dataBlock->Header()->running;
+    });
+    const JQContext* const closed = context;
+    EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
+    RunUntil([=] { return !JQContext::IsValidContext(closed) && !TSConnectionCount(); });
+}
+
+TEST_F(RemoteApps, AnswerOnlyWhoWaits)
+{
+    uint32_t ref = 0;
+    EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(Port()), 30000, &ref, nullptr, nullptr), kArgErr);
+    EXPECT_EQ(TSConnectionCount(), 0) << "nobody could hear the answer";
+    const uint32_t app = Open(Port());
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kArgErr);
+
+    // The unit's reference goes before the answer comes.
+    GetKQAsyncRef* async = nullptr;
+    Answer<GetKQAsyncRef> answer;
+    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async), kInProgressErr);
+    answer.Await(async);
+    EXPECT_EQ(KQRefRelease(async->vRef), kNoErr);
+    RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(answer.err, kBadKQRefErr);
+
+    // The caller's memory goes, and others keep the unit.
+    const uint32_t unit = OpenUnit(app, "/c/sum.kq", TDR());
+    PropAsyncRefBase* name = nullptr;
+    LStrHandle text = nullptr;
+    Answer<PropAsyncRefBase> read;
+    JQObjParamRec entry;
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kInProgressErr);
+    read.Await(name);
+    name->isAwaited = [](const void*) { return false; };
+    RunUntil([&] { return read.hasCome; });
+    EXPECT_FALSE(text);
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+// The program says where its request was; by then that may have ended.
+TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
+{
+    const uint32_t app = Open(Port());
+    PropAsyncRefBase* async = nullptr;
+    LStrHandle text = nullptr;
+    JQObjParamRec entry;
+    EXPECT_EQ(StartRead(app, kClassApplication, kAppName, &text, &entry, &async), kInProgressErr);
+    ExecPostedProcRec record{};
+    record.proc = [](void*) { return 0; };
+    async->uDat = &record;
+    async->isAwaited = [](const void* data) { return ExecPostedProcRec::StillValid(static_cast<const ExecPostedProcRec*>(data)); };
+    async->cbak = [](PropAsyncRefBase*, void* data) { static_cast<ExecPostedProcRec*>(data)->runSeq++; };
+    EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr);
+    RunUntil([&] { return record.runSeq; });
+    EXPECT_FALSE(text);
+    EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr) << "nothing lies there any more";
+    EXPECT_EQ(JQAppRefRelease(Open(Port())), kNoErr);
+    EXPECT_EQ(record.runSeq, 1u);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, TellWhetherTheyAnswer)
+{
+    const uint32_t app = Open(Port());
+    constexpr int32_t kLimit = 3000;
+    int32_t values[5] = {0, 0, -1, kLimit, -1};
+    JQObjParamRec parameters[5];
+    for (int32_t i = 1; i < 5; i++)
+        parameters[i].data = &values[i];
+    MethAsyncRef* async = nullptr;
+    constexpr int32_t kPingTiming = 2040, kCheck = 2039;
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kNoErr) << "it has just spoken";
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kPingTiming, 5, parameters, {}, nullptr, &async, nullptr), kNoErr);
+    EXPECT_EQ(values[2], 10000);
+    EXPECT_EQ(values[4], 10000);
+    const auto connection = Proxy(app)->Connection();
+    RunUntil([&] { return connection->SilentFor() > kLimit; });
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kInProgressErr);
+    Answer<MethAsyncRef> answer;
+    answer.Await(async);
+    RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(answer.err, kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, GreetOnce)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    EXPECT_EQ(ServersEnd()->SendSimpleMessage(kTSServerSaysHeaveno, gJQEditorVersion), kNoErr);
+    AutoDSHandle<LStrHandle> name;
+    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a request doesn't end well without its answer";
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, GiveReferencesOfThisEngine)
+{
+    const uint32_t app = Open(Port());
+    const auto connection = Proxy(app)->Connection();
+    const RefVisitor makeLocal = ProxifyObjRefs(*Proxy(app), *connection, nullptr);
+    uint32_t control = 0x77, again = 0x77, left = 0x78, project = 0x79, target = 0x7A;
+    EXPECT_EQ(makeLocal(GetJQControlObjRefTD(), &control) | makeLocal(GetJQControlObjRefTD(), &again) | makeLocal(GetJQControlObjRefTD(), &left), kNoErr);
+    EXPECT_EQ(control, again);
+    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u);
+    EXPECT_EQ(makeLocal(GetJQProjectObjRefTD(), &project) | makeLocal(GetJQJQTargetObjRefTD(), &target), kNoErr);
+    EXPECT_EQ(project | target, 0u) << "the number would mean something else here";
+    std::thread([=] { EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "no unit does it"; }).join();
+    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u) << "programs leave the connection to the main loop";
+    JQObjRef* ref = nullptr;
+    RunUntil([&] { return ResolveJQObjRef(control, &ref) != kNoErr; });
+    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0u);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+    EXPECT_NE(ResolveJQObjRef(left, &ref), kNoErr) << "it went with the connection";
+}
+
+// What comes back in place of a reference that was cast is released as what it is.
+TEST_F(RemoteApps, CastReferences)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    const uint32_t server = Proxy(app)->Connection()->kqRefs.FindServer(unit);
+    for (const uint32_t answered : {server, 4711u}) {
+        Answer<TypeCastAsyncRef> answer;
+        auto* const cast = new TypeCastAsyncRef(Proxy(app), unit, server, kTSReleaseRef);
+        answer.Await(cast);
+        AddAsyncRef(cast);
+        TCPServerPacket packet;
+        EXPECT_EQ(packet.Build([&] { WriteMessageHeader(packet, kNoErr, kTSKQTypeCastObjReturn, cast->GetCookie()), packet.PutLong(answered); }), kNoErr);
+        EXPECT_EQ(ServersEnd()->SendPacket(packet), kNoErr);
+        RunUntil([&] { return answer.hasCome; });
+        EXPECT_EQ(answer.err, answered == server ? kNoErr : kFailureErr);
+    }
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
+    EXPECT_NE(Lines().find("couldn't find kqRef 4711"), std::string::npos);
+
+    TypeCastAsyncRef* async = nullptr;
+    Answer<TypeCastAsyncRef> answer;
+    EXPECT_EQ(Proxy(app)->TypeCastKQRef(ResolveKQRef(unit), GetKQObjRefTD(), GetJQGenericObjRefTD(), 0, nullptr, nullptr, &async), kInProgressErr);
+    answer.Await(async);
+    RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(answer.err, kNotSupportedErr);
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+// Through this engine nobody reaches a third one.
+TEST_F(RemoteApps, AreNotForOthers)
+{
+    const uint32_t app = Open(Port());
+    const auto connection = Proxy(app)->Connection();
+    const uint32_t asIfGiven = Proxy(app)->NewMirroredRefnum();
+    EXPECT_EQ(connection->jqAppRefs.AddPair(asIfGiven, app), kNoErr);
+    AutoDSHandle<LStrHandle> name;
+    EXPECT_EQ(Read(asIfGiven, kClassApplication, kAppName, name.Slot()), kBadAppRefErr);
+    EXPECT_EQ(JQAppRefRelease(asIfGiven) | JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, TellWhoCanNotBeReached)
+{
+    Answer<GetAppAsyncRef> answer;
+    const MgErr err = Start(&answer, 1);  // a port that was just given up can be another test's
+    if (err == kInProgressErr)
+        RunUntil([&] { return answer.hasCome; });
+    EXPECT_EQ(err == kInProgressErr ? answer.err : err, kConnRefusedErr);
+    uint32_t ref = 0;
+    GetAppAsyncRef* async = nullptr;
+    EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("no.such.machine.example"), 1, 1000, &ref, nullptr, &async), kBadAddressErr);
+    EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText(""), 1, 1000, &ref, nullptr, &async), kNoErr);
+    EXPECT_EQ(ref, kLocalAppRef);
+}
+
+// A caller with a record of his own.
+class OwnCall final : public ProxyCalleeAsyncRef {
+public:
+    OwnCall(AppRefCore* app, uint32_t unit, KQParamTable* table) : ProxyCalleeAsyncRef(app, unit), m_table(table) {}
+    KQParamTable* GetKQParamTablePtr() const override { return m_table; }
+
+private:
+    KQParamTable* const m_table;
+};
+
+TEST_F(RemoteApps, MayLieInTheirAnswers)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
+    struct {
+        KQParamTable table{};
+        KQParam params[3];
+    } record;
+    int32_t values[4] = {20, 22, 0, 7};
+    record.table.count = 3;
+    for (int32_t i = 0; i < 3; i++)
+        record.params[i] = {&values[i], 0};
+    const auto call = [&] {
+        auto* const request = new OwnCall(Proxy(app), unit, &record.table);
+        EXPECT_EQ(TSMarshallPxCallBase(unit, &record.table, request), kNoErr);
+        return request;
+    };
+    uint32_t seed = 1;
+    const auto next = [&] { return seed = seed * 1664525 + 1013904223, seed >> 16; };
+    // It comes before what the engine really answers.
+    const auto answerWith = [&](TSMessage message, AsyncRef* request) {
+        TCPServerPacket packet;
+        const uint32_t count = next() % 12;
+        EXPECT_EQ(packet.Build([&, start = seed] {
+            seed = start;  // it is called twice
+            WriteMessageHeader(packet, kNoErr, message, request->GetCookie());
+            for (uint32_t i = 0; i < count; i++)
+                packet.PutLong(next() % 3 ? next() % 30 : next() % 2 ? ~0u : next() * 65536 + next());
+        }), kNoErr);
+        EXPECT_EQ(ServersEnd()->SendPacket(packet), kNoErr);
+    };
+    for (int32_t round = 0; round < 50; round++) {
+        Answer<ProxyCalleeAsyncRef> called;
+        OwnCall* const request = call();
+        called.Await(request);
+        answerWith(kTSCallReturn, request);
+        LStrHandle text = nullptr;
+        Answer<PropAsyncRefBase> read;
+        PropAsyncRefBase* name = nullptr;
+        JQObjParamRec entry;
+        EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kInProgressErr);
+        read.Await(name);
+        answerWith(kTSKQAttrVectorReturn, name);
+        RunUntil([&] { return called.hasCome && read.hasCome; });
+        EXPECT_EQ(values[3], 7);
+        DSDisposeHandle(text);
+    }
+    Answer<ProxyCalleeAsyncRef> called;
+    do {
+        called = {};
+        called.Await(call());
+        RunUntil([&] { return called.hasCome; });
+    } while (called.err == kWrongStateErr);  // there the unit still runs for the last call
+    EXPECT_EQ(called.err, kNoErr);
+    EXPECT_EQ(values[2], 42);
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+// What comes without an answer is no success.
+TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    PropAsyncRefBase* async = nullptr;
+    LStrHandle name = nullptr;
+    JQObjParamRec entry;
+    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kInProgressErr);
+    Answer<PropAsyncRefBase> read;
+    read.Await(async);
+    EXPECT_EQ(ServersEnd()->SendSimpleMessage(kTSPingReturn, async->GetCookie()), kNoErr);
+    RunUntil([&] { return read.hasCome; });
+    EXPECT_NE(read.err, kNoErr) << "a ping's reply has no name in it";
+    EXPECT_FALSE(name);
+
+    // Of a unit without terminals: only the message tells whether it ran to its end.
+    for (const auto& [message, err] : {std::pair{kTSCallReturn, kNoErr}, {kTSResetDownReturn, MgErr(1039)}}) {
+        KQParamTable table{};
+        auto* const call = new OwnCall(Proxy(app), unit, &table);
+        Answer<ProxyCalleeAsyncRef> called;
+        called.Await(call);
+        AddAsyncRef(call);
+        EXPECT_EQ(ServersEnd()->SendSimpleMessage(message, call->GetCookie()), kNoErr);
+        RunUntil([&] { return called.hasCome; });
+        EXPECT_EQ(called.err, err) << TSMessageName(message);
+    }
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
+// An engine of another version, which knows one unit and never answers its calls.
+class OldPeer {
+public:
+    explicit OldPeer(uint32_t version) : m_listener(socket(AF_INET, SOCK_STREAM, 0)), m_version(version)
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        EXPECT_EQ(bind(m_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+        EXPECT_EQ(listen(m_listener, 1), 0);
+        EXPECT_EQ(getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size), 0);
+        port = ntohs(address.sin_port);
+        m_thread = std::thread([this] { Serve(); });
+    }
+    ~OldPeer()
+    {
+        m_thread.join();
+        close(m_listener);
+    }
+
+    uint16_t port = 0;
+    std::string opening, call;  // in hexadecimal digits, without their headers. Valid once hasCall is true
+    std::atomic<bool> hasCall = false;
+
+private:
+    void Serve()
+    {
+        const int client = accept(m_listener, nullptr, nullptr);
+        TSMessageHeader header{};
+        while (recv(client, &header, sizeof header, MSG_WAITALL) == ssize_t(sizeof header) && header.msg != kTSClientBye) {
+            std::string body(header.length, '\0'), digits;
+            if (header.length && recv(client, body.data(), body.size(), MSG_WAITALL) != ssize_t(body.size()))
+                break;
+            for (const char byte : body)
+                digits += "0123456789ABCDEF"[uint8_t(byte) >> 4], digits += "0123456789ABCDEF"[byte & 15];
+            if (header.msg == kTSClientSaysHeaveno)
+                Answer(client, {0, kTSServerSaysHeaveno, m_version, 0});
+            if (header.msg == kTSGetKQRefSend)
+                opening = digits, Answer(client, {0, kTSGetKQRefReturn, header.uniqueID, 8}, {0x77, 0});
+            if (header.msg == kTSCallSend)
+                call = digits, hasCall = true;
+        }
+        close(client);
+    }
+    static void Answer(int client, const TSMessageHeader& header, std::vector<uint32_t> words = {})
+    {
+        EXPECT_EQ(write(client, &header, sizeof header), ssize_t(sizeof header));
+        EXPECT_EQ(write(client, words.data(), words.size() * 4), ssize_t(words.size() * 4));
+    }
+
+    const int m_listener;
+    const uint32_t m_version;
+    std::thread m_thread;
+};
+
+TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
+{
+    const struct {
+        uint32_t version;
+        const char* opensWith;  // up to the size of the path
+        const char* call;
+    } cases[] = {
+        {gJQEditorVersion, "00000000 00000300",
+         "00000077 00000016 0000000D 00000001 0005 0003 00 0001 0000 00000029 00 00000001"},
+        {7, "00000300", "00000077 00000014 0000000C 00000001 0004 0003 0001 0000 00000029 00000001"},
+        {6, "00000300", "00000077 00000008 0004 0003 00000029 00000001"},
+    };
+    const auto packed = [](std::string text) { return std::erase(text, ' '), text; };
+    TDWFunction pane(nullptr);
+    for (const uint32_t flags : {0u, uint32_t(kTerminalOutput)}) {
+        pane << GetiL();
+        EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+    }
+    const TDR type = TDRFunction(pane);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.version);
+        OldPeer peer(c.version);
+        const uint32_t app = Open(peer.port), unit = OpenUnit(app, "/c/sum.kq", type);
+        struct {
+            KQParamTable table{};
+            KQParam params[2];
+        } record;
+        int32_t values[2] = {41, 0};
+        record.table.count = 2;
+        record.params[0] = {&values[0], 0};
+        record.params[1] = {&values[1], 0};
+        auto* const request = new OwnCall(Proxy(app), unit, &record.table);
+        Answer<ProxyCalleeAsyncRef> called;
+        called.Await(request);
+        EXPECT_EQ(TSMarshallPxCallBase(unit, &record.table, request), kNoErr);
+        RunUntil([&] { return peer.hasCall.load(); });
+        EXPECT_EQ(peer.opening.substr(0, packed(c.opensWith).size()), packed(c.opensWith));
+        EXPECT_EQ(peer.call, packed(c.call));
+        EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+        EXPECT_EQ(called.err, kConnClosedErr) << "nobody waits for the answer any more";
+    }
+}
+
+// Whichever allocation fails, on either side: each caller hears of it, and nothing stays open.
+TEST_F(RemoteApps, TellWhenThereIsNoMemory)
+{
+    const uint32_t port = Port();
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const TDR pane = PaneOf("sum.kq");
+    const auto awaits = [](auto* answer, MgErr err, auto* async) {
+        if (err != kInProgressErr)
+            return err;
+        answer->Await(async);
+        RunUntil([=] { return answer->hasCome; });
+        return answer->err;
+    };
+    const auto useUnit = [&](uint32_t app) {
+        Answer<GetKQAsyncRef> opened;
+        GetKQAsyncRef* opening = nullptr;
+        MgErr err = KQRefGetByPath(app, &path, pane, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &opened.ref, nullptr, &opening);
+        err = awaits(&opened, err, opening);
+        if (err)
+            return err;
+        Answer<PropAsyncRefBase> read;
+        PropAsyncRefBase* reading = nullptr;
+        LStrHandle name = nullptr;
+        JQObjParamRec entry;
+        err = StartRead(opened.ref, kClassUnit, kUnitName, &name, &entry, &reading);
+        err = awaits(&read, err, reading);
+        DSDisposeHandle(name);
+        (void)KQRefRelease(opened.ref);
+        return err ? err : reading && name ? kNoErr : kFailureErr;
+    };
+    ForEachFailingAllocation([&] {
+        Answer<GetAppAsyncRef> opened;
+        GetAppAsyncRef* opening = nullptr;
+        MgErr err = NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(port), 30000, &opened.ref, nullptr, &opening);
+        err = awaits(&opened, err, opening);
+        if (!err) {
+            err = useUnit(opened.ref);
+            (void)JQAppRefRelease(opened.ref);
+        }
+        RunUntil([] { return !TSConnectionCount() && !gKQRefJar.Size() && !AsyncRef::M_refJar.Size(); });
+        return !err;
+    }, 17);
+}
+
+// With programs that wait for an answer, and references that nobody has released.
+struct RemoteAppsLeftOpen : RemoteApps {
+    void TearDown() override { RunningEngine::TearDown(); }
+};
+
+TEST_F(RemoteAppsLeftOpen, EndWithTheEngine)
+{
+    Place("stalls.kq");
+    const uint32_t app = Open(Port());
+    (void)OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
+    Answer<GetAppAsyncRef> waiting;
+    EXPECT_EQ(Start(&waiting, Port()), kInProgressErr);
+    Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/stalls.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 4; });
+}
+
+// He may come back, and would keep for ever what nobody needs.
+TEST_F(RemoteApps, AreToldWhatIsGivenBackWhileTheyAreSilent)
+{
+    constexpr uint32_t kHere = 4711, kThere = 55;
+    SocketAddress address{0x7F000001, 0};
+    const JQSocket listener(SocketOpen(false));
+    ASSERT_EQ(SocketBind(listener.GetFd(), address) | SocketListen(listener.GetFd(), 1) | SocketGetAddress(listener.GetFd(), &address), 0);
+    Answer<GetAppAsyncRef> app;
+    ASSERT_EQ(Start(&app, address.port), kInProgressErr);
+    JQSocket peer(SocketAccept(listener.GetFd(), &address));
+    const TSMessageHeader greeting{kNoErr, kTSServerSaysHeaveno, gJQEditorVersion, 0};
+    ASSERT_EQ(peer.Send(&greeting, sizeof greeting), int32_t(sizeof greeting));
+    RunUntil([&] { return app.hasCome; });
+    ASSERT_EQ(app.err, kNoErr);
+
+    ClientConnection& connection = *Proxy(app.ref)->Connection();
+    ASSERT_EQ(connection.kqRefs.AddPair(kHere, kThere), kNoErr);
+    ASSERT_EQ(connection.SendPing(), kNoErr);
+    AdvanceClock(uint32_t(connection.pingTimeout) + 1);
+    RunUntil([&] { return connection.IsUnresponsive(); });
+    connection.ReleaseServerRef(connection.kqRefs, kHere);
+    ASSERT_EQ(peer.SetNonBlocking(), 0);
+    const TSMessageHeader release{kNoErr, kTSReleaseRef, kThere, 0};
+    std::string heard;
+    RunUntil([&] {
+        char bytes[256];
+        heard.append(bytes, size_t(std::max(peer.Recv(bytes, sizeof bytes), 0)));
+        return heard.ends_with(std::string_view(reinterpret_cast<const char*>(&release), sizeof release));
+    });
+    EXPECT_EQ(JQAppRefRelease(app.ref), kNoErr);
+}
+
+}  // namespace

@@ -1,0 +1,209 @@
+// Clients that set the values of a unit, run it and read what it shows, in the whole engine; the test is its main loop.
+#include "engine/support/RunningEngine.h"
+#include "files/manager/FileManager.h"
+#include "files/resources/ResourceManager.h"
+#include "panels/units/UnitReload.h"
+#include "server/AsyncRef.h"
+#include "server/methods/PanelValues.h"
+#include "server/properties/ValueCell.h"
+#include "server/refs/KQRef.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
+#include <fstream>
+#include <functional>
+
+namespace {
+
+constexpr int32_t kRun = 1003, kAbort = 1004, kWriteFlat = 1009, kReadFlat = 1010, kSetTag = 1037, kGetTag = 1038, kWrite = 1051, kRead = 1052,
+                  kReadAll = 1053;
+
+class MethodsRun : public RunningEngine {
+protected:
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_unit = Load("sum.kq");
+        ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    }
+    void TearDown() override
+    {
+        m_unit->SetPurgeability(false);
+        EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
+        m_unit->SetPurgeability(true);
+        RemoveUnit(m_unit);
+        RunningEngine::TearDown();
+    }
+
+    // Each place is a value of the caller, or null.
+    MgErr Call(int32_t method, std::vector<void*> places, MethAsyncRef** async = nullptr)
+    {
+        std::vector<JQObjParamRec> parameters(places.size());
+        for (size_t i = 0; i < places.size(); i++)
+            parameters[i].data = places[i];
+        return KQRefDoMethod(m_ref, GetMyComputerJQContext(), method, int32_t(places.size()), parameters.data(),
+                             PropMethOptions(PropMethOptions::kLocalCaller), m_text, async, nullptr);
+    }
+    std::string Text() const { return {m_text + 1, m_text + 1 + m_text[0]}; }
+
+    MgErr Set(const char* name, int32_t value)
+    {
+        JqVariant variant;
+        JqVariant* slot = &variant;
+        EXPECT_EQ(variant.SetContents(&value, GetiL()), kNoErr);
+        return WithText(name, [&](LStrHandle& text) { return Call(kWrite, {nullptr, &text, &slot}); });
+    }
+    int32_t Get(const char* name)
+    {
+        JqVariant variant;
+        JqVariant* slot = &variant;
+        int32_t value = -1;
+        EXPECT_EQ(WithText(name, [&](LStrHandle& text) { return Call(kRead, {&slot, &text}); }), kNoErr) << Text();
+        EXPECT_EQ(variant.GetI32(&value), kNoErr);
+        return value;
+    }
+    static MgErr WithText(const char* text, const std::function<MgErr(LStrHandle&)>& work)
+    {
+        LStrHandle handle = nullptr;
+        ValueCell(&handle).PutText(std::string_view(text));
+        const MgErr err = work(handle);
+        DSDisposeHandle(handle);
+        return err;
+    }
+
+    Gexon* m_unit = nullptr;
+    uint32_t m_ref = 0;
+    uint8_t m_text[256] = {};
+};
+
+TEST_F(MethodsRun, ValuesGoInAndComeOut)
+{
+    EXPECT_EQ(Set("left", 30), kNoErr) << Text();
+    EXPECT_EQ(Set("right", 12), kNoErr) << Text();
+    bool ended = false;
+    MethAsyncRef* run = nullptr;
+    ASSERT_EQ(Call(kRun, {nullptr}, &run), kInProgressErr) << Text();
+    run->uDat = &ended;
+    run->cbak = [](MethAsyncRef* ref, void* done) {
+        EXPECT_EQ(ref->err, kNoErr);
+        *static_cast<bool*>(done) = true;
+    };
+    RunUntil([&] { return ended; });
+    EXPECT_EQ(Get("total"), 42);
+    EXPECT_EQ(Call(kAbort, {nullptr}), 1000) << "it has ended";
+
+    LStrHandle data = nullptr;
+    UHandle type = nullptr;
+    EXPECT_EQ(WithText("left", [&](LStrHandle& text) { return Call(kReadFlat, {&data, &text, &type}); }), kNoErr);
+    EXPECT_EQ(TextOf(data), std::string_view("\0\0\0\36", 4));
+    EXPECT_EQ(WithText("right", [&](LStrHandle& text) { return Call(kWriteFlat, {nullptr, &text, &type, &data}); }), kNoErr) << Text();
+    EXPECT_EQ(Get("right"), 30);
+    DSDisposeHandle(data), DSDisposeHandle(type);
+}
+
+TEST_F(MethodsRun, WhatIsNotThereIsNamed)
+{
+    EXPECT_EQ(Set("middle", 1), kArgErr);
+    EXPECT_EQ(Text(), "\"middle\" not found");
+    EXPECT_EQ(Set("", 1), kArgErr);
+    EXPECT_EQ(Text(), "no name provided");
+    EXPECT_EQ(Call(999, {nullptr}), 1036);
+    EXPECT_EQ(Call(1181, {nullptr}), 1036);
+    EXPECT_EQ(Call(1042, {nullptr}), kNoErr);
+    EXPECT_EQ(Call(1000, {nullptr}), kNotInThisSystemErr);
+}
+
+TEST_F(MethodsRun, IconsComeFromTheUnitsFile)
+{
+    constexpr int32_t kIcons = 1057, kPixels = 32 * 32;
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    int32_t file = 0;
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    UHandle icon = DSNewHClr(kPixels);
+    (*icon)[5] = 0x77;
+    ASSERT_EQ(RAdd(icon, file, MakeQuadChar("icl8"), 0, nullptr), kNoErr);
+    RCloseFile(file);
+    ImageRec colours{}, sixteen{};
+    EXPECT_EQ(size_t(GetImageDataTD().DataSize()), sizeof colours);
+    EXPECT_EQ(Call(kIcons, {nullptr, &colours}), kNoErr);
+    ASSERT_TRUE(colours.image);
+    EXPECT_EQ(colours.depth, 8);
+    EXPECT_EQ((*colours.image)[4 + 5], 0x77);
+    EXPECT_NE(Call(kIcons, {nullptr, &colours, &sixteen}), kNoErr) << "it has no such icon";
+    EXPECT_FALSE(sixteen.image);
+    (void)GetImageDataTD().DeflateDatum(&colours, true);
+}
+
+TEST_F(MethodsRun, UnitsTravelAsBytes)
+{
+    constexpr int32_t kImage = 1050;
+    LStrHandle bytes = nullptr;
+    int32_t otherSystem = 3;
+    const PathRef path("/c/copy.kq", PathRef::kStringUnix);
+    Gexon* copy = nullptr;
+    EXPECT_EQ(Call(kImage, {nullptr, &bytes, nullptr, &otherSystem}), kMemErr);
+    ASSERT_EQ(Call(kImage, {nullptr, &bytes}), kNoErr);
+    ASSERT_EQ(LoadKQFromFlatData(GetMyComputerJQContext(), bytes, nullptr, &path, nullptr, &copy), kNoErr) << Lines();
+    ASSERT_TRUE(copy);
+    EXPECT_NE(copy, m_unit);
+    RunToEnd(copy);
+    RemoveUnit(copy);
+    DSDisposeHandle(bytes);
+}
+
+TEST_F(MethodsRun, ProjectsTellTheirVersion)
+{
+    std::ofstream(RootFolder() + "/c/new.jqproj") << "<?xml version='1.0'?>\n<Project Type=\"Project\" JQVersion=\"12008000\"/>\n";
+    PathRef file("/c/new.jqproj", PathRef::kStringUnix);
+    Path path = &file;
+    LStrHandle text = nullptr;
+    uint32_t version = 0;
+    JQObjParamRec parameters[3];
+    parameters[0].data = &text, parameters[1].data = &path, parameters[2].data = &version;
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const PropMethOptions local(PropMethOptions::kLocalCaller);
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2158, 3, parameters, local, m_text, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(version, 0x12008000u);
+    EXPECT_EQ(TextOf(text), "12.0");
+    file = PathRef("/c/none.jqproj", PathRef::kStringUnix);
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2388, 3, parameters, local, m_text, nullptr, nullptr), kNotFoundErr);
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2019, 0, nullptr, local, m_text, nullptr, nullptr), kNoErr) << "no host is there";
+}
+
+TEST_F(MethodsRun, GroupsAreInputsOrOutputs)
+{
+    struct Entry {
+        LStrHandle name;
+        JqVariant* value;
+    };
+    struct Entries {
+        int32_t count;
+        Entry entries[2];
+    };
+    for (uint8_t outputs : {0, 1}) {
+        Entries** values = nullptr;
+        ASSERT_EQ(Call(kReadAll, {&values, &outputs}), kNoErr);
+        EXPECT_EQ((*values)->count, 2);
+        EXPECT_EQ(TextOf((*values)->entries[0].name), outputs ? "total" : "left");
+        (void)GetJqGetAllCtrlValsVariant1DTD().DeflateDatum(&values, true);
+    }
+}
+
+TEST_F(MethodsRun, TagsStayWithTheUnit)
+{
+    int32_t number = 7, read = 0;
+    uint8_t stored = 0, found = 1, flag = 1;
+    JqVariant given, taken;
+    JqVariant *in = &given, *out = nullptr;
+    ASSERT_EQ(given.SetContents(&number, GetiL()), kNoErr);
+    EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kGetTag, {&found, &text, &flag, &out}); }), kNoErr);
+    EXPECT_EQ(found + flag, 0);
+    EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kSetTag, {&stored, &text, &in, &stored}); }), kNoErr);
+    EXPECT_EQ(stored, 1);
+    EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kGetTag, {&found, &text, &flag, &out}); }), kNoErr);
+    ASSERT_EQ(found, 1);
+    EXPECT_EQ(out->GetI32(&read), kNoErr);
+    EXPECT_EQ(read, 7);
+    delete out;
+}
+
+}  // namespace

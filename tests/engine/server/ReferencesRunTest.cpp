@@ -1,0 +1,629 @@
+// Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
+#include "app/texts/ResourceService.h"
+#include "context/ContextApi.h"
+#include "context/ContextConfig.h"
+#include "engine/support/GuestContext.h"
+#include "engine/support/RunningEngine.h"
+#include "exec/outside/KQEntryPoint.h"
+#include "exec/systems/QElement.h"
+#include "server/AppServerExec.h"
+#include "server/calls/CallKQ.h"
+#include "server/members/Members.h"
+#include "server/methods/OpenKQFromBuffer.h"
+#include "server/objects/JQObjRef.h"
+#include "server/posted/PostedRefs.h"
+#include "server/properties/KQPropertyTable.h"
+#include "server/refs/KQRef.h"
+#include "server/running/RunKQMethod.h"
+#include "server/ThisApp.h"
+#include "support/FailingMemory.h"
+#include "support/Texts.h"
+#include "text/strings/StringUtils.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include <algorithm>
+#include <atomic>
+#include <barrier>
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+namespace {
+
+class ReferencesRun : public RunningEngine {
+protected:
+    // A reference to a unit of another application, which nobody else holds but by that one's own refnum.
+    void OpenElsewhere(uint32_t options)
+    {
+        Place("sum.kq");
+        m_context = OpenGuestContext();
+        ASSERT_TRUE(m_context);
+        m_app = m_context->GetThisApp()->CreateJQAppReference();
+        const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+        ASSERT_EQ(KQRefGetByPath(m_app, &path, TDR(), options, nullptr, nullptr, &m_ref, nullptr, nullptr), kNoErr);
+    }
+
+    JQContext* m_context = nullptr;
+    uint32_t m_app = 0, m_ref = 0;
+};
+
+enum ByRefTerminal : int32_t { kFile, kRounds, kCount, kError };
+
+TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
+{
+    Place("tally.kq");
+    Gexon* const unit = Load("byref.kq");
+    LStrHandle file = nullptr;
+    ASSERT_EQ(LStrFromPtr(&file, 11, "/c/tally.kq"), kNoErr);
+    for (int32_t run = 0; run < 3; run++) {
+        Set(unit, kFile, file);
+        Set(unit, kRounds, int32_t(4));
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kError), 0) << testing::PrintToString(m_lines.Take());
+        EXPECT_EQ(Get(unit, kCount), 4) << "each reference has an instance of its own";
+        RunUntil([] { return !Find("/c/tally.kq"); });
+        EXPECT_EQ(gKQRefJar.Size(), 0);
+    }
+    DSDisposeHandle(file);
+    RemoveUnit(unit);
+}
+
+enum RunByRefTerminal : int32_t { kRunFile, kRunError, kRunEnded };
+
+TEST_F(ReferencesRun, ProgramsRunUnitsAndWaitForThem)
+{
+    Place("relay.kq");
+    Gexon* const unit = Load("runbyref.kq");
+    LStrHandle file = nullptr;
+    ASSERT_EQ(LStrFromPtr(&file, 11, "/c/relay.kq"), kNoErr);
+    Set(unit, kRunFile, file);
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kRunError), 0) << testing::PrintToString(m_lines.Take());
+        EXPECT_EQ(Get(unit, kRunEnded), 1);
+        RunUntil([] { return !Find("/c/relay.kq"); });
+    }
+    DSDisposeHandle(file);
+    RemoveUnit(unit);
+}
+
+TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    int32_t left = 40, total = 0;
+    int16_t narrow = 0;
+    KQCallParams params{{.isOutput = false, .name = "left", .type = GetiL(), .data = &left},
+                        {.isOutput = true, .name = "total", .type = GetiL(), .data = &total}};
+    ASSERT_EQ(CallInstrumentInApp(app, &path, params), kNoErr) << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(total, 42) << "what isn't passed is the unit's own";
+    RunUntil([] { return !Find("/c/sum.kq"); });
+
+    left = -1000;
+    params[1] = {.isOutput = true, .name = "", .index = 2, .type = GetiW(), .data = &narrow};
+    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kNoErr);
+    EXPECT_EQ(narrow, -998);
+    params[0].name = "total";
+    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kArgErr) << "no input has that name";
+    const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    EXPECT_EQ(CallInstrumentInApp(app, &nowhere, params), kNotFoundErr);
+    EXPECT_EQ(CallInstrumentInApp(0, &path, params), kBadAppRefErr);
+    EXPECT_EQ(gKQRefJar.Size(), 0);
+}
+
+// External libraries have threads of their own.
+TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix), nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    std::vector<int16_t> type = FlatWords(GetiL());
+    std::atomic<int32_t> running = 3, wrong = 0;
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < 3; i++)
+        threads.emplace_back([&, i] {
+            int32_t left = i, right = 10, total = 0;
+            for (int32_t round = 0; round < 4; round++) {
+                wrong += CallInstrument(&path, 0, 2, 1, "\4left", type.data(), &left, "\5right", type.data(), &right, "\5total", type.data(), &total) != 0;
+                wrong += total != 10 + i;
+            }
+            wrong += CallInstrument(&nowhere, 0, 0, 0) != kNotFoundErr;
+            running--;
+        });
+    RunUntil([&] { return running == 0; });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0) << Lines();
+    RunUntil([] { return gKQRefJar.Size() == 0 && !Find("/c/sum.kq"); });
+}
+
+// The main thread waits for the unit, which needs it to open another one.
+TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
+{
+    Place("byref.kq");
+    Place("tally.kq");
+    const PathRef path("/c/byref.kq", PathRef::kStringUnix);
+    LStrHandle file = nullptr;
+    ASSERT_EQ(LStrFromPtr(&file, 11, "/c/tally.kq"), kNoErr);
+    int32_t rounds = 4, count = 0, err = -1;
+    const KQCallParams params{{.isOutput = false, .name = "", .index = kFile, .type = GetStringTD(), .data = &file},
+                              {.isOutput = false, .name = "", .index = kRounds, .type = GetiL(), .data = &rounds},
+                              {.isOutput = true, .name = "", .index = kCount, .type = GetiL(), .data = &count},
+                              {.isOutput = true, .name = "", .index = kError, .type = GetiL(), .data = &err}};
+    EXPECT_EQ(CallInstrumentInApp(GetMyComputerJQContext()->GetImportedHandle(), &path, params), kNoErr) << Lines();
+    EXPECT_EQ(err, 0);
+    EXPECT_EQ(count, 4);
+    DSDisposeHandle(file);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+// Also when memory is too short to say more than the error's code.
+TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
+{
+    const PathRef path("/c/none.kq", PathRef::kStringUnix);
+    ForEachFailingAllocation([&] {
+        uint32_t ref = 1;
+        uint8_t text[256] = {};
+        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr);
+        EXPECT_TRUE(err && !ref);
+        return err == kNotFoundErr;
+    });
+}
+
+// The caller belongs to another one, and would wait for ever.
+TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted));
+    const JQContext* const closed = m_context;
+    DataSpace* dataSpace = nullptr;
+    ASSERT_EQ(KQRefSetRefReservation(m_ref, kKQRefReserved), kNoErr);
+    ASSERT_EQ(KQRefPrepNativeCall(m_ref, &dataSpace), kNoErr);
+    EXPECT_EQ(CloseJQContextObj(&m_context) | JQAppRefRelease(m_app), kNoErr);
+    RunIdleStep(true);
+    EXPECT_TRUE(TargetKQ(m_ref));
+    EXPECT_EQ(KQRefFinishNativeCall(m_ref), kNoErr);
+    RunUntil([=] { return !JQContext::IsValidContext(closed) && gKQRefJar.Size() == 0; });
+}
+
+// A call that ended with the application has posted the release of its reference, which comes only now.
+TEST_F(ReferencesRun, NoReferenceOutlivesItsApplication)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted | kKQRefReserve));
+    const JQContext* const closed = m_context;
+    EXPECT_EQ(JQAppRefRelease(m_app), kNoErr);
+    GetAppServerExecInterface()->KQRefDestroy(m_ref);
+    EXPECT_EQ(CloseJQContextObj(&m_context), kNoErr);
+    EXPECT_FALSE(JQContext::IsValidContext(closed));
+    ASSERT_FALSE(KQRefIsARefNum(m_ref));
+    RunIdleStep(true);
+}
+
+// The call would run in a unit that is being taken apart.
+TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
+{
+    static uint32_t ref;
+    static MgErr answer;
+    answer = -1;
+    ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted | kKQRefReserve));
+    const JQContext* const closed = m_context;
+    ref = m_ref;
+    EXPECT_EQ(JQAppRefRelease(m_app), kNoErr);
+    // It has just seen that nobody holds the application.
+    SetDbgOutputHandler([](const char*, int32_t, const char*, _DebugOutputLevel, const char* text) {
+        DataSpace* dataSpace = nullptr;
+        if (answer == -1 && std::strstr(text, "*--- Marking"))
+            answer = KQRefPrepNativeCall(ref, &dataSpace);
+    });
+    EXPECT_EQ(CloseJQContextObj(&m_context), kNoErr);
+    EXPECT_EQ(answer, kBadKQRefErr);
+    EXPECT_FALSE(JQContext::IsValidContext(closed));
+}
+
+// Programs make such references on the threads on which they run.
+TEST_F(ReferencesRun, StaticCallsOpenTheirUnitsFromAnyThread)
+{
+    Gexon *const caller = Load("sum.kq"), *const called = Load("tally.kq");
+    DSHeader* const header = caller->m_execution.dataBlock->Header();
+    const uint32_t place = DSFPElement(header, 0)->dataOffset;
+    std::memcpy(reinterpret_cast<uint8_t*>(header) + place, &called->m_execution.dataBlock, sizeof(DataSpace*));
+    QElement clump{};
+    clump.dataSpace = header;
+    std::atomic<int32_t> running = 3, wrong = 0;
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < 3; i++)
+        threads.emplace_back([&] {
+            for (int32_t round = 0; round < 4; round++) {
+                uint32_t ref = 0;
+                wrong += GetKQRefForStatKQRef(&clump, place, &ref, kStatKQRefReserves) != kNoErr || !ref;
+                wrong += StatKQRefReserve(&clump, &ref, 0, false) != kNoErr;
+                wrong += KQRefDestroyMessage(ref) != kNoErr;
+            }
+            running--;
+        });
+    called->SetPurgeability(false);
+    RunUntil([&] { return running == 0 && gKQRefJar.Size() == 0; });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0) << Lines();
+    called->SetPurgeability(true);
+    RemoveUnit(called);
+    RemoveUnit(caller);
+}
+
+TEST_F(ReferencesRun, ProgramsNameTheirUnitAndItsControlsOnAnyThread)
+{
+    constexpr int32_t kThreads = 4, kControls = 30;
+    Gexon* const unit = Load("sum.kq");
+    std::atomic<int32_t> running = kThreads;
+    std::barrier start(kThreads);
+    uint32_t own[kThreads] = {}, controls[kThreads][kControls] = {};
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < kThreads; i++)
+        threads.emplace_back([&, i] {
+            start.arrive_and_wait();
+            EXPECT_EQ(JQObjGetThisKQRef(unit, &own[i]), kNoErr);
+            start.arrive_and_wait();
+            for (int32_t control = 0; control < kControls; control++) {
+                EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, 1 + control, 0, -1, 0, &controls[i][control]), kNoErr);
+                EXPECT_EQ(JQObjRefRelease(controls[i][control]), kNoErr) << "it stays the unit's";
+                EXPECT_TRUE(GetDSFromRef(controls[i][control], false));
+            }
+            running--;
+        });
+    RunUntil([&] { return running == 0; });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(gKQRefJar.Size(), 1);
+    EXPECT_EQ(gJQObjRefJar.Size(), kControls);
+    for (int32_t i = 0; i < kThreads; i++) {
+        EXPECT_EQ(own[i], own[0]);
+        EXPECT_TRUE(std::ranges::equal(controls[i], controls[0]));
+    }
+    RemoveUnit(unit);
+    EXPECT_EQ(gKQRefJar.Size() + gJQObjRefJar.Size(), 0);
+}
+
+struct Ended {
+    int32_t calls = 0, total = 0;
+    uint32_t ref = 0, reservation = 0;
+
+    static void Call(ProxyCallerAsyncRef* call, void* userData)
+    {
+        auto* const ended = static_cast<Ended*>(userData);
+        ended->calls++;
+        ended->total = *static_cast<int32_t*>(call->pTab->Params()[2].value);
+        EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(ended->ref, ended->reservation), kNoErr);
+        EXPECT_TRUE(KQRefIsARefNum(ended->ref)) << "the call is still in use";
+    }
+};
+
+TEST_F(ReferencesRun, CallsInTheBackgroundCallBack)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    int32_t left = 5, right = 6;
+    const KQCallParams params{{.isOutput = false, .name = "left", .type = GetiL(), .data = &left},
+                              {.isOutput = false, .name = "right", .type = GetiL(), .data = &right}};
+    Ended ended;
+    ASSERT_EQ(CallInstrumentAsync(&path, Ended::Call, &ended, &ended.ref, &ended.reservation, params), kNoErr);
+    EXPECT_EQ(KQRefGetRefReservation(ended.ref), uint32_t(kKQRefReserved));
+    ProxyCallerAsyncRef* again = nullptr;
+    EXPECT_EQ(KQRefStartProxyCall(ended.ref, &again), kWrongStateErr);
+    RunUntil([&] { return gKQRefJar.Size() == 0; });
+    EXPECT_EQ(ended.calls, 1);
+    EXPECT_EQ(ended.total, 11);
+}
+
+// What a reserved unit runs for belongs to its callers.
+TEST_F(ReferencesRun, OneCallAtATimeGoesThroughAReference)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    Ended ended;
+    const auto callback = [](ProxyCallerAsyncRef*, void* userData) {
+        auto* const end = static_cast<Ended*>(userData);
+        end->calls++;
+        EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(end->ref, end->reservation), kNoErr);
+    };
+    ASSERT_EQ(CallInstrumentAsync(&path, callback, &ended, &ended.ref, &ended.reservation, {}), kNoErr);
+    EXPECT_EQ(CallReservedKQRefv(ended.ref, {}), kWrongStateErr);
+    EXPECT_EQ(ended.calls, 0);
+    ContextResetDataSpace(PxCallerDS(ended.ref), 0);
+    RunUntil([&] { return gKQRefJar.Size() == 0; });
+    EXPECT_EQ(ended.calls, 1);
+}
+
+TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr,
+                             nullptr),
+              kNoErr);
+    std::atomic<MgErr> result = -1;
+    DataSpace* const call = PxCallerDS(ref);
+    std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
+    const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
+    RunUntil([&] { return async->InSyncGo(); });
+    ProxyCallerAsyncRef* second = nullptr;
+    EXPECT_EQ(CallReservedKQRefv(ref, {}), kWrongStateErr);
+    EXPECT_EQ(KQRefStartProxyCall(ref, &second), kWrongStateErr);
+    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNotReservedErr) << "it is being called";
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    ContextResetDataSpace(call, 0);
+    RunUntil([&] { return result != -1 && gKQRefJar.Size() == 0; });
+    caller.join();
+    EXPECT_EQ(result, kStoppedErr);
+}
+
+TEST_F(ReferencesRun, EntryPointsStopTheirCalls)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    KQEntryPoint* entry = nullptr;
+    ASSERT_EQ(CreateKQEntryPoint(&entry, ref), kNoErr);
+    std::atomic<const ProxyCallerAsyncRef*> call = nullptr;
+    std::atomic<bool> hasEnded = false;
+    std::thread caller([&] {
+        DSHeader* header = nullptr;
+        if (!ReserveKQEPDS(entry, &header, nullptr)) {
+            call = static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef);
+            EXPECT_EQ(CallKQEntryOnECTX(header, nullptr, 1), kNoErr);
+            EXPECT_EQ(ReleaseKQEPDS(entry, header), kNoErr);
+        }
+        hasEnded = true;
+    });
+    RunUntil([&] { return hasEnded || (call && call.load()->InSyncGo()); });
+    KQEntryPoint* ending = entry;
+    DisposeKQEntryPoint(&ending);
+    RunUntil([&] { return hasEnded.load(); });
+    caller.join();
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
+{
+    Gexon* const unit = Load("sum.kq");
+    Gexon* const other = Load("hello.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const uint32_t options = kKQRefTrusted | kKQRefClonesHere;
+    uint32_t first = 0, second = 0, untyped = 0;
+    uint8_t text[256];
+    unit->SetPurgeability(false);
+    EXPECT_EQ(KQRefGetByPath(app, &path, other->GetCPTM(), options, nullptr, nullptr, &first, text, nullptr), 1031);
+    EXPECT_EQ(first, 0u);
+    EXPECT_GT(text[0], 0);
+    UHandle& access = GetMyComputerJQContext()->Config().kq.list;
+    const UHandle everyUnit = std::exchange(access, nullptr);
+    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), 1032) << "it is not exported";
+    access = everyUnit;
+    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefRelease(first), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &second, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), TDR(), options, nullptr, nullptr, &untyped, nullptr, nullptr), kNoErr);
+    EXPECT_TRUE(CompareKQRefs(first, untyped));
+    DataSpace* dataSpace = nullptr;
+    EXPECT_EQ(KQRefPrepNativeCall(untyped, &dataSpace), 1027);
+    EXPECT_EQ(KQRefPrepNativeCall(first, &dataSpace), kNoErr);
+    EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "it is being called";
+    EXPECT_EQ(KQRefFinishNativeCall(first), kNoErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kWrongStateErr);
+    EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
+    RunToEnd(unit);
+    EXPECT_EQ(KQRefRelease(untyped), kNoErr);
+    EXPECT_EQ(Find("/c/sum.kq"), unit) << "somebody holds it";
+    EXPECT_EQ(gKQRefJar.Size(), 0);
+    unit->SetPurgeability(true);
+    RemoveUnit(unit);
+    RemoveUnit(other);
+}
+
+TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere)}) {
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        LStrHandle name = nullptr;
+        JQObjParamRec entry;
+        VectorOutcome outcome;
+        InitObjParamRec(&entry, 500, &name, true, 2);
+        EXPECT_EQ(KQRefAttrVector(ref, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kNoErr);
+        EXPECT_EQ(outcome.error, kNoErr);
+        EXPECT_EQ(StdStringFromLStr(name, true), "sum.kq") << options;
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !Find("/c/sum.kq"); });
+    }
+}
+
+TEST_F(ReferencesRun, FilesSayWhatTheirUnitsAreCalled)
+{
+    Place("flow.kq");
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+    const PathRef* given = &path;
+    LStrHandle name = nullptr;
+    uint32_t revision = 9;
+    for (const auto& [method, result] : {std::pair(2376, static_cast<void*>(&name)), {2182, &revision}}) {
+        JQObjParamRec parameters[2];
+        parameters[0].data = result, parameters[1].data = &given;
+        EXPECT_EQ(JQAppRefDoMethod(app, nullptr, method, 2, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+    }
+    EXPECT_EQ(StdStringFromLStr(name, true), "Pump.jqclass:flow.kq");
+    EXPECT_EQ(revision, 0u);
+}
+
+TEST_F(ReferencesRun, FailuresAreExplained)
+{
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    uint8_t text[256];
+    EXPECT_EQ(KQRefGetByPath(app, &nowhere, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr), kNotFoundErr);
+    EXPECT_EQ(StdStringFromPStr(text), "There is no unit at /c/nowhere.kq.");
+
+    std::ifstream in(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
+    std::string unit(std::istreambuf_iterator<char>(in), {});
+    const std::string version("\x10\0\x80\0", 4);
+    for (size_t at = 0; (at = unit.find(version, at)) != std::string::npos; at += version.size())
+        unit[at] = 0x12;
+    std::ofstream(RootFolder() + "/c/newer.kq", std::ios::binary) << unit;
+    PathRef newer("/c/newer.kq", PathRef::kStringUnix);
+    Path path = &newer;
+    uint32_t checksum = 0;
+    JQObjParamRec parameters[3];
+    parameters[0].data = &checksum;
+    parameters[1].data = &path;
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2143, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), text, nullptr, nullptr), 1125);
+    EXPECT_EQ(StdStringFromPStr(text), "newer.kq was saved by a newer version. This is version 10.0, and the file has version 12.0.");
+}
+
+// Program code calls through references, and releases them, on threads of its own.
+TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    std::atomic<int32_t> unfinished = 0;
+    for (int32_t round = 0; round < 10; round++) {
+        uint32_t refs[3] = {};
+        for (uint32_t& ref : refs)
+            ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefReserve | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        std::atomic<int32_t> running = 4;
+        std::vector<std::thread> threads;
+        for (int32_t i = 0; i < 4; i++)
+            threads.emplace_back([&, i] {
+                for (int32_t call = 0; call < 60; call++)
+                    for (const uint32_t ref : refs) {
+                        DataSpace* dataSpace = nullptr;
+                        if (!KQRefPrepNativeCall(ref, &dataSpace))
+                            unfinished += KQRefFinishNativeCall(ref) != kNoErr;
+                        else if (KQRefIsARefNum(ref))
+                            (void)GetDSFromKQRef(ref);
+                        if (call == 20 + i * 10)
+                            (void)KQRefRelease(ref);
+                    }
+                running--;
+            });
+        RunUntil([&] { return running == 0 && gKQRefJar.Size() == 0; });
+        for (std::thread& thread : threads)
+            thread.join();
+    }
+    EXPECT_EQ(unfinished, 0);
+    RunUntil([] { return !Find("/c/sum.kq"); });
+}
+
+struct RunAnswer {
+    int32_t calls = 0;
+    MgErr err = kNoErr;
+
+    static void Call(MethAsyncRef* run, void* answer)
+    {
+        static_cast<RunAnswer*>(answer)->calls++;
+        static_cast<RunAnswer*>(answer)->err = run->err;
+    }
+};
+
+TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
+{
+    Place("endless.kq");
+    Place("sum.kq");
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const auto open = [&](const char* file) {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        return ResolveKQRef(ref);
+    };
+    const auto run = [](KQRef* ref, RunKQOptions options, RunAnswer* answer) {
+        MethAsyncRef* async = nullptr;
+        uint8_t text[256] = {};
+        const MgErr err = RunKQ(ref, options, text, &async);
+        if (async)
+            async->cbak = RunAnswer::Call, async->uDat = answer;
+        return err;
+    };
+    RunAnswer ended, stopped;
+    KQRef* const sum = open("/c/sum.kq");
+    EXPECT_EQ(run(sum, {.waits = true, .releases = true}, &ended), kInProgressErr);
+    RunUntil([&] { return ended.calls && !Find("/c/sum.kq"); });
+    EXPECT_EQ(ended.err, kNoErr);
+
+    KQRef* const endless = open("/c/endless.kq");
+    EXPECT_EQ(run(endless, {}, &stopped), kInProgressErr);
+    EXPECT_EQ(run(endless, {}, nullptr), kWrongStateErr) << "it runs";
+    EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
+    RunUntil([&] { return stopped.calls > 0; });
+    EXPECT_EQ(stopped.err, 1039);
+    EXPECT_EQ(run(endless, {.waits = false, .releases = true}, nullptr), kNoErr);
+    EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
+    RunUntil([&] { return gKQRefJar.Size() == 0 && !Find("/c/endless.kq"); });
+    EXPECT_EQ(ended.calls + stopped.calls, 2);
+}
+
+// Whichever allocation fails: nobody would try again, and the unit would run on, or stay.
+TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    bool wasHit = true;
+    for (int32_t failing = 0; wasHit && !HasFailure(); failing++) {
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr);
+        {
+            const FailingAllocation noMemory(failing);
+            EXPECT_EQ(KQRefAbort(ref), kNoErr) << failing;
+            RunUntil([=] { return !IsActive(TargetKQ(ref)); });
+            EXPECT_EQ(KQRefRelease(ref), kNoErr) << failing;
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_FALSE(Find("/c/endless.kq")) << failing;
+    }
+}
+
+TEST_F(ReferencesRun, UnitsComeInBuffers)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    const PathRef path("/c/sent.kq", PathRef::kStringUnix);
+    LStrHandle buffer = nullptr;
+    ASSERT_EQ(LStrFromPtr(&buffer, int32_t(bytes.size()), bytes.data()), kNoErr);
+    Gexon* unit = nullptr;
+    EXPECT_EQ(OpenKQFromBuffer(GetMyComputerJQContext(), buffer, &path, 0, &unit), kNoErr) << testing::PrintToString(m_lines.Take());
+    ASSERT_TRUE(unit);
+    Set(unit, 0, int32_t(1));
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 2), 3);
+    RemoveUnit(unit);
+    ASSERT_EQ(LStrFromPtr(&buffer, int32_t(bytes.size()) / 2, bytes.data()), kNoErr);
+    EXPECT_NE(OpenKQFromBuffer(GetMyComputerJQContext(), buffer, &path, 0, &unit), kNoErr);
+    EXPECT_FALSE(unit);
+    DSDisposeHandle(buffer);
+}
+
+// Whoever opened them is gone with the engine.
+TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
+{
+    Place("sum.kq");
+    Place("tally.kq");
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    uint32_t ref = 0;
+    for (const char* file : {"/c/sum.kq", "/c/tally.kq"})
+        for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere), 0u}) {
+            const PathRef path(file, PathRef::kStringUnix);
+            EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << file << options;
+        }
+    EXPECT_EQ(gKQRefJar.Size(), 6);
+}
+
+}  // namespace

@@ -1,0 +1,162 @@
+// Short sequences that any client can send: he opens applications and units, sets them up, and goes on with what he got.
+#include "engine/support/RunningEngine.h"
+#include "server/members/Members.h"
+#include "server/properties/ValueCell.h"
+#include "server/refs/KQRef.h"
+#include "server/running/RunKQMethod.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include <fstream>
+
+namespace {
+
+const PropMethOptions kAsLocalCaller(PropMethOptions::kLocalCaller);
+
+class TextValue {
+public:
+    explicit TextValue(std::string_view text = "") { ValueCell(&m_text).PutText(text); }
+    ~TextValue() { DSDisposeHandle(m_text); }
+    TextValue(const TextValue&) = delete;
+    TextValue& operator=(const TextValue&) = delete;
+    void* Place() { return &m_text; }
+    std::string_view Get() const { return TextOf(m_text); }
+
+private:
+    LStrHandle m_text = nullptr;
+};
+
+class ServedClients : public RunningEngine {
+protected:
+    using RunningEngine::RunningEngine;
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_apps = gAppRefJar.Size();
+    }
+    // Nothing is left of what was opened.
+    void TearDown() override
+    {
+        RunUntil([] { return !gKQRefJar.Size(); });
+        EXPECT_EQ(gAppRefJar.Size(), m_apps);
+        RunningEngine::TearDown();
+    }
+
+    static std::vector<JQObjParamRec> Entries(const std::vector<void*>& places)
+    {
+        std::vector<JQObjParamRec> entries(places.size());
+        for (size_t i = 0; i < places.size(); i++)
+            entries[i].data = places[i];
+        return entries;
+    }
+    // Each place is a value of the client's, or null.
+    static MgErr AskApp(int32_t method, const std::vector<void*>& places)
+    {
+        std::vector<JQObjParamRec> entries = Entries(places);
+        return JQAppRefDoMethod(kLocalAppRef, nullptr, method, int32_t(entries.size()), entries.data(), kAsLocalCaller, nullptr, nullptr, nullptr);
+    }
+    static MgErr AskUnit(uint32_t ref, int32_t method, const std::vector<void*>& places)
+    {
+        std::vector<JQObjParamRec> entries = Entries(places);
+        return KQRefDoMethod(ref, nullptr, method, int32_t(entries.size()), entries.data(), kAsLocalCaller, nullptr, nullptr, nullptr);
+    }
+    static MgErr Property(uint32_t ref, uint32_t id, void* value, bool reads)
+    {
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, id, value, reads, kClassUnit);
+        VectorOutcome outcome;
+        const MgErr err = KQRefAttrVector(ref, {&entry, 1}, kAsLocalCaller, &outcome);
+        return err ? err : outcome.error;
+    }
+    static uint32_t Open(const char* file, uint32_t options = 0, MgErr expected = kNoErr)
+    {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted | options, nullptr, nullptr, &ref, nullptr, nullptr), expected) << file;
+        return ref;
+    }
+    static int32_t NumberOn(uint32_t ref, const char* label)
+    {
+        JqVariant value, *place = &value;
+        int32_t number = -1;
+        TextValue name(label);
+        EXPECT_EQ(AskUnit(ref, 1052, {&place, name.Place()}), kNoErr) << label;
+        (void)value.GetI32(&number);
+        return number;
+    }
+    static std::string Bytes(const char* unit)
+    {
+        std::ifstream file(std::string(UNIT_FILES) + "/" + unit, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+private:
+    uint32_t m_apps = 0;
+};
+
+TEST_F(ServedClients, WriteSettingsAndReadThemAgain)
+{
+    TextValue name("theirs"), read;
+    for (const auto& [write, readAgain] : {std::pair(2108, 2083), {2110, 2109}})
+        for (const char* const text : {"first", "", "a \"second\" one"}) {
+            TextValue value(text);
+            EXPECT_EQ(AskApp(write, {nullptr, name.Place(), value.Place()}), kNoErr) << write;
+            EXPECT_EQ(AskApp(readAgain, {nullptr, name.Place(), read.Place()}), kNoErr) << write;
+            EXPECT_EQ(read.Get(), text) << write;
+        }
+}
+
+TEST_F(ServedClients, SendUnitsThatHaveNoPath)
+{
+    TextValue bytes(Bytes("sum.kq"));
+    uint32_t first = 0, second = 0;
+    EXPECT_EQ(AskApp(2038, {nullptr, &first, bytes.Place()}), kNoErr) << Lines();
+    EXPECT_EQ(AskApp(2038, {nullptr, &second, bytes.Place()}), kNoErr) << Lines();
+    ASSERT_TRUE(TargetKQ(first) && TargetKQ(second));
+    EXPECT_NE(TargetKQ(first)->m_identity.GetDelimitedName(), TargetKQ(second)->m_identity.GetDelimitedName());
+    EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
+}
+
+TEST_F(ServedClients, LeaveNothingOpenThatTheyDoNotWant)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const PathRef* given = &path;
+    TextValue bytes(Bytes("tally.kq")), name("sum.kq");
+    EXPECT_EQ(AskApp(2305, {nullptr, &given}), kNoErr) << Lines();
+    EXPECT_EQ(AskApp(2317, {nullptr, &given}), kNoErr) << Lines();
+    EXPECT_EQ(AskApp(2038, {nullptr, nullptr, name.Place()}), kNotFoundErr) << "it lies elsewhere";
+    EXPECT_EQ(AskApp(2038, {nullptr, nullptr, bytes.Place()}), kNoErr) << Lines();
+    for (const int32_t opensApplication : {2066, 2078})
+        EXPECT_EQ(AskApp(opensApplication, {nullptr}), kNoErr);
+    RunUntil([] { return !gKQRefJar.Size() && !Find("/c/sum.kq"); });
+}
+
+// Option 8, with and without a proxy caller in between.
+TEST_F(ServedClients, HaveInstancesOfTheirOwn)
+{
+    Place("tally.kq");
+    for (const uint32_t more : {0u, uint32_t(kKQRefClonesHere)}) {
+        const uint32_t first = Open("/c/tally.kq", kKQRefOwnChoiceOfDS | more), second = Open("/c/tally.kq", kKQRefOwnChoiceOfDS | more), shared = Open("/c/tally.kq");
+        const auto run = [](uint32_t ref) {
+            uint8_t waits = 0;
+            EXPECT_EQ(AskUnit(ref, kRunMethod, {nullptr, &waits}), kNoErr);
+            RunUntil([=] { return !IsKqroReentrantTargetRunning(ResolveKQRef(ref)) && !IsActive(TargetKQ(ref)); });
+        };
+        for (int32_t i = 0; i < 3; i++)
+            run(first);
+        run(second);
+        EXPECT_EQ(NumberOn(first, "count"), 3) << Lines();
+        EXPECT_EQ(NumberOn(second, "count"), 1);
+        EXPECT_EQ(NumberOn(shared, "count"), 0);
+        run(shared);
+        EXPECT_EQ(NumberOn(shared, "count"), 1);
+        EXPECT_EQ(NumberOn(first, "count"), 3);
+        for (const uint32_t ref : {first, second, shared})
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !Find("/c/tally.kq"); });
+    }
+}
+
+}  // namespace

@@ -1,0 +1,87 @@
+// Programs that write and read streaming data files, in the whole engine; the test is its main loop.
+#include "engine/support/RunningEngine.h"
+#include "platform/Modules.h"
+#include "services/vantrel/FileRefs.h"
+#include "support/FailingPrograms.h"
+#include "support/TimeLimit.h"
+#include "support/VantrelCalls.h"
+
+namespace {
+
+class DataFilesRun : public RunningEngine {
+protected:
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
+        std::filesystem::copy_file(TEST_MODULES "/vantrel.out", RootFolder() + "/c/fq-rt/system/vantrel.out",
+                                   std::filesystem::copy_options::overwrite_existing);
+    }
+    static bool IsModuleLoaded() { return moduleFindByName("vantrel.out"); }
+};
+
+enum WriterTerminal : int32_t { kPlace, kRawPlace, kWriteFailed };
+enum ReaderTerminal : int32_t { kReadFailed = 1, kGroups };
+
+TEST_F(DataFilesRun, KeepWhatAProgramLeavesOpen)
+{
+    Gexon* const writer = Load("measures.kq");
+    RunToEnd(writer);
+    EXPECT_EQ(Get(writer, kWriteFailed), 0) << Lines();
+    RunUntil([] { return !IsModuleLoaded(); });
+
+    Gexon* const reader = Load("reviews.kq");
+    RunToEnd(reader);
+    EXPECT_EQ(Get(reader, kReadFailed), 0) << Lines();
+    EXPECT_EQ(Get(reader, kGroups), 2);
+    EXPECT_FALSE(IsModuleLoaded());
+    RemoveUnit(writer);
+    RemoveUnit(reader);
+}
+
+// Whichever allocation of a program fails: it says so, and the next runs write and read all.
+TEST_F(DataFilesRun, AreWholeAfterRunsWithoutMemory)
+{
+    const TimeLimit limit(600);
+    Gexon *const writer = Load("measures.kq"), *const reader = Load("reviews.kq");
+    const auto run = [](Gexon* unit) {
+        RunToEnd(unit);
+        RunUntil([] { return !IsModuleLoaded(); });
+    };
+    const auto writeAnew = [=] {
+        for (const char* const file : {"/c/run.vnt", "/c/raw.vnt"})
+            std::filesystem::remove(RootFolder() + file);
+        run(writer);
+    };
+    writeAnew();
+    for (Gexon* const unit : {reader, writer}) {
+        bool wasHit = true;
+        for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+            {
+                const FailingPrograms noMemory(after);
+                unit == writer ? writeAnew() : run(reader);
+                wasHit = FailingPrograms::HaveFailed();
+            }
+            if (unit == writer) {
+                writeAnew();
+                EXPECT_EQ(Get(writer, kWriteFailed), 0) << after << ": " << Lines();
+            }
+            run(reader);
+            EXPECT_EQ(Get(reader, kReadFailed), 0) << after << ": " << Lines();
+            EXPECT_EQ(Get(reader, kGroups), 2);
+        }
+    }
+    RemoveUnit(writer);
+    RemoveUnit(reader);
+}
+
+TEST_F(DataFilesRun, TellThatTheModuleLacks)
+{
+    std::filesystem::remove(RootFolder() + "/c/fq-rt/system/vantrel.out");
+    Gexon* const writer = Load("measures.kq");
+    RunToEnd(writer);
+    EXPECT_NE(Get(writer, kWriteFailed), 0);
+    RemoveUnit(writer);
+}
+
+}  // namespace

@@ -1,0 +1,83 @@
+// Queues between the clumps of compiled units, in the whole engine.
+#include "app/texts/ResourceService.h"
+#include "engine/support/RunningEngine.h"
+#include "objects/IsARefnum.h"
+#include "services/probes/AfterProbes.h"
+#include "services/probes/ToProbeString.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/refnums/RefnumKinds.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/texts/TDString.h"
+
+namespace {
+
+enum ExchangeTerminal : int32_t { kCount, kEnd, kQueue, kTotal, kTimeouts, kReleased };
+
+class QueuesRunTest : public RunningEngine {
+protected:
+    // What a probe shows of it.
+    static std::string TextOf(uint32_t refnum, const Gexon* unit)
+    {
+        LStrHandle handle = nullptr;
+        std::string text;
+        EXPECT_EQ(ConvertForProbe(TDRQueueRefnum(GetiL(), nullptr), &refnum, unit, GetStringTD(), &handle), kNoErr);
+        EXPECT_EQ(ConvertLStrToStdString(handle, &text, true), kNoErr);
+        return text;
+    }
+    static bool IsQueue(uint32_t refnum) { return CallIsARefnumFunction(kRefQueue, GetMyComputerJQContext(), int32_t(refnum), 0); }
+};
+
+}  // namespace
+
+TEST_F(QueuesRunTest, LoopsHandEachOtherElementsAndWait)
+{
+    Gexon* const unit = Load("exchange.kq");
+    for (const int32_t count : {5, 1000, 0x4000}) {
+        Set(unit, kCount, count);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kTotal), count);
+        EXPECT_EQ(Get(unit, kTimeouts), 1);
+        EXPECT_EQ(Get(unit, kReleased), 1);
+        EXPECT_FALSE(IsQueue(Get<uint32_t>(unit, kQueue)));
+    }
+    RemoveUnit(unit);
+}
+
+TEST_F(QueuesRunTest, AStoppedProgramWaitsNoLongerAndLeavesNoQueue)
+{
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    Gexon* const unit = Load("exchange.kq");
+    Set<uint8_t>(unit, kEnd, 0);
+    Set(unit, kCount, 10);
+    for (int round = 0; round < 3; round++) {
+        Set(unit, kTimeouts, 0);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kTimeouts) == 1; });
+        const auto queue = Get<uint32_t>(unit, kQueue);
+        EXPECT_TRUE(IsQueue(queue));
+        char number[20];
+        std::snprintf(number, sizeof number, " - 0x%x", unsigned(queue));
+        EXPECT_EQ(TextOf(queue, unit), std::string("(no name)") + number);
+        EXPECT_EQ(MakeProbeString(TDRQueueRefnum(GetiL(), nullptr), &queue, unit), std::string("(no name) (0 elements)") + number);
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_FALSE(IsQueue(Get<uint32_t>(unit, kQueue)));
+    }
+    RemoveUnit(unit);
+}
+
+enum AnnounceTerminal : int32_t { kAnnounced, kHeard, kSeveral };
+
+TEST_F(QueuesRunTest, AClumpHearsEachNotification)
+{
+    Gexon* const unit = Load("announce.kq");
+    for (const int32_t count : {1, 100, 20}) {
+        Set(unit, kAnnounced, count);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kHeard), count);
+        EXPECT_EQ(Get(unit, kSeveral), 1);
+    }
+    RemoveUnit(unit);
+}

@@ -1,0 +1,197 @@
+// Development hosts that deploy programs, of units alone or with libraries, and send settings and files.
+#pragma once
+#include "engine/support/ScriptedEngine.h"
+#include "context/ContextIterators.h"
+#include "core/memory/AllocTracker.h"
+#include "core/memory/AutoDeletor.h"
+#include "files/paths/PathFlatten.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
+#include "linker/graph/KindNames.h"
+#include "support/PackedFile.h"
+#include "units/testset/TestSet.h"
+#include <fstream>
+#include <map>
+#include <set>
+
+class DeployingHosts : public RestartedEngine {
+protected:
+    // A program calls two units, one of which a person changes now and then: it doubles or quadruples.
+    static inline const std::string kProgram = "watched.kq", kChanging = "doubles.kq", kOther = "triples.kq";
+    static inline const std::vector<std::string> kWhole = {kProgram, kChanging, kOther};
+    static constexpr const char* const kFiles[] = {"/c/data/a.txt", "/c/data/b.txt", "/c/new/deep/c.txt"};
+    static constexpr const char* const kSettings[] = {"Site.Name", "Site.Limit", "Pump"};
+    // Another one calls the member of a packed library.
+    static inline const std::vector<std::string> kWithLibrary = {"drives.kq", "Motors.jqlibp:torque.kq", "Motors.jqlibp"};
+    enum Terminal : int32_t { kNumber, kResult };
+
+    // -- The host, on his thread
+
+    struct Host : TalkingHost {
+        using TalkingHost::TalkingHost;
+        std::map<std::string, uint32_t> channels;  // the engine's
+    };
+    static std::string Flat(std::initializer_list<uint32_t> words) { return Bytes(words.begin(), words.size() * sizeof(uint32_t)); }
+    static std::string FileOf(const std::string& name)
+    {
+        std::ifstream file(std::string(UNIT_FILES) + "/" + name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    // Units and libraries go by their whole names.
+    static uint32_t HostChannel(const std::string& name) { return uint32_t(name.size()) << 8 | uint8_t(name[0]); }
+    static QuadChar KindOf(const std::string& name)
+    {
+        static const std::map<std::string, QuadChar> kLibraries = {
+            {".jqlib", kLibraryLinkObjType}, {".jqlibp", kPackedLibraryLinkObjType}, {".jqclass", kClassLinkObjType}};
+        const auto library = kLibraries.find(name.substr(name.rfind('.')));
+        return library == kLibraries.end() ? kAnyKQLinkObjType : library->second;
+    }
+    template <class Write> static std::string FlatBytesOf(Write write)
+    {
+        HandleOutputBuf buffer(100);
+        JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
+        write(writer);
+        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+        return Bytes(*bytes, DSGetHandleSize(bytes));
+    }
+    static void WriteIdentity(JQDataWriter& writer, const std::string& name)
+    {
+        QualifiedName parts;
+        EXPECT_EQ(parts.FromString(name), kNoErr);
+        EXPECT_EQ(LinkIdentity(parts, GetMyComputerJQContext(), nullptr).Flatten(&writer, nullptr), kNoErr);
+    }
+    static std::string FlatIdentity(const std::string& name)
+    {
+        return FlatBytesOf([&](JQDataWriter& writer) { WriteIdentity(writer, name); });
+    }
+    static std::string ManifestOf(const std::vector<std::string>& names)
+    {
+        return Counted(FlatBytesOf([&](JQDataWriter& writer) {
+            writer.WriteU32(uint32_t(names.size()));
+            for (const std::string& name : names) {
+                WriteIdentity(writer, name);
+                writer.Write4Char(KindOf(name));
+                writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
+            }
+        }));
+    }
+    virtual std::string TextOf(const std::string& library) const { return PackedFile::Description(PackedFile::Item("torque.kq", "KQ", "torque.kq")); }
+    std::string ImageOf(const std::string& unit) const
+    {
+        const std::string file = unit.substr(unit.find(':') + 1);
+        return UnitImage(m_sendsWholeNames ? unit : file, FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : file));
+    }
+    std::string LibraryImage(const std::string& library) const { return Counted(FlatIdentity(library) + Counted(TextOf(library))); }
+    void Send(Host& host, const std::string& name) const
+    {
+        if (KindOf(name) == kAnyKQLinkObjType)
+            host.Tell(kOpDownLoadImage, ImageOf(name), HostChannel(name));
+        else
+            host.Tell(kOpDownLoadJQLib, LibraryImage(name), HostChannel(name));
+    }
+    // False: he vanishes as soon as he is asked for the unit of that number.
+    bool Download(Host& host, const std::vector<std::string>& units, int32_t vanishes = -1)
+    {
+        host.Tell(kOpBeginDeployment, "");
+        host.Tell(kOpDownloadManifest, ManifestOf(units));
+        const uint32_t manifest = host.Sequence();
+        for (int32_t asked = 0;;) {
+            const RTCommandHeader header = host.Hear();
+            if (header.opCode == kOpDownloadManifestAck && header.answers == manifest) {
+                host.Tell(kOpEndDeployment, "");
+                m_error = header.error;
+                return true;
+            }
+            if (header.opCode == kOpDownLoadAck || header.opCode == kOpDownLoadJQLibAck) {
+                for (const std::string& unit : units)
+                    if (HostChannel(unit) == header.hostChannel)
+                        host.channels[unit] = header.targetChannel;
+            }
+            if (header.opCode != kOpRequestLinkObjImage)
+                continue;
+            if (asked++ == vanishes)
+                return false;
+            const std::string wanted = host.tail;
+            BeforeHeSends(host, asked);
+            for (const std::string& unit : units)
+                if (wanted.find(FlatIdentity(unit)) != std::string::npos)
+                    Send(host, unit);
+        }
+    }
+    void Attach(Host& host, const std::string& unit)
+    {
+        const bool isUnit = KindOf(unit) == kAnyKQLinkObjType;
+        host.Tell(isUnit ? kOpAttach : kOpAttachJQLib, Counted(isUnit ? Counted(unit) : FlatIdentity(unit)), HostChannel(unit));
+        const RTCommandHeader answer = host.HearUntil(isUnit ? kOpAttachAck : kOpAttachJQLibAck);
+        EXPECT_EQ(answer.error == kNoErr, m_units.contains(unit)) << unit;
+        if (!answer.error)
+            host.channels[unit] = answer.targetChannel;
+    }
+    static std::string SettingMessage(const std::string& name, const std::string& value)
+    {
+        return Flat({1, 2, 1}) + Counted(Counted(name) + Counted(value));  // one section, of pairs, with one of them
+    }
+    static void TellSetting(Host& host, const std::string& name, const std::string& value)
+    {
+        host.Tell(kOpSendCfgInfo, SettingMessage(name, value));
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+    }
+    static std::string FileMessage(const std::string& name, const std::string& content)
+    {
+        const PathRef path(name, PathRef::kStringUnix);
+        std::string flat(FFlattenPath(&path, nullptr), '\0');
+        (void)FFlattenPath(&path, flat.data());
+        return flat + content;
+    }
+    // False: it is as it was.
+    static bool SendFile(Host& host, const std::string& name, const std::string& content)
+    {
+        host.Tell(kOpTransferFile, FileMessage(name, content));
+        return host.HearUntil(kOpTransferFileAck).error == kNoErr;
+    }
+    void CleanUp(Host& host)
+    {
+        host.Tell(kOpCleanUpTestSet, "");
+        (void)host.HearUntil(kOpCleanedUpTestSet);
+        host.channels.clear();
+        m_units.clear();
+    }
+    // Its result: the number times the factor, and more.
+    void RunProgram(const std::string& program, int32_t number, int32_t factor, int32_t more = 0)
+    {
+        OnMainLoop([&] {
+            Gexon* const unit = FindKQByName(program);
+            Set(unit, kNumber, number);
+            EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        });
+        Until([&] { return !IsActive(FindKQByName(program)); });
+        OnMainLoop([&] { EXPECT_EQ(Get(FindKQByName(program), kResult), factor * number + more); });
+    }
+
+    // That allocation of the main loop fails meanwhile. Who can't be answered is let go, and may come again.
+    template <class Work> void DoWithoutMemory(int32_t allocation, Work work)
+    {
+        static thread_local int32_t left = -1;
+        const auto refuse = [this](int32_t failing) { OnMainLoop([=] { left = failing; }); };
+        gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
+        refuse(allocation);
+        try {
+            work();
+        } catch (const std::runtime_error&) {
+            m_hasVanished = true;
+        }
+        refuse(-1);
+        Until([] { return !MessageConnection::AnyCalls(); });  // he may have had his answer, and miss another message
+        OnMainLoop([this] { m_hasVanished |= !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
+
+    // As he is asked for a unit; the first one is 1.
+    virtual void BeforeHeSends(Host& host, int32_t asked) {}
+
+    std::set<std::string> m_units;
+    int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: as it is there, and as the host has it
+    MgErr m_error = kNoErr;  // of the last deployment
+    bool m_sendsWholeNames = true;  // with the images of units
+    bool m_hasVanished = false;     // or was let go
+};
