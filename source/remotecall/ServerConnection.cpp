@@ -369,7 +369,7 @@ static void HandlePostedACLChange(void* context, void*, void*, void*)
 
 void TSPostACLChange(JQContext* context)
 {
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedACLChange, .args = {context}, .level = PostLevel::kAny}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedACLChange, .args = {context}, .disturbs = Disturbs::kEvents}))
         TSHandleACLChange(context);
 }
 

@@ -66,7 +66,6 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
-#include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
@@ -149,7 +148,7 @@ static MgErr HandOver()
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     Component<INotifierEvents>::Provide(GetNotifierEvents());
     SetFeedClassCreator(CreateJQClassInstance);
-    SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
+    SetThMsgPumpHook(PumpMessages);
     return kNoErr;
 }
 
@@ -211,16 +210,11 @@ static MgErr StartExecution()
     if (err)
         return err;
     RegisterPendingWork(&kExecution);
-    gJQMainImports.isOnUnitThread = [] {
-        const EContext* const context = GetCurrentECTX();
-        return context && context->ownsThread;
-    };
     return kNoErr;
 }
 
 static void StopExecution()
 {
-    gJQMainImports.isOnUnitThread = nullptr;
     UnregisterPendingWork(&kExecution);
     UninitExec();
 }

@@ -21,7 +21,6 @@
 #include "host/notices/TargetErrorLog.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
-#include "loading/LoadProgress.h"
 #include "loading/OpenInstrument.h"
 #include "platform/Console.h"
 #include "units/Gexon.h"
@@ -195,7 +194,6 @@ MgErr StartUnitLauncher()
 {
     static UnitLauncher launcher;
     gJQMainImports.launcher = &launcher;
-    gJQMainImports.isLoading = RegisterLoadInProgress::AnyLoadInProgress;
     RegisterKQFileTypes();
     return kNoErr;
 }
@@ -216,6 +214,5 @@ void StopUnitLauncher()
     Component<IAppServerExec>::Get().AppServerShutDown(nullptr);
     LetStoppedUnitsEnd();
     (void)CleanUpTestSet(0, 0, nullptr, false);  // what refuses stays until its context ends
-    gJQMainImports.isLoading = nullptr;
     gJQMainImports.launcher = nullptr;
 }

@@ -9,6 +9,7 @@
 #include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
+#include "exec/calls/SynchGo.h"
 #include "exec/calls/Turns.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
@@ -299,6 +300,7 @@ int32_t ProcessResetDataSpaces()
     const LettingGo reserve;
     Component<IJQManager>::Get().WPurgeEvents(ResetExecOpenCloseFPEvents, nullptr);
     Component<IRemotePanel>::Get().FPPCheckFPAsyncRefs();
+    StopCallsOfStoppedClumps();
     for (DataSpace* const dataSpace : gHResetDataSpaces.Copy())
         if (LetElementsEnd(dataSpace->Header()))
             ResetDSRemove(dataSpace);
@@ -328,13 +330,9 @@ public:
 
     void UntilAllHaveEnded()
     {
-        constexpr uint32_t kLong = 1000;
-        const uint32_t begin = MilliSecs();
         while (ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit)) {
-            ThMsgPump(0);
+            m_loopsGoOn.Pump(0);
             ThSleep(1);
-            if (MilliSecs() - begin >= kLong)
-                Component<IJQManager>::Get().RefuseRootLoopWork();
         }
     }
 

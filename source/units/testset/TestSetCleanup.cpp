@@ -56,7 +56,7 @@ static void PurgeTestSetProc_DEPRECATED(void*, void*, void*, void*)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true}); }
+void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true, .disturbs = Disturbs::kCalls}); }
 
 // Callers first. Clones go with their originals, and never alone: removing one's link object may leave it where it is.
 static Gexon* NextToClose(const JQContext* context)
