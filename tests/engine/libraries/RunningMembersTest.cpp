@@ -149,7 +149,7 @@ protected:
 
     static MgErr OpenPath(const PathRef& path, uint32_t* ref)
     {
-        return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
+        return KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, ref);
     }
     uint32_t OpenFile(const std::string& file)
     {

@@ -33,7 +33,7 @@ struct WebServer : IWebServerModule {
     MgErr SetStatus(bool on, PropAsyncRefBase*) override { return m_isOn = on, kNoErr; }
     MgErr SetConfigFile(const PathRef*, MethAsyncRef*) override { return m_configured++, kNoErr; }
     PathRef ConfigFile() override { return m_file; }
-    PathRef DefaultsFile() override { return m_file; }
+    PathRef DefaultConfigFile() override { return m_file; }
     PathRef m_file;
     bool m_isOn = false;
     int32_t m_configured = 0;

@@ -337,7 +337,7 @@ private:
     void UseNode(Node& node)
     {
         int32_t isFailure = 7;
-        uint8_t waitFlag = 0;
+        uint8_t waitFlag = 1;  // it would wait
         double value = m_sequence->Below(1000);
         const double written = value;
         m_sequence->Note(node.writes ? "a node writes " + std::to_string(int32_t(value)) : "a node reads");
