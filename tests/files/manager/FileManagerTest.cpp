@@ -238,7 +238,7 @@ TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
     EXPECT_EQ(FGetFileId(&link), FGetFileId(&folder));
     PathRef located;
     Path place = &located;
-    const PathRef name = At("/c/LINK/Name.txt");
+    const PathRef name = Unix("/c/LINK/Name.txt");
     EXPECT_EQ(FGetCanonicalPath(&name, &place), kNoErr);
     EXPECT_EQ(Text(&located), "/c/Data/Name.txt");
     EXPECT_NE(FGetFileId(&folder), FGetFileId(&other));
