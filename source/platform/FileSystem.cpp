@@ -287,6 +287,29 @@ try {
     return "";
 }
 
+static std::string HostPathOf(int folder)
+{
+    char path[PATH_MAX];
+    const ssize_t length = readlink(("/proc/self/fd/" + std::to_string(folder)).c_str(), path, sizeof path);
+    return {path, size_t(std::max<ssize_t>(length, 0))};
+}
+
+std::string target::hostPath(const char* path)
+{
+    Place place;
+    if (FindPlace(path, &place))  // nobody finds it there, either
+        return HostPathOf(gRoot) + "/" + path;
+    const std::string folder = HostPathOf(place.folder);
+    return place.name == "." ? folder : folder + "/" + place.name;
+}
+
+std::string target::pathOfHost(const char* hostPath)
+{
+    const std::string root = HostPathOf(gRoot);
+    const bool isBelow = !strncmp(hostPath, root.c_str(), root.size()) && hostPath[root.size()] == '/';
+    return isBelow ? hostPath + root.size() : "";
+}
+
 int32_t SetRootFolder(const std::string& hostFolder)
 {
     ::mkdir(hostFolder.c_str(), 0777);

@@ -21,10 +21,31 @@
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <algorithm>
+#include <cstring>
 
 constexpr int32_t kProjectItemClass = 74;
 
 constexpr int32_t kTimeToGreetMs = 60000;
+
+static TSMessageHeader HeaderIn(const uint8_t* bytes)
+{
+    TSMessageHeader header;
+    std::memcpy(&header, bytes, sizeof header);
+    return header;
+}
+
+// Clients ask whether the engine is there while they wait for it.
+static bool AnswerPing(uint8_t* bytes)
+{
+    TSMessageHeader header = HeaderIn(bytes);
+    const bool isPing = header.msg == kTSPingSend && !header.err && !header.length;
+    header.msg = kTSPingReturn;
+    std::memcpy(bytes, &header, sizeof header);
+    return isPing;
+}
+
+static constexpr NCMessageKind kPings{[](const uint8_t* header) { return HeaderIn(header).length; }, AnswerPing};
+static_assert(sizeof(TSMessageHeader) == NCMessageKind::kHeader);
 
 ServerConnection::ServerConnection(JQContext* context, const std::string& peerName, const NCAddr& peer, uint32_t socket)
     : ConnInfo(peerName, peer, kTimeToGreetMs), m_context(context)
@@ -35,6 +56,8 @@ ServerConnection::ServerConnection(JQContext* context, const std::string& peerNa
     constexpr int32_t kOn = 1;
     if (const MgErr err = NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDPrintf, "ServerConnection ctor: couldn't set nodelay option; err=" << err);
+    if (const MgErr err = NCStandIn(socket, kPings))
+        DBG_REPORT(kDPrintf, "A client may take this engine for dead while it does something long, err=" << err);
 }
 
 ServerConnection::~ServerConnection() = default;
@@ -346,7 +369,7 @@ static void HandlePostedACLChange(void* context, void*, void*, void*)
 
 void TSPostACLChange(JQContext* context)
 {
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedACLChange, .args = {context}, .level = PostLevel::kAny}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedACLChange, .args = {context}, .disturbs = Disturbs::kEvents}))
         TSHandleACLChange(context);
 }
 

@@ -239,6 +239,21 @@ TEST(FileSystem, TellsHowNamesAreSpelled)
     EXPECT_EQ(target::spelling("/c/spelled/none"), "");
 }
 
+TEST(FileSystem, OthersFindItsFilesByTheHostsPaths)
+{
+    Write("/tmp/Site.txt", "the target's");
+    for (const char* path : {"/tmp/Site.txt", "/c/TMP/site.txt", "tmp/site.txt", "/c/../tmp/./site.txt"}) {
+        const std::string found = hostPath(path);
+        std::string text;
+        std::getline(std::ifstream(found), text);
+        EXPECT_EQ(text, "the target's") << path << " " << found;
+        EXPECT_EQ(pathOfHost(found.c_str()), "/c/tmp/Site.txt");
+    }
+    EXPECT_EQ(pathOfHost(hostPath("/c/new.txt").c_str()), "/c/new.txt");
+    EXPECT_FALSE(fs::exists(hostPath("/../etc/passwd")));
+    EXPECT_EQ(pathOfHost("/etc/passwd"), "");
+}
+
 TEST(FileSystem, ListsTwoFoldersSideBySide)
 {
     for (const char* path : {"/c/left", "/c/right"})

@@ -78,7 +78,7 @@ static void BuildObjectClosed(PacketBuilder& packet) { (void)CloseChannel(&packe
 
 static void BuildCloseFailed(PacketBuilder& packet)
 {
-    const ConstPath path = packet.Object() ? packet.Object()->GetPath() : nullptr;
+    const ConstPath path = packet.Object() ? packet.Object()->PathForHost() : nullptr;
     if (packet.Object())
         (void)FFlattenPath(path, packet.MakeTail(FFlattenPath(path, nullptr)));
 }

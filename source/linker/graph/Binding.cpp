@@ -9,7 +9,6 @@
 
 bool gDoNotDetectDuplicateRefs = false;
 
-constexpr uint32_t kContextLoadsNoRefees = 0x10000;  // of a context's flags
 constexpr QuadChar kInterfaceRefs[] = {MakeQuadChar("HQXI"), MakeQuadChar("KQHQ")};
 
 // -- Creation

@@ -45,7 +45,7 @@ bool FPServerConnection::MaySendCommand(const FPCommandInfo& command) const
     if (!command.Needs(kFPServesUnit))
         return true;
     if (!units.Find(Header().serverRef))
-        return false;
+        return command.Needs(kFPDebugs) && !UnitOfRefnum(Header().serverRef);  // it has just gone: a debugger waits for the answer
     return !command.Needs(kFPControls) || RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this;
 }
 
@@ -61,7 +61,7 @@ void FPServerConnection::CommandAction()
 {
     const FPCommandInfo* const info = FindFPCommand(Header().opCode);
     if (!info) {
-        DBG_REPORT(kDWarn, "StandardizePacket: unrecognized op-code.");
+        DBG_REPORT(kDWarnInternal, "StandardizePacket: unrecognized op-code.");
         return;
     }
     const auto held = shared_from_this();

@@ -91,7 +91,7 @@ MgErr KillJQObjAsyncRef(AsyncRef* ref)
     const auto argument = [](uint64_t word) { return reinterpret_cast<void*>(uintptr_t(uint32_t(word))); };
     const uint64_t last = AsyncRef::LastNumber();
     return Component<IJQMain>::Get().WPostUserProc(
-        {.proc = EndWaitOf, .args = {ref, argument(last >> 32), argument(last)}, .level = PostLevel::kAny});
+        {.proc = EndWaitOf, .args = {ref, argument(last >> 32), argument(last)}, .disturbs = Disturbs::kEvents});
 }
 
 // -- Asking

@@ -276,12 +276,12 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
     EXPECT_EQ(TSConnectionCount(), 0) << "nobody could hear the answer";
     const uint32_t app = Open(Port());
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kArgErr);
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref), kArgErr);
 
     // The unit's reference goes before the answer comes.
     GetKQAsyncRef* async = nullptr;
     Answer<GetKQAsyncRef> answer;
-    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async), kInProgressErr);
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref, &async), kInProgressErr);
     answer.Await(async);
     EXPECT_EQ(KQRefRelease(async->vRef), kNoErr);
     RunUntil([&] { return answer.hasCome; });
@@ -641,7 +641,7 @@ TEST_F(RemoteApps, TellWhenThereIsNoMemory)
     const auto useUnit = [&](uint32_t app) {
         Answer<GetKQAsyncRef> opened;
         GetKQAsyncRef* opening = nullptr;
-        MgErr err = KQRefGetByPath(app, &path, pane, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &opened.ref, nullptr, &opening);
+        MgErr err = KQRefGetByPath(app, &path, {.type = pane, .options = kKQRefTrusted | kKQRefClonesHere}, &opened.ref, &opening);
         err = awaits(&opened, err, opening);
         if (err)
             return err;

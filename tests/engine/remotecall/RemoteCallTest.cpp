@@ -177,7 +177,7 @@ protected:
     static void AllowUnits(const std::vector<std::string>& rules)
     {
         ServerAccess& units = GetMyComputerJQContext()->Config().kq;
-        EXPECT_EQ(SetAppAccessList(rules, AccessListKind::kUnits, kNotSaved, &units.patterns, &units.list, nullptr), kNoErr);
+        EXPECT_EQ(SetAppAccessList(rules, AccessListKind::kUnits, {182, nullptr}, &units.patterns, &units.list, nullptr), kNoErr);
     }
 
     // For the client's thread.
@@ -338,7 +338,7 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
     uint32_t others = 0;
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
-    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &others, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted}, &others), kNoErr);
     AsClient([&] {
         constexpr uint32_t kName = 500, kReference = 554, kApp = 623, kAppName = 122, kHandOver = 1148;
         EXPECT_EQ(Property(kTSKQAttrVectorSend, others, 2, kName, GetStringTD(), nullptr), kBadKQRefErr);
@@ -538,7 +538,7 @@ TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
     const auto readName = [this](uint32_t app) { return Property(kTSAppAttrVectorSend, app, 1, kAppName, GetStringTD(), nullptr); };
     const auto admit = [](const char* rule) {
         ServerAccess& clients = GetMyComputerJQContext()->Config().tcp;
-        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, kNotSaved, &clients.patterns, &clients.list, nullptr), kNoErr);
+        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, {181, nullptr}, &clients.patterns, &clients.list, nullptr), kNoErr);
         TSHandleACLChange(GetMyComputerJQContext());
     };
     const KnownNames names;

@@ -222,7 +222,62 @@ TEST_F(MethodsRun, TagsStayWithTheUnit)
     ASSERT_EQ(found, 1);
     EXPECT_EQ(out->GetI32(&read), kNoErr);
     EXPECT_EQ(read, 7);
+
+    number = 8;
+    ASSERT_EQ(given.SetContents(&number, GetiL()), kNoErr);
+    EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kSetTag, {&stored, &text, &in, &flag, &out}); }), kNoErr);
+    ASSERT_TRUE(out);
+    EXPECT_EQ(out->GetI32(&read), kNoErr);
+    EXPECT_EQ(read, 7) << "who sets a tag gets what it was";
     delete out;
+}
+
+// What the caller leaves out counts as its default.
+TEST_F(MethodsRun, UnitsSayWhatTheyNeed)
+{
+    constexpr int32_t kDependencies = 1146;
+    enum Option { kRecursive = 3, kStaticCalls, kClassMethods, kMissing, kStandardUnits };
+    const auto needed = [this](Option option, uint8_t value) {
+        LStrArrayHandle names = nullptr;
+        std::vector<void*> places(14);
+        places[1] = &names;
+        places[option] = &value;
+        EXPECT_EQ(Call(kDependencies, places), kNoErr) << Text();
+        std::vector<std::string> texts;
+        for (int32_t i = 0; names && i < (*names)->count; i++)
+            texts.emplace_back(TextOf((*names)->elements[i]));
+        EXPECT_EQ(LStrArrayResize(&names, 0), kNoErr);
+        return texts;
+    };
+    Gexon* const caller = Load("sumtwice.kq");
+    m_unit->SetPurgeability(false);
+    EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(caller, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    const std::vector<std::string> sum = {"sum.kq"}, none;
+    EXPECT_EQ(needed(kRecursive, false), sum);
+    EXPECT_EQ(needed(kMissing, false), sum);
+    EXPECT_EQ(needed(kStandardUnits, false), none);
+    EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    RunUntil([] { return !Find("/c/sumtwice.kq"); });
+    m_unit->SetPurgeability(true);
+}
+
+TEST_F(MethodsRun, FilesTellBothSignaturesOfAUnit)
+{
+    PathRef file("/c/sum.kq", PathRef::kStringUnix);
+    Path path = &file;
+    LStrHandle text = nullptr;
+    JQObjParamRec parameters[2];
+    parameters[0].data = &text, parameters[1].data = &path;
+    const JQGuidType own = GetKQSignature(m_unit, 0), none{};
+    const auto bytes = [](const JQGuidType& signature) { return std::string(reinterpret_cast<const char*>(&signature), sizeof signature); };
+    for (const auto& [method, expected] : {std::pair(2183, none), {2184, own}}) {
+        EXPECT_EQ(JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), nullptr, method, 2, parameters,
+                                   PropMethOptions(PropMethOptions::kLocalCaller), m_text, nullptr, nullptr), kNoErr) << Text();
+        EXPECT_EQ(TextOf(text), bytes(expected)) << method;
+    }
+    DSDisposeHandle(text);
 }
 
 }  // namespace

@@ -219,6 +219,8 @@ TEST(SystemDirs, KnowsTheStandardFolders)
     uint64_t free = 0, total = 0;
     EXPECT_EQ(FMGetVolInfo64(&missing, &free, &total, nullptr), 0);
     EXPECT_GT(total, free);
+    const PathRef drive = Unix("/usb/log.txt");
+    EXPECT_EQ(FMGetVolInfo64(&drive, &free, &total, nullptr), kNotFoundErr) << "the root isn't it";
 }
 
 TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
