@@ -63,6 +63,8 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
         RunUntil([] { return !Find("/c/tally.kq"); });
         EXPECT_EQ(gKQRefJar.Size(), 0);
     }
+    for (const DebugLine& line : m_lines.Take())
+        EXPECT_LT(line.severity, kDWarn) << line.text;
     DSDisposeHandle(file);
     RemoveUnit(unit);
 }
