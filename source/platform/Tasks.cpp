@@ -100,10 +100,9 @@ static void BecomeCurrent(Task* task)
 
 static void RecordBirth(const Task* task)
 {
-    if (!Records(kStateEvents))
-        return;
     RecordTaskInfo(task);
-    RecordEvent(kEventTaskCreated, {0, 0, 0, uint32_t(task->priority), uint32_t(task->id)});
+    if (Records(kStateEvents))
+        RecordEvent(kEventTaskCreated, {0, 0, 0, uint32_t(task->priority), uint32_t(task->id)});
 }
 
 Task* AdoptCurrentThread()
@@ -311,6 +310,7 @@ int32_t objNameSet(int32_t id, const char* name)
     if (!task)
         return Fail(kObjIdError);
     snprintf(task->name, sizeof task->name, "%s", name);
+    RecordTaskInfo(task);
     if (Records(kStateEvents))
         RecordTaskRenamed(task);
     return 0;

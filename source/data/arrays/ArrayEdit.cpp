@@ -321,16 +321,17 @@ static void ClampRange(int32_t size, int32_t* index, int32_t* length)
     *length = end > start ? end - start : 0;
 }
 
-// Into a block of its own: the sizes, without the dimension that only one slice is taken of.
-static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t dropped, uint32_t headerSize, uint32_t bytes, bool isFixed,
+// Into a block of its own: the sizes, without the dimension that only one slice is taken of. That of a bounded array has its whole capacity
+// from the start, which is 0 for others.
+static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t dropped, uint32_t headerSize, uint32_t bytes, uint32_t capacity,
                               UHandle* array)
 {
-    if (!bytes && (!isFixed || !*array))
+    if (!bytes && (!capacity || !*array))
         return DSDisposeHandle(std::exchange(*array, nullptr));
-    if (isFixed && (!*array || DSGetHandleSize(*array) < headerSize + bytes))
+    if (capacity && *array && DSGetHandleSize(*array) < headerSize + bytes)
         return kArgErr;
-    if (!isFixed)
-        if (const MgErr err = DSSetHandleSizeOrNewHandle(array, headerSize + bytes))
+    if (!capacity || !*array)
+        if (const MgErr err = DSSetHandleSizeOrNewHandle(array, headerSize + std::max(bytes, capacity)))
             return err;
     int32_t* to = SizesIn(*array);
     for (int32_t i = 0; i < dimensions; i++)
@@ -391,7 +392,8 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
     if (NArrayElts(dimensions, sizes, &tooMany), tooMany || (!isSlice && deletedDimensions != dimensions) || (isSlice && length > 1))
         return kArgErr;
     const TDRArrayBase outputTD(outputIndex >= 0 ? map->GetTME(outputIndex).GetTD() : TDR());
-    const bool isFixed = outputTD && GetFixedArrayEltCount(outputTD) != kVariableSize;
+    const int32_t capacity = outputTD ? GetFixedArrayEltCount(outputTD) : kVariableSize;
+    const bool isFixed = capacity != kVariableSize;
     const bool keepsSize = outputTD && IsFixedSize(outputTD.GetDimSize(dimension));
     const Slices slices(sizes, dimensions, dimension, eltSize);
     const uint32_t deletedBytes = slices.blocks * length * slices.size,
@@ -406,7 +408,8 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
         int32_t deletedSizes[kMaxDimensions];
         std::copy_n(sizes, dimensions, deletedSizes);
         deletedSizes[dimension] = length;
-        if (const MgErr err = MakeDeletedArray(deletedSizes, dimensions, isSlice ? dimension : -1, deletedHeaderSize, deletedBytes, isFixed, array))
+        if (const MgErr err = MakeDeletedArray(deletedSizes, dimensions, isSlice ? dimension : -1, deletedHeaderSize, deletedBytes,
+                                               isFixed ? std::max(DeclaredCapacity(capacity), 1) * eltSize : 0, array))
             return err;
         part.next = *array ? **array + deletedHeaderSize : nullptr;
     }

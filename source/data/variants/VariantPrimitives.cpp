@@ -25,13 +25,17 @@ MgErr ConvertGDataToJqVariantExec(const void* datum, const DSTM* map, uint32_t i
 
 MgErr ConvertJqVariantToGDataExec(JqVariant* variant, void* datum, const DSTM* map, uint32_t index)
 {
-    return JqVariantGetContentsAs(variant, datum, TypeAt(map, index));
+    TDR type = TypeAt(map, index);
+    const MgErr err = JqVariantGetContents(variant, datum, &type);
+    if (err && !variant && datum)
+        (void)type.ResetToDefaultData(datum);  // as after any other error
+    return err;
 }
 
 // What the variant holds goes with the variant: nobody looks there any more.
 MgErr SwapJqVariantWithGData(JqVariant* variant, void* datum, const DSTM* map, uint32_t index)
 {
-    return ConvertJqVariantToGDataExec(variant, datum, map, index);
+    return JqVariantGetContentsAs(variant, datum, TypeAt(map, index));
 }
 
 MgErr SwapGDataWithJqVariant(void* datum, const DSTM* map, uint32_t index, JqVariant** variant)

@@ -8,7 +8,7 @@
 #include "core/threads/ThMutex.h"
 #include "exec/calls/CallChain.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
@@ -382,7 +382,7 @@ void CallCleanupProcsOfLeaving(const Gexon* unit)
 // Proxy units have no state that mirrors follow.
 static IKQExecutionState* MirroredState(DataSpace* dataSpace)
 {
-    if (!dataSpace || DSUnitKind(dataSpace->Header()) == kProxyCaller)
+    if (!dataSpace || DSUnitKind(dataSpace->Header()) == kPxCallerKQ)
         return nullptr;
     DSCheckDataBlock(dataSpace->Header());
     return DSExecutionState(dataSpace->Header());

@@ -76,6 +76,7 @@ public:
     MgErr SetLogging(bool on) override;
     MgErr SetLogPath(const PathRef& path) override;
     PathRef ConfigFile() override { return m_configuredFile; }
+    PathRef DefaultConfigFile() override { return m_defaultFile; }
     PathRef DefaultsFile() override { return InFolder(WebServerFileName(kWebServerConfig) + ".defaults"); }
 
 private:
@@ -88,7 +89,7 @@ private:
     static PathRef InFolder(const std::string& name);
     static void Answer(uint32_t answer, MgErr err);
     static void PostedGoOn(void* self, void*, void*, void*) { static_cast<WebServerModule*>(self)->GoOn(); }
-    [[nodiscard]] MgErr Post() { return Component<IJQMain>::Get().WPostUserProc({.proc = PostedGoOn, .args = {this}, .loopKind = 0, .level = PostLevel::kAny}); }
+    [[nodiscard]] MgErr Post() { return Component<IJQMain>::Get().WPostUserProc({.proc = PostedGoOn, .args = {this}}); }
 
     [[nodiscard]] MgErr Request(bool on, AsyncRef* answer);
     [[nodiscard]] MgErr Begin(bool on);

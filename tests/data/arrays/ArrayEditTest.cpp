@@ -251,6 +251,20 @@ TEST_F(ArrayEditTest, DeletingLeavesAFixedArrayItsBlock)
     EXPECT_EQ(DeleteFromArray(&array.Handle(), -1, &array.Handle(), 0x10001, 1, 4, 0, 1, 2, 0, nullptr, nullptr, kFixedBytes), kArgErr);
 }
 
+// And into one that has none yet, which has room for all that may come.
+TEST_F(ArrayEditTest, DeletesIntoABoundedArray)
+{
+    UHandle deleted = nullptr;
+    for (const int32_t length : {1, 3}) {
+        TestDatum array(m_map.GetTME(kFixedBytes).GetTD(), "00000004" "01020304");
+        ASSERT_EQ(DeleteFromArray(&array.Handle(), -1, &array.Handle(), 0x10001, 1, 4, 0, 0, length, 4, &deleted, &m_map, kFixedBytes), kNoErr) << length;
+        ASSERT_TRUE(deleted);
+        EXPECT_EQ(reinterpret_cast<int32_t*>(*deleted)[0], length);
+        EXPECT_EQ((*deleted)[4 + length - 1], length);
+    }
+    DSDisposeHandle(deleted);
+}
+
 // The type may fix only some sizes. The block always has what the sizes say, whoever reads the array next.
 TEST_F(ArrayEditTest, DeletingLeavesASizeThatTheTypeFixes)
 {

@@ -35,6 +35,8 @@ TEST_F(VariantPrimitivesTest, MoveDataInAndOut)
     ASSERT_EQ(ConvertGDataToJqVariantExec(&number, &m_map, kNumber, &m_variant), kNoErr);
     EXPECT_EQ(ConvertJqVariantToGDataExec(m_variant, &value, &m_map, kFloat), kNoErr);
     EXPECT_EQ(value, 7.0);
+    EXPECT_EQ(ConvertJqVariantToGDataExec(nullptr, &value, &m_map, kFloat), kFailureErr);
+    EXPECT_EQ(value, 0.0);
     TestDatum text(GetStringTD(), "0000000141");
     EXPECT_NE(SwapJqVariantWithGData(m_variant, text.Data(), &m_map, kText), kNoErr);
     EXPECT_EQ(text.Digits(), "00000000");

@@ -16,19 +16,19 @@ static int Glue(struct DSHeader* dataSpace)
 ResumePoint Main(struct QElement* element)
 {
     void* path = 0;
-    struct Work* work = RT_ROUTINE(17, 3)(sizeof(struct Work));
+    struct Work* work = DSNewPClr(sizeof(struct Work));
     block = (unsigned)work;
     work->call.names.record = PLACE(&work->call.record);
     work->call.names.function = Get_function();
     work->number = Get_number();
-    RT_ROUTINE(13, 7)(Get_library(), &path);
-    int error = RT_ROUTINE(1, 246)(path, gDataSpace, PLACE(&work->call.names));
+    FStringToPath(Get_library(), &path);
+    int error = ExtFuncDynLibWrapper(path, gDataSpace, PLACE(&work->call.names));
     if (!error)
-        error = RT_ROUTINE(1, 170)(Glue, 0, Get_noCatch(), gDataSpace, PLACE(element));
-    RT_ROUTINE(1, 246)(0, gDataSpace, PLACE(&work->call.names));
+        error = ExtFuncWrapper(Glue, 0, Get_noCatch(), gDataSpace, PLACE(element));
+    ExtFuncDynLibWrapper(0, gDataSpace, PLACE(&work->call.names));
     Set_error(error);
     Set_result(work->result);
     Set_quotient(1. / work->number);
-    RT_ROUTINE(17, 1)(work);
+    DSDisposePtr(work);
     return RunIsDone();
 }
