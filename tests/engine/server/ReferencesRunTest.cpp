@@ -66,6 +66,7 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
         RunUntil([] { return !Find("/c/tally.kq"); });
         EXPECT_EQ(gKQRefJar.Size(), 0);
     }
+    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "who opens them gives their files as loads want them";
     DSDisposeHandle(file);
     RemoveUnit(unit);
 }
