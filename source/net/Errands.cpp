@@ -39,7 +39,7 @@ static void Report(void* errand, void*, void*, void*) { ErrandPtr(static_cast<Er
 static void Tell(ErrandPtr errand)
 {
     const LettingGo reserve;
-    const PostedCall call{.proc = Report, .args = {errand.get()}, .loopKind = 0, .level = PostLevel::kAny};
+    const PostedCall call{.proc = Report, .args = {errand.get()}};
     for (int32_t tries = 0; tries < 100; tries++, ThSleep(10))
         if (!Component<IJQMain>::Get().WPostUserProc(call))
             return void(errand.release());

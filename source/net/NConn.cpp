@@ -271,7 +271,7 @@ static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* cookie)
         *cookie = conn->cookie;
     return err;
 }
-MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn) { return Guarded<&AdoptSocket>(std::move(socket), conn); }
+MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn) { return Guarded<&AdoptSocket, kErrorCode>(std::move(socket), conn); }
 
 // The service makes what a first use may need from any thread; the rest waits for that use.
 namespace {

@@ -125,8 +125,8 @@ static MgErr DoGiveUp(NConnInfo& conn, NCParamBlock& block)
     return kNetTimeoutErr;
 }
 
-MgErr ReadSome(NConnInfo& conn, NCParamBlock& block) { return Guarded<&DoRead>(conn, block); }
-MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block) { return Guarded<&DoGiveUp>(conn, block); }
+MgErr ReadSome(NConnInfo& conn, NCParamBlock& block) { return Guarded<&DoRead, kErrorCode>(conn, block); }
+MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block) { return Guarded<&DoGiveUp, kErrorCode>(conn, block); }
 
 MgErr WriteSome(NConnInfo& conn, NCParamBlock& block)
 {
@@ -211,10 +211,10 @@ static MgErr Transfer(uint32_t cookie, const TransferRequest& request, bool isWr
 
 MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t mode)
 {
-    return Guarded<&Transfer>(conn, {buf, count, timeoutMs, callback, refcon, mode}, false);
+    return Guarded<&Transfer, kErrorCode>(conn, {buf, count, timeoutMs, callback, refcon, mode}, false);
 }
 
 MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon)
 {
-    return Guarded<&Transfer>(conn, {const_cast<void*>(buf), count, timeoutMs, callback, refcon, kReadAll}, true);
+    return Guarded<&Transfer, kErrorCode>(conn, {const_cast<void*>(buf), count, timeoutMs, callback, refcon, kReadAll}, true);
 }

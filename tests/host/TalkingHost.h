@@ -135,8 +135,8 @@ inline std::string DownloadManifest(const std::vector<std::string>& units, JQCon
     return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
 }
 
-// One of them, with what is marked in it.
-inline std::string UnitImage(const std::string& name, const std::string& file, const std::string& debuggerState = "")
+// One of them, with what is marked in it, and the flat path that the host has it by.
+inline std::string UnitImage(const std::string& name, const std::string& file, const std::string& debuggerState = "", const std::string& path = "")
 {
     KQImageRecord record{};
     record.name[0] = uint8_t(name.size());
@@ -144,6 +144,6 @@ inline std::string UnitImage(const std::string& name, const std::string& file, c
     record.hostWords[0] = 5;
     record.instrState = debuggerState.empty() ? 0 : kKQDebugCapable.GetBits();
     const std::string signature = Counted(std::string(16, '\0'));
-    return Bytes(&record, sizeof record) + signature + signature + signature + Counted(file) + Counted("") + Counted("") + Counted("") +
+    return Bytes(&record, sizeof record) + signature + signature + signature + Counted(file) + Counted("") + Counted("") + Counted(path) +
            Counted("") + Counted(debuggerState);
 }

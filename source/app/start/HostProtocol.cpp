@@ -4,6 +4,7 @@
 #include "host/RTEmbEditor.h"
 #include "host/RTProtocolInterface.h"
 #include "host/connection/RTConnection.h"
+#include "host/connection/RTProtocol.h"
 #include "host/notices/Notifications.h"
 #include "host/notices/StatechartDebug.h"
 
@@ -11,6 +12,7 @@ MgErr StartHostProtocol()
 {
     RegisterCodeHandler(kBuildKQHierEvent, HandleBuildKQHier);
     RegisterTimerHandler(kHostPingTimer, PingHostsForValues);
+    RegisterTimerHandler(kHostListenTimer, ListenForHostsAgain);
     Component<IEditor>::Provide(GetRTEmbEditorInterface());
     Component<IRTProtocol>::Provide(GetRTProtocolInterface());
     Component<IStatechartHost>::Provide(GetStatechartHost());
@@ -25,6 +27,7 @@ void StopHostProtocol()
     Component<IStatechartHost>::Provide(nullptr);
     Component<IRTProtocol>::Provide(nullptr);
     Component<IEditor>::Provide(nullptr);
+    RegisterTimerHandler(kHostListenTimer, nullptr);
     RegisterTimerHandler(kHostPingTimer, nullptr);
     RegisterCodeHandler(kBuildKQHierEvent, nullptr);
 }

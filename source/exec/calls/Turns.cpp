@@ -82,7 +82,7 @@ void PrepareCallee(DSHeader* header, const QElement* caller)
 void StartCalleeOn(DSHeader* header, PrEQ* system)
 {
     header->entry.callee.resumePoint = header->entryAddress;
-    header->entry.callee.state = kQEPanelEventCame;
+    header->entry.callee.state = kQEBusy;
     header->entry.system = system;
 }
 
@@ -250,7 +250,6 @@ bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* context)
 
 void NotifyDSRunState(const EContext* context, Gexon* unit, DSRunState what, DSHeader* header)
 {
-    constexpr int32_t kRunStateEvent = 9;
     header->runningNotified = what == kDSBusy;
     if (context->OnUISystem())
         Notify_KQExecDSRunStateChanged(unit, 0);

@@ -99,13 +99,11 @@ static void StartProfiler(HostCommand& command)
         gKQProfile.withMemory = data[7];
     for (size_t at = kEntry; at + kEntry <= data.size(); at += kEntry)
         MarkProfiled({ReadBE32(&data[at]), ReadBE32(&data[at + 4]), ReadBE32(&data[at + 8])}, command.Context());
-    gKQProfile.mode = 1;
     Component<IContextProfiler>::Get().SetProfilerState(true, command.Context());
 }
 
 static void StopProfiler(HostCommand& command)
 {
-    gKQProfile.mode = 0;
     Component<IContextProfiler>::Get().SetProfilerState(false, command.Context());
 }
 
@@ -116,7 +114,7 @@ static void FinishAttributeCall(HostCommand& command)
     const RTCommandHeader& header = command.Header();
     if (command.Space())
         FinishObjectCall({header.answers, kNoErr, header.args[1], header.args[0], command.Data()}, command.Space(), command.Connection().attributeCalls,
-                         EJQObjRefMapping());
+                         command.Connection().objects);
 }
 
 // -- The rest

@@ -6,7 +6,6 @@
 #include "core/Surely.h"
 #include "core/times/SplitTimer.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/profiling/KQProfile.h"
 #include "host/commands/HostCommand.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
@@ -89,17 +88,17 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     const auto connection = m_connection;
     const bool hasContext = JQContext::IsValidContext(m_context);
     Surely([&] { ForgetTagListsOf(connection->Peer()); });
-    Surely([] { DisconnectAllStatechartDebugSessions(); });
+    Surely([&] { DisconnectStatechartDebugSessions(m_context); });
     Surely([&] { hasContext ? KeepAttachedUnits(m_context, wasDeploying) : void(); });
     Surely([&] { CloseAllConnChannels(connection.get()); });
     Surely([&] { connection->Detach(); });
-    Surely([] { EJQObjRefMapping().UnresolveAll(); });
     ForgetConnection();  // from here on nobody waits for it any more
     Surely([&] { ResumeWaitingElements(*connection); });
-    Surely([&] { static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr); });
-    Surely([&] { static_cast<RTEmbConnection&>(*connection).FinishDialogs(); });
-    gKQProfile.mode = 0;
-    Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, hasContext ? m_context : nullptr); });
+    RTEmbConnection& host = static_cast<RTEmbConnection&>(*connection);
+    host.objects.UnresolveAll();  // for who still holds the connection
+    Surely([&] { host.attributeCalls.SignalAll(kConnClosedErr); });
+    Surely([&] { host.FinishDialogs(); });
+    Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, m_context); });
     Surely([&] { hasContext ? RemoveProbes(m_context) : void(); });
     Surely([&] { hasContext ? ReleaseDownloadedObjects(m_context) : void(); });
     (void)channels.Dispose();

@@ -73,6 +73,13 @@ void RTProtocol::SetDeploying(bool on)
     m_deploying = on;
 }
 
+void ForgetObjectAtHosts(uint32_t local)
+{
+    const ThMutexHolder holder(gRTRights);
+    for (RTConnection* const connection : gRTConnectionList)
+        (void)static_cast<RTEmbConnection*>(connection)->objects.Delete(local);
+}
+
 static constinit std::atomic<uint32_t> gLastProtocolActivity = 0;
 
 void NoteProtocolActivity() { gLastProtocolActivity = MilliSecs(); }

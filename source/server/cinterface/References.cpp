@@ -138,10 +138,9 @@ private:
     {
         constexpr uint32_t kFromOutside = 0x7F;
         const uint32_t reserves = isRemote ? kKQRefClonesHere : m_panes.AreWanted() ? kKQRefReserve : KQRefOptions(0);
-        const uint32_t options = (m_options & kFromOutside) | kKQRefTrusted | reserves;
-        return m_place.path.IsValid()
-                   ? KQRefGetByPath(m_place.appRef, &m_place.path, TDR(), options, m_password, nullptr, &ref, m_errorText, async)
-                   : KQRefGetByName(m_place.appRef, m_place.name, TDR(), options, m_password, nullptr, &ref, m_errorText, async);
+        const KQRefRequest request = {.options = (m_options & kFromOutside) | kKQRefTrusted | reserves, .password = m_password, .errorText = m_errorText};
+        return m_place.path.IsValid() ? KQRefGetByPath(m_place.appRef, &m_place.path, request, &ref, async)
+                                      : KQRefGetByName(m_place.appRef, m_place.name, request, &ref, async);
     }
 
     const KQPlace m_place;

@@ -45,14 +45,12 @@ struct Opening {
     uint8_t errorText[256] = {};
     GetKQAsyncRef* async = nullptr;
 
-    MgErr ByPath(ConstPath path)
+    KQRefRequest Request()
     {
-        return KQRefGetByPath(pb->appRef, path, type, pb->options, pb->password, CallerOf(*pb), &pb->ref, errorText, &async);
+        return {.type = type, .options = pb->options, .password = pb->password, .caller = CallerOf(*pb), .errorText = errorText};
     }
-    MgErr ByName(const QualifiedName& name)
-    {
-        return KQRefGetByName(pb->appRef, name, type, pb->options, pb->password, CallerOf(*pb), &pb->ref, errorText, &async);
-    }
+    MgErr ByPath(ConstPath path) { return KQRefGetByPath(pb->appRef, path, Request(), &pb->ref, &async); }
+    MgErr ByName(const QualifiedName& name) { return KQRefGetByName(pb->appRef, name, Request(), &pb->ref, &async); }
     MgErr Open()
     {
         PathRef path;

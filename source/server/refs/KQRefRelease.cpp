@@ -49,7 +49,7 @@ MgErr KQRefPtrRelease(uint32_t* slot) { return slot && *slot ? KQRefRelease(std:
 
 MgErr PostKQRefRelease(uint32_t ref)
 {
-    return ref ? Component<IJQMain>::Get().WPostUserProc(KQRefReleaseProc, AsArgument(ref), nullptr, nullptr, nullptr) : kNoErr;
+    return ref ? Component<IJQMain>::Get().WPostUserProc({.proc = KQRefReleaseProc, .args = {AsArgument(ref)}, .disturbs = Disturbs::kEvents}) : kNoErr;
 }
 
 MgErr KQRefArrayRelease(const UHandle refs)

@@ -1,5 +1,7 @@
 #include "units/testset/TestSetCleanup.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -54,7 +56,7 @@ static void PurgeTestSetProc_DEPRECATED(void*, void*, void*, void*)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true}); }
+void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true, .disturbs = Disturbs::kCalls}); }
 
 // Callers first. Clones go with their originals, and never alone: removing one's link object may leave it where it is.
 static Gexon* NextToClose(const JQContext* context)
@@ -96,6 +98,8 @@ MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool 
 {
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
+    if (!context || context == GetMyComputerJQContext())
+        Component<IRemotePanel>::Get().CleanUpFPPConnections();  // the panels that they show go
     if (Component<ILinker>::Get().CloseAllLinkObjs(context, {.mayBeRefused = quitting != 0, .withoutQuestions = direct != 0}))
         return kArgErr;
     if (!context) {  // the engine ends
@@ -117,7 +121,7 @@ class KQStuffInterface final : public IKQStuff {
     bool AvoidLaunchingStartupApp() override
     {
         int32_t launch = 0;
-        (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+        (void)CfgGetDefault(kCfgBool, CfgToken(kLaunchAtBootSetting), &launch);
         return !launch || NoAppEnabled();
     }
 };
