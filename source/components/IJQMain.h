@@ -1,9 +1,9 @@
 // The main loop and the application's settings and records, as the folders below them see them. Work that is posted
 // runs on the start-up thread.
 #pragma once
+#include "components/CodeEvents.h"
 #include "components/Component.h"
 #include "components/Forward.h"
-#include <string>
 
 struct EContext;
 
@@ -47,7 +47,7 @@ public:
     virtual int32_t PurgePostedProcs(PostedProc, void* firstArgument) { return 0; }
     // Whether the caller runs outside of every nested event loop.
     virtual bool WIsAtRootLevel() { return true; }
-    // A command code for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
+    // A CodeEvent for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
     [[nodiscard]] virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) { return kMemErr; }
     // From any thread. Whoever has registered for the timer is called once; one that runs already stays as it is.
     virtual void StartTimer(int32_t id, uint32_t ms) {}
@@ -58,7 +58,6 @@ public:
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
     virtual uint32_t WLoopMask(int32_t loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
 
-    virtual std::string CfgToken(int32_t number) { return "token" + std::to_string(number); }  // a numbered setting's name
     virtual int32_t UIThreadExecutionStatus(EContext*) { return 0; }  // 1: the start-up thread is busy with a client
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }

@@ -177,7 +177,7 @@ MgErr JQContext::DelayContextUnInit()
     return err;
 }
 
-MgErr ContextInterface::ProcessCtxtUninitQueue()
+MgErr JQContext::ProcessCtxtUninitQueue()
 {
     return UninitQueue().empty() ? kNoErr : Component<ILinker>::Get().DoOperationUnderCloseOperation(JQContext::ProcessUninitQueue, nullptr);
 }

@@ -112,7 +112,7 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
         return err ? err : kNotFoundErr;
     if (IsToRun(*unit, flags))
         RunOpened(*unit, flags, load);
-    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kNoCleanupProc | LoadStateFlags::kIdleClose))
+    else if (flags.Has(LoadStateFlags::kNoCleanupProc | LoadStateFlags::kIdleClose))
         HoldUntilSomebodyRuns(*unit);
     return err;
 }

@@ -31,7 +31,7 @@ MgErr WPostEventNested(WEvent event, bool unique, int32_t loopKind, int32_t nest
 MgErr PostAppEvent(WProc proc, bool unique, int32_t loopKind, void* const args[4], int32_t nestingMode, WHoldProc hold,
                    WDuplicateProc duplicate, void* argument1, void* argument2)
 {
-    return WPostProcEvent(proc, unique, loopKind, EventNestingLevelFor(nestingMode), args, hold, duplicate, argument1, argument2);
+    return WPostProcEvent(proc, unique, loopKind, EventNestingLevelFor(nestingMode), args[0], args[1], args[2], args[3], hold, duplicate, argument1, argument2);
 }
 
 MgErr WPostCodeEvent(Wind window, int32_t code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode)

@@ -22,7 +22,8 @@ protected:
 
 struct JQMainImports {
     KQLauncher* launcher;
-    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);
+    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);  // to who controls the program's panel
+    RemoteDialogState (*showDialogOnHost)(const RemoteDialog& dialog);  // to who develops the program
     bool (*resetCallingUnit)();  // that the main thread has called and waits for. False: it waits for something else
 };
 extern JQMainImports gJQMainImports;

@@ -8,7 +8,6 @@
 #include "app/texts/StatusLog.h"
 #include "components/IAppServerExec.h"
 #include "components/IRTProtocol.h"
-#include "config/CfgTokens.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DSHeader.h"
@@ -51,7 +50,6 @@ void JQMainInterface::StartTimer(int32_t id, uint32_t ms) { (void)WStartTimer(wA
 void JQMainInterface::KillTimer(int32_t id) { (void)WKillTimer(wAPPWIND, id); }
 
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
-std::string JQMainInterface::CfgToken(int32_t number) { return ::CfgToken(number); }
 uint32_t JQMainInterface::WLoopMask(int32_t loopKind) { return ::WLoopMask(loopKind); }
 
 int32_t JQMainInterface::UIThreadExecutionStatus(EContext* context)

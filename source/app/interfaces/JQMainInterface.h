@@ -1,6 +1,7 @@
 // The main loop as other folders reach it.
 #pragma once
 #include "components/IJQMain.h"
+#include "config/CfgTokens.h"
 
 class JQMainInterface : public IJQMain {
 public:
@@ -17,7 +18,7 @@ public:
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
     uint32_t WLoopMask(int32_t loopKind) override;
     int32_t UIThreadExecutionStatus(EContext* context) override;
-    std::string CfgToken(int32_t number) override;
+    std::string CfgToken(int32_t number) { return ::CfgToken(number); }
     void* GetJQInternalStructRect() override;
     void RecordStatusPStr(ConstPStr line) override;
     void SetSystemActive(int32_t active) override;

@@ -157,7 +157,7 @@ void* UnitRun::EnterCode()
         return EnterAcquired();
     EContext* const context = m_element->context;
     m_element->waitingContext = context;
-    m_element->state = kQEPanelEventCame;
+    m_element->state = kQEBusy;
     m_element->stage = kStageFinish;
     return EnterEntryOf(m_header, context);
 }
@@ -178,7 +178,7 @@ void* UnitRun::EnterAcquired()
     if (taken != m_header)
         DBG_REPORT(kDWarn, "why change in DS for go?");
     m_header->runContext = context;
-    m_element->state = kQEPanelEventCame;
+    m_element->state = kQEBusy;
     m_element->stage = kStageReleaseAndFinish;
     m_header->callState[0] = m_header->callState[1] = 0;
     m_header->callerRecord = 0;

@@ -118,7 +118,7 @@ static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
         return kMemErr;
     constexpr int32_t kOn = 1;
     if (NCSetOption(socket, kNCNoDelay, &kOn))
-        DBG_REPORT(kDWarn, "FPPTakeOverConnection: NCSetOption failed.");
+        DBG_REPORT(kDWarnInternal, "FPPTakeOverConnection: NCSetOption failed.");
     return FindRights(connection, [](FPServerConnection& client) { client.Listen(); });
 }
 

@@ -104,14 +104,6 @@ MainThreadWork::~MainThreadWork()
         ThEventDestroy(m_answered);
 }
 
-int32_t MainThreadWork::Release()
-{
-    const int32_t left = --m_references;
-    if (left == 0)
-        delete this;
-    return left;
-}
-
 void MainThreadWork::Try()
 {
     m_hasBegun = true;

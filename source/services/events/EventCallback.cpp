@@ -131,14 +131,16 @@ MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t re
         const TDR terminal = pane.GetEltTD(i);
         if (terminal.IsVoid() || !params[i].value)
             continue;
-        if (pane.IsOutputTerminal(i) != (i < kParameter) || i >= kCallbackTerminals) {
+        if (pane.IsOutputTerminal(i) != (i < kParameter)) {
             DBG_REPORT(kDPrintf, "CallEventCallbackKQ: Param " << i << " - tdrCPTM wrong");
             return kArgErr;
         }
-        const Input* const input = i < kParameter ? nullptr : &inputs[i - kParameter];
-        if (input && !input->datum)
+        if (i < kParameter)
+            continue;
+        const Input* const input = i < kCallbackTerminals ? &inputs[i - kParameter] : nullptr;
+        if (!input || !input->datum)
             params[i].size = kUnitsOwn;
-        else if (const MgErr err = input ? input->type.CopyDataConvert(terminal, input->datum, params[i].value, 0) : kNoErr)
+        else if (const MgErr err = input->type.CopyDataConvert(terminal, input->datum, params[i].value, 0))
             return err;
     }
     return InitParamTableFlags(params, m_pane);
@@ -163,23 +165,23 @@ MgErr EventCallback::CallOn(DSHeader* header, const EventPtr& event, uint32_t re
     const KQParam& changed = header->paramTable->Params()[kChangedData];
     // Whoever else has the event reads it already.
     constexpr int32_t kFiringThreadOnly = 1;
-    if (!err && changed.value && event->Value() && event->Holders() == kFiringThreadOnly)
+    if (!err && changed.value && event->Value() && event->RefCount() == kFiringThreadOnly)
         TakeChanges(TDRCluster(TDRFunction(m_pane).GetEltTD(kChangedData)), changed.value, TDRCluster(event->ValueType()), event->Value());
     return err;
 }
 
 namespace {
-struct Counted {
+struct CountedCall {
     std::atomic<int32_t>& count;
     const int32_t before = count++;
-    ~Counted() { count--; }
+    ~CountedCall() { count--; }
 };
 }  // namespace
 
 MgErr EventCallback::Call(const EventPtr& event, uint32_t ref)
 {
     constexpr int32_t kMostCalls = 20;  // a unit that fires the event it is called for would never return
-    const Counted running{m_running};
+    const CountedCall running{m_running};
     if (running.before >= kMostCalls)
         return kMemErr;
     DSHeader* header = nullptr;

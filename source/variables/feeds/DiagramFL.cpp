@@ -543,7 +543,8 @@ int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const
 void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code)
 {
     const bool isOver = status == kFLIdle || status == kFLError;
-    if (isOver || (code < 0 && status != kFLReconnecting))
+    const bool isRefused = code < 0 && (status == kFLUnconnected || (status == kFLConnected && m_action == kWrite));
+    if (isOver || isRefused)
         return End(lock, FeedlinkHResultToMgErr(code));
     if (status != kFLConnected)
         return;

@@ -306,7 +306,7 @@ private:
         static constexpr const char* kUnits[] = {"/c/sum.kq", "/c/endless.kq", "/c/stalls.kq"};
         const PathRef path(kUnits[m_random() % std::size(kUnits)], PathRef::kStringUnix);
         uint32_t ref = 0;
-        ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetThisApp()->GetSelfRef(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetThisApp()->GetSelfRef(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
         EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefReserved), kNoErr);
         Client& client = AnyOf(m_clients);
         const auto connection = client.connection.lock();

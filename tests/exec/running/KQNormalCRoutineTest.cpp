@@ -251,7 +251,7 @@ TEST(KQDoneProc, EndsAResetThatComesWhileTheUnitEnds)
     unit.freeRun = false;
     unit.stopsAtPanel = true;
     QElement& go = unit.Header()->goElement;
-    go.state = kQEPanelEventCame;
+    go.state = kQEBusy;
     KQDoneProc(unit.dataSpace);
     EXPECT_EQ(go.eventWait, 0);
     EXPECT_EQ(ProcessResetDataSpaces(), 1);
