@@ -277,7 +277,7 @@ MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t ini
     if (busy && Component<IJQMain>::Get().WIsAtRootLevel()) {
         CheckKQStates();
     } else if (busy) {
-        const MgErr err = Component<IJQMain>::Get().WPostUserProc({PostedCheckKQStates, {this}, true});
+        const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = PostedCheckKQStates, .args = {this}, .unique = true, .disturbs = Disturbs::kEvents});
         result = err ? err : kInProgressErr;
     }
     m_execBehavior = behavior;

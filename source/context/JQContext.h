@@ -107,13 +107,14 @@ public:
     bool IsOnline() const;
 
     // -- Settings. kConfigNotSetErr without a configuration manager.
+    ConfigManager* Settings() const { return m_cfgManager; }  // null: it has none of its own
     ContextConfig& Config() const { return *m_config; }
     MgErr CfgGetDefault(QuadChar type, const char* token, void* value) const;
     [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* token, const void* value, int32_t inMemoryOnly);
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
-    // Access patterns; the defaults where the settings have no such token.
-    void ReadAccess(const char* token, CPStrHandle* patterns, CPStrHandle defaults) const;
+    // Access patterns by the number of their setting; the defaults where there is no such token.
+    void ReadAccess(int32_t token, CPStrHandle* patterns, CPStrHandle defaults, ConstPStr closed) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
     void SetServiceName(LStrHandle name);                // takes it over; empty: the default name again
     MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name

@@ -103,7 +103,7 @@ private:
         if (!err)
             return false;
         if (ref)
-            connection->GiveBackKQRef(ref);
+            connection->GiveBack(ServerConnection::kKQRefs, ref);
         SetError(err);
         RespondWithError(text);
         return false;

@@ -102,8 +102,7 @@ void ForcePurgeable(Gexon* unit)
 
 static void PostCloseOrPurge(Gexon* unit, int32_t mode)
 {
-    // Not inside the unit's own call, whose end the disposal would wait for.
-    const PostedCall call = {.proc = CloseOrPurgeKQProc, .args = {unit, reinterpret_cast<void*>(intptr_t(mode))}, .level = PostLevel::kRoot};
+    const PostedCall call = {.proc = CloseOrPurgeKQProc, .args = {unit, reinterpret_cast<void*>(intptr_t(mode))}, .disturbs = Disturbs::kCalls};
     unit->SetPurgeability(false);
     if (Component<IJQMain>::Get().WPostUserProc(call))
         unit->SetPurgeability(true);
@@ -235,9 +234,6 @@ static void TellClients(Gexon* unit)
     Component<IRTProtocol>::Get().RJQCloseInstrument(unit->m_linkObj);
     Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
     Component<IRemotePanel>::Get().DeleteAllFPObservers(unit);
-    const JQContext* const context = unit->GetContext();
-    if (context && context->RemoteDebug() && context->RemoteDebug()->GetState())
-        Component<IRemotePanel>::Get().StopRemoteDebugging(context->RemoteDebug()->GetState());
     server.CleanUpKQObjReferences(unit);  // those that somebody made to close the others
 }
 

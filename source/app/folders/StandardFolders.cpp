@@ -9,11 +9,11 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "core/VersionText.h"
+#include "diagnostics/errors/Language.h"
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LoadState.h"
-#include <list>
 
 namespace {
 
@@ -47,9 +47,9 @@ PathRef OwnFolder()
 
 std::vector<PathRef> ReadSearchPaths()
 {
-    std::list<PathRef> configured;
-    if (!CfgGetDefault(kCfgPathRefList, CfgToken(3), &configured))
-        return {configured.begin(), configured.end()};
+    std::vector<PathRef> configured;
+    if (!CfgGetPaths(CfgToken(3), &configured))
+        return configured;
     const PathRef root(PathRef::kAbsolute);
     std::vector<PathRef> paths{Below(root, {"<topkq>", "*"}), Below(root, {"<foundkq>"}), Below(root, {"<kqlib>", "*"}),
                                Below(root, {"<userlib>", "*"}), Below(root, {"<instrlib>", "*"})};
@@ -61,7 +61,7 @@ std::vector<PathRef> ReadSearchPaths()
 
 void ReadFolders(Folders* folders)
 {
-    folders->application = FolderSetting("libdir", OwnFolder());
+    folders->application = EngineFolder();
     folders->data = FolderSetting(CfgToken(357), Below(Disk(), {"fq-rt", "Quormex Data"}));
     const auto inApplication = [&](int32_t token, const char* name) { return FolderSetting(CfgToken(token), Below(folders->application, {name})); };
     folders->pda = inApplication(277, "PDA");
@@ -106,6 +106,8 @@ MgErr InLibraries(Path out, const DirChain* chain, const char* name)
 
 }  // namespace
 
+PathRef EngineFolder() { return FolderSetting("libdir", OwnFolder()); }
+
 MgErr InitStandardFolders()
 {
     const MgErr err = CodeOf([] {
@@ -125,6 +127,8 @@ void DisposeStandardFolders()
     SetTmpDir("");
     delete std::exchange(gFolders, nullptr);
 }
+
+PathRef* SharedFolder() { return gFolders && gFolders->shared.Depth() > 0 ? &gFolders->shared : nullptr; }
 
 const std::vector<PathRef>& KQSearchPaths() { return gFolders->search; }
 MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return CodeOf([&] { gFolders->search = paths; }); }
@@ -178,6 +182,24 @@ MgErr FInstantiationCacheDir(Path out, const DirChain*)
         VersionToPStr(gJQAPIVersion, version);
         return Below(base, {"InstCache", std::string(version + 1, version + 1 + version[0]).c_str()});
     });
+}
+
+MgErr FLanguageResDir(Path out)
+{
+    const std::string language = GetJQLanguageName();
+    const MgErr err = out ? FResDir(&out) : kArgErr;
+    return err || language.empty() ? err : out->TryAppend(language);
+}
+
+MgErr NewAppPath(Path* out)
+{
+    if (!out)
+        return kArgErr;
+    *out = FEmptyPath(nullptr);
+    const MgErr err = *out ? FAppPath(out) : kMemErr;
+    if (err)
+        FDestroyPath(out);
+    return err;
 }
 
 MgErr FGetSpecialDir(int32_t kind, Path out)

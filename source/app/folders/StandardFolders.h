@@ -7,6 +7,7 @@ class DirChain;
 
 MgErr InitStandardFolders();  // provides IPaths, too
 void DisposeStandardFolders();
+PathRef EngineFolder();  // as the settings say now: later it is FLibDir's
 
 // Each writes a folder's path, which nobody has to have made. The chain of a target, which may be null, has libraries of its
 // own. kArgErr: no output. kNotFoundErr: the folders are not known yet, or no more.
@@ -25,11 +26,15 @@ extern "C" {
 [[nodiscard]] MgErr FDefaultDataLocDir(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FFQSharedDirOld(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources in the engine's language
+[[nodiscard]] MgErr NewAppPath(Path* out);      // a new path: that of the engine's folder. kMemErr
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
 [[nodiscard]] MgErr FGetSpecialDir(int32_t kind, Path out);
 
 }
+
+PathRef* SharedFolder();  // of all products of the maker. Null: this machine has none
 
 // Where units are looked for, in order; see IPaths.
 const std::vector<PathRef>& KQSearchPaths();

@@ -13,13 +13,13 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
 
-static_assert(int32_t(PostLevel::kAny) == kPostAnyLevel && int32_t(PostLevel::kRoot) == kPostRootLevel &&
-              int32_t(PostLevel::kOwn) == kPostOwnLevel);
+static constexpr int32_t kAnyLoop = 0, kOutermostLoop = 1;
 
 MgErr JQMainInterface::WPostUserProc(const PostedCall& call)
 {
-    return PostAppEvent(call.proc, call.unique, call.loopKind, call.args, int32_t(call.level), call.hold, call.duplicate,
-                        call.duplicateArgs[0], call.duplicateArgs[1]);
+    const int32_t loopKind = call.disturbs == Disturbs::kNothing ? call.loopKind : kOutermostLoop;
+    const int32_t level = call.disturbs == Disturbs::kCalls ? kPostRootLevel : int32_t(call.level);
+    return PostAppEvent(call.proc, call.unique, loopKind, call.args, level, call.hold, call.duplicate, call.duplicateArgs[0], call.duplicateArgs[1]);
 }
 
 int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument)
@@ -41,10 +41,9 @@ MgErr JQMainInterface::ReleaseAppResources() { return CloseBoundApp(); }
 void JQMainInterface::WQuit() { (void)::WQuit(); }
 bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 
-MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique, PostLevel level)
+MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique)
 {
-    constexpr int32_t kAnyLoop = 0;  // who waits for a unit's end runs the loop meanwhile
-    return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, int32_t(level));
+    return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostAnyLevel);
 }
 
 void JQMainInterface::StartTimer(int32_t id, uint32_t ms) { (void)WStartTimer(wAPPWIND, ms, id); }

@@ -66,7 +66,6 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
-#include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
@@ -78,6 +77,7 @@
 #include "headless/AppSwitches.h"
 #include "components/LaterWork.h"
 #include "headless/Unattended.h"
+#include "host/connection/RTProtocol.h"
 #include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
@@ -95,6 +95,7 @@
 #include "server/AppServerExec.h"
 #include "server/web/WebServerModule.h"
 #include "services/queues/QueuesAndNotifiersService.h"
+#include "services/fifos/RTFifos.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptServer.h"
@@ -120,9 +121,9 @@ static std::string StartupAppSetting()
 {
     int32_t launch = 0;
     std::string path;
-    (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+    (void)CfgGetDefault(kCfgBool, CfgToken(kLaunchAtBootSetting), &launch);
     if (launch)
-        (void)CfgGetDefault(kCfgStdString, "RTTarget.ApplicationPath", &path);
+        (void)CfgGetDefault(kCfgStdString, CfgToken(kApplicationPathSetting), &path);
     return path;
 }
 
@@ -147,7 +148,7 @@ static MgErr HandOver()
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     Component<INotifierEvents>::Provide(GetNotifierEvents());
     SetFeedClassCreator(CreateJQClassInstance);
-    SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
+    SetThMsgPumpHook(PumpMessages);
     return kNoErr;
 }
 
@@ -209,16 +210,11 @@ static MgErr StartExecution()
     if (err)
         return err;
     RegisterPendingWork(&kExecution);
-    gJQMainImports.isOnUnitThread = [] {
-        const EContext* const context = GetCurrentECTX();
-        return context && context->ownsThread;
-    };
     return kNoErr;
 }
 
 static void StopExecution()
 {
-    gJQMainImports.isOnUnitThread = nullptr;
     UnregisterPendingWork(&kExecution);
     UninitExec();
 }
@@ -282,7 +278,11 @@ static MgErr StartSettings()
         return err;
     gUnattended = GetSetting("unattended");
     const AccessSetting* const hosts = GetAccessSetting(233);
-    if (CPStrEqual(*hosts->rules, *hosts->defaultRules))
+    std::string rules;
+    const MgErr readErr = CfgGetDefault(kCfgStdString, CfgToken(hosts->number), &rules);
+    if (readErr && readErr != kConfigNotSetErr)
+        TellUser("The settings in /c/fq-rt.ini can't be read, error " + std::to_string(readErr) + ": no other machine may connect", kDWarn);
+    else if (CPStrEqual(*hosts->rules, *hosts->defaultRules))
         DBG_REPORT(kDPrintf, "Every host may connect to the servers that the settings enable. The setting " << CfgToken(hosts->number).c_str()
                                                                                                         << " names those that may.");
     return kNoErr;
@@ -369,6 +369,7 @@ std::vector<StartStep> AppSteps()
     return StartTable({
         ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
         ServiceStep(GetJQResourceService()),          // may give numbered settings other names: who reads one comes later
+        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},  // before anybody reads settings
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
@@ -378,6 +379,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(ObjMgrService()),
         ServiceStep(GetOleService()),
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
+        {"refnums of FIFOs", [] { return RegisterIsARefnumFunction(kRefFIFO, IsFIFORefNum); }},  // their library comes with the first one
         {"refnums of connections", RegisterConnectionRefnums},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
@@ -421,11 +423,11 @@ std::vector<StartStep> AppSteps()
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
         {"web server", StartWebServer, StopWebServer, kGoOn},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},  // of all these
-        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
         {"launcher of units", StartUnitLauncher, StopUnitLauncher},  // closes the units while all that they use is there
         {"automatic launch", SetReadyForClients},
         {"clients", StartJQClients, StopJQClients},  // from outside: they are told that nobody answers any more
         {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},  // or they couldn't end
+        {"ports for development hosts", [] { return kNoErr; }, CloseHostListeners},
     });
 }

@@ -9,7 +9,9 @@
 #include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
+#include "exec/calls/SynchGo.h"
 #include "exec/calls/Turns.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -298,6 +300,7 @@ int32_t ProcessResetDataSpaces()
     const LettingGo reserve;
     Component<IJQManager>::Get().WPurgeEvents(ResetExecOpenCloseFPEvents, nullptr);
     Component<IRemotePanel>::Get().FPPCheckFPAsyncRefs();
+    StopCallsOfStoppedClumps();
     for (DataSpace* const dataSpace : gHResetDataSpaces.Copy())
         if (LetElementsEnd(dataSpace->Header()))
             ResetDSRemove(dataSpace);
@@ -327,13 +330,9 @@ public:
 
     void UntilAllHaveEnded()
     {
-        constexpr uint32_t kLong = 1000;
-        const uint32_t begin = MilliSecs();
         while (ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit)) {
-            ThMsgPump(0);
+            m_loopsGoOn.Pump(0);
             ThSleep(1);
-            if (MilliSecs() - begin >= kLong)
-                Component<IJQManager>::Get().RefuseRootLoopWork();
         }
     }
 
@@ -356,6 +355,36 @@ void WaitForResets(DataSpace* dataSpace, uint32_t since)
 void WaitForAllResets()
 {
     ResetWait([](const DataSpace*, uint32_t) { return true; }).UntilAllHaveEnded();
+}
+
+// False: nobody is inside, who would take off the marks as he leaves.
+static bool MarkCallIn(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    const Turnstile turnstile(header);
+    if (turnstile.IsInside(nullptr))
+        return false;
+    AtomicIncrement(&header->callCounter);  // nobody answers what the run has asked for
+    (void)CodeResetMsg(dataSpace, nullptr);
+    const ThMutexHolder holder(header->entry.rights);
+    header->resetWithoutElement = 0;  // one that waits for its panel ends, too
+    if (!turnstile.IsInside(nullptr))
+        return true;
+    turnstile.TakeOffMarks();
+    return false;
+}
+
+void EndCallIn(DataSpace* dataSpace)
+{
+    const uint32_t since = LastReset();
+    const bool isMarked = MarkCallIn(dataSpace);
+    RequestResetBreakOut();
+    if (isMarked)
+        WaitForResets(dataSpace, since);
+    else
+        ResetDSRemove(dataSpace);
+    ThMsgPump(0);
+    ThSleep(1);  // the caller's thread has to say that the call is over
 }
 
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)

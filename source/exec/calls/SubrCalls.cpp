@@ -129,8 +129,9 @@ static void TakeOptions(DSHeader* header, uint32_t options)
     state[0] = state[1] = 0;
     if (isPlain)
         return;
-    state[0] = uint8_t((header->debugFlags[1] & ~kPanelIsCleared) | (options & kCallShowsPanel ? kPanelIsShown : 0) |
-                       (options & kCallOpensPanel ? kPanelOpens : 0) | (options & kCallLogs ? kPanelIsLogged : 0));
+    const bool isShown = options & kCallShowsPanel || header->debugFlags[1] & kPanelIsShown;  // else the unit has nothing to close
+    state[0] = uint8_t((isShown ? kPanelIsShown | (header->debugFlags[1] & kPanelOpens) : 0) | (options & kCallOpensPanel ? kPanelOpens : 0) |
+                       (options & kCallLogs ? kPanelIsLogged : 0));
     state[1] = uint8_t(header->suspendOnCall | (options & kCallSuspends ? 1 : 0));
     if (state[1])
         state[0] |= kPanelIsShown | kPanelOpens;

@@ -227,7 +227,7 @@ bool PostKQDoneRunning(DataSpace* dataSpace)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &dataSpace->Header()->goElement);
     // At any level: whoever waits for the end may do so inside a call that began after it was posted.
-    return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0, PostLevel::kAny);
+    return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0);
 }
 
 bool TopLevelRunsUnstepped(const DSHeader* header) { return header->paramTable && header->paramTable->flags & kCallRunsUnstepped; }

@@ -42,7 +42,7 @@ static MgErr Read(int32_t** handle, int32_t (*valueOf)(int32_t word))
 
 static MgErr WriteSetting(int32_t word, int32_t value)
 {
-    return value == kBuiltInRule ? CfgRemove(kCfgI32, TokenOf(word)) : CfgWrite(kCfgI32, TokenOf(word).c_str(), &value);
+    return CfgSave(kCfgI32, TokenOf(word), &value, value == kBuiltInRule);
 }
 
 static MgErr Write(const int32_t* words)

@@ -405,7 +405,7 @@ void KQExecutionInterface::SetDSWindowStatus(bool open) { Change(kSetDSWindowSta
 void KQExecutionInterface::SetDSWindowStatusPrivate(bool open) { Component<IEditor>::Get().SetDataSpaceWindowStatus(dataBlock, open); }
 
 void KQExecutionInterface::OpValueUpdate(int32_t element, int32_t value) { Change(kOpValueUpdatePrivate, &ISetKQRunState::OpValueUpdatePrivate, element, value); }
-void KQExecutionInterface::OpValueUpdatePrivate(int32_t element, int32_t) { Component<IEditor>::Get().OpValueChange(dataBlock, element); }
+void KQExecutionInterface::OpValueUpdatePrivate(int32_t element, int32_t force) { Component<IEditor>::Get().FPHeapOpValueUpdatePrivateCore(ownerKQ, element, force); }
 
 void KQExecutionInterface::SetDefaultVal(int32_t element, int32_t direction)
 {

@@ -197,6 +197,8 @@ MgErr LinkRef::ChangeRefee(LinkObj* newRefee)
 {
     const LettingGo reserve;
     LinkObj* realRefer = RealOf(GetRefer());
+    if (newRefee && !GetRefee() && gLoadState)
+        (void)CodeOf([&] { gLoadState->NoteOtherFile(FileOf(Identity()), FileOf(newRefee->Identity())); });
     if (newRefee)
         SetFlags(kRefLoadTried);
     const bool lastToBind = newRefee && IsLastToBind(this, realRefer);

@@ -22,7 +22,9 @@ MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const
 {
     *ref = nullptr;
     return CodeOf([&] {
-        const std::string text = name.GetLastPart() + "@" + m_machine + ":" + std::to_string(m_peer.port);
+        std::string text;
+        OrThrow(name.ToString(text));
+        text += "@" + m_machine + ":" + std::to_string(m_peer.port);
         const auto identity = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(text), GetContext(), nullptr);
         const TDR pane = PaneOf(type);
         const int32_t classId = type && type.IsJQObjRef() ? TDRJQObjRefnum(type).GetClassID() : int32_t(kClassUnit);
@@ -188,5 +190,8 @@ MgErr ProxyApp::GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest
 {
     if (!path || path->Name().empty())
         return kArgErr;
-    return GetRemoteKQRefCommon(appRef, path, QualifiedName(path->Name()), request, ref, async);
+    // Two libraries may each have a unit of that name: the stand-ins go by the whole path.
+    return CodeOf([&] {
+        return GetRemoteKQRefCommon(appRef, path, QualifiedName(path->ToString(PathRef::kStringUnix)), request, ref, async);
+    });
 }

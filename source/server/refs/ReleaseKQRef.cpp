@@ -113,7 +113,7 @@ static void ReleaseOnMainThread(void* argument, void*, void*, void*)
 static void PostRelease(void* number)
 {
     const LettingGo reserve;
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .level = PostLevel::kAny}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .disturbs = Disturbs::kEvents}))
         DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
 }
 

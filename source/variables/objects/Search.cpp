@@ -232,6 +232,8 @@ void GetRemoteEngines(IEngine& engine, void* value, JQStatus& status)
 
 void GetAllVariableDescendents(IObject& object, void* value, JQStatus& status)
 {
+    if (!std::as_const(object).asContainer(status))
+        return status.raise(kArgErr);  // the caller keeps what he has
     const DescendantSearch::Filter filter{.className = variableClassName};
     GiveTexts(DescendantSearch(filter, status).FindDescendantsOfClass(object), value, status);
 }

@@ -1,6 +1,7 @@
 // The engine as its own process, with settings that name what it starts.
 #include "app/interfaces/JQMGAppInterface.h"
 #include "app/start/StartUp.h"
+#include "engine/support/UnitArchive.h"
 #include "loading/containers/ArchiveEdit.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
@@ -28,8 +29,10 @@ protected:
         ASSERT_EQ(support.Start(), kNoErr);
         int32_t archive = 0;
         ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
+        CopyUnit("hello.kq");
+        MarkToRunWhenOpened("/c/hello.kq");
         for (const char* name : {"sum.kq", "sumtwice.kq", "hello.kq"}) {
-            std::ifstream file(std::string(UNIT_FILES) + "/" + name);
+            std::ifstream file(name == std::string("hello.kq") ? Disk() / name : std::filesystem::path(UNIT_FILES) / name);
             const std::string bytes{std::istreambuf_iterator<char>(file), {}};
             UHandle data = nullptr;
             ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
@@ -42,6 +45,7 @@ protected:
         std::ofstream(Disk() / archiveName).write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
         DSDisposeHandle(image);
         RCloseFile(archive);
+        std::filesystem::remove(Disk() / "hello.kq");
         support.Stop();
         core.Stop();
     }
@@ -89,12 +93,43 @@ TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 {
     CopyUnit("hello.kq");
-    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq;/c/missing.kq;/c/hello.kq\n");
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq; /c/missing.kq; /c/hello.kq;\n");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("has a bad path type")) << engine.Seen();
     EXPECT_TRUE(engine.WaitFor("/c/missing.kq: there is no such file")) << engine.Seen();
     EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+}
+
+TEST_F(StartupApp, GoesOnWhenNobodyReadsTheConsoleAnyMore)
+{
+    SetApplication("/c/none.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    engine.StopReading();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << "it says how it ends";
+}
+
+// Shells and the system tell it, one after the other.
+TEST_F(StartupApp, IsStoppedWhenTheTerminalGoes)
+{
+    CopyUnit("endless.kq");
+    SetApplication("/c/endless.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    kill(engine.Id(), SIGHUP);
+    EXPECT_EQ(engine.End(SIGHUP), 0) << engine.Seen();
+}
+
+TEST_F(StartupApp, WaitsForTheEndOfTheEngineBefore)
+{
+    Program first(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(first.WaitFor("Log: ")) << first.Seen();
+    Program second(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(second.WaitFor("Another engine uses")) << second.Seen();
+    EXPECT_EQ(first.End(SIGTERM), 0) << first.Seen();
+    EXPECT_TRUE(second.WaitFor("Log: ")) << second.Seen();
+    EXPECT_EQ(second.End(SIGTERM), 0) << second.Seen();
 }
 
 // The engine says which unit is bad and why, and lives on.

@@ -129,11 +129,41 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
     RunUntil([=] { return !unit->m_execution.DataBlock()->Header()->fpHeapStatus; });
 }
 
+// They wait for the answer, and nothing else would tell them.
+TEST_F(RemoteDebuggers, HearThatAUnitHasJustGone)
+{
+    Gexon* const unit = Load("counts.kq");
+    PanelClient& debugger = Debug();
+    ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
+    const Refs units = AskForUnits(debugger);
+    TakeUnits(debugger, units);
+    (void)HearUntil(debugger, kFPMainKQDone);
+    const uint32_t ref = units.at("counts.kq");
+    RemoveUnit(unit);
+    const struct {
+        int32_t command, answer;
+        MgErr err;
+    } cases[] = {{kFPDoneHiliting, kFPHilitingDone, kArgErr},
+                 {kFPClearHiliteQueue, kFPHiliteQueueCleared, kArgErr},
+                 {kFPSetKQFlags, kFPKQFlagsSet, kArgErr},
+                 {kFPChangeNodeDbgFlags, kFPNodeDbgFlagsChanged, kNoErr},
+                 {kFPDebugFire, kFPDebugFired, kFailureErr},
+                 {kFPSetAfterProbes, kFPAfterProbesSet, kArgErr},
+                 {kFPGetProbeValue, kFPProbeValueReply, kArgErr},
+                 {kFPReserveKQ, kFPReservedForDebugger, kArgErr},
+                 {kFPSetCallerFlags, kFPCallerFlagsSet, kArgErr},
+                 {kFPGetCaller, kFPCallerReply, kNoErr}};
+    for (const auto& c : cases) {
+        debugger.SayOf(ref, c.command);
+        EXPECT_EQ(HearUntil(debugger, c.answer).header.error, c.err) << c.command;
+    }
+}
+
 TEST_F(RemoteDebuggers, AreLookedUpByOthersThanTheMainLoop)
 {
     const KnownNames names;
     ServerAccess& access = GetMyComputerJQContext()->Config().debug;
-    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, 0, &access.patterns, &access.list, nullptr), kNoErr);
+    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, {444, nullptr}, &access.patterns, &access.list, nullptr), kNoErr);
     EXPECT_EQ(AskIn(Debug()).header.error, kNoErr);
     EXPECT_GT(names.ByOthers(), 0);
     EXPECT_EQ(names.ByMainLoop(), 0);
@@ -491,4 +521,30 @@ TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
     second.SayOf(shownSecond, kFPAbort);
     RunUntil([=] { return !IsActive(unit); });
     unit->SetPurgeability(true);
+}
+
+// Debuggers find the port by its name only.
+class DebuggingWithoutLocator : public RunningEngine {
+protected:
+    DebuggingWithoutLocator() : RunningEngine("RTTarget.LaunchAppAtBoot=True\n") {}
+    ~DebuggingWithoutLocator() override
+    {
+        gAppFacts.boundAppWantsRemoteDebug = false;
+        gServiceLocatorPort = m_port;
+    }
+
+private:
+    const uint16_t m_port = std::exchange(gServiceLocatorPort, uint16_t(1));  // where nobody listens
+};
+
+TEST_F(DebuggingWithoutLocator, IsSwitchedOffAndSaysSo)
+{
+    gAppFacts.boundAppWantsRemoteDebug = true;
+    JQContext* const context = GetMyComputerJQContext();
+    context->RemoteDebug()->Init();
+    ASSERT_EQ(context->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
+    RunForAWhileUntil([=] { return !context->Config().debugServerEnabled; }, 1000);
+    EXPECT_FALSE(context->Config().debugServerEnabled);
+    EXPECT_FALSE(context->RemoteDebug()->GetState()->IsOn());
+    EXPECT_NE(Lines().find("Remote debugging is off"), std::string::npos);
 }

@@ -127,7 +127,7 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     ASSERT_TRUE(IsActive(unit)) << "it ended by itself, refused " << Get(unit, kRefused) << " times, error " << Get(unit, kError);
     static Gexon* stopped;
     stopped = unit;
-    PostedCall stop{.proc = [](void*, void*, void*, void*) { Stop(std::exchange(stopped, nullptr), kAndWait); }, .loopKind = 0, .level = PostLevel::kAny};
+    PostedCall stop{.proc = [](void*, void*, void*, void*) { Stop(std::exchange(stopped, nullptr), kAndWait); }};
     ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(stop), kNoErr);
     RunUntil([] { return !stopped; });
     EXPECT_FALSE(IsActive(unit));
@@ -169,7 +169,7 @@ TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
         if (random() % 2) {
             (void)ContextRunKQ(units[which], 0, 0, 0);  // unless it runs
         } else {
-            const PostedCall call{.proc = stop, .args = {reinterpret_cast<void*>(which)}, .loopKind = int32_t(random() % 3), .level = PostLevel::kAny};
+            const PostedCall call{.proc = stop, .args = {reinterpret_cast<void*>(which)}, .loopKind = int32_t(random() % 3)};
             ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(call), kNoErr);
             coming++;
         }

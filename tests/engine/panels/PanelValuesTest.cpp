@@ -116,6 +116,16 @@ TEST_F(PanelValues, ReachADevelopmentHostWithTheirCharts)
     ExpectCount(0, 20);
 }
 
+TEST_F(PanelValues, ComeAgainOneByOneWhenAHostAsks)
+{
+    Connect().OpenPanel();
+    EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
+    std::map<uint32_t, std::string> shown;
+    m_host->Update(&shown);  // all that comes by itself
+    m_host->AskForValue(kStep);
+    EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
+}
+
 TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
 {
     Start();

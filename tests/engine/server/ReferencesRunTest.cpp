@@ -6,6 +6,7 @@
 #include "engine/support/RunningEngine.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/QElement.h"
+#include "objects/IsARefnum.h"
 #include "server/AppServerExec.h"
 #include "server/calls/CallKQ.h"
 #include "server/members/Members.h"
@@ -20,6 +21,7 @@
 #include "support/Texts.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include <algorithm>
 #include <atomic>
 #include <barrier>
@@ -629,3 +631,11 @@ TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
 }
 
 }  // namespace
+
+// Their library comes with the first one.
+TEST_F(ReferencesRun, MayBeThoseOfFifosThatNobodyHasMade)
+{
+    m_lines.Take();
+    EXPECT_FALSE(CallIsARefnumFunction(kRefFIFO, GetMyComputerJQContext(), 77, 0));
+    EXPECT_EQ(Lines().find("bad refnum kind"), std::string::npos);
+}

@@ -27,10 +27,11 @@ ResumePoint Main(struct QElement* element)
     FStringToPath(Get_library(), &path);
     int error = ExtFuncDynLibWrapper(path, gDataSpace, PLACE(&work->names));
     if (!error)
-        error = ExtFuncWrapper(Glue, 0, 0, gDataSpace, PLACE(element));
+        error = ExtFuncWrapper(Glue, 0, Get_noCatch(), gDataSpace, PLACE(element));
     ExtFuncDynLibWrapper(0, gDataSpace, PLACE(&work->names));
     Set_error(error);
     Set_result(work->result);
+    Set_quotient(1. / work->number);
     DSDisposePtr(work);
     return RunIsDone();
 }
