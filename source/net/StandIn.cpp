@@ -84,7 +84,7 @@ static void StandIn(uint32_t cookie, uint32_t)
         return;
     const uint32_t turn = NCMainTurn(), before = std::exchange(conn->talk->mainTurn, turn);
     if (turn && turn == before)
-        (void)Guarded<&ReadAheadOf>(*conn);  // without memory the main thread reads it
+        (void)Guarded<&ReadAheadOf, kErrorCode>(*conn);  // without memory the main thread reads it
     (void)NotifyAt(StandIn, cookie, MilliSecs() + kEveryMs);
 }
 
@@ -105,4 +105,4 @@ static MgErr BeginToStandIn(uint32_t cookie, const NCMessageKind& kind)
     return err ? err : NotifyAt(StandIn, cookie, MilliSecs());
 }
 
-MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind) { return Guarded<&BeginToStandIn>(conn, kind); }
+MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind) { return Guarded<&BeginToStandIn, kErrorCode>(conn, kind); }

@@ -83,6 +83,7 @@ bool List(int category, const ListedRoutine* routines, int count)
 
 #define RTRoutine ListedRoutine
 #include "app/callbacks/CallbackTable.h"
+#undef ERR_ROUTINE
 #undef ROUTINE
 #undef ROUTINE_OR
 #undef BARE_ROUTINE
@@ -91,6 +92,7 @@ bool List(int category, const ListedRoutine* routines, int count)
 #undef GENCODE_MODULE
 #define ROUTINE(name) {#name, Signature<decltype(&name)>::Declare}
 #define ROUTINE_OR(name, answer) ROUTINE(name)
+#define ERR_ROUTINE(name) ROUTINE(name)
 #define BARE_ROUTINE(name) ROUTINE(name)
 #define ANSWERING(name, answer) {#name, DeclareAnswer}
 #define RESERVED {nullptr, nullptr}

@@ -126,7 +126,7 @@ static MgErr OpenApplication(LoadStateFlags flags)
     const MgErr err = OpenAndReport(gMyComputerJQContext, application, flags);
     if (err) {
         (void)EJQLogLevel0(kStartupAppInvalidErr, "Not a valid startup application");
-        Tell(StartupText(5, "Not a valid startup application"), kDWarn);
+        TellUser(StartupText(5, "Not a valid startup application"), kDWarn);
     }
     (void)LogStartupAppDependencies(gMyComputerJQContext, &application);
     return err;

@@ -1,6 +1,7 @@
 #include "exec/calls/SynchGo.h"
 #include "components/IAppServerExec.h"
 #include "context/JQContext.h"
+#include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/Temporarily.h"
 #include "core/threads/Lock.h"
@@ -130,7 +131,7 @@ void StopCallsOfStoppedClumps()
     const Temporarily stopping(&isStopping, true);
     const DataSpace* last = nullptr;  // that is only about to begin, perhaps: the next look comes soon
     for (DataSpace* called; (called = BorrowedContext::FindOfStoppedClump()) && called != last; last = called)
-        ContextInterface::Reset(called, 0);
+        ContextResetDataSpace(called, 0);
 }
 
 bool SynchGo(EContext* context, DSHeader* header, SynchGoElement which)

@@ -10,7 +10,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
-#include "server/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"

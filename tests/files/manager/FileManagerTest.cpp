@@ -219,7 +219,7 @@ TEST(SystemDirs, KnowsTheStandardFolders)
     uint64_t free = 0, total = 0;
     EXPECT_EQ(FMGetVolInfo64(&missing, &free, &total, nullptr), 0);
     EXPECT_GT(total, free);
-    const PathRef drive = At("/usb/log.txt");
+    const PathRef drive = Unix("/usb/log.txt");
     EXPECT_EQ(FMGetVolInfo64(&drive, &free, &total, nullptr), kNotFoundErr) << "the root isn't it";
 }
 
@@ -240,7 +240,7 @@ TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
     EXPECT_EQ(FGetFileId(&link), FGetFileId(&folder));
     PathRef located;
     Path place = &located;
-    const PathRef name = At("/c/LINK/Name.txt");
+    const PathRef name = Unix("/c/LINK/Name.txt");
     EXPECT_EQ(FGetCanonicalPath(&name, &place), kNoErr);
     EXPECT_EQ(Text(&located), "/c/Data/Name.txt");
     EXPECT_NE(FGetFileId(&folder), FGetFileId(&other));

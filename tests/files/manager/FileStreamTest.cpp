@@ -238,7 +238,7 @@ TEST(ReplaceFile, WritesTheOneBehindALink)
     fs::create_directory(disk / "kept");
     fs::create_symlink("kept/settings", disk / "link");
     for (const std::string text : {"new", "newer"}) {
-        EXPECT_EQ(Replace(At("/c/link"), text), kNoErr);
+        EXPECT_EQ(Replace(Unix("/c/link"), text), kNoErr);
         EXPECT_EQ(fs::file_size(disk / "kept/settings"), text.size());
         EXPECT_TRUE(fs::is_symlink(disk / "link"));
     }
