@@ -62,16 +62,11 @@ void* memset(void* to, int byte, unsigned size);
 double sqrt(double x), exp(double x), log(double x), log10(double x), sin(double x), cos(double x);
 double floor(double x), ceil(double x), rint(double x), pow(double x, double y), fmod(double x, double y), atan2(double y, double x);
 
-/* And of time and chance. */
-unsigned RT_ROUTINE(1, 127)(void);
-unsigned RT_ROUTINE(1, 128)(void);
-void RT_ROUTINE(1, 137)(double*);
-#define MilliSecs RT_ROUTINE(1, 127)   /* since some moment before the start; it wraps every 49 days */
-#define TimeInSecs RT_ROUTINE(1, 128)  /* since 1904 */
+/* MilliSecs() counts since some moment before the start, and wraps every 49 days; TimeInSecs() since 1904. */
 static inline double Random(void)      /* from 0 up to, but not, 1 */
 {
     double value;
-    RT_ROUTINE(1, 137)(&value);
+    RandomGen(&value);
     return value;
 }
 
