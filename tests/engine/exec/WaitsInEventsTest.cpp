@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int32_t kAndWait = 1;
+constexpr int32_t kToItsEnd = 1;
 
 class WaitsInEvents : public OutsideCode {
 protected:
@@ -32,7 +32,7 @@ protected:
     static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
     static void Stop(const Gexon* unit)
     {
-        (void)ContextResetKQ(unit->m_execution.dataBlock, kAndWait);
+        (void)ContextResetKQ(unit->m_execution.dataBlock, kToItsEnd);
         EXPECT_FALSE(IsActive(unit));
     }
 

@@ -177,7 +177,7 @@ protected:
     static void AllowUnits(const std::vector<std::string>& rules)
     {
         ServerAccess& units = GetMyComputerJQContext()->Config().kq;
-        EXPECT_EQ(SetAppAccessList(rules, AccessListKind::kUnits, kNotSaved, &units.patterns, &units.list, nullptr), kNoErr);
+        EXPECT_EQ(SetAppAccessList(rules, AccessListKind::kUnits, {182, nullptr}, &units.patterns, &units.list, nullptr), kNoErr);
     }
 
     // For the client's thread.
@@ -538,7 +538,7 @@ TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
     const auto readName = [this](uint32_t app) { return Property(kTSAppAttrVectorSend, app, 1, kAppName, GetStringTD(), nullptr); };
     const auto admit = [](const char* rule) {
         ServerAccess& clients = GetMyComputerJQContext()->Config().tcp;
-        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, kNotSaved, &clients.patterns, &clients.list, nullptr), kNoErr);
+        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, {181, nullptr}, &clients.patterns, &clients.list, nullptr), kNoErr);
         TSHandleACLChange(GetMyComputerJQContext());
     };
     const KnownNames names;

@@ -1,5 +1,6 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
 #include "app/texts/ResourceService.h"
+#include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "engine/support/GuestContext.h"
