@@ -1,6 +1,7 @@
 #include "core/memory/MemoryManager.h"
 #include "core/ServiceRegistry.h"
 #include "support/DebugLines.h"
+#include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include <algorithm>
 #include <fstream>
@@ -320,7 +321,7 @@ TEST(Memory, WaitsForAThreadThatIsJustGivingItsMastersBack)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         wasAlone = !hasEnded;
     });
-    std::jthread thread([] {
+    EngineThread thread([] {
         DSDisposeHandle(DSNewHandle(8));
         ending = std::this_thread::get_id();
     });
@@ -328,10 +329,30 @@ TEST(Memory, WaitsForAThreadThatIsJustGivingItsMastersBack)
         std::this_thread::yield();
     EXPECT_EQ(MemoryManagerService()->Uninit(), kNoErr);
     hasEnded = true;
-    thread.join();
+    thread.Join();
     MemSetMutexAccessProc(nullptr);
     EXPECT_EQ(MemoryManagerService()->Init(), kNoErr);
     EXPECT_TRUE(wasAlone);
+}
+
+// It may be one of an outside library, which uses handles at any moment.
+TEST(Memory, StaysWhileThreadsOfOthersRun)
+{
+    std::atomic<UHandle> kept = nullptr;
+    std::atomic<bool> mayEnd = false;
+    std::jthread thread([&] {
+        kept = DSNewHandle(8);
+        kept.notify_all();
+        mayEnd.wait(false);
+    });
+    kept.wait(nullptr);
+    EXPECT_EQ(MemoryManagerService()->Uninit(), kNoErr);
+    EXPECT_EQ(DSGetHandleSize(kept), 8u);
+    EXPECT_EQ(DSDisposeHandle(kept), kNoErr);
+    mayEnd = true;
+    mayEnd.notify_all();
+    thread.join();
+    EXPECT_EQ(MemoryManagerService()->Init(), kNoErr);
 }
 
 TEST(Memory, EndsWithAReportOfWhatIsLeft)
