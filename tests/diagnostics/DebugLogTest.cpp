@@ -51,7 +51,7 @@ protected:
     TestApp m_app;
 };
 
-constexpr char kCurrent[] = "startup.rtexe_10.0.0_op_cur.txt", kPrevious[] = "startup.rtexe_10.0.0_op_log.txt";
+constexpr char kCurrent[] = "startup.rtexe_10.0.1_op_cur.txt", kPrevious[] = "startup.rtexe_10.0.1_op_log.txt";
 constexpr uint32_t k2005 = 1118836805;  // 2005-06-15 12:00:05
 
 TEST_F(DebugLog, BeginsWithWhatRuns)
@@ -61,7 +61,7 @@ TEST_F(DebugLog, BeginsWithWhatRuns)
     EXPECT_STREQ(CurrentLogFile(), (std::string("/c/tmp/") + kCurrent).c_str());
     EXPECT_THAT(Read(Folder() / kCurrent),
                 testing::MatchesRegex("####\n#Date: [^\n]+\n#OSName: [^\n]*\n#OSVers: [^\n]*\n#OSBuild: [^\n]*\n"
-                                      "#AppName: /c/fq-rt/startup.rtexe\n#Version: 10.0.0\n#AppKind: AppLib\n"
+                                      "#AppName: /c/fq-rt/startup.rtexe\n#Version: 10.0.1\n#AppKind: AppLib\n"
                                       "#AppModDate: yesterday\n\n\n"));
     struct stat status;
     ASSERT_EQ(stat((Folder() / kCurrent).c_str(), &status), 0);
@@ -122,7 +122,7 @@ TEST_F(DebugLog, StaysInItsFolder)
 {
     setenv("USER", "../../c/op name", 1);
     std::ofstream(RootFolder() + "/c/program") << "program";
-    std::string start = "startup.rtexe_10.0.0_.._.._c_op_name_";
+    std::string start = "startup.rtexe_10.0.1_.._.._c_op_name_";
     fs::create_symlink("/c/program", Folder() / (start + "cur.txt"));
     Run();
     EXPECT_EQ(Names(), (std::vector<std::string>{start + "cur.txt", start + "log.txt"}));

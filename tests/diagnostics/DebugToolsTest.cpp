@@ -125,7 +125,7 @@ TEST(CallDbgInfo, AlertsOnceForEachPlace)
     DebugTools tools;
     gDbgInfoSettings.dwarnDialog = 1;
     EXPECT_EQ(Console([] { Report(kDWarn, "bad %s"); }),
-              "Error Message =Internal Error bad %s: \"File.cpp\", line 12\nQuormex version 10.0.0\n"
+              "Error Message =Internal Error bad %s: \"File.cpp\", line 12\nQuormex version 10.0.1\n"
               "For assistance in resolving this problem, please exit and relaunch Quormex, or contact Tarsenic.\n"
               "The debug log is " + std::string(CurrentLogFile()) + "\n");
     EXPECT_EQ(Console([] { Report(kDWarn, "bad again"); }), "");

@@ -67,7 +67,7 @@ TEST_F(AppProperties, AnswerWhatTheyHaveAndSayWhatTheyLack)
 {
     TestDatum version(GetStringTD());
     EXPECT_EQ(AppGetAttribute(*m_self, FindAppProperty(kVersion), version.Data()), kNoErr);
-    EXPECT_EQ(ValueCell(version.Data()).Text(), "10.0.0");
+    EXPECT_EQ(ValueCell(version.Data()).Text(), "10.0.1");
     EXPECT_EQ(Read<uint32_t>(kOSCode), 14u);
     EXPECT_EQ(Read<uint32_t>(140, kNotSupportedErr), 0u);
     Read<uint32_t>(9, kNotInThisSystemErr);

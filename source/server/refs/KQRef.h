@@ -113,16 +113,6 @@ DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: 
 // Of a unit that is in memory.
 [[nodiscard]] MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, KQRefRequest request, uint32_t* ref,
                                    GetKQAsyncRef** async = nullptr);
-[[nodiscard]] inline MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                                          uint32_t* ref, PStr errorText, GetKQAsyncRef** async)
-{
-    return KQRefGetByPath(appRef, path, {type, options, password, caller, errorText}, ref, async);
-}
-[[nodiscard]] inline MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                                          uint32_t* ref, PStr errorText, GetKQAsyncRef** async)
-{
-    return KQRefGetByName(appRef, name, {type, options, password, caller, errorText}, ref, async);
-}
 // Of that unit. After an error it closes, unless somebody else needs it.
 [[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** ref);
 [[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, PStr errorText, Gexon* caller);

@@ -6,7 +6,7 @@
 class TemporaryRef {
 public:
     TemporaryRef(uint32_t appRef, ConstPath path)
-        : m_error(KQRefGetByPath(appRef, path, TDR(), kKQRefTrusted, nullptr, nullptr, &m_ref, nullptr, nullptr))
+        : m_error(KQRefGetByPath(appRef, path, {.options = kKQRefTrusted}, &m_ref))
     {
     }
     ~TemporaryRef()

@@ -120,8 +120,8 @@ TEST_F(CalledThroughReferences, TellCallersOfOtherApplications)
     Place("stalls.kq");
     const PathRef path("/c/stalls.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted | kKQRefClonesHere | kKQRefReserve, nullptr,
-                             nullptr, &ref, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefReserve}, &ref),
+              kNoErr);
     JQContext* guest = OpenGuestContext();
     MgErr err = kNoErr;
     Gexon* const caller = LoadUnitFile("remotesum.kq", guest, &err);
