@@ -54,7 +54,8 @@ public:
 
     // Panels.
     virtual DataSpace* CurrentDS(Gexon*) { return nullptr; }
-    virtual void FPHeapOpValueUpdate(Gexon*, int32_t force) {}
+    void FPHeapOpValueUpdate(Gexon* unit, int32_t force) { FPHeapOpValueUpdatePrivateCore(unit, -1, force); }
+    virtual void FPHeapOpValueUpdatePrivateCore(Gexon*, int32_t element, int32_t force) {}  // -1: of all; without force those that have a new value
     virtual void OpValueChange(DataSpace*, int32_t element) {}
     virtual void ClearIndicators(Gexon*) {}
     virtual void UpdateReservingCloneFP(Gexon*) {}

@@ -46,9 +46,9 @@ public:
     virtual void PxCalleeInitCodePtrsProc(DSHeader*) {}        // and its procedures
     virtual bool GetInFinishDownload() { return false; }
 
+    virtual void CleanUpFPPConnections() {}  // says goodbye to all clients who show panels
     virtual bool IsDebuggedRemotely(JQContext*) { return false; }  // by a client that is connected
     virtual RDProtocolGlobals* CreateRDProtocolGlobals() { return nullptr; }
     virtual int32_t InitRDProtocolGlobals(RDProtocolGlobals*, JQContext*, int32_t) { return 0; }
     virtual void DisposeRDProtocolGlobals(RDProtocolGlobals*) {}
-    virtual void StopRemoteDebugging(RDProtocolGlobals*) {}  // of a context one of whose units goes: ends its connection, too
 };

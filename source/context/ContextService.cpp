@@ -107,7 +107,7 @@ static void ResetAllUnits(const JQContext* context)
     IGexon& units = Component<IGexon>::Get();
     for (TestSetIterator unit(context); unit; ++unit)
         if (IKQExecutionState* state = units.GetExecutionInterface(*unit); state && state->CanReset())
-            ContextInterface::ResetKQ(state->DataBlock(), 0);
+            ContextResetKQ(state->DataBlock(), 0);
 }
 
 // False: some of its units are left.

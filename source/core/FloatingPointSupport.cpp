@@ -1,4 +1,5 @@
 #include "core/FloatingPointSupport.h"
+#include "core/ExportedInline.h"
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -121,3 +122,9 @@ void PolarToRectangular(double* magnitude, double* angle)
     *angle = *magnitude * std::sin(*angle);
     *magnitude = real;
 }
+
+// External code calls these by name, too.
+[[gnu::used]] static const ExportedInline kExported[] = {
+    GetSInfinity, GetSNegInfinity, GetDInfinity, GetDNegInfinity, GetDNaN, GetDPi, GetDHalfPi, GetDTwoPi, GetEInfinity, GetENegInfinity,
+    GetENaN, GetEPi, GetEHalfPi, GetETwoPi, GetEOne, GetEZero, FloatExtToInt64, FloatExtToUInt64,
+};

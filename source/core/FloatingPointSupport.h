@@ -23,6 +23,8 @@ inline constexpr double gEPlanck = 6.6260693e-34, gEElemChg = 1.60217653e-19, gE
 inline constexpr double gEGravity = 6.6742e-11, gEAvgdro = 6.0221415e23, gERydbrg = 10973731.568525;
 inline constexpr double gEMlrGas = 8.314472;
 
+extern "C" {
+
 // For compiled code, which gets routines and not constants.
 inline float GetSInfinity() { return gSInfinity; }
 inline float GetSNegInfinity() { return gSNegInfinity; }
@@ -65,6 +67,8 @@ inline int64_t FloatExtToInt64(double x) { return Float64ToInt64(x); }
 inline uint64_t FloatExtToUInt64(double x) { return Float64ToUInt64(x); }
 
 void PolarToRectangular(double* magnitude, double* angle);  // they become the real and the imaginary part
+
+}
 
 // The constants need no start, but the order of services names them.
 class FloatingPointConstants : public IServiceObject {

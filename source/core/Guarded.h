@@ -7,23 +7,26 @@
 // Only inside a catch handler: the code of whatever is in flight, 42 for what GetExceptionInCatch doesn't know.
 MgErr CodeOfCaught(std::source_location where = std::source_location::current()) noexcept;
 
+struct ErrorOfException {};
+inline constexpr ErrorOfException kErrorCode;
+
 template <auto routine, class Signature, auto... answer> struct GuardOf;
 
 template <auto routine, class Result, class... Args, auto... answer>
 struct GuardOf<routine, Result (*)(Args...), answer...> {
     static_assert(sizeof...(answer) <= 1);
+    static_assert(sizeof...(answer) || !std::is_same_v<Result, MgErr>, "Is the result an error code, or what else stands for a failure?");
+    static constexpr bool kGivesError = (std::is_same_v<std::remove_cv_t<decltype(answer)>, ErrorOfException> || ...);
     static Result Call(Args... args) noexcept
     {
         try {
             return routine(std::forward<Args>(args)...);
         } catch (...) {
             [[maybe_unused]] const MgErr err = CodeOfCaught();
-            if constexpr (sizeof...(answer) == 1)
-                return Result(answer...);
-            else if constexpr (std::is_same_v<Result, MgErr>)
+            if constexpr (kGivesError)
                 return err;
             else
-                return Result();
+                return Result(answer...);
         }
     }
 };
@@ -33,8 +36,7 @@ struct GuardOf<routine, Result (*)(Args...) noexcept, answer...> {
     static constexpr auto Call = routine;  // needs no guard
 };
 
-// Guarded<&Routine> is a function of the same signature. In place of an exception it answers the error code where
-// the result is an MgErr (2 when memory is short), else zero or null. An int32_t that is no error code gets its
-// answer by name: Guarded<&CountOf, 0>.
+// Guarded<&Routine> is a function of the same signature, which answers null, false or 0 in place of an exception. Of a signed number
+// it must be said what it is: Guarded<&Open, kErrorCode> answers the exception's code (2 when memory is short), Guarded<&CountOf, 0> a 0.
 template <auto routine, auto... answer>
 inline constexpr auto Guarded = GuardOf<routine, decltype(routine), answer...>::Call;

@@ -71,7 +71,7 @@ public:
     // -- Panels
 
     DataSpace* CurrentDS(Gexon* unit) override { return unit->m_execution.DataBlock(); }
-    void FPHeapOpValueUpdate(Gexon* unit, int32_t force) override;
+    void FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t element, int32_t force) override;
     void GetFPDCODisplayValMasks(DataSpace* dataSpace, int32_t, uint32_t* set, uint32_t* clear) override
     {
         const DSHeader* const header = dataSpace->Header();
@@ -117,14 +117,14 @@ public:
     }
 };
 
-void RTEmbEditor::FPHeapOpValueUpdate(Gexon* unit, int32_t force)
+void RTEmbEditor::FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t wanted, int32_t force)
 {
     constexpr int32_t kNewValue = 2;
     DataSpace* const dataSpace = unit->m_execution.DataBlock();
     DSHeader* const header = dataSpace && Component<IFrontPanelExec>::IsProvided() ? dataSpace->Header() : nullptr;
     for (int32_t i = 0; header && i < header->fpElementCount; i++) {
         const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
-        if (!element || !(force || DSFPStatus(header, element)->hasTransferData))
+        if (!element || (wanted >= 0 && i != wanted) || !(force || DSFPStatus(header, element)->hasTransferData))
             continue;
         if (header->updateQueue)
             (void)Component<IFrontPanelExec>::Get().QueueUpdate(header, i, 0, kNewValue);

@@ -28,7 +28,7 @@
 void CleanupCloseKQ(void* unit)
 {
     if (unit)
-        (void)Component<IJQMain>::Get().WPostUserProc({.proc = RTCleanupCloseKQ, .args = {unit}, .unique = true});  // else it stays
+        (void)Component<IJQMain>::Get().WPostUserProc({.proc = RTCleanupCloseKQ, .args = {unit}, .unique = true, .disturbs = Disturbs::kCalls});  // else it stays
 }
 
 void CleanupRemovePurgeability(void* argument)
@@ -112,7 +112,7 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
         return err ? err : kNotFoundErr;
     if (IsToRun(*unit, flags))
         RunOpened(*unit, flags, load);
-    else if (flags.Has(LoadStateFlags::kForceIdle) && flags.Has(LoadStateFlags::kNoCleanupProc | LoadStateFlags::kIdleClose))
+    else if (flags.Has(LoadStateFlags::kNoCleanupProc | LoadStateFlags::kIdleClose))
         HoldUntilSomebodyRuns(*unit);
     return err;
 }

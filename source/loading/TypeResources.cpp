@@ -1,11 +1,13 @@
 #include "loading/TypeResources.h"
 #include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
 #include "loading/LoadInstrumentSource.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataOptions.h"
+#include "types/flat/FlatReader.h"
 #include <algorithm>
 
-// Files up to kLastOldTDVersion have other names for these resources.
+// Files up to kLastOldNamesVersion have other names for these resources, and one flat descriptor in each.
 static QuadChar OldTypeOf(QuadChar type)
 {
     static constexpr std::pair<QuadChar, QuadChar> kOldTypes[] = {
@@ -21,7 +23,7 @@ static QuadChar OldTypeOf(QuadChar type)
     return type;
 }
 
-// The last version whose files have the old names. The data form changed a little later.
+// The form of data changed a little later.
 constexpr uint32_t kLastOldNamesVersion = 0x08002170;
 
 MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type, int32_t id)
@@ -29,9 +31,13 @@ MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInst
     if (!td)
         return kArgErr;
     UHandle data = nullptr;
-    if (const MgErr err = source->GetHandle(options.version <= kLastOldNamesVersion ? OldTypeOf(type) : type, id, &data))
+    const bool isOld = options.version <= kLastOldNamesVersion;
+    if (const MgErr err = source->GetHandle(isOld ? OldTypeOf(type) : type, id, &data))
         return err;
-    return UnFlattenOneType(options, data, td, nullptr);
+    if (!isOld)
+        return UnFlattenOneType(options, data, td, nullptr);
+    *td = TDIterReadWrite::UnflattenTD(FlatTD(*data, DSGetHandleSize(data)), options.context, options.version);
+    return *td ? kNoErr : kCorruptErr;
 }
 
 bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id)

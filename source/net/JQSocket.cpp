@@ -34,7 +34,7 @@ std::unique_ptr<JQSocket> JQSocket::Accept(SocketAddress* peer)
 
 int32_t JQSocket::SetMulticast(uint32_t group, uint32_t interfaceIP, bool receive, bool send)
 {
-    if ((receive && SocketJoinGroup(m_fd, group, interfaceIP)) || (send && SocketSendThrough(m_fd, interfaceIP)))
+    if ((receive && SocketJoinGroup(m_fd, group, interfaceIP)) || (send && interfaceIP && SocketSendThrough(m_fd, interfaceIP)))
         return GetSockError();
     return 0;
 }

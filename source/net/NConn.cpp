@@ -106,6 +106,12 @@ void NetLoopEvent(uint32_t cookie, uint32_t events)
     NCProcessCallbacks(true);
 }
 
+void LeaveToMainLoop(NConnInfo& conn)
+{
+    NoteNews(conn);
+    Occur(gPoll);
+}
+
 NConnInfo* FindConn(uint32_t cookie)
 {
     NConnInfo* conn = nullptr;
@@ -166,6 +172,7 @@ MgErr CloseConn(uint32_t cookie)
     conn->isClosing = true;
     if (conn->sock && conn->sock->IsValid()) {
         StopNotify(NetLoopEvent, cookie);
+        StopStandingIn(*conn);
         if (conn->kind == kListener)  // the monitor may still wait for it, which keeps it open
             (void)SocketStopListening(conn->sock->GetFd());
         conn->sock->CloseSock();
@@ -264,7 +271,7 @@ static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* cookie)
         *cookie = conn->cookie;
     return err;
 }
-MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn) { return Guarded<&AdoptSocket>(std::move(socket), conn); }
+MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn) { return Guarded<&AdoptSocket, kErrorCode>(std::move(socket), conn); }
 
 // The service makes what a first use may need from any thread; the rest waits for that use.
 namespace {

@@ -240,7 +240,7 @@ static void ContinueListening(NConnInfo& listener)
     const bool mayTry = listener.acceptAgain && HasCome(*listener.acceptAgain);
     if (std::exchange(listener.canRead, false) || mayTry) {
         listener.acceptAgain.reset();
-        MgErr err = Guarded<&AcceptClient>(listener);
+        MgErr err = Guarded<&AcceptClient, kErrorCode>(listener);
         if (err == kInProgressErr)
             err = kNoErr;
         if (!err)

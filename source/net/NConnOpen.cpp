@@ -106,7 +106,7 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
 
 MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer)
 {
-    return Guarded<&WaitOnListen>(listener, timeoutMs, callback, refcon, newConn, peer);
+    return Guarded<&WaitOnListen, kErrorCode>(listener, timeoutMs, callback, refcon, newConn, peer);
 }
 
 static MgErr Connect(NConnInfo& conn, const NCAddr* local, const NCAddr& remote, Operation operation)
@@ -261,7 +261,7 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
 
 MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from)
 {
-    return Guarded<&ReadFrom>(conn, buf, count, timeoutMs, callback, refcon, from);
+    return Guarded<&ReadFrom, kErrorCode>(conn, buf, count, timeoutMs, callback, refcon, from);
 }
 
 #define REFUSED(name, text)                     \

@@ -70,7 +70,7 @@ static bool IsProcSelection(uint32_t selection)
 {
     if (selection < kProcSelections)
         return true;
-    DBG_REPORT(kDWarn, "Invalid ProcSelection:" << selection);
+    DBG_REPORT(kDWarnInternal, "Invalid ProcSelection:" << selection);
     return false;
 }
 
@@ -86,7 +86,7 @@ ProcSelection ProcSelectionForPropFunction(int32_t function)
 {
     if (function >= 0 && function <= 4)
         return ProcSelection(kProcPropGet + function);
-    DBG_REPORT(kDWarnInternal, "Invalid PropFunction: " << function);
+    DBG_REPORT(kDWarn, "Invalid PropFunction: " << function);
     return kProcPropGet;
 }
 
@@ -133,6 +133,7 @@ MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, bool* flag) co
     if (const MgErr err = Resolve(&proc); err || !proc)
         return err;
     uint8_t answer = 0;
+    const OutsideCall scope;
     const int32_t token = TlsSetRTEHandle();
     const MgErr err = proc(a, b, c, d, e, &answer);
     TlsResetRTEHandle(token);

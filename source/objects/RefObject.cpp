@@ -189,7 +189,7 @@ RefObject* RefObjAt(int32_t index, bool visa)
     const std::vector<RefObject*>& list = ListOf(visa);
     if (uint32_t(index) < list.size())
         return list[index];
-    DBG_REPORT(kDWarnInternal, "Invalid position in list");
+    DBG_REPORT(kDWarn, "Invalid position in list");
     return nullptr;
 }
 

@@ -65,6 +65,12 @@ class RemotePanelInterface final : public IRemotePanel {
             connection->questions.FinishThoseOfResets();
     }
 
+    void CleanUpFPPConnections() override
+    {
+        for (const FPServerConnectionPtr& connection : AllFPConnections())
+            if (!connection->Debugs())
+                connection->Close(kNoErr);
+    }
     bool IsDebuggedRemotely(JQContext* context) override { return FindDebugServerConnectionByContext(context) != nullptr; }
     RDProtocolGlobals* CreateRDProtocolGlobals() override { return RDProtocolGlobals::New(); }
     int32_t InitRDProtocolGlobals(RDProtocolGlobals* globals, JQContext* context, int32_t listens) override { return globals->Init(context, listens); }

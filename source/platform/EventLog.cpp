@@ -9,8 +9,7 @@
 #include <string>
 #include <vector>
 
-// The event log reader's table has no room for more.
-static constexpr uint32_t kMostListedTasks = 255;
+static constexpr uint32_t kMostListedTasks = 254;  // the event log reader's table has one more place, for the idle task
 static constexpr uint32_t kTaskInfoSize = 28;
 
 struct MemoryPartition {};
@@ -93,10 +92,26 @@ int32_t rBuffDestroy(RingBuffer* ring)
     return 0;
 }
 
+struct ListedTask {
+    uint32_t words[kTaskInfoSize / 4];
+    char name[sizeof Task::name];
+
+    explicit ListedTask(const Task* task)
+        : words{0, uint32_t(task->priority), 0, uint32_t(task->id), 0, 0, uint32_t(strlen(task->name))}
+    {
+        memcpy(name, task->name, sizeof name);
+    }
+    int32_t Id() const { return int32_t(words[3]); }
+    uint32_t NameLength() const { return words[6]; }
+    uint32_t Size() const { return sizeof(uint16_t) + kTaskInfoSize + NameLength(); }
+};
+
+// Whose events there may be is kept beside the ring, which forgets: who lived when recording started, and who was born since.
 struct EventLog {
     RingBuffer* ring;
-    std::vector<uint8_t> tasks;  // the configuration event: who lived when recording started
+    std::vector<ListedTask> tasks;
 };
+static constexpr uint32_t kTableHead = sizeof(uint16_t) + sizeof(uint32_t);
 struct EventLogList {
     std::vector<EventLog*> logs;
 };
@@ -199,16 +214,30 @@ void RecordSwitch()
     Record([] { return AppendSwitch(CurrentTask()); });
 }
 
-struct TaskInfoWords {
-    uint32_t words[kTaskInfoSize / 4];
-    explicit TaskInfoWords(const Task* task)
-        : words{0, uint32_t(task->priority), 0, uint32_t(task->id), 0, 0, uint32_t(strlen(task->name))} {}
-};
+// False: the table is full. It doesn't grow: nobody may allocate here.
+static bool ListTask(const ListedTask& task)
+{
+    std::vector<ListedTask>& tasks = gCurrentLog->tasks;
+    RingBuffer& ring = *gCurrentLog->ring;
+    const auto listed = std::ranges::find(tasks, task.Id(), &ListedTask::Id);
+    const bool isNew = listed == tasks.end();
+    const uint32_t before = ring.reserved, needed = before - (isNew ? 0 : listed->Size()) + task.Size();
+    if ((isNew && tasks.size() == kMostListedTasks) || needed > ring.size)
+        return false;
+    ring.reserved = needed;
+    if (!ring.MakeRoom(0))
+        return ring.reserved = before, false;
+    if (isNew)
+        tasks.push_back(task);
+    else
+        *listed = task;
+    return true;
+}
 
 void RecordTaskInfo(const Task* task)
 {
-    const TaskInfoWords info(task);
-    Record([&] { return Append(kEventTaskInfo, {{info.words, kTaskInfoSize}, {task->name, info.words[6]}}); });
+    const ListedTask info(task);
+    Record([&] { return ListTask(info) || Append(kEventTaskInfo, {{info.words, kTaskInfoSize}, {info.name, info.NameLength()}}); });
 }
 
 static int32_t RecordUserEvent(uint16_t id, int32_t task, Piece data, Piece more = {})
@@ -315,42 +344,24 @@ int32_t wvObjInst(int32_t objectType, void*, int32_t on)
     return 0;
 }
 
-static std::vector<uint8_t> ListTasks()  // std::bad_alloc
-{
-    std::vector<uint8_t> event;
-    event.reserve(kMostListedTasks * (sizeof(uint16_t) + kTaskInfoSize + sizeof Task::name));
-    auto add = [&event](const void* bytes, uint32_t size) {
-        event.insert(event.end(), static_cast<const uint8_t*>(bytes), static_cast<const uint8_t*>(bytes) + size);
-    };
-    const uint16_t configuration = kEventConfiguration, taskInfo = kEventTaskInfo;
-    add(&configuration, sizeof configuration);
-    add("\0\0\0", 4);
-    uint32_t listed = 0;
-    KernelLock lock;
-    ForEachTask([&](const Task* task) {
-        if (task->ending || ++listed >= kMostListedTasks)  // one place is for the idle task
-            return;
-        const TaskInfoWords info(task);
-        add(&taskInfo, sizeof taskInfo);
-        add(info.words, kTaskInfoSize);
-        add(task->name, info.words[6]);
-    });
-    return event;
-}
-
 int32_t wvEvtLogStart()
 {
-    std::vector<uint8_t> tasks;
+    std::vector<ListedTask> tasks;
     try {
-        tasks = ListTasks();
+        tasks.reserve(kMostListedTasks);
     } catch (const std::bad_alloc&) {
         return -1;
     }
+    KernelLock kernel;  // who is born from now on is recorded
     RecorderLock lock;
     if (!gCurrentLog)
         return -1;
     gCurrentLog->tasks.swap(tasks);
-    gCurrentLog->ring->reserved = std::min<uint32_t>(gCurrentLog->tasks.size(), gCurrentLog->ring->size);
+    gCurrentLog->ring->reserved = std::min(kTableHead, gCurrentLog->ring->size);
+    ForEachTask([](const Task* task) {
+        if (!task->ending)
+            (void)ListTask(ListedTask(task));  // a small log may have no room for all
+    });
     gTracedTask = 0;
     gStarted = true;
     PublishClasses();
@@ -427,11 +438,19 @@ void wvFileUploadPathClose(UploadPath* path)
     delete path;
 }
 
+static bool UploadTasks(const std::vector<ListedTask>& tasks, UploadPath* path)
+{
+    static constexpr uint8_t kConfiguration[kTableHead] = {0, kEventConfiguration}, kInfo[] = {0, kEventTaskInfo};
+    return path->Write(kConfiguration, sizeof kConfiguration) && std::ranges::all_of(tasks, [=](const ListedTask& task) {
+               return path->Write(kInfo, sizeof kInfo) && path->Write(task.words, kTaskInfoSize) && path->Write(task.name, task.NameLength());
+           });
+}
+
 static bool Upload(const EventLog* log, UploadPath* path)
 {
     static constexpr uint8_t kRollover[] = {0, kEventRollover, 0, 0, 0, 0};
     const RingBuffer& ring = *log->ring;
-    bool complete = path->Write(log->tasks.data(), log->tasks.size());
+    bool complete = UploadTasks(log->tasks, path);
     for (uint32_t i = 0; i < ring.lostRollovers; ++i)
         complete = complete && path->Write(kRollover, sizeof kRollover);
     std::vector<uint8_t> event;

@@ -27,5 +27,5 @@ inline bool Records(uint32_t eventClass) { return gRecordedClasses.load(std::mem
 // An event of the calling task: its time stamp, then the words. They may be called with the kernel lock held.
 void RecordEvent(EventId id, std::initializer_list<uint32_t> words);
 void RecordSwitch();                    // the calling task runs (again)
-void RecordTaskInfo(const Task* task);  // its name and priority, before any event that has its id
+void RecordTaskInfo(const Task* task);  // its name and priority, whatever else is recorded
 void RecordTaskRenamed(const Task* task);

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <locale.h>
 #include <memory>
 #include <sched.h>
 #include <sys/prctl.h>
@@ -99,10 +100,9 @@ static void BecomeCurrent(Task* task)
 
 static void RecordBirth(const Task* task)
 {
-    if (!Records(kStateEvents))
-        return;
     RecordTaskInfo(task);
-    RecordEvent(kEventTaskCreated, {0, 0, 0, uint32_t(task->priority), uint32_t(task->id)});
+    if (Records(kStateEvents))
+        RecordEvent(kEventTaskCreated, {0, 0, 0, uint32_t(task->priority), uint32_t(task->id)});
 }
 
 Task* AdoptCurrentThread()
@@ -251,6 +251,15 @@ int32_t taskDelay(int32_t ticks)
 
 int32_t taskIdSelf() { return CurrentTask()->id; }
 
+bool OutsideThreadsRun()
+{
+    const Task* const self = CurrentTask();
+    KernelLock lock;
+    bool found = false;
+    ForEachTask([&](const Task* task) { found |= !task->spawned && task != self; });
+    return found;
+}
+
 int32_t taskNameToId(const char* name)
 {
     KernelLock lock;
@@ -301,6 +310,7 @@ int32_t objNameSet(int32_t id, const char* name)
     if (!task)
         return Fail(kObjIdError);
     snprintf(task->name, sizeof task->name, "%s", name);
+    RecordTaskInfo(task);
     if (Records(kStateEvents))
         RecordTaskRenamed(task);
     return 0;
@@ -409,4 +419,17 @@ void vxFpscrSet(uint32_t value)
     image.words[0] = 0;
     image.words[1] = value;
     asm volatile("mtfsf 0xff, %0" : : "f"(image.asDouble));
+}
+
+void UsePlainLocale()
+{
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    uselocale(plain);
+}
+
+OutsideCall::OutsideCall() : m_locale(uselocale(LC_GLOBAL_LOCALE)) { fegetenv(&m_floats); }
+OutsideCall::~OutsideCall()
+{
+    fesetenv(&m_floats);
+    uselocale(static_cast<locale_t>(m_locale));
 }

@@ -145,10 +145,19 @@ private:
 
     MgErr PerformRequest() override
     {
-        TSrvrLog(kLogServer, TSMessageName(kMethodMessages[int32_t(To())]), "ref=0x%08lx; meth=%d", static_cast<unsigned long>(Ref()), m_method);
+        Log();
         MethAsyncRef* async = nullptr;
         const MgErr err = Call(&async);
         return err == kInProgressErr ? AnswerLater(async) : err;
+    }
+
+    void Log() const
+    {
+        const char* const title = TSMessageName(kMethodMessages[int32_t(To())]);
+        if (To() == Addressee::kApp)
+            return TSrvrLog(kLogServer, title, "nAttrs=%ld", long(m_vector.Count()));
+        const char* const format = To() == Addressee::kUnit ? "kqRef=0x%08lx; meth=%d (%s)" : "jqObjRef=0x%08lx; meth=%d (%s)";
+        TSrvrLog(kLogServer, title, format, static_cast<unsigned long>(Ref()), m_method, *m_info.name ? m_info.name : "unknown method selector");
     }
 
     MgErr Call(MethAsyncRef** async)
@@ -179,6 +188,7 @@ private:
     }
 
     bool HandsOutRefs(const JQObjParamRec&) const override { return m_info.flags & kHandsOutRefs; }
+    MgErr WithoutRefs() const override { return kForbiddenErr; }
 
     MgErr ReturnRequest() override
     {

@@ -62,7 +62,7 @@ static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool i
     const Listener* const found = FindBy(&Listener::listener, listener);
     const auto octet = [&](int32_t shift) { return int32_t(peer.ip >> shift & 0xFF); };
     uint8_t text[256];
-    const std::string name = NCIPToStr2(peer.ip, text, 1) ? "" : StdStringFromPStr(text);
+    const std::string name = !isAllowed || NCIPToStr2(peer.ip, text, 1) ? "" : StdStringFromPStr(text);  // nobody looks up who is refused
     const MgErr err = found && isAllowed ? Serve(found->context, name, peer, socket) : kForbiddenErr;
     if (!err)
         return TSrvrLog(kLogServer, "New incoming connection", "CONNECTION ACCEPTED; client=\"%s\" (%ld.%ld.%ld.%ld)", name.c_str(), octet(24),

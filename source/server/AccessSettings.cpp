@@ -8,24 +8,12 @@
 #include "net/AccessLists.h"
 #include <utility>
 
-const UnitAccessEntry* FindKQAccessEntryByPath(UHandle list, ConstPStr name, ConstPath file)
-{
-    uint8_t path[256] = {};
-    std::string text;
-    if (file && !file->ToStringCore(&text, PathRef::kStringUnix)) {
-        if (text.size() >= sizeof path)
-            return nullptr;
-        CToPStr(text.c_str(), path);
-    }
-    return FindKQAccessEntry(list, name, path);
-}
-
 static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildKQAccessList(list, text); }
-    bool ExportListAllows(UHandle list, ConstPStr name, ConstPath file) override
+    bool ExportListAllows(UHandle list, const std::string& name, ConstPath file) override
     {
-        const UnitAccessEntry* const entry = FindKQAccessEntryByPath(list, name, file);
+        const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, file);
         return entry && entry->kind & kAccessAllowed;
     }
 } gSecurity;
@@ -34,7 +22,7 @@ IKQServerSecurity* GetKQServerSecurity() { return &gSecurity; }
 
 bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit)
 {
-    return gSecurity.ExportListAllows(config.kq.list, unit.GetDelimitedNamePStr(), unit.GetPath());
+    return gSecurity.ExportListAllows(config.kq.list, unit.GetDelimitedName(), unit.GetPath());
 }
 
 static MgErr Build(AccessListKind kind, UHandle* list, CPStrHandle patterns)

@@ -9,9 +9,6 @@
 class IKQServerSecurity;
 IKQServerSecurity* GetKQServerSecurity();  // for the contexts
 
-struct UnitAccessEntry;
-// As FindKQAccessEntry, with the unit's file. Null, too, when its path is too long for the list: what refuses it might not be found.
-const UnitAccessEntry* FindKQAccessEntryByPath(UHandle list, ConstPStr name, ConstPath file);
 bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // by the context's list of units
 
 enum class AccessListKind { kHosts, kUnits };

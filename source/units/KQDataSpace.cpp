@@ -45,11 +45,11 @@ static void InitPriority(DSHeader* header, int32_t priority)
     header->systemsOfPriority = ESystemIndexEntry(header->priority);
 }
 
-// A panel that isn't shown for a call isn't closed after it either.
+// It also closes a panel that only the caller asks for.
 static uint8_t PanelFlagsOf(const Gexon* unit)
 {
-    const int32_t forCalls = unit->m_persistFlags1 & kKQProperty523 ? kPanelIsShown | kPanelOpens : kPanelIsShown;
-    return uint8_t((unit->m_persistFlags1 & kKQProperty522 ? forCalls : 0) | (unit->m_persistFlags2 & kKQClearsIndicators ? kPanelIsCleared : 0));
+    return uint8_t((unit->m_persistFlags1 & kKQProperty522 ? kPanelIsShown : 0) | (unit->m_persistFlags1 & kKQProperty523 ? kPanelOpens : 0) |
+                   (unit->m_persistFlags2 & kKQClearsIndicators ? kPanelIsCleared : 0));
 }
 
 void UpdatePanelFlags(Gexon* unit)

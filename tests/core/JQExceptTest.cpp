@@ -69,7 +69,7 @@ TEST(Guarded, AnswersInPlaceOfTheException)
     for (const auto& c : cases) {
         DebugLines lines;
         int32_t calls = 0;
-        EXPECT_EQ(Guarded<&CodeRoutine>(c.fault), c.err);
+        EXPECT_EQ((Guarded<&CodeRoutine, kErrorCode>(c.fault)), c.err);
         EXPECT_EQ((Guarded<&CountRoutine, -1>(c.fault)), c.err ? -1 : 7);
         EXPECT_STREQ(Guarded<&TextRoutine>(c.fault), c.err ? nullptr : "text");
         Guarded<&VoidRoutine>(c.fault, &calls);

@@ -61,6 +61,16 @@ public:
     {
         Send(HostMessage(++m_sequence, opCode, data, hostChannel, targetChannel, argument));
     }
+    // To a question of the engine's, by its number.
+    void Answer(int32_t opCode, uint32_t question, uint32_t answer = 0)
+    {
+        RTCommandHeader header{};
+        header.sequence = ++m_sequence;
+        header.opCode = opCode;
+        header.answers = question;
+        header.dataWord = answer;
+        Send(Bytes(&header, sizeof header));
+    }
     // Of the whole message so many bytes first, and the rest after what happens between.
     template <class Between> void TellSlowly(int32_t opCode, const std::string& data, size_t first, Between between)
     {
@@ -125,8 +135,8 @@ inline std::string DownloadManifest(const std::vector<std::string>& units, JQCon
     return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
 }
 
-// One of them, with what is marked in it.
-inline std::string UnitImage(const std::string& name, const std::string& file, const std::string& debuggerState = "")
+// One of them, with what is marked in it, and the flat path that the host has it by.
+inline std::string UnitImage(const std::string& name, const std::string& file, const std::string& debuggerState = "", const std::string& path = "")
 {
     KQImageRecord record{};
     record.name[0] = uint8_t(name.size());
@@ -134,6 +144,6 @@ inline std::string UnitImage(const std::string& name, const std::string& file, c
     record.hostWords[0] = 5;
     record.instrState = debuggerState.empty() ? 0 : kKQDebugCapable.GetBits();
     const std::string signature = Counted(std::string(16, '\0'));
-    return Bytes(&record, sizeof record) + signature + signature + signature + Counted(file) + Counted("") + Counted("") + Counted("") +
+    return Bytes(&record, sizeof record) + signature + signature + signature + Counted(file) + Counted("") + Counted("") + Counted(path) +
            Counted("") + Counted(debuggerState);
 }

@@ -1,5 +1,8 @@
 #include "loading/TypeListResources.h"
+#include "loading/LoadInstrumentSource.h"
+#include "loading/LoadSources.h"
 #include "loading/MemResFile.h"
+#include "loading/TypeResources.h"
 #include "support/DebugLines.h"
 #include "types/core/saved/TMTypeList.h"
 #include "types/kinds/TestDatum.h"
@@ -52,6 +55,31 @@ TEST(TypeListResources, ReadsAUnitsOwnTypesOnce)
         TMTypeList ofMember;
         EXPECT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, JQDataOptions(kThisVersion), &own, &ofMember), kNoErr);
         EXPECT_EQ(ofMember.GetNumTypes(), 0) << "the library's types count";
+    }
+    EXPECT_EQ(ResourceManagerService()->Uninit(), kNoErr);
+}
+
+TEST(TypeResources, AreFlatRecordsInOldFiles)
+{
+    const AlignedTypes types;
+    ASSERT_EQ(ResourceManagerService()->Init(), kNoErr);
+    {
+        constexpr QuadChar kControlPane = MakeQuadChar("CPC2"), kOldControlPane = MakeQuadChar("CPCT");
+        constexpr uint32_t kLastOld = 0x08002170;
+        MemResFile file;
+        file.Add(kOldControlPane, BytesOf("0004 0003"));
+        file.Add(kOldControlPane, BytesOf("0008"), 1);
+        UHandle image = nullptr;
+        ASSERT_EQ(RGetResFile(file.Refnum())->RGetMemFileHandle(&image), kNoErr);
+        LoadInstrumentSource* source = nullptr;
+        ASSERT_EQ(OpenKQSourceFromHandle(&source, image, false, true), kNoErr);
+        TDR type;
+        const JQDataOptions options(nullptr, nullptr, kLastOld, false, false);
+        EXPECT_EQ(ReadTypeResourceFromSource(options, &type, source, kControlPane, 0), kNoErr);
+        EXPECT_EQ(type.GetTypeCode(), int32_t(kTCInt32));
+        EXPECT_EQ(ReadTypeResourceFromSource(options, &type, source, kControlPane, 1), kCorruptErr);
+        EXPECT_EQ(ReadTypeResourceFromSource(JQDataOptions(nullptr, nullptr, kLastOld + 1, false, false), &type, source, kControlPane, 0), kResourceNotFoundErr);
+        EXPECT_EQ(source->Close(nullptr), kNoErr);
     }
     EXPECT_EQ(ResourceManagerService()->Uninit(), kNoErr);
 }

@@ -81,7 +81,7 @@ TEST_F(RefObjectTest, RefnumsThatAreNoObjectHaveNoName)
     EXPECT_FALSE(IsUnnamedObj(Open("x_unnamedTask<1>", TDRVisaRefnum("Instr"))));
     DebugLines lines;
     EXPECT_EQ(RefObjAt(RefObjListCount(true), true), nullptr);
-    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{2, "Invalid position in list"}}));
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{3, "Invalid position in list"}}));
 }
 
 TEST_F(RefObjectTest, VariablesOfOneNameAreToldApart)

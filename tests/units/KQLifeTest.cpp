@@ -217,7 +217,7 @@ TEST_F(KQLife, GivesUnitsDataSpaces)
     EXPECT_EQ(header->debugFlags[1], kPanelIsShown | kPanelOpens);
     unit->m_persistFlags1 &= ~kKQProperty522;
     UpdatePanelFlags(unit);
-    EXPECT_EQ(header->debugFlags[1], 0);
+    EXPECT_EQ(header->debugFlags[1], kPanelOpens);
     EXPECT_EQ(header->unit, unit);
     EXPECT_EQ(header->owner, first);
     EXPECT_NE(header->entry.rights, nullptr);

@@ -333,26 +333,6 @@ TEST_F(LinkedUnits, StayWhileTheirClassNeedsThemUntilTheEngineEnds)
     EXPECT_TRUE(m_context->NoKQsLoaded());
 }
 
-TEST_F(LinkedUnits, EndRemoteDebuggingOfTheirContext)
-{
-    struct Panels : IRemotePanel {
-        RDProtocolGlobals* CreateRDProtocolGlobals() override { return reinterpret_cast<RDProtocolGlobals*>(this); }
-        void StopRemoteDebugging(RDProtocolGlobals* session) override { stopped += session == CreateRDProtocolGlobals(); }
-        int stopped = 0;
-    };
-    Provided<IRemotePanel, Panels> panels;
-    JQContext* context = Open("Debugged", kRemoteDebugContextToo);
-    std::swap(context, m_context);
-    DisposeInstrument(Unit("unit.kq"), true);
-    EXPECT_EQ(panels.stopped, 0) << "nobody debugs it yet";
-    EXPECT_EQ(m_context->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr);
-    DisposeInstrument(Unit("unit.kq"), true);
-    EXPECT_EQ(panels.stopped, 1);
-    std::swap(context, m_context);
-    CloseJQContextObj(&context);
-    m_main.RunPosted();
-}
-
 TEST_F(LinkedUnits, KeepsWhatItsLibraryCheckFoundWhileNobodyCanTell)
 {
     Gexon* const unit = Unit("unit.kq");

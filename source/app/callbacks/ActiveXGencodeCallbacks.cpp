@@ -2,8 +2,8 @@
 #include "services/AutomationCalls.h"
 
 const RTRoutine gencode::activex::kRoutines[] = {
-    /*   0 */ ROUTINE(AutoOpen),
-    /*   1 */ ROUTINE(AutoClose),
+    /*   0 */ ERR_ROUTINE(AutoOpen),
+    /*   1 */ ERR_ROUTINE(AutoClose),
     /*   2 */ ANSWERING(ClearVariantCookie, kNotSupportedErr),
     /*   3 */ ANSWERING(IsJqVariantOfOleVariantType, kNoErr),
     /*   4 */ ANSWERING(DoesJqVariantContainOleVariantType, kNoErr),
@@ -13,7 +13,7 @@ const RTRoutine gencode::activex::kRoutines[] = {
     /*   8 */ BARE_ROUTINE(DBConvertVarToData),
     /*   9 */ BARE_ROUTINE(ConvertToOLEVariant),
     /*  10 */ BARE_ROUTINE(ConvertToJQDataDSTM),
-    /*  11 */ ROUTINE(SetOLEVariantErrorIOClust),
+    /*  11 */ ERR_ROUTINE(SetOLEVariantErrorIOClust),
     /*  12 */ BARE_ROUTINE(OleVariantCreateForAutoCall),
     /*  13 */ ANSWERING(FreeAllocDualArgFunc, kNotSupportedErr),
     /*  14 */ ANSWERING(PopDualArgFunc, kNotSupportedErr),

@@ -3,7 +3,7 @@
 
 const RTRoutine gencode::cpuinfo::kRoutines[] = {
     /*   0 */ ROUTINE(JQProcessorHierarchy),
-    /*   1 */ ROUTINE(JQCurrProcessorID),
+    /*   1 */ ROUTINE_OR(JQCurrProcessorID, 0),
     /*   2 */ ROUTINE(JQDataCacheSizesForLevel),
     /*   3 */ ROUTINE(JQNumCacheLevels),
 };

@@ -6,14 +6,15 @@
 #include "gencode/CallbackModule.h"
 #include <iterator>
 
-// A routine as program code may call it: no exception leaves it.
+// A routine as program code may call it: no exception leaves it. What programs get instead: null or nothing; the error, where the
+// result is an error code; or the answer that is given here.
 #define ROUTINE(name) AsRTRoutine(Guarded<&name>)
+#define ERR_ROUTINE(name) AsRTRoutine(Guarded<&name, kErrorCode>)
+#define ROUTINE_OR(name, answer) AsRTRoutine(Guarded<&name, answer>)
 // One that throws nothing and must be called as it is: machine code, or a variable number of arguments.
 #define BARE_ROUTINE(name) AsRTRoutine(&name)
 // A routine whose whole work on this target is to answer.
 #define ANSWERING(name, answer) AsRTRoutine(+[] { return int(answer); })
-// Named by programs, and not built yet: a unit that refers to it loads, and must not call it.
-#define TO_COME(name) NonExistantRoutine
 #define RESERVED NonExistantRoutine
 
 // Behind a module's kRoutines: makes them the module of its category.

@@ -11,6 +11,6 @@ const RTRoutine gencode::dotnet::kRoutines[] = {
     /*   6 */ BARE_ROUTINE(DotNetInvokeMethod),
     /*   7 */ BARE_ROUTINE(DotNetInvokeConstructor),
     /*   8 */ BARE_ROUTINE(DotNetDownCast),
-    /*   9 */ ROUTINE(DotNetSetErrorIOClust),
+    /*   9 */ ERR_ROUTINE(DotNetSetErrorIOClust),
 };
 GENCODE_MODULE(DotNetGencodeCallbacks, 33, dotnet, 10)

@@ -3,8 +3,8 @@
 #include "instruments/ivi/IVIDowncast.h"
 
 const RTRoutine gencode::ivi::kRoutines[] = {
-    /*   0 */ ROUTINE(IVIAttributeDSTM),
-    /*   1 */ ROUTINE(IVIPrepareDowncastSesn),
-    /*   2 */ ROUTINE(IVICookieToSesnDSTM),
+    /*   0 */ ERR_ROUTINE(IVIAttributeDSTM),
+    /*   1 */ ERR_ROUTINE(IVIPrepareDowncastSesn),
+    /*   2 */ ERR_ROUTINE(IVICookieToSesnDSTM),
 };
 GENCODE_MODULE(IVICallbacks, 8, ivi, 3)

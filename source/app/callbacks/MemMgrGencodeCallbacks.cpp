@@ -3,8 +3,8 @@
 #include "core/memory/MemoryManager.h"
 
 const RTRoutine gencode::memmgr::kRoutines[] = {
-    /*   0 */ ROUTINE(DSDisposeHandle),
-    /*   1 */ ROUTINE(DSDisposePtr),
+    /*   0 */ ERR_ROUTINE(DSDisposeHandle),
+    /*   1 */ ERR_ROUTINE(DSDisposePtr),
     /*   2 */ ROUTINE(DSNewHClr),
     /*   3 */ ROUTINE(DSNewPClr),
     /*   4 */ ROUTINE(ClearMem),

@@ -5,12 +5,12 @@
 const RTRoutine gencode::path::kRoutines[] = {
     /*   0 */ ROUTINE(FEmptyPath),
     /*   1 */ ROUTINE(FNotAPath),
-    /*   2 */ ROUTINE(FTextToPath),
-    /*   3 */ ROUTINE(FPathCmpLexical),
-    /*   4 */ ROUTINE(FIsAPath),
-    /*   5 */ ROUTINE(FIsEmptyPath),
-    /*   6 */ ROUTINE(FPathToDSString),
-    /*   7 */ ROUTINE(FStringToPath),
-    /*   8 */ ROUTINE(FPTmpDir),
+    /*   2 */ ERR_ROUTINE(FTextToPath),
+    /*   3 */ ROUTINE_OR(FPathCmpLexical, 1),
+    /*   4 */ ROUTINE_OR(FIsAPath, 0),
+    /*   5 */ ROUTINE_OR(FIsEmptyPath, 1),
+    /*   6 */ ERR_ROUTINE(FPathToDSString),
+    /*   7 */ ERR_ROUTINE(FStringToPath),
+    /*   8 */ ERR_ROUTINE(FPTmpDir),
 };
 GENCODE_MODULE(PathGencodeCallbacks, 13, path, 9)

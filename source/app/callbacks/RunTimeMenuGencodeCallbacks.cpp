@@ -6,6 +6,6 @@ const RTRoutine gencode::menu::kRoutines[] = {
     /*   1 */ ANSWERING(RTMGetMenuItemInfo, kNotSupportedErr),
     /*   2 */ ANSWERING(RTMGetMenuShortcutInfo, kNotSupportedErr),
     /*   3 */ ANSWERING(RTMAddMenuSelOccur, kNotSupportedErr),
-    /*   4 */ ROUTINE(RTMGetCurKQsMenu),
+    /*   4 */ ERR_ROUTINE(RTMGetCurKQsMenu),
 };
 GENCODE_MODULE(RunTimeMenuGencodeCallbacks, 29, menu, 5)

@@ -127,7 +127,7 @@ MgErr WQueueEvent(WEvent event, bool unique, int32_t loopKind)
     return PostEvent(event, unique, loopKind);
 }
 
-static WEvent ProcEvent(WProc proc, void* const args[4], int32_t level, WHoldProc hold)
+static WEvent ProcEvent(WProc proc, std::initializer_list<void*> args, int32_t level, WHoldProc hold)
 {
     WEvent event;
     event.what = kWEventProc;
@@ -135,15 +135,15 @@ static WEvent ProcEvent(WProc proc, void* const args[4], int32_t level, WHoldPro
     event.level = level;
     event.flag = 1;
     event.call.proc = proc;
-    std::copy_n(args, 4, event.call.args);
+    std::ranges::copy(args, event.call.args);
     event.call.hold = hold;
     return event;
 }
 
-MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* const args[4], WHoldProc hold,
+MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* a, void* b, void* c, void* d, WHoldProc hold,
                      WDuplicateProc duplicate, void* argument1, void* argument2)
 {
-    return PostEvent(ProcEvent(proc, args, level, hold), unique, loopKind, duplicate, argument1, argument2);
+    return PostEvent(ProcEvent(proc, {a, b, c, d}, level, hold), unique, loopKind, duplicate, argument1, argument2);
 }
 
 MgErr WPostQuitEvent()
@@ -269,8 +269,8 @@ int32_t WPurgeWindowEvents(Wind window) { return WPurgeEvents(RemoveWindEvent, w
 static int32_t PurgeEventType(const WEvent* event, void* what) { return event->what == int32_t(what); }
 int32_t WPurgeEventsOfType(int32_t what) { return WPurgeEvents(PurgeEventType, reinterpret_cast<void*>(what)); }
 
-int32_t WPurgePostedProcEvents(WProc proc, void* const args[4])
+int32_t WPurgePostedProcEvents(WProc proc, void* a, void* b, void* c, void* d)
 {
-    WEvent event = ProcEvent(proc, args, 0, nullptr);
+    WEvent event = ProcEvent(proc, {a, b, c, d}, 0, nullptr);
     return WPurgeEvents([](const WEvent* queued, void* wanted) { return int32_t(EventsEqual(*queued, *static_cast<WEvent*>(wanted))); }, &event);
 }

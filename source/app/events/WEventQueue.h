@@ -24,21 +24,23 @@ MgErr PostEvent(const WEvent& event, bool unique, int32_t loopKind, WDuplicatePr
                 void* argument1 = nullptr, void* argument2 = nullptr);
 extern "C" {
 MgErr WQueueEvent(WEvent event, bool unique, int32_t loopKind);  // for events that are no unit's
-MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* const args[4],
-                     WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
+MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* a = nullptr, void* b = nullptr,
+                     void* c = nullptr, void* d = nullptr, WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
                      void* argument2 = nullptr);
 MgErr WPostQuitEvent();
 }
 
 // Both are called with the queue locked: they must not post. Non-zero holds an event back for now.
 using WEventFilterProc = int32_t (*)(const WQEvent* entry);
+extern "C" {
 void WSetEventFilterProc(WEventFilterProc filter);
 
 int32_t WGetNextEvent(WEvent* event);  // 1: taken
+int32_t WCountReadyEvents();
+}
 // Events are numbered as they are posted; the numbers wrap. *more: others up to that one are queued, or held back.
 uint32_t WLastPostedEvent();
 int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more);
-int32_t WCountReadyEvents();
 bool WIsEventReady();  // nobody holds it back, not even who posted it
 
 // The number of events removed. The predicate gets a copy, without a lock held; what it throws ends the purge.
@@ -47,5 +49,5 @@ extern "C" {
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument);
 int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(int32_t what);
-int32_t WPurgePostedProcEvents(WProc proc, void* const args[4]);
+int32_t WPurgePostedProcEvents(WProc proc, void* a = nullptr, void* b = nullptr, void* c = nullptr, void* d = nullptr);
 }

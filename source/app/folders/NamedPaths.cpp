@@ -27,6 +27,6 @@ MgErr jqNamedPathRefs::Register()
         Name(PathRef::kApplicationPath, FGetAppPath);
     });
     if (err)
-        DBG_REPORT(kDWarnInternal, "Can't form all jqNamedPathRefs");
+        DBG_REPORT(kDWarn, "Can't form all jqNamedPathRefs");
     return err;
 }

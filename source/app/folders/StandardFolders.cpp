@@ -9,6 +9,7 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "core/VersionText.h"
+#include "diagnostics/errors/Language.h"
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
@@ -127,6 +128,8 @@ void DisposeStandardFolders()
     delete std::exchange(gFolders, nullptr);
 }
 
+PathRef* SharedFolder() { return gFolders && gFolders->shared.Depth() > 0 ? &gFolders->shared : nullptr; }
+
 const std::vector<PathRef>& KQSearchPaths() { return gFolders->search; }
 MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return CodeOf([&] { gFolders->search = paths; }); }
 
@@ -179,6 +182,24 @@ MgErr FInstantiationCacheDir(Path out, const DirChain*)
         VersionToPStr(gJQAPIVersion, version);
         return Below(base, {"InstCache", std::string(version + 1, version + 1 + version[0]).c_str()});
     });
+}
+
+MgErr FLanguageResDir(Path out)
+{
+    const std::string language = GetJQLanguageName();
+    const MgErr err = out ? FResDir(&out) : kArgErr;
+    return err || language.empty() ? err : out->TryAppend(language);
+}
+
+MgErr NewAppPath(Path* out)
+{
+    if (!out)
+        return kArgErr;
+    *out = FEmptyPath(nullptr);
+    const MgErr err = *out ? FAppPath(out) : kMemErr;
+    if (err)
+        FDestroyPath(out);
+    return err;
 }
 
 MgErr FGetSpecialDir(int32_t kind, Path out)

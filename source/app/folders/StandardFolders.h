@@ -26,11 +26,15 @@ extern "C" {
 [[nodiscard]] MgErr FDefaultDataLocDir(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FFQSharedDirOld(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources in the engine's language
+[[nodiscard]] MgErr NewAppPath(Path* out);      // a new path: that of the engine's folder. kMemErr
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
 [[nodiscard]] MgErr FGetSpecialDir(int32_t kind, Path out);
 
 }
+
+PathRef* SharedFolder();  // of all products of the maker. Null: this machine has none
 
 // Where units are looked for, in order; see IPaths.
 const std::vector<PathRef>& KQSearchPaths();

@@ -2,6 +2,7 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/events/PendingWork.h"
+#include "app/folders/StandardFolders.h"
 #include "core/ServiceRegistry.h"
 #include "core/VersionText.h"
 #include "diagnostics/errors/Language.h"
@@ -20,10 +21,11 @@ const char* JQMGAppInterface::GetJQEditorVersionSimpleStr()
     return text.c_str();
 }
 
-// Version 10 is that of 2010.
+// Version 10 is that of 2010, whatever its fixes.
 const char* JQMGAppInterface::GetAppVersYearBasedStr()
 {
-    static const std::string text = "20" + VersionToString(gJQEditorVersion, kVersionText);
+    const std::string version = VersionToString(gJQEditorVersion, kVersionMajorMinor);
+    static const std::string text = "20" + version.substr(0, version.find('.'));
     return text.c_str();
 }
 
@@ -38,4 +40,4 @@ int32_t JQMGAppInterface::BackgroundExecImportant() { return BackgroundWorkImpor
 int32_t JQMGAppInterface::AppHasPendingWork() { return AnyWorkPending(); }
 void JQMGAppInterface::DoAppsPendingWork() { DoPendingWork(); }
 int32_t JQMGAppInterface::GetJQRsrcFileRefNum() { return GetAppState()->m_resourceFile; }
-PathRef* JQMGAppInterface::GetSharedDirectory() { return nullptr; }  // no setting names one
+PathRef* JQMGAppInterface::GetSharedDirectory() { return SharedFolder(); }

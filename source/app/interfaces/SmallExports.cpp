@@ -70,3 +70,12 @@ int32_t HasFileCacheOpenedFile(const void*) { return 0; }
 int32_t EnableRefLeakReporting() { return 0; }
 int32_t MaxNewDialog() { return kNotSupportedErr; }
 int32_t GetTargetStringForAssistant() { return 0; }
+
+void OpenSubWindow(...) {}
+void ControlHelpWindow(...) {}
+void GetHelpWindowStatus(...) {}
+void ProgRetrieveRun(...) {}
+void SceneGraphProcessUpdateQueue(...) {}
+MgErr ControlOnlineHelp(...) { return kNotSupportedErr; }
+
+int32_t EIOGetLocalConfigLinkRefCount() { return 0; }

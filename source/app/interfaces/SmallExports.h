@@ -58,6 +58,16 @@ void LogFileHasBeenSaved();
 int32_t HasFileCacheOpenedFile(const void* path);  // 0: there is no such cache
 int32_t EnableRefLeakReporting();  // 0: nothing is reported here
 int32_t MaxNewDialog();  // kNotSupportedErr
+
+// What only a screen would show. These do nothing.
+void OpenSubWindow(...);
+void ControlHelpWindow(...);
+void GetHelpWindowStatus(...);
+void ProgRetrieveRun(...);
+void SceneGraphProcessUpdateQueue(...);
+MgErr ControlOnlineHelp(...);  // kNotSupportedErr
+
+int32_t EIOGetLocalConfigLinkRefCount();  // 0: no program links to a configuration of this machine
 int32_t GetTargetStringForAssistant();  // 0
 
 }

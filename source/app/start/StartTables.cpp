@@ -66,7 +66,6 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
-#include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
@@ -96,6 +95,7 @@
 #include "server/AppServerExec.h"
 #include "server/web/WebServerModule.h"
 #include "services/queues/QueuesAndNotifiersService.h"
+#include "services/fifos/RTFifos.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptServer.h"
@@ -148,7 +148,7 @@ static MgErr HandOver()
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     Component<INotifierEvents>::Provide(GetNotifierEvents());
     SetFeedClassCreator(CreateJQClassInstance);
-    SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
+    SetThMsgPumpHook(PumpMessages);
     return kNoErr;
 }
 
@@ -210,16 +210,11 @@ static MgErr StartExecution()
     if (err)
         return err;
     RegisterPendingWork(&kExecution);
-    gJQMainImports.isOnUnitThread = [] {
-        const EContext* const context = GetCurrentECTX();
-        return context && context->ownsThread;
-    };
     return kNoErr;
 }
 
 static void StopExecution()
 {
-    gJQMainImports.isOnUnitThread = nullptr;
     UnregisterPendingWork(&kExecution);
     UninitExec();
 }
@@ -373,8 +368,8 @@ std::vector<StartStep> AppSteps()
 {
     return StartTable({
         ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
-        ServiceStep(GetJQResourceService()),
-        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
+        ServiceStep(GetJQResourceService()),          // may give numbered settings other names: who reads one comes later
+        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},  // before anybody reads settings
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
@@ -384,12 +379,13 @@ std::vector<StartStep> AppSteps()
         ServiceStep(ObjMgrService()),
         ServiceStep(GetOleService()),
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
+        {"refnums of FIFOs", [] { return RegisterIsARefnumFunction(kRefFIFO, IsFIFORefNum); }},  // their library comes with the first one
         {"refnums of connections", RegisterConnectionRefnums},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
         {"compression level", InitZCompressLevel, nullptr, kGoOn},
         {"path settings", ReadPathSettings, nullptr, kGoOn},
-        {"standard folders", InitStandardFolders, DisposeStandardFolders},
+        {"standard folders", InitStandardFolders, DisposeStandardFolders},  // some settings name a folder in them
         {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},
         {"settings", StartSettings, StopSettings},
         {"shared variables", VariableComponentInit, VariableComponentUninit},  // stops when no unit is left
@@ -402,35 +398,36 @@ std::vector<StartStep> AppSteps()
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetEventService()),
         ServiceStep(GetDialogService(), kGoOn),
-        {"archives", StartArchives, StopArchives},
+        {"archives", StartArchives, StopArchives},  // units may lie in them
         {"files that were left over", [] { return LeaveToMainLoop<RemoveInstanceExtractionFiles>(), kNoErr; }},
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetLoadTracerService(), kGoOn),
         {"user-defined classes", StartClasses, StopClasses},
-        ServiceStep(GetAppServerService()),
+        ServiceStep(GetAppServerService()),  // gives each context its application object
         {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"errors that nobody handles", StartUnhandledErrors, StopUnhandledErrors},
-        {"instruments", StartInstruments, StopInstruments},
+        {"instruments", StartInstruments, StopInstruments},  // the clean-ups of programs, which end with the contexts, close sessions
         {"names for I/O controls", StartTags, StopTags},
         {"messages of connections", [] { return RegisterPendingWork(&kMessages), kNoErr; }, [] { UnregisterPendingWork(&kMessages); }},
-        {"development hosts", StartHostProtocol, StopHostProtocol},
-        {"debuggers", StartWatching, StopWatching},
+        {"development hosts", StartHostProtocol, StopHostProtocol},  // each context listens for one
+        {"debuggers", StartWatching, StopWatching},  // the last clumps that they hold go on as the contexts stop
         {"front panels", StartPanels, StopPanels},
         ServiceStep(GetContextService()),
+        // From here on what a program may lack
         {"names of machines", StartMachineNames, StopMachineNames},
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"user sessions", InitUserSessions, UninitUserSessions, kGoOn},
         ServiceStep(GetFeedlinkService(), kGoOn),
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
         {"web server", StartWebServer, StopWebServer, kGoOn},
-        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
+        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},  // of all these
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
-        {"launcher of units", StartUnitLauncher, StopUnitLauncher},
+        {"launcher of units", StartUnitLauncher, StopUnitLauncher},  // closes the units while all that they use is there
         {"automatic launch", SetReadyForClients},
-        {"clients", StartJQClients, StopJQClients},
-        {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},
+        {"clients", StartJQClients, StopJQClients},  // from outside: they are told that nobody answers any more
+        {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},  // or they couldn't end
         {"ports for development hosts", [] { return kNoErr; }, CloseHostListeners},
     });
 }

@@ -21,7 +21,6 @@
 #include "host/notices/TargetErrorLog.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
-#include "loading/LoadProgress.h"
 #include "loading/OpenInstrument.h"
 #include "platform/Console.h"
 #include "units/Gexon.h"
@@ -64,13 +63,15 @@ static void TellOfEnd(void* unit)
     WriteToConsole(line);
 }
 
-// A program is a unit's file, or an archive that holds it.
+// A program is a unit's file, or an archive of them: then its units say which of them run.
 static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags flags)
 {
     QuadChar type = 0, creator = 0;
     const bool isArchive = !RGetFileTypeAndCreator(&file, &type, &creator) && type == kArchiveFileType;
-    if (isArchive)
+    if (isArchive) {
+        flags.Clear(LoadStateFlags::kForceRun);
         return OpenTopLevelKQs(context, &file, flags);
+    }
     Gexon* unit = nullptr;
     const MgErr err = OpenInstrument(context, &file, &unit, flags);
     if (unit && flags.Has(LoadStateFlags::kIsATopLevelLoad))
@@ -123,8 +124,10 @@ static MgErr OpenApplication(LoadStateFlags flags)
         return kNotFoundErr;
     }
     const MgErr err = OpenAndReport(gMyComputerJQContext, application, flags);
-    if (err)
+    if (err) {
         (void)EJQLogLevel0(kStartupAppInvalidErr, "Not a valid startup application");
+        TellUser(StartupText(5, "Not a valid startup application"), kDWarn);
+    }
     (void)LogStartupAppDependencies(gMyComputerJQContext, &application);
     return err;
 }
@@ -191,7 +194,6 @@ MgErr StartUnitLauncher()
 {
     static UnitLauncher launcher;
     gJQMainImports.launcher = &launcher;
-    gJQMainImports.isLoading = RegisterLoadInProgress::AnyLoadInProgress;
     RegisterKQFileTypes();
     return kNoErr;
 }
@@ -212,6 +214,5 @@ void StopUnitLauncher()
     Component<IAppServerExec>::Get().AppServerShutDown(nullptr);
     LetStoppedUnitsEnd();
     (void)CleanUpTestSet(0, 0, nullptr, false);  // what refuses stays until its context ends
-    gJQMainImports.isLoading = nullptr;
     gJQMainImports.launcher = nullptr;
 }

@@ -44,9 +44,10 @@ void GetOfstOfOneLvlDataOfstForOMUDClass(int32_t* offset)
 int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index)
 {
     if (!index) {
-        DBG_REPORT(kDWarnInternal, "Cannot pass NULL to UDClassInstGetDispatchIndex");
+        DBG_REPORT(kDWarn, "Cannot pass NULL to UDClassInstGetDispatchIndex");
         return DispatchTable::kNoIndex;
     }
+    *index = DispatchTable::kNoIndex;  // also when memory is short
     OMUDClass* const cls = value->GetClass();
     return *index = cls ? cls->GetDispatchIndex(StdStringFromPStr(method)) : DispatchTable::kNoIndex;
 }
@@ -88,7 +89,7 @@ static void StopCaller(const OMUDClass& cls, int32_t node, DSHeader* caller)
 MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node, DSHeader* caller)
 {
     if (!implementation) {
-        DBG_REPORT(kDWarnInternal, "Cannot pass NULL to UDClassInstGetDispatchDSH");
+        DBG_REPORT(kDWarn, "Cannot pass NULL to UDClassInstGetDispatchDSH");
         return kFailureErr;
     }
     *implementation = nullptr;

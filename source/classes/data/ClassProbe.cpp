@@ -76,7 +76,7 @@ MgErr CopyToClassProbe(const UDClassInstPtr& value, const TDR& cluster, void* de
 {
     const TDRCluster probe(cluster);
     if (!probe.GetNumElts()) {
-        DBG_REPORT(kDWarnInternal, "Someone passed a non-cluster or empty cluster to PopulateUDClassProbe");
+        DBG_REPORT(kDWarn, "Someone passed a non-cluster or empty cluster to PopulateUDClassProbe");
         return kFailureErr;
     }
     OMUDClass* const cls = value.GetClass();

@@ -43,11 +43,11 @@ static int32_t IdentInvokeUsageToMemberKQUsage(InvokeUsage usage)
     if (uint32_t(usage) < std::size(kMemberUsages))
         return kMemberUsages[usage];
     if (usage == kAPIOldProperty)
-        DBG_REPORT(kDWarn, "kAPIPropertyNoCareRW, kAPIPropertyReadable, and kAPIPropertyWritable are no longer used!");
+        DBG_REPORT(kDWarnInternal, "kAPIPropertyNoCareRW, kAPIPropertyReadable, and kAPIPropertyWritable are no longer used!");
     else if (usage == kAPI_LASTITEM)
-        DBG_REPORT(kDWarn, "UDClassAPILinkObj::IdentInvokeUsageToMemberKQUsage: IdentToInvokeUsage was kAPI_LASTITEM, that is bad.");
+        DBG_REPORT(kDWarnInternal, "UDClassAPILinkObj::IdentInvokeUsageToMemberKQUsage: IdentToInvokeUsage was kAPI_LASTITEM, that is bad.");
     else
-        DBG_REPORT(kDWarn, "UDClassAPILinkObj::IdentInvokeUsageToMemberKQUsage: IdentToInvokeUsage returned new value (" << usage
+        DBG_REPORT(kDWarnInternal, "UDClassAPILinkObj::IdentInvokeUsageToMemberKQUsage: IdentToInvokeUsage returned new value (" << usage
                                                                                                                        << "), what should we do here?");
     return 0;
 }

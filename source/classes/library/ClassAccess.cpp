@@ -12,7 +12,7 @@ int32_t UDClassLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj
         return JQLibrary::CheckAccessScope(scope, caller);
     if (scope == LibraryItem::kProtected)
         return CheckProtectedAccess(caller);
-    DBG_REPORT(kDWarnInternal, "Unexpected scope " << int32_t(scope));
+    DBG_REPORT(kDWarn, "Unexpected scope " << int32_t(scope));
     return kUnknownScope;
 }
 
@@ -63,6 +63,6 @@ JQGuidType UDClassLibrary::GetFriendshipGUID(const QualifiedName& library) const
     const LinkRef* const toControl = GetPrivDataCtlRef();
     if (toControl && toControl->GetRefee())
         return static_cast<const KQLinkObj*>(toControl->GetRefee())->FindFriendshipGuid(library);
-    DBG_REPORT(kDWarn, "Unable to retrieve private data control!");
+    DBG_REPORT(kDWarnInternal, "Unable to retrieve private data control!");
     return gNullJQGuid;
 }

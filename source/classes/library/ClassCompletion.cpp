@@ -192,7 +192,7 @@ MgErr UDClassLibrary::RebuildMemberIdentityLists()
                 const MemberKQItem* const member = static_cast<const UDClassLibToMemberKQLinkRef&>(ref).GetMember();
                 m_members[member && member->IsStaticMethod() ? kStaticMembers : kDynamicMembers].push_back(ref.Identity());
             } else if (!ref.Is(UDClassLibToPrivDataCtlLinkRef::kType)) {
-                DBG_REPORT(kDWarnInternal, "Unhandled linkref type: from UDClass library to something else. type=" << uint32_t(ref.GetType()));
+                DBG_REPORT(kDWarn, "Unhandled linkref type: from UDClass library to something else. type=" << uint32_t(ref.GetType()));
             }
         }
     });

@@ -12,7 +12,7 @@ uint32_t ClassDependencies::NumDependentClasses() const
     if (m_state == kComputed)
         return m_classes.size();
     if (m_state < kComputed)
-        DBG_REPORT(kDWarnInternal, "Must run UpdateAllDataDefinitionDependencies() before calling this function.");
+        DBG_REPORT(kDWarn, "Must run UpdateAllDataDefinitionDependencies() before calling this function.");
     return kNoDependentCount;
 }
 

@@ -22,7 +22,7 @@ void UDClassLibrary::GeneologyUnload()
 void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
 {
     if (!cls || cls->IsPlaceholder()) {
-        DBG_REPORT(kDWarnInternal, (cls ? "Should not pass a place holder class to UDClassLibrary::ReplaceAllWithPlaceHolder"
+        DBG_REPORT(kDWarn, (cls ? "Should not pass a place holder class to UDClassLibrary::ReplaceAllWithPlaceHolder"
                                         : "NULL udClassPtr passed to UDClassLibrary::ReplaceAllWithPlaceHolder"));
         return;
     }
@@ -137,7 +137,7 @@ bool UDClassLibrary::ShouldDodgeRemoval()
 bool UDClassLibrary::InheritsFromLibrary(const UDClassLibrary* ancestor) const
 {
     if (!ancestor) {
-        DBG_REPORT(kDWarnInternal, "UDClassLibrary::InheritsFromLibrary was NULLed");
+        DBG_REPORT(kDWarn, "UDClassLibrary::InheritsFromLibrary was NULLed");
         return false;
     }
     for (const UDClassLibrary* library = this; library; library = library->GetParentClassLibrary())

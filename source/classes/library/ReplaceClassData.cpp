@@ -16,7 +16,7 @@
 MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
 {
     if (!cls->GetReplacement()) {
-        DBG_REPORT(kDWarn, "Why did we call this if we don't need to replace anything?");
+        DBG_REPORT(kDWarnInternal, "Why did we call this if we don't need to replace anything?");
         return kNoErr;
     }
     JQContext* const context = cls->GetIdentity().GetContext();
@@ -26,7 +26,7 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
         note(ReplaceClassValuesInKQ(*unit, cls));
     for (Gexon* const unit : gKQsNotInTestSet) {
         if (!unit)
-            DBG_REPORT(kDWarnInternal, "NULL KQ on UDClass replacement list!");
+            DBG_REPORT(kDWarn, "NULL KQ on UDClass replacement list!");
         else if (unit->GetContext() == context)
             note(ReplaceClassValuesInKQ(unit, cls));
     }

@@ -55,13 +55,13 @@ MgErr OMUDClass::SetupControlKQ()
 {
     if (!m_control) {
         if (!m_isPlaceholder)
-            DBG_REPORT(kDWarnInternal, "This function should not be called before mCtrlKQ is established.");
+            DBG_REPORT(kDWarn, "This function should not be called before mCtrlKQ is established.");
         return m_isPlaceholder ? kNoErr : kFailureErr;
     }
     if (m_control->m_persistFlags1 & kKQPaneEdited)
-        DBG_REPORT(kDWarnInternal, "Shouldn't have ctlEdtChgMask set on [" << m_control->m_identity << "] in OMUDClass::SetupControlKQ.");
+        DBG_REPORT(kDWarn, "Shouldn't have ctlEdtChgMask set on [" << m_control->m_identity << "] in OMUDClass::SetupControlKQ.");
     if ((m_control->m_persistFlags1 & kKQAnyTypedef) != kKQAnyTypedef) {
-        DBG_REPORT(kDWarnInternal, "The .ctl for a udClass should have the strict typedef bits set. " << m_control->m_identity << " does not have these set.");
+        DBG_REPORT(kDWarn, "The .ctl for a udClass should have the strict typedef bits set. " << m_control->m_identity << " does not have these set.");
         return kCorruptErr;
     }
     (void)SetOrClearBadKQLibrary(m_control, true, nullptr, nullptr);
@@ -93,7 +93,7 @@ MgErr OMUDClass::TakeTypes(const TDR& oneLevel, const TDR& allLevels)
     m_allLvlTDR = TDRCluster(allLevels);
     for (const auto& [type, name] : {std::pair<const TDR&, const char*>(m_oneLvlTDR, "mOneLvlTDR"), {m_allLvlTDR, "mAllLvlTDR"}})
         if (!type.IsValid()) {
-            DBG_REPORT(kDWarnInternal, "UDClass subTD " << name << " must be cluster for " << m_identity);
+            DBG_REPORT(kDWarn, "UDClass subTD " << name << " must be cluster for " << m_identity);
             return kArgErr;
         }
     return kNoErr;
@@ -143,7 +143,7 @@ int32_t OMUDClass::OneLvlDataOfst(ITargetPlatformAlignment* target) const
 {
     if (m_levelIndex != kNoLevel)
         return m_allLvlTDR.GetEltOffset(m_levelIndex, target);
-    DBG_REPORT(kDWarnInternal, "Should not call OneLvlDataOfst if OneLvlTDR returns zero elt cluster type.");
+    DBG_REPORT(kDWarn, "Should not call OneLvlDataOfst if OneLvlTDR returns zero elt cluster type.");
     return 0;
 }
 
@@ -226,7 +226,7 @@ MgErr OMUDClass::InitAsUltimateBaseClass()
 {
     constexpr int32_t kItsName = 7001;
     if (gUltimateBaseAlreadyInitialized) {
-        DBG_REPORT(kDWarnInternal, "Cannot initialize two UD Classes as the ultimate base class.");
+        DBG_REPORT(kDWarn, "Cannot initialize two UD Classes as the ultimate base class.");
         return kFailureErr;
     }
     return CodeOf([&]() -> MgErr {

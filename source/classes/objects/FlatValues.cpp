@@ -28,7 +28,7 @@ MgErr CopyThroughFlatData(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDCl
     const uint32_t read = UnflattenDataFromBuffer((*text.Get())->str, length, cls->GetInstanceType(), to, cls->GetIdentity().GetContext(), &err, kFlatDataVersion,
                                                   GetNonSwappingEndianizer(), 0);
     if (!err && read != length) {
-        DBG_REPORT(kDWarnInternal, "Data size mismatch in UDClassInstPtr::CopyCORE !");
+        DBG_REPORT(kDWarn, "Data size mismatch in UDClassInstPtr::CopyCORE !");
         return misfit;
     }
     return err;

@@ -56,7 +56,7 @@ OMUDClass* OMUDClass::CommonAncestor(OMUDClass* a, OMUDClass* b)
     for (OMUDClass* cls = b; cls; cls = cls->GetParentClass())
         if (cls == a || cls->IsAncestorOf(a))
             return cls;
-    DBG_REPORT(kDWarnInternal, "this should never be reached since UltBaseClass is parent of everyone.");
+    DBG_REPORT(kDWarn, "this should never be reached since UltBaseClass is parent of everyone.");
     return nullptr;
 }
 
@@ -148,7 +148,7 @@ MgErr OMUDClass::ConfirmLists(int32_t which) const
         const std::vector<LinkIdentity>& identities = m_library->MemberIdentities(list);
         const std::vector<Gexon*>& units = m_members[list];
         if (units.size() != identities.size()) {
-            DBG_REPORT(kDWarnInternal, "Different number of elements in OMUDClass::ConfirmLists");
+            DBG_REPORT(kDWarn, "Different number of elements in OMUDClass::ConfirmLists");
             return kFailureErr;
         }
         for (size_t i = 0; i < units.size(); i++)
@@ -206,7 +206,7 @@ Gexon* OMUDClass::FindMemberKQ(int32_t usage, const std::string& name) const
         if (usage > kInheritedStatic && usage <= kLastUsage)
             return nullptr;
         if (usage != kDynamic)
-            DBG_REPORT(kDWarnInternal, "Unknown value. Enum extended without fixing switch.");
+            DBG_REPORT(kDWarn, "Unknown value. Enum extended without fixing switch.");
         return FindIn(m_members[UDClassLibrary::kDynamicMembers], name);
     }
 }

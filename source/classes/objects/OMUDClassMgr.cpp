@@ -65,7 +65,7 @@ OMUDClassMgr::~OMUDClassMgr()
 
 static int32_t IsUDClassInstRefNum(JQContext*, int32_t, int32_t)
 {
-    DBG_REPORT(kDWarn, "Should not be passing UDClass to FPIsARefnum ");
+    DBG_REPORT(kDWarnInternal, "Should not be passing UDClass to FPIsARefnum ");
     return 0;
 }
 

@@ -35,7 +35,7 @@ public:
         if (type.IsArray())
             return VisitArray(DataPtr(static_cast<UHandle*>(data), type));
         if (type.IsArrayInterface())
-            DBG_REPORT(kDWarn, "FindAndReplaceDataForUDClass_Recurse : array interface not handled");
+            DBG_REPORT(kDWarnInternal, "FindAndReplaceDataForUDClass_Recurse : array interface not handled");
         return type.IsClust() && VisitCluster(TDRCluster(type), static_cast<uint8_t*>(data));
     }
     int32_t VisitData(const TDR& type, void* data) override
@@ -47,7 +47,7 @@ public:
     MgErr VisitAll(const TDR& type, void* data)
     {
         if (!data) {
-            DBG_REPORT(kDWarn, "NULL dsp cannot be handled. How did dsp become NULL?");
+            DBG_REPORT(kDWarnInternal, "NULL dsp cannot be handled. How did dsp become NULL?");
             return kArgErr;
         }
         Visit(type, data);

@@ -20,7 +20,7 @@ bool UDClassInstPtr::IsDefaultDefaultOf(const OMUDClass* cls) const { return cls
 bool UDClassInstPtr::IsDefaultDefault() const
 {
     if (!instance)
-        DBG_REPORT(kDWarnInternal, "ptr is NULL, must be default-default");
+        DBG_REPORT(kDWarn, "ptr is NULL, must be default-default");
     return !instance || IsDefaultDefaultOf(instance->cls);
 }
 
@@ -70,7 +70,7 @@ MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
     if (!err && parent && cls->LevelIndex() != OMUDClass::kNoLevel)
         err = CopyControlDefaults(cls, cls->GetOneLvlData(instance->data));
     if (err) {
-        DBG_REPORT(kDWarn, "Error in UDClassInstPtr::InflateForOMUDClass. err=" << err);
+        DBG_REPORT(kDWarnInternal, "Error in UDClassInstPtr::InflateForOMUDClass. err=" << err);
         (void)DeflateClassDefault();
     }
     return err;
@@ -196,7 +196,7 @@ MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, O
 MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, const JQContext* context)
 {
     if (!from) {
-        DBG_REPORT(kDWarnInternal, "NULL ptr.  'this' has not been inflated!");
+        DBG_REPORT(kDWarn, "NULL ptr.  'this' has not been inflated!");
         return kArgErr;
     }
     const JQContext* const own = from.GetClass()->GetIdentity().GetContext();
@@ -324,7 +324,7 @@ static bool EndsUse(OMUDClass* cls)
 
 void ReleaseUnused(OMUDClass* cls)
 {
-    if (EndsUse(cls) && Component<IJQMain>::Get().WPostUserProc({UnloadProc, {cls}, false, 1, PostLevel::kRoot})) {
+    if (EndsUse(cls) && Component<IJQMain>::Get().WPostUserProc({.proc = UnloadProc, .args = {cls}, .disturbs = Disturbs::kCalls})) {
         cls->EndUnloading();
         cls->Release();
     }
@@ -339,7 +339,7 @@ int32_t UDClassInstPtr::Release(bool mayUnload)
     instance = nullptr;
     const int32_t left = cls->CountDeflation();
     if (left < 0)
-        DBG_REPORT(kDWarnInternal, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
+        DBG_REPORT(kDWarn, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
     if (mayUnload && cls->ClassHoldingInflationCount() <= 0 && (cls->HasLibrary() || cls->IsRemovedWhenUnused()))
         ReleaseUnused(held.Detach());
     return size;

@@ -321,16 +321,17 @@ static void ClampRange(int32_t size, int32_t* index, int32_t* length)
     *length = end > start ? end - start : 0;
 }
 
-// Into a block of its own: the sizes, without the dimension that only one slice is taken of.
-static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t dropped, uint32_t headerSize, uint32_t bytes, bool isFixed,
+// Into a block of its own: the sizes, without the dimension that only one slice is taken of. That of a bounded array has its whole capacity
+// from the start, which is 0 for others.
+static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t dropped, uint32_t headerSize, uint32_t bytes, uint32_t capacity,
                               UHandle* array)
 {
-    if (!bytes && (!isFixed || !*array))
+    if (!bytes && (!capacity || !*array))
         return DSDisposeHandle(std::exchange(*array, nullptr));
-    if (isFixed && (!*array || DSGetHandleSize(*array) < headerSize + bytes))
+    if (capacity && *array && DSGetHandleSize(*array) < headerSize + bytes)
         return kArgErr;
-    if (!isFixed)
-        if (const MgErr err = DSSetHandleSizeOrNewHandle(array, headerSize + bytes))
+    if (!capacity || !*array)
+        if (const MgErr err = DSSetHandleSizeOrNewHandle(array, headerSize + std::max(bytes, capacity)))
             return err;
     int32_t* to = SizesIn(*array);
     for (int32_t i = 0; i < dimensions; i++)
@@ -339,16 +340,22 @@ static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t 
     return kNoErr;
 }
 
-static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, uint8_t* to, DeletedPart part)
+// Where the type fixes the size, zeros take the place of what is deleted, behind the others.
+static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, uint8_t* to, bool keepsSize, DeletedPart part)
 {
     const uint32_t head = index * slices.size, gap = length * slices.size, tail = slices.count * slices.size - head - gap;
     for (uint32_t i = 0; i < slices.blocks; i++, from += head + gap + tail) {
         if (to)
             MoveBlock(from, to, head);
         part.Take(from + head, gap);
-        if (to)
-            MoveBlock(from + head + gap, to + head, tail);
-        to = to ? to + head + tail : nullptr;
+        if (!to)
+            continue;
+        MoveBlock(from + head + gap, to + head, tail);
+        to += head + tail;
+        if (keepsSize) {
+            ClearMem(to, gap);
+            to += gap;
+        }
     }
 }
 
@@ -356,17 +363,19 @@ static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8
 static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltSize, int32_t headerSize, const TDRArrayBase& type, bool isFixed,
                           UHandle* array)
 {
-    const uint32_t bytes = NArrayElts(dimensions, sizes, nullptr) * eltSize;
     for (int32_t i = 0; i < dimensions; i++)
         if (!type || !IsFixedSize(type.GetDimSize(i)))
             SizesIn(*array)[i] = sizes[i];
+    sizes = SizesIn(*array);
+    const uint32_t bytes = NArrayElts(dimensions, sizes, nullptr) * eltSize, room = DSGetHandleSize(*array) - headerSize;
     if (isFixed) {  // what is left behind the elements has moved: nobody may release it a second time
-        ClearMem(**array + headerSize + bytes, DSGetHandleSize(*array) - headerSize - bytes);
+        if (bytes < room)
+            ClearMem(**array + headerSize + bytes, room - bytes);
         return kNoErr;
     }
     if (std::all_of(sizes, sizes + dimensions, [](int32_t size) { return size == 0; }))
         return DSDisposeHandle(std::exchange(*array, nullptr));
-    return DSSetHandleSize(*array, headerSize + bytes);
+    return DSSetHSzClr(*array, headerSize + bytes);
 }
 
 MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint32_t dimensionCounts, int32_t eltSize, int32_t headerSize,
@@ -383,9 +392,12 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
     if (NArrayElts(dimensions, sizes, &tooMany), tooMany || (!isSlice && deletedDimensions != dimensions) || (isSlice && length > 1))
         return kArgErr;
     const TDRArrayBase outputTD(outputIndex >= 0 ? map->GetTME(outputIndex).GetTD() : TDR());
-    const bool isFixed = outputTD && GetFixedArrayEltCount(outputTD) != kVariableSize;
+    const int32_t capacity = outputTD ? GetFixedArrayEltCount(outputTD) : kVariableSize;
+    const bool isFixed = capacity != kVariableSize;
+    const bool keepsSize = outputTD && IsFixedSize(outputTD.GetDimSize(dimension));
     const Slices slices(sizes, dimensions, dimension, eltSize);
-    const uint32_t deletedBytes = slices.blocks * length * slices.size, keptBytes = slices.blocks * (slices.count - length) * slices.size;
+    const uint32_t deletedBytes = slices.blocks * length * slices.size,
+                   keptBytes = slices.blocks * (slices.count - (keepsSize ? 0 : length)) * slices.size;
     const bool hasOutput = output && *output;
     if ((hasOutput && DSGetHandleSize(*output) < headerSize + keptBytes) || (deleted && !deletedHeaderSize && int32_t(deletedBytes) > eltSize))
         return kArgErr;
@@ -396,13 +408,14 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
         int32_t deletedSizes[kMaxDimensions];
         std::copy_n(sizes, dimensions, deletedSizes);
         deletedSizes[dimension] = length;
-        if (const MgErr err = MakeDeletedArray(deletedSizes, dimensions, isSlice ? dimension : -1, deletedHeaderSize, deletedBytes, isFixed, array))
+        if (const MgErr err = MakeDeletedArray(deletedSizes, dimensions, isSlice ? dimension : -1, deletedHeaderSize, deletedBytes,
+                                               isFixed ? std::max(DeclaredCapacity(capacity), 1) * eltSize : 0, array))
             return err;
         part.next = *array ? **array + deletedHeaderSize : nullptr;
     }
     if (length || (hasOutput && *output != *source))
-        Compact(slices, index, length, *source ? **source + headerSize : nullptr, hasOutput ? **output + headerSize : nullptr, part);
-    sizes[dimension] -= length;
+        Compact(slices, index, length, *source ? **source + headerSize : nullptr, hasOutput ? **output + headerSize : nullptr, keepsSize, part);
+    sizes[dimension] -= keepsSize ? 0 : length;
     const MgErr err = hasOutput ? FinishOutput(sizes, dimensions, eltSize, headerSize, outputTD, isFixed, output) : kNoErr;
     return err || length || deletedDimensions ? err : kArgErr;
 }

@@ -111,6 +111,13 @@ struct Range {
     {
     }
     bool IsEmpty() const { return bottom < top || right < left; }
+    Range FromZero() const
+    {
+        Range range = *this;
+        range.top = std::max<int64_t>(top, 0);
+        range.left = std::max<int64_t>(left, 0);
+        return range;
+    }
     int64_t top, bottom, left, right;
 };
 }
@@ -272,6 +279,8 @@ template <class T> static MgErr SetSelectedFrom(UHandle* matrix, UHandle rows, c
     Range range(cells, row, nullptr, column, nullptr);
     range.bottom = range.top + cells.rows - 1;
     range.right = range.left + cells.columns - 1;
+    if (const MgErr err = GrowTo<T>(matrix, range.bottom + 1, range.right + 1))  // also for a source without cells
+        return err;
     return SetPart<T>(matrix, range, cell);
 }
 
@@ -336,7 +345,7 @@ using Index = const int32_t*;
         if (!m || source.Error())                                                                                                                                   \
             return source.Error();                                                                                                                                  \
         const Cells<T> cells(source);                                                                                                                               \
-        return SetPart<T>(m, Range(Cells<T>(*m), top, bottom, left, right), [=](int64_t r, int64_t c) { return cells.Read(r, c); });                                \
+        return SetPart<T>(m, Range(Cells<T>(*m), top, bottom, left, right).FromZero(), [=](int64_t r, int64_t c) { return cells.Read(r, c); });                     \
     }                                                                                                                                                               \
     MgErr RTSetSubmatrixScalar_##Kind(UHandle* m, Index top, Index bottom, Index left, Index right, const T* value)                                                 \
     {                                                                                                                                                               \

@@ -11,7 +11,7 @@ static std::unique_ptr<TDPrint> gSingleton;
 MgErr TDPrint::CreateSingletonInstance()
 {
     if (gSingleton) {
-        DBG_REPORT(kDWarn, "Duplicate or mismatched calls to TDPrint::CreateSingletonInstance");
+        DBG_REPORT(kDWarnInternal, "Duplicate or mismatched calls to TDPrint::CreateSingletonInstance");
         return kArgErr;
     }
     gSingleton = std::make_unique<TDPrint>();
@@ -31,7 +31,7 @@ MgErr TDPrint::DisposeSingletonInstance()
 TDPrint* TDPrint::GetSingletonInstance()
 {
     if (!gSingleton)
-        DBG_REPORT(kDWarn, "TDPrint::GetSingletonInstance called without valid call to CreateSingletonInstance()");
+        DBG_REPORT(kDWarnInternal, "TDPrint::GetSingletonInstance called without valid call to CreateSingletonInstance()");
     return gSingleton.get();
 }
 

@@ -146,7 +146,7 @@ void Flatten(const TDR& type, const void* datum, Bits* bits)
         return FlattenNumber(PlainTypeCode(code), datum, bits);
     switch (code) {
     case kTCBoolean: return bits->Put(*static_cast<const uint8_t*>(datum) != 0, 1);
-    case kTCBooleanU16: DBG_REPORT(kDWarn, "can't flatten old-style boolean"); return;
+    case kTCBooleanU16: DBG_REPORT(kDWarnInternal, "can't flatten old-style boolean"); return;
     case kTCFixedPoint: {
         const TDRFixedPoint fixedPoint(type);
         if (fixedPoint.IncludesOverflowStatus())
@@ -173,7 +173,7 @@ void Flatten(const TDR& type, const void* datum, Bits* bits)
     case kTCPath: case kTCPath - 1: case kTCJqVariant: case kTCMeasureData: case kTCExtData: case kTCFunction: case kTCPolyKQ: break;
     default: return FlattenBytes(static_cast<const uint8_t*>(datum), BitAccurateDataSize(type), bits);
     }
-    DBG_REPORT(kDWarnInternal, "Unsupported type in flatten to bit compacted vector.");
+    DBG_REPORT(kDWarn, "Unsupported type in flatten to bit compacted vector.");
 }
 
 // And back
@@ -213,13 +213,13 @@ void UnflattenArray(const TDR& type, Bits* bits, void* datum)
     const ArrayBlock block(td);
     const UHandle array = *static_cast<UHandle*>(datum);
     if (!count || !HasRoomFor(block, array, count)) {
-        DBG_REPORT(kDWarn, "BitwiseUnflattenArrayTDR called on array that does not seem to be prealloced correctly");
+        DBG_REPORT(kDWarnInternal, "BitwiseUnflattenArrayTDR called on array that does not seem to be prealloced correctly");
         OrThrow(kArgErr);
     }
     for (int32_t i = 0; i < count; i++)
         Unflatten(TDR(block.td), bits, block.At(array, i));
     if (!HasDeclaredSizes(td, array)) {
-        DBG_REPORT(kDWarn, "Data Size does match type descriptor");
+        DBG_REPORT(kDWarnInternal, "Data Size does match type descriptor");
         OrThrow(kArgErr);
     }
 }
@@ -251,7 +251,7 @@ void Unflatten(const TDR& type, Bits* bits, void* datum)
     case kTCArray: return UnflattenArray(type, bits, datum);
     case kTCString: case kTCPict: case kTCTag: case kTCSubString: return OrThrow(type.ResetToDefaultData(datum));
     }
-    DBG_REPORT(kDWarn, "Invalid Type for BitwiseOps::UnflattenData");
+    DBG_REPORT(kDWarnInternal, "Invalid Type for BitwiseOps::UnflattenData");
     OrThrow(kArgErr);
 }
 

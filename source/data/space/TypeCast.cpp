@@ -205,11 +205,13 @@ static MgErr StorePackedBooleans(const Image& image, uint8_t* first, int32_t cou
     return ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(*words.own), first, count, count, kTCBoolean);
 }
 
+// Longer values than the shortest ones leave the last elements as they are.
 static MgErr ReadValues(const TDR& type, const void* bytes, uint32_t length, void* data, int32_t count, uint32_t version, const JQContext* context)
 {
     MemInputBuf buffer(bytes, length);
     JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
-    reader.ReadData(type, data, count);
+    for (int32_t i = 0; i < count && !reader.GetError() && (!i || uint32_t(buffer.GetBytesRead()) < length); i++)
+        reader.ReadData(type, static_cast<uint8_t*>(data) + size_t(i) * type.DataSize(), 1);
     return reader.GetError();
 }
 

@@ -47,7 +47,7 @@ static JQDataPtr FieldOf(const TDR& type, void* datum, uint32_t field)
 static MgErr ResizeVector(const TDR& type, void* array, int32_t count)
 {
     if (type.IsArrayInterface()) {
-        DBG_REPORT(kDWarn, "Resize : array interface not handled");
+        DBG_REPORT(kDWarnInternal, "Resize : array interface not handled");
         return kFailureErr;
     }
     if (TDRNumDims(type) != 1 || count < 0) {
@@ -95,7 +95,7 @@ public:
     uint32_t Release() override
     {
         if (m_ownership == kTemporary) {
-            DBG_REPORT(kDWarnInternal, "Too many releases called.");
+            DBG_REPORT(kDWarn, "Too many releases called.");
             return m_refCount--;
         }
         const uint32_t before = m_refCount--;
@@ -146,7 +146,7 @@ public:
 
     int32_t HasAttribute(const char* name) override
     {
-        return GetNumber(name, nullptr, TDR());
+        return GetAttribute(name, nullptr, TDR()) ? kBadArgumentResult : 0;
     }
     int32_t SetAttributeStr(const char* name, const char* value) override
     {
@@ -213,7 +213,7 @@ private:
         JqVariant** const attributes = Attributes();
         return CodeOf([=]() -> MgErr {
             if (!attributes || !*attributes || !(*attributes)->HasAttributeNamed(name))
-                return kArgErr;
+                return kNoAttributeErr;
             return type ? (*attributes)->GetAttribute(name, value, type) : kNoErr;
         });
     }

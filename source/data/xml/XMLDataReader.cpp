@@ -246,7 +246,7 @@ void XMLDataReader::ReadWrapped(const TDR& type, void* data, const void* variant
         ReadVariant(static_cast<JqVariant**>(data), variantTemplate ? *static_cast<JqVariant* const*>(variantTemplate) : nullptr);
     } else {
         if (XMLElementName(type) == kXMLDefaultTag) {
-            DBG_REPORT(kDWarn, "reading unexpected type (" << DbgFmtHex(type.GetTypeCode()) << ")");
+            DBG_REPORT(kDWarnInternal, "reading unexpected type (" << DbgFmtHex(type.GetTypeCode()) << ")");
             Fail(kXMLUnreadableErr);
         }
         const Tag tag = FindFirstTag();

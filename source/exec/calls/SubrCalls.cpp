@@ -13,10 +13,7 @@
 
 static bool IsStopped(const EContext* context, const QElement* caller)
 {
-    constexpr uint8_t kEndsWithSubroutine = 5;
-    if (const QElement* const outermost = context->subroutineCaller)
-        return outermost->eventWait == 1 || outermost->eventWait == kEndsWithSubroutine;
-    return caller->eventWait == 1;
+    return (context->subroutineCaller ? context->subroutineCaller : caller)->eventWait == 1;
 }
 
 static DSHeader* EnterSubroutine(DSHeader* header, QElement* caller)
@@ -37,7 +34,7 @@ static AcquireResult CopyInputs(DSHeader* header, QElement* caller)
     }
     QElement* const outermost = caller->context->subroutineCaller;
     if (outermost)
-        outermost->state = kQERunsElsewhere;
+        outermost->state = kQEEndsWithCall;
     else
         caller->state = kQESuspended;
     if (!IsCompileBad(caller->dataSpace))
@@ -96,7 +93,7 @@ static bool LeaveSubroutine(DSHeader* header, QElement* caller)
 {
     EContext* const context = header->entry.callee.context;
     TellProfilers(context, &IExecutionObserver::KQExit, context, caller, &header->entry, header);
-    const bool goesOn = caller->state != kQERunsElsewhere;
+    const bool goesOn = caller->state != kQEEndsWithCall;
     if (goesOn) {
         TellObservers(&IExecutionObserver::SyncronizeState, IExecutionObserver::kAfterExit, context, caller);
         TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, caller);
@@ -132,8 +129,9 @@ static void TakeOptions(DSHeader* header, uint32_t options)
     state[0] = state[1] = 0;
     if (isPlain)
         return;
-    state[0] = uint8_t((header->debugFlags[1] & ~kPanelIsCleared) | (options & kCallShowsPanel ? kPanelIsShown : 0) |
-                       (options & kCallOpensPanel ? kPanelOpens : 0) | (options & kCallLogs ? kPanelIsLogged : 0));
+    const bool isShown = options & kCallShowsPanel || header->debugFlags[1] & kPanelIsShown;  // else the unit has nothing to close
+    state[0] = uint8_t((isShown ? kPanelIsShown | (header->debugFlags[1] & kPanelOpens) : 0) | (options & kCallOpensPanel ? kPanelOpens : 0) |
+                       (options & kCallLogs ? kPanelIsLogged : 0));
     state[1] = uint8_t(header->suspendOnCall | (options & kCallSuspends ? 1 : 0));
     if (state[1])
         state[0] |= kPanelIsShown | kPanelOpens;

@@ -136,13 +136,15 @@ MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void*
     const JQContext* const context = place.unit ? ExecUnits().GetKQContext(place.unit) : nullptr;
     uint8_t* const slots = *history->buffer + dataOffset;
     const uint8_t* const source = static_cast<const uint8_t*>(waveforms);
+    bool hasOlder = history->total;  // those of one call may lie beside each other
     for (int32_t i = 0; i < count; i++) {
         const Waveform& waveform = WaveformAt(source, eltSize, i);
         if (waveform.IsEmpty())
             continue;
         RingCursor ring(*history, capacity);
-        if ((history->total && waveform.StartsBeforeEndOf(WaveformAt(slots, eltSize, ring.Newest()))) || Overflows(history->total, 1)) {
+        if ((hasOlder && waveform.StartsBeforeEndOf(WaveformAt(slots, eltSize, ring.Newest()))) || Overflows(history->total, 1)) {
             ResetChartHistory(history, place);
+            hasOlder = false;
             ring = RingCursor(*history, capacity);
         }
         if (const MgErr err = type.CopyData(&waveform, slots + size_t(ring.Next()) * eltSize, context, 0))

@@ -19,7 +19,8 @@ enum CleanupMode : int32_t {
 
 extern "C" {
 
-// For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory.
+// For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory. The registrations of a library
+// go when it is unloaded, without a call.
 int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode);
 
 }

@@ -9,10 +9,10 @@ template <MgErr (IAppServerExec::*release)(uint32_t)> MgErr ReleaseRef(uint32_t 
 
 // Program code calls these, and registers them for clean-up: there they are found again by their address.
 using RefRelease = MgErr (*)(uint32_t ref);
-inline constexpr RefRelease kReleaseKQRef = Guarded<&ReleaseRef<&IAppServerExec::KQRefRelease>>;
-inline constexpr RefRelease kReleaseJQAppRef = Guarded<&ReleaseRef<&IAppServerExec::JQAppRefRelease>>;
-inline constexpr RefRelease kReleaseJQObjRef = Guarded<&ReleaseRef<&IAppServerExec::JQObjRefRelease>>;
-inline constexpr RefRelease kReleaseProjRef = Guarded<&ReleaseRef<&IAppServerExec::ProjRefRelease>>;
+inline constexpr RefRelease kReleaseKQRef = Guarded<&ReleaseRef<&IAppServerExec::KQRefRelease>, kErrorCode>;
+inline constexpr RefRelease kReleaseJQAppRef = Guarded<&ReleaseRef<&IAppServerExec::JQAppRefRelease>, kErrorCode>;
+inline constexpr RefRelease kReleaseJQObjRef = Guarded<&ReleaseRef<&IAppServerExec::JQObjRefRelease>, kErrorCode>;
+inline constexpr RefRelease kReleaseProjRef = Guarded<&ReleaseRef<&IAppServerExec::ProjRefRelease>, kErrorCode>;
 inline CleanupProc CleanupOf(RefRelease release) { return reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(release)); }
 
 // Registers each reference inside the value, also those in clusters and arrays. The result is 0.

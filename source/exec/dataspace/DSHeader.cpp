@@ -35,7 +35,7 @@ static bool IsUnitMarked(const DSHeader* header)
 
 void DSRecalcNeedsDebugCheck(DSHeader* header)
 {
-    header->needsDebugCheck = header->debugFlags[0] || header->debugFlags[1] || header->suspendOnCall || header->hasListA ||
+    header->needsDebugCheck = header->debugFlags[0] || header->debugFlags[1] & ~kPanelOpens || header->suspendOnCall || header->hasListA ||
                               (header->debugTable && header->debugTableActive) || AnyElementNeedsUpdate(header);
     const bool debugs = header->debugRequest || header->debugRequest2 || IsUnitMarked(header) ||
                         Component<IDebuggee>::Get().HighlightsAllKQs() || Component<IJQMain>::Get().AnxiousMemoryDeallocation();

@@ -60,7 +60,7 @@ struct ElementCleanup {
     void* argument;
 };
 
-enum DSPanelFlags { kPanelIsShown = 1, kPanelOpens = 2, kPanelIsCleared = 4, kPanelIsLogged = 8 };
+enum DSPanelFlags { kPanelIsShown = 1, kPanelOpens = 2 /* and is closed after the call */, kPanelIsCleared = 4, kPanelIsLogged = 8 };
 
 enum DSHookFlags { kHookDebug = 1, kHookSubKQStarted = 2, kHookCopyOutPending = 4 };
 

@@ -1,6 +1,8 @@
 // What execution and services ask of the start-up thread's event queue.
 #pragma once
 #include "components/Component.h"
+#include "core/threads/ThEvent.h"
+#include "core/times/Clock.h"
 #include "core/Types.h"
 
 class LinkObjWatcher;
@@ -25,8 +27,19 @@ public:
 // Such a wait, as long as the scope lasts. On the start-up thread.
 class UnitWait {
 public:
+    // Once per look: events, and after a second nobody waits for the outermost loop any more.
+    void Pump(int32_t handleOS) const
+    {
+        constexpr uint32_t kLong = 1000;
+        ThMsgPump(handleOS);
+        if (MilliSecs() - m_begin >= kLong)
+            Component<IJQManager>::Get().RefuseRootLoopWork();
+    }
     UnitWait() { Component<IJQManager>::Get().BeginUnitWait(); }
     ~UnitWait() { Component<IJQManager>::Get().EndUnitWait(); }
     UnitWait(const UnitWait&) = delete;
     UnitWait& operator=(const UnitWait&) = delete;
+
+private:
+    const uint32_t m_begin = MilliSecs();
 };

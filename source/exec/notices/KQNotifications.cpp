@@ -27,5 +27,5 @@ void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t sende
 void ReportLeakedKQNotificationEvents()
 {
     if (const int32_t left = KQNotificationEvent::M_NumKQNotificationEvents)
-        DBG_REPORT(kDWarnInternal, "Leaking M_NumKQNotificationEvents = " << left);
+        DBG_REPORT(kDWarn, "Leaking M_NumKQNotificationEvents = " << left);
 }

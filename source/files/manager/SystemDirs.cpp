@@ -20,10 +20,9 @@ MgErr FMGetVolInfo64(ConstPath path, uint64_t* freeBytes, uint64_t* totalBytes, 
 {
     target::VolumeStatus status;
     MgErr err = StatVolume(path, &status);
-    for (PathRef folder(path); err == kNotFoundErr && folder.Depth() > 0;) {
-        folder = folder.Parent();
+    // What isn't there yet would be made where its folder is. A missing drive has none: the root isn't it.
+    for (PathRef folder = PathRef(path).Parent(); err == kNotFoundErr && folder.Depth() > 0; folder = folder.Parent())
         err = StatVolume(&folder, &status);
-    }
     if (err)
         return err;
     if (freeBytes)

@@ -135,8 +135,9 @@ MgErr OpenStore(std::unique_ptr<ResFileStore> store, bool given, ResFile** out, 
 MgErr OpenPath(const PathRef& path, int32_t mode, std::unique_ptr<ResFileStore>* store)
 {
     const uint8_t* data = nullptr;
-    uint32_t size = 0;
-    if (mode == kFMReadOnly && g_isFileAlreadyInCachePtr && !path.IsSpecialFile() && g_isFileAlreadyInCachePtr(path, &data, &size)) {
+    File file{};
+    uint32_t note = 0, size = 0;
+    if (mode == kFMReadOnly && g_isFileAlreadyInCachePtr && !path.IsSpecialFile() && g_isFileAlreadyInCachePtr(path, &file, &note, &data, &size)) {
         *store = ImageStore(data, size);
         return kNoErr;
     }

@@ -89,8 +89,9 @@ namespace ResFileFactory {
 [[nodiscard]] MgErr RGetModDate(ConstPath path, uint32_t* date, int32_t* readOnly);
 }
 
-// Another component may hold a file's bytes already: it gives them, and how many, and keeps them.
-using FileCacheProc = bool (*)(const PathRef& path, const uint8_t** data, uint32_t* size);
+// Another component may hold a file's bytes already: it gives them, and how many, and keeps them. It has two more words to note what it
+// likes, a file and a number, which nobody reads.
+using FileCacheProc = bool (*)(const PathRef& path, File* file, uint32_t* note, const uint8_t** data, uint32_t* size);
 extern FileCacheProc g_isFileAlreadyInCachePtr;
 
 // The one lock, between the resource manager's start and stop.

@@ -143,7 +143,7 @@ MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
         for (int32_t i = 0; i < count; i++) {
             ResFile* file = RGetResFile(refnums[i]);
             if (file == GetNULLResFile())
-                DBG_REPORT(kDWarnInternal, "RChain called with RsrcFile that is not in map.");
+                DBG_REPORT(kDWarn, "RChain called with RsrcFile that is not in map.");
             else
                 members.push_back(file);
         }

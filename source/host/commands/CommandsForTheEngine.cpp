@@ -127,6 +127,13 @@ static void TakePingReply(HostCommand& command)
     ReceivedAck(&host);
 }
 
+static void TakeDialogAnswer(HostCommand& command)
+{
+    const RTCommandHeader& answer = command.Header();
+    command.Connection().FinishDialog(answer.answers, int32_t(answer.dataWord));
+    ReceivedAck(&command.Connection());  // outside code may have asked
+}
+
 static void Quit(HostCommand&) { Component<IJQMain>::Get().WQuit(); }
 
 std::span<const HostCommandKind> CommandsForTheEngine()
@@ -149,8 +156,8 @@ std::span<const HostCommandKind> CommandsForTheEngine()
         {kOpTurnProfileOn, StartProfiler},
         {kOpTurnProfileOff, StopProfiler},
         {kOpHJQReqProfileData, [](HostCommand& command) { (void)SendProfileData(command.Context()); }},
-        {kOpOneButtonAlertAck, kReceived},
-        {kOpTwoButtonAlertAck, kReceived},
+        {kOpOneButtonAlertAck, TakeDialogAnswer},
+        {kOpTwoButtonAlertAck, TakeDialogAnswer},
         {kOpDownLoadRequestAck, kReceived},
         {kOpPingReplyToEjq, TakePingReply},
         {kOpRequestLinkObjImageAck, kReceived},

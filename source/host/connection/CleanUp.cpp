@@ -9,7 +9,6 @@
 #include "host/commands/HostCommand.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
-#include "host/downloads/DownloadSession.h"
 #include "host/notices/StatechartDebug.h"
 #include "instruments/TagExchange.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -85,8 +84,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     (void)SetJQRTHostIP(0);
     if (reportLost)
         DBG_REPORT(kDPrintf, "The connection to the development host is lost");
-    if (const auto session = std::exchange(download, nullptr))
-        session->state = DownloadSession::kImageError;  // who waits for an image gives up, also when the next host is there by then
+    download = nullptr;  // also when the next host is there by then
     const auto connection = m_connection;
     const bool hasContext = JQContext::IsValidContext(m_context);
     Surely([&] { ForgetTagListsOf(connection->Peer()); });
@@ -99,6 +97,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     RTEmbConnection& host = static_cast<RTEmbConnection&>(*connection);
     host.objects.UnresolveAll();  // for who still holds the connection
     Surely([&] { host.attributeCalls.SignalAll(kConnClosedErr); });
+    Surely([&] { host.FinishDialogs(); });
     Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, m_context); });
     Surely([&] { hasContext ? RemoveProbes(m_context) : void(); });
     Surely([&] { hasContext ? ReleaseDownloadedObjects(m_context) : void(); });

@@ -112,9 +112,7 @@ static void WaitOn(uint32_t listener)
     RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
     if (!protocol || !protocol->WaitForHostConnection())
         return;
-    PostedCall call{[](void* same, void*, void*, void*) { WaitOn(reinterpret_cast<uint32_t>(same)); }, {reinterpret_cast<void*>(listener)}};
-    call.loopKind = 0;
-    call.level = PostLevel::kAny;
+    const PostedCall call{[](void* same, void*, void*, void*) { WaitOn(reinterpret_cast<uint32_t>(same)); }, {reinterpret_cast<void*>(listener)}};
     if (Component<IJQMain>::Get().WPostUserProc(call))
         DBG_REPORT(kDWarn, "ListenCallback: no other host can connect");
 }

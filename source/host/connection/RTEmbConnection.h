@@ -2,6 +2,7 @@
 #pragma once
 #include "host/connection/RTConnection.h"
 #include "net/NetErrors.h"
+#include "panels/asking/FPAsyncRef.h"
 #include "panels/asking/ObjectCalls.h"
 #include "panels/updates/ExtraDCOInfo.h"
 
@@ -27,6 +28,10 @@ public:
     EJQExtraDCOInfoList extraDCOInfo;
     RJQObjectReferenceMapping objects;  // of panels there
     RJQAsyncRefList attributeCalls;
+    // What waits for the person there, by the number of the message that asks him. Main loop.
+    std::map<uint32_t, std::unique_ptr<FPAsyncRef>> dialogs;
+    void FinishDialog(uint32_t message, int32_t button);  // nothing happens if there is none. 0: he has chosen nothing
+    void FinishDialogs();
     bool reportsHierarchy = false;
 };
 

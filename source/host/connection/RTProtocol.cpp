@@ -80,12 +80,6 @@ void ForgetObjectAtHosts(uint32_t local)
         (void)static_cast<RTEmbConnection*>(connection)->objects.Delete(local);
 }
 
-bool HasDownloadSession(JQContext* context)
-{
-    const RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
-    return protocol && protocol->download;
-}
-
 static constinit std::atomic<uint32_t> gLastProtocolActivity = 0;
 
 void NoteProtocolActivity() { gLastProtocolActivity = MilliSecs(); }

@@ -84,7 +84,7 @@ void ListenForHostsAgain();  // when the timer says so
 std::shared_ptr<RTConnection> HeldConnection(RTProtocol* protocol);
 
 MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost);  // tells the host, and waits until it knows
-bool HasDownloadSession(JQContext* context);
+bool HasDownloadSession(JQContext* context);  // what it has sent is being loaded
 
 // When the last message was sent or carried out.
 void NoteProtocolActivity();

@@ -88,7 +88,9 @@ static void WriteUnit(JQDataWriter& writer, Gexon* unit)
 
 static void WriteObject(JQDataWriter& writer, LinkObj* object)
 {
-    OrThrow(object->Identity().Flatten(&writer, nullptr));
+    const LinkIdentity& own = object->Identity();
+    const LinkIdentity toldIdentity(own.GetName(), own.GetContext(), static_cast<DownLoadableLinkObj*>(object)->PathForHost());
+    OrThrow(toldIdentity.Flatten(&writer, nullptr));
     const bool isUnit = object->InheritsFrom(kAnyKQLinkObjType);
     writer.Write4Char(isUnit ? kAnyKQLinkObjType : object->GetType());
     writer.WriteI32(static_cast<DownLoadableLinkObj*>(object)->GetEjqChannel());

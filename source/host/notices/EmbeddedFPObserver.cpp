@@ -43,7 +43,7 @@ void ObservePanelForHost(Gexon* unit)
 {
     auto* const observer = new (std::nothrow) RJQEmbeddedFPObserver(unit);
     if (!observer) {
-        DBG_REPORT(kDWarn, "RJQEmbeddedFPObserver creation failed");
+        DBG_REPORT(kDWarnInternal, "RJQEmbeddedFPObserver creation failed");
         return;
     }
     const FPObserver* const before = GetLocalFPObserver(unit);

@@ -18,7 +18,9 @@ public:
 
     virtual int32_t GetEjqChannel() const { return m_ejqChannel; }  // of the connection that it came by
     virtual void SetEjqChannel(int32_t channel) { m_ejqChannel = channel; }
-    PathRef& DownloadedPath() { return m_downloadedPath; }
+    // A host knows the object again by its own path, which came with it. Of others it hears where they lie here.
+    void SetDownloadedPath(const PathRef& path) { m_downloadedPath = path; }
+    ConstPath PathForHost() const { return m_downloadedPath.IsValid() ? &m_downloadedPath : GetPath(); }
 
 protected:
     DownLoadableLinkObj(const LinkIdentity& identity, int32_t listed) : SavableLinkObj(identity, listed) {}

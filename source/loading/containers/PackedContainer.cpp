@@ -16,8 +16,9 @@ static bool LeadsOut(const ZipEntry& entry)
 PackedContainer::PackedContainer(const PathRef& file) : ZipContainer(kInPackedLibrary, file)
 {
     OrThrow(ROpenFile(&file, kFMReadOnly, m_file.Slot(), nullptr, nullptr));
-    if (m_zip.OpenZipResource(m_file) || std::ranges::any_of(Entries(), LeadsOut))
-        OrThrow(kCorruptErr);
+    const MgErr err = m_zip.OpenZipResource(m_file);
+    OrThrow(err == kArgErr ? kCorruptErr : err);  // that is no archive
+    OrThrow(std::ranges::any_of(Entries(), LeadsOut) ? kCorruptErr : kNoErr);
     for (const ZipEntry& entry : Entries())
         if (!entry.comment.empty())
             m_items.emplace(entry.comment, entry.name);

@@ -61,7 +61,9 @@ MgErr PackedLibraryFile::ReadPlatform()
 {
     for (const auto& [id, code] : {std::pair(kTargetOS, &m_os), std::pair(kTargetCPU, &m_cpu)}) {
         UHandle data = nullptr;
-        if (RGet(m_container->Refnum(), kData, id, &data) || DSGetHandleSize(data) < 1)
+        if (const MgErr err = OrNothing(RGet(m_container->Refnum(), kData, id, &data)))
+            return err;
+        if (!data || DSGetHandleSize(data) < 1)
             return kCorruptErr;
         *code = int8_t(**data);
     }

@@ -41,14 +41,14 @@ public:
         if (reader.GetError())
             return nullptr;
         if (id == 0) {
-            DBG_REPORT(kDWarnInternal, "Invalid query ID = 0");
+            DBG_REPORT(kDWarn, "Invalid query ID = 0");
             return nullptr;
         }
         const std::lock_guard lock(m_lock);
         const auto found = m_procs.find(id);
         if (found != m_procs.end())
             return found->second;
-        DBG_REPORT(kDWarnInternal, "Failed to find the DeSerialize proc for ID = " << id);
+        DBG_REPORT(kDWarn, "Failed to find the DeSerialize proc for ID = " << id);
         return nullptr;
     }
 

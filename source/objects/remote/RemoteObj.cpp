@@ -139,7 +139,7 @@ bool RemoteObj::Lists(const RChannel* channel) const
 MgErr RemoteObj::AddRChannel(RChannel* channel)
 {
     if (!m_isServer && CountChannels() >= 2)
-        DBG_REPORT(kDWarnInternal, "At present client obj is expected to have at the most one local and one remote observer");
+        DBG_REPORT(kDWarn, "At present client obj is expected to have at the most one local and one remote observer");
     const std::lock_guard lock(GDeliveries().lock);
     if (!channel || Lists(channel))
         return kNoErr;

@@ -56,15 +56,17 @@ static bool IsSystemFolder(const PathRef& folder)
     return isSame;
 }
 
-// Where a library lies that somebody has loaded already. Not a path: nobody has, or its name is enough to find it.
-static PathRef FolderOfLoaded(const std::string& name)
+// Where a library lies that somebody has loaded already; not a path where its name is enough to find it. False: nobody has.
+static bool IsLoaded(const std::string& name, PathRef* folder)
 {
     MODULE_INFO info;
     const MODULE_ID module = moduleFindByName(ReplaceWildcard(name).c_str());
     if (!module || module == gJQHandle || moduleInfoGet(module, &info) || !info.path[0])
-        return PathRef();
-    const PathRef folder(info.path, PathRef::kStringUnix);
-    return IsSystemFolder(folder) ? PathRef() : folder;
+        return false;
+    *folder = PathRef(info.path, PathRef::kStringUnix);
+    if (IsSystemFolder(*folder))
+        *folder = PathRef();
+    return true;
 }
 
 namespace {
@@ -73,7 +75,9 @@ struct LibraryPlace {
     {
         const size_t separator = library.find_last_of("/\\");
         name = library.substr(separator + 1);
-        folder = separator == library.npos ? FolderOfLoaded(name) : PathRef(library.substr(0, separator), PathRef::kStringUnix);
+        // Programs name the folder that it had on the computer where they were made.
+        if (!IsLoaded(name, &folder) && separator != library.npos)
+            folder = PathRef(library.substr(0, separator), PathRef::kStringUnix);
     }
     std::string name;
     PathRef folder;  // not a path: the library is looked for by its name

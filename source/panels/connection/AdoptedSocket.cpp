@@ -52,14 +52,7 @@ private:
 
 }  // namespace
 
-// On the main loop, whatever it is in.
-static MgErr Post(PostedProc proc, void* argument)
-{
-    PostedCall call{proc, {argument}};
-    call.loopKind = 0;
-    call.level = PostLevel::kAny;
-    return Component<IJQMain>::Get().WPostUserProc(call);
-}
+static MgErr Post(PostedProc proc, void* argument) { return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {argument}}); }
 
 static NCAddr PeerOf(FPPAdoptedConn& adopted)
 {
@@ -125,7 +118,7 @@ static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
         return kMemErr;
     constexpr int32_t kOn = 1;
     if (NCSetOption(socket, kNCNoDelay, &kOn))
-        DBG_REPORT(kDWarn, "FPPTakeOverConnection: NCSetOption failed.");
+        DBG_REPORT(kDWarnInternal, "FPPTakeOverConnection: NCSetOption failed.");
     return FindRights(connection, [](FPServerConnection& client) { client.Listen(); });
 }
 

@@ -1,4 +1,7 @@
 #include "panels/connection/PluginExports.h"
+#include "core/MGAppInterface.h"
+#include "files/resources/ResourceManager.h"
+#include "text/strings/StringUtils.h"
 #include <cstring>
 #include <utility>
 
@@ -10,7 +13,14 @@ void GetPluginCompatVers(uint32_t* version, uint32_t* oldestVersion)
         *oldestVersion = 0x09008001;
 }
 
-void NPGetRemotePanelErrorString(int32_t, char* text) { strcpy(text, "The front panel can't be shown: its server doesn't answer, or refuses it."); }
+void NPGetRemotePanelErrorString(int32_t, char* text)
+{
+    constexpr int32_t kTexts = 27002;
+    uint8_t why[256] = {};
+    if (gMGApp)
+        (void)RGetIndString(gMGApp->GetJQRsrcFileRefNum(), why, kTexts, 1);
+    strcpy(text, why[0] ? StdStringFromPStr(why).c_str() : "The remote panel cannot be shown.");
+}
 
 void NPThreadFunc(PluginWait* wait, int32_t command)
 {

@@ -3,7 +3,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/Surely.h"
-#include "core/times/Clock.h"
+#include "core/times/Uptime.h"
 #include "debugger/KQDebugger.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/PanelData.h"
@@ -45,7 +45,7 @@ bool FPServerConnection::MaySendCommand(const FPCommandInfo& command) const
     if (!command.Needs(kFPServesUnit))
         return true;
     if (!units.Find(Header().serverRef))
-        return false;
+        return command.Needs(kFPDebugs) && !UnitOfRefnum(Header().serverRef);  // it has just gone: a debugger waits for the answer
     return !command.Needs(kFPControls) || RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this;
 }
 
@@ -61,7 +61,7 @@ void FPServerConnection::CommandAction()
 {
     const FPCommandInfo* const info = FindFPCommand(Header().opCode);
     if (!info) {
-        DBG_REPORT(kDWarn, "StandardizePacket: unrecognized op-code.");
+        DBG_REPORT(kDWarnInternal, "StandardizePacket: unrecognized op-code.");
         return;
     }
     const auto held = shared_from_this();
@@ -143,7 +143,7 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
     if (isAboutUnit && !observer)
         return;
     ClientTraffic& rings = observer ? observer->traffic : traffic;
-    (message.wasSent ? rings.sent : rings.received).Add(message.bytes, TimeInSecs());
+    (message.wasSent ? rings.sent : rings.received).Add(message.bytes, UptimeInSecs());
 }
 
 // -- Who says nothing any more

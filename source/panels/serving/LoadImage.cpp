@@ -47,9 +47,10 @@ public:
 
     void Run()
     {
-        Read();
-        Load();
-        OrThrow(SetUp());
+        if (const MgErr err = CodeOf([this] { Read(), Load(), OrThrow(SetUp()); })) {
+            DBG_REPORT(kDPrintf, "The unit that a remote debugger has sent is no good, err=" << err);
+            OrThrow(kArgErr);  // which debuggers know for all of that
+        }
         OrThrow(Serve());
         if (m_image.probedRef || m_image.hasRemotePanel)
             OrThrow(ShowToDebugger(m_connection, m_unit, true));

@@ -29,7 +29,7 @@ static PathRef TemplatePath(const Gexon* unit)
     if (!unit->m_tagData || unit->m_tagData->Get("SourceTemplateKQPath", nullptr, nullptr, &value))
         return PathRef();
     const std::unique_ptr<JqVariant> holder(value);
-    const bool isPath = value->GetData() && value->GetType().GetTypeCode() == GetPathTD().GetTypeCode();
+    const bool isPath = value && value->GetData() && value->GetType().GetTypeCode() == GetPathTD().GetTypeCode();
     return isPath ? **static_cast<Path*>(value->GetData()) : PathRef();
 }
 
@@ -102,9 +102,9 @@ Block Flatten(ConstPath path)
 // The path that finds the unit on another machine, too.
 Block FlattenTemplatePath(const Gexon* unit)
 {
-    if (!unit->m_identity.GetPath())
+    PathRef path = unit->m_identity.GetPath() ? *unit->m_identity.GetPath() : TemplatePath(unit);
+    if (!path.IsValid())
         return Flatten(nullptr);
-    PathRef path = *unit->m_identity.GetPath();
     const JQContext* const context = unit->GetContext();
     (void)Component<IPaths>::Get().PathToPseudoOrRelPath(&path, nullptr, 1, context ? context->TargetLibChain() : nullptr);
     return Flatten(&path);

@@ -32,7 +32,7 @@ static MgErr AnswerRequest(const Observer& observer, Answer answer) { return Sen
 
 static void Limit(Observer* observer, const Gexon* unit)
 {
-    const uint32_t seconds = KQAccessLevel(unit->m_identity.GetDelimitedNamePStr(), unit->m_identity.GetPath());
+    const uint32_t seconds = KQAccessLevel(unit->m_identity.GetDelimitedName(), unit->m_identity.GetPath());
     if (observer->Debugs() || seconds == Observer::kNoDeadline)
         return;
     const uint32_t now = UptimeInSecs();
@@ -92,7 +92,7 @@ MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
 {
     Observer* const requester = FindRemoteFPObserver(unit, &connection);
     if (!requester) {
-        DBG_REPORT(kDWarn, "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found");
+        DBG_REPORT(kDWarnInternal, "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found");
         return kNoErr;
     }
     if (!connection.Debugs() && !connection.rights.controls)
@@ -101,7 +101,7 @@ MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
         return kNoErr;
     FPObserver* const controller = FindControllingFPObserver(unit);
     if (!controller)
-        DBG_REPORT(kDWarn, "No controlling observer found when client requested control");
+        DBG_REPORT(kDWarnInternal, "No controlling observer found when client requested control");
     const bool isFree =
         !controller || (controller->IsLocalPanelObserver() && (connection.Debugs() || controller->GetStatus() == FPObserver::kControls));
     return isFree ? Grant(requester, controller) : Queue(requester, controller, unit);
@@ -150,7 +150,7 @@ void ReleasePanelControl(FPServerConnection& connection, Gexon* unit)
 {
     Observer* const observer = FindRemoteFPObserver(unit, &connection);
     if (!observer) {
-        DBG_REPORT(kDWarn, "Could not find the remote fp observer");
+        DBG_REPORT(kDWarnInternal, "Could not find the remote fp observer");
         return;
     }
     observer->deadline = Observer::kNoDeadline;

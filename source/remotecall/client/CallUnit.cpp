@@ -8,6 +8,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
 #include <algorithm>
+#include <span>
 
 static bool Travels(const KQParam& param) { return !param.size && param.value; }
 
@@ -23,6 +24,9 @@ static DSHeader* CalleeOf(uint32_t kqRef)  // null: it has gone
 static void PutTerminals(TCPServerParamPacket& packet, const TDRFunction& pane, KQParamTable* table, ClientConnection& connection)
 {
     const std::vector<std::string>& flatTypes = connection.FlatTypesOf(pane);
+    const std::span<const KQParam> params(table->Params(), size_t(std::max(table->count, 0)));
+    if (pane.NumTerminals() && std::ranges::none_of(params, Travels))  // perhaps by mistake: the caller's code has put something else there
+        DBG_REPORT(kDPrintf, "A unit of another engine is called, and no value goes there or comes back");
     for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
         const KQParam* const param = int32_t(i) < table->count && Travels(table->Params()[i]) ? &table->Params()[i] : nullptr;
         packet.PutLong(packet.GetParamSize(i));
@@ -194,7 +198,7 @@ public:
 private:
     static MgErr Post(PostedProc proc, void* kqRef, DSHeader* callee)
     {
-        return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {kqRef, callee}, .loopKind = 0, .level = PostLevel::kAny});
+        return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {kqRef, callee}});
     }
 
     static void Start(void* number, void* header, void*, void*)

@@ -47,13 +47,13 @@ static KQDependencyOptions DependencyOptions(const KQMethodCall& call)
     Options options;
     options.recursive = call.Flag(3);
     options.staticCalls = call.Flag(4, true);
-    options.classMethods = call.Flag(6) ? Options::kAllOverrides : call.Flag(5) ? Options::kCalledMethods : Options::kNoMethods;
-    options.missing = call.Flag(7);
-    options.standardUnits = call.Flag(8, true);
-    options.clones = call.Flag(9, true) ? Options::kItsOriginal : Options::kCloneItself;
-    options.polymorphicUnits = call.Flag(10, true);
-    options.globals = call.Flag(11, true);
-    options.controls = call.Flag(12, true);
+    options.classMethods = call.Flag(5) ? Options::kCalledMethods : Options::kNoMethods;
+    options.missing = call.Flag(6);
+    options.standardUnits = call.Flag(7, true);  // without them who gives no options would hear of no callee
+    options.clones = call.Flag(8, true) ? Options::kItsOriginal : Options::kCloneItself;
+    options.polymorphicUnits = call.Flag(9, true);
+    options.globals = call.Flag(10, true);
+    options.controls = call.Flag(11, true);  // 12 says nothing
     options.hiddenUnits = call.Flag(13, true);
     return options;
 }
@@ -122,7 +122,7 @@ template <bool kForward> static MgErr GetNeighbour(const KQMethodCall& call)
     if (auto* const library = static_cast<JQLibrary*>(call.unit.m_library))
         CollectMembers(library->Contents(), &members);
     const auto own = std::ranges::find_if(members, [&](const LibraryAbstractKQItem* item) { return item->GetIdentity() == call.unit.m_identity; });
-    if (own == members.end() || members.size() == 1) {
+    if (own == members.end()) {
         call.Give(0, call.ref.selfRef);
         return kNoErr;
     }

@@ -10,9 +10,9 @@
 #include "server/running/RunKQMethod.h"
 #include <algorithm>
 
-template <bool kFlushAutoSaves> static MgErr Run(const KQMethodCall& call)
+template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
 {
-    const RunKQOptions options{.waits = call.Flag(1, true), .releases = call.Flag(2), .flushAutoSaves = kFlushAutoSaves};
+    const RunKQOptions options{.waits = call.Flag(1, true), .releases = call.Flag(2), .retriesSuspended = kRetriesSuspended};
     return RunKQ(&call.ref, options, call.errorText, call.async);
 }
 
@@ -101,7 +101,7 @@ std::span<const KQMethod> KQRunMethods()
         {1057, "Icons", Takes<GNullTD, Out<GetImageDataTD>, Out<GetImageDataTD>, Out<GetImageDataTD>>, GiveIcons},
         {1072, "List the panels elsewhere", Takes<GNullTD, Out<GetFPConnStatusTD>, Out<GetuL>>, ListPanels},
         {1073, "End a panel elsewhere", Takes<GNullTD, GetStringTD, GetuW>, EndPanelOf},
-        {1127, "Run, saving first", Takes<GNullTD, GetBoolTD, GetBoolTD>, Run<true>, kOfRunning | kRunsUnit},
+        {1127, "Run, or try again", Takes<GNullTD, GetBoolTD, GetBoolTD>, Run<true>, kOfRunning | kRunsUnit},
         {1170, "Reset the profile", Takes<GNullTD>, ResetProfile},
         {1172, "One", Takes<GetuL>, GiveOne<KQMethodCall>},
     };

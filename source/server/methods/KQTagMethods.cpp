@@ -44,7 +44,7 @@ static MgErr Set(const KQMethodCall& call)
     if (!tags)
         tags = new TagDataTable;
     const uint32_t flag = call.Value<uint8_t>(3);
-    const MgErr err = tags->Set(call.Text(1), &flag, call.Value<JqVariant*>(2));
+    const MgErr err = tags->Set(call.Text(1), &flag, call.Value<JqVariant*>(2), call.VariantPlace(4));
     call.GiveFlag(0, !err);
     return err;
 }
@@ -86,7 +86,7 @@ std::span<const KQMethod> KQTagMethods()
         {1034, "Change tag", Takes<GetuL, GetStringTD, GetJqVariantTD>, Change},
         {1035, "Set a tag's flag", Takes<GetuL, GetStringTD, GetBoolTD>, SetFlag},
         {1036, "Delete all tags", Takes<GetuL>, DeleteAll},
-        {1037, "Set tag", Takes<GetBoolTD, GetStringTD, GetJqVariantTD, GetBoolTD, GetuL>, Set},
+        {1037, "Set tag", Takes<GetBoolTD, GetStringTD, GetJqVariantTD, GetBoolTD, Out<GetJqVariantTD>>, Set},
         {1038, "Get tag", Takes<GetBoolTD, GetStringTD, Out<GetBoolTD>, Out<GetJqVariantTD>>, Get},
         {1039, "Take tag", Takes<GetBoolTD, GetStringTD, Out<GetJqVariantTD>>, Take},
         {1107, "Names of the tags", Takes<GetBoolTD, Out<GetStr1DTD>>, GetNames},

@@ -23,7 +23,9 @@
 static LinkIdentity ProxyIdentity(const Gexon* callee)
 {
     QualifiedName name = callee->m_identity.GetName();
-    OrThrow(name.InsertPart("ProxyCaller", kListEnd));
+    const std::string own = name.GetLastPart() + ".ProxyCaller";
+    name.RemovePart(kListEnd);
+    OrThrow(name.InsertPart(own, kListEnd));
     return LinkIdentity::LinkIdentityOrEmptyPath(name, callee->GetContext(), nullptr);
 }
 

@@ -108,7 +108,7 @@ MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
     case kKQRefHeld: return kNotReservedErr;
     case kKQRefReserved: return ref->targetKQ ? CodeOf([&] { return Reserve(ref); }) : kBadKQRefErr;
     }
-    DBG_REPORT(kDWarnInternal, "KqroSetRefReservation : bogus res");
+    DBG_REPORT(kDWarn, "KqroSetRefReservation : bogus res");
     return kArgErr;
 }
 
@@ -217,7 +217,7 @@ MgErr KqroUnreserveRef(KQRef* ref)
     case kKQRefFree: return ResetIfStarted(ref), kNoErr;
     case kKQRefHeld: return ref->reservation = kKQRefFree, kNoErr;
     case kKQRefReserved: break;
-    default: DBG_REPORT(kDWarnInternal, "bogus reservation state"); return kArgErr;
+    default: DBG_REPORT(kDWarn, "bogus reservation state"); return kArgErr;
     }
     {
         const ThMutexHolder holder(gKQRefMutex);

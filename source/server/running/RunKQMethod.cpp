@@ -126,7 +126,7 @@ static void LogRun(const Gexon* unit)
     if (!GetSetting("numStatusItemsToLog"))
         return;
     uint8_t line[256], context[256];
-    ContextInterface::GetDbgName(unit->GetContext(), context);
+    JQContextGetDbgName(unit->GetContext(), context);
     PPrintf(line, "kKQMRunInstrument -- Running: %s (%p)", unit->m_identity.GetDelimitedName().c_str(), context);
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }
@@ -140,9 +140,9 @@ static MgErr CheckRun(const KQRef* ref, const Gexon* unit)
     return kNoErr;
 }
 
-static MgErr Start(const KQRef* ref, Gexon* unit, bool flushAutoSaves)
+static MgErr Start(const KQRef* ref, Gexon* unit, bool retriesSuspended)
 {
-    const MgErr err = ContextRunKQ(unit, 0, 0, flushAutoSaves);
+    const MgErr err = ContextRunKQ(unit, retriesSuspended, 1, 0);
     return err == kWrongStateErr && ref->kqroFlags & kKqroStaysOnRelease ? kStaticCallUsesItErr : err;
 }
 
@@ -153,7 +153,7 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     LogRun(unit);
     MarkKQRefMethodUse(ref);
     auto run = std::make_unique<ThisAppKQMethAsyncRef>(ref, unit);
-    if (const MgErr err = Start(ref, unit, options.flushAutoSaves))
+    if (const MgErr err = Start(ref, unit, options.retriesSuspended))
         return err;
     const LettingGo reserve;  // it runs, so whoever waits has to hear of its end, and the reference has to go
     const bool hasEnded = unit->m_execution.GetKQExecState() == kKQIdle;

@@ -7,7 +7,7 @@ constexpr int32_t kRunMethod = 1003;  // of units
 struct RunKQOptions {
     bool waits = true;          // the answer comes at the end of the run
     bool releases = false;      // the reference, then
-    bool flushAutoSaves = false;
+    bool retriesSuspended = false;  // a call that is suspended begins anew; else kWrongStateErr
 };
 
 // kInProgressErr: through *async; kStoppedErr then: the run was stopped. kWrongStateErr: it runs already. kKQBadErr: it can't

@@ -118,7 +118,7 @@ static MgErr SpecialFolder(int32_t kind, Path path)
 
 MgErr FPKQLib(Path path) { return SpecialFolder(1, path); }
 MgErr FPDefaultFolder(Path path) { return SpecialFolder(21, path); }
-MgErr FPTmpDir(Path path) { return path ? OrNotAPath(FGetTempDir(&path), path) : kArgErr; }
+MgErr FPTmpDir(Path path) { return path ? OrNotAPath(FTmpDir(&path), path) : kArgErr; }
 
 MgErr FPKQPath(ConstPath unitPath, Path result)
 {

@@ -158,7 +158,10 @@ void RefStore::Lock(StoredObject* object, bool waited, bool gaveUp, Call* call)
         object->isLocked = true;
         return;
     }
-    call->Answer(kRefStoreNotLocked);
+    const bool goesOnWaiting = !waited || (isQueued && !gaveUp);
+    if (!goesOnWaiting)
+        PutText(call->data, object->data);  // he may read without the lock
+    call->Answer(goesOnWaiting ? kRefStoreNotLocked | kRefStoreQueued : kRefStoreNotLocked);
     if (!waited) {
         object->waiters.push_back(call->occurrence);
         object->lockCount--;
@@ -167,8 +170,6 @@ void RefStore::Lock(StoredObject* object, bool waited, bool gaveUp, Call* call)
         object->waiters.erase(place);
         object->lockCount++;
     }
-    if (!waited || (isQueued && !gaveUp))
-        call->Answer(kRefStoreQueued);
 }
 
 // The lock goes to the first one who is still there.

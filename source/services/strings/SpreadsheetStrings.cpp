@@ -142,7 +142,8 @@ size_t TableReader::LineEndAt(size_t place) const
     return c == '\r' && m_rest.substr(place + 1, 1) == "\n" ? 2 : c == '\r' || c == '\n';
 }
 
-// With one dimension only the last line end isn't part of a cell.
+// With one dimension only the last line end isn't part of a cell. That holds also where a line end is the delimiter: such an array
+// ends in one more than it has delimiters when it is written, and reads back as it was.
 Row TableReader::TakeRow()
 {
     Row row;

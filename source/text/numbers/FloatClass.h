@@ -3,4 +3,4 @@
 #include <cstdint>
 
 enum FloatClass : int32_t { kFinite = 0, kNegInfinity = 1, kInfinity = 2, kNaN = 3 };
-int32_t ClassifyFloatNumber(const void* value, int32_t numType);  // kFinite for all but the real float types
+extern "C" int32_t ClassifyFloatNumber(const void* value, int32_t numType);  // kFinite for all but the real float types

@@ -1,5 +1,6 @@
 #include "text/numbers/NumericSupport.h"
 #include "core/DebugStream.h"
+#include "core/ExportedInline.h"
 #include "core/FloatingPointSupport.h"
 #include <cstring>
 #include <type_traits>
@@ -172,3 +173,8 @@ void ConvertNumRun(int32_t sourceType, const void* source, int32_t targetType, v
     for (; count > 0; --count, from += NumSize(sourceType), to += NumSize(targetType))
         ConvertNum(sourceType, from, targetType, to);
 }
+
+// External code calls these by name, too.
+[[gnu::used]] static const ExportedInline kExported[] = {
+    NumClass, NumSize, Min, Max, Abs,
+};

@@ -14,8 +14,10 @@ enum NumTypeClass : int32_t { kSignedInt = 0, kUnsignedInt = 1, kFloat = 2, kCom
 
 extern const uint8_t gNumClass[16];
 extern const uint8_t gNumSize[16];
+extern "C" {
 inline int32_t NumClass(int32_t type) { return gNumClass[type & 15]; }
 inline int32_t NumSize(int32_t type) { return gNumSize[type & 15]; }                    // in bytes; 0: not numeric
+}
 inline int32_t ComplexPartType(int32_t type) { return (type & 15) - (int32_t(cS) - fS); }  // of a complex type
 
 // Between integers the low bits are kept, so values wrap. From a float the nearest integer is taken (ties go to
@@ -25,6 +27,8 @@ extern "C" void ConvertNum(int32_t sourceType, const void* source, int32_t targe
 // So many, one after the other. The places must not overlap.
 void ConvertNumRun(int32_t sourceType, const void* source, int32_t targetType, void* target, int32_t count);
 
+extern "C" {
 inline int32_t Min(int32_t a, int32_t b) { return a < b ? a : b; }
 inline int32_t Max(int32_t a, int32_t b) { return a > b ? a : b; }
 inline int32_t Abs(int32_t a) { return a < 0 ? int32_t(0u - uint32_t(a)) : a; }
+}

@@ -1,4 +1,5 @@
 #include "text/strings/CString.h"
+#include "core/ExportedInline.h"
 #include "core/memory/MemoryManager.h"
 #include <cctype>
 #include <cstring>
@@ -106,3 +107,8 @@ uint32_t TextHash(const void* text, uint32_t length, bool upper)
     }
     return hash;
 }
+
+// External code calls these by name, too.
+[[gnu::used]] static const ExportedInline kExported[] = {
+    HexChar, GetDecimalPoint, NextCharIndex, StrEqual, StrNCaseEqual,
+};

@@ -3,6 +3,8 @@
 #pragma once
 #include "core/Types.h"
 
+extern "C" {
+
 // Each takes the unsigned byte value. The tests give non-zero for yes.
 int32_t IsDigit(int32_t c);
 int32_t IsAlpha(int32_t c);
@@ -23,7 +25,6 @@ void SetDecimalPoint(uint8_t c);
 // Where the next character starts. Every character is one byte, so the text isn't looked at.
 inline int32_t NextCharIndex(const void* text, int32_t index) { return index + 1; }
 
-extern "C" {
 int32_t StrLen(const char* s);
 char* StrCpy(char* to, const char* from);
 int32_t StrCat(char* to, const char* from);  // the new length

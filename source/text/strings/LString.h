@@ -54,7 +54,7 @@ int32_t CStrToLStrBuf(const char* s, LStr* to);
 [[nodiscard]] MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...);
 void LStrToLower(LStrHandle h);
 void LStrToUpper(LStrHandle h);
-}
 
 // Disposes of the elements that go; new ones are null. Without elements the array is null.
 [[nodiscard]] MgErr LStrArrayResize(LStrArrayHandle* array, int32_t count);
+}

@@ -49,6 +49,8 @@ constexpr const RelTimeUnit* FindRelTimeUnit(uint8_t code)  // null: none
     return nullptr;
 }
 
+extern "C" {
+
 // Texts go to a handle variable, which may hold null; with append 0 they replace what is there. A failure
 // changes nothing. A utc of 0 means local time.
 
@@ -77,3 +79,5 @@ constexpr const RelTimeUnit* FindRelTimeUnit(uint8_t code)  // null: none
 // The text may also be an infinity or "nan".
 [[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offset,
                                   double* seconds);
+
+}

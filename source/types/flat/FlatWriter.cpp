@@ -333,7 +333,7 @@ void TDIterFlattenVisitor::Write(const TDRMeasureData& td)
 
 void TDIterFlattenVisitor::Write(const TDRAlignmentMarker&)
 {
-    DBG_REPORT(kDWarnInternal, "Flattening unsupported type");
+    DBG_REPORT(kDWarn, "Flattening unsupported type");
     m_failed = true;
 }
 

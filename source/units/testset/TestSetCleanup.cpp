@@ -1,6 +1,7 @@
 #include "units/testset/TestSetCleanup.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -9,6 +10,7 @@
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
+#include "units/testset/TestSet.h"
 
 template <class Visit> static void ForEachContext(JQContext* context, Visit visit)  // null: all
 {
@@ -54,7 +56,7 @@ static void PurgeTestSetProc_DEPRECATED(void*, void*, void*, void*)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true}); }
+void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true, .disturbs = Disturbs::kCalls}); }
 
 // Callers first. Clones go with their originals, and never alone: removing one's link object may leave it where it is.
 static Gexon* NextToClose(const JQContext* context)
@@ -77,7 +79,7 @@ static void CloseUnitsOf(JQContext* context)
         } else {
             server.DisposeKQRefList(unit);
         }
-        {
+        if (IsValidKQ(unit)) {  // a proxy caller goes with the last reference that it serves
             AutoCloseOperation closing;
             unit->PhasedCloseDisconnectResetAndRemove(3);
         }
@@ -96,6 +98,8 @@ MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool 
 {
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
+    if (!context || context == GetMyComputerJQContext())
+        Component<IRemotePanel>::Get().CleanUpFPPConnections();  // the panels that they show go
     if (Component<ILinker>::Get().CloseAllLinkObjs(context, {.mayBeRefused = quitting != 0, .withoutQuestions = direct != 0}))
         return kArgErr;
     if (!context) {  // the engine ends

@@ -174,7 +174,8 @@ std::unique_ptr<URL> URL::cloneWithNewScheme(const char16_t* scheme, JQStatus& s
 std::unique_ptr<URL> URL::cloneWithNewHost(const WString& host, JQStatus& status) const
 {
     const std::string escapedHost = URLEscape(host);
-    WString text = Whole(m_text.view().substr(0, m_rest.begin)) + WString(u"//") + WString(escapedHost.data(), escapedHost.size());
+    const size_t schemeEnd = m_rest.end ? m_rest.begin : m_text.size();  // an address may be no more than that
+    WString text = Whole(m_text.view().substr(0, schemeEnd)) + WString(u"//") + WString(escapedHost.data(), escapedHost.size());
     if (m_port.end)
         text.append(1, u':').append(Whole(Part(m_port)));
     if (m_pathKind == kRelativePath)

@@ -20,7 +20,7 @@ static constinit CookieJar<DiagramFL*> gFLCookieJar;
 template <void (*handler)(uint32_t, uint32_t)> [[nodiscard]] static MgErr Post(uint32_t refnum, uint32_t number = 0)
 {
     const PostedProc proc = [](void* first, void* second, void*, void*) { handler(AsNumber(first), AsNumber(second)); };
-    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {AsArgument(refnum), AsArgument(number)}, .loopKind = 0, .level = PostLevel::kAny});
+    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {AsArgument(refnum), AsArgument(number)}});
 }
 
 FeedRef::FeedRef(DiagramFL* feed) : m_feed(feed)
@@ -543,7 +543,8 @@ int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const
 void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code)
 {
     const bool isOver = status == kFLIdle || status == kFLError;
-    if (isOver || (code < 0 && status != kFLReconnecting))
+    const bool isRefused = code < 0 && (status == kFLUnconnected || (status == kFLConnected && m_action == kWrite));
+    if (isOver || isRefused)
         return End(lock, FeedlinkHResultToMgErr(code));
     if (status != kFLConnected)
         return;

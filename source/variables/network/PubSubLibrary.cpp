@@ -56,11 +56,14 @@ std::vector<PubSubChild> ListPubSubChildren(const std::string& address, JQStatus
     }
     const AutoDSHandle<PubSubItems**> items(OrThrow(NewHandleOf<PubSubItems>()));
     ErrorIOClust error{};
-    const int32_t code = CallModule([&] { return module->listChildren(address.c_str(), items, &error); }, int32_t(kFailureErr));
+    constexpr int32_t kHasThrown = INT32_MIN;
+    const int32_t code = CallModule([&] { return module->listChildren(address.c_str(), items, &error); }, kHasThrown);
     const AutoDSHandle<LStrHandle> source(error.source);
     std::vector<PubSubChild> children = TakeItems(*items.Get());
-    status.merge(error.code, error.status);
-    status.merge(code, true);
+    if (error.status)  // a warning doesn't matter: the items are there
+        status.raise(error.code);
+    if (code < 0)
+        status.raise(code == kHasThrown ? int32_t(kFailureErr) : code);
     return status.failed() ? std::vector<PubSubChild>() : children;
 }
 

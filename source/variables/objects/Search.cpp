@@ -164,7 +164,7 @@ static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** re
     for (const std::string& address : addresses) {
         const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(address));
         *refnum = nullptr;
-        (void)RefObjFindNoCreate(name ? *name.Get() : nullptr, refnum++, GetVariableObjectRefTD(), ContextInterface::GetUnknownJQContext());
+        (void)RefObjFindNoCreate(name ? *name.Get() : nullptr, refnum++, GetVariableObjectRefTD(), gMyComputerJQContext);
     }
 }
 
@@ -232,6 +232,8 @@ void GetRemoteEngines(IEngine& engine, void* value, JQStatus& status)
 
 void GetAllVariableDescendents(IObject& object, void* value, JQStatus& status)
 {
+    if (!std::as_const(object).asContainer(status))
+        return status.raise(kArgErr);  // the caller keeps what he has
     const DescendantSearch::Filter filter{.className = variableClassName};
     GiveTexts(DescendantSearch(filter, status).FindDescendantsOfClass(object), value, status);
 }

@@ -1,7 +1,10 @@
 // What compiled and external code calls for values of classes.
 #include "classes/ClassTesting.h"
 #include "classes/callbacks/ClassCallbacks.h"
+#include "classes/dispatch/DispatchTables.h"
+#include "core/Guarded.h"
 #include "files/paths/PathFunctions.h"
+#include "support/FailingMemory.h"
 #include "types/core/DSTM.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/containers/TDArray.h"
@@ -90,6 +93,12 @@ TEST_F(ClassCallbacksTest, SayWhyThereIsNoMethod)
     int32_t index = 5;
     EXPECT_EQ(UDClassInstGetDispatchIndex(&m_a, PStr("\7draw.kq"), &index), DispatchTable::kNoIndex);
     EXPECT_EQ(index, DispatchTable::kNoIndex);
+    {
+        index = 5;
+        const FailingAllocation noMemory(0);
+        EXPECT_EQ((Guarded<&UDClassInstGetDispatchIndex, DispatchTable::kNoIndex>(&m_a, PStr("\31draws what others draw.kq"), &index)), DispatchTable::kNoIndex);
+    }
+    EXPECT_EQ(index, DispatchTable::kNoIndex) << "or another method would be called";
     DSHeader* header = reinterpret_cast<DSHeader*>(1);
     EXPECT_EQ(UDClassInstGetDispatchReservedDSH(&m_a, index, &header, 0, nullptr), 1394);
     EXPECT_EQ(header, nullptr);

@@ -71,6 +71,7 @@ TEST_F(TypeCastTest, ReadsTheBytesAsAnotherType)
         {"short text to record", text, "00000002" "0102", pair, "010200"},
         {"text to records", text, "00000007" "01020304050607", TDRArray(1, pair), "00000002" "010203" "040506"},
         {"record with a text", named, "01" "0000000141", bytes, "00000006" "010000000141"},
+        {"longer texts than the shortest", text, "0000000A" "01000000054142434445", TDRArray(1, named), "00000002" "01" "000000054142434445" "00" "00000000"},
         {"texts end early", text, "00000008" "0100000009414243", TDRArray(1, named), "00000001" "00" "00000000", 0, kArgErr},
         {"old boolean", GetBoolTD(), "01", text, "00000002" "8000", kUseOldFlatData},
         {"to old boolean", text, "00000001" "80", GetBoolTD(), "01", kUseOldFlatData},

@@ -146,7 +146,7 @@ TEST_F(WaveObjectsTest, KeepsAttributes)
     EXPECT_EQ(waveform->GetAttributeStr("name", 10, text), 0);
     EXPECT_STREQ(text, "nine char");
     int32_t truth = 7;
-    EXPECT_EQ(waveform->GetAttributeBool("none", &truth), kBadArgumentResult);
+    EXPECT_EQ(waveform->GetAttributeBool("none", &truth), kFailedResult);
     EXPECT_EQ(truth, 0);
 
     const int16_t numbers[] = {1, 2, 3};

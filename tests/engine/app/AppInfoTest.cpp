@@ -36,3 +36,5 @@ TEST_F(AppFile, EndsWithATrailer)
         EXPECT_TRUE(c.err || trailer.flags == 1);
     }
 }
+
+TEST_F(AppFile, NamesItsYear) { EXPECT_STREQ(JQMGAppInterfaceGet()->GetAppVersYearBasedStr(), "2010"); }

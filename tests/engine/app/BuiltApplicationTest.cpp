@@ -1,5 +1,6 @@
 // The application that the engine starts by its settings, in the test's process.
 #include "engine/support/RunningEngine.h"
+#include "engine/support/UnitArchive.h"
 #include "app/interfaces/JQMainImports.h"
 #include "app/start/EndOfLaunch.h"
 #include "config/ConfigManager.h"
@@ -68,4 +69,26 @@ TEST_F(BuiltApplicationTest, WaitsForADebuggerAlsoIfItIsToGoAfterItsRun)
     EXPECT_FALSE(IsActive(unit));
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
     RunUntil([] { return !Find("/c/sum.kq"); });
+}
+
+// Those that programs open when they need them wait.
+TEST_F(BuiltApplicationTest, RunsThoseOfItsUnitsThatSaySo)
+{
+    Place("endless.kq");
+    Place("sum.kq");
+    MarkToRunWhenOpened("/c/endless.kq");
+    PutUnitArchive("built.brx", {"endless.kq", "sum.kq"}, RootFolder() + "/c", kAddTopLevel);
+    const PathRef path("/c/built.brx", PathRef::kStringUnix);
+    ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
+    Gexon *const runs = Find("/c/built.brx/endless.kq"), *const waits = Find("/c/built.brx/sum.kq");
+    ASSERT_TRUE(runs && waits) << Lines();
+    EXPECT_TRUE(IsActive(runs));
+    EXPECT_FALSE(IsActive(waits));
+    PurgeTestSet_DEPRECATED(GetMyComputerJQContext());
+    EXPECT_EQ(Find("/c/built.brx/sum.kq"), waits) << "it is still there for them";
+    (void)ContextResetKQ(runs->m_execution.dataBlock, 0);
+    RunUntil([=] { return !IsActive(runs); });
+    RemoveUnit(runs);
+    RemoveUnit(waits);
 }

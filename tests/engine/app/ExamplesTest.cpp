@@ -35,7 +35,7 @@ TEST_F(Examples, CountTellsEachNumber)
 TEST_F(Examples, SumsComeFromUnitsSideBySide)
 {
     Copy("sums");
-    StartAndSee({"9. With ", "The sum of the "});  // nine lines of the unit that both share
+    StartAndSee({"9. With ", "numbers make ", "The sum of the ", "sums.kq has ended"});  // nine lines of the unit that both share
 }
 
 TEST_F(Examples, PulseIsStoppedWhileItRuns)
@@ -54,6 +54,17 @@ TEST_F(Examples, WordsGoThroughAQueue)
 {
     Copy("words");
     StartAndSee({"These", "words", "went", "through", "a", "queue"});
+}
+
+TEST_F(Examples, SmoothReadsOneFileAndAppendsToAnother)
+{
+    Copy("smooth");
+    const fs::path folder = m_root.HostPath() / "c/smooth";
+    std::ofstream(folder / "readings.txt") << "20\nnone\n28\n";
+    std::ofstream(folder / "results.txt") << "before\n";
+    StartAndSee({"20.00   20.00", "Line 2 has no number", "28.00   22.00", "smooth.kq has ended"});
+    std::ifstream in(folder / "results.txt");
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), "before\n   20.00   20.00\n   28.00   22.00\n");
 }
 
 TEST_F(Examples, AMissingUnitIsNamed)
@@ -107,6 +118,9 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"output total I32\nclump Main\ncall Again mine\n", "a unit that calls itself needs a line \"reentrant\""},
         {"output total I32\nclump Main\ncall Other yours\n", "there is no unit \"yours\" beside it"},
         {"ouput total I32\n", "\"ouput\" is not known"},
+        {"clump Main\nkeep least U8 300\n", "line 2: 300 is too large for U8"},
+        {"input step I32 99999999999\n", "line 1: 99999999999 is too large for I32"},
+        {"input step I16 -32769\n", "line 1: -32769 is too large for I16"},
     };
     const fs::path unit = root.HostPath() / "mine.unit", header = root.HostPath() / "mine.h";
     for (const auto& c : cases) {

@@ -158,3 +158,15 @@ TEST_F(PseudoPaths, SpecialFoldersHaveNumbers)
     EXPECT_EQ(FGetSpecialDir(2, &path), kArgErr);
     EXPECT_EQ(Text(path), "/c/fq-rt");
 }
+
+// Where the maker's other products lie, too.
+TEST_F(PseudoPaths, TheSharedFolderIsThereOrNot)
+{
+    EXPECT_FALSE(JQMGAppInterfaceGet()->GetSharedDirectory());
+    DisposeStandardFolders();
+    std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system/shared");
+    ASSERT_EQ(InitStandardFolders(), kNoErr);
+    const PathRef* const shared = JQMGAppInterfaceGet()->GetSharedDirectory();
+    EXPECT_EQ(shared ? Text(*shared) : "none", "/c/fq-rt/system/shared");
+    std::filesystem::remove(RootFolder() + "/c/fq-rt/system/shared");
+}

@@ -52,10 +52,9 @@ TEST_F(QuitPath, WhatComesBehindAStopStaysQueued)
 {
     static int32_t calls;
     calls = 0;
-    void* const noArgs[4] = {};
     const auto stop = [](void*, void*, void*, void*) { WQuit(); };  // as an interrupt does, at any moment
     const auto count = [](void*, void*, void*, void*) { calls++; };
-    EXPECT_EQ(WPostProcEvent(stop, false, 0, 0, noArgs) | WPostProcEvent(count, false, 0, 0, noArgs), kNoErr);
+    EXPECT_EQ(WPostProcEvent(stop, false, 0, 0) | WPostProcEvent(count, false, 0, 0), kNoErr);
     WDispatchQueuedEvents();
     ASSERT_TRUE(Quits());
     EXPECT_EQ(calls, 0);
@@ -67,7 +66,7 @@ TEST_F(QuitPath, WhatComesBehindAStopStaysQueued)
 
 TEST_F(QuitPath, ANestedCallEndsFirst)
 {
-    gJQMainImports.resetCallingUnit = [] { gResets++, gJQInternals.callNestingLevel = 0; };
+    gJQMainImports.resetCallingUnit = [] { return gResets++, gJQInternals.callNestingLevel = 0, true; };
     gJQInternals.callNestingLevel = 1;
     DoQuitExit();
     EXPECT_EQ(gResets, 1);

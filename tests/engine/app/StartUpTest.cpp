@@ -159,10 +159,9 @@ TEST(StartUp, AStopHoldsUntilTheNextStart)
     auto run = [](bool quitFirst) {
         std::vector<StartStep> app = AppSteps();
         app.push_back({"work", [=] {
-                           void* const noArgs[4] = {};
                            if (quitFirst)
                                WQuit();
-                           return WPostProcEvent([](void*, void*, void*, void*) { done++, WQuit(); }, false, 0, -1, noArgs);
+                           return WPostProcEvent([](void*, void*, void*, void*) { done++, WQuit(); }, false, 0, -1);
                        },
                        [] { WDispatchQueuedEvents(); }});
         return RunEngine(CoreSteps(), SupportSteps(), std::move(app));

@@ -1,6 +1,7 @@
 // The engine as its own process, with settings that name what it starts.
 #include "app/interfaces/JQMGAppInterface.h"
 #include "app/start/StartUp.h"
+#include "engine/support/UnitArchive.h"
 #include "loading/containers/ArchiveEdit.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
@@ -28,8 +29,10 @@ protected:
         ASSERT_EQ(support.Start(), kNoErr);
         int32_t archive = 0;
         ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
+        CopyUnit("hello.kq");
+        MarkToRunWhenOpened("/c/hello.kq");
         for (const char* name : {"sum.kq", "sumtwice.kq", "hello.kq"}) {
-            std::ifstream file(std::string(UNIT_FILES) + "/" + name);
+            std::ifstream file(name == std::string("hello.kq") ? Disk() / name : std::filesystem::path(UNIT_FILES) / name);
             const std::string bytes{std::istreambuf_iterator<char>(file), {}};
             UHandle data = nullptr;
             ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
@@ -42,6 +45,7 @@ protected:
         std::ofstream(Disk() / archiveName).write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
         DSDisposeHandle(image);
         RCloseFile(archive);
+        std::filesystem::remove(Disk() / "hello.kq");
         support.Stop();
         core.Stop();
     }

@@ -32,12 +32,7 @@ std::vector<int32_t> TakeAll()
 
 std::vector<uintptr_t> gCalled;
 void Record(void* a, void*, void*, void*) { gCalled.push_back(uintptr_t(a)); }
-void* const* Args(uintptr_t first)
-{
-    static void* args[4];
-    args[0] = reinterpret_cast<void*>(first);
-    return args;
-}
+void* Arg(uintptr_t number) { return reinterpret_cast<void*>(number); }
 
 TEST_F(WEventQueue, TakesBackTheCallsAboutOneObject)
 {
@@ -74,13 +69,13 @@ TEST_F(WEventQueue, QueuesEqualUniqueEventsOnce)
 {
     static int dropped;
     auto post = [](uintptr_t argument) {
-        return WPostProcEvent(Record, true, 0, 0, Args(argument), nullptr, [](void*, void*) { dropped++; });
+        return WPostProcEvent(Record, true, 0, 0, Arg(argument), nullptr, nullptr, nullptr, nullptr, [](void*, void*) { dropped++; });
     };
     EXPECT_EQ(post(1), 0);
     EXPECT_EQ(post(2), 0);
     EXPECT_EQ(post(1), 0);
     EXPECT_EQ(dropped, 1);
-    EXPECT_EQ(WPurgePostedProcEvents(Record, Args(1)), 1);
+    EXPECT_EQ(WPurgePostedProcEvents(Record, Arg(1)), 1);
     gCalled.clear();
     WDispatchQueuedEvents();
     EXPECT_EQ(gCalled, std::vector<uintptr_t>{2});
@@ -123,8 +118,8 @@ TEST_F(WEventQueue, KeepsWhatIsHeldBack)
     static bool hold;
     hold = true;
     gCalled.clear();
-    WPostProcEvent(Record, false, 0, 0, Args(1), [](void*, void*, void*, void*) { return int32_t(hold); });
-    WPostProcEvent(Record, false, 0, 0, Args(2));
+    WPostProcEvent(Record, false, 0, 0, Arg(1), nullptr, nullptr, nullptr, [](void*, void*, void*, void*) { return int32_t(hold); });
+    WPostProcEvent(Record, false, 0, 0, Arg(2));
     WDispatchQueuedEvents();
     EXPECT_FALSE(WIsEventReady());  // or the main loop would spin
     hold = false;
@@ -169,8 +164,8 @@ TEST_F(WEventQueue, LetsTheLoopGoOnBehindACallThatFails)
 {
     DebugLines lines;
     gCalled.clear();
-    WPostProcEvent([](void*, void*, void*, void*) { throw std::bad_alloc(); }, false, 0, -1, Args(0));
-    WPostProcEvent(Record, false, 0, -1, Args(330));
+    WPostProcEvent([](void*, void*, void*, void*) { throw std::bad_alloc(); }, false, 0, -1, Arg(0));
+    WPostProcEvent(Record, false, 0, -1, Arg(330));
     RunIdleStep(false);
     RunIdleStep(false);
     EXPECT_EQ(gCalled, std::vector<uintptr_t>{330});

@@ -8,6 +8,7 @@
 #include "host/connection/Channels.h"
 #include "host/connection/RTProtocol.h"
 #include "linker/units/DownLoadableLinkObj.h"
+#include "server/refs/KQRef.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "units/testset/TestSet.h"
@@ -168,6 +169,29 @@ TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
         ExpectEnd(result);
         EXPECT_EQ(m_doubles->m_execution.GetKQExecState(), uint32_t(kKQIdle));
     }
+}
+
+// Of the two ways to run a unit only one tries such a call again.
+TEST_F(DebuggingRunTest, ClientsMayRunSuspendedCallsAgain)
+{
+    constexpr int32_t kRun = 1003, kRunOrTryAgain = 1127, kOfShownInputs = 0;
+    Connect().Attach("doubles.kq");
+    SuspendCallsOfDoubles();
+    Start(m_watched);
+    RunUntil([this] { return IsDoublesSuspended(); });
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(m_doubles, &ref, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    uint8_t waits = 0;
+    JQObjParamRec parameters[2];
+    parameters[1].data = &waits;
+    const auto call = [&](int32_t method) {
+        return KQRefDoMethod(ref, GetMyComputerJQContext(), method, 2, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+    };
+    EXPECT_EQ(call(kRun), kWrongStateErr);
+    EXPECT_TRUE(IsDoublesSuspended());
+    EXPECT_EQ(call(kRunOrTryAgain), kNoErr);
+    ExpectEnd(kOfShownInputs);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
 TEST_F(DebuggingRunTest, StopsProgramsWhoseCallsAreSuspended)

@@ -129,6 +129,36 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
     RunUntil([=] { return !unit->m_execution.DataBlock()->Header()->fpHeapStatus; });
 }
 
+// They wait for the answer, and nothing else would tell them.
+TEST_F(RemoteDebuggers, HearThatAUnitHasJustGone)
+{
+    Gexon* const unit = Load("counts.kq");
+    PanelClient& debugger = Debug();
+    ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
+    const Refs units = AskForUnits(debugger);
+    TakeUnits(debugger, units);
+    (void)HearUntil(debugger, kFPMainKQDone);
+    const uint32_t ref = units.at("counts.kq");
+    RemoveUnit(unit);
+    const struct {
+        int32_t command, answer;
+        MgErr err;
+    } cases[] = {{kFPDoneHiliting, kFPHilitingDone, kArgErr},
+                 {kFPClearHiliteQueue, kFPHiliteQueueCleared, kArgErr},
+                 {kFPSetKQFlags, kFPKQFlagsSet, kArgErr},
+                 {kFPChangeNodeDbgFlags, kFPNodeDbgFlagsChanged, kNoErr},
+                 {kFPDebugFire, kFPDebugFired, kFailureErr},
+                 {kFPSetAfterProbes, kFPAfterProbesSet, kArgErr},
+                 {kFPGetProbeValue, kFPProbeValueReply, kArgErr},
+                 {kFPReserveKQ, kFPReservedForDebugger, kArgErr},
+                 {kFPSetCallerFlags, kFPCallerFlagsSet, kArgErr},
+                 {kFPGetCaller, kFPCallerReply, kNoErr}};
+    for (const auto& c : cases) {
+        debugger.SayOf(ref, c.command);
+        EXPECT_EQ(HearUntil(debugger, c.answer).header.error, c.err) << c.command;
+    }
+}
+
 TEST_F(RemoteDebuggers, AreLookedUpByOthersThanTheMainLoop)
 {
     const KnownNames names;
@@ -313,7 +343,7 @@ TEST_F(UnitsForRemoteDebuggers, DontHoldClientsOfTheEngine)
     (void)AskIn(debugger);
     uint32_t ref = 0;
     const PathRef path("/c/doubles.kq", PathRef::kStringUnix);
-    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
     const FPHeader opened = HearUntil(debugger, kFPRequestedKQDownload).header;
     EXPECT_EQ(opened.args[0], 0u);
     debugger.SayOf(opened.serverRef, kFPClientDownloadKQAck);

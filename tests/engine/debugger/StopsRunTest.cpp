@@ -132,7 +132,8 @@ TEST_F(StopsRunTest, EndsAtANodeWhenItIsReset)
 // Nobody shows the panel, so that the call goes on at once.
 struct Panels : IRemotePanel {
     bool OpenSubPanel(Gexon*, QElement*, uint32_t) override { return opened++, false; }
-    int32_t opened = 0;
+    bool CloseSubPanel(Gexon*, QElement*) override { return closed++, false; }
+    int32_t opened = 0, closed = 0;
 };
 
 TEST_F(StopsRunTest, DrawsAndOpensPanels)
@@ -173,6 +174,35 @@ TEST_F(StopsRunTest, OpensThePanelOfAUnitThatSaysSo)
     EXPECT_EQ(panels.opened, 1);
     Component<IRemotePanel>::Provide(&real);
     RemoveUnit(unit);
+}
+
+// Also one that only its caller asks for.
+TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
+{
+    IRemotePanel& real = Component<IRemotePanel>::Get();
+    Panels panels;
+    Component<IRemotePanel>::Provide(&panels);
+    Gexon* const callee = Load("doubles.kq");
+    Gexon* const plain = Load("steps.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 1);  // one call
+    KQParamTable* call = unit->m_execution.dataBlock->Header()->paramTable;
+    while (call && !(call->flags & kCallOpensPanel))
+        call = call->next;
+    ASSERT_TRUE(call);
+    for (const bool closes : {false, true}) {
+        callee->m_persistFlags1 = closes ? callee->m_persistFlags1 | kKQProperty523 : callee->m_persistFlags1 & ~kKQProperty523;
+        UpdatePanelFlags(callee);
+        call->flags &= ~kCallOpensPanel;  // and closes it, as its author may ask, too
+        RunToEnd(unit);
+        EXPECT_EQ(panels.opened, 1 + closes);
+        EXPECT_EQ(panels.closed, closes);
+    }
+    RunToEnd(plain);
+    EXPECT_EQ(panels.opened + panels.closed, 3) << "there is nothing to close";
+    Component<IRemotePanel>::Provide(&real);
+    RemoveUnit(unit);
+    RemoveUnit(plain);
 }
 
 // Whatever they wait for, and at any moment.

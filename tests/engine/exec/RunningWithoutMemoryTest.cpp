@@ -339,10 +339,9 @@ TEST_F(ProgramsWithoutMemory, EndWhenTheyStopAtAnError)
 {
     const TimeLimit limit(600);
     Gexon* const unit = Load("fails.kq");
-    void* const noArgs[4] = {};
     for (int32_t run = 1; run <= 60; run++) {
         for (int32_t others = run % 3; others > 0; others--)  // so that it is another event each time
-            EXPECT_EQ(WPostProcEvent([](void*, void*, void*, void*) {}, false, 0, -1, noArgs), kNoErr);
+            EXPECT_EQ(WPostProcEvent([](void*, void*, void*, void*) {}, false, 0, -1), kNoErr);
         const FailingPrograms noMemory(0);
         RunToEnd(unit);
         EXPECT_EQ(Get(unit, 0), run);

@@ -79,7 +79,7 @@ TEST(Exports, FindFoldersAndFilesInContainers)
 {
     ExpectExports({"FGetSpecialDir", "FLibDir", "FKQLibDir", "FUserLibDir", "FInstrLibDir", "FMenusDir", "FHelpDir", "FProjectDir", "FTopKQDir",
                    "FDefaultDataLocDir", "FInstantiationCacheDir", "PathIsPseudoPath", "PseudoPathToPath", "PathToPseudoOrRelPath",
-                   "DoPseudoPathsMatch", "FileInContainer", "FExistsUseContainer"});
+                   "DoPseudoPathsMatch", "FileInContainer", "FExistsUseContainer", "FLanguageResDir", "NewAppPath"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)
@@ -134,7 +134,26 @@ TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
 {
     ExpectExports({"StrLen", "PStrCpy", "CPStrIndex", "LStrCmp", "SetLStrHandleText", "SPrintf", "PPrintf", "HPrintf", "LStrPrintf", "LStrAppendPrintf",
                    "NumToText", "TextToNum", "DecStrToNum", "ConvertNum", "QSort", "BinSearch", "RandomGen", "InstallQuitNotification",
-                   "JQShutDown", "WPostEvent", "WMainLoop", "WAlert"});
+                   "JQShutDown", "WPostEvent", "WMainLoop", "WAlert", "WGetNestingLevel", "WIsAtRootLevel", "WProxyRootLoop", "WGetNextEvent",
+                   "WCountReadyEvents", "WSetEventFilterProc", "WPostProcEvent", "WPurgePostedProcEvents"});
+    ExpectExports({"IsDigit", "IsAlpha", "IsPunct", "IsLower", "IsUpper", "ToLower", "ToUpper", "HexChar", "GetDecimalPoint", "SetDecimalPoint",
+                   "NextCharIndex", "StrEqual", "StrNCaseEqual", "LStrArrayResize", "NumClass", "NumSize", "Min", "Max", "Abs", "ClassifyFloatNumber",
+                   "GetFPClass", "Float64ToFloatExt", "FloatExtToFloat64", "PolarToRectangular", "AbsTimeToText", "RelTimeToText", "FractionText",
+                   "TimeCodePlaceholder", "TextToAbsTime", "TextToAbsTimeFromG", "GetExpandedTimeFormat", "TextToRelTime"});
+    std::set<std::string> numbers;
+    for (const char* name : {"SInfinity", "SNegInfinity", "DInfinity", "DNegInfinity", "DNaN", "DPi", "DHalfPi", "DTwoPi", "EInfinity", "ENegInfinity",
+                             "ENaN", "EPi", "EHalfPi", "ETwoPi", "EOne", "EZero"})
+        numbers.insert("Get" + std::string(name));
+    for (const char* type : {"Int8", "Int16", "Int32", "Int64", "UInt8", "UInt16", "UInt32", "UInt64"})
+        numbers.insert("Float64To" + std::string(type));
+    numbers.insert({"FloatExtToInt64", "FloatExtToUInt64"});
+    ExpectExports(numbers);
+}
+
+TEST(Exports, AnswerForWhatOnlyAScreenShows)
+{
+    ExpectExports({"OpenSubWindow", "ControlHelpWindow", "GetHelpWindowStatus", "ControlOnlineHelp", "ProgRetrieveRun", "SceneGraphProcessUpdateQueue",
+                   "EIOGetLocalConfigLinkRefCount"});
 }
 
 TEST(Exports, WriteNumbersAtAnyAddress)

@@ -1,6 +1,7 @@
 #include "app/callbacks/GencodeModules.h"
 #include "core/times/Clock.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include <gtest/gtest.h>
 
 static void* Routine(short category, short number)
@@ -26,4 +27,16 @@ TEST(GencodeModules, ProgramsFindRoutinesByTheirNumbers)
     const DebugLines lines;
     EXPECT_EQ(Routine(1, 388), nullptr);
     EXPECT_EQ(Routine(33, 0), nullptr);
+}
+
+// A routine whose result is no error has an answer of its own for that.
+TEST(GencodeModules, RoutinesAnswerWithoutMemory)
+{
+    ASSERT_EQ(StartGencodeCallbacks(), kNoErr);
+    const DebugLines lines;
+    const auto getResourceIndex = reinterpret_cast<int32_t (*)(const char*)>(Routine(1, 364));
+    for (int32_t succeeding = 0; succeeding < 10; succeeding++) {
+        const FailingAllocation noMemory(succeeding);
+        EXPECT_EQ(getResourceIndex("RIO0"), -1) << succeeding;
+    }
 }

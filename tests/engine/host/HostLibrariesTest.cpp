@@ -22,7 +22,10 @@ protected:
         return cls.Text();
     }
 
+    std::string HostsFolder() const override { return m_folder; }
+
     std::string m_file;  // of its member
+    std::string m_folder;
 };
 
 }  // namespace
@@ -54,4 +57,28 @@ TEST_F(HostLibraries, ComeWithTheirUnits)
         }
         EXPECT_TRUE(WatchLinkObjs(JQLibrary::kType).empty()) << library;
     }
+}
+
+// A host that comes again finds its files by them.
+TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
+{
+    m_file = "fills.kq";
+    m_folder = "/projects/tank";
+    Play([&] {
+        Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        EXPECT_TRUE(Download(host, {"Tank.jqlib:fills.kq", "Tank.jqlib"}));
+        ASSERT_EQ(m_error, kNoErr);
+        host.Tell(kOpReportHierInfo, "");
+        (void)host.HearUntil(kOpJQHierInfo);
+        for (const char* const file : {"fills.kq", "Tank.jqlib"})
+            EXPECT_NE(host.tail.find(FlatPath(HostsPathOf(file))), std::string::npos) << file;
+
+        std::set<int32_t> heard;
+        host.Tell(kOpCleanUpTestSet, "");
+        while (!heard.contains(kOpCleanedUpTestSet))
+            heard.insert(host.Hear().opCode);
+        EXPECT_TRUE(heard.contains(kOpInstrumentClosed)) << "the unit";
+        EXPECT_TRUE(heard.contains(kOpJQLibClosed)) << "the library";
+    });
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
 }

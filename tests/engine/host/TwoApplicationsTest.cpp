@@ -43,7 +43,7 @@ TEST_F(TwoApplications, AreTheOnlyOnesThatWaitForHosts)
 {
     EXPECT_GT(gRTProtocolList.size(), 2u) << "the engine has contexts of its own";
     for (RTProtocol* const each : gRTProtocolList)
-        EXPECT_EQ(each->Listener() != 0, each == m_main || each == m_second) << ContextInterface::GetName(each->Context());
+        EXPECT_EQ(each->Listener() != 0, each == m_main || each == m_second) << JQContextGetName(each->Context());
 }
 
 struct TakenPort {

@@ -21,6 +21,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "units/testset/TestSet.h"
+#include "units/testset/TestSetCleanup.h"
 #include <fstream>
 
 TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
@@ -590,4 +591,14 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     ASSERT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
     EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 4) << "each client, and the unit at each";
     (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
+}
+
+// Their panels go with the units.
+TEST_F(PanelClientsOfTheEngine, HearGoodbyeWhenAHostCleansUp)
+{
+    Load("doubles.kq");
+    PanelClient& client = Connect();
+    (void)Show(client, "doubles.kq");
+    EXPECT_EQ(CleanUpTestSet(0, 1, GetMyComputerJQContext(), false), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPDisconnect).header.error, kNoErr);
 }

@@ -116,6 +116,16 @@ TEST_F(PanelValues, ReachADevelopmentHostWithTheirCharts)
     ExpectCount(0, 20);
 }
 
+TEST_F(PanelValues, ComeAgainOneByOneWhenAHostAsks)
+{
+    Connect().OpenPanel();
+    EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
+    std::map<uint32_t, std::string> shown;
+    m_host->Update(&shown);  // all that comes by itself
+    m_host->AskForValue(kStep);
+    EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
+}
+
 TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
 {
     Start();
@@ -201,7 +211,7 @@ static void SetStep(int32_t step)
     parameters[1].data = &name, parameters[2].data = &place;
     ValueCell(&name).PutText(std::string_view("step"));
     EXPECT_EQ(value.SetContents(&step, GetiL()), kNoErr);
-    EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("counts.kq"), TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("counts.kq"), {.options = kKQRefTrusted}, &ref), kNoErr);
     EXPECT_EQ(KQRefDoMethod(ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     DSDisposeHandle(name);

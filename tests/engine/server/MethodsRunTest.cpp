@@ -3,8 +3,10 @@
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
 #include "panels/units/UnitReload.h"
+#include "platform/Clock.h"
 #include "server/AsyncRef.h"
 #include "server/methods/PanelValues.h"
+#include "server/posted/PostedRefs.h"
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -98,6 +100,23 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
     EXPECT_EQ(WithText("right", [&](LStrHandle& text) { return Call(kWriteFlat, {nullptr, &text, &type, &data}); }), kNoErr) << Text();
     EXPECT_EQ(Get("right"), 30);
     DSDisposeHandle(data), DSDisposeHandle(type);
+}
+
+// A program that runs a unit, and waits for its end, takes it along when it is stopped.
+TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
+{
+    constexpr uint32_t kMonth = 30 * 86400 * 1000u;
+    Gexon* const endless = Load("endless.kq");
+    uint32_t ref = 0;
+    JQObjParamRec result;
+    MethAsyncRef* run = nullptr;
+    ASSERT_EQ(KQRefGetByPtr(endless, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    ASSERT_EQ(KQRefDoMethod(ref, GetMyComputerJQContext(), kRun, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), m_text, &run, nullptr), kInProgressErr);
+    AdvanceClock(kMonth);
+    EXPECT_TRUE(IsActive(endless));
+    EXPECT_EQ(KillJQObjAsyncRef(run), kNoErr);
+    RunUntil([=] { return !IsActive(endless); });
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
 TEST_F(MethodsRun, WhatIsNotThereIsNamed)
@@ -203,7 +222,62 @@ TEST_F(MethodsRun, TagsStayWithTheUnit)
     ASSERT_EQ(found, 1);
     EXPECT_EQ(out->GetI32(&read), kNoErr);
     EXPECT_EQ(read, 7);
+
+    number = 8;
+    ASSERT_EQ(given.SetContents(&number, GetiL()), kNoErr);
+    EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kSetTag, {&stored, &text, &in, &flag, &out}); }), kNoErr);
+    ASSERT_TRUE(out);
+    EXPECT_EQ(out->GetI32(&read), kNoErr);
+    EXPECT_EQ(read, 7) << "who sets a tag gets what it was";
     delete out;
+}
+
+// What the caller leaves out counts as its default.
+TEST_F(MethodsRun, UnitsSayWhatTheyNeed)
+{
+    constexpr int32_t kDependencies = 1146;
+    enum Option { kRecursive = 3, kStaticCalls, kClassMethods, kMissing, kStandardUnits };
+    const auto needed = [this](Option option, uint8_t value) {
+        LStrArrayHandle names = nullptr;
+        std::vector<void*> places(14);
+        places[1] = &names;
+        places[option] = &value;
+        EXPECT_EQ(Call(kDependencies, places), kNoErr) << Text();
+        std::vector<std::string> texts;
+        for (int32_t i = 0; names && i < (*names)->count; i++)
+            texts.emplace_back(TextOf((*names)->elements[i]));
+        EXPECT_EQ(LStrArrayResize(&names, 0), kNoErr);
+        return texts;
+    };
+    Gexon* const caller = Load("sumtwice.kq");
+    m_unit->SetPurgeability(false);
+    EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(caller, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    const std::vector<std::string> sum = {"sum.kq"}, none;
+    EXPECT_EQ(needed(kRecursive, false), sum);
+    EXPECT_EQ(needed(kMissing, false), sum);
+    EXPECT_EQ(needed(kStandardUnits, false), none);
+    EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    RunUntil([] { return !Find("/c/sumtwice.kq"); });
+    m_unit->SetPurgeability(true);
+}
+
+TEST_F(MethodsRun, FilesTellBothSignaturesOfAUnit)
+{
+    PathRef file("/c/sum.kq", PathRef::kStringUnix);
+    Path path = &file;
+    LStrHandle text = nullptr;
+    JQObjParamRec parameters[2];
+    parameters[0].data = &text, parameters[1].data = &path;
+    const JQGuidType own = GetKQSignature(m_unit, 0), none{};
+    const auto bytes = [](const JQGuidType& signature) { return std::string(reinterpret_cast<const char*>(&signature), sizeof signature); };
+    for (const auto& [method, expected] : {std::pair(2183, none), {2184, own}}) {
+        EXPECT_EQ(JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), nullptr, method, 2, parameters,
+                                   PropMethOptions(PropMethOptions::kLocalCaller), m_text, nullptr, nullptr), kNoErr) << Text();
+        EXPECT_EQ(TextOf(text), bytes(expected)) << method;
+    }
+    DSDisposeHandle(text);
 }
 
 }  // namespace

@@ -1,11 +1,13 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
 #include "app/texts/ResourceService.h"
+#include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/QElement.h"
+#include "objects/IsARefnum.h"
 #include "server/AppServerExec.h"
 #include "server/calls/CallKQ.h"
 #include "server/members/Members.h"
@@ -20,6 +22,7 @@
 #include "support/Texts.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include <algorithm>
 #include <atomic>
 #include <barrier>
@@ -39,7 +42,7 @@ protected:
         ASSERT_TRUE(m_context);
         m_app = m_context->GetThisApp()->CreateJQAppReference();
         const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-        ASSERT_EQ(KQRefGetByPath(m_app, &path, TDR(), options, nullptr, nullptr, &m_ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPath(m_app, &path, {.options = options}, &m_ref), kNoErr);
     }
 
     JQContext* m_context = nullptr;
@@ -163,7 +166,7 @@ TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
     ForEachFailingAllocation([&] {
         uint32_t ref = 1;
         uint8_t text[256] = {};
-        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr);
+        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted, .errorText = text}, &ref);
         EXPECT_TRUE(err && !ref);
         return err == kNotFoundErr;
     });
@@ -337,8 +340,7 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
     Place("endless.kq");
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr,
-                             nullptr),
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted | kKQRefReserve}, &ref),
               kNoErr);
     std::atomic<MgErr> result = -1;
     DataSpace* const call = PxCallerDS(ref);
@@ -361,9 +363,12 @@ TEST_F(ReferencesRun, EntryPointsStopTheirCalls)
     Place("endless.kq");
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
     KQEntryPoint* entry = nullptr;
     ASSERT_EQ(CreateKQEntryPoint(&entry, ref), kNoErr);
+    uint32_t number = 0;
+    EXPECT_EQ(entry->GetRefAttribute(&number), kNoErr);
+    EXPECT_EQ(number, uint32_t(TargetKQ(ref)->m_serverKQID.PublishedId()));
     std::atomic<const ProxyCallerAsyncRef*> call = nullptr;
     std::atomic<bool> hasEnded = false;
     std::thread caller([&] {
@@ -394,18 +399,18 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     uint32_t first = 0, second = 0, untyped = 0;
     uint8_t text[256];
     unit->SetPurgeability(false);
-    EXPECT_EQ(KQRefGetByPath(app, &path, other->GetCPTM(), options, nullptr, nullptr, &first, text, nullptr), 1031);
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.type = other->GetCPTM(), .options = options, .errorText = text}, &first), 1031);
     EXPECT_EQ(first, 0u);
     EXPECT_GT(text[0], 0);
     UHandle& access = GetMyComputerJQContext()->Config().kq.list;
     const UHandle everyUnit = std::exchange(access, nullptr);
-    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), 1032) << "it is not exported";
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), 1032) << "it is not exported";
     access = everyUnit;
-    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), kNoErr);
     EXPECT_EQ(KQRefRelease(first), kNoErr);
-    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
-    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &second, nullptr, nullptr), kNoErr);
-    ASSERT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), TDR(), options, nullptr, nullptr, &untyped, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.type = unit->GetCPTM(), .options = options}, &first), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.type = unit->GetCPTM(), .options = options}, &second), kNoErr);
+    ASSERT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), {.options = options}, &untyped), kNoErr);
     EXPECT_TRUE(CompareKQRefs(first, untyped));
     DataSpace* dataSpace = nullptr;
     EXPECT_EQ(KQRefPrepNativeCall(untyped, &dataSpace), 1027);
@@ -430,7 +435,7 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere)}) {
         uint32_t ref = 0;
-        ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPath(app, &path, {.options = options | kKQRefTrusted}, &ref), kNoErr);
         LStrHandle name = nullptr;
         JQObjParamRec entry;
         VectorOutcome outcome;
@@ -468,7 +473,7 @@ TEST_F(ReferencesRun, FailuresAreExplained)
     const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
     uint8_t text[256];
-    EXPECT_EQ(KQRefGetByPath(app, &nowhere, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr), kNotFoundErr);
+    EXPECT_EQ(KQRefGetByPath(app, &nowhere, {.options = kKQRefTrusted, .errorText = text}, &ref), kNotFoundErr);
     EXPECT_EQ(StdStringFromPStr(text), "There is no unit at /c/nowhere.kq.");
 
     std::ifstream in(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
@@ -497,7 +502,7 @@ TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
     for (int32_t round = 0; round < 10; round++) {
         uint32_t refs[3] = {};
         for (uint32_t& ref : refs)
-            ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefReserve | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+            ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefReserve | kKQRefClonesHere}, &ref), kNoErr);
         std::atomic<int32_t> running = 4;
         std::vector<std::thread> threads;
         for (int32_t i = 0; i < 4; i++)
@@ -541,7 +546,7 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
     const auto open = [&](const char* file) {
         const PathRef path(file, PathRef::kStringUnix);
         uint32_t ref = 0;
-        EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref), kNoErr);
         return ResolveKQRef(ref);
     };
     const auto run = [](KQRef* ref, RunKQOptions options, RunAnswer* answer) {
@@ -578,7 +583,7 @@ TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
     bool wasHit = true;
     for (int32_t failing = 0; wasHit && !HasFailure(); failing++) {
         uint32_t ref = 0;
-        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
         ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr);
         {
             const FailingAllocation noMemory(failing);
@@ -588,6 +593,32 @@ TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
             wasHit = FailingAllocation::HasFailed();
         }
         EXPECT_FALSE(Find("/c/endless.kq")) << failing;
+    }
+}
+
+// Who opens a unit can want to be asked before it closes. A run is no reason to close it without that.
+TEST_F(ReferencesRun, AUnitThatMayNotCloseUnaskedRunsOn)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    for (const bool asks : {true, false}) {
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | (asks ? kKQRefPromptAtClose : 0)}, &ref), kNoErr);
+        Gexon* const unit = TargetKQ(ref);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get<uint32_t>(unit, 0) > 0; });
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        bool isHandled = false;
+        ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc([](void* handled, void*, void*, void*) { *static_cast<bool*>(handled) = true; }, &isHandled,
+                                                          nullptr, nullptr, nullptr), kNoErr);
+        RunUntil([&] { return isHandled; });  // what was posted before is, too
+        ASSERT_EQ(Find("/c/endless.kq") != nullptr, asks);
+        if (!asks)
+            continue;
+        EXPECT_TRUE(IsActive(unit));
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        RemoveUnit(unit);
     }
 }
 
@@ -621,9 +652,17 @@ TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
     for (const char* file : {"/c/sum.kq", "/c/tally.kq"})
         for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere), 0u}) {
             const PathRef path(file, PathRef::kStringUnix);
-            EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << file << options;
+            EXPECT_EQ(KQRefGetByPath(app, &path, {.options = options | kKQRefTrusted}, &ref), kNoErr) << file << options;
         }
     EXPECT_EQ(gKQRefJar.Size(), 6);
 }
 
 }  // namespace
+
+// Their library comes with the first one.
+TEST_F(ReferencesRun, MayBeThoseOfFifosThatNobodyHasMade)
+{
+    m_lines.Take();
+    EXPECT_FALSE(CallIsARefnumFunction(kRefFIFO, GetMyComputerJQContext(), 77, 0));
+    EXPECT_EQ(Lines().find("bad refnum kind"), std::string::npos);
+}

@@ -112,7 +112,7 @@ TEST_F(WebServer, IsSwitchedOnAndOffByClients)
     EXPECT_EQ(Read<uint16_t>(kPort), 0);
     Switch(true);
     EXPECT_EQ(Calls(), "start ");
-    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), "/c/webserver.conf");
+    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), target::hostPath("/c/webserver.conf").c_str());
     EXPECT_EQ(Read<uint16_t>(kPort), 8000);
     EXPECT_EQ(Write(kPort, uint16_t(8081)), kNoErr);
     EXPECT_EQ(Read<uint16_t>(kPort), 8081);
@@ -172,7 +172,7 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     EXPECT_EQ(UseConfigFile("/c/other.conf", &present), kNoErr);
     RunUntil([&] { return present.HasCome(); });
     EXPECT_EQ(present.err, kNoErr);
-    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), "/c/other.conf");
+    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), target::hostPath("/c/other.conf").c_str());
 }
 
 TEST_F(WebServer, StartsWithTheConfigurationThatTheHostSends)

@@ -54,12 +54,15 @@ protected:
         const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
         return Bytes(*bytes, DSGetHandleSize(bytes));
     }
-    static void WriteIdentity(JQDataWriter& writer, const std::string& name)
+    static void WriteIdentity(JQDataWriter& writer, const std::string& name, ConstPath path = nullptr)
     {
         QualifiedName parts;
         EXPECT_EQ(parts.FromString(name), kNoErr);
-        EXPECT_EQ(LinkIdentity(parts, GetMyComputerJQContext(), nullptr).Flatten(&writer, nullptr), kNoErr);
+        EXPECT_EQ(LinkIdentity(parts, GetMyComputerJQContext(), path).Flatten(&writer, nullptr), kNoErr);
     }
+    // Where the host has his files. Empty: he doesn't say it.
+    virtual std::string HostsFolder() const { return ""; }
+    PathRef HostsPathOf(const std::string& file) const { return PathRef(HostsFolder() + "/" + file, PathRef::kStringUnix); }
     static std::string FlatIdentity(const std::string& name)
     {
         return FlatBytesOf([&](JQDataWriter& writer) { WriteIdentity(writer, name); });
@@ -79,9 +82,15 @@ protected:
     std::string ImageOf(const std::string& unit) const
     {
         const std::string file = unit.substr(unit.find(':') + 1);
-        return UnitImage(m_sendsWholeNames ? unit : file, FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : file));
+        return UnitImage(m_sendsWholeNames ? unit : file, FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : file), "",
+                         HostsFolder().empty() ? "" : FlatPath(HostsPathOf(file)));
     }
-    std::string LibraryImage(const std::string& library) const { return Counted(FlatIdentity(library) + Counted(TextOf(library))); }
+    std::string LibraryImage(const std::string& library) const
+    {
+        const PathRef path = HostsPathOf(library);
+        return Counted(FlatBytesOf([&](JQDataWriter& writer) { WriteIdentity(writer, library, HostsFolder().empty() ? nullptr : &path); }) +
+                       Counted(TextOf(library)));
+    }
     void Send(Host& host, const std::string& name) const
     {
         if (KindOf(name) == kAnyKQLinkObjType)
@@ -137,12 +146,15 @@ protected:
         host.Tell(kOpPing, "");
         (void)host.HearUntil(kOpPingAck);
     }
-    static std::string FileMessage(const std::string& name, const std::string& content)
+    static std::string FlatPath(const PathRef& path)
     {
-        const PathRef path(name, PathRef::kStringUnix);
         std::string flat(FFlattenPath(&path, nullptr), '\0');
         (void)FFlattenPath(&path, flat.data());
-        return flat + content;
+        return flat;
+    }
+    static std::string FileMessage(const std::string& name, const std::string& content)
+    {
+        return FlatPath(PathRef(name, PathRef::kStringUnix)) + content;
     }
     // False: it is as it was.
     static bool SendFile(Host& host, const std::string& name, const std::string& content)

@@ -54,7 +54,7 @@ protected:
     void SetUp() override
     {
         SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\ndebugging=True\nRT_FPProtocol.Port=0\n" + m_moreSettings);
+        PutPrefs("[jqrt]\nParallelExecutions=2\ndebugging=True\nRT_FPProtocol.Port=0\n" + m_moreSettings);
         StartEngine();
     }
     void TearDown() override { StopEngine(); }

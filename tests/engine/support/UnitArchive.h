@@ -1,6 +1,9 @@
 // An archive with units from tests/engine/support/units, as built applications and libraries have them in their own file.
 #pragma once
+#include "config/KQFlags.h"
+#include "core/ByteOrder.h"
 #include "core/memory/MemoryManager.h"
+#include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveEdit.h"
 #include "platform/FileSystem.h"
@@ -10,16 +13,31 @@
 #include <gtest/gtest.h>
 #include <iterator>
 
-inline void PutUnitArchive(const std::string& name, std::initializer_list<const char*> units)
+// What its author may ask for: the unit's file, as programs see it, says from now on that it runs when somebody opens it.
+inline void MarkToRunWhenOpened(const char* unit)
+{
+    constexpr uint32_t kFlags = 4;  // in the unit's own record
+    const PathRef path(unit, PathRef::kStringUnix);
+    int32_t file = 0;
+    UHandle record = nullptr;
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(file, MakeQuadChar("JQSR"), 0, &record), kNoErr);
+    WriteBE32(*record + kFlags, ReadBE32(*record + kFlags) | uint32_t(kKQRunsWhenOpened.GetBits()));
+    EXPECT_EQ(RChanged(record), kNoErr);
+    RCloseFile(file);
+}
+
+inline void PutUnitArchive(const std::string& name, std::initializer_list<const char*> units, const std::string& folder = UNIT_FILES,
+                           uint32_t flags = 0)
 {
     int32_t archive = 0;
     ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
     for (const char* const unit : units) {
-        std::ifstream file(std::string(UNIT_FILES) + "/" + unit);
+        std::ifstream file(folder + "/" + unit);
         const std::string bytes(std::istreambuf_iterator<char>(file), {});
         UHandle data = nullptr;
         ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
-        ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(unit), {20, 10, MakeQuadChar("JQIN"), 0x10008000, true, 0}, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(unit), {20, 10, MakeQuadChar("JQIN"), 0x10008000, true, flags}, nullptr, nullptr), kNoErr);
     }
     UHandle image = nullptr;
     ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);

@@ -20,7 +20,7 @@
 
 namespace {
 
-enum FeedChoice : int32_t { kSilence = 1, kVanishes, kDisconnects, kReconnects };
+enum FeedChoice : int32_t { kSilence = 1, kVanishes, kDisconnects, kReconnects, kComplains };
 constexpr int32_t kNoLimit = -1;  // a crowded machine may take long for each step
 std::string gMoment;  // where the stand-in does something else
 std::atomic<int32_t> gChoice = 0;
@@ -275,6 +275,16 @@ TEST_F(FeedOfNobody, ConnectsAtTheNextUseWhenTheFirstOneWasTooShort)
         ProcessThreadOccurrences();
     EXPECT_EQ(m_block.result, 56);
     ReadInVain();
+    Close();
+}
+
+// Only a write minds.
+TEST_F(FeedOfNobody, ConnectsThoughTheModuleComplains)
+{
+    Choose("connected", kComplains);
+    ASSERT_EQ(Open("mem:late", kNoLimit), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    EXPECT_EQ(m_block.result, kNoErr);
     Close();
 }
 

@@ -178,6 +178,10 @@ TEST(ChartHistory, LeavesOutEmptyWaveformsAndFollowsTime)
     EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, &earlier, 1, &ring, type, {}), kNoErr);
     EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
     EXPECT_EQ(shown.resets, 1);
+    const Waveform together[] = {Waveform(5, 3), Waveform(5, 3), Waveform(5, 3)};
+    EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, together, 3, &ring, type, {}), kNoErr);
+    EXPECT_EQ(ring.Counts(), Numbers({3, 3, 3})) << "those of one call belong together";
+    EXPECT_EQ(shown.resets, 2);
     for (int32_t i = 0; i < 4; i++)
         type.DeflateDatum(*ring.buffer + 8 + i * size, 0);
 }

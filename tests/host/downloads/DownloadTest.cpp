@@ -67,6 +67,21 @@ TEST_F(Downloads, BringWhatIsMissing)
     ExpectCleanHandling();
 }
 
+// Such hosts say a wrong length of a signature, and send it all the same.
+TEST_F(Downloads, TakeSignaturesWhoseLengthIsWrong)
+{
+    const std::string manifest = Manifest({"sent.kq"});
+    std::string image = Image("sent.kq");
+    image[sizeof(KQImageRecord) + 20 + 3] = 20;  // the second one's
+    Talk([&](TalkingHost& host) {
+        host.Tell(kOpDownloadManifest, manifest);
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, image, 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "as above";
+    });
+    ExpectCleanHandling();
+}
+
 // The host's next try brings it again.
 TEST_F(Downloads, LeaveNothingOfAUnitThatWasRefused)
 {

@@ -119,6 +119,16 @@ TEST_F(LibraryTypesTest, EventsTakeTheirDataAlong)
     EXPECT_EQ(freed()[1], 9);
 }
 
+// Programs name the folder of the computer where they were made.
+TEST_F(LibraryTypesTest, ALibraryThatIsLoadedIsFoundByItsName)
+{
+    const TDRUserDefinedDAZu id(kRefUserDefined, "Valves", "Thing");
+    GMClassInfo info{id, "C:\\Projects\\Plant\\state.out", {}, -1};
+    info.procs[kProcEventFree] = "StateFreeEvents";
+    ASSERT_EQ(GMRegisterClass(info), kNoErr);
+    EXPECT_EQ(GMUnregisterSesnEvents(5, id, 9, 0), kNoErr);
+}
+
 TEST_F(LibraryTypesTest, UserDataAreComparedByTheLibrary)
 {
     Register(kRefUserDefinedTag, "Tags", {{kProcCompareUserData, "StateCompare"}, {kProcHasEmbeddedDataType, "StateHasType"}});

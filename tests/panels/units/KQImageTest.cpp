@@ -73,5 +73,10 @@ TEST_F(KQImage, IsThatOfTheUnitInMemory)
     m_unit->m_identity = LinkIdentity(identity.GetName(), identity.GetContext(), nullptr);
     EXPECT_EQ(GetKQImage(m_unit, kThisPlatform, false, &image), kNoErr);
     EXPECT_EQ(DSDisposeHandle(image), kNoErr);
+    KQImageRecord record;
+    const auto blocks = Blocks(true, &record);
+    ASSERT_EQ(blocks.size(), 9u);
+    EXPECT_EQ(blocks[2].find("panel.kq"), std::string::npos) << "it has no file of its own";
+    EXPECT_NE(blocks[3].find("panel.kq"), std::string::npos) << "but that of its template";
     m_unit->m_identity = identity;
 }

@@ -235,18 +235,18 @@ private:
             return err;
         };
         switch (call.routine) {
-        case kFromList: return Guarded<&SetErrorIOClustFromRsrc>(cluster, call.status, call.code, call.list, header, 0);
-        case kWithArgument: return Guarded<&SetErrorIOClustWithArg>(cluster, call.status, call.code, call.list, call.argument, header, 0);
+        case kFromList: return Guarded<&SetErrorIOClustFromRsrc, kErrorCode>(cluster, call.status, call.code, call.list, header, 0);
+        case kWithArgument: return Guarded<&SetErrorIOClustWithArg, kErrorCode>(cluster, call.status, call.code, call.list, call.argument, header, 0);
         case kWithArgumentAndSource:
-            return Guarded<&SetErrorIOClustWithArgAndSrc>(cluster, call.status, call.code, call.list, call.argument, text.h, header, call.isFirst, true, PText(call.name), 0);
+            return Guarded<&SetErrorIOClustWithArgAndSrc, kErrorCode>(cluster, call.status, call.code, call.list, call.argument, text.h, header, call.isFirst, true, PText(call.name), 0);
         case kWithInfo: {
-            const MgErr err = Guarded<&SetErrorIOClustWithRsrcAndErrString>(cluster, call.status, call.code, call.list, &info.h, header, 0);
+            const MgErr err = Guarded<&SetErrorIOClustWithRsrcAndErrString, kErrorCode>(cluster, call.status, call.code, call.list, &info.h, header, 0);
             EXPECT_EQ(info.h, nullptr);
             return err;
         }
-        case kWithParams: return withParams(Guarded<&SetErrorIOClustWithRsrcAndParamBlock>);
-        case kForPropertyNode: return withParams(Guarded<&SetErrorIOClustForPropNode>);
-        default: return Guarded<&SetErrorIOClust>(cluster, call.status, call.code, call.kind, source, header, 0);
+        case kWithParams: return withParams(Guarded<&SetErrorIOClustWithRsrcAndParamBlock, kErrorCode>);
+        case kForPropertyNode: return withParams(Guarded<&SetErrorIOClustForPropNode, kErrorCode>);
+        default: return Guarded<&SetErrorIOClust, kErrorCode>(cluster, call.status, call.code, call.kind, source, header, 0);
         }
     }
 

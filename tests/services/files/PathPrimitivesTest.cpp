@@ -1,4 +1,5 @@
 #include "services/files/PathPrimitives.h"
+#include "files/manager/SystemDirs.h"
 #include "services/files/FileDialogs.h"
 #include "services/files/FilesFixture.h"
 #include "types/kinds/containers/DataCopy.h"
@@ -12,6 +13,15 @@ static std::string TextOf(const PathRef& path)
     if (path.IsOfType(PathRef::kUNC))  // those have no text here
         return "network: " + path.Name();
     return FIsAPath(&path) ? path.ToString(PathRef::kStringUnix) : "none";
+}
+
+TEST_F(PathPrimitivesTest, TheTemporaryFolderIsThatOfTheSettings)
+{
+    PathRef path;
+    SetTmpDir("/c/scratch");
+    EXPECT_EQ(FPTmpDir(&path), kNoErr);
+    EXPECT_EQ(TextOf(path), "/c/scratch");
+    SetTmpDir("");
 }
 
 struct ArrayCase {

@@ -23,15 +23,15 @@ TEST_F(ShortMemoryTest, LosesNoRecordsAndNoRefnums)
     EXPECT_EQ(FPClose(refnum), kNoErr);
     int32_t written = 0;
     ForEachFailingAllocation([&] {
-        if (const MgErr err = Guarded<&RTFPOpen>(&path, kOpenFile, 0, 0, &m_map, kString, &refnum, 0, nullptr)) {
+        if (const MgErr err = Guarded<&RTFPOpen, kErrorCode>(&path, kOpenFile, 0, 0, &m_map, kString, &refnum, 0, nullptr)) {
             EXPECT_EQ(refnum, 0u) << err;
             return false;
         }
         LStrArrayHandle texts = nullptr;
         int32_t count = -1;
-        const bool hasWritten = !Guarded<&FPWriteDatalog>(refnum, &m_map, kLog, kString, &text.h);
+        const bool hasWritten = !Guarded<&FPWriteDatalog, kErrorCode>(refnum, &m_map, kLog, kString, &text.h);
         written += hasWritten;
-        const MgErr readErr = Guarded<&FPReadDatalog>(refnum, &count, &texts, &m_map, kStrings, -1, kLog, 0, nullptr);
+        const MgErr readErr = Guarded<&FPReadDatalog, kErrorCode>(refnum, &count, &texts, &m_map, kStrings, -1, kLog, 0, nullptr);
         EXPECT_EQ(LStrArrayResize(&texts, 0), kNoErr);
         EXPECT_EQ(FPClose(refnum), kNoErr);
         return hasWritten && !readErr;
@@ -52,10 +52,10 @@ TEST_F(ShortMemoryTest, ReadsAllOrNothing)
     const int32_t all = -1;
     ForEachFailingAllocation([&] {
         LStrArrayHandle lines = nullptr, files = nullptr;
-        MgErr err = Guarded<&FPReadText>(AsFile(path), 1, &all, 1, 0, &lines, &m_map, kStrings, -1, nullptr, nullptr);
+        MgErr err = Guarded<&FPReadText, kErrorCode>(AsFile(path), 1, &all, 1, 0, &lines, &m_map, kStrings, -1, nullptr, nullptr);
         EXPECT_EQ(lines ? (*lines)->count : 0, err ? 0 : 2);
         if (!err) {
-            err = Guarded<&FPListFolder>(&folder, nullptr, nullptr, -1, &files, nullptr);
+            err = Guarded<&FPListFolder, kErrorCode>(&folder, nullptr, nullptr, -1, &files, nullptr);
             EXPECT_EQ(files != nullptr, !err);
         }
         EXPECT_EQ(LStrArrayResize(&lines, 0), kNoErr);
@@ -75,7 +75,7 @@ TEST_F(ShortMemoryTest, ReadsALineWithTheNextCall)
         for (int32_t after = 0; wasHit; after++) {
             int64_t at = start;
             LText line("");
-            const auto read = [&] { return Guarded<&FPReadText>(refnum, 0, nullptr, 1, 0, &line.h, &m_map, kString, -1, nullptr, nullptr); };
+            const auto read = [&] { return Guarded<&FPReadText, kErrorCode>(refnum, 0, nullptr, 1, 0, &line.h, &m_map, kString, -1, nullptr, nullptr); };
             ASSERT_EQ(FPSeek(refnum, &m_map, kString, kPositionFromStart, nullptr, &at, 0), kNoErr);
             MgErr err;
             {

@@ -89,8 +89,10 @@ TEST_F(RefStoreSupport, OneWriterAtATime)
         EXPECT_EQ(Run(kRefStoreLock, 0, waiter), kNoErr);
         EXPECT_EQ(m_flags, uint32_t(kRefStoreQueued | kRefStoreNotLocked));
     }
+    EXPECT_EQ(CToLHStr("?", &m_data), kNoErr);
     EXPECT_EQ(Run(kRefStoreLock, kRefStoreWaited | kRefStoreGiveUp, third), kNoErr);
     EXPECT_EQ(m_flags, uint32_t(kRefStoreNotLocked)) << "it has given up";
+    EXPECT_EQ(Data(), "1") << "and may read all the same";
     EXPECT_EQ(DeallocOccur(gone), kNoErr);
 
     EXPECT_EQ(CToLHStr("2", &m_data), kNoErr);

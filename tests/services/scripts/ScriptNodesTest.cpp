@@ -204,7 +204,7 @@ private:
         const auto run = [&] {
             node.error.status = 0;
             node.error.code = 5;
-            return Guarded<&ScriptNodeExec>(&node.space.header, &table, hasCluster ? &node.error : nullptr, 0);
+            return Guarded<&ScriptNodeExec, kErrorCode>(&node.space.header, &table, hasCluster ? &node.error : nullptr, 0);
         };
         const ScriptVariable& first = table.Variables()[0];
         const bool setsNumber = table.count && !(first.isOutput & 1) && !first.type && node.space.names[0][0] == 'x';  // else each run changes it again

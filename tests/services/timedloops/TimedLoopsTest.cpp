@@ -122,7 +122,7 @@ TEST_F(TimedLoops, LeaveNothingWithoutMemory)
     const int32_t &sources = Of<int32_t>("gSources"), &alarms = Of<int32_t>("gAlarms");
     for (const char* const kind : {"0", "1", "8", "9"})
         ForEachFailingAllocation([&] {
-            const bool isMade = Guarded<&TimedLoopReserveUnreserveProc>("The loop with the longest name of all", &m_alarm, &m_error, 0, 12, 0, kind, false, true, 0) == 0 && !m_error.status;
+            const bool isMade = Guarded<&TimedLoopReserveUnreserveProc, kErrorCode>("The loop with the longest name of all", &m_alarm, &m_error, 0, 12, 0, kind, false, true, 0) == 0 && !m_error.status;
             EXPECT_EQ(Reserve(kind, false), 0);
             EXPECT_EQ(sources + alarms, 0) << kind;
             return isMade || kind[0] == '9';

@@ -115,7 +115,7 @@ TEST(FlatWriterRefuses, WhatHasNoFlatForm)
     TDWCluster cluster(nullptr);
     cluster << TDR(TDImpPtr(new TDAlignmentMarkerImp));
     EXPECT_EQ(Written(cluster.View()), "");
-    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Flattening unsupported type"}}));
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Flattening unsupported type"}}));
 }
 
 TEST(FlatWriterRefuses, WhatIsLongerThanItsSizeWord)

@@ -103,7 +103,7 @@ TEST(URL, TakesOtherHostsAndSchemes)
     JQStatus status;
     for (const auto& [text, expected] : std::initializer_list<std::pair<const char*, const char*>>{
              {"fq.var.sp://a:80/b", "fq.var.sp://x%2Fy:80/b"}, {"fq.var.sp://:80/b", "fq.var.sp://x%2Fy:80/b"}, {"fq.var.sp:a/b", "fq.var.sp://x%2Fy/a/b"},
-             {"fq.var.sp:/", "fq.var.sp://x%2Fy"}})
+             {"fq.var.sp:/", "fq.var.sp://x%2Fy"}, {"fq.var.io:", "fq.var.io://x%2Fy"}})
         EXPECT_EQ(Parsed(text)->cloneWithNewHost(u"x/y", status)->normalizedURLStr(false), expected) << text;
     EXPECT_EQ(Parsed("fq.var.sp://a/b")->cloneWithNewScheme(NetworkURL::scheme, status)->normalizedURLStr(false), "fq.var.net://a/b");
     EXPECT_EQ(Parsed("//a/b")->cloneWithNewScheme(NetworkURL::scheme, status)->normalizedURLStr(false), "fq.var.net://a/b");

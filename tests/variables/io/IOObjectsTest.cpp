@@ -244,9 +244,14 @@ TEST_F(IOObjects, TellHowOtherControllersAre)
         published.write(type, &value, status);
         EXPECT_EQ(status.code(), kNoErr);
     };
-    publish("ForcingEnabled", GetBoolTD(), 1);
-    publish("EngineState", GetuB(), 2);
     int32_t mode = 0;
+    std::thread early([&] { EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kMode, &mode), kNoErr); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // it asks before there is an answer
+    publish("EngineState", GetuB(), 2);
+    early.join();
+    EXPECT_EQ(mode, 2) << "it waits for the first value";
+    mode = 0;
+    publish("ForcingEnabled", GetBoolTD(), 1);
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kForcing, &forces), kNoErr);
     EXPECT_EQ(forces, 1);
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kMode, &mode), kNoErr);

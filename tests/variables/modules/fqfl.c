@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 /* 0: as usual; negative: the call fails so; else what happens in its place. */
-enum { kSilence = 1, kVanishes = 2, kDisconnects = 3, kReconnects = 4 };
+enum { kSilence = 1, kVanishes = 2, kDisconnects = 3, kReconnects = 4, kComplains = 5 };
 __attribute__((weak)) int FeedCalled(const char* moment, const char* url);
 static int Chosen(const char* moment, const char* url) { return FeedCalled ? FeedCalled(moment, url) : 0; }
 
@@ -268,7 +268,7 @@ static void Do(const Job* job)
     const Topic* const topic = FindTopic(client->url);
     switch (job->kind) {
     case kSayStatus:
-        Say(client, job->status, 0, "");
+        Say(client, job->status, job->status == kConnected && Chosen("connected", client->url) == kComplains ? kFailed : 0, "");
         if (job->status == kConnected && IsOpen(client) && topic)
             Bring(client, topic->last);
         break;

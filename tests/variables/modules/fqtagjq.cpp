@@ -267,7 +267,7 @@ void TaggerConnections(uint32_t* count)
 int32_t fq_tagger_jq_ListChildren(const char* address, PubSubItems** items, ErrorIOClust* error)
 {
     const std::lock_guard hold(gLock);
-    if (IsAnswered("list", &error->code)) {
+    if (IsAnswered("list", &error->code) && error->code < 0) {
         error->status = 1;
         return 0;
     }
@@ -289,7 +289,7 @@ int32_t fq_tagger_jq_ListChildren(const char* address, PubSubItems** items, Erro
         if (text && !SetLStrHandleText(&text, name.data(), int32_t(name.size())))
             (*items)->items[(*items)->count++] = {kind, text};
     }
-    return 0;
+    return error->code;  // a warning, if any
 }
 
 void fq_tagger_jq_fpb_Initialize() {}
@@ -333,7 +333,8 @@ int32_t fq_tagger_jq_Read3(uint32_t connection, JqVariant* value, uint64_t*, ATi
         Item& item = gItems[reader.address];
         if (item.isGone)
             return kPeerGoneErr;
-        *waitFlag = reader.bufferSize > 1 ? reader.buffer.empty() : reader.seen == item.version;
+        const bool hasNoNews = reader.bufferSize > 1 ? reader.buffer.empty() : reader.seen == item.version;
+        *waitFlag = *waitFlag && hasNoNews;  // who doesn't wait takes what there is
         reader.seen = item.version;
         const Value next = reader.buffer.empty() ? item.value : reader.buffer.front();
         *time = reader.hasTimestamps ? next.time : ATime128();

@@ -68,6 +68,11 @@ TEST_F(NetworkObjects, AreFoundWhereTheyLie)
     Tell("TaggerAnswer", "list", -5);
     EXPECT_EQ(Open(kFlow, "Variable", &err), 0u);
     EXPECT_EQ(err, -5);
+    Tell("TaggerAnswer", "list", 5);
+    const uint32_t warned = Open(kFlow, "Variable", &err);
+    EXPECT_TRUE(warned) << "the items are there";
+    EXPECT_EQ(err, kNoErr);
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(warned), kNoErr);
     Tell("TaggerAnswer", "list", -5);
     EXPECT_EQ(GetTexts(plant, 3, -5), "");
 }

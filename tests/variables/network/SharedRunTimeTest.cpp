@@ -36,6 +36,7 @@ protected:
     int32_t Write(NodeData* node, double value) { return SharedVariableProcsWrite(&this->dataSpace, Base::kDouble, node, &value, &status, &mustWait); }
     int32_t Read(NodeData* node, void* value, int32_t type = Base::kDouble)
     {
+        mustWait = 1;  // it would
         return SharedVariableProcsRead(&this->dataSpace, uint32_t(type), node, value, nullptr, &status, &mustWait);
     }
 

@@ -168,6 +168,12 @@ TEST_F(TagCalls, FindDescendants)
     LStrArrayHandle none = nullptr;
     const LStrHandle any = nullptr;
     EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &none, &any), kArgErr);  // no container
+    constexpr int32_t kAllVariables = 13;
+    ASSERT_EQ(LStrArrayResize(&none, 2), kNoErr);
+    const LStrArrayHandle own = none;
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(refnum, kAllVariables, &none), kArgErr);
+    EXPECT_EQ(none, own) << "the caller keeps what he had";
+    EXPECT_EQ(LStrArrayResize(&none, 0), kNoErr);
 }
 
 TEST_F(TagCalls, FindDescendantsWithRightsAndTypes)

@@ -212,7 +212,7 @@ TEST_F(Cell, AnswersEachAccessOfANodeThatGotNoMemory)
     for (const Direction direction : {kWrites, kReads}) {
         NodeData* const node = Node(direction);
         ForEachFailingAllocation([&] {
-            const MgErr err = Guarded<&SharedVariableReserve>(&dataSpace, Type(), node);
+            const MgErr err = Guarded<&SharedVariableReserve, kErrorCode>(&dataSpace, Type(), node);
             if (err) {
                 EXPECT_EQ(direction ? Write(node, value.Data()) : Read(node, value.Data()), kMemErr);
                 EXPECT_EQ(status, 1);

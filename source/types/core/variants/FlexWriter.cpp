@@ -440,8 +440,8 @@ MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, int32_t* size)
     if (!variant || !block)
         return kArgErr;
     CFQLBlobNoDispose blob;
-    if (const MgErr err = FlexErrorOf(variant->GetFlexDataStr(&blob)))
-        return err;
+    if (const int32_t result = variant->GetFlexDataStr(&blob))
+        return result;
     *block = blob.GetWritePtr();
     if (size)
         *size = blob.GetSize();
@@ -453,7 +453,7 @@ MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text)
     if (!slot || !*slot || !text)
         return kArgErr;
     CFQLBlob blob(nullptr);
-    if (const MgErr err = FlexErrorOf((*slot)->GetFlexDataStr(&blob)))
-        return err;
+    if (const int32_t result = (*slot)->GetFlexDataStr(&blob))
+        return result;
     return SetLStrHandleText(text, blob.GetReadPtr(), blob.GetSize());
 }

@@ -20,7 +20,7 @@ void TDDotNetDAZuImp::SetTypeName(std::optional<DNTypeName> name)
 void TDDotNetDAZuImp::SetContext(const JQContext* context)
 {
     if (!context) {
-        DBG_REPORT(kDWarn, "Cannot set a .NET DAZu to a NULL Context");
+        DBG_REPORT(kDWarnInternal, "Cannot set a .NET DAZu to a NULL Context");
         return;
     }
     ClearHash();
@@ -164,7 +164,7 @@ TDOMIdImpPtr TDDotNetDAZuFactory::CreateNewInstance(int16_t, const JQContext* co
 {
     if (context)
         return new TDDotNetDAZuImp(context);
-    DBG_REPORT(kDWarn, "Failed to construct a TDWDotNetDAZuImp.  Must supply a context");
+    DBG_REPORT(kDWarnInternal, "Failed to construct a TDWDotNetDAZuImp.  Must supply a context");
     return nullptr;
 }
 
@@ -172,6 +172,6 @@ TDImpPtr TDDotNetRefnumFactory::CreateNewInstance(TDOMIdImpPtr daZu, const JQCon
 {
     if (daZu || context)
         return new TDDotNetRefnumImp(daZu ? daZu : TDOMIdImpPtr(new TDDotNetDAZuImp(context)));
-    DBG_REPORT(kDWarn, "Must supply a JQContext for a .NET refnum");
+    DBG_REPORT(kDWarnInternal, "Must supply a JQContext for a .NET refnum");
     return nullptr;
 }

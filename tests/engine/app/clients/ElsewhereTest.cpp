@@ -173,8 +173,14 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         JqVariant *stored = &red, *found = nullptr;
         uint8_t isFlagged = true, hasWorked = false;
         EXPECT_EQ(red.SetContents(&m_port, GetuL()), kNoErr);
-        void* const storing[] = {&hasWorked, tag.Slot(), &stored, &isFlagged, nullptr};
+        JqVariant* former = nullptr;
+        void* const storing[] = {&hasWorked, tag.Slot(), &stored, &isFlagged, &former};
         EXPECT_EQ(KQInvokeMeth(unit, kSetTag, 5, storing, m_text), kNoErr) << m_text;
+        EXPECT_EQ(KQInvokeMeth(unit, kSetTag, 5, storing, m_text), kNoErr) << m_text;
+        uint32_t formerPort = 0;
+        EXPECT_EQ(former ? former->GetContents(&formerPort, GetuL()) : kArgErr, kNoErr) << "what it was comes back";
+        EXPECT_EQ(formerPort, m_port);
+        (void)GetJqVariantTD().DeflateDatum(&former, 1);
         isFlagged = hasWorked = false;
         void* const fetching[] = {&hasWorked, tag.Slot(), &isFlagged, &found};
         EXPECT_EQ(KQInvokeMeth(unit, kGetTag, 4, fetching, m_text), kNoErr) << m_text;

@@ -6,12 +6,6 @@ struct Work {
     int number, result;
 };
 
-void* RT_ROUTINE(17, 3)(unsigned size);
-int RT_ROUTINE(17, 1)(void* pointer);
-int RT_ROUTINE(13, 7)(void* text, void** path);
-int RT_ROUTINE(1, 246)(void* path, struct DSHeader*, int names);
-int RT_ROUTINE(1, 170)(int (*glue)(struct DSHeader*), int, int noCatch, struct DSHeader*, int element);
-
 #define PLACE(pointer) ((int)((char*)(pointer) - (char*)gDataSpace))
 
 /* Called like a C function: the registers aren't ours. */
@@ -25,18 +19,19 @@ static int Glue(struct DSHeader* dataSpace)
 ResumePoint Main(struct QElement* element)
 {
     void* path = 0;
-    struct Work* work = RT_ROUTINE(17, 3)(sizeof(struct Work));
+    struct Work* work = DSNewPClr(sizeof(struct Work));
     block = (unsigned)work;
     work->names.record = PLACE(&work->record);
     work->names.function = Get_function();
     work->number = Get_number();
-    RT_ROUTINE(13, 7)(Get_library(), &path);
-    int error = RT_ROUTINE(1, 246)(path, gDataSpace, PLACE(&work->names));
+    FStringToPath(Get_library(), &path);
+    int error = ExtFuncDynLibWrapper(path, gDataSpace, PLACE(&work->names));
     if (!error)
-        error = RT_ROUTINE(1, 170)(Glue, 0, 0, gDataSpace, PLACE(element));
-    RT_ROUTINE(1, 246)(0, gDataSpace, PLACE(&work->names));
+        error = ExtFuncWrapper(Glue, 0, Get_noCatch(), gDataSpace, PLACE(element));
+    ExtFuncDynLibWrapper(0, gDataSpace, PLACE(&work->names));
     Set_error(error);
     Set_result(work->result);
-    RT_ROUTINE(17, 1)(work);
+    Set_quotient(1. / work->number);
+    DSDisposePtr(work);
     return RunIsDone();
 }
