@@ -11,6 +11,7 @@
 #include "host/connection/RTProtocol.h"
 #include "host/TalkingHost.h"
 #include "remotecall/TSServer.h"
+#include "server/calls/CallKQ.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
@@ -52,8 +53,12 @@ protected:
         static std::vector<std::string> names;
         if (!names.empty())
             return names;
-        // They end the engine, never look whether they are stopped, or are the test's own.
-        static const std::set<std::string> kOthers{"quits.kq", "deaf.kq", "stubborn.kq", "consults.kq"};
+        static const std::set<std::string> kOthers{
+            "quits.kq", "deaf.kq", "stubborn.kq", "words.kq",  // ends the engine, never look whether they are stopped, searches for seconds
+            "beats.kq", "blends.kq", "browses.kq", "hoists.kq", "holds.kq", "lifts.kq", "meets.kq", "opens.kq", "outside.kq", "values.kq",
+            "works.kq",     // need a test that gives them something
+            "consults.kq",  // runs all the time
+        };
         for (const auto& file : std::filesystem::directory_iterator(RootFolder() + "/c")) {
             const std::string name = file.path().filename();
             if (!name.ends_with(".kq") || kOthers.contains(name))
@@ -120,6 +125,11 @@ protected:
         if (port && OpenAppRef("127.0.0.1", port, 10000, &app, nullptr))
             return;
         if (!OpenKQRefTypeDesc(app, ("/c/" + name).c_str(), nullptr, 0, &ref, &params, &pane, nullptr)) {
+            KQParamTable* table = nullptr;  // each terminal has the unit's own value
+            EXPECT_EQ(KQRefGetKQParamTable(ref, &table, nullptr, true, port), kNoErr);
+            for (int32_t i = 0; table && i < table->count; i++)
+                table->Params()[i].size = 1;
+            EXPECT_EQ(SetParamTableFlags(ref), kNoErr);
             {
                 const CallInProgress call(name, port ? nullptr : PxCallerDS(ref));
                 (void)JQCallEx(ref, 0, nullptr, nullptr);
@@ -134,6 +144,8 @@ protected:
         EPDSRecord record;
         if (ReserveEPDS(index, library, &record))
             return;
+        for (int32_t i = 0; i < record.header->paramTable->count; i++)
+            (void)CopyDefForJQDLL(&record, i);
         {
             const CallInProgress call("", record.header->owner);
             (void)CallKQFromDll(index, library, &record);
@@ -187,7 +199,7 @@ private:
 // How long a program waited between two steps, without the time in which the machine let nobody run.
 class Patience {
 public:
-    explicit Patience(const Gexon* program, int32_t count) : m_program(program), m_count(count) {}
+    Patience(const Gexon* program, int32_t count) : m_program(program), m_count(count) {}
     ~Patience() { m_ends = true; }
     uint32_t Longest() const { return m_longest; }
 
@@ -216,8 +228,8 @@ private:
 
 // -- What happens
 
-enum Step { kStart, kStop, kMark, kRemove, kCall, kCallElsewhere, kCallLibrary, kHostCloses, kSteps };
-constexpr const char* kStepNames[] = {"start", "stop", "stop without a wait", "remove", "call", "call as a client", "call from a library", "a host closes"};
+enum Step { kStart, kStop, kMark, kCall, kCallElsewhere, kCallLibrary, kRemove, kHostCloses, kSteps };
+constexpr const char* kStepNames[] = {"start", "stop", "stop without a wait", "call", "call as a client", "call from a library", "remove", "a host closes"};
 
 // Attaches to a unit, and closes it.
 void CloseAsHost(TalkingHost* host, const std::string& name)
@@ -259,6 +271,9 @@ void BusyMainThread::Play(Sequence& sequence, const std::vector<std::string>& al
                     work(unit);
             };
         };
+        const auto allIsDone = [&] { return hostsThread.IsIdle() && std::ranges::all_of(outside, &Worker::IsIdle); };
+        if (step >= kRemove)  // nobody calls what goes
+            RunUntil(allIsDone);
         std::function<void()> work;
         switch (step) {
         case kStart: work = [=, this] {
@@ -305,6 +320,7 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
     ASSERT_EQ(ContextRunKQ(consults, 0, 0, 0), kNoErr);
     const std::vector<std::string>& all = Runnable();
     ASSERT_GT(all.size(), 20u);
+    std::optional<Patience> patience(std::in_place, consults, kCount);
     std::atomic<bool> isOver = false;
     std::optional<EngineThread> person([&] {
         for (; !isOver; ThSleep(10))
@@ -315,6 +331,8 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
         Play(sequence, all);
         EXPECT_EQ(Get(consults, kError), 0);
     });
+    std::cout << "the longest wait of a program that only opens and closes units took " << patience->Longest() << " ms\n";
+    patience.reset();
     isOver = true;
     person.reset();
     (void)ContextResetKQ(consults->m_execution.dataBlock, 1);
