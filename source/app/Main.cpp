@@ -30,14 +30,15 @@ static void Interrupted(int signal)
     WQuit();
 }
 
-// Until then another engine may still be ending: both would drive the same machine. The lock goes with the process.
+// Until then another engine may still be ending: both would drive the same machine. The lock goes with the process. It has a file of
+// its own, since who changes settings locks their folder.
 static void WaitForTheFolder()
 {
-    const int32_t root = target::open("/", target::kReadOnly, 0);
-    if (root < 0 || target::tryLock(root))
+    const int32_t file = target::open("/c/fq-rt/engine.lock", target::kReadWrite | target::kCreate, 0600);
+    if (file < 0 || target::tryLock(file))
         return;
     WriteToConsole("Another engine uses " + RootFolder() + ". This one starts when that has ended.\n");
-    target::lock(root);
+    target::lock(file);
 }
 
 int main(int argc, char** argv)

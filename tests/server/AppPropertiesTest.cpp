@@ -31,7 +31,7 @@ public:
 
 class AppProperties : public ContextTest {
 protected:
-    AppProperties() : m_context(Open("Props"))
+    AppProperties() : m_context(Open("Props", 0, GetConfigManager()))
     {
         EXPECT_EQ(gAppRefJar.Create(), kNoErr);
         m_self = std::make_unique<ThisApp>(m_context);
@@ -113,20 +113,28 @@ TEST_F(AppProperties, APortOfThisRunLeavesTheSettingAlone)
     EXPECT_EQ(m_context->Config().tcpPort, 3000);
 }
 
-TEST_F(AppProperties, OnlyTheMainApplicationKeepsItsAccessLists)
+TEST_F(AppProperties, AccessListsAreKeptInTheApplicationsOwnSettings)
 {
+    const PathRef file("/c/second.ini", PathRef::kStringUnix);
+    ConfigManager* settings = nullptr;
+    ASSERT_EQ(CreateConfigManagerForPath(&file, &settings), kNoErr);
     TestDatum list(GetStr1DTD());
-    const ValueCell cell(list.Data());
-    JQContext* main = Open("Main");
-    for (const auto& [isMain, host] : {std::pair(true, "+Pump*"), {false, "+Valve*"}}) {
-        gMyComputerJQContext = isMain ? m_context : main;
-        cell.PutTexts(std::vector<std::string>{host});
-        EXPECT_EQ(AppSetAttribute(*m_self, FindAppProperty(kUnitAccess), list.Data(), nullptr, nullptr), kNoErr);
-        EXPECT_EQ(CPStrTexts(m_context->Config().kq.patterns), std::vector<std::string>{host});
-        EXPECT_NE(GetPrefs().find("+Pump*"), std::string::npos);
+    for (ConfigManager* const own : {settings, static_cast<ConfigManager*>(nullptr)}) {
+        JQContext* context = Open("Second", 0, own);
+        {
+            ThisApp app(context);
+            ValueCell(list.Data()).PutTexts(std::vector<std::string>{"+Valve*"});
+            EXPECT_EQ(AppSetAttribute(app, FindAppProperty(kUnitAccess), list.Data(), nullptr, nullptr), kNoErr);
+        }
+        EXPECT_EQ(CPStrTexts(context->Config().kq.patterns), std::vector<std::string>{"+Valve*"});
+        EXPECT_EQ(GetPrefs().find("+Valve*"), std::string::npos) << "those are the main application's";
+        CloseJQContextObj(&context);
+        m_main.RunPosted();
     }
-    gMyComputerJQContext = nullptr;
-    CloseJQContextObj(&main);
+    std::string saved;
+    EXPECT_EQ(settings->GetDefault(kCfgStdString, "server.kq.access", &saved), kNoErr);
+    EXPECT_EQ(saved, "+Valve*");
+    settings->RemoveRef();
 }
 
 TEST_F(AppProperties, TheDecimalPointIsKeptWhereTheStartLooksForIt)

@@ -1,4 +1,5 @@
 #include "panels/connection/RDListener.h"
+#include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
@@ -92,7 +93,8 @@ MgErr RDProtocolGlobals::TurnOn()
         return err;
     }
     constexpr int32_t kOnMainThread = 1;
-    SvcLocUtil_RegisterService(m_serviceName, m_port, kLocatorTimeout, {HasPublished, reinterpret_cast<void*>(m_listener), kOnMainThread});
+    if (GetSetting("serviceLocatorEnabled"))  // else debuggers have to know the port
+        SvcLocUtil_RegisterService(m_serviceName, m_port, kLocatorTimeout, {HasPublished, reinterpret_cast<void*>(m_listener), kOnMainThread});
     DBG_REPORT(kDPrintf, "Remote debugging: \"" << m_serviceName.c_str() << "\" listens on port " << m_port);
     return kNoErr;
 }

@@ -183,9 +183,13 @@ MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode)
 
 // -- After a power cut
 
-static MgErr FindEndOfRecord(const UsedFile& file, int64_t place, int64_t* end)
+static MgErr FindEndOfRecord(const UsedFile& file, const DatalogIndex& index, uint32_t record, int64_t* end)
 {
-    if (const MgErr err = SeekPlace(file->file, place))
+    uint32_t place;
+    MgErr err = index.FindRecord(record, &place);
+    if (!err)
+        err = SeekPlace(file->file, place);
+    if (err)
         return err;
     FileInputBuf buffer(file->file);
     JQDataReader reader(&buffer, file->records.version, nullptr, GetNonSwappingEndianizer(), 0);
@@ -212,12 +216,12 @@ MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeR
     DatalogHeader copy = header;
     const DatalogIndex index(file->file, records.dataStart, &copy);
     for (uint32_t left = header.count; left && header.count - left < kMostLost; left--) {
-        uint32_t place;
         int64_t end;
-        if (index.FindRecord(left - 1, &place) || FindEndOfRecord(file, place, &end))
-            continue;
-        *found = {left, end};
-        break;
+        const MgErr err = FindEndOfRecord(file, index, left - 1, &end);
+        if (!err)
+            *found = {left, end};
+        if (err != kCorruptErr && err != kEndOfFileErr)  // what can't be read now isn't lost, nor what is there and makes no sense
+            return err == kFlattenedDataErr ? kNoErr : err;
     }
     return kNoErr;
 }

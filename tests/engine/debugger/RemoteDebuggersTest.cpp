@@ -544,8 +544,7 @@ TEST_F(DebuggingWithoutLocator, IsSwitchedOffAndSaysSo)
     JQContext* const context = GetMyComputerJQContext();
     context->RemoteDebug()->Init();
     ASSERT_EQ(context->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
-    RunForAWhileUntil([=] { return !context->Config().debugServerEnabled; }, 1000);
-    EXPECT_FALSE(context->Config().debugServerEnabled);
+    RunUntil([=] { return !context->Config().debugServerEnabled; });
     EXPECT_FALSE(context->RemoteDebug()->GetState()->IsOn());
     EXPECT_NE(Lines().find("Remote debugging is off"), std::string::npos);
 }
