@@ -195,7 +195,7 @@ uint32_t OpenAdds(JQContext* context, uint32_t* app)
     const PathRef path("/c/adds.kq", PathRef::kStringUnix);
     GetKQAsyncRef* async = nullptr;
     uint32_t ref = 0;
-    if (KQRefGetByPath(*app, &path, pane, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async) != kInProgressErr)
+    if (KQRefGetByPath(*app, &path, {.type = pane, .options = kKQRefTrusted | kKQRefClonesHere}, &ref, &async) != kInProgressErr)
         return 0;
     async->uDat = &ref;
     async->cbak = [](GetKQAsyncRef* answer, void* out) { *static_cast<uint32_t*>(out) = answer->err ? ~0u : answer->vRef; };

@@ -40,7 +40,7 @@ void HandOver(benchmark::State& state, const char* routine)
     if (code.Patch())
         abort();
     const size_t threads = size_t(state.range(0));
-    RunningExec exec("token139=" + std::to_string(threads) + "\n");
+    RunningExec exec("ParallelExecutions=" + std::to_string(threads) + "\n");
     if (StartESystemThreads(kStandardNormalSystem))
         abort();
     std::deque<ClumpSpace<Ring, 100>> rings(threads);
@@ -65,7 +65,7 @@ void PassOurs(benchmark::State& state)
     LoadedCode code(RingCode());
     if (code.Patch())
         abort();
-    RunningExec exec("token139=1\n");
+    RunningExec exec("ParallelExecutions=1\n");
     if (StartESystemThreads(2) || StartESystemThreads(7))
         abort();
     ClumpSpace<Ring, 2> ring;

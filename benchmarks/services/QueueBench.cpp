@@ -96,7 +96,7 @@ void PassOurs(benchmark::State& state)
     TempRoot root;
     LoadedCode code(ExchangeCode());
     Check(code.Patch());
-    RunningExec exec("token139=1\n");
+    RunningExec exec("ParallelExecutions=1\n");
     Check(StartESystemThreads(2));
     Check(StartESystemThreads(7));
     ClumpSpace<Exchange, 2> space;

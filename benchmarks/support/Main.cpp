@@ -10,6 +10,15 @@
 
 namespace {
 
+// Versions of the library say it in two ways. Null: it has run.
+template <class Run> const std::string* WhyNotRun(const Run& run)
+{
+    if constexpr (requires { run.error_occurred; })
+        return run.error_occurred ? &run.error_message : nullptr;
+    else
+        return run.skipped ? &run.skip_message : nullptr;
+}
+
 class PairReporter : public benchmark::BenchmarkReporter {
 public:
     bool ReportContext(const Context&) override
@@ -23,8 +32,8 @@ public:
         for (const Run& run : runs) {
             if (run.run_type == Run::RT_Aggregate && run.aggregate_name != "median")
                 continue;
-            if (run.error_occurred) {
-                std::printf("%s: %s\n", run.benchmark_name().c_str(), run.error_message.c_str());
+            if (const std::string* const why = WhyNotRun(run)) {
+                std::printf("%s: %s\n", run.benchmark_name().c_str(), why->c_str());
                 m_allRan = false;
             } else
                 Add(run.benchmark_name(), run.GetAdjustedRealTime() * 1e9 / benchmark::GetTimeUnitMultiplier(run.time_unit));

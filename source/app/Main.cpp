@@ -19,18 +19,30 @@ static std::filesystem::path DefaultFolder()
     return std::filesystem::path(home && home[0] ? home : "/tmp") / ".local/share/fq-engine";
 }
 
-// The first one stops the program units and then the engine. Who asks again doesn't want to wait for a unit that won't end.
+// The first one stops the program units and then the engine. Who asks again doesn't want to wait for a unit that won't end. A
+// terminal that goes tells that more than once, and means no harm.
 static void Interrupted(int signal)
 {
     static std::atomic_flag asked;  // two signals can reach two threads at once
-    if (asked.test_and_set())
+    if (signal != SIGHUP && asked.test_and_set())
         std::_Exit(128 + signal);
     WriteToConsole("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n");
     WQuit();
 }
 
+// Until then another engine may still be ending: both would drive the same machine. The lock goes with the process.
+static void WaitForTheFolder()
+{
+    const int32_t root = target::open("/", target::kReadOnly, 0);
+    if (root < 0 || target::tryLock(root))
+        return;
+    WriteToConsole("Another engine uses " + RootFolder() + ". This one starts when that has ended.\n");
+    target::lock(root);
+}
+
 int main(int argc, char** argv)
 {
+    std::signal(SIGPIPE, SIG_IGN);  // programs run on when nobody reads what the engine says any more
     std::filesystem::path folder = argc > 1 ? std::filesystem::path(argv[1]) : DefaultFolder();
     std::error_code error;
     std::filesystem::create_directories(folder, error);
@@ -39,10 +51,13 @@ int main(int argc, char** argv)
         return 1;
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
+    WaitForTheFolder();
     (void)MainLoop_Default::Inst();  // a signal can't wait until they are made
     (void)GetBGAppTask();
     std::signal(SIGINT, Interrupted);
     std::signal(SIGTERM, Interrupted);
+    if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
+        std::signal(SIGHUP, SIG_IGN);  // it was started so that it stays when the terminal goes
     DescribeCrashes(DescribeCrash);
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0)  // programs, libraries and targets are looked for beside it
         return 0;

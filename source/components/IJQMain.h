@@ -1,9 +1,9 @@
 // The main loop and the application's settings and records, as the folders below them see them. Work that is posted
 // runs on the start-up thread.
 #pragma once
+#include "components/CodeEvents.h"
 #include "components/Component.h"
 #include "components/Forward.h"
-#include <string>
 
 struct EContext;
 
@@ -11,15 +11,24 @@ using PostedProc = void (*)(void*, void*, void*, void*);
 using PostedHoldProc = int32_t (*)(void*, void*, void*, void*);  // not 0: not yet
 using PostedDuplicateProc = void (*)(void*, void*);
 
-// At which depth of nested calls on the main loop a procedure may run.
-enum class PostLevel : int32_t { kAny = -1, kRoot = 0, kOwn = 1 };
+// What posted work would get in the way of. Somebody may be waiting for it, often the main thread itself, inside an event or in a unit
+// that it calls: so any of its event loops takes it. What has to wait for the outermost one says why, and nobody on the main thread may
+// wait for that.
+enum class Disturbs : uint8_t {
+    kNothing,
+    kEvents,  // it ends or changes what the handler of an event may be in the middle of using
+    kCalls,   // it closes what a unit may be using that the main thread calls, or that unit
+};
+
+enum class PostLevel : int32_t { kAny = -1, kRoot = 0 };
 
 struct PostedCall {
     PostedProc proc;
     void* args[4] = {};
     bool unique = false;       // an equal one that still waits is enough: then duplicate is called instead
-    int32_t loopKind = 1;      // of the event loops that may run it
-    PostLevel level = PostLevel::kOwn;
+    Disturbs disturbs = Disturbs::kNothing;
+    int32_t loopKind = 0;      // for those who are told one: of the event loops that may run it
+    PostLevel level = PostLevel::kAny;
     PostedHoldProc hold = nullptr;
     PostedDuplicateProc duplicate = nullptr;
     void* duplicateArgs[2] = {};
@@ -38,11 +47,8 @@ public:
     virtual int32_t PurgePostedProcs(PostedProc, void* firstArgument) { return 0; }
     // Whether the caller runs outside of every nested event loop.
     virtual bool WIsAtRootLevel() { return true; }
-    // A command code for the application's event procedure. Unique: dropped when an equal one is waiting.
-    [[nodiscard]] virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique, PostLevel level = PostLevel::kOwn)
-    {
-        return kMemErr;
-    }
+    // A CodeEvent for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
+    [[nodiscard]] virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) { return kMemErr; }
     // From any thread. Whoever has registered for the timer is called once; one that runs already stays as it is.
     virtual void StartTimer(int32_t id, uint32_t ms) {}
     virtual void KillTimer(int32_t id) {}
@@ -52,7 +58,6 @@ public:
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
     virtual uint32_t WLoopMask(int32_t loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
 
-    virtual std::string CfgToken(int32_t number) { return "token" + std::to_string(number); }  // a numbered setting's name
     virtual int32_t UIThreadExecutionStatus(EContext*) { return 0; }  // 1: the start-up thread is busy with a client
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }

@@ -6,6 +6,6 @@
 template <auto kWork> void LeaveToMainLoop()
 {
     constexpr PostedProc kCall = [](void*, void*, void*, void*) { (void)CodeOf([] { return kWork(); }); };
-    if (Component<IJQMain>::Get().WPostUserProc(kCall, nullptr, nullptr, nullptr, nullptr))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = kCall, .disturbs = Disturbs::kEvents}))
         kCall(nullptr, nullptr, nullptr, nullptr);
 }

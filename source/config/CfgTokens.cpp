@@ -50,7 +50,7 @@ static constexpr NumberedToken kNumberedTokens[] = {
     {341, "useLocaleDecimalPt"},
     {357, "DefaultDataFileLocation"},
     {395, "userLibDir"},
-    {444, "server.debug.access"},
+    {444, "DebugServerAccess"},
     {445, "RemotePanel.PingInterval"},
     {446, "RemotePanel.InactivityLimit"},
     {447, "RemotePanel.CheckInactivity"},

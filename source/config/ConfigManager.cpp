@@ -132,6 +132,11 @@ MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
     });
 }
 
+MgErr ConfigManager::Save(QuadChar type, TokenName name, const void* value, bool isDefault)
+{
+    return isDefault && !m_memory->KeyExists(name.Text()) ? Remove(type, name) : Write(type, name, value);
+}
+
 MgErr ConfigManager::NoteSaving(const std::string& token, MgErr err)
 {
     const std::lock_guard hold(m_unsavedLock);
@@ -202,10 +207,23 @@ MgErr CfgRemove(QuadChar type, TokenName name)
 {
     return InManager([&](ConfigManager& manager) { return manager.Remove(type, name); });
 }
-bool CfgIsUnsaved(TokenName name) { return gConfigManager && gConfigManager->IsUnsaved(name); }
+MgErr CfgSave(QuadChar type, TokenName name, const void* value, bool isDefault)
+{
+    return InManager([&](ConfigManager& manager) { return manager.Save(type, name, value, isDefault); });
+}
 MgErr CfgGetPrefFilePath(Path* path)
 {
     return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });
+}
+
+void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed)
+{
+    const MgErr err = settings ? settings->GetDefault(kCfgCPStr, name, rules) : kConfigNotSetErr;
+    if (!err || err == kConfigNotSetErr)
+        return;
+    (void)CPStrClear(rules);
+    if (CPStrInsert(rules, closed, 0))
+        DBG_REPORT(kDPrintf, "Nobody may come in: " << name.Text().c_str() << " can't be read, and memory is short");
 }
 
 MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager)

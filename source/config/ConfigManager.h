@@ -6,11 +6,13 @@
 #include "core/ServiceRegistry.h"
 #include "core/threads/Lock.h"
 #include "files/paths/PathRef.h"
+#include "text/strings/CPStr.h"
 #include "text/strings/LString.h"
 #include <memory>
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // The name of a token, in any of the texts that callers have; null is no name. Blanks and tabs around it don't
 // count. It looks at the caller's text.
@@ -26,6 +28,8 @@ private:
     std::string_view m_name;
 };
 
+class ConfigManager;
+
 // Each answers kFailureErr while there is no manager.
 
 // Without a good value in the file, *value stays what it was: put the default there first. kConfigNotSetErr: there
@@ -34,10 +38,15 @@ MgErr CfgGetDefault(QuadChar type, TokenName name, void* value);
 // When these return, the file on the disk has changed; after an error it has not.
 [[nodiscard]] MgErr CfgWrite(QuadChar type, TokenName name, const void* value);
 [[nodiscard]] MgErr CfgRemove(QuadChar type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
-// Whether the last of these two has failed for that token, so that the file has another value than the caller wanted. Who changes
-// a setting that holds anyway asks this before he leaves the file alone.
-bool CfgIsUnsaved(TokenName name);
+// Keeps what somebody has changed for good. A default leaves no trace in the file, unless the application brings another value.
+[[nodiscard]] MgErr CfgSave(QuadChar type, TokenName name, const void* value, bool isDefault);
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
+// The paths of a list as people write it, with blanks and empty items between them.
+[[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);
+// Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read must not open the
+// engine to everybody: then the closed rule holds.
+inline constexpr uint8_t kOnlyThisMachine[] = "\12+127.0.0.1", kNoUnits[] = "\2-*";
+void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed);
 // One token of another preference file.
 MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* value);  // kFailureErr: no path
 
@@ -53,10 +62,13 @@ public:
     int32_t AddRef();
     int32_t RemoveRef();  // both give the new count
 
-    // As CfgGetDefault, CfgWrite and CfgRemove.
+    // As CfgGetDefault, CfgWrite, CfgRemove and CfgSave.
     MgErr GetDefault(QuadChar type, TokenName name, void* value);
     [[nodiscard]] MgErr Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Remove(QuadChar type, TokenName name, bool inMemoryOnly = false);
+    [[nodiscard]] MgErr Save(QuadChar type, TokenName name, const void* value, bool isDefault);
+    // Whether the last of these has failed for that token, so that the file has another value than the caller wanted. Who changes
+    // a setting that holds anyway asks this before he leaves the file alone.
     bool IsUnsaved(TokenName name) const;
 
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;

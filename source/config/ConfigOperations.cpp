@@ -52,7 +52,7 @@ FQINIConfigOperations::FQINIConfigOperations(const PathRef& file, const std::str
     if (!m_ini)
         throw std::bad_alloc();
     // Quotes stay on their values here: whoever reads a value as one of a type takes them off.
-    IniSetReadFlags(m_ini.get(), kIniReadLoose | kIniReadComments);
+    IniSetReadFlags(m_ini.get(), kIniReadLoose | kIniReadComments | kIniReadOnlyText);
     IniSetWriteOptions(m_ini.get(), -1, 0, kIniWriteComments);
 }
 

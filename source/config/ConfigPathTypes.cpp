@@ -1,6 +1,9 @@
 // Paths in settings have their display text.
 #include "config/ConfigCoreTypes.h"
+#include "config/ConfigManager.h"
 #include "config/ConfigTypes.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "files/paths/PathFunctions.h"
 #include "text/strings/StringUtils.h"
@@ -27,16 +30,23 @@ struct PathList {
     Path paths[1];
 };
 
-MgErr ConfigParsePathList(const std::string& text, PathList*& data)
+MgErr ParsePaths(const std::string& text, PathVec* items)
 {
-    PathVec items;
     for (std::string_view rest = text; ConfigSkipToItem(&rest);) {
         const std::string item(rest.substr(0, rest.find(';')));
-        items.paths.push_back(nullptr);
-        if (MgErr err = ConfigParsePathPtr(item, items.paths.back()))
+        items->paths.push_back(nullptr);
+        if (MgErr err = ConfigParsePathPtr(item, items->paths.back()))
             return err;
         rest.remove_prefix(item.size());
     }
+    return kNoErr;
+}
+
+MgErr ConfigParsePathList(const std::string& text, PathList*& data)
+{
+    PathVec items;
+    if (MgErr err = ParsePaths(text, &items))
+        return err;
     const uint32_t size = uint32_t(items.paths.size() * sizeof(Path));
     PathList** handle = &data;
     if (MgErr err = DSSetHandleSize(handle, sizeof(int32_t) + size))
@@ -86,3 +96,20 @@ constexpr ConfigTypeEntry kPathTypes[] = {
 }  // namespace
 
 std::span<const ConfigTypeEntry> ConfigPathTypes() { return kPathTypes; }
+
+MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths)
+{
+    return CodeOf([&]() -> MgErr {
+        std::string text;
+        if (const MgErr err = CfgGetDefault(kCfgStdString, name, &text))
+            return err;
+        PathVec items;
+        if (const MgErr err = ParsePaths(text, &items)) {
+            DBG_REPORT(kDWarn, "Config token " << name.Text().c_str() << " is no list of paths.");
+            return err;
+        }
+        for (ConstPath path : items.paths)
+            paths->push_back(*path);
+        return kNoErr;
+    });
+}

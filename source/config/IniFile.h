@@ -17,7 +17,7 @@ struct IniFile;
 enum IniStatus : int32_t {
     kIniOk = 0,
     kIniNoRoomErr = -2,          // the limit of a line leaves no room for a value beside its key
-    kIniCharacterSetErr = -3,    // the text is UTF-16 or UTF-32
+    kIniCharacterSetErr = -3,    // the text is UTF-16 or UTF-32, or none
     kIniNoPathErr = -4,          // nothing was loaded or saved yet
     kIniNoNameErr = -6,          // an empty section name or key
     kIniMemErr = -12,
@@ -39,6 +39,7 @@ enum IniReadFlags : uint32_t {
     kIniReadSingleQuotes = 4,
     kIniReadLoose = 8,           // ":" separates too; keys before the first section are kept, in "(null)"
     kIniReadComments = 16,       // comments and lines that cannot be read are kept, unless the object is sorted
+    kIniReadOnlyText = 32,       // zero bytes, which a power cut leaves, are kIniCharacterSetErr; otherwise they end lines
 };
 
 enum IniWriteFlags : uint32_t {

@@ -213,6 +213,8 @@ int32_t IniParse(IniFile* ini, std::string text)
     for (std::string_view mark : kWideMarks)
         if (text.starts_with(mark))
             return kIniCharacterSetErr;
+    if (ini->readFlags & kIniReadOnlyText && text.find('\0') != text.npos)
+        return kIniCharacterSetErr;
     return WithIniMemory<int32_t>(kIniMemErr, [&] {
         IniContent content{std::make_unique<const std::string>(std::move(text)), {}, {}};
         IniParser parser(&content, ini->readFlags, ini->readFlags & kIniReadComments && !ini->isSorted);

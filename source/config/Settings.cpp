@@ -50,15 +50,13 @@ MgErr SaveSetting(SettingId id)
         const int32_t value = GetSetting(id);
         int32_t stored = GetDefaultSetting(id);
         (void)CfgGetDefault(type, token, &stored);
-        if (stored == value)
-            return kNoErr;
-        return value == GetDefaultSetting(id) ? CfgRemove(type, token) : CfgWrite(type, token, &value);
+        return stored == value ? kNoErr : CfgSave(type, token, &value, value == GetDefaultSetting(id));
     });
 }
 
 // -- Texts and paths
 
-static AccessSetting gAccess[] = {{209, "c+*", nullptr, nullptr}, {210, "+*", nullptr, nullptr}, {233, "+*", nullptr, nullptr}};
+static AccessSetting gAccess[] = {{209, "c+*", kOnlyThisMachine}, {210, "+*", kNoUnits}, {233, "+*", kOnlyThisMachine}};
 struct ApplicationPath {
     int32_t number;
     PathRef path;
@@ -138,7 +136,7 @@ MgErr ReadSettings(bool languageIsEnglish)
         for (AccessSetting& setting : gAccess) {
             setting.defaultRules = NewRules(setting.defaultRule);
             setting.rules = NewRules(setting.defaultRule);
-            (void)CfgGetDefault(kCfgCPStr, CfgToken(setting.number), setting.rules);
+            CfgGetAccessRules(GetConfigManager(), CfgToken(setting.number), setting.rules, setting.closed);
         }
         for (ApplicationPath& setting : gApplicationPaths) {
             setting.path = PathRef(PathRef::kAbsolute);

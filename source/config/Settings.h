@@ -40,7 +40,8 @@ void SetSetting(SettingId id, int32_t value);  // for this run
 struct AccessSetting {
     int32_t number;
     const char* defaultRule;
-    CPStrHandle rules, defaultRules;
+    ConstPStr closed;  // in place of rules that can't be read
+    CPStrHandle rules = nullptr, defaultRules = nullptr;
 };
 AccessSetting* GetAccessSetting(int32_t number);
 

@@ -3,6 +3,7 @@
 #include "context/CompNode.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextIterators.h"
+#include "context/ContextNotify.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
@@ -201,6 +202,15 @@ MgErr ContextDoResetKQ(Gexon* unit)
     return context ? context->DoResetCommand(unit, 0) : kNoExecBehaviorErr;
 }
 
+static void NotifyOwner(Gexon* unit, int32_t kind)
+{
+    if (JQContext* const context = OwnerOf(unit))
+        CntxtNotifyObservers(context, kind, unit);
+}
+
+void ContextSendKQDoneStarted(Gexon* unit) { NotifyOwner(unit, kContextKQDoneStarted); }
+void ContextSendKQDoneComplete(Gexon* unit) { NotifyOwner(unit, kContextKQDoneComplete); }
+
 bool ContextIsRemoteRTExecEngine(const JQContext* context)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
@@ -211,14 +221,4 @@ bool IndicatorConstantsEnabledForKQ(const Gexon* unit)
 {
     const JQContext* context = OwnerOf(unit);
     return context && context->GetJQTarget()->IndicatorConstantsEnabled();
-}
-
-namespace ContextInterface {
-bool IsRemoteRTExecEngine(const JQContext* context) { return ContextIsRemoteRTExecEngine(context); }
-MgErr DoRunCommand(Gexon* unit, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves)
-{
-    return ContextRunKQ(unit, retrySuspended, askEditor, flushAutoSaves);
-}
-void Reset(DataSpace* ds, int32_t wait) { ContextResetDataSpace(ds, wait); }
-MgErr ResetKQ(DataSpace* ds, int32_t wait) { return ContextResetKQ(ds, wait); }
 }

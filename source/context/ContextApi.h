@@ -43,5 +43,7 @@ MgErr ContextRunKQ(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t fl
 MgErr ContextResetKQ(DataSpace*, int32_t wait);
 void ContextResetDataSpace(DataSpace*, int32_t wait);
 MgErr ContextDoResetKQ(Gexon*);
+void ContextSendKQDoneStarted(Gexon*);  // to the context's observers
+void ContextSendKQDoneComplete(Gexon*);
 bool ContextIsRemoteRTExecEngine(const JQContext*);
 bool IndicatorConstantsEnabledForKQ(const Gexon*);

@@ -123,9 +123,8 @@ void JQContext::Mark(int32_t mode)
 // Never unique: each posted close gives back a reference of its own.
 MgErr JQContext::PostClose(bool force)
 {
-    PostedCall call = {PostedCloseJQContext, {this, force ? this : nullptr}};
-    call.level = PostLevel::kRoot;
-    return Component<IJQMain>::Get().WPostUserProc(call);
+    return Component<IJQMain>::Get().WPostUserProc(
+        {.proc = PostedCloseJQContext, .args = {this, force ? this : nullptr}, .disturbs = Disturbs::kCalls});
 }
 
 void JQContext::PostedCloseJQContext(void* object, void* force, void* skip, void*)
@@ -178,7 +177,7 @@ MgErr JQContext::DelayContextUnInit()
     return err;
 }
 
-MgErr ContextInterface::ProcessCtxtUninitQueue()
+MgErr JQContext::ProcessCtxtUninitQueue()
 {
     return UninitQueue().empty() ? kNoErr : Component<ILinker>::Get().DoOperationUnderCloseOperation(JQContext::ProcessUninitQueue, nullptr);
 }

@@ -1,4 +1,5 @@
 #include "context/ContextConfig.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
@@ -79,33 +80,33 @@ void ContextConfig::InitDefaults()
 
 // -- The settings of one context
 
-void JQContext::ReadAccess(const char* token, CPStrHandle* patterns, CPStrHandle defaults) const
+void JQContext::ReadAccess(int32_t token, CPStrHandle* patterns, CPStrHandle defaults, ConstPStr closed) const
 {
     if (CopyAccessPatterns(patterns, defaults))
         DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
     else
-        (void)CfgGetDefault(kCfgCPStr, token, *patterns);
+        CfgGetAccessRules(m_cfgManager, CfgToken(token), *patterns, closed);
 }
 
+// By the numbers under which clients and hosts save them.
 void JQContext::LoadConfigEntries()
 {
     ContextConfig& config = *m_config;
     IKQServerSecurity& security = Component<IKQServerSecurity>::Get();
+    const auto read = [this](QuadChar type, int32_t token, void* value) { (void)CfgGetDefault(type, CfgToken(token).c_str(), value); };
 
-    (void)CfgGetDefault(kCfgBool, "server.tcp.enabled", &config.tcpEnabled);
-    (void)CfgGetDefault(kCfgI32, "server.tcp.port", &config.tcpPort);
-    (void)CfgGetDefault(kCfgBool, "server.tcp.paranoid", &config.tcpParanoid);
-    (void)CfgGetDefault(kCfgLStr, "server.tcp.serviceName", &config.tcpServiceName);
-
-    ReadAccess("server.kq.access", &config.kq.patterns, gContextConfigDefaults.kq.patterns);
+    read(kCfgBool, 178, &config.tcpEnabled);
+    read(kCfgI32, 179, &config.tcpPort);
+    read(kCfgBool, 180, &config.tcpParanoid);
+    read(kCfgLStr, 474, &config.tcpServiceName);
+    ReadAccess(182, &config.kq.patterns, gContextConfigDefaults.kq.patterns, kNoUnits);
     security.BuildKQAccessList(&config.kq.list, config.kq.patterns);
-
-    (void)CfgGetDefault(kCfgBool, "server.kq.callsEnabled", &config.kqCallsEnabled);
-    (void)CfgGetDefault(kCfgBool, "server.kq.propertiesEnabled", &config.kqPropertiesEnabled);
-    (void)CfgGetDefault(kCfgBool, "server.app.propertiesEnabled", &config.appPropertiesEnabled);
-    ReadAccess("server.tcp.access", &config.tcp.patterns, gContextConfigDefaults.tcp.patterns);
+    read(kCfgBool, 183, &config.kqCallsEnabled);
+    read(kCfgBool, 184, &config.kqPropertiesEnabled);
+    read(kCfgBool, 185, &config.appPropertiesEnabled);
+    ReadAccess(181, &config.tcp.patterns, gContextConfigDefaults.tcp.patterns, kOnlyThisMachine);
     security.BuildAccessList(&config.tcp.list, config.tcpEnabled ? config.tcp.patterns : nullptr);
-    (void)CfgGetDefault(kCfgBool, "server.control.propertiesEnabled", &config.controlPropertiesEnabled);
+    read(kCfgBool, 186, &config.controlPropertiesEnabled);
     m_remoteDebug = std::make_unique<JQContextRemoteDebugAppHelper>(this);
 }
 

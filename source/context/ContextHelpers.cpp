@@ -9,7 +9,7 @@ JQContextRemoteDebugAppHelper::JQContextRemoteDebugAppHelper(JQContext* context)
 {
     ContextConfig& config = context->Config();
     (void)context->CfgGetDefault(kCfgBool, "DebugServerEnabled", &config.debugServerEnabled);
-    context->ReadAccess("DebugServerAccess", &config.debug.patterns, gContextConfigDefaults.debug.patterns);
+    context->ReadAccess(444, &config.debug.patterns, gContextConfigDefaults.debug.patterns, kOnlyThisMachine);
     Component<IKQServerSecurity>::Get().BuildAccessList(&config.debug.list, config.debug.patterns);
     (void)context->CfgGetDefault(kCfgBool, "DebugServerWaitOnLaunch", &config.debugServerWaitOnLaunch);
 }

@@ -39,7 +39,7 @@ public:
     virtual void BuildAccessList(UHandle* list, CPStrHandle text) {}    // of hosts
     virtual void BuildKQAccessList(UHandle* list, CPStrHandle text) {}  // of units
     // Whether clients may open the unit. A list that is null lets nobody.
-    virtual bool ExportListAllows(UHandle list, ConstPStr name, ConstPath path) { return false; }
+    virtual bool ExportListAllows(UHandle list, const std::string& name, ConstPath path) { return false; }
 };
 
 // What the start found out about the application; filled before the first context opens.

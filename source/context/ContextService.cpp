@@ -1,4 +1,5 @@
 #include "context/ContextService.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/CompNode.h"
 #include "context/ContextApi.h"
@@ -12,7 +13,6 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
-#include <list>
 
 // -- Start
 
@@ -31,7 +31,7 @@ static void OpenMainContext()
     gMyComputerJQContext = gLocalHost->OpenJQContextObj(gDEFAULT_JQCONTEXT_NAME, std::make_unique<LocalHostBinding>(config),
                                                         {.mustBeNew = true, .config = config});
     int32_t port = 0;
-    if (gMyComputerJQContext->CfgGetDefault(kCfgI32, "server.tcp.port", &port) != kNoErr)
+    if (gMyComputerJQContext->CfgGetDefault(kCfgI32, CfgToken(179).c_str(), &port) != kNoErr)
         gMyComputerJQContext->Config().tcpPort = kDefaultServerPort;
     if (gMyComputerJQContext->RemoteDebug()->IsRemoteDebugEnabled())
         OrThrow(Component<IJQMain>::Get().WPostUserProc({InitRemoteDebugProtocolProc, {gMyComputerJQContext}, true}));
@@ -78,8 +78,8 @@ static void OpenAutoLaunchApp(PathRef& settings)
 // The engine also serves without one of them.
 static void OpenAutoLaunchApps()
 {
-    std::list<PathRef> apps;
-    if (CfgGetDefault(kCfgPathRefList, "AutoLaunchApps", &apps) != kNoErr)
+    std::vector<PathRef> apps;
+    if (CfgGetPaths("AutoLaunchApps", &apps))
         return;
     for (auto app = apps.rbegin(); app != apps.rend(); ++app)
         OpenAutoLaunchApp(*app);
@@ -107,7 +107,7 @@ static void ResetAllUnits(const JQContext* context)
     IGexon& units = Component<IGexon>::Get();
     for (TestSetIterator unit(context); unit; ++unit)
         if (IKQExecutionState* state = units.GetExecutionInterface(*unit); state && state->CanReset())
-            ContextInterface::ResetKQ(state->DataBlock(), 0);
+            ContextResetKQ(state->DataBlock(), 0);
 }
 
 // False: some of its units are left.

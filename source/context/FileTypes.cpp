@@ -1,6 +1,5 @@
 #include "context/FileTypes.h"
 #include "core/DebugStream.h"
-#include "files/manager/FileManager.h"
 #include <map>
 
 static std::map<QuadChar, OpenFileProc>& Handlers()
@@ -30,13 +29,4 @@ OpenFileProc FindFileTypeHandler(QuadChar type)
 {
     const auto found = Handlers().find(type);
     return found == Handlers().end() ? nullptr : found->second;
-}
-
-MgErr OpenFileByType(const PathRef& file, JQContext* context, int16_t flags)
-{
-    FileInfoRec info;
-    if (const MgErr err = FGetInfo(&file, &info))
-        return err;
-    const OpenFileProc open = FindFileTypeHandler(info.type);
-    return open ? open(file, context, flags) : kNotSupportedErr;
 }

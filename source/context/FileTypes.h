@@ -11,5 +11,3 @@ using OpenFileProc = MgErr (*)(const PathRef& file, JQContext* context, int16_t 
 [[nodiscard]] MgErr RegisterFileTypeHandler(QuadChar type, OpenFileProc open);
 MgErr UnregisterFileTypeHandler(QuadChar type, OpenFileProc open);  // kArgErr: it is not that type's
 OpenFileProc FindFileTypeHandler(QuadChar type);                    // null: nobody opens such files
-
-[[nodiscard]] MgErr OpenFileByType(const PathRef& file, JQContext* context, int16_t flags);  // kNotSupportedErr: nobody does

@@ -13,6 +13,6 @@ MgErr ILinker::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQ
     gClosing = true;
     const MgErr err = operation(context);
     gClosing = false;
-    const MgErr closed = ContextInterface::ProcessCtxtUninitQueue();
+    const MgErr closed = JQContext::ProcessCtxtUninitQueue();
     return err ? err : closed;
 }

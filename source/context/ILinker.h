@@ -16,7 +16,7 @@ public:
     virtual MgErr CloseAllLinkObjs(JQContext*, const CloseOptions&) { return kNoErr; }  // null: of all contexts
     virtual void NotifyLinkRefsContextBeingDestroyed(JQContext*) {}
     // Runs it at once, inside the close operation in progress or in one of its own, and gives its result.
-    // The end of a close operation calls ContextInterface::ProcessCtxtUninitQueue.
+    // The end of a close operation calls JQContext::ProcessCtxtUninitQueue.
     virtual MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext*);
     virtual bool IsCloseOpInProgress();
 

@@ -6,6 +6,7 @@
 #include "context/ContextIterators.h"
 #include "context/ContextLists.h"
 #include "context/ContextNotify.h"
+#include "context/KQTypes.h"
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
 
@@ -276,7 +277,7 @@ MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t ini
     if (busy && Component<IJQMain>::Get().WIsAtRootLevel()) {
         CheckKQStates();
     } else if (busy) {
-        const MgErr err = Component<IJQMain>::Get().WPostUserProc({PostedCheckKQStates, {this}, true});
+        const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = PostedCheckKQStates, .args = {this}, .unique = true, .disturbs = Disturbs::kEvents});
         result = err ? err : kInProgressErr;
     }
     m_execBehavior = behavior;
@@ -302,10 +303,9 @@ static const char* Unsettled(Gexon* unit)
     if (!execution)
         return nullptr;
     const uint32_t state = execution->GetKQExecState();
-    constexpr int16_t kControlType = 1;  // nobody runs these, and probes are reserved by what they watch
     int32_t isProbe = 0;
     Component<IProbeRuntime>::Get().IsSubKQOfSmartProbe(isProbe, unit);
-    const bool isExempt = execution->KQType() == kControlType || isProbe;
+    const bool isExempt = execution->KQType() == kProbeKQ || isProbe;  // they are reserved by what they watch
     const int16_t reserved = units.GetReservedCount(unit);
     const bool stateOK = isExempt ? state == kKQBad || (state & 5) : state <= kKQIdle;
     const bool reservedOK = reserved == 0 || isExempt;
@@ -383,8 +383,8 @@ JQContext* JQContext::FromCookie(uint32_t cookie)
 
 // -- The interfaces to others
 
-const char* JQContextGetName(const JQContext* context) { return ContextInterface::GetName(context); }
-const DirChain* JQContextGetTargetLibChain(const JQContext* context) { return ContextInterface::TargetLibChain(context); }
+const char* JQContextGetName(const JQContext* context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
+const DirChain* JQContextGetTargetLibChain(const JQContext* context) { return context ? context->TargetLibChain() : nullptr; }
 
 MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path)
 {
@@ -397,42 +397,10 @@ DebugStream& DebugStreamPutJQContext(DebugStream& stream, const JQContext* conte
     return stream << "[JQContext \"" << DbgFmtPStr(context ? context->Name() : kEmptyPStr) << "\" (" << DbgFmtAddress(context) << ")]";
 }
 
-namespace ContextInterface {
-
-const char* GetName(const JQContext* context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
-
-void GetDbgName(const JQContext* context, PStr out)
+void JQContextGetDbgName(const JQContext* context, PStr out)
 {
     if (context)
         PPrintf(out, "%p [%a]", context->Name(), context);
     else
         CToPStr("None [NULL]", out);
 }
-
-const DirChain* TargetLibChain(const JQContext* context) { return context ? context->TargetLibChain() : nullptr; }
-bool DoNotPatchDSLinks(const JQContext* context) { return context && context->DoNotPatchDSLinks(); }
-bool IsPrivate(const JQContext* context) { return context && context->IsPrivate(); }
-bool IsMyComputer(const JQContext* context) { return context && context == gMyComputerJQContext; }
-JQTarget* GetJQTarget(const JQContext* context) { return context ? context->GetJQTarget() : nullptr; }
-uint32_t GetSelfRef(const JQContext* context) { return context ? context->GetImportedHandle() : 0; }
-bool IsRemoteExecution(const JQContext* context) { return context && context->IsRemoteExecution(); }
-int32_t GetBoundFile(const JQContext* context) { return context ? context->GetBoundFile() : 0; }
-
-MgErr GetBoundFilePath(const JQContext* context, Path* path)
-{
-    if (context)
-        return context->GetBoundFilePath(path);
-    FDestroyPath(path);
-    return kNoErr;
-}
-
-static void NotifyOwner(Gexon* unit, int32_t kind)
-{
-    if (JQContext* context = Component<IGexon>::Get().GetContext(unit))
-        CntxtNotifyObservers(context, kind, unit);
-}
-
-void SendKQDoneStarted(Gexon* unit) { NotifyOwner(unit, kContextKQDoneStarted); }
-void SendKQDoneComplete(Gexon* unit) { NotifyOwner(unit, kContextKQDoneComplete); }
-
-}  // namespace ContextInterface

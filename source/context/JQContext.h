@@ -42,18 +42,16 @@ enum JQContextFlags : uint32_t {
     kDoNotPatchDSLinks = 0x100,
     kAtomicContext = 0x2000,
     kUserPriorityContext = 0x8000,                // only with kPrivateContext; wins over kAtomicContext
+    kContextLoadsNoRefees = 0x10000,              // what its link objects refer to
+    kContextIgnoresLinkErrors = 0x80000,
     kRemoteDebugContextToo = 0x200000,
 };
 
 enum JQContextState : uint32_t {
-    kContextCloseBegun = 1,  // its units and libraries have been closed
-    kContextMarked = 2,      // will be destroyed: no further application references
+    kContextCloseBegun = 1,      // its units and libraries have been closed
+    kContextMarked = 2,          // will be destroyed: no further application references
+    kContextLoadsNoMembers = 8,  // its libraries come without their members
 };
-
-namespace ContextInterface {
-// Ends the contexts whose close has finished; the linker calls it at the end of each close operation.
-MgErr ProcessCtxtUninitQueue();
-}
 
 class JQContext {
 public:
@@ -82,6 +80,8 @@ public:
     uint32_t GetAppRefCount() const;  // application references that the server has handed out
     uint32_t TotalRefCnt() const;
     void Purge();                     // closes it soon if nobody holds it
+    // Ends the contexts whose close has finished; the linker calls it at the end of each close operation.
+    static MgErr ProcessCtxtUninitQueue();
     uint32_t ResetRefCountsForShutdown();
     void Mark(int32_t mode);          // 0: closing, 1: no further application references, 2: both
     uint32_t StateFlags() const { return m_stateFlags; }
@@ -107,13 +107,14 @@ public:
     bool IsOnline() const;
 
     // -- Settings. kConfigNotSetErr without a configuration manager.
+    ConfigManager* Settings() const { return m_cfgManager; }  // null: it has none of its own
     ContextConfig& Config() const { return *m_config; }
     MgErr CfgGetDefault(QuadChar type, const char* token, void* value) const;
     [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* token, const void* value, int32_t inMemoryOnly);
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
-    // Access patterns; the defaults where the settings have no such token.
-    void ReadAccess(const char* token, CPStrHandle* patterns, CPStrHandle defaults) const;
+    // Access patterns by the number of their setting; the defaults where there is no such token.
+    void ReadAccess(int32_t token, CPStrHandle* patterns, CPStrHandle defaults, ConstPStr closed) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
     void SetServiceName(LStrHandle name);                // takes it over; empty: the default name again
     MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name
@@ -171,7 +172,6 @@ public:
 private:
     friend class CompNode;
     friend void CntxtNotifyObservers(JQContext*, int32_t, void*, uint32_t);
-    friend MgErr ContextInterface::ProcessCtxtUninitQueue();
 
     void DisposeCookie();
     void Publish(CompNode*);                  // from now on others find it
@@ -227,11 +227,14 @@ inline constinit JQContext* gAutoLaunchKQsJQContext = nullptr; // and for units 
 inline constinit int32_t gNitPickCntxtRefs = 0;                // not 0: each change of a count is reported
 
 extern "C" {
+// Of null, an empty name and no folders.
 const char* JQContextGetName(const JQContext*);
 const DirChain* JQContextGetTargetLibChain(const JQContext*);
 // *path stays as it is without a bound file.
 MgErr JQContextGetBoundFileAndPath(const JQContext*, int32_t* resourceFile, Path* path);
 }
+
+void JQContextGetDbgName(const JQContext*, PStr out);  // for messages
 
 // [JQContext "name" (0x...)]; null has an empty name.
 DebugStream& DebugStreamPutJQContext(DebugStream&, const JQContext*);
@@ -239,28 +242,3 @@ inline DebugStream& operator<<(DebugStream& stream, const JQContext* context) { 
 
 // Whether any unit of any context runs decides whether the system counts as active.
 void CheckSetSystemIdle();
-
-// Contexts as execution, units and the linker ask about them. A null context gives zero or null.
-namespace ContextInterface {
-const char* GetName(const JQContext*);
-void GetDbgName(const JQContext*, PStr out);  // for messages
-const DirChain* TargetLibChain(const JQContext*);
-bool DoNotPatchDSLinks(const JQContext*);
-bool IsRemoteRTExecEngine(const JQContext*);
-bool IsPrivate(const JQContext*);
-bool IsMyComputer(const JQContext*);
-JQTarget* GetJQTarget(const JQContext*);
-uint32_t GetSelfRef(const JQContext*);
-inline JQContext* GetUnknownJQContext() { return gMyComputerJQContext; }
-inline JQContext* GetNoKQsInThisContext() { return gNoKQsInThisContext; }
-[[nodiscard]] MgErr GetBoundFilePath(const JQContext*, Path*);
-int32_t GetBoundFile(const JQContext*);
-void SendKQDoneStarted(Gexon*);
-void SendKQDoneComplete(Gexon*);
-inline void CheckSetSystemIdle() { ::CheckSetSystemIdle(); }
-MgErr DoRunCommand(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // kKQBadErr: the editor refuses
-void Reset(DataSpace*, int32_t wait);
-MgErr ResetKQ(DataSpace*, int32_t wait);
-bool IsRemoteExecution(const JQContext*);
-inline bool IsContextBuildContext(const JQContext*) { return false; }
-}

@@ -79,7 +79,7 @@ MgErr JQTarget::UnInit()
 MgErr JQTarget::UnRegister(JQContext* context)
 {
     if (m_tagService)
-        m_tagService->RemoveContext(ContextInterface::GetSelfRef(context));
+        m_tagService->RemoveContext(context ? context->GetImportedHandle() : 0);
     return kNoErr;
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 #include "components/Forward.h"
 #include "context/IKQExecutionState.h"
-#include <atomic>
+#include "core/memory/Counted.h"
 
 class FPObserver;
 class IjqContextDownloadNotify;
@@ -13,20 +13,10 @@ class RTProtocol;
 // Commands answer kInProgressErr when the main loop will do it, kNotSupportedErr without a debugger to pause with, and else
 // kWrongStateErr, kKQBadErr, kWrongKQKindErr for units that run only when called, or kNoExecBehaviorErr. A refused command
 // changes nothing.
-class TargetExecBehavior {
+class TargetExecBehavior : public RefCounted<TargetExecBehavior> {
 public:
     TargetExecBehavior(const TargetExecBehavior&) = delete;
     TargetExecBehavior& operator=(const TargetExecBehavior&) = delete;
-
-    // A new object has no reference; the last Release deletes it. Both give the new count.
-    int32_t AddRef() { return ++m_references; }
-    int32_t Release()
-    {
-        const int32_t left = --m_references;
-        if (left <= 0)
-            delete this;
-        return left > 0 ? left : 0;
-    }
 
     virtual MgErr Initialize(JQContext*, int32_t, int32_t argument) = 0;  // kInProgressErr also lets the context live
     virtual MgErr Uninitialize() = 0;
@@ -59,13 +49,11 @@ public:
     virtual int32_t GetStateButton(int32_t heap, int32_t slot) = 0;
 
 protected:
+    friend RefCounted;
     TargetExecBehavior() = default;
     virtual ~TargetExecBehavior() = default;
 
     JQContext* m_context = nullptr;  // set by Initialize, not counted
-
-private:
-    std::atomic<int32_t> m_references = 0;
 };
 
 // Makes the behaviour of contexts whose units run in this engine; handed over at the start. Null: units can't run.

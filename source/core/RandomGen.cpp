@@ -1,7 +1,7 @@
 #include "core/RandomGen.h"
 #include "core/threads/ThMutex.h"
-#include "core/times/Clock.h"
 #include <cmath>
+#include <random>
 
 // The last 14 bits of a seed are never all 0: two of the generator's three parts would stay there.
 static constexpr uint32_t kSeedMask = 0x3FFF;
@@ -20,7 +20,8 @@ static RandomGenState StateFromSeed(uint32_t seed)
 
 MgErr RandomGenInit()
 {
-    gRandomState = StateFromSeed(MilliSecs() & kSeedMask);
+    std::random_device source;  // clocks say the same at each start of a machine
+    gRandomState = {1 + source() % 30268, 1 + source() % 30306, 1 + source() % 30322};
     return ThMutexCreate(&gRandomMutex, "RandomGen");
 }
 

@@ -11,14 +11,6 @@ PendingNode::PendingNode(const SingleNodeExecRec& event, const SStepArgs& args)
     gNPendingNodes++;
 }
 
-int32_t PendingNode::Release()
-{
-    const int32_t left = --m_references;
-    if (left == 0)
-        delete this;
-    return left;
-}
-
 // In the order of the record.
 template <class Node, class Visit> static void ForEachWord(Node& node, Visit visit)
 {

@@ -1,19 +1,17 @@
 // A clump that is held at a node, and where it stands. Those who observe the debugger have a copy.
 #pragma once
 #include "components/IDebugger.h"
+#include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
 #include <atomic>
 #include <utility>
 
-class PendingNode {
+class PendingNode : public RefCounted<PendingNode> {
 public:
     PendingNode() { gNPendingNodes++; }
     PendingNode(const SingleNodeExecRec& event, const SStepArgs& args);
     PendingNode(const PendingNode&) = delete;
     PendingNode& operator=(const PendingNode&) = delete;
-
-    int32_t AddRef() { return ++m_references; }
-    int32_t Release();
 
     // Big-endian words: those below in their order, the count of callers, two for each.
     void Flatten(BinDataWriter& writer) const;
@@ -35,7 +33,6 @@ public:
     static inline std::atomic<int32_t> gNPendingNodes = 0;  // that exist; the shutdown reports those left
 
 private:
+    friend RefCounted;
     ~PendingNode() { gNPendingNodes--; }
-
-    std::atomic<int32_t> m_references = 0;
 };

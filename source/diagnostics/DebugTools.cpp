@@ -269,6 +269,13 @@ void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutput
     DbgInfo(file, line, rcsid, level).Process(text);
 }
 
+void TellUser(const std::string& line, int32_t severity)
+{
+    DBG_REPORT(severity, line.c_str());
+    std::printf("%s\n", line.c_str());
+    std::fflush(stdout);
+}
+
 int32_t DBPrintf(const char* format, ...)
 {
     static char gTmpBuf[4097];

@@ -45,6 +45,9 @@ extern LStrOutput* gDPrintfMirror;   // collects what is shown there; null witho
 // Severity 4 ends the process.
 void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level, const char* text);
 
+// What whoever has started the engine has to know: always on the console, and in the log.
+void TellUser(const std::string& line, int32_t severity);
+
 extern "C" {  // external code calls these by name
 
 // One line on the console while gDebugging is on, formatted as SPrintf does it. gDPLineCount, or 0: nothing printed.

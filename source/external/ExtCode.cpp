@@ -5,7 +5,6 @@
 #include "external/ExtCodeRules.h"
 #include "files/paths/PathFunctions.h"
 #include "files/manager/SystemDirs.h"
-#include "platform/Tasks.h"
 #include <cstring>
 
 ExtLib_t* gJQHandle;
@@ -33,8 +32,11 @@ static ExtLib_t* FindOwnModule()
     return moduleFindByName(file.substr(file.find_last_of("/\\") + 1).c_str());
 }
 
+static void ReportLoadError(const char* path, const char* reason) { DBG_REPORT(kDWarn, "can't load " << path << ": " << reason); }
+
 MgErr InitExtCode()
 {
+    SetModuleErrorReport(ReportLoadError);
     (void)CfgGetDefault(kCfgBool, "AllowUndefinedSymbols", &gAllowUndefinedSymbols);
     gJQHandle = FindOwnModule();
     if (!gJQHandle)

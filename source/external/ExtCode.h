@@ -2,6 +2,7 @@
 #pragma once
 #include "files/paths/PathRef.h"
 #include "platform/Modules.h"
+#include "platform/Tasks.h"
 
 using ExtLib_t = Module;
 

@@ -102,6 +102,7 @@ private:
 // A call into an outside module, whose exceptions end here: they give that answer.
 template <class Call, class Answer> auto CallModule(Call call, Answer ifItThrows) -> decltype(call())
 {
+    const OutsideCall scope;
     const int32_t token = TlsSetRTEHandle();
     decltype(call()) answer = ifItThrows;
     try {

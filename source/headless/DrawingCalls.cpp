@@ -1,13 +1,8 @@
 // The drawing, text, image, scroll-bar and window calls of the editions with a screen. Compiled programs and
 // external code may still make them, by name; whatever they pass, the answer is the one listed here.
-#include "core/MgErr.h"
 #include "core/Rect.h"
+#include "headless/Answers.h"
 
-#define NO_ANSWER(name) void name() {}
-#define ANSWERS(value, name) int32_t name() { return value; }
-#define ZERO(name) ANSWERS(0, name)
-#define ONE(name) ANSWERS(1, name)
-#define NOT_SUPPORTED(name) ANSWERS(kNotSupportedErr, name)
 #define EMPTY_RECT(name) Rect name() { return {}; }
 
 extern "C" {

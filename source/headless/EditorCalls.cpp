@@ -1,11 +1,6 @@
 // The panel, menu, dialog, help, printer and image calls of the editions with a screen. Compiled programs and external code may
 // still make them, by name; whatever they pass, the answer is the one listed here.
-#include "core/MgErr.h"
-
-#define NO_ANSWER(name) void name() {}
-#define ZERO(name) int32_t name() { return 0; }
-#define ONE(name) int32_t name() { return 1; }
-#define NOT_SUPPORTED(name) int32_t name() { return kNotSupportedErr; }
+#include "headless/Answers.h"
 
 extern "C" {
 

@@ -5,7 +5,6 @@
 
 IEditor* GetRTEmbEditorInterface();
 
-constexpr int32_t kBuildKQHierEvent = 5;  // a code event of the main loop: callers or callees have changed
 void HandleBuildKQHier(const uint32_t args[8]);
 
 // For the code of a plug-in's node: its routine in an outside library, which is loaded at the first call. The data space holds the

@@ -1,4 +1,5 @@
 #include "host/RTProtocolInterface.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/JQTarget.h"
 #include "core/JQExcept.h"
@@ -143,7 +144,7 @@ public:
     {
         constexpr int32_t kMeasureCPULoad = 240;
         int32_t on = 0;
-        (void)CfgGetDefault(kCfgBool, Component<IJQMain>::Get().CfgToken(kMeasureCPULoad).c_str(), &on);
+        (void)CfgGetDefault(kCfgBool, CfgToken(kMeasureCPULoad), &on);
         SetRTTargetCPULoadMonitoringEnabledState(on);
         return kNoErr;
     }

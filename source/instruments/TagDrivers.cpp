@@ -87,6 +87,7 @@ template <class... Args> MgErr Ask(ConstPStr tagClass, EntryPoint entryPoint, Mg
     const TagDriver* const driver = FindDriver(tagClass);
     if (!driver || !driver->procs[entryPoint])
         return otherwise;
+    const OutsideCall scope;
     const int32_t token = TlsSetRTEHandle();
     const MgErr err = reinterpret_cast<MgErr (*)(Args...)>(driver->procs[entryPoint])(args...);
     TlsResetRTEHandle(token);

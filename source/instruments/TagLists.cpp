@@ -278,7 +278,7 @@ MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInf
         TagList* found = *list = GetList(*info, 1, target ? target->URL() : kEmptyPStr, &created);
         if (!found)
             return kNotFoundErr;
-        const bool isDue = MillisecCmp(MilliSecs(), found->m_lastUpdateMs + kRefreshMs) > 0;
+        const bool isDue = MilliSecs() - found->m_lastUpdateMs > kRefreshMs;
         const bool refreshes = created || (refresh && (isDue || found->IsUrgent()));
         const bool changed = refreshes && found->Master_Update(*info);
         if (changed)

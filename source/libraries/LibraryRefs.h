@@ -9,8 +9,6 @@
 class JQLibrary;
 class LibraryDocItem;
 
-constexpr uint32_t kContextLoadsNoMembers = 0x8;  // of a context's state: its libraries come without their members
-
 // -- Of a library
 
 class LibraryLinkRef : public LinkRef {

@@ -53,6 +53,7 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     if (Gexon* const loaded = FindLoadedKQ(identity)) {
         const bool samePath = FPathEqual(identity.GetRawPath(), loaded->m_identity.GetRawPath());
         load->locaterResult = samePath ? LoadState::kFoundWhereExpected : LoadState::kFoundBySearching;
+        load->NoteOtherFile(identity, loaded->m_identity);
         *unit = loaded;
         return loaded->m_linkObj ? (void)loaded->m_linkObj->Resolve(load), kNoErr : kNoErr;  // what waits for it may go on waiting
     }

@@ -414,7 +414,7 @@ static void LogLoad(const LinkIdentity& identity)
     if (!GetSetting("numStatusItemsToLog"))
         return;
     uint8_t line[256];
-    PPrintf(line, "Loading: %s (%s) %z", identity.GetDelimitedName().c_str(), ContextInterface::GetName(identity.GetContext()), identity.GetRawPath());
+    PPrintf(line, "Loading: %s (%s) %z", identity.GetDelimitedName().c_str(), JQContextGetName(identity.GetContext()), identity.GetRawPath());
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }
 

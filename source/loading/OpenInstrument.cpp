@@ -28,7 +28,7 @@
 void CleanupCloseKQ(void* unit)
 {
     if (unit)
-        (void)Component<IJQMain>::Get().WPostUserProc({.proc = RTCleanupCloseKQ, .args = {unit}, .unique = true});  // else it stays
+        (void)Component<IJQMain>::Get().WPostUserProc({.proc = RTCleanupCloseKQ, .args = {unit}, .unique = true, .disturbs = Disturbs::kCalls});  // else it stays
 }
 
 void CleanupRemovePurgeability(void* argument)

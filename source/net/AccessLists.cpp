@@ -4,6 +4,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "files/paths/PathFunctions.h"
+#include "files/paths/UnixPath.h"
 #include "net/NCAddr.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
@@ -258,20 +259,65 @@ int32_t JQSTcpAccessAllowed(const char* addressText)
 
 // -- Units
 
-static bool FitsPattern(const UnitAccessEntry& entry, ConstPStr name, ConstPStr path)
+static bool FitsPattern(std::string_view pattern, std::string_view text)
 {
-    const auto fits = [&](ConstPStr text) { return text && FStrFitsPat(entry.text + 1, text + 1, entry.text[0], text[0]); };
-    switch (entry.kind & kAccessKindMask) {
-    case kAccessAll: return true;
-    case kUnitName: return fits(name);
-    case kUnitPath: return fits(path);
-    default: return false;
-    }
+    const auto bytes = [](std::string_view view) { return reinterpret_cast<const uint8_t*>(view.data()); };
+    return FStrFitsPat(bytes(pattern), bytes(text), int32_t(pattern.size()), int32_t(text.size()));
 }
 
-const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr path)
+// The folder that the pattern names lies behind a link, perhaps.
+static std::string LocatedPattern(std::string_view pattern)
 {
+    const size_t wildcard = pattern.find_first_of("*?");
+    const size_t folderEnd = wildcard == pattern.npos ? pattern.size() : pattern.rfind('/', wildcard);
+    if (!pattern.starts_with('/') || !folderEnd)
+        return std::string(pattern);
+    std::string located = target::location(std::string(pattern.substr(0, folderEnd)).c_str());
+    if (located == "/")
+        located.clear();
+    return located.append(pattern.substr(folderEnd));
+}
+
+namespace {
+
+class ServedUnit {
+public:
+    ServedUnit(std::string_view name, ConstPath file) : m_name(name), m_file(file) {}
+
+    bool Fits(const UnitAccessEntry& entry)
+    {
+        switch (entry.kind & kAccessKindMask) {
+        case kAccessAll: return true;
+        case kUnitName: return FitsPattern(ViewOf(entry.text), m_name);
+        case kUnitPath: return FIsAbsPath(m_file) && LiesAt(entry);
+        default: return false;
+        }
+    }
+
+private:
+    // Where nobody can tell, what refuses counts.
+    bool LiesAt(const UnitAccessEntry& entry)
+    {
+        if (!m_location) {
+            const UnixPath path(m_file);
+            m_location = path.Error() ? "" : target::location(path);
+        }
+        return m_location->empty() ? !(entry.kind & kAccessAllowed) : FitsPattern(LocatedPattern(ViewOf(entry.text)), *m_location);
+    }
+
+    const std::string_view m_name;
+    const ConstPath m_file;
+    std::optional<std::string> m_location;  // looked up for the first pattern that asks
+};
+
+}  // namespace
+
+const UnitAccessEntry* FindKQAccessEntry(UHandle list, std::string_view name, ConstPath file)
+try {
+    ServedUnit unit(name, file);
     const auto entries = EntriesOf<UnitAccessEntry>(list);
-    const auto found = std::find_if(entries.rbegin(), entries.rend(), [&](const auto& entry) { return FitsPattern(entry, name, path); });
+    const auto found = std::find_if(entries.rbegin(), entries.rend(), [&](const auto& entry) { return unit.Fits(entry); });
     return found == entries.rend() ? nullptr : &*found;
+} catch (const std::bad_alloc&) {
+    return nullptr;
 }

@@ -3,12 +3,15 @@
 //
 // Hosts: "+" allows, "-" refuses, "c+" allows and lets control; then "*", an address, "10.1.*", a name or "*.example.org". Names
 // are looked up when somebody asks, which can take seconds: the main loop asks by AccessQuestions.h.
-// Units: perhaps a level, then "+" or "-", then "*", a unit's name or, with a slash in it, its path; names may have wildcards.
+// Units: perhaps a level, then "+" or "-", then "*", a unit's name or, with a slash in it, its path; names may have wildcards. Both a unit's
+// path and that in a pattern mean the place where it leads, so that nobody gets round a rule by a link or "..".
 #pragma once
 #include "core/threads/Lock.h"
 #include "core/Types.h"
+#include "files/paths/PathRef.h"
 #include "text/strings/CPStr.h"
 #include <string>
+#include <string_view>
 #include <vector>
 
 enum AccessKind : uint32_t {
@@ -57,8 +60,8 @@ bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict);
 bool HasHostNames(UHandle list);
 
 inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name none; the server of panels sets it
-// Null: none fits. The name and the path's text; either may be null.
-const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr path);
+// The entry that decides about a unit; null: none fits, or there is no memory. The file may be null.
+const UnitAccessEntry* FindKQAccessEntry(UHandle list, std::string_view name, ConstPath file);
 
 // Whoever replaces the patterns of a setting holds it: those that ask below may be on any thread.
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;

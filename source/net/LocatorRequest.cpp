@@ -93,8 +93,8 @@ namespace {
 // may touch it after a step has begun.
 class SendRequestStateMachine {
 public:
-    SendRequestStateMachine(const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply)
-        : m_timer(timeoutMs), m_request("GET " + pathAndQuery + " HTTP/1.0\r\n\r\n"), m_ignoreReply(ignoreReply)
+    SendRequestStateMachine(const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestIsWanted isWanted)
+        : m_timer(timeoutMs), m_request("GET " + pathAndQuery + " HTTP/1.0\r\n\r\n"), m_ignoreReply(ignoreReply), m_isWanted(std::move(isWanted))
     {
     }
 
@@ -111,6 +111,8 @@ private:
     void AfterConnect(MgErr err, int32_t);
     void AfterWrite(MgErr err, int32_t);
     void AfterRead(MgErr err, int32_t count);
+    MgErr MayGoOn() const;
+    int32_t TimeForRead() const;
     bool Keep(int32_t count);  // false: that was the end
     void Read();
     void Check();
@@ -121,6 +123,7 @@ private:
     SplitTimer m_timer;
     const std::string m_request;
     const bool m_ignoreReply;
+    const RequestIsWanted m_isWanted;
     RequestDone m_done;
     uint32_t m_conn = 0;
     char m_buffer[1024];
@@ -130,8 +133,8 @@ private:
 void SendRequestStateMachine::Start(uint32_t host, RequestDone done)
 {
     m_done = std::move(done);
-    if (!m_timer.HasTimeLeft())
-        return Finish(kNetTimeoutErr);
+    if (const MgErr over = MayGoOn())
+        return Finish(over);
     NCAddr addr{};
     addr.ip = host;
     addr.port = gServiceLocatorPort;
@@ -141,10 +144,15 @@ void SendRequestStateMachine::Start(uint32_t host, RequestDone done)
         AfterConnect(err, 0);
 }
 
+MgErr SendRequestStateMachine::MayGoOn() const
+{
+    return m_isWanted && !m_isWanted() ? kStoppedErr : m_timer.HasTimeLeft() ? kNoErr : kNetTimeoutErr;
+}
+
 void SendRequestStateMachine::AfterConnect(MgErr err, int32_t)
 {
-    if (!err && !m_timer.HasTimeLeft())
-        err = kNetTimeoutErr;
+    if (!err)
+        err = MayGoOn();
     if (err)
         return Finish(err);
     auto count = int32_t(m_request.size());
@@ -161,13 +169,20 @@ void SendRequestStateMachine::AfterWrite(MgErr err, int32_t)
         Read();
 }
 
+int32_t SendRequestStateMachine::TimeForRead() const
+{
+    constexpr int32_t kAskAgainMs = 250;
+    const int32_t left = m_timer.TimeLeft();
+    return m_isWanted && (left < 0 || left > kAskAgainMs) ? kAskAgainMs : left;
+}
+
 void SendRequestStateMachine::Read()
 {
     for (;;) {
-        if (!m_timer.HasTimeLeft())
-            return Finish(kNetTimeoutErr);
+        if (const MgErr over = MayGoOn())
+            return Finish(over);
         int32_t count = sizeof m_buffer;
-        const MgErr err = NCReadTimed(m_conn, m_buffer, &count, m_timer.TimeLeft(), Continue<&SendRequestStateMachine::AfterRead>, Self(),
+        const MgErr err = NCReadTimed(m_conn, m_buffer, &count, TimeForRead(), Continue<&SendRequestStateMachine::AfterRead>, Self(),
                                       kReadSome);
         if (err == kInProgressErr)
             return;
@@ -195,7 +210,7 @@ void SendRequestStateMachine::AfterRead(MgErr err, int32_t count)
 {
     if (!Keep(count))
         return;
-    if (!err)
+    if (!err || err == kNetTimeoutErr)  // there may be time left
         Read();
     else if (err == kConnClosedErr)
         Check();
@@ -219,11 +234,12 @@ void SendRequestStateMachine::Finish(MgErr err, std::string_view body)
 
 }  // namespace
 
-void SendLocatorRequest(uint32_t host, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done)
+void SendLocatorRequest(uint32_t host, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done,
+                        RequestIsWanted isWanted)
 {
     std::unique_ptr<SendRequestStateMachine> machine;
     try {
-        machine = std::make_unique<SendRequestStateMachine>(pathAndQuery, timeoutMs, ignoreReply);
+        machine = std::make_unique<SendRequestStateMachine>(pathAndQuery, timeoutMs, ignoreReply, std::move(isWanted));
     } catch (const std::bad_alloc&) {
         return done(kMemErr, {});
     }

@@ -10,6 +10,9 @@ std::string EscapeForURI(std::string_view text);
 [[nodiscard]] MgErr BodyOfReply(std::string_view reply, std::string_view* body);
 [[nodiscard]] MgErr PortInBody(std::string_view body, uint16_t* port);  // 0 without one
 
-// The path and query are escaped already. done gets the body, on the thread that ends the exchange, also without memory.
+// The path and query are escaped already. done gets the body, on the thread that ends the exchange, also without memory. isWanted is as
+// in LocatorDone.
 using RequestDone = std::function<void(MgErr err, std::string_view body)>;
-void SendLocatorRequest(uint32_t host, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done);
+using RequestIsWanted = std::function<bool()>;
+void SendLocatorRequest(uint32_t host, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done,
+                        RequestIsWanted isWanted = nullptr);

@@ -33,6 +33,9 @@ static constinit std::vector<Stream> gStreams;  // that want to read; under gNCR
 static constinit bool gLeftToMonitor = true;    // the same; changed by the main thread only
 static constinit std::atomic<bool> gMainWaits = false;
 static constinit WakeChannel gWakeChannel;
+static constinit std::atomic<uint32_t> gTurns = 0;
+
+uint32_t NCMainTurn() { return gMainWaits ? 0 : 1 + gTurns; }
 
 static MgErr AskMonitor(NotifyOp op)
 {
@@ -66,6 +69,7 @@ void IgnoreForMain(uint32_t conn)
 
 void NCLeaveToMonitor()
 {
+    ++gTurns;
     if (gLeftToMonitor)
         return;
     ThMutexHolder lock(gNCRights);
@@ -98,6 +102,7 @@ static void WaitFor(const std::vector<Stream>& streams, int32_t ms)
 
 void NCWaitForMain(int32_t ms, bool (*hasWork)())
 {
+    ++gTurns;
     if (!gWakeChannel.IsOpen()) {
         taskDelay(ms);
         return;

@@ -213,12 +213,9 @@ void MessageConnection::ListenLater()
 {
     if (!IsOpen() || m_heldByPost)
         return;
-    PostedCall call{ListenNow, {this}};
-    call.loopKind = 0;
-    call.level = PostLevel::kAny;
     m_heldByPost = shared_from_this();
     ++gPosts;
-    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(call)) {
+    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = ListenNow, .args = {this}})) {
         m_heldByPost = nullptr;
         --gPosts;
         EndSoon(err);

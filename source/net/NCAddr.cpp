@@ -72,6 +72,11 @@ static bool IsDotted(const std::string& text)
            std::ranges::all_of(parts, [](unsigned part) { return part <= 255; });
 }
 
+bool NCHasToLookUp(ConstPStr host)
+{
+    return host && host[0] && NCLooksUpNames() && !IsDotted(std::string(reinterpret_cast<const char*>(host + 1), host[0]));
+}
+
 static std::vector<uint32_t> LookUp(const std::string& host)
 {
     if (IsDotted(host))

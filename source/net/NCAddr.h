@@ -49,6 +49,7 @@ void NCInitIPAddr(NCAddr* addr, uint16_t port);  // on every interface; the rest
 [[nodiscard]] MgErr NCStrToIPArray(ConstPStr host, uint32_t* single, IPListHandle* list);
 [[nodiscard]] MgErr NCStrToIPs(ConstPStr host, uint32_t* single);
 [[nodiscard]] MgErr NCStrToAddr(ConstPStr host, NCAddr* addr);
+bool NCHasToLookUp(ConstPStr host);  // others are asked for it, which may take long: see Errands.h
 [[nodiscard]] MgErr NCCopyIPList(const uint32_t* ips, uint32_t count, uint32_t* single, IPListHandle* list);
 
 // The host's name, or the number where it has none or is not wanted. 256 bytes.

@@ -106,6 +106,12 @@ void NetLoopEvent(uint32_t cookie, uint32_t events)
     NCProcessCallbacks(true);
 }
 
+void LeaveToMainLoop(NConnInfo& conn)
+{
+    NoteNews(conn);
+    Occur(gPoll);
+}
+
 NConnInfo* FindConn(uint32_t cookie)
 {
     NConnInfo* conn = nullptr;
@@ -166,6 +172,7 @@ MgErr CloseConn(uint32_t cookie)
     conn->isClosing = true;
     if (conn->sock && conn->sock->IsValid()) {
         StopNotify(NetLoopEvent, cookie);
+        StopStandingIn(*conn);
         if (conn->kind == kListener)  // the monitor may still wait for it, which keeps it open
             (void)SocketStopListening(conn->sock->GetFd());
         conn->sock->CloseSock();

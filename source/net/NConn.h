@@ -69,6 +69,16 @@ MgErr NCClose(uint32_t conn);
 MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, const NCAddr* to);
 MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from);
 
+// A protocol whose messages are a header and as many bytes as that says.
+struct NCMessageKind {
+    static constexpr uint32_t kHeader = 16;
+    uint32_t (*bodySize)(const uint8_t* header);
+    bool (*answers)(uint8_t* header);  // a message without a body that anybody can answer: it becomes the answer
+};
+// While the main thread does something long, such messages are answered all the same, within two seconds. Before anything is read or
+// written; the kind stays.
+MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind);
+
 using NCCleanUpProc = void (*)(uint32_t arg);
 // Called by NCClose before the connection ends. There is room for one: kFailureErr.
 [[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, NCCleanUpProc proc, uint32_t arg);

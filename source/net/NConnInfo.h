@@ -6,10 +6,12 @@
 #include "core/threads/ThMutex.h"
 #include "net/JQSocket.h"
 #include "net/NConn.h"
+#include <array>
 #include <cerrno>
 #include <deque>
 #include <list>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -43,16 +45,48 @@ public:
         m_taken += count;
         if (m_taken * 2 >= m_bytes.size())
             m_bytes.erase(0, std::exchange(m_taken, 0));
+        if (m_bytes.empty() && m_bytes.capacity() > kMostKept)
+            std::string().swap(m_bytes);
     }
     void PutBack(std::string_view bytes) { m_bytes.replace(0, std::exchange(m_taken, 0), bytes); }
-    void MakeRoom(size_t size) { m_bytes.reserve(size); }  // for PutBack while there is no rest
+    void MakeRoom(size_t size) { m_bytes.reserve(size); }  // for PutBack while there is no rest, and for Append
+    size_t Size() const { return m_bytes.size(); }
+    void Append(std::string_view bytes) { m_bytes += bytes; }
+    bool DropLast(size_t count)  // false: they have been taken
+    {
+        if (Rest().size() < count)
+            return false;
+        m_bytes.erase(m_bytes.size() - count);
+        return true;
+    }
 
 private:
+    static constexpr size_t kMostKept = 64 << 10;  // of room
     std::string m_bytes;
     size_t m_taken = 0;
 };
 
 enum NCKind : uint8_t { kStream, kConnecting, kListener, kDatagram };
+
+// The message that is under way in one direction.
+class MessageTrack {
+public:
+    void Follow(std::span<const uint8_t> bytes, const NCMessageKind& kind);
+    bool IsBetween() const;  // two messages
+    uint32_t Left() const;   // of the header or the body; never 0
+    const std::array<uint8_t, NCMessageKind::kHeader>& Header() const { return m_header; }  // of the last message
+
+private:
+    std::array<uint8_t, NCMessageKind::kHeader> m_header = {};
+    uint32_t m_headerSize = 0, m_bodyLeft = 0;
+};
+
+struct Conversation {
+    explicit Conversation(const NCMessageKind& itsKind) : kind(itsKind) {}
+    const NCMessageKind& kind;
+    MessageTrack in, out;
+    uint32_t mainTurn = 0;  // of the main thread, when the monitor last looked
+};
 
 struct NConnInfo {
     uint32_t cookie = 0;
@@ -70,6 +104,7 @@ struct NConnInfo {
     Operation write;        // also the connect
     std::deque<NCNewClient> clients;
     MgErr acceptErr = kNoErr;
+    std::unique_ptr<Conversation> talk;  // null: nobody stands in for the main thread
     std::optional<uint32_t> acceptAgain;  // a time: at once would fail the same way
     NCCleanUpProc cleanUpProc = nullptr;
     uint32_t cleanUpArg = 0;
@@ -102,6 +137,9 @@ void EndOperation(Operation& place, uint32_t what, MgErr err);  // its callback 
 
 [[nodiscard]] MgErr WatchForClients(const NConnInfo& listener);
 void HandleNetEvent(NConnInfo& conn);  // may close it
+void LeaveToMainLoop(NConnInfo& conn);  // the same, on its thread
+int32_t ReceiveBytes(NConnInfo& conn, uint8_t* to, int32_t size);  // as JQSocket's Recv
+void StopStandingIn(const NConnInfo& conn);
 // Each does what can be done now; kInProgressErr: more is wanted.
 MgErr ReadSome(NConnInfo& conn, NCParamBlock& block);
 MgErr WriteSome(NConnInfo& conn, NCParamBlock& block);
@@ -116,7 +154,8 @@ void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it, or 
 void IgnoreForMain(uint32_t conn);
 
 void NCProcessCallbacks(bool onlyMonitorThread);
-// Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait.
+// Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait, nor does a reset: the
+// callback may want the data space that it has locked, and its clump goes on only afterwards.
 void AwaitCallbacksOf(uint32_t conn);
 
 // Interrupted calls are made again, but not for ever.

@@ -38,9 +38,12 @@ static void PutBack(NConnInfo& conn, NCParamBlock& block, int32_t from)
     transfer.actCount = from;
 }
 
-static int32_t ReceiveInto(const NConnInfo& conn, uint8_t* to, int32_t size)
+int32_t ReceiveBytes(NConnInfo& conn, uint8_t* to, int32_t size)
 {
-    return Persist(*conn.sock, [&] { return conn.sock->Recv(to, size); });
+    const int32_t received = Persist(*conn.sock, [&] { return conn.sock->Recv(to, size); });
+    if (conn.talk && received > 0)
+        conn.talk->in.Follow({to, size_t(received)}, conn.talk->kind);
+    return received;
 }
 
 constexpr int32_t kMostAhead = 1024;
@@ -49,7 +52,7 @@ static int32_t ReceiveAhead(NConnInfo& conn, uint8_t* to, int32_t wanted)
 {
     static uint8_t gReceived[kMostAhead];  // under gNCRights
     conn.readAhead.MakeRoom(kMostAhead);
-    const int32_t received = ReceiveInto(conn, gReceived, kMostAhead);
+    const int32_t received = ReceiveBytes(conn, gReceived, kMostAhead);
     conn.isDrained = received > 0 && received < kMostAhead && !conn.sock->MayKeepBytes();
     const int32_t taken = std::min(received, wanted);
     if (taken > 0)
@@ -79,7 +82,7 @@ static MgErr Receive(NConnInfo& conn, NCParamBlock& block)
             return block.isCutShort = false, kInProgressErr;
         uint8_t* const to = BytesOf(block) + transfer.actCount;
         const int32_t left = end - transfer.actCount;
-        const int32_t received = block.mode == kReadAhead && left < kMostAhead ? ReceiveAhead(conn, to, left) : ReceiveInto(conn, to, left);
+        const int32_t received = block.mode == kReadAhead && left < kMostAhead ? ReceiveAhead(conn, to, left) : ReceiveBytes(conn, to, left);
         if (received == 0)
             return kConnClosedErr;
         if (received < 0) {
@@ -142,6 +145,8 @@ MgErr WriteSome(NConnInfo& conn, NCParamBlock& block)
             block.isCutShort = false;
             return err;
         }
+        if (conn.talk)
+            conn.talk->out.Follow({BytesOf(block) + transfer.actCount, size_t(sent)}, conn.talk->kind);
         transfer.actCount += sent;
     }
     if (block.isCutShort)

@@ -207,6 +207,11 @@ std::string Mapping(uint16_t port)
            std::to_string(body.size()) + "\r\nContent-Type: text/html\r\n\r\n" + body;
 }
 
+RequestIsWanted IsWanted(const LocatorDone& done)
+{
+    return done.isWanted ? RequestIsWanted([done] { return done.IsWanted(); }) : nullptr;
+}
+
 // Without memory for the request, its end is still told.
 template <class Begin> void Begun(const LocatorDone& done, Begin begin)
 {
@@ -224,7 +229,7 @@ void SvcLocUtil_GetServicePort(uint32_t host, std::string_view name, uint16_t* p
     Begun(done, [&] {
         SendLocatorRequest(host, Normalized(name) + "?", timeoutMs, false, [port, done](MgErr err, std::string_view body) {
             Complete(done, err ? err : PortInBody(body, port));
-        });
+        }, IsWanted(done));
     });
 }
 
@@ -234,7 +239,7 @@ static void Publish(const std::string& name, uint16_t port, uint32_t timeoutMs, 
         SendLocatorRequest(kThisMachine, "publish?" + Normalized(name) + "=" + EscapeForURI(Mapping(port)), timeoutMs, false,
                            [name, done](MgErr err, std::string_view) {
                                Complete(done, err ? err : CodeOf([&] { gManageSLRegisteredJQServices.Remember(name, false); }));
-                           });
+                           }, IsWanted(done));
     });
 }
 

@@ -12,6 +12,9 @@ struct LocatorDone {
     void (*proc)(MgErr err, void* data);
     void* data;
     int32_t inUserThread = 0;
+    // Asked now and then until the end: false brings that about, with kStoppedErr. Null: the locator may take as long as it has.
+    bool (*isWanted)(void* data) = nullptr;
+    bool IsWanted() const { return !isWanted || isWanted(data); }
 };
 
 // *port is written before the end, and stays valid until then; 0: the reply names none.

@@ -10,9 +10,11 @@
 #include "net/ServiceLocator.h"
 #include "text/strings/PString.h"
 #include <algorithm>
+#include <atomic>
 #include <cstddef>
 #include <cstring>
 #include <memory>
+#include <new>
 #include <string_view>
 #include <utility>
 
@@ -54,6 +56,53 @@ template <class Call> static MgErr Unprofiled(QElement* element, Call call)
     return err;
 }
 
+namespace {
+
+// A clump that waits for a service locator, and perhaps for the service behind it. Either may take for ever: when the clump is stopped, it
+// goes on at once, and its record with it. So whatever is needed until the answer lies in here, and ends when that has come.
+class ServiceWait {
+public:
+    explicit ServiceWait(WaitRecord* record) : m_record(record), m_element(record->element) {}
+
+    // Else the clump is being stopped already, or there is no memory.
+    MgErr Begin() { return m_element ? SetElementCleanup(m_element, Stop, this) : kNoErr; }
+    bool IsWanted() const { return m_record; }
+    static bool AskIfWanted(void* wait) { return static_cast<const ServiceWait*>(wait)->IsWanted(); }
+    // The clump's, which waits until it is woken. Null: it has gone on. Once
+    WaitRecord* TakeRecord()
+    {
+        WaitRecord* const record = m_record.exchange(nullptr);
+        if (record && m_element)
+            (void)SetElementCleanup(m_element, nullptr, nullptr);  // who is just stopping it has this object until then
+        return record;
+    }
+
+private:
+    static void Stop(void* stopped)
+    {
+        auto* const wait = static_cast<ServiceWait*>(stopped);
+        QElement* const element = wait->m_element;
+        WaitRecord* const record = wait->m_record.exchange(nullptr);  // from here on it may be gone
+        (void)SetElementCleanup(element, nullptr, nullptr);
+        if (record)
+            Wake(record, kStoppedErr);
+    }
+
+    std::atomic<WaitRecord*> m_record;
+    QElement* const m_element;
+};
+
+}  // namespace
+
+// kInProgressErr: the clump waits, until the wait's object has been handed to its end.
+template <class Wait, class Ask> static MgErr AwaitService(std::unique_ptr<Wait> wait, WaitRecord* record, Ask ask)
+{
+    if (const MgErr err = wait ? wait->Begin() : kMemErr)
+        return Finish(record, err);
+    ask(wait.release());
+    return kInProgressErr;
+}
+
 // -- What ends with the program
 
 static void ActiveConnCleanup(void* conn) { NCClose(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
@@ -76,12 +125,17 @@ static void Opened(NCEvt* event, uint32_t conn)
     Wake(record, event->err);
 }
 
-static MgErr Open(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint16_t port, uint32_t* conn, LStrHandle address)
+static MgErr Resolve(LStrHandle address, NCAddr* remote)
 {
     uint8_t host[256];
     CToPStr(std::string(TextOf(address)).c_str(), host);
+    return NCStrToAddr(host, remote);
+}
+
+static MgErr Open(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint16_t port, uint32_t* conn, LStrHandle address)
+{
     NCAddr local{}, remote;
-    if (MgErr err = NCStrToAddr(host, &remote)) {
+    if (MgErr err = Resolve(address, &remote)) {
         record->conn = 0;
         return err;
     }
@@ -98,47 +152,68 @@ MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, const uint16_t* loc
     return Finish(record, err);
 }
 
-static void FoundPort(MgErr err, void* data)
+namespace {
+
+struct ServiceOpening : ServiceWait {
+    using ServiceWait::ServiceWait;
+    SplitTimer timer{0};
+    NCAddr local = {}, remote = {};
+    uint16_t port = 0;
+    uint32_t conn = 0;
+};
+
+}  // namespace
+
+static void EndOpening(ServiceOpening* ended, MgErr err)
 {
-    auto* record = static_cast<TCPLookupRecord*>(data);
-    if (err)
-        record->wait.conn = 0;
-    else
-        err = CodeOf([&] {
-            return Open(&record->wait, record->timer.TimeLeft(), record->localPort, record->port, record->conn, record->address);
-        });
-    if (err == kInProgressErr)
+    const std::unique_ptr<ServiceOpening> opening(ended);
+    auto* const record = reinterpret_cast<TCPLookupRecord*>(opening->TakeRecord());
+    if (!record) {
+        if (!err)
+            NCClose(opening->conn);
         return;
+    }
+    record->port = opening->port;
+    record->wait.conn = opening->conn;
+    if (opening->conn)
+        *record->conn = opening->conn;
     if (!err)
-        CloseWithProgramOf(record->wait.element, record->wait.conn = *record->conn);
+        CloseWithProgramOf(record->wait.element, opening->conn);
     Wake(&record->wait, err);
 }
 
-static MgErr HostOf(LStrHandle address, uint32_t* ip)
+static void FoundPort(MgErr err, void* data)
 {
-    *ip = kThisMachine;
-    if (!address)
-        return kNoErr;
-    uint8_t host[256];
-    CToPStr(std::string(TextOf(address)).c_str(), host);
-    return NCStrToIPs(host, ip);
+    auto* const opening = static_cast<ServiceOpening*>(data);
+    if (!err && !opening->IsWanted())
+        err = kStoppedErr;
+    if (!err) {
+        opening->remote.port = opening->port;
+        const NCCallback opened = [](NCEvt* event, uint32_t) { EndOpening(reinterpret_cast<ServiceOpening*>(event->refcon), event->err); };
+        err = NCConnectLow(&opening->local, &opening->remote, opened, uint32_t(opening), opening->timer.TimeLeft(), &opening->conn, 0, nullptr, 1);
+    }
+    if (err != kInProgressErr)
+        EndOpening(opening, err);
 }
 
 MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, const uint16_t* localPort, LStrHandle service, uint32_t* conn,
                                 LStrHandle address)
 {
-    record->timer.Start(uint32_t(timeoutMs));
-    record->localPort = localPort;
     record->conn = conn;
-    record->address = address;
-    uint32_t host;
-    const MgErr err = LHStrLen(service) ? HostOf(address, &host) : kArgErr;
-    if (err) {
-        record->wait.conn = 0;
+    record->wait.conn = 0;
+    NCAddr remote;
+    if (const MgErr err = LHStrLen(service) ? Resolve(address, &remote) : kArgErr)
         return Finish(&record->wait, err);
+    std::unique_ptr<ServiceOpening> opening(new (std::nothrow) ServiceOpening(&record->wait));
+    if (opening) {
+        opening->timer.Start(uint32_t(timeoutMs));
+        opening->local.port = localPort ? *localPort : 0;
+        opening->remote = remote;
     }
-    SvcLocUtil_GetServicePort(host, TextOf(service), &record->port, uint32_t(timeoutMs), {FoundPort, record});
-    return kInProgressErr;
+    return AwaitService(std::move(opening), &record->wait, [&](ServiceOpening* begun) {
+        SvcLocUtil_GetServicePort(address ? remote.ip : kThisMachine, TextOf(service), &begun->port, uint32_t(timeoutMs),
+                                  {FoundPort, begun, 0, ServiceWait::AskIfWanted});
+    });
 }
 
 static MgErr SetLength(LStrHandle* text, int32_t length)
@@ -206,23 +281,32 @@ MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord
 
 // -- Services that are known by name
 
-static void ServiceCleanUp(uint32_t name)
+static void Withdraw(const std::string& service)
 {
-    const std::unique_ptr<std::string> service(reinterpret_cast<std::string*>(name));
-    SvcLocUtil_RemoveService(*service, SvcLocUtil_GetServiceLocatorTimeout(), true, {});
+    SvcLocUtil_RemoveService(service, SvcLocUtil_GetServiceLocatorTimeout(), true, {});
 }
+
+static void ServiceCleanUp(uint32_t name) { Withdraw(*std::unique_ptr<std::string>(reinterpret_cast<std::string*>(name))); }
+
+namespace {
+
+struct ServicePublishing : ServiceWait {
+    ServicePublishing(WaitRecord* record, std::unique_ptr<std::string> service) : ServiceWait(record), name(std::move(service)) {}
+    std::unique_ptr<std::string> name;
+};
+
+}  // namespace
 
 static void Published(MgErr err, void* data)
 {
-    auto* record = static_cast<ListenRecord*>(data);
+    const std::unique_ptr<ServicePublishing> publishing(static_cast<ServicePublishing*>(data));
+    auto* const record = reinterpret_cast<ListenRecord*>(publishing->TakeRecord());
+    if (!record)
+        return Withdraw(*publishing->name);  // the locator may know it by now, and what has the port is being closed
     if (!err)
-        err = CodeOf([&] {
-            auto name = std::make_unique<std::string>(TextOf(record->service));
-            const MgErr failure = NCSetConnCleanUpCallBack(record->wait.conn, ServiceCleanUp, uint32_t(name.get()));
-            if (!failure)
-                name.release();
-            return failure;
-        });
+        err = NCSetConnCleanUpCallBack(record->wait.conn, ServiceCleanUp, uint32_t(publishing->name.get()));
+    if (!err)
+        (void)publishing->name.release();
     record->service = nullptr;
     Wake(&record->wait, err);
 }
@@ -230,9 +314,15 @@ static void Published(MgErr err, void* data)
 static MgErr Publish(ListenRecord* record, LStrHandle service, uint32_t conn, uint16_t port, uint32_t timeoutMs)
 {
     record->wait.conn = conn;
+    std::unique_ptr<ServicePublishing> publishing;
+    (void)CodeOf([&] { publishing = std::make_unique<ServicePublishing>(&record->wait, std::make_unique<std::string>(TextOf(service))); });
     record->service = service;
-    SvcLocUtil_RegisterService(TextOf(service), port, timeoutMs, {Published, record});
-    return kInProgressErr;
+    const MgErr err = AwaitService(std::move(publishing), &record->wait, [=](ServicePublishing* begun) {
+        SvcLocUtil_RegisterService(*begun->name, port, timeoutMs, {Published, begun, 0, ServiceWait::AskIfWanted});
+    });
+    if (err != kInProgressErr)
+        record->service = nullptr;
+    return err;
 }
 
 MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, LStrHandle service, const uint32_t* ip, uint32_t* listener,
@@ -368,14 +458,6 @@ MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t t
     return Received(record, err, from, count);
 }
 
-static MgErr Send(UDPWriteRecord* record, int32_t timeoutMs, uint32_t ip, uint16_t port)
-{
-    record->to.kind = kIPAddr;
-    record->to.ip = ip;
-    record->to.port = port;
-    return NCWriteTo(record->wait.conn, LHStrBuf(record->text), LHStrLen(record->text), timeoutMs, nullptr, 0, &record->to);
-}
-
 MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t ip, uint32_t port)
 {
     NCAddr to{};
@@ -385,6 +467,25 @@ MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, 
     return NCWriteTo(conn, LHStrBuf(text), LHStrLen(text), timeoutMs, nullptr, 0, &to);
 }
 
+namespace {
+
+struct ServiceWriting : ServiceWait {
+    using ServiceWait::ServiceWait;
+    uint16_t port = 0;
+};
+
+}  // namespace
+
+static void FoundPortToWriteTo(MgErr err, void* data)
+{
+    const std::unique_ptr<ServiceWriting> writing(static_cast<ServiceWriting*>(data));
+    auto* const record = reinterpret_cast<UDPWriteRecord*>(writing->TakeRecord());
+    if (!record)
+        return;
+    record->port = writing->port;
+    Wake(&record->wait, err ? err : UDPWriteCover(record, 0, record->text, record->wait.conn, record->host, record->port));
+}
+
 MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t host, LStrHandle service)
 {
     if (!LHStrLen(service))
@@ -392,11 +493,8 @@ MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, LStrHan
     record->wait.conn = conn;
     record->host = host;
     record->text = text;
-    SvcLocUtil_GetServicePort(host, TextOf(service), &record->port, uint32_t(timeoutMs),
-                              {[](MgErr err, void* data) {
-                                   auto* record = static_cast<UDPWriteRecord*>(data);
-                                   Wake(&record->wait, err ? err : Send(record, 0, record->host, record->port));
-                               },
-                               record});
-    return kInProgressErr;
+    std::unique_ptr<ServiceWriting> writing(new (std::nothrow) ServiceWriting(&record->wait));
+    return AwaitService(std::move(writing), &record->wait, [&](ServiceWriting* begun) {
+        SvcLocUtil_GetServicePort(host, TextOf(service), &begun->port, uint32_t(timeoutMs), {FoundPortToWriteTo, begun, 0, ServiceWait::AskIfWanted});
+    });
 }

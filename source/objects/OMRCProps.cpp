@@ -133,6 +133,7 @@ MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, bool* flag) co
     if (const MgErr err = Resolve(&proc); err || !proc)
         return err;
     uint8_t answer = 0;
+    const OutsideCall scope;
     const int32_t token = TlsSetRTEHandle();
     const MgErr err = proc(a, b, c, d, e, &answer);
     TlsResetRTEHandle(token);

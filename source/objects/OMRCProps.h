@@ -107,7 +107,6 @@ public:
     OMRCHook& Hook(ProcSelection selection) { return m_hooks[selection]; }
     const OMRCHook& Hook(ProcSelection selection) const { return m_hooks[selection]; }
     const OMRCHook& HookForPropFunction(int32_t function) const { return m_hooks[ProcSelectionForPropFunction(function)]; }
-    void SetProc(ProcSelection selection, const std::string& name) { m_hooks[selection].Set(this, name); }
 
     const OMRCPropValues& Values() const { return m_values; }
     int32_t GetInheritanceMode() const { return m_values.inheritanceMode; }

@@ -251,7 +251,7 @@ static constinit struct : IObjectManagerForTDCore {
         if (::OMMatchExactTD(TDRRefnum(type).GetDAZu()) == kMatchParents)
             DBG_REPORT(kDWarnInternal, "IObjectManagerForTDCore::GMRegisterSesnTDR does not support classes with strict inheritances (i.e. multiple sessions)");
         const ThMutexHolder hold(gRefObjMutex);
-        return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnum), type, kModeOfClass, ContextInterface::GetUnknownJQContext()); });
+        return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnum), type, kModeOfClass, gMyComputerJQContext); });
     }
     MgErr GMCookieToSesn(const void* refnum, uint32_t* session, int32_t) override { return ::GMCookieToSesn(ObjectAt(refnum), session, nullptr); }
     int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, int32_t write, DSHeader* dataSpace, JQDataWriter* writer, int32_t mode) override

@@ -84,7 +84,7 @@ static void FillStatus(const Viewing& viewing, FPConnStatus& status)
     OrThrow(ConvertStdStringToLStr(viewing.connection->ClientName(), &status.userName));
     status.port = viewing.connection->Peer().port;
     status.status = observer.GetStatus();
-    status.created = SecondsToTimestamp(observer.CreateTime());
+    status.created = SecondsToTimestamp(UptimeToSecs(observer.CreateTime()));
     status.statusTime = SecondsToTimestamp(UptimeToSecs(observer.StatusTime()));
     status.controlEnd = observer.deadline == RemoteFPObserver::kNoDeadline ? kNever : SecondsToTimestamp(UptimeToSecs(observer.deadline));
 }
@@ -123,8 +123,8 @@ MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, int32_t* active)
 
 static void FillLoad(const NetTraffic& traffic, uint32_t since, FPNetLoadEntry& entry)
 {
-    const NetTraffic::Load load = traffic.Since(since, TimeInSecs(), gFP.netLoadInterval);
-    entry.start = SecondsToTimestamp(load.start);
+    const NetTraffic::Load load = traffic.Since(SecsToUptime(since), UptimeInSecs(), gFP.netLoadInterval);
+    entry.start = SecondsToTimestamp(UptimeToSecs(load.start));
     entry.interval = gFP.netLoadInterval;
     if (load.bytes.empty())
         return;

@@ -1,6 +1,7 @@
 #include "panels/PanelServer.h"
 #include "context/ContextHelpers.h"
 #include "context/JQContext.h"
+#include "host/connection/RTEmbConnection.h"
 #include "net/NCAddr.h"
 #include "panels/ConnectionReports.h"
 #include "panels/connection/RDListener.h"
@@ -58,7 +59,7 @@ class PanelServer final : public IPanelServer {
     {
         for (const FPServerConnectionPtr& connection : AllFPConnections())
             (void)connection->objects.Delete(ref.SelfRef());
-        (void)EJQObjRefMapping().Delete(ref.SelfRef());
+        ForgetObjectAtHosts(ref.SelfRef());
     }
 
     bool m_flag = false;  // only its clients know what for

@@ -136,6 +136,11 @@ public:
         return 0;
     }
 
+    // For a walk that keeps them: the names of the folders that it is in, and those that it didn't get to, the next one last.
+    void KeepFolderNames() { m_keepsFolderNames = true; }
+    std::vector<std::string> TakeFolderNames() { return std::move(m_folderNames); }
+    const std::vector<std::string>& NamesLeft() const { return m_names; }
+
 private:
     int Here() const { return !m_folders.empty() ? m_folders.back() : m_isOnStartVolume ? gStartFolder : gRoot; }
 
@@ -158,6 +163,8 @@ private:
                 m_folders.pop_back();
             else
                 m_isOnStartVolume = false;
+            if (!m_folderNames.empty())
+                m_folderNames.pop_back();
             place->name = ".";
             return 0;
         }
@@ -193,12 +200,14 @@ private:
     {
         if (Here() == gRoot && gStartFolder >= 0 && IsStartVolume(place->name)) {
             m_isOnStartVolume = true;
-            return 0;
+        } else {
+            Descriptor folder(openat(Here(), place->name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            if (folder < 0)
+                return errno;
+            m_folders.push_back(std::move(folder));
         }
-        Descriptor folder(openat(Here(), place->name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (folder < 0)
-            return errno;
-        m_folders.push_back(std::move(folder));
+        if (m_keepsFolderNames)
+            m_folderNames.push_back(place->name);
         return 0;
     }
 
@@ -213,6 +222,7 @@ private:
         target[length] = 0;
         if (*target == '/') {
             m_folders.clear();
+            m_folderNames.clear();
             m_isOnStartVolume = false;
         }
         const size_t left = m_names.size();
@@ -228,6 +238,8 @@ private:
     int m_links = 0;
     size_t m_namesOfLinks = 0;     // among those that are left
     bool m_isNameOfLink = false;   // the present one
+    bool m_keepsFolderNames = false;
+    std::vector<std::string> m_folderNames;
     std::string* m_spelling;
     LastLink m_lastLink;
 };
@@ -251,6 +263,51 @@ try {
     return gRoot < 0 || PathWalk(path, kFollowLastLink, &spelling).Find(&place) || !place.exists ? "" : spelling;
 } catch (const std::bad_alloc&) {
     return "";
+}
+
+std::string target::location(const char* path)
+try {
+    Place place;
+    PathWalk walk(path, kFollowLastLink);
+    walk.KeepFolderNames();
+    (void)walk.Find(&place);
+    std::vector<std::string> names = walk.TakeFolderNames(), left = walk.NamesLeft();
+    left.push_back(place.name);
+    for (; !left.empty(); left.pop_back())
+        if (left.back() != "..")
+            names.push_back(left.back());
+        else if (!names.empty())
+            names.pop_back();
+    std::string location;
+    for (const std::string& name : names)
+        if (name != ".")
+            location.append("/").append(name);
+    return location.empty() ? "/" : location;
+} catch (const std::bad_alloc&) {
+    return "";
+}
+
+static std::string HostPathOf(int folder)
+{
+    char path[PATH_MAX];
+    const ssize_t length = readlink(("/proc/self/fd/" + std::to_string(folder)).c_str(), path, sizeof path);
+    return {path, size_t(std::max<ssize_t>(length, 0))};
+}
+
+std::string target::hostPath(const char* path)
+{
+    Place place;
+    if (FindPlace(path, &place))  // nobody finds it there, either
+        return HostPathOf(gRoot) + "/" + path;
+    const std::string folder = HostPathOf(place.folder);
+    return place.name == "." ? folder : folder + "/" + place.name;
+}
+
+std::string target::pathOfHost(const char* hostPath)
+{
+    const std::string root = HostPathOf(gRoot);
+    const bool isBelow = !strncmp(hostPath, root.c_str(), root.size()) && hostPath[root.size()] == '/';
+    return isBelow ? hostPath + root.size() : "";
 }
 
 int32_t SetRootFolder(const std::string& hostFolder)
@@ -455,7 +512,7 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
     }
     if (mayReplace && to.exists && S_ISREG(to.status.st_mode))  // where that can't be done, the new file's own stay
         (void)fchmodat(from.folder, from.name.c_str(), to.status.st_mode & target::kModePermissions, 0);
-    const FolderChange left(from.folder), joined(to.folder);
+    const FolderChange left(from.folder), joined(to.folder, left);
     const int32_t result = Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));
     if (!result) {
         left.Removed(from.name);

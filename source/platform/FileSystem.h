@@ -57,6 +57,13 @@ struct FileStatus {
 int32_t stat(const char* path, FileStatus* status);
 int32_t fstat(int32_t descriptor, FileStatus* status);
 std::string spelling(const char* path);  // with the letters that its names have on the disk; empty: it leads nowhere
+// Where that really lies: a path without links and "..". Behind the last name that is there come the others as they are. Empty: no memory.
+std::string location(const char* path);
+
+// Outside libraries open files by the host's own calls, which know nothing of the root: the path that leads them to the same file, and
+// the one that it has here (empty: it lies outside the root).
+std::string hostPath(const char* path);
+std::string pathOfHost(const char* hostPath);
 
 struct VolumeStatus {
     int32_t blockSize;

@@ -1,11 +1,9 @@
 #include "platform/FolderNames.h"
-#include "platform/WordLocks.h"
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
 #include <dirent.h>
 #include <fcntl.h>
-#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_set>
@@ -93,20 +91,21 @@ bool MayHoldName(int folder, const std::string& name)
     return known->names.contains(NumberOf(name.c_str()));
 }
 
-FolderChange::FolderChange(int folder) : m_folder(folder)
+static bool IsKnown(int folder)
 {
     struct stat status;
-    const std::lock_guard lock(gFoldersLock);
     const KnownFolder* const known = Folders().empty() || fstat(folder, &status) != 0 ? nullptr : Find(status);
-    m_isKnown = known && known->IsCurrent(status);
+    return known && known->IsCurrent(status);
 }
+
+FolderChange::FolderChange(int folder) : m_turn(gFoldersLock), m_folder(folder), m_isKnown(IsKnown(folder)) {}
+FolderChange::FolderChange(int folder, const FolderChange&) : m_folder(folder), m_isKnown(IsKnown(folder)) {}
 
 void FolderChange::Note(const std::string& name, bool isNew) const
 {
     struct stat status;
     if (!m_isKnown || fstat(m_folder, &status) != 0)
         return;
-    const std::lock_guard lock(gFoldersLock);
     KnownFolder* const known = Find(status);
     if (!known)
         return;

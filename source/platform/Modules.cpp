@@ -211,6 +211,22 @@ static void PreferOwnNames(std::string& library)
     }
 }
 
+// Inline variables and the like are "unique" to the host's loader: all libraries get those of the first one, also those of its own
+// former version. Here each has what it was built with.
+static void KeepOwnVariables(std::string& library)
+{
+    constexpr uint8_t kGlobal = STB_GLOBAL << 4, kKind = 0xF;
+    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
+    for (size_t i = 0; header && i < header->e_shnum; i++) {
+        const ElfW(Shdr)* const section = At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr)));
+        if (!section || section->sh_type != SHT_DYNSYM)
+            continue;
+        for (size_t place = 0; place + sizeof(ElfW(Sym)) <= section->sh_size; place += sizeof(ElfW(Sym)))
+            if (ElfW(Sym)* const symbol = At<ElfW(Sym)>(library, section->sh_offset + place); symbol && symbol->st_info >> 4 == STB_GNU_UNIQUE)
+                symbol->st_info = kGlobal | (symbol->st_info & kKind);
+    }
+}
+
 // A name for an open file that no other one gets. The loader keeps some libraries for good, and takes whatever comes under the
 // name of one for that one.
 static std::string UniqueName(int file)
@@ -223,16 +239,25 @@ static std::string UniqueName(int file)
 }
 
 // From memory: its file may be written anew while it is used.
-static void* LoadCopy(const std::string& library, const std::string& name)
+static void* LoadCopy(const std::string& library, const std::string& name, std::string* reason)
 {
     constexpr size_t kLongestMemoryName = 200;
     const OpenFile copy{memfd_create(name.substr(0, kLongestMemoryName).c_str(), MFD_CLOEXEC)};
-    if (copy.number < 0 || write(copy.number, library.data(), library.size()) != ssize_t(library.size()))
+    if (copy.number < 0 || write(copy.number, library.data(), library.size()) != ssize_t(library.size())) {
+        *reason = strerror(errno);
         return nullptr;
-    return dlopen(UniqueName(copy.number).c_str(), RTLD_NOW | RTLD_GLOBAL);
+    }
+    const std::string copyName = UniqueName(copy.number);
+    const OutsideCall scope;
+    void* const handle = dlopen(copyName.c_str(), RTLD_NOW | RTLD_GLOBAL);
+    if (const char* const text = handle ? nullptr : dlerror()) {
+        const std::string ownPrefix = copyName + ": ";
+        *reason = text + (strncmp(text, ownPrefix.c_str(), ownPrefix.size()) ? 0 : ownPrefix.size());
+    }
+    return handle;
 }
 
-MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
+static MODULE_ID Load(const char* path, std::string* reason)
 {
     const char* slash = strrchr(path, '/');
     const std::string name = slash ? slash + 1 : path;
@@ -248,27 +273,51 @@ MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
             return module;
         }
     PreferOwnNames(library);
+    KeepOwnVariables(library);
     // First: without memory for it, the library would be there for good.
     std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1});
     Modules().reserve(Modules().size() + 1);
-    made->handle = LoadCopy(library, name);
-    if (!made->handle) {
-        Fail(0x8000 + ENOEXEC);
+    made->handle = LoadCopy(library, name, reason);
+    if (!made->handle)
         return nullptr;
-    }
     Modules().push_back(made.get());
     return made.release();
 }
 
+static ModuleErrorReport gReportError;
+void SetModuleErrorReport(ModuleErrorReport report) { gReportError = report; }
+
+MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
+{
+    std::string reason;
+    const MODULE_ID module = Load(path, &reason);
+    if (!reason.empty()) {
+        if (gReportError)
+            gReportError(path, reason.c_str());
+        Fail(0x8000 + ENOEXEC);
+    }
+    return module;
+}
+
+static ModuleLeaving gLeaving;
+void SetModuleLeaving(ModuleLeaving leaving) { gLeaving = leaving; }
+
 int32_t VxFreeLibrary(MODULE_ID module, int32_t)
 {
-    std::lock_guard lock(gModulesLock);
-    if (!IsLoaded(module) || module == Modules().front())
-        return Fail(kObjIdError);
-    if (--module->loads)
-        return 0;
+    MODULE_INFO info;
+    {
+        std::lock_guard lock(gModulesLock);
+        if (!IsLoaded(module) || module == Modules().front())
+            return Fail(kObjIdError);
+        if (--module->loads)
+            return 0;
+        (void)moduleInfoGet(module, &info);
+        std::erase(Modules(), module);
+    }
+    if (gLeaving)
+        gLeaving(info);
+    const OutsideCall scope;
     dlclose(module->handle);
-    std::erase(Modules(), module);
     delete module;
     return 0;
 }

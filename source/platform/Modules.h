@@ -29,6 +29,10 @@ int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // 
 // exports them to all. A module that is loaded again is counted, and leaves with the last VxFreeLibrary; when its file has changed,
 // the new version is loaded beside it.
 MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t flags);
+using ModuleErrorReport = void (*)(const char* path, const char* reason);
+void SetModuleErrorReport(ModuleErrorReport report);  // hears why a file that is there can't be loaded
 int32_t VxFreeLibrary(MODULE_ID module, int32_t flags);
+using ModuleLeaving = void (*)(const MODULE_INFO& module);
+void SetModuleLeaving(ModuleLeaving leaving);  // for whoever calls routines that modules gave him. Called without a lock
 void AddLibraryFolder(const char* folder);
 void LoadStartupLibraries();  // every ".out" of the folder "/c/fq-rt/startup", by name

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <locale.h>
 #include <memory>
 #include <sched.h>
 #include <sys/prctl.h>
@@ -250,6 +251,15 @@ int32_t taskDelay(int32_t ticks)
 
 int32_t taskIdSelf() { return CurrentTask()->id; }
 
+bool OutsideThreadsRun()
+{
+    const Task* const self = CurrentTask();
+    KernelLock lock;
+    bool found = false;
+    ForEachTask([&](const Task* task) { found |= !task->spawned && task != self; });
+    return found;
+}
+
 int32_t taskNameToId(const char* name)
 {
     KernelLock lock;
@@ -409,4 +419,17 @@ void vxFpscrSet(uint32_t value)
     image.words[0] = 0;
     image.words[1] = value;
     asm volatile("mtfsf 0xff, %0" : : "f"(image.asDouble));
+}
+
+void UsePlainLocale()
+{
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    uselocale(plain);
+}
+
+OutsideCall::OutsideCall() : m_locale(uselocale(LC_GLOBAL_LOCALE)) { fegetenv(&m_floats); }
+OutsideCall::~OutsideCall()
+{
+    fesetenv(&m_floats);
+    uselocale(static_cast<locale_t>(m_locale));
 }

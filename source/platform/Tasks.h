@@ -4,6 +4,7 @@
 // call. Ids are never used twice, so a stale id is refused and hits nobody else. Where a call takes a
 // task id, 0 means the caller. Results are 0, or -1 with the reason in errnoGet().
 #pragma once
+#include <cfenv>
 #include <cstdint>
 #include <functional>
 
@@ -19,6 +20,9 @@ int32_t taskSpawn(const char* name, int32_t priority, int32_t options, uint32_t 
 // target. It is spared while it owns a semaphore made with kSemDeleteSafe. Deleting oneself does not return.
 // An adopted thread is refused.
 int32_t taskDelete(int32_t task);
+
+// Whether another thread than the caller's has called in here that taskSpawn did not make, such as one of an outside library.
+bool OutsideThreadsRun();
 
 int32_t taskIdSelf();
 int32_t taskNameToId(const char* name);  // -1: nobody has that name
@@ -59,3 +63,21 @@ uint32_t vxMsrGet();
 void vxMsrSet(uint32_t value);
 uint32_t vxFpscrGet();
 void vxFpscrSet(uint32_t value);
+
+// How numbers and dates look to the C library is a setting of the process, which any outside library may change. A task that calls
+// this goes by the plain ones for good, but for the scope of an OutsideCall.
+void UsePlainLocale();
+
+// Around calls of outside libraries. What they set for the thread ends with the call, such as how numbers are rounded, or that a
+// division by zero ends the process.
+class OutsideCall {
+public:
+    OutsideCall();
+    ~OutsideCall();
+    OutsideCall(const OutsideCall&) = delete;
+    OutsideCall& operator=(const OutsideCall&) = delete;
+
+private:
+    void* const m_locale;
+    fenv_t m_floats;
+};

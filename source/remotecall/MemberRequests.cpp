@@ -188,6 +188,7 @@ private:
     }
 
     bool HandsOutRefs(const JQObjParamRec&) const override { return m_info.flags & kHandsOutRefs; }
+    MgErr WithoutRefs() const override { return kForbiddenErr; }
 
     MgErr ReturnRequest() override
     {

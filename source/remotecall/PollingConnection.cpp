@@ -97,9 +97,15 @@ bool PollingConnection::EndPings(MgErr err)
     return true;
 }
 
+// What has come while the main thread did something long is read first.
 void PollingConnection::PingTimedOut()
 {
-    if (m_pingState != kPinged)
+    constexpr int32_t kToReadMs = 100;
+    if (m_pingState == kPinged && !OccurWaitStart(&m_timeoutTimer, kToReadMs)) {
+        m_pingState = kOverdue;
+        return;
+    }
+    if (m_pingState != kPinged && m_pingState != kOverdue)
         return;
     m_pingState = kUnanswered;
     FinishWaiters(kUnresponsiveErr);

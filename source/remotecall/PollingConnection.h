@@ -48,7 +48,7 @@ private:
     void PingTimedOut();
     void FinishWaiters(MgErr err);
 
-    enum { kNoPing, kPinged, kUnanswered } m_pingState = kNoPing;
+    enum { kNoPing, kPinged, kOverdue, kUnanswered } m_pingState = kNoPing;
     uint32_t m_lastActivity;
     OccurWait m_delayTimer = {}, m_timeoutTimer = {};
     std::vector<std::unique_ptr<CheckConnAsyncRef>> m_waiters;  // the newest comes last

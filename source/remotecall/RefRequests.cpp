@@ -73,9 +73,10 @@ private:
 
     MgErr Open(uint32_t appRef, uint32_t* ref, PStr text) const
     {
+        const KQRefRequest request = {.type = m_type, .options = m_options, .password = m_password, .errorText = text};
         if (m_path.IsValid())
-            return KQRefGetByPath(appRef, &m_path, m_type, m_options, m_password, nullptr, ref, text, nullptr);
-        return HasName() ? KQRefGetByName(appRef, m_name, m_type, m_options, m_password, nullptr, ref, text, nullptr) : kFailureErr;
+            return KQRefGetByPath(appRef, &m_path, request, ref);
+        return HasName() ? KQRefGetByName(appRef, m_name, request, ref) : kFailureErr;
     }
 
     void Log(MgErr err, uint32_t ref) const
@@ -102,7 +103,7 @@ private:
         if (!err)
             return false;
         if (ref)
-            connection->GiveBackKQRef(ref);
+            connection->GiveBack(ServerConnection::kKQRefs, ref);
         SetError(err);
         RespondWithError(text);
         return false;

@@ -1,4 +1,5 @@
 #include "remotecall/ServerConnection.h"
+#include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -20,10 +21,31 @@
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <algorithm>
+#include <cstring>
 
 constexpr int32_t kProjectItemClass = 74;
 
 constexpr int32_t kTimeToGreetMs = 60000;
+
+static TSMessageHeader HeaderIn(const uint8_t* bytes)
+{
+    TSMessageHeader header;
+    std::memcpy(&header, bytes, sizeof header);
+    return header;
+}
+
+// Clients ask whether the engine is there while they wait for it.
+static bool AnswerPing(uint8_t* bytes)
+{
+    TSMessageHeader header = HeaderIn(bytes);
+    const bool isPing = header.msg == kTSPingSend && !header.err && !header.length;
+    header.msg = kTSPingReturn;
+    std::memcpy(bytes, &header, sizeof header);
+    return isPing;
+}
+
+static constexpr NCMessageKind kPings{[](const uint8_t* header) { return HeaderIn(header).length; }, AnswerPing};
+static_assert(sizeof(TSMessageHeader) == NCMessageKind::kHeader);
 
 ServerConnection::ServerConnection(JQContext* context, const std::string& peerName, const NCAddr& peer, uint32_t socket)
     : ConnInfo(peerName, peer, kTimeToGreetMs), m_context(context)
@@ -34,6 +56,8 @@ ServerConnection::ServerConnection(JQContext* context, const std::string& peerNa
     constexpr int32_t kOn = 1;
     if (const MgErr err = NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDPrintf, "ServerConnection ctor: couldn't set nodelay option; err=" << err);
+    if (const MgErr err = NCStandIn(socket, kPings))
+        DBG_REPORT(kDPrintf, "A client may take this engine for dead while it does something long, err=" << err);
 }
 
 ServerConnection::~ServerConnection() = default;
@@ -104,11 +128,52 @@ bool ServerConnection::Holds(RefKind kind, uint32_t ref) const
     return std::ranges::count(m_refs[kind], ref) || (kind == kAppRefs && ref == GetAppRefnum());
 }
 
-void ServerConnection::GiveBackKQRef(uint32_t ref)
+const JQContext* ServerConnection::ContextOf(RefKind kind, uint32_t ref)
 {
-    std::erase(m_refs[kKQRefs], ref);
-    ReleaseKQRef(ref);
+    const AppRefCore* app = nullptr;
+    if (kind == kAppRefs) {
+        app = ResolveJQAppRef(ref);
+    } else if (kind == kKQRefs) {
+        const KQRef* const record = ResolveKQRef(ref);
+        app = record ? record->app : nullptr;
+    } else if (JQObjRef* object = nullptr; kind == kObjRefs && !ResolveJQObjRef(ref, &object)) {
+        app = object->App();
+    } else if (JQTargetRef* target = nullptr; kind == kTargetRefs && !ResolveJQTargetRef(ref, &target, false)) {
+        app = target->App();
+    }
+    return app && app->IsThisApp() ? app->GetContext() : nullptr;
 }
+
+void ServerConnection::GiveUp(const JQContext* application)
+{
+    for (int32_t kind = 0; kind < kRefKinds; kind++) {
+        std::vector<uint32_t>& refs = m_refs[kind];
+        const auto kept = std::ranges::partition(refs, [=](uint32_t ref) { return ApplicationOf(ContextOf(RefKind(kind), ref)) != application; });
+        for (size_t left = kept.size(); left; left--)
+            ReleaseLast(RefKind(kind));
+    }
+}
+
+const JQContext* ApplicationOf(const JQContext* context)
+{
+    return context && context->Flags() & kPrivateContext ? gMyComputerJQContext : context;
+}
+
+void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::function<void(bool isAllowed)> answer)
+{
+    if (GetRemoteCallServer()->ListeningPort(application))
+        AskAccessList(RulesOf(application, &ContextConfig::tcp), ip, std::move(answer));
+    else
+        answer(false);
+}
+
+void ServerConnection::GiveBack(RefKind kind, uint32_t ref)
+{
+    std::erase(m_refs[kind], ref);
+    ReleaseRef(kind, ref);
+}
+
+void ServerConnection::ReleaseRef(RefKind kind, uint32_t ref) { kRefKindProps[kind].release(ref); }
 
 void ServerConnection::Release(RefKind kind)
 {
@@ -125,20 +190,24 @@ static bool EndsWithItsRun(uint32_t kqRef)
     return !record || record->kqroFlags & kKqroAutoRelease;
 }
 
+void ServerConnection::ReleaseLast(RefKind kind)
+{
+    const uint32_t ref = m_refs[kind].back();
+    m_refs[kind].pop_back();
+    if (IsVerboseServerLog())
+        DBG_REPORT(kDPrintf, "ServerConnection::CloseSelf: releasing leftover server " << kRefKindProps[kind].name << " " << ref);
+    if (kind != kKQRefs || !EndsWithItsRun(ref))
+        Surely([&] { ReleaseRef(kind, ref); });
+}
+
 void ServerConnection::CloseSelf(MgErr)
 {
     TSrvrLog(kLogServer, "Closing connection", "SERVER closing ref=0x%08lx; \"%s\"", Cookie(), PeerName().c_str());
     if (IsVerboseServerLog())
         PrintConnection(this, kImportant, "ServerConnection::CloseSelf: connInfo");
     for (int32_t kind = 0; kind < kRefKinds; kind++)
-        while (!m_refs[kind].empty()) {
-            const uint32_t ref = m_refs[kind].back();
-            m_refs[kind].pop_back();
-            if (IsVerboseServerLog())
-                DBG_REPORT(kDPrintf, "ServerConnection::CloseSelf: releasing leftover server " << kRefKindProps[kind].name << " " << ref);
-            if (kind != kKQRefs || !EndsWithItsRun(ref))
-                Surely([&] { kRefKindProps[kind].release(ref); });
-        }
+        while (!m_refs[kind].empty())
+            ReleaseLast(RefKind(kind));
 }
 
 // -- Messages
@@ -254,6 +323,12 @@ void ServerConnection::HandleCredentials()
 
 void ServerConnection::HandleACLChangeIfServer(JQContext* context)
 {
+    if (ApplicationOf(Context()) != context)
+        return AskWhetherAppAdmits(context, Peer().ip, [=, cookie = Cookie()](bool isAllowed) {
+            const auto connection = std::static_pointer_cast<ServerConnection>(FindConnection(cookie));
+            if (connection && !isAllowed)
+                connection->GiveUp(context);
+        });
     if (context != m_context)
         return;
     if (!MayConnect())
@@ -269,6 +344,8 @@ void ServerConnection::CloseIfServer(const JQContext* context)
 {
     if (!context || context == m_context)
         (void)Close(kNoErr);
+    else if (ApplicationOf(Context()) != context)
+        GiveUp(context);
 }
 
 void TSCloseAllServerConns(const JQContext* context)
@@ -292,7 +369,7 @@ static void HandlePostedACLChange(void* context, void*, void*, void*)
 
 void TSPostACLChange(JQContext* context)
 {
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedACLChange, .args = {context}, .level = PostLevel::kAny}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedACLChange, .args = {context}, .disturbs = Disturbs::kEvents}))
         TSHandleACLChange(context);
 }
 

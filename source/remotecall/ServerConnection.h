@@ -2,6 +2,7 @@
 #pragma once
 #include "remotecall/ConnInfo.h"
 #include <array>
+#include <functional>
 
 class ServerConnection final : public ConnInfo {
 public:
@@ -13,7 +14,6 @@ public:
 
     // What a request returns to the client is remembered, and released when he leaves. Once is enough. kMemErr
     MgErr AddKQRef(uint32_t ref) { return Add(kKQRefs, ref); }
-    void GiveBackKQRef(uint32_t ref);  // the client doesn't get it after all
     MgErr AddObjRef(uint32_t ref) { return Add(kObjRefs, ref); }
     MgErr AddProjRef(uint32_t ref) { return Add(kProjRefs, ref); }
     MgErr AddTargetRef(uint32_t ref) { return Add(kTargetRefs, ref); }
@@ -22,7 +22,11 @@ public:
     // Others hold references, too, and their numbers are no secret: for a client there are only those that he was given.
     enum RefKind { kKQRefs, kObjRefs, kProjRefs, kTargetRefs, kAppRefs, kRefKinds };
     MgErr Add(RefKind kind, uint32_t ref);
+    void GiveBack(RefKind kind, uint32_t ref);  // the client doesn't get it after all
+    static void ReleaseRef(RefKind kind, uint32_t ref);  // of a client who has gone before he got it
     static RefKind KindOf(int32_t classId);
+    static const JQContext* ContextOf(RefKind kind, uint32_t ref);  // null: it leads nowhere, or to another engine
+    void GiveUp(const JQContext* application);  // releases what leads there
     bool Holds(RefKind kind, uint32_t ref) const;  // also the application that he has connected to
 
     bool IsServer() const override { return true; }
@@ -48,6 +52,7 @@ private:
     MgErr NotAuthorized() const;
     void Refuse(TSMessage reply, MgErr err);
     void Release(RefKind kind);
+    void ReleaseLast(RefKind kind);
 
     JQContext* const m_context;
     std::array<std::vector<uint32_t>, kRefKinds> m_refs;
@@ -59,6 +64,11 @@ class IServerUserAccess {
 public:
     virtual bool MayConnect(const JQContext*, const std::string& credentials) { return true; }
 };
+
+// Private contexts belong to the main application.
+const JQContext* ApplicationOf(const JQContext* context);
+// Whether an application of this engine lets a client in who comes by way of another one.
+void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::function<void(bool isAllowed)> answer);
 
 void TSCloseAllServerConns(const JQContext* context);       // null: of every context
 void TSHandleACLChange(JQContext* context);                 // its access settings have changed: who isn't allowed any more is told, and goes

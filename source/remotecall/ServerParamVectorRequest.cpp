@@ -70,26 +70,86 @@ void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamV
     SetError(err ? err : CheckRefs());
 }
 
-MgErr ServerParamVectorRequest::RetainRefs()
+template <class Visit> MgErr ServerParamVectorRequest::VisitOutputs(Visit visit)
 {
-    const auto connection = ResolveConnection();
     MgErr err = kNoErr;
-    for (int32_t i = 0; connection && i < m_vector.Count() && !err; i++) {
+    for (int32_t i = 0; i < m_vector.Count() && !err; i++) {
         const JQObjParamRec& entry = m_vector.Entries()[i];
         if (entry.data && entry.flags & kParamIsRead && HandsOutRefs(entry))
-            err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) {
-                return connection->Add(ServerConnection::KindOf(ClassOf(type)), *ref);
-            });
+            err = VisitAllObjRefs(entry.type, entry.data,
+                                  [&](const TDR& type, uint32_t* ref) { return visit(ServerConnection::KindOf(ClassOf(type)), ref); });
     }
+    return err;
+}
+
+// -- Where references lead. A client gets only those into applications that let him in.
+
+const JQContext* ServerParamVectorRequest::NextToAsk(const ServerConnection& connection)
+{
+    const JQContext* next = nullptr;
+    (void)VisitOutputs([&](ServerConnection::RefKind kind, const uint32_t* ref) {
+        const JQContext* const application = ApplicationOf(ServerConnection::ContextOf(kind, *ref));
+        if (application && application != ApplicationOf(connection.Context()) && !std::ranges::count(m_admissions, application, &Admission::application))
+            next = application;
+        return kNoErr;
+    });
+    return next;
+}
+
+bool ServerParamVectorRequest::IsAdmitted(ServerConnection::RefKind kind, uint32_t ref) const
+{
+    const auto found = std::ranges::find(m_admissions, ApplicationOf(ServerConnection::ContextOf(kind, ref)), &Admission::application);
+    return found == m_admissions.end() || found->isAllowed;
+}
+
+MgErr ServerParamVectorRequest::RetainRefs(ServerConnection& connection)
+{
+    bool hasRefused = false;
+    const MgErr err = VisitOutputs([&](ServerConnection::RefKind kind, uint32_t* ref) {
+        const MgErr err = connection.Add(kind, *ref);
+        if (!err && !IsAdmitted(kind, *ref)) {
+            connection.GiveBack(kind, std::exchange(*ref, 0));
+            hasRefused = true;
+        }
+        return err;
+    });
     if (err)
         DBG_REPORT(kDPrintf, "MethRetainServerObjRefs:VisitAllObjRefs returned err " << err);
-    return err;
+    return err ? err : hasRefused ? WithoutRefs() : kNoErr;
 }
 
 MgErr ServerParamVectorRequest::Answer()
 {
-    const MgErr err = RetainRefs();
+    const auto connection = ResolveConnection();
+    if (!connection)
+        return VisitOutputs([](ServerConnection::RefKind kind, const uint32_t* ref) { return ServerConnection::ReleaseRef(kind, *ref), kNoErr; });
+    while (const JQContext* const application = NextToAsk(*connection)) {
+        m_admissions.reserve(m_admissions.size() + 1);
+        const size_t known = m_admissions.size();
+        m_waits = false;
+        AskWhetherAppAdmits(application, connection->Peer().ip, [=, this](bool isAllowed) {
+            m_admissions.push_back({application, isAllowed});
+            if (m_waits)
+                GoOnLater(CodeOf([this] { return Answer(); }));
+        });
+        if (m_admissions.size() == known) {
+            m_waits = true;
+            return kInProgressErr;
+        }
+    }
+    const MgErr err = RetainRefs(*connection);
     return err ? err : ReturnRequest();
+}
+
+void ServerParamVectorRequest::GoOnLater(MgErr err)
+{
+    if (err == kInProgressErr)
+        return;
+    const std::unique_ptr<ServerParamVectorRequest> ending(this);
+    if (!err)
+        return;
+    SetError(err);
+    RespondWithError(m_outcome.errorText);
 }
 
 bool ServerParamVectorRequest::ExecuteSelf()
@@ -101,6 +161,8 @@ bool ServerParamVectorRequest::ExecuteSelf()
         return true;
     const bool hasText = err;
     err = err ? err : Answer();
+    if (err == kInProgressErr)
+        return true;
     if (err) {
         SetError(err);
         RespondWithError(hasText ? m_outcome.errorText : nullptr);
@@ -110,11 +172,6 @@ bool ServerParamVectorRequest::ExecuteSelf()
 
 void ServerParamVectorRequest::AnsweredLater(const AsyncRef& async)
 {
-    const std::unique_ptr<ServerParamVectorRequest> ending(this);
     StdStringToPStr(async.eStr, m_outcome.errorText);
-    const MgErr err = async.err ? async.err : CodeOf([this] { return Answer(); });
-    if (!err)
-        return;
-    SetError(err);
-    RespondWithError(async.err ? m_outcome.errorText : nullptr);
+    GoOnLater(async.err ? async.err : CodeOf([this] { return Answer(); }));
 }

@@ -1,6 +1,7 @@
 // Requests for properties and methods: values to read, to write, or to call with.
 #pragma once
 #include "remotecall/ParamVector.h"
+#include "remotecall/ServerConnection.h"
 #include "remotecall/TCPServerRequestHandler.h"
 #include "context/TargetExecBehavior.h"
 #include "server/AsyncRef.h"
@@ -44,14 +45,25 @@ private:
     virtual MgErr PerformRequest() = 0;
     virtual bool HandsOutRefs(const JQObjParamRec& entry) const = 0;
     virtual MgErr ReturnRequest() = 0;  // sends the answer
+    virtual MgErr WithoutRefs() const { return kNoErr; }  // the answer, when those that it has lead to where the client may not go
 
     bool ExecuteSelf() override;
-    MgErr Answer();
+    MgErr Answer();  // kInProgressErr: it comes later, and ends the request
     MgErr CheckAddressee() const;
     MgErr CheckRefs() const;
-    MgErr RetainRefs();
+    template <class Visit> MgErr VisitOutputs(Visit visit);  // visit(RefKind, uint32_t* ref)
+    const JQContext* NextToAsk(const ServerConnection& connection);
+    bool IsAdmitted(ServerConnection::RefKind kind, uint32_t ref) const;
+    MgErr RetainRefs(ServerConnection& connection);
+    void GoOnLater(MgErr err);
     void AnsweredLater(const AsyncRef& async);  // ends the request
 
     const Addressee m_addressee;
     uint32_t m_ref = 0;
+    struct Admission {
+        const JQContext* application;
+        bool isAllowed;
+    };
+    std::vector<Admission> m_admissions;  // of the applications to which the answer's references lead
+    bool m_waits = false;                 // until another one is known
 };

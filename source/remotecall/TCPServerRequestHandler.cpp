@@ -35,7 +35,6 @@ void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> requ
                     },
                     {request.get()}};
     call.loopKind = request->m_loopKind;
-    call.level = PostLevel::kAny;  // the main thread may be inside a call that waits for this client
     if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(call)) {
         request->SetError(err);
         request->RespondWithError(nullptr);

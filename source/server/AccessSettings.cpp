@@ -1,7 +1,5 @@
 #include "server/AccessSettings.h"
 #include "config/CfgTokens.h"
-#include "config/ConfigManager.h"
-#include "context/ContextApi.h"
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
@@ -10,24 +8,12 @@
 #include "net/AccessLists.h"
 #include <utility>
 
-const UnitAccessEntry* FindKQAccessEntryByPath(UHandle list, ConstPStr name, ConstPath file)
-{
-    uint8_t path[256] = {};
-    std::string text;
-    if (file && !file->ToStringCore(&text, PathRef::kStringUnix)) {
-        if (text.size() >= sizeof path)
-            return nullptr;
-        CToPStr(text.c_str(), path);
-    }
-    return FindKQAccessEntry(list, name, path);
-}
-
 static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildKQAccessList(list, text); }
-    bool ExportListAllows(UHandle list, ConstPStr name, ConstPath file) override
+    bool ExportListAllows(UHandle list, const std::string& name, ConstPath file) override
     {
-        const UnitAccessEntry* const entry = FindKQAccessEntryByPath(list, name, file);
+        const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, file);
         return entry && entry->kind & kAccessAllowed;
     }
 } gSecurity;
@@ -36,7 +22,7 @@ IKQServerSecurity* GetKQServerSecurity() { return &gSecurity; }
 
 bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit)
 {
-    return gSecurity.ExportListAllows(config.kq.list, unit.GetDelimitedNamePStr(), unit.GetPath());
+    return gSecurity.ExportListAllows(config.kq.list, unit.GetDelimitedName(), unit.GetPath());
 }
 
 static MgErr Build(AccessListKind kind, UHandle* list, CPStrHandle patterns)
@@ -76,42 +62,40 @@ static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKi
     return err;
 }
 
-static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind, Patterns check, int32_t token, CPStrHandle* stored, UHandle* list,
-                     CPStrHandle defaults)
+static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind, Patterns check, SavedSetting saved, CPStrHandle* stored,
+                     UHandle* list, CPStrHandle defaults)
 {
     AutoDSHandle<CPStrHandle> patterns;
     if (const MgErr err = ReadPatterns(texts, kind, check, patterns.Slot()))
         return err;
-    if (*stored && CPStrEqual(**stored, *patterns.Get()) && !(token != kNotSaved && CfgIsUnsaved(CfgToken(token))))
+    const std::string name = CfgToken(saved.token);  // while nothing has changed yet
+    if (*stored && CPStrEqual(**stored, *patterns.Get()) && !(saved.settings && saved.settings->IsUnsaved(name)))
         return kNoErr;
     AutoDSHandle<UHandle> built;
     if (const MgErr err = Build(kind, built.Slot(), patterns.Get()))
         return err;
-    const std::string name = token == kNotSaved ? "" : CfgToken(token);  // while nothing has changed yet
     {
         const std::lock_guard hold(gAccessPatternsLock);
         std::swap(*stored, *patterns.Slot());
     }
     if (list)
         std::swap(*list, *built.Slot());
-    if (token == kNotSaved)
+    if (!saved.settings)
         return kNoErr;
     const bool isDefault = defaults && CPStrEqual(**stored, *defaults);
-    if (const MgErr err = isDefault ? CfgRemove(kCfgCPStr, name) : CfgWrite(kCfgCPStr, name, *stored))
+    if (const MgErr err = saved.settings->Save(kCfgCPStr, name, *stored, isDefault))
         DBG_REPORT(kDWarn, "The access list " << name.c_str() << " holds for this run only: err=" << err);
     return kNoErr;
 }
 
-int32_t TokenOfMainApp(int32_t token, const JQContext* context) { return !gMyComputerJQContext || context == gMyComputerJQContext ? token : kNotSaved; }
-
-MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored, UHandle* list,
                        CPStrHandle defaults)
 {
-    return Replace(patterns, kind, Patterns::kChecked, token, stored, list, defaults);
+    return Replace(patterns, kind, Patterns::kChecked, saved, stored, list, defaults);
 }
 
-MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored, UHandle* list,
                          CPStrHandle defaults)
 {
-    return Replace(patterns, kind, Patterns::kAsTheyAre, token, stored, list, defaults);
+    return Replace(patterns, kind, Patterns::kAsTheyAre, saved, stored, list, defaults);
 }

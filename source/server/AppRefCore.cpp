@@ -122,7 +122,7 @@ MgErr JQAppRefRelease(uint32_t appRef)
     JQContext* const held = AskApp(appRef, HoldContextOf);
     if (!held)
         return Component<IJQMain>::Get().WPostUserProc(
-            {.proc = JQAppRefReleaseProc, .args = {reinterpret_cast<void*>(uintptr_t(appRef))}, .level = PostLevel::kAny});
+            {.proc = JQAppRefReleaseProc, .args = {reinterpret_cast<void*>(uintptr_t(appRef))}, .disturbs = Disturbs::kEvents});
     const MgErr err = ReleaseNow(appRef);
     held->ReleaseRefLater();
     return err;

@@ -28,6 +28,15 @@ constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machin
 class AppRefCore;
 extern CookieJar<AppRefCore*> gAppRefJar;
 
+// How somebody wants to open a unit.
+struct KQRefRequest {
+    TDR type = {};                  // of the connector pane, or of the references; null: any
+    uint32_t options = 0;           // KQRefOptions
+    LStrHandle password = nullptr;
+    Gexon* caller = nullptr;        // the unit that asks; null: none does
+    PStr errorText = nullptr;
+};
+
 // Results are error codes; kInProgressErr: the answer comes through the asynchronous reference that was handed out. Error texts
 // are Pascal strings of up to 255 characters, of the caller.
 class AppRefCore {
@@ -36,11 +45,9 @@ public:
     AppRefCore(const AppRefCore&) = delete;
     AppRefCore& operator=(const AppRefCore&) = delete;
 
-    // -- Units. The type is that of the connector pane, null: any. The password may be null, as may the calling unit.
-    virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                               KQRef** ref, PStr errorText, GetKQAsyncRef** async) = 0;
-    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                               KQRef** ref, PStr errorText, GetKQAsyncRef** async) = 0;
+    // -- Units
+    virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
+    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
     // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.

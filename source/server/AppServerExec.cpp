@@ -98,6 +98,10 @@ class AppServerExec final : public IAppServerExec {
     {
         return ::KQRefGetKQParamTable(ref, table, header, asIs);
     }
+    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, void*, void*) override
+    {
+        return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*options));
+    }
     MgErr KQRefRelease(uint32_t ref) override { return ::KQRefRelease(ref); }
     MgErr ProjRefRelease(uint32_t ref) override { return ::ProjRefRelease(ref); }
     MgErr JQAppRefRelease(uint32_t ref) override { return ::JQAppRefRelease(ref); }

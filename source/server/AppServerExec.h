@@ -9,5 +9,4 @@ IAppServerExec* GetAppServerExecInterface();
 // object; those that are there already get none.
 IServiceObject* GetAppServerService();
 
-constexpr int32_t kDestroyKQRefEvent = 21;  // a code event of the main loop, with the refnum
 void HandleDestroyKQRef(const uint32_t args[8]);

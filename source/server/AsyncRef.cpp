@@ -8,7 +8,22 @@
 
 constinit CookieJar<AsyncRef*> AsyncRef::M_refJar;
 
-AsyncRef::AsyncRef(AppRefCore* app) : apro(app), startTime(MilliSecs()) {}
+static constinit Lock<"gAsyncRefsLock"> gAsyncRefsLock;
+static constinit uint64_t gLastNumber = 0;
+
+static uint64_t NextNumber()
+{
+    const std::lock_guard lock(gAsyncRefsLock);
+    return ++gLastNumber;
+}
+
+uint64_t AsyncRef::LastNumber()
+{
+    const std::lock_guard lock(gAsyncRefsLock);
+    return gLastNumber;
+}
+
+AsyncRef::AsyncRef(AppRefCore* app) : apro(app), startTime(MilliSecs()), number(NextNumber()) {}
 
 AsyncRef::~AsyncRef()
 {
@@ -86,8 +101,6 @@ void GetKQAsyncRef::DBPrint(const char* prefix) const
 }
 
 // -- The lists. Units that go idle finish theirs on their own threads.
-
-static constinit Lock<"gAsyncRefsLock"> gAsyncRefsLock;
 
 static AsyncRef** FindLink(AsyncRef** link, const AsyncRef* ref)
 {

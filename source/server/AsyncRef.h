@@ -41,6 +41,8 @@ public:
     MgErr err = kNoErr;
     std::string eStr;
     const uint32_t startTime;
+    const uint64_t number;          // counts them: an address may be that of a later one
+    static uint64_t LastNumber();
 
     static constinit CookieJar<AsyncRef*> M_refJar;
 

@@ -73,8 +73,6 @@ MgErr JQTargetRefRelease(uint32_t ref)
     return err ? err : record->App()->ReleaseJQTargetRef(record);
 }
 
-void JQTargetRefReleaseProc(void* ref, void*, void*, void*) { (void)JQTargetRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
-
 MgErr ThisApp::ReleaseJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
 MgErr ThisApp::DestroyJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
 

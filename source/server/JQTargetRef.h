@@ -49,7 +49,6 @@ bool IsJQTargetRefClass(int32_t classId);
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);
 MgErr JQTargetRefReleaseCore(JQTargetRef* ref);  // for those that carry out a release
-void JQTargetRefReleaseProc(void* ref, void*, void*, void*);
 inline MgErr JQTargetRefTypeCastRef() { return kNotSupportedErr; }
 
 // For the refnum in the block.

@@ -44,7 +44,8 @@ public:
     virtual MgErr GetLogging(PathRef* path, bool* on) { return kArgErr; }
     virtual MgErr SetLogging(bool) { return kNoErr; }
     virtual MgErr SetLogPath(const PathRef&) { return kNoErr; }
-    virtual PathRef ConfigFile() { return PathRef(); }
+    virtual PathRef ConfigFile() { return PathRef(); }         // the one that the settings name
+    virtual PathRef DefaultConfigFile() { return PathRef(); }  // where they name none
     virtual PathRef DefaultsFile() { return PathRef(); }
 };
 

@@ -13,10 +13,8 @@ public:
     uint32_t GetSelfRef() const { return m_selfRef; }  // lives as long as the object; 0: no memory
     uint32_t CreateJQAppReference();                   // a further refnum. 0: no memory, or the context ends
 
-    MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                             KQRef** ref, PStr errorText, GetKQAsyncRef** async) override;
-    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
-                             PStr errorText, GetKQAsyncRef** async) override;
+    MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
+    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
     MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;

@@ -32,7 +32,7 @@ public:
 };
 inline SupportManager_Service* SupportManagerService() { return GetModularizationInterface<SupportManager_Service>(); }
 
-// Constant between the service's start and stop, null otherwise. Nobody else disposes of them.
+// Valid between the service's start and stop. Nobody else disposes of them.
 extern uint32_t gUniqueID;  // a seed that differs from run to run
 extern const struct lconv* gLocale;
 extern LStrHandle gCrgRtnChar, gLnFeedChar, gEOLChar, gTabChar, gEmptyStrChar;

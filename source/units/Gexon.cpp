@@ -8,7 +8,11 @@
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
 
-static bool RunsHere(const LinkIdentity& identity) { return !ContextInterface::IsRemoteExecution(identity.GetContext()); }
+static bool RunsHere(const LinkIdentity& identity)
+{
+    const JQContext* const context = identity.GetContext();
+    return !context || !context->IsRemoteExecution();
+}
 
 Gexon::Gexon(KQTypes kind, const LinkIdentity& identity)
     : m_identity(identity), m_serverKQID(RunsHere(identity)), m_profile(Component<IGeneratedCodeProfiler>::Get().CreateGexonData()),

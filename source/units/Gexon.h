@@ -7,6 +7,7 @@
 // space. Only the main thread may ask IsValidKQ.
 #pragma once
 #include "config/KQFlags.h"
+#include "context/KQTypes.h"
 #include "core/JQGuid.h"
 #include "core/Types.h"
 #include "core/lists/GenericList.h"
@@ -36,21 +37,6 @@ class StandardKQ;
 class TagDataTable;
 struct GexonData;
 struct KQNameMap;
-
-enum KQTypes : int16_t {
-    kProbeKQ = 1,
-    kStandardKQ = 2,
-    kGlobalKQ = 4,
-    kControlKQ = 6,
-    kPxCallerKQ = 8,
-    kPxCalleeKQ = 9,
-    kSubSystemKQ = 10,
-    kPolyKQ = 11,  // refused
-    kFacadeKQ = 12,
-    kStatechartKQ = 14,
-    kLadderKQ = 15,
-};
-constexpr uint32_t kKQKinds = 16;
 
 // The kinds with a diagram of their own: they are debugged, compared and inlined.
 constexpr bool IsStandardFamily(int16_t kind)

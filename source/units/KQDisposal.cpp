@@ -1,5 +1,6 @@
 #include "units/KQDisposal.h"
 #include "components/IContextProfiler.h"
+#include "context/ContextApi.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextNotify.h"
 #include "context/JQContext.h"
@@ -101,8 +102,7 @@ void ForcePurgeable(Gexon* unit)
 
 static void PostCloseOrPurge(Gexon* unit, int32_t mode)
 {
-    // Not inside the unit's own call, whose end the disposal would wait for.
-    const PostedCall call = {.proc = CloseOrPurgeKQProc, .args = {unit, reinterpret_cast<void*>(intptr_t(mode))}, .level = PostLevel::kRoot};
+    const PostedCall call = {.proc = CloseOrPurgeKQProc, .args = {unit, reinterpret_cast<void*>(intptr_t(mode))}, .disturbs = Disturbs::kCalls};
     unit->SetPurgeability(false);
     if (Component<IJQMain>::Get().WPostUserProc(call))
         unit->SetPurgeability(true);
@@ -176,7 +176,7 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
     if (Runs(this) && mayReset && !isPanel) {
         Component<IEditor>::Get().RemoveHiliteKQ(this);
         GetContext()->ResetKQ(m_execution.dataBlock, 0);
-        ContextInterface::Reset(m_execution.dataBlock, 1);
+        ContextResetDataSpace(m_execution.dataBlock, 1);
     }
     if (isPanel)
         server.ProtocolGlobals_RemotePanelCloseInstrument(this);
@@ -317,25 +317,14 @@ void DeleteKQObject(Gexon* unit)
     GarbageCollectDictionariesOnKQDispose();
 }
 
-// The words of an event: what, window, level, flag, then its data.
 bool PurgeKQEvents(const int32_t* event, Gexon* unit)
 {
-    constexpr int32_t kUserEvent = 1000;
-    const int32_t* const data = event + 4;
-    const int32_t subject = int32_t(reinterpret_cast<intptr_t>(unit));
-    if (event[0] != kUserEvent && event[0] != -kUserEvent)
+    const QueuedCodeEvent queued(event);
+    if (queued.Named(kNamesUnit) != unit)
         return false;
-    switch (data[0]) {
-    case 8: case 12:
-        if (data[2] != subject)
-            return false;
-        DBG_REPORT(kDPrintf, "PurgeKQEvents: Got rid of user event " << data[0]);
-        return true;
-    case 1: case 2: case 5: case 9: case 10: case 13: case 20: case 22: case 24: case 47: case 54:
-        return data[1] == subject;
-    default:
-        return false;
-    }
+    if (queued.Code() == kErrorStopEvent || queued.Code() == kUpdateQueueEvent)
+        DBG_REPORT(kDPrintf, "PurgeKQEvents: Got rid of user event " << queued.Code());
+    return true;
 }
 
 void ChgKQState(Gexon* unit, bool bad)

@@ -9,8 +9,6 @@
 #include "units/KQHealth.h"
 #include "units/KQImports.h"
 
-constexpr uint32_t kContextIgnoresLinkErrors = 0x80000;
-
 bool Gexon::IsBad(int32_t mode)
 {
     KQPersistFlags1 errors = kKQErrors;

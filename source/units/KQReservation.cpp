@@ -334,7 +334,7 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
     const UnitWait loopsGoOn;
     for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
         const EContext* const context = GetCurrentECTX();
-        ThMsgPump(context ? GetPauseWord(context) : 0);
+        loopsGoOn.Pump(context ? GetPauseWord(context) : 0);
         WBackground(1);
         ThSleep(1);  // less urgent threads may have to run it
     }

@@ -1,27 +1,11 @@
-// How objects of shared variables count who refers to them. Whoever drops the last reference, on whatever thread, deletes.
+// How objects of shared variables count who refers to them, for hyx::SmartPtr.
 #pragma once
+#include "core/memory/Counted.h"
 #include "hyx/RefCounted.h"
-#include <atomic>
 
 namespace fq::variable {
 
 using hyx::SmartPtr;
-
-class ReferenceCount {
-public:
-    void Add() { m_count.fetch_add(1, std::memory_order_relaxed); }
-    // True: that was the last one, and what all others have done with the object is seen.
-    bool Remove()
-    {
-        if (m_count.fetch_sub(1, std::memory_order_release) != 1)
-            return false;
-        std::atomic_thread_fence(std::memory_order_acquire);
-        return true;
-    }
-
-private:
-    std::atomic<int32_t> m_count = 0;
-};
 
 // The interface has a virtual destructor, addRef and release; an object of several interfaces has one count.
 template <class Interface> class VirtualRefCountedImplementation : public virtual Interface {
@@ -29,7 +13,7 @@ public:
     void addRef() override { m_references.Add(); }
     void release() override
     {
-        if (m_references.Remove())
+        if (m_references.Drop() == 0)
             delete this;
     }
 
@@ -38,20 +22,20 @@ private:
 };
 
 // The same for classes without an interface.
-class Counted {
+class RefCountedObject {
 public:
-    Counted(const Counted&) = delete;
-    Counted& operator=(const Counted&) = delete;
+    RefCountedObject(const RefCountedObject&) = delete;
+    RefCountedObject& operator=(const RefCountedObject&) = delete;
     void addRef() const { m_references.Add(); }
     void release() const
     {
-        if (m_references.Remove())
+        if (m_references.Drop() == 0)
             delete this;
     }
 
 protected:
-    Counted() = default;
-    virtual ~Counted() = default;
+    RefCountedObject() = default;
+    virtual ~RefCountedObject() = default;
 
 private:
     mutable ReferenceCount m_references;

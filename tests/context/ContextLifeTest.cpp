@@ -64,14 +64,14 @@ TEST_F(ContextLife, WaitsInTheQueueAndMayBeHeldAgain)
     JQContext* other = Open("Cell");  // one that closes is not handed out
     EXPECT_NE(other, context);
     context->AddRef();
-    ContextInterface::ProcessCtxtUninitQueue();
+    JQContext::ProcessCtxtUninitQueue();
     EXPECT_TRUE(JQContext::IsValidContext(context));
 
     context->ReleaseRef();
     context->ReleaseRef();  // queued twice
     other->ReleaseRef();
     m_lines.Take();
-    ContextInterface::ProcessCtxtUninitQueue();
+    JQContext::ProcessCtxtUninitQueue();
     EXPECT_THAT(m_lines.Take(), Contains(DebugLine{kDWarnInternal, "Someone killed this ctxt early."}));
     EXPECT_FALSE(JQContext::IsValidContext(context));
     EXPECT_EQ(linker.m_closed, 2);  // once each
@@ -151,7 +151,7 @@ TEST_F(ContextLife, MemoryMayRunOutAnywhere)
         return made;
     });
     while (Exists("Cell"))  // one whose close failed waits for the next
-        ContextInterface::ProcessCtxtUninitQueue();
+        JQContext::ProcessCtxtUninitQueue();
 }
 
 struct FlagsCase { uint32_t given, kept; };

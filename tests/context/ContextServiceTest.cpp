@@ -16,7 +16,7 @@ std::vector<std::string> ContextNames()
 {
     std::vector<std::string> names;
     for (ContextListIter context; context.GetContext(); context.NextContext())
-        names.emplace_back(ContextInterface::GetName(context.GetContext()));
+        names.emplace_back(JQContextGetName(context.GetContext()));
     return names;
 }
 
@@ -130,7 +130,7 @@ TEST_F(ContextServiceTest, StopsInSpiteOfWhatIsStillHeld)
     EXPECT_THAT(Warnings(), Contains("2 JQContext(s) leaks"));
     EXPECT_FALSE(JQContext::IsValidContext(busy));
     EXPECT_FALSE(JQContext::IsValidContext(forgotten));
-    EXPECT_EQ(std::string(ContextInterface::GetName(forgotten)), "Forgotten") << "its holder may still look at it";
+    EXPECT_EQ(std::string(JQContextGetName(forgotten)), "Forgotten") << "its holder may still look at it";
 }
 
 // Clients may wish that of any context. These hold nothing most of the time, and the engine needs them until it stops.

@@ -61,6 +61,16 @@ public:
     {
         Send(HostMessage(++m_sequence, opCode, data, hostChannel, targetChannel, argument));
     }
+    // To a question of the engine's, by its number.
+    void Answer(int32_t opCode, uint32_t question, uint32_t answer = 0)
+    {
+        RTCommandHeader header{};
+        header.sequence = ++m_sequence;
+        header.opCode = opCode;
+        header.answers = question;
+        header.dataWord = answer;
+        Send(Bytes(&header, sizeof header));
+    }
     // Of the whole message so many bytes first, and the rest after what happens between.
     template <class Between> void TellSlowly(int32_t opCode, const std::string& data, size_t first, Between between)
     {

@@ -265,6 +265,11 @@ TEST_F(InstrumentTagLists, AreSearchedForWhenNeeded)
     AdvanceClock(501);
     EXPECT_EQ(Ask(kInstruments, &m_list), kNoErr);
     EXPECT_EQ(m_visa.m_searches.size(), 4u);
+    constexpr uint32_t kMonth = 30 * 86400 * 1000u;
+    AdvanceClock(kMonth);
+    m_visa.m_needsRefresh = 1;
+    (void)Ask(kInstruments, &m_list);
+    EXPECT_EQ(m_visa.m_searches.size(), 5u);
 }
 
 TEST_F(InstrumentTagLists, KeepOnlyWhatASearchHasFound)

@@ -111,7 +111,8 @@ TEST_F(AccessListsTest, UnitsAreFoundByNameOrPath)
 {
     ASSERT_EQ(BuildKQAccessList(&m_list, Patterns({"5+Pump*", "+/c/units/*", "-Pump secret", "+a|b", "7*"}).Get()), kNoErr);
     const auto find = [this](const char* name, const char* path = "") {
-        return FindKQAccessEntry(m_list, reinterpret_cast<ConstPStr>(P(name).data()), reinterpret_cast<ConstPStr>(P(path).data()));
+        const PathRef file(path, PathRef::kStringUnix);
+        return FindKQAccessEntry(m_list, name, &file);
     };
     const UnitAccessEntry* const pump = find("Pump 1.kq");
     ASSERT_TRUE(pump);

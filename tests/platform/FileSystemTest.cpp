@@ -1,7 +1,6 @@
 #include "platform/FileBytes.h"
 #include "platform/FileSystem.h"
-#include "platform/FileBytes.h"
-#include "platform/Tasks.h"
+#include "platform/TestTasks.h"
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -92,6 +91,21 @@ TEST(FileSystem, NoPathLeadsOutOfTheRoot)
     EXPECT_EQ(Read("/../../c/inside/./file"), "inside");
     EXPECT_TRUE(fs::exists(outside / "secret"));
     fs::remove_all(outside);
+}
+
+TEST(FileSystem, KnowsWherePathsReallyLead)
+{
+    const fs::path root = RootFolder();
+    fs::create_directories(root / "c/Deep/Down");
+    std::ofstream(root / "c/Deep/units") << "a file that holds others";
+    fs::create_symlink("Deep/DOWN/..", root / "c/short");
+    fs::create_symlink("/c/Deep/units", root / "e-units");
+    fs::create_symlink("..", root / "c/Deep/out");
+    const std::pair<const char*, const char*> paths[] = {
+        {"/", "/"}, {"/..", "/"}, {"/../c", "/c"}, {"/tmp/x", "/c/tmp/x"}, {"/c/short/down", "/c/Deep/Down"}, {"/C/Short/None/../x.kq", "/c/Deep/x.kq"},
+        {"/c/short/out/deep/none", "/c/Deep/none"}, {"/e-units/In.lib/sum.kq", "/c/Deep/units/In.lib/sum.kq"}, {"/none/../../c/Deep", "/c/Deep"}};
+    for (const auto& [path, location] : paths)
+        EXPECT_EQ(target::location(path), location) << path;
 }
 
 TEST(FileSystem, OpensPrivateFilesForTheirOwnerAndNeverThroughALink)
@@ -225,6 +239,21 @@ TEST(FileSystem, TellsHowNamesAreSpelled)
     EXPECT_EQ(target::spelling("/c/spelled/none"), "");
 }
 
+TEST(FileSystem, OthersFindItsFilesByTheHostsPaths)
+{
+    Write("/tmp/Site.txt", "the target's");
+    for (const char* path : {"/tmp/Site.txt", "/c/TMP/site.txt", "tmp/site.txt", "/c/../tmp/./site.txt"}) {
+        const std::string found = hostPath(path);
+        std::string text;
+        std::getline(std::ifstream(found), text);
+        EXPECT_EQ(text, "the target's") << path << " " << found;
+        EXPECT_EQ(pathOfHost(found.c_str()), "/c/tmp/Site.txt");
+    }
+    EXPECT_EQ(pathOfHost(hostPath("/c/new.txt").c_str()), "/c/new.txt");
+    EXPECT_FALSE(fs::exists(hostPath("/../etc/passwd")));
+    EXPECT_EQ(pathOfHost("/etc/passwd"), "");
+}
+
 TEST(FileSystem, ListsTwoFoldersSideBySide)
 {
     for (const char* path : {"/c/left", "/c/right"})
@@ -256,6 +285,28 @@ TEST(FileSystem, ListsWhatAFolderHolds)
         names.insert(name);
     EXPECT_EQ(target::closedir(folder), 0);
     EXPECT_EQ(names, (std::set<std::string>{".a", "b"}));
+}
+
+TEST(FileSystem, KnowsTheNamesThatSeveralTasksMakeInOneFolder)
+{
+    constexpr int32_t kFolders = 60, kTasks = 4, kFiles = 30;
+    int32_t missing = 0;
+    for (int32_t folder = 0; folder < kFolders; folder++) {
+        const std::string path = "/c/busy" + std::to_string(folder) + "/";
+        ASSERT_EQ(target::mkdir(path.c_str()), 0);
+        int32_t tasks[kTasks];
+        for (int32_t i = 0; i < kTasks; i++)
+            tasks[i] = Spawn([&, i] {
+                for (int32_t file = 0; file < kFiles; file++)
+                    (void)target::close(target::open((path + "file" + std::to_string(i * kFiles + file)).c_str(), kReadWrite | kCreate, 0777));
+            });
+        for (const int32_t task : tasks)
+            AwaitGone(task);
+        FileStatus status;
+        for (int32_t file = 0; file < kTasks * kFiles; file++)
+            missing += target::stat((path + "FILE" + std::to_string(file)).c_str(), &status) != 0;
+    }
+    EXPECT_EQ(missing, 0);
 }
 
 // Names that the engine has made, removed and renamed itself, and one from outside.

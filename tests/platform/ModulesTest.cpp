@@ -84,6 +84,30 @@ TEST(Modules, PreferTheirOwnNames)
         EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }
 
+// Also what C++ has only once in each program: inline variables, and those of templates.
+TEST(Modules, ShareNoVariables)
+{
+    Install("lasting.out", "/c/fq-rt/system");
+    Install("renewed.out", "/c/fq-rt/system");
+    const MODULE_ID old = VxLoadLibraryFromPath("lasting.out", 8), renewed = VxLoadLibraryFromPath("renewed.out", 8);
+    EXPECT_EQ(FindIn<int(int)>(old, "TestSum")(10), 13);
+    EXPECT_EQ(FindIn<int(int)>(renewed, "RenewedSum")(10), 14);
+    for (const MODULE_ID module : {old, renewed})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+}
+
+TEST(Modules, ReportWhyTheyCannotBeLoaded)
+{
+    static std::string reported;
+    SetModuleErrorReport([](const char* path, const char* reason) { reported += path + std::string(": ") + reason + "\n"; });
+    std::ofstream(RootFolder() + "/c/text.out") << "This is no library, but a text that is as long as one may be.";
+    EXPECT_EQ(VxLoadLibraryFromPath("/c/text.out", 8), nullptr);
+    EXPECT_EQ(errnoGet(), 0x8008);
+    EXPECT_EQ(VxLoadLibraryFromPath("/c/none.out", 8), nullptr);
+    EXPECT_EQ(reported, "/c/text.out: invalid ELF header\n");
+    SetModuleErrorReport(nullptr);
+}
+
 TEST(Modules, NoneIsTakenForAnEarlierOne)
 {
     Install("lasting.out", "/c/fq-rt/system");

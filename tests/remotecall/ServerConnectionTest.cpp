@@ -5,6 +5,7 @@
 #include "net/AccessQuestions.h"
 #include "platform/Clock.h"
 #include "server/ThisApp.h"
+#include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/TimeLimit.h"
 #include <optional>
@@ -70,6 +71,52 @@ TEST_F(ServerConnections, AnswerPingsAndOnlyAfterTheGreeting)
     Client& rude = Connect();
     rude.Send(kTSPingSend, 1);
     EXPECT_TRUE(rude.IsClosed());
+}
+
+// A client on a thread of his own: the test's is the main loop, which isn't there for him.
+class ClientOfABusyEngine {
+public:
+    explicit ClientOfABusyEngine(uint16_t port) : m_socket(SocketOpen(false)) { EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0); }
+    void Send(const std::string& bytes) { EXPECT_EQ(m_socket.Send(bytes.data(), int32_t(bytes.size())), int32_t(bytes.size())); }
+    TSMessageHeader Hear()
+    {
+        TSMessageHeader header{};
+        for (int32_t size = 0, more = 0; size < int32_t(sizeof header) && (more = m_socket.Recv(reinterpret_cast<char*>(&header) + size, int32_t(sizeof header) - size)) > 0;)
+            size += more;
+        EXPECT_EQ(header.length, 0u);
+        return header;
+    }
+
+private:
+    JQSocket m_socket;
+};
+
+TEST_F(ServerConnections, AnswerPingsWhileTheMainThreadDoesSomethingLong)
+{
+    const TimeLimit limit;
+    constexpr uint32_t kUnknownRef = 0x7FFFFFF0;
+    std::atomic<int> stage = 0;
+    const auto reach = [&](int next) { stage = next, stage.notify_all(); };
+    EngineThread thread([&] {
+        ClientOfABusyEngine client(Port());
+        client.Send(Client::Message(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion, 0})));
+        EXPECT_EQ(client.Hear().msg, kTSServerSaysHeaveno);
+        reach(1);
+        const std::string call = Client::Message(kTSKQDoMethodSend, 5, std::string(5000, '\0'));
+        client.Send(call + Client::Message(kTSPingSend, 6) + Client::Message(kTSReleaseRef, kUnknownRef).substr(0, 7));
+        EXPECT_EQ(client.Hear().uniqueID, 6u);
+        client.Send(Client::Message(kTSReleaseRef, kUnknownRef).substr(7) + Client::Message(kTSPingSend, 7));
+        EXPECT_EQ(client.Hear().uniqueID, 7u);
+        reach(2);
+        EXPECT_EQ(client.Hear().uniqueID, 5u);  // late, but whole
+        client.Send(Client::Message(kTSPingSend, 8));
+        EXPECT_EQ(client.Hear().uniqueID, 8u);
+        reach(3);
+    });
+    RunLoopUntil([&] { return stage >= 1; });
+    stage.wait(1);
+    RunLoopUntil([&] { return stage >= 3; });
+    EXPECT_TRUE(Reported("couldn't find kqRef"));
 }
 
 TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)

@@ -151,14 +151,14 @@ TEST_F(AppProperties, AccessListsChangeAsAWhole)
     EXPECT_EQ(GetPrefs(), saved);
     EXPECT_EQ(AppGetAttribute(*m_self, FindAppProperty(kUnitAccess), list.Data()), kNoErr);
     EXPECT_EQ(cell.Texts(), (std::vector<std::string>{"+Pump*", "-Secret"}));
-    const auto allows = [&](const char* name, ConstPath path = nullptr) {
-        CToPStr(name, m_outcome.errorText);
-        return GetKQServerSecurity()->ExportListAllows(m_context->Config().kq.list, m_outcome.errorText, path);
+    const auto allows = [&](const std::string& name, ConstPath path = nullptr) {
+        return GetKQServerSecurity()->ExportListAllows(m_context->Config().kq.list, name, path);
     };
     const PathRef endless("/" + std::string(300, 'x'), PathRef::kStringUnix);
     EXPECT_TRUE(allows("Pump 1")) << "clients may open it";
     EXPECT_FALSE(allows("Secret") || allows("Valve"));
-    EXPECT_FALSE(allows("Pump 1", &endless)) << "no entry could speak of that path";
+    EXPECT_TRUE(allows("Pump 1", &endless));
+    EXPECT_FALSE(allows(std::string(300, 'x') + ":Pump 1"));
 }
 
 TEST_F(AppProperties, AnAccessListThatIsNotReplacedStays)

@@ -29,8 +29,8 @@ public:
     }
 
     using Opt = const PropMethOptions&;
-    MgErr GetRefByName(uint32_t, const QualifiedName&, const TDR&, uint32_t, LStrHandle, Gexon*, KQRef**, PStr, GetKQAsyncRef**) override { return 1; }
-    MgErr GetRefByPath(uint32_t, ConstPath, const TDR&, uint32_t, LStrHandle, Gexon*, KQRef**, PStr, GetKQAsyncRef**) override { return 1; }
+    MgErr GetRefByName(uint32_t, const QualifiedName&, const KQRefRequest&, KQRef**, GetKQAsyncRef**) override { return 1; }
+    MgErr GetRefByPath(uint32_t, ConstPath, const KQRefRequest&, KQRef**, GetKQAsyncRef**) override { return 1; }
     void CheckKQRefObj(KQRef*) override {}
     MgErr KQAttrVector(KQRef*, PropertyVector, Opt, VectorOutcome*) override { return 1; }
     MgErr AppAttrVector(uint32_t, PropertyVector, Opt, VectorOutcome*) override { return 1; }

@@ -9,6 +9,7 @@
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 class Program {
 public:
@@ -45,6 +46,7 @@ public:
         return false;
     }
     const std::string& Seen() const { return m_seen; }
+    void StopReading() { fclose(std::exchange(m_output, nullptr)); }
 
     // The exit status, or -1 when a signal ended it. Without a signal it ends by itself.
     int End(int signal = 0)

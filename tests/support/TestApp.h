@@ -1,7 +1,11 @@
-// An application for code that asks one, until the end of the scope: a test sets the answers that it needs.
+// An application for code that asks one, until the end of the scope. It answers as the engine's own, which lies above the folders
+// that ask; a test sets what differs from place to place.
 #pragma once
 #include "core/MGAppInterface.h"
+#include "core/VersionText.h"
+#include "remotecall/Messages.h"
 #include "text/strings/StringUtils.h"
+#include "types/core/variants/DataVersion.h"
 #include <map>
 
 class TestApp : public MGAppInterface {
@@ -14,13 +18,13 @@ public:
     std::string fileName = "/c/fq-rt/startup.rtexe", modDate;
     std::map<int32_t, std::string> strings;  // by their selectors
 
-    const char* GetAppName() override { return "TestApp"; }
-    const char* GetAppNameAbbreviation() override { return "TA"; }
-    uint32_t GetJQAPIVersion() override { return 0x10008000; }
-    uint32_t GetJQEditorVersion() override { return 0x10008000; }
-    const char* GetJQEditorVersionStr() override { return "10.0.0"; }
-    const char* GetJQEditorVersionSimpleStr() override { return "10.0"; }
-    const char* GetAppVersYearBasedStr() override { return "2010"; }
+    const char* GetAppName() override { return "Quormex"; }
+    const char* GetAppNameAbbreviation() override { return "JQ"; }
+    uint32_t GetJQAPIVersion() override { return gJQAPIVersion; }
+    uint32_t GetJQEditorVersion() override { return gJQEditorVersion; }
+    const char* GetJQEditorVersionStr() override { return m_version.c_str(); }
+    const char* GetJQEditorVersionSimpleStr() override { return m_simpleVersion.c_str(); }
+    const char* GetAppVersYearBasedStr() override { return m_yearVersion.c_str(); }
     const char* GetDDEServiceName() override { return ""; }
     const char* GetAppFileName() override { return fileName.c_str(); }
     const char* GetAppModDateString() override { return modDate.c_str(); }
@@ -43,6 +47,11 @@ public:
     void DoAppsPendingWork() override {}
     int32_t GetJQRsrcFileRefNum() override { return 0; }
     int32_t PharLapLoadLibrary(const char*, const char*, int32_t) override { return 0; }
-    MgErr EJQCreateInternalLogEntry(int32_t, int32_t, const void*) override { return kNoErr; }
+    MgErr EJQCreateInternalLogEntry(int32_t, int32_t, const void*) override { return kNotSupportedErr; }
     PathRef* GetSharedDirectory() override { return nullptr; }
+
+private:
+    const std::string m_version = VersionToString(gJQEditorVersion, kVersionWithFix);
+    const std::string m_simpleVersion = VersionToString(gJQEditorVersion, kVersionMajorMinor);
+    const std::string m_yearVersion = "20" + VersionToString(gJQEditorVersion, kVersionText);
 };

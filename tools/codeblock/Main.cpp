@@ -4,6 +4,7 @@
 #include "codeblock/CodeBlock.h"
 #include "gencode/PatchJQRTRefs.h"
 #include <elf.h>
+#include <algorithm>
 #include <cstdio>
 
 namespace {
@@ -105,15 +106,36 @@ void Converter::Relocate(const Elf32_Shdr& relocations)
     }
 }
 
-void Converter::RelocateToRoutine(const Elf32_Rela& relocation, uint32_t offset, const std::string& name)
+struct CFunction {
+    const char* name;
+    int16_t number;
+};
+// Of C's own functions the engine has these, in one category. The compiler calls some by itself.
+constexpr int16_t kCategoryOfC = 48;
+constexpr CFunction kCFunctions[] = {
+    {"memcpy", 0}, {"memmove", 1}, {"memset", 2}, {"sqrt", 3}, {"log", 6}, {"log10", 9}, {"pow", 12}, {"fmod", 15}, {"atan2", 16},
+    {"sin", 17}, {"cos", 20}, {"__floatdidf", 23}, {"__floatundidf", 24}, {"__fixdfdi", 28}, {"__fixunsdfdi", 32}, {"floor", 33},
+    {"ceil", 36}, {"rint", 39}, {"exp", 67}, {"__floatdisf", 83}, {"__floatundisf", 84},
+};
+
+RTIdx RoutineCalled(const std::string& name)
 {
     short category, number;
-    if (std::sscanf(name.c_str(), "rt_%hd_%hd", &category, &number) != 2)
-        Fail("undefined: " + name);
+    if (std::sscanf(name.c_str(), "rt_%hd_%hd", &category, &number) == 2)
+        return MakeRTIdx(category, number);
+    const CFunction* const function = std::ranges::find(kCFunctions, name, &CFunction::name);
+    if (function == std::end(kCFunctions))
+        Fail("there is no " + name + ": neither in the code, nor among what the engine has for it (docs/units.md)");
+    return MakeRTIdx(kCategoryOfC, function->number);
+}
+
+void Converter::RelocateToRoutine(const Elf32_Rela& relocation, uint32_t offset, const std::string& name)
+{
+    const RTIdx routine = RoutineCalled(name);
     uint32_t type = ELF32_R_TYPE(relocation.r_info);
     if (type != R_PPC_REL24 && type != R_PPC_PLTREL24 && type != R_PPC_ADDR16_HA && type != R_PPC_ADDR16_LO)
         Fail("an address of " + name + " in data: only code can refer to the engine's routines");
-    m_block.refs.insert(m_block.refs.end(), {int32_t(offset & ~3u), MakeRTIdx(category, number)});
+    m_block.refs.insert(m_block.refs.end(), {int32_t(offset & ~3u), routine});
 }
 
 void Converter::RelocateInside(const Elf32_Rela& relocation, uint32_t offset, uint32_t target)

@@ -34,6 +34,8 @@ template <class Number> static Number ReadNumber(const std::string& text)
 {
     Number value{};
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error == std::errc::result_out_of_range)
+        throw std::runtime_error(text + " is too large for its type");
     if (error != std::errc() || end != text.data() + text.size())
         throw std::runtime_error("\"" + text + "\" is no value of that type");
     return value;
@@ -49,8 +51,13 @@ template <class Bits, class Number> static std::string BytesOf(const std::string
 
 static std::string FlatInteger(const DatumType& type, const std::string& text)
 {
-    const std::string bytes = type.name[0] == 'U' ? BytesOf<uint64_t, uint64_t>(text) : BytesOf<uint64_t, int64_t>(text);
-    return bytes.substr(8 - type.Size());
+    const bool isUnsigned = type.name[0] == 'U';
+    const std::string bytes = isUnsigned ? BytesOf<uint64_t, uint64_t>(text) : BytesOf<uint64_t, int64_t>(text);
+    const std::string kept = bytes.substr(8 - type.Size());
+    const char sign = !isUnsigned && kept[0] & 0x80 ? char(0xFF) : 0;
+    if (std::string(8 - kept.size(), sign) + kept != bytes)
+        throw std::runtime_error(text + " is too large for " + type.name);
+    return kept;
 }
 
 std::string FlatValue(const DatumType& type, const std::string& text)

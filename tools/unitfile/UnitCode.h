@@ -1,14 +1,14 @@
 /* What the code of a unit can use, beside the names that its own header gives to its data. The engine runs a clump
    from its start to its return; a clump that waits or computes for long gives way in between.
 
-   All else that the engine does for programs is a routine with a category and a number. The tables are in
-   source/app/callbacks, a category each: QueueNotifierGencodeCallbacks.cpp has "18 QueueEnqueue" of category 34, and
-   services/queues/Queues.h says what that takes. The code declares it with C types, and calls it by the same name:
-       int RT_ROUTINE(34, 18)(struct QElement*, unsigned queue, int place, void* datum, int milliseconds, struct QueueWait*);
-   unitfile/Queues.h has this one and all that queues need. */
+   All else that the engine does for programs is a routine, which the code calls by its name: unitfile/Routines.h has them all. The
+   build makes it from the tables in source/app/callbacks, and what a routine takes and gives stands where the engine declares it:
+   QueueEnqueue in services/queues/Queues.h. unitfile/Queues.h has all that queues need. Only routines for numbers have no names
+   (source/gencode/callbacks): the code declares those itself, as in void RT_ROUTINE(5, 24)(double* result, const double* x); */
 #pragma once
 #include "exec/CompiledCode.h"
 #include "exec/dataspace/DSHeader.h"
+#include "unitfile/Routines.h"
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
@@ -55,27 +55,35 @@ ARRAYS_OF(Waveform, struct Waveform)
 ARRAYS_OF(DigitalTable, struct DigitalTable)
 ARRAYS_OF(DigitalWaveform, struct DigitalWaveform)
 
+/* What there is of the C library. Time is told by MilliSecs(), since some moment before the start, and TimeInSecs(), since 1904. */
+void* memcpy(void* to, const void* from, unsigned size);
+void* memset(void* to, int byte, unsigned size);
+double sqrt(double x), exp(double x), log(double x), log10(double x), sin(double x), cos(double x);
+double floor(double x), ceil(double x), rint(double x), pow(double x, double y), fmod(double x, double y), atan2(double y, double x);
+
+/* MilliSecs() counts since some moment before the start, and wraps every 49 days; TimeInSecs() since 1904. */
+static inline double Random(void)  /* from 0 up to, but not, 1 */
+{
+    double value;
+    RandomGen(&value);
+    return value;
+}
+
 struct UnitClump {
     int place;
     ResumePoint (*run)(struct QElement*);
 };
 
-int RT_ROUTINE(1, 25)(void* clump, int executionClass, int enqueue, int observe, struct QElement* caller);
-int RT_ROUTINE(1, 39)(struct DSHeader*, int element, const void* value, int, int);
-void RT_ROUTINE(1, 38)(struct DSHeader*);
-int RT_ROUTINE(1, 63)(const char* format, ...);
-
 /* Writes a line for the person who started the engine: Print("%d left of %H", count, word); %H is a text of the unit. */
-#define Print RT_ROUTINE(1, 63)
+#define Print DBPrintf
 
 /* SetText(&word, "fast"); gives a kept text new characters. */
-int RT_ROUTINE(1, 77)(unsigned itemSize, unsigned headerSize, void* array, unsigned count, int keepsEmpty);
 static inline struct LStr** SetText(struct LStr*** to, const char* text)
 {
     int length = 0;
     while (text[length])
         length++;
-    if (RT_ROUTINE(1, 77)(1, sizeof(struct LStr), to, length, 1))
+    if (FlatHandleResize(1, sizeof(struct LStr), to, length, 1))
         return *to;  /* there is no memory for it */
     (**to)->cnt = length;
     while (length--)
@@ -84,16 +92,14 @@ static inline struct LStr** SetText(struct LStr*** to, const char* text)
 }
 
 enum { kEvenUnwatched = 3 };
-int RT_ROUTINE(1, 27)(struct DSHeader*, int element, const void* value, int how, void*, void*, int);
-int RT_ROUTINE(1, 81)(DSTM*, int type, void* start, void* end);
 
 /* An output that holds handles takes over what it is given, and its former value goes. Panels get a copy. */
-static inline void FreeValue(int type, void* value, int size) { RT_ROUTINE(1, 81)(gDataSpace->typeMap, type, value, (char*)value + size); }
-static inline void ShowCopy(int element, const void* value) { RT_ROUTINE(1, 27)(gDataSpace, element, value, kEvenUnwatched, 0, 0, 0); }
-static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
-static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
+static inline void FreeValue(int type, void* value, int size) { DeflateDataDSTM(gDataSpace->typeMap, type, value, (char*)value + size); }
+static inline void ShowCopy(int element, const void* value) { WriteDCOTransferData(gDataSpace, element, value, kEvenUnwatched, 0, 0, 0); }
+static inline void ShowOutput(int element, const void* value) { WriteFlatTransferData(gDataSpace, element, value, 0, 0); }
+static inline void StartClump(int place) { CondSchedClmp(UNIT_AT(place), -1, 1, 0, gElement); }
 /* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
-static inline void StartClumpAndEnd(void* clump) { RT_ROUTINE(1, 25)(clump, -1, 1, 1, gElement); }
+static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
 static inline void EndClump(void)
 {
     gElement->shortCount = 2;  /* so it isn't started, and ready again */
@@ -104,9 +110,6 @@ static inline void EndClump(void)
 static inline int IsStopped(void) { return ((volatile struct QElement*)gElement)->eventWait == 1; }
 
 /* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
-int RT_ROUTINE(1, 22)(struct QElement* caller, struct KQEntryRec*);
-struct DSHeader* RT_ROUTINE(1, 23)(struct QElement* caller, struct KQEntryRec*);
-struct QElement* RT_ROUTINE(1, 26)(struct KQEntryRec*);
 
 static inline struct KQParam* BeginCall(int record, int count)
 {
@@ -121,15 +124,12 @@ static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QEleme
 {
     struct DSHeader* callee = **(struct DSHeader***)UNIT_AT(place);
     gElement->resumePoint = next;
-    callee = RT_ROUTINE(1, 23)(gElement, &callee->entry);
+    callee = PooledKQEntrance(gElement, &callee->entry);
     return callee ? callee->entryAddress : 0;
 }
 
 /* A value of a class: the data of all its levels, ancestors first, and the class. */
 struct ClassValue { char* data; char* cls; };
-
-int RT_ROUTINE(1, 224)(struct ClassValue** value, const char* method, int* index);
-int RT_ROUTINE(1, 225)(struct ClassValue** value, int index, struct DSHeader** callee, int node, struct DSHeader* caller);
 
 /* The same, seen by the unit that is called. Null: nobody calls it. */
 static inline struct KQParam* CallOfUnit(void)
@@ -163,7 +163,7 @@ static void GiveOutputs(struct KQParam* call);
 static ResumePoint LeaveUnit(void)
 {
     const int isCalled = CallOfUnit() != 0;
-    struct QElement* caller = RT_ROUTINE(1, 26)(&gDataSpace->entry);
+    struct QElement* caller = KQExit(&gDataSpace->entry);
     if ((unsigned)caller <= 1)
         return 0;
     return isCalled ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
@@ -215,37 +215,27 @@ static inline ResumePoint EnterMethod(struct ClassValue** value, const char* met
 {
     int index = -1;
     struct DSHeader* callee = 0;
-    RT_ROUTINE(1, 224)(value, method, &index);
-    const int error = RT_ROUTINE(1, 225)(value, index, &callee, 0, gDataSpace);
+    UDClassInstGetDispatchIndex(value, method, &index);
+    const int error = UDClassInstGetDispatchReservedDSH(value, index, &callee, 0, gDataSpace);
     if (error)
         return StopWith(error, 0);
     gElement->codeWord = (unsigned)next;
     gElement->resumePoint = LeaveMethod;
     METHOD_OF(gElement) = (unsigned)callee;
-    callee = RT_ROUTINE(1, 23)(gElement, &callee->entry);
+    callee = PooledKQEntrance(gElement, &callee->entry);
     return callee ? callee->entryAddress : 0;
 }
 
-unsigned RT_ROUTINE(15, 1)(void);
-int RT_ROUTINE(15, 0)(unsigned occurrence);
-int RT_ROUTINE(15, 2)(unsigned occurrence);
-unsigned RT_ROUTINE(15, 3)(unsigned occurrence, int (*fired)(void* element), void* element);
-int RT_ROUTINE(15, 4)(unsigned waiter);
-int RT_ROUTINE(15, 6)(unsigned waiter);
-int RT_ROUTINE(15, 7)(unsigned waiter, unsigned occurrence, int (*fired)(void* element), void* element);
-int RT_ROUTINE(15, 10)(unsigned waiter, int reset, int milliseconds, struct QElement* element);
-int RT_ROUTINE(1, 24)(void* element);
-int RT_ROUTINE(1, 48)(int (*cleanup)(unsigned), unsigned argument, int mode);
 enum { kWhenRunEnds = 2, kWhenClumpIsStopped = 6 };
 
 /* Occurrences, by which clumps wait for each other. The engine takes them back when the run has ended. */
 static inline unsigned NewOccurrence(void)
 {
-    unsigned occurrence = RT_ROUTINE(15, 1)();
-    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 2), occurrence, kWhenRunEnds);
+    unsigned occurrence = AllocOccur();
+    RTSetCleanupProc(DeallocOccur, (void*)occurrence, kWhenRunEnds);
     return occurrence;
 }
-static inline void SetOccurrence(unsigned occurrence) { RT_ROUTINE(15, 0)(occurrence); }
+static inline void SetOccurrence(unsigned occurrence) { Occur(occurrence); }
 
 /* A wait can be over while its clump still begins it. Then the clump goes on by itself, and nobody else runs it meanwhile: its unit
    might end, and be gone. */
@@ -254,7 +244,7 @@ static int WaitHasEnded(void* clump)
 {
     unsigned begins = kWaitBegins;
     return __atomic_compare_exchange_n(&((struct QElement*)clump)->codeWord, &begins, kWaitIsOver, 0, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED)
-               ? 0 : RT_ROUTINE(1, 24)(clump);
+               ? 0 : (EnQRunQ(clump), 0);
 }
 
 /* What a clump waits with: for that occurrence, or with 0 only for time to pass. Each clump needs its own. Without memory it is one
@@ -262,8 +252,8 @@ static int WaitHasEnded(void* clump)
 enum { kNoWaiter = 1 };
 static inline unsigned NewWaiter(unsigned occurrence)
 {
-    unsigned waiter = RT_ROUTINE(15, 3)(occurrence ? occurrence : NewOccurrence(), WaitHasEnded, gElement);
-    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 4), waiter, kWhenRunEnds);
+    unsigned waiter = AllocOccurHdlr(occurrence ? occurrence : NewOccurrence(), WaitHasEnded, gElement);
+    RTSetCleanupProc(DeallocOccurHdlr, (void*)waiter, kWhenRunEnds);
     return waiter;
 }
 
@@ -271,14 +261,14 @@ static inline unsigned NewWaiter(unsigned occurrence)
    is set before; also when the unit is stopped, which Next then has to look for. */
 static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
-    if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), waiter, kWhenClumpIsStopped))
+    if (RTSetCleanupProc(FireOccurHdlr, (void*)waiter, kWhenClumpIsStopped))
         return next;  /* it is stopped already */
     gElement->resumePoint = next;
     gElement->codeWord = kWaitBegins;
-    if (RT_ROUTINE(15, 10)(waiter, 0, milliseconds, gElement) == kNoWaiter)
+    if (OnOccurrenceWithTimeoutForExec(waiter, 0, milliseconds, gElement) == kNoWaiter)
         gElement->codeWord = kWaitIsOver;
     else if (IsStopped())  /* perhaps before the waiter was ready to be woken */
-        RT_ROUTINE(15, 6)(waiter);
+        FireOccurHdlr(waiter);
     return __atomic_exchange_n(&gElement->codeWord, 0, __ATOMIC_ACQ_REL) == kWaitIsOver ? next : 0;
 }
 
@@ -298,28 +288,6 @@ struct UnitVariable {
 enum { kPlainVariable, kChannelVariable, kFifoVariable, kNetworkFifoVariable };
 struct VariablePlace { int record; unsigned type; int kind; };
 
-int RT_ROUTINE(1, 46)(struct DSHeader*);
-int RT_ROUTINE(1, 349)(struct DSHeader*);
-int RT_ROUTINE(45, 0)(unsigned writes, unsigned, unsigned, void* options, void* record, void** node);
-int RT_ROUTINE(45, 1)(void* node, void** data);
-int RT_ROUTINE(45, 2)(void* node);
-int RT_ROUTINE(45, 3)(struct DSHeader*, unsigned type, void* node);
-int RT_ROUTINE(45, 4)(struct DSHeader*, unsigned type, void* node);
-int RT_ROUTINE(45, 5)(void* node);
-int RT_ROUTINE(45, 6)(void* node);
-int RT_ROUTINE(45, 7)(struct DSHeader*, unsigned type, void* node, void* data, void* time, int* status, unsigned char* flag);
-int RT_ROUTINE(45, 8)(struct DSHeader*, unsigned type, void* node, const void* data, int* status, unsigned char* flag);
-int RT_ROUTINE(45, 10)(void* node, unsigned* waiter, void* element);
-int RT_ROUTINE(45, 11)(unsigned waiter);
-int RT_ROUTINE(45, 15)(void* node, void** behind, unsigned char* isLocal);
-int RT_ROUTINE(45, 16)(void* node);
-void RT_ROUTINE(1, 330)(struct DSHeader*, unsigned type, void* node, void* datum, unsigned* fifo, int* error, int timestamps);
-void RT_ROUTINE(1, 331)(void* node, unsigned fifo);
-void RT_ROUTINE(45, 12)(struct DSHeader*, unsigned type, void* node, void* datum, unsigned* fifo, unsigned* word, int* error, int timestamps, unsigned);
-int RT_ROUTINE(45, 13)(void* node, unsigned fifo);
-int RT_ROUTINE(1, 255)(const unsigned* fifo, void* data, void* time, unsigned char* isEmpty, int timeout, unsigned*, void*);
-int RT_ROUTINE(1, 256)(const unsigned* fifo, const void* data, void* time, unsigned char* isFull, int timeout, unsigned*, void*);
-
 #define VARIABLE_AT(place) ((struct UnitVariable*)UNIT_AT(place))
 
 static inline void LoadVariable(struct UnitVariable* variable, int kind)
@@ -327,14 +295,14 @@ static inline void LoadVariable(struct UnitVariable* variable, int kind)
     unsigned char isLocal = 1;
     variable->kind = kind;
     for (int i = 0; i < 2; i++) {
-        RT_ROUTINE(45, 0)(i, 0, 0, 0, variable->record, &variable->nodes[i]);
+        SharedVariableInit(i, 0, 0, 0, variable->record, &variable->nodes[i]);
         variable->access[i] = variable->nodes[i];
         if (kind == kChannelVariable)
-            RT_ROUTINE(45, 15)(variable->nodes[i], &variable->access[i], &isLocal);
+            SharedVariableIndustrialInit(variable->nodes[i], &variable->access[i], &isLocal);
         if (!isLocal)  /* channels of other machines */
             variable->kind = kNetworkFifoVariable;
     }
-    RT_ROUTINE(45, 1)(variable->nodes[0], &variable->data);
+    SharedVariableDataPointerInit(variable->nodes[0], &variable->data);
     variable->waiter = variable->error = 0;
 }
 
@@ -344,13 +312,13 @@ static inline void ReserveFifos(struct DSHeader* dataSpace, struct UnitVariable*
     long long datum = 0;
     for (int i = 0; i < 2 && variable->nodes[i]; i++)
         if (reserve && variable->kind == kFifoVariable)
-            RT_ROUTINE(1, 330)(dataSpace, type, variable->access[i], &datum, &variable->fifos[i], &variable->error, 0);
+            GlobalVariableRTGlobalReserve(dataSpace, type, variable->access[i], &datum, &variable->fifos[i], &variable->error, 0);
         else if (reserve)
-            RT_ROUTINE(45, 12)(dataSpace, type, variable->access[i], &datum, &variable->fifos[i], &word, &variable->error, 0, 0);
+            SharedVariableRTSharedReserve(dataSpace, type, variable->access[i], &datum, &variable->fifos[i], &word, &variable->error, 0, 0);
         else if (variable->kind == kFifoVariable)
-            RT_ROUTINE(1, 331)(variable->access[i], variable->fifos[i]);
+            GlobalVariableRTGlobalUnreserve(variable->access[i], variable->fifos[i]);
         else
-            RT_ROUTINE(45, 13)(variable->access[i], variable->fifos[i]);
+            SharedVariableRTSharedUnreserve(variable->access[i], variable->fifos[i]);
 }
 
 static inline void ReserveVariable(struct DSHeader* dataSpace, struct UnitVariable* variable, unsigned type, int reserve)
@@ -359,18 +327,18 @@ static inline void ReserveVariable(struct DSHeader* dataSpace, struct UnitVariab
         return ReserveFifos(dataSpace, variable, type, reserve);
     for (int i = 0; i < 2 && variable->nodes[i]; i++)
         if (reserve)
-            RT_ROUTINE(45, 3)(dataSpace, type, variable->nodes[i]);
+            SharedVariableReserve(dataSpace, type, variable->nodes[i]);
         else
-            RT_ROUTINE(45, 4)(dataSpace, type, variable->nodes[i]);
+            SharedVariableUnreserve(dataSpace, type, variable->nodes[i]);
 }
 
 /* Moves a value between the variable and the code. */
 static inline void CopyVariable(struct UnitVariable* variable, void* to, const void* from, int size)
 {
-    variable->error = RT_ROUTINE(45, 5)(variable->nodes[0]);
+    variable->error = SharedVariableDataPointerAcquire(variable->nodes[0]);
     for (int i = 0; i < size; i++)
         ((char*)to)[i] = ((const char*)from)[i];
-    RT_ROUTINE(45, 6)(variable->nodes[0]);
+    SharedVariableDataPointerRelease(variable->nodes[0]);
 }
 
 static inline void ReadVariable(struct UnitVariable* variable, unsigned type, void* value, int size)
@@ -380,9 +348,9 @@ static inline void ReadVariable(struct UnitVariable* variable, unsigned type, vo
     if (variable->data)
         CopyVariable(variable, value, variable->data, size);
     else if (variable->kind >= kFifoVariable)
-        variable->error = variable->fifos[0] ? RT_ROUTINE(1, 255)(&variable->fifos[0], value, 0, &flag, 0, 0, 0) : variable->error;
+        variable->error = variable->fifos[0] ? RTFIFORead(&variable->fifos[0], value, 0, &flag, 0, 0, 0) : variable->error;
     else
-        variable->error = RT_ROUTINE(45, 7)(gDataSpace, type, variable->access[0], value, 0, &status, &flag);
+        variable->error = SharedVariableProcsRead(gDataSpace, type, variable->access[0], value, 0, &status, &flag);
 }
 
 static inline void WriteVariable(struct UnitVariable* variable, unsigned type, const void* value, int size)
@@ -392,9 +360,9 @@ static inline void WriteVariable(struct UnitVariable* variable, unsigned type, c
     if (variable->data)
         CopyVariable(variable, variable->data, value, size);
     else if (variable->kind >= kFifoVariable)
-        variable->error = variable->fifos[1] ? RT_ROUTINE(1, 256)(&variable->fifos[1], value, 0, &flag, 0, 0, 0) : variable->error;
+        variable->error = variable->fifos[1] ? RTFIFOWrite(&variable->fifos[1], value, 0, &flag, 0, 0, 0) : variable->error;
     else
-        variable->error = RT_ROUTINE(45, 8)(gDataSpace, type, variable->access[1], value, &status, &flag);
+        variable->error = SharedVariableProcsWrite(gDataSpace, type, variable->access[1], value, &status, &flag);
 }
 
 /* The watcher is stopped, now or before it waits. The engine has made its waiter, and wakes it at once: so nothing may be looked at
@@ -404,26 +372,26 @@ static int EndWatch(unsigned place)
     struct UnitVariable* variable = (struct UnitVariable*)place;
     if (!variable->watcher)
         return 0;
-    const unsigned gone = RT_ROUTINE(15, 1)();
-    RT_ROUTINE(15, 7)(variable->waiter, gone, RT_ROUTINE(1, 24), variable->watcher);
+    const unsigned gone = AllocOccur();
+    BindOccurHdlr(variable->waiter, gone, EnQRunQ, variable->watcher);
     variable->watcher = 0;
-    return RT_ROUTINE(15, 2)(gone);
+    return DeallocOccur(gone);
 }
 
 static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
     if (variable->waiter && !variable->watcher) {
-        RT_ROUTINE(45, 11)(variable->waiter);
+        SharedVariableProcsUnreserve(variable->waiter);
         variable->waiter = 0;
     }
     if (!variable->waiter) {  /* else a stop may just have taken the watcher off, and the next run has to see that */
         variable->watcher = gElement;
-        variable->error = RT_ROUTINE(45, 10)(variable->access[0], &variable->waiter, gElement);
+        variable->error = SharedVariableProcsReserve(variable->access[0], &variable->waiter, gElement);
     }
-    if (!variable->waiter || RT_ROUTINE(1, 48)(EndWatch, (unsigned)variable, kWhenClumpIsStopped))
+    if (!variable->waiter || RTSetCleanupProc(EndWatch, variable, kWhenClumpIsStopped))
         return next;
     gElement->resumePoint = next;
-    return RT_ROUTINE(15, 10)(variable->waiter, 0, milliseconds, gElement) == kNoWaiter ? next : 0;
+    return OnOccurrenceWithTimeoutForExec(variable->waiter, 0, milliseconds, gElement) == kNoWaiter ? next : 0;
 }
 
 /* What the code says. Some variables are copied in 8 bytes, whatever their type. */
@@ -453,19 +421,19 @@ static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milli
     {                                                                                                           \
         for (int i = 0; i < kVariableCount; i++)                                                                \
             LoadVariable((struct UnitVariable*)((char*)dataSpace + places[i].record), places[i].kind);          \
-        return RT_ROUTINE(1, 46)(dataSpace);                                                                    \
+        return NormalKQLoadProc(dataSpace);                                                                    \
     }                                                                                                           \
     static int ReserveVariables(struct DSHeader* dataSpace)                                                     \
     {                                                                                                           \
         for (int i = 0; i < kVariableCount; i++) {                                                              \
             struct UnitVariable* variable = (struct UnitVariable*)((char*)dataSpace + places[i].record);        \
             if (!dataSpace->reservationCount && variable->waiter) {                                             \
-                RT_ROUTINE(45, 11)(variable->waiter);                                                           \
+                SharedVariableProcsUnreserve(variable->waiter);                                                           \
                 variable->waiter = 0;                                                                           \
             }                                                                                                   \
             ReserveVariable(dataSpace, variable, places[i].type, dataSpace->reservationCount != 0);             \
         }                                                                                                       \
-        return RT_ROUTINE(1, 349)(dataSpace);                                                                   \
+        return NormalKQReserveUnReserveProc(dataSpace);                                                                   \
     }                                                                                                           \
     static int DisposeVariables(struct DSHeader* dataSpace)                                                     \
     {                                                                                                           \
@@ -473,8 +441,8 @@ static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milli
             for (int node = 0; node < 2; node++) {                                                              \
                 void** place = &((struct UnitVariable*)((char*)dataSpace + places[i].record))->nodes[node];     \
                 if (places[i].kind == kChannelVariable)                                                         \
-                    RT_ROUTINE(45, 16)(*place);                                                                 \
-                RT_ROUTINE(45, 2)(*place);                                                                      \
+                    SharedVariableIndustrialDispose(*place);                                                                 \
+                SharedVariableDispose(*place);                                                                      \
                 *place = 0;                                                                                     \
             }                                                                                                   \
         return UnitDispose(dataSpace);                                                                          \
@@ -488,7 +456,6 @@ static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milli
 #define UNIT_PROCS(dataSpace) SetVariableProcs(dataSpace);
 
 /* Somebody stops what the element has called: then all that the unit itself has called has to end, too. */
-struct DSHeader* RT_ROUTINE(1, 29)(struct QElement*, struct KQEntryRec*);
 
 static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
 {
@@ -499,7 +466,7 @@ static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
 
 static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
 {
-    struct DSHeader* stopped = RT_ROUTINE(1, 29)(element, &dataSpace->entry);  /* perhaps a clone */
+    struct DSHeader* stopped = RemQEKQEntry(element, &dataSpace->entry);  /* perhaps a clone */
     if (!stopped || !stopped->initialized)
         return stopped;
     const struct DSInit* init = (const struct DSInit*)(stopped + 1);
@@ -512,33 +479,27 @@ static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* e
 }
 
 /* Charts are rings of the values that an output had. Their locks live as long as the data space is ready to run. */
-int RT_ROUTINE(1, 44)(struct DSHeader*);
-int RT_ROUTINE(1, 45)(struct DSHeader*);
-int RT_ROUTINE(1, 51)(struct DSHeader*, const void* lines, int, int chart, DSTM*, int type, int isOneLine, Gexon*, int element, int index);
-int RT_ROUTINE(1, 53)(struct DSHeader*, const void* points, int count, int chart, int, Gexon*, int element, int index);
-int RT_ROUTINE(1, 56)(struct DSHeader*, int chart, int begins);
-int RT_ROUTINE(1, 34)(struct DSHeader*, int element, int, int kind);
 
 static inline void ShowChart(int element)
 {
     enum { kNewValue = 2 };
-    RT_ROUTINE(1, 34)(gDataSpace, element, 0, kNewValue);
+    QueueUpdate(gDataSpace, element, 0, kNewValue);
 }
 static inline void DrawPoint(int element, int chart, const void* point)
 {
-    RT_ROUTINE(1, 53)(gDataSpace, point, 1, chart, 0, gDataSpace->unit, element, 0);
+    WriteVectStripChartHistoryDataUID(gDataSpace, point, 1, chart, 0, gDataSpace->unit, element, 0);
     ShowChart(element);
 }
 /* Rows of numbers; or waveforms, whose type is given, as one row. */
 static inline void DrawLines(int waveform, int element, int chart, const void* lines)
 {
-    RT_ROUTINE(1, 51)(gDataSpace, lines, 0, chart, waveform ? gDataSpace->typeMap : 0, waveform, waveform != 0, gDataSpace->unit, element, 0);
+    Write2DStripChartHistoryData(gDataSpace, lines, 0, chart, waveform ? gDataSpace->typeMap : 0, waveform, waveform != 0, gDataSpace->unit, element, 0);
     ShowChart(element);
 }
 static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, int count, int begins)
 {
     while (count-- > 0)
-        RT_ROUTINE(1, 56)(dataSpace, *chart++, begins);
+        InitDisposeProtectedStripChartRec(dataSpace, *chart++, begins);
 }
 
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
@@ -564,12 +525,12 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
     }                                                                             \
     ResumePoint UnitEntry(struct QElement* element)                               \
     {                                                                             \
-        return RT_ROUTINE(1, 22)(element, &gDataSpace->entry) ? UnitBegin(element) : 0;\
+        return KQEntrance(element, &gDataSpace->entry) ? UnitBegin(element) : 0;\
     }                                                                             \
     static int UnitInit(struct DSHeader* dataSpace)                               \
     {                                                                             \
         const int isReady = dataSpace->initialized;                               \
-        const int error = RT_ROUTINE(1, 44)(dataSpace);                           \
+        const int error = NormalKQInitProc(dataSpace);                           \
         if (!isReady && !error)                                                   \
             PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 1);     \
         return error;                                                             \
@@ -578,11 +539,11 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
     {                                                                             \
         if (dataSpace->initialized)                                               \
             PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 0);     \
-        return RT_ROUTINE(1, 45)(dataSpace);                                      \
+        return NormalKQDisposeProc(dataSpace);                                      \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
-        RT_ROUTINE(1, 38)(dataSpace);                                             \
+        KQNormalInitCProcsHelper(dataSpace);                                             \
         dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
         dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                       \
         dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \

@@ -1,7 +1,6 @@
 #include "asks.h"
 #include "../../../tests/engine/support/units/Feeds.h"
 
-void* RT_ROUTINE(17, 2)(unsigned size);
 #define BLOCK ((struct FeedBlock*)&feed)
 
 static ResumePoint End(struct QElement* element) { return RunIsDone(); }
@@ -12,15 +11,15 @@ static ResumePoint HasRead(struct QElement* element)
     if (!BLOCK->result && ++round < Get_rounds())
         return Write(element);
     Set_failed(BLOCK->result);
-    return Wait(RT_ROUTINE(1, 145)(BLOCK->refnum, 1000, Prepare(BLOCK, End)), End);
+    return Wait(RTFeedlinkRefClose(BLOCK->refnum, 1000, Prepare(BLOCK, End)), End);
 }
 static ResumePoint HasWritten(struct QElement* element)
 {
-    return BLOCK->result ? HasRead(element) : Wait(RT_ROUTINE(1, 146)((void*)BLOCK->refnum, kRefnum, 5000, 1, Prepare(BLOCK, HasRead)), HasRead);
+    return BLOCK->result ? HasRead(element) : Wait(RTFeedlinkRefRead((void*)BLOCK->refnum, kRefnum, 5000, 1, Prepare(BLOCK, HasRead)), HasRead);
 }
 static ResumePoint Write(struct QElement* element)
 {
-    return BLOCK->result ? HasRead(element) : Wait(RT_ROUTINE(1, 147)((void*)BLOCK->refnum, kRefnum, 5000, Prepare(BLOCK, HasWritten)), HasWritten);
+    return BLOCK->result ? HasRead(element) : Wait(RTFeedlinkRefWrite((void*)BLOCK->refnum, kRefnum, 5000, Prepare(BLOCK, HasWritten)), HasWritten);
 }
 
 ResumePoint Main(struct QElement* element)
@@ -28,12 +27,12 @@ ResumePoint Main(struct QElement* element)
     static const char address[] = "echo:bench";
     round = 0;
     if (!url)
-        url = RT_ROUTINE(17, 2)(4 + sizeof address);
+        url = DSNewHClr(4 + sizeof address);
     (*url)->cnt = sizeof address - 1;
     for (int i = 0; i < (*url)->cnt; i++)
         (*url)->str[i] = address[i];
     BLOCK->data = &ball;
     BLOCK->types = gDataSpace->typeMap;
     BLOCK->type = TypeOf_ball;
-    return Wait(RT_ROUTINE(1, 144)(&BLOCK->refnum, url, kURL, kReadAndWrite, 5000, Prepare(BLOCK, Write)), Write);
+    return Wait(RTFeedlinkRefOpen(&BLOCK->refnum, url, kURL, kReadAndWrite, 5000, Prepare(BLOCK, Write)), Write);
 }

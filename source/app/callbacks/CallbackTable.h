@@ -15,8 +15,6 @@
 #define BARE_ROUTINE(name) AsRTRoutine(&name)
 // A routine whose whole work on this target is to answer.
 #define ANSWERING(name, answer) AsRTRoutine(+[] { return int(answer); })
-// Named by programs, and not built yet: a unit that refers to it loads, and must not call it.
-#define TO_COME(name) NonExistantRoutine
 #define RESERVED NonExistantRoutine
 
 // Behind a module's kRoutines: makes them the module of its category.

@@ -9,6 +9,7 @@
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
+#include "exec/outside/NestedCall.h"
 #include "server/cinterface/MainCall.h"
 #include <unordered_map>
 #include <vector>
@@ -35,6 +36,7 @@ void CJQClient::BecomeReady(MgErr err)
 
 MgErr CJQClient::WaitUntilReady()
 {
+    constexpr int32_t kLookAgainMs = 10;
     if (gAppInitializeErr)
         TakeError(gAppInitializeErr);
     if (m_isReady || m_error)
@@ -43,7 +45,14 @@ MgErr CJQClient::WaitUntilReady()
         DBG_REPORT(kDWarn, "Welcome to Deadlock. Population - you.");
         return kUnspecifiedErr;
     }
-    (void)ThMsgEventWaitAndPump(m_readyEvent, ShouldPumpOSMsgs());
+    const NestedCall standsInForRootLoop;
+    while (!m_isReady) {
+        if (IsCurrentClumpStopped() || (ThIsStartUpThread() && IsMainLoopEnding()))
+            return kStoppedErr;
+        if (ThIsStartUpThread())
+            ThMsgPump(ShouldPumpOSMsgs());
+        (void)ThEventWaitWithTimeout(m_readyEvent, kLookAgainMs);
+    }
     ThEventSignal(m_readyEvent);  // for the next one who waits
     return m_error;
 }
@@ -129,13 +138,12 @@ static void DeleteOnMainThread(CJQClient* client)
         delete client;
         return;
     }
-    const int32_t loopKind = client->LoopPostType();
     {
         Clients& clients = TheClients();
         const std::lock_guard hold(clients.lock);
         client->m_nextEnded = std::exchange(clients.firstEnded, client);
     }
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = DeleteEnded, .loopKind = loopKind, .level = PostLevel::kRoot}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = DeleteEnded, .disturbs = Disturbs::kCalls}))
         DBG_REPORT(kDWarn, "A client stays: the main loop has ended, or there is no memory");
 }
 
@@ -221,7 +229,7 @@ MgErr UninitJQClient(CJQClient* client)
         return kNoErr;
     }
     gJQClientExiting = 1;
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = PostedUninitJQClient, .args = {client}, .loopKind = found->LoopPostType(), .level = PostLevel::kRoot}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = PostedUninitJQClient, .args = {client}, .disturbs = Disturbs::kCalls}))
         (void)Unregister(client);
     return kNoErr;
 }

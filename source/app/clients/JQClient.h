@@ -25,6 +25,7 @@ public:
     bool IsReady() const { return m_isReady; }
     void BecomeReady(MgErr err);  // the first error stays
     // Until it is ready, on any thread. On the main thread the event loops go on; kUnspecifiedErr: they would wait for each other.
+    // kStoppedErr: the engine ends, or the program that waits is stopped.
     MgErr WaitUntilReady();
 
     CJQClient* m_nextEnded = nullptr;  // that the main thread has to delete

@@ -85,7 +85,7 @@ void CDLLClient::OpenUnit(const std::string& unit, KQEntryPoint** entryPoint) co
     PathRef path = m_path;
     path.Append(PathRef(unit, PathRef::kStringDisplay));
     uint32_t ref = 0;
-    OrThrow(KQRefGetByPath(m_context->GetImportedHandle(), &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr, nullptr));
+    OrThrow(KQRefGetByPath(m_context->GetImportedHandle(), &path, {.options = kKQRefTrusted | kKQRefReserve}, &ref));
     const MgErr err = CreateKQEntryPoint(entryPoint, ref);
     (void)KQRefRelease(ref);  // the entry point has its own
     OrThrow(err);

@@ -12,8 +12,6 @@
 #include "text/strings/LString.h"
 #include "text/strings/StringUtils.h"
 
-constexpr int32_t kDialogAlert = 48, kQuestionAlert = 53, kCentred = 32767;
-
 // A label as the alerts take it; null without one.
 class Label {
 public:
@@ -29,51 +27,35 @@ private:
     bool m_isThere;
 };
 
-static RemoteDialogState ShowRemotely(RemoteDialog dialog, DialogPB* pb)
+// 1: somebody will answer, and the program waits for him. Nobody else does.
+static int32_t Show(RemoteDialog dialog, DialogPB* pb)
 {
     dialog.caller = pb->clump ? pb->clump->dataSpace : nullptr;
     dialog.record = pb->record;
     dialog.pending = &pb->pending;
-    if (!dialog.caller || !dialog.caller->unit || !gJQMainImports.showRemoteDialog)
-        return kNoRemotePanel;
-    return gJQMainImports.showRemoteDialog(dialog);
-}
-
-static void CopyMessage(LStrHandle message, PStr to)
-{
-    to[0] = 0;
-    if (message)
-        LToPStr(*message, to);
+    RemoteDialogState state = kNoRemotePanel;
+    if (dialog.caller && dialog.caller->unit && gJQMainImports.showRemoteDialog)
+        state = gJQMainImports.showRemoteDialog(dialog);
+    if (state == kNoRemotePanel && gJQMainImports.showDialogOnHost)
+        state = gJQMainImports.showDialogOnHost(dialog);
+    return state == kDialogSent;
 }
 
 int32_t OneButtonDialogEventProc(void* block)
 {
     auto* const pb = static_cast<NButtonDialogPB*>(block);
     const Label label(pb->first);
-    const RemoteDialogState state = ShowRemotely({.message = pb->message, .first = label}, pb);
-    if (state == kNoRemotePanel) {
-        uint8_t message[256];
-        CopyMessage(pb->message, message);
-        Component<IEditor>::Get().OneButtonAlert(kDialogAlert, message, label, kCentred, kCentred, nullptr);
-    }
-    return state == kDialogSent;
+    return Show({.message = pb->message, .first = label}, pb);
 }
 
 int32_t TwoButtonDialogEventProc(void* block)
 {
     auto* const pb = static_cast<NButtonDialogPB*>(block);
     const Label first(pb->first), second(pb->second);
-    const RemoteDialogState state = ShowRemotely({.message = pb->message, .first = first, .second = second, .asks = true, .tookFirst = pb->result}, pb);
-    if (state == kDialogSent)
+    if (Show({.message = pb->message, .first = first, .second = second, .asks = true, .tookFirst = pb->result}, pb))
         return 1;
-    int32_t answer = 0;
-    if (state == kNoRemotePanel) {
-        uint8_t message[256];
-        CopyMessage(pb->message, message);
-        answer = Component<IEditor>::Get().TwoButtonAlert(kDialogAlert, message, first, second, 1, kCentred, kCentred);
-    }
     if (pb->result && ExecPostedProcRec::StillValid(pb->record))
-        *pb->result = answer > 0;
+        *pb->result = 0;
     return 0;
 }
 
@@ -95,17 +77,11 @@ static MgErr ReadKnownDialog(int32_t parameter, KnownDialog* dialog)
     return RGetIndString(file, dialog->button, kTexts, kButton);
 }
 
-static int32_t ShowKnownDialog(KnownNButtonDialogPB* pb, const KnownDialog& dialog, int32_t* answer)
+static int32_t ShowKnownDialog(KnownNButtonDialogPB* pb, const KnownDialog& dialog)
 {
     AutoDSHandle<LStrHandle> message;
     OrThrow(SetLStrHandleText(message.Slot(), dialog.message.data(), int32_t(dialog.message.size())));
-    const RemoteDialogState state = ShowRemotely({.message = message, .first = dialog.button, .asks = true, .button = &pb->result}, pb);
-    if (state == kNoRemotePanel) {
-        uint8_t text[256];
-        StdStringToPStr(dialog.message, text);
-        *answer = Component<IEditor>::Get().TwoButtonAlert(kQuestionAlert, text, dialog.button, nullptr, 1, kCentred, kCentred);
-    }
-    return state == kDialogSent;
+    return Show({.message = message, .first = dialog.button, .asks = true, .button = &pb->result}, pb);
 }
 
 int32_t KnownNBDialogEventProc(void* block)
@@ -122,7 +98,7 @@ int32_t KnownNBDialogEventProc(void* block)
             return missing;
         (void)CfgGetDefault(kCfgBool, "silentDatalogConvert", &answer);
         if (!answer)
-            isSent = ShowKnownDialog(pb, dialog, &answer);
+            isSent = ShowKnownDialog(pb, dialog);
         return kNoErr;
     });
     if (!isSent && (err || ExecPostedProcRec::StillValid(pb->record)))

@@ -1,5 +1,8 @@
 #include "app/events/EventLoop.h"
 #include "app/events/MainLoop.h"
+#include "app/interfaces/JQMainImports.h"
+#include "exec/interfaces/IJQManager.h"
+#include <optional>
 
 int32_t gNestingLevel;
 int32_t gProxyRootLoop;
@@ -33,6 +36,15 @@ void EventLoop_Default::Stop(int32_t exitCode)
 
 int32_t WMainLoop(int32_t wait, int32_t handleOS) { return EventLoop_Default::Inst()->Run(wait, handleOS); }
 void WQuitNestedMainLoop() { EventLoop_Default::Inst()->Stop(0); }
+
+void PumpMessages(int32_t handleOS)
+{
+    std::optional<UnitWait> loopsGoOn;  // behind the stop: the unit may need them to end
+    if (MainLoop_Default::Inst()->WasStopped() && gJQMainImports.resetCallingUnit && gJQMainImports.resetCallingUnit())
+        loopsGoOn.emplace();
+    EventLoop_Default::Inst()->Run(0, handleOS);
+}
+
 int32_t WGetNestingLevel() { return gNestingLevel; }
 bool WIsAtRootLevel() { return gNestingLevel < 2; }
 

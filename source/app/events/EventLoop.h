@@ -32,6 +32,9 @@ private:
     bool m_running = true;
 };
 
+// While the main thread waits for something. When the engine is to end, the unit that it has called is stopped.
+void PumpMessages(int32_t handleOS);
+
 extern "C" {
 int32_t WMainLoop(int32_t wait, int32_t handleOS);
 void WQuitNestedMainLoop();

@@ -38,12 +38,12 @@ static void QuitAgain()
 }
 
 // Command codes that only older components post.
-struct CodeEvent {
+struct RetiredEvent {
     int32_t code;
     int32_t severity;
     const char* report;
 };
-static constexpr CodeEvent kCodeEvents[] = {
+static constexpr RetiredEvent kRetiredEvents[] = {
     {3, kDWarn, "Why is someone still using this old event"},
     {25, kDPrintf, "kDownloadTestSet event no longer supported"},
     {30, kDWarn, "Why is a this target sending a KQ?"},
@@ -72,7 +72,7 @@ static void HandleTimer(int32_t id)
 
 static void HandleCode(int32_t code, const uint32_t args[8])
 {
-    for (const CodeEvent& event : kCodeEvents)
+    for (const RetiredEvent& event : kRetiredEvents)
         if (event.code == code)
             DBG_REPORT(event.severity, event.report);
     if (auto handler = gCodeHandlers.find(code); handler != gCodeHandlers.end())

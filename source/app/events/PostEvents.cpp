@@ -3,6 +3,7 @@
 #include "app/events/EventLoop.h"
 #include "app/interfaces/JQMainImports.h"
 #include "core/DebugStream.h"
+#include "exec/systems/ESystem.h"
 #include "linker/graph/LoadState.h"
 #include <algorithm>
 #include <utility>
@@ -15,8 +16,8 @@ int32_t EventNestingLevelFor(int32_t nestingMode)
         return nestingMode;
     if (nestingMode != kPostOwnLevel)
         DBG_REPORT(kDWarn, "Event posted with invalid call instrument nesting level");
-    bool fromUnit = gJQMainImports.isOnUnitThread && gJQMainImports.isOnUnitThread();
-    return fromUnit ? gJQInternals.callNestingLevel : -1;
+    // What others post, or program code, may be what the unit waits for that the main thread calls next.
+    return IsUIExecSystemThread() && !IsInExec() ? gJQInternals.callNestingLevel : -1;
 }
 
 MgErr WPostEvent(WEvent event, bool unique, int32_t loopKind) { return WPostEventNested(event, unique, loopKind, kPostOwnLevel); }
@@ -43,10 +44,7 @@ MgErr WPostCodeEvent(Wind window, int32_t code, const uint32_t args[8], bool uni
     return WPostEventNested(event, unique, loopKind, nestingMode);
 }
 
-bool IgnoreDueToNestingFlags(uint32_t loops)
-{
-    return (loops & kLoopNotWhileLoading) && gJQMainImports.isLoading && gJQMainImports.isLoading();
-}
+bool IgnoreDueToNestingFlags(uint32_t loops) { return (loops & kLoopNotWhileLoading) && gLoadState; }
 
 void NestedCallScope(bool enter, NestedCallState* state)
 {

@@ -1,11 +1,11 @@
-// How components post to the application window, with the nesting level of the unit that asks for it.
+// How components post to the application window, and at which depth of nested calls the main loop takes it.
 #pragma once
 #include "app/events/WEventQueue.h"
 
 enum PostNesting : int32_t {
     kPostAnyLevel = -1,
     kPostRootLevel = 0,
-    kPostOwnLevel = 1,  // not before the main loop is back at the level of the posting unit
+    kPostOwnLevel = 1,  // what the main thread posts comes behind the units that it calls meanwhile; all else at any level
 };
 int32_t EventNestingLevelFor(int32_t nestingMode);
 

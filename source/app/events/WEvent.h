@@ -1,5 +1,6 @@
 // The records in which every thread hands work to the start-up thread.
 #pragma once
+#include "components/CodeEvents.h"
 #include "core/Types.h"
 
 class JQContext;
@@ -21,7 +22,7 @@ enum WEventCode : int32_t {
     kWEventTimer = 32,
     kWEventLeaveLoop = 52,     // leaves the nested event loop while a proxy root loop is active
     kWEventDeferred = 56,
-    kWEventCode = 1000,        // a command code with arguments; so is its negative
+    kWEventCode = QueuedCodeEvent::kWhat,  // a command code with arguments; so is its negative
 };
 
 using WProc = void (*)(void*, void*, void*, void*);

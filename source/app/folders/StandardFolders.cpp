@@ -14,7 +14,6 @@
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LoadState.h"
-#include <list>
 
 namespace {
 
@@ -48,9 +47,9 @@ PathRef OwnFolder()
 
 std::vector<PathRef> ReadSearchPaths()
 {
-    std::list<PathRef> configured;
-    if (!CfgGetDefault(kCfgPathRefList, CfgToken(3), &configured))
-        return {configured.begin(), configured.end()};
+    std::vector<PathRef> configured;
+    if (!CfgGetPaths(CfgToken(3), &configured))
+        return configured;
     const PathRef root(PathRef::kAbsolute);
     std::vector<PathRef> paths{Below(root, {"<topkq>", "*"}), Below(root, {"<foundkq>"}), Below(root, {"<kqlib>", "*"}),
                                Below(root, {"<userlib>", "*"}), Below(root, {"<instrlib>", "*"})};
@@ -62,7 +61,7 @@ std::vector<PathRef> ReadSearchPaths()
 
 void ReadFolders(Folders* folders)
 {
-    folders->application = FolderSetting("libdir", OwnFolder());
+    folders->application = EngineFolder();
     folders->data = FolderSetting(CfgToken(357), Below(Disk(), {"fq-rt", "Quormex Data"}));
     const auto inApplication = [&](int32_t token, const char* name) { return FolderSetting(CfgToken(token), Below(folders->application, {name})); };
     folders->pda = inApplication(277, "PDA");
@@ -106,6 +105,8 @@ MgErr InLibraries(Path out, const DirChain* chain, const char* name)
 }
 
 }  // namespace
+
+PathRef EngineFolder() { return FolderSetting("libdir", OwnFolder()); }
 
 MgErr InitStandardFolders()
 {

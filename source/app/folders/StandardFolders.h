@@ -7,6 +7,7 @@ class DirChain;
 
 MgErr InitStandardFolders();  // provides IPaths, too
 void DisposeStandardFolders();
+PathRef EngineFolder();  // as the settings say now: later it is FLibDir's
 
 // Each writes a folder's path, which nobody has to have made. The chain of a target, which may be null, has libraries of its
 // own. kArgErr: no output. kNotFoundErr: the folders are not known yet, or no more.

@@ -22,9 +22,8 @@ protected:
 
 struct JQMainImports {
     KQLauncher* launcher;
-    bool (*isLoading)();             // a load is in progress
-    bool (*isOnUnitThread)();        // the calling thread runs a program unit
-    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);
-    void (*resetCallingUnit)();      // ends the unit whose nested call holds the main loop
+    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);  // to who controls the program's panel
+    RemoteDialogState (*showDialogOnHost)(const RemoteDialog& dialog);  // to who develops the program
+    bool (*resetCallingUnit)();  // that the main thread has called and waits for. False: it waits for something else
 };
 extern JQMainImports gJQMainImports;

@@ -8,19 +8,18 @@
 #include "app/texts/StatusLog.h"
 #include "components/IAppServerExec.h"
 #include "components/IRTProtocol.h"
-#include "config/CfgTokens.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
 
-static_assert(int32_t(PostLevel::kAny) == kPostAnyLevel && int32_t(PostLevel::kRoot) == kPostRootLevel &&
-              int32_t(PostLevel::kOwn) == kPostOwnLevel);
+static constexpr int32_t kAnyLoop = 0, kOutermostLoop = 1;
 
 MgErr JQMainInterface::WPostUserProc(const PostedCall& call)
 {
-    return PostAppEvent(call.proc, call.unique, call.loopKind, call.args, int32_t(call.level), call.hold, call.duplicate,
-                        call.duplicateArgs[0], call.duplicateArgs[1]);
+    const int32_t loopKind = call.disturbs == Disturbs::kNothing ? call.loopKind : kOutermostLoop;
+    const int32_t level = call.disturbs == Disturbs::kCalls ? kPostRootLevel : int32_t(call.level);
+    return PostAppEvent(call.proc, call.unique, loopKind, call.args, level, call.hold, call.duplicate, call.duplicateArgs[0], call.duplicateArgs[1]);
 }
 
 int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument)
@@ -42,17 +41,15 @@ MgErr JQMainInterface::ReleaseAppResources() { return CloseBoundApp(); }
 void JQMainInterface::WQuit() { (void)::WQuit(); }
 bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 
-MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique, PostLevel level)
+MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique)
 {
-    constexpr int32_t kAnyLoop = 0;  // who waits for a unit's end runs the loop meanwhile
-    return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, int32_t(level));
+    return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostAnyLevel);
 }
 
 void JQMainInterface::StartTimer(int32_t id, uint32_t ms) { (void)WStartTimer(wAPPWIND, ms, id); }
 void JQMainInterface::KillTimer(int32_t id) { (void)WKillTimer(wAPPWIND, id); }
 
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
-std::string JQMainInterface::CfgToken(int32_t number) { return ::CfgToken(number); }
 uint32_t JQMainInterface::WLoopMask(int32_t loopKind) { return ::WLoopMask(loopKind); }
 
 int32_t JQMainInterface::UIThreadExecutionStatus(EContext* context)

@@ -1,6 +1,7 @@
 // The main loop as other folders reach it.
 #pragma once
 #include "components/IJQMain.h"
+#include "config/CfgTokens.h"
 
 class JQMainInterface : public IJQMain {
 public:
@@ -8,7 +9,7 @@ public:
     MgErr WPostUserProc(const PostedCall&) override;
     int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
-    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique, PostLevel level) override;
+    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) override;
     void StartTimer(int32_t id, uint32_t ms) override;
     void KillTimer(int32_t id) override;
     MgErr ReleaseAppResources() override;
@@ -17,7 +18,7 @@ public:
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
     uint32_t WLoopMask(int32_t loopKind) override;
     int32_t UIThreadExecutionStatus(EContext* context) override;
-    std::string CfgToken(int32_t number) override;
+    std::string CfgToken(int32_t number) { return ::CfgToken(number); }
     void* GetJQInternalStructRect() override;
     void RecordStatusPStr(ConstPStr line) override;
     void SetSystemActive(int32_t active) override;

@@ -17,7 +17,6 @@
 #include "platform/Host.h"
 #include "remotecall/TSServer.h"
 #include <cstdio>
-#include <list>
 #include <string>
 
 int32_t gDoneWithEndOfLaunch;
@@ -74,8 +73,8 @@ void EndOfLaunch()
 
 static void LoadAutoLaunchUnits(KQLauncher& launcher)
 {
-    std::list<PathRef> units;
-    if (CfgGetDefault(kCfgPathRefList, "AutoLaunchKQs", &units))
+    std::vector<PathRef> units;
+    if (CfgGetPaths("AutoLaunchKQs", &units))
         return;
     for (auto unit = units.rbegin(); unit != units.rend(); ++unit) {
         if (!FIsAbsPath(&*unit))

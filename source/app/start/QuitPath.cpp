@@ -44,9 +44,7 @@ void QuitUserProc()
 
 static void QuitOnceTheNestedCallHasEnded()
 {
-    if (gJQMainImports.resetCallingUnit)
-        gJQMainImports.resetCallingUnit();
-    else
+    if (!gJQMainImports.resetCallingUnit || !gJQMainImports.resetCallingUnit())
         DBG_REPORT(kDWarn, "no syncCallQE but CallInstr nested");
     PostQuitMessage();
 }

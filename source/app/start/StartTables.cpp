@@ -66,7 +66,6 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
-#include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
@@ -78,6 +77,7 @@
 #include "headless/AppSwitches.h"
 #include "components/LaterWork.h"
 #include "headless/Unattended.h"
+#include "host/connection/RTProtocol.h"
 #include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
@@ -121,9 +121,9 @@ static std::string StartupAppSetting()
 {
     int32_t launch = 0;
     std::string path;
-    (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+    (void)CfgGetDefault(kCfgBool, CfgToken(kLaunchAtBootSetting), &launch);
     if (launch)
-        (void)CfgGetDefault(kCfgStdString, "RTTarget.ApplicationPath", &path);
+        (void)CfgGetDefault(kCfgStdString, CfgToken(kApplicationPathSetting), &path);
     return path;
 }
 
@@ -148,7 +148,7 @@ static MgErr HandOver()
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     Component<INotifierEvents>::Provide(GetNotifierEvents());
     SetFeedClassCreator(CreateJQClassInstance);
-    SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
+    SetThMsgPumpHook(PumpMessages);
     return kNoErr;
 }
 
@@ -210,16 +210,11 @@ static MgErr StartExecution()
     if (err)
         return err;
     RegisterPendingWork(&kExecution);
-    gJQMainImports.isOnUnitThread = [] {
-        const EContext* const context = GetCurrentECTX();
-        return context && context->ownsThread;
-    };
     return kNoErr;
 }
 
 static void StopExecution()
 {
-    gJQMainImports.isOnUnitThread = nullptr;
     UnregisterPendingWork(&kExecution);
     UninitExec();
 }
@@ -283,7 +278,11 @@ static MgErr StartSettings()
         return err;
     gUnattended = GetSetting("unattended");
     const AccessSetting* const hosts = GetAccessSetting(233);
-    if (CPStrEqual(*hosts->rules, *hosts->defaultRules))
+    std::string rules;
+    const MgErr readErr = CfgGetDefault(kCfgStdString, CfgToken(hosts->number), &rules);
+    if (readErr && readErr != kConfigNotSetErr)
+        TellUser("The settings in /c/fq-rt.ini can't be read, error " + std::to_string(readErr) + ": no other machine may connect", kDWarn);
+    else if (CPStrEqual(*hosts->rules, *hosts->defaultRules))
         DBG_REPORT(kDPrintf, "Every host may connect to the servers that the settings enable. The setting " << CfgToken(hosts->number).c_str()
                                                                                                         << " names those that may.");
     return kNoErr;
@@ -369,7 +368,8 @@ std::vector<StartStep> AppSteps()
 {
     return StartTable({
         ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
-        ServiceStep(GetJQResourceService()),
+        ServiceStep(GetJQResourceService()),          // may give numbered settings other names: who reads one comes later
+        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},  // before anybody reads settings
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
@@ -385,7 +385,7 @@ std::vector<StartStep> AppSteps()
         {"application facts", ReadAppFacts},
         {"compression level", InitZCompressLevel, nullptr, kGoOn},
         {"path settings", ReadPathSettings, nullptr, kGoOn},
-        {"standard folders", InitStandardFolders, DisposeStandardFolders},
+        {"standard folders", InitStandardFolders, DisposeStandardFolders},  // some settings name a folder in them
         {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},
         {"settings", StartSettings, StopSettings},
         {"shared variables", VariableComponentInit, VariableComponentUninit},  // stops when no unit is left
@@ -398,35 +398,36 @@ std::vector<StartStep> AppSteps()
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetEventService()),
         ServiceStep(GetDialogService(), kGoOn),
-        {"archives", StartArchives, StopArchives},
+        {"archives", StartArchives, StopArchives},  // units may lie in them
         {"files that were left over", [] { return LeaveToMainLoop<RemoveInstanceExtractionFiles>(), kNoErr; }},
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetLoadTracerService(), kGoOn),
         {"user-defined classes", StartClasses, StopClasses},
-        ServiceStep(GetAppServerService()),
+        ServiceStep(GetAppServerService()),  // gives each context its application object
         {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"errors that nobody handles", StartUnhandledErrors, StopUnhandledErrors},
-        {"instruments", StartInstruments, StopInstruments},
+        {"instruments", StartInstruments, StopInstruments},  // the clean-ups of programs, which end with the contexts, close sessions
         {"names for I/O controls", StartTags, StopTags},
         {"messages of connections", [] { return RegisterPendingWork(&kMessages), kNoErr; }, [] { UnregisterPendingWork(&kMessages); }},
-        {"development hosts", StartHostProtocol, StopHostProtocol},
-        {"debuggers", StartWatching, StopWatching},
+        {"development hosts", StartHostProtocol, StopHostProtocol},  // each context listens for one
+        {"debuggers", StartWatching, StopWatching},  // the last clumps that they hold go on as the contexts stop
         {"front panels", StartPanels, StopPanels},
         ServiceStep(GetContextService()),
+        // From here on what a program may lack
         {"names of machines", StartMachineNames, StopMachineNames},
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"user sessions", InitUserSessions, UninitUserSessions, kGoOn},
         ServiceStep(GetFeedlinkService(), kGoOn),
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
         {"web server", StartWebServer, StopWebServer, kGoOn},
-        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
-        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
+        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},  // of all these
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
-        {"launcher of units", StartUnitLauncher, StopUnitLauncher},
+        {"launcher of units", StartUnitLauncher, StopUnitLauncher},  // closes the units while all that they use is there
         {"automatic launch", SetReadyForClients},
-        {"clients", StartJQClients, StopJQClients},
-        {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},
+        {"clients", StartJQClients, StopJQClients},  // from outside: they are told that nobody answers any more
+        {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},  // or they couldn't end
+        {"ports for development hosts", [] { return kNoErr; }, CloseHostListeners},
     });
 }

@@ -3,11 +3,10 @@
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/IniFile.h"
-#include "config/Settings.h"
 #include "context/ContextImports.h"
-#include "context/TypedSettings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "diagnostics/DebugTools.h"
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
 #include "platform/Modules.h"
@@ -19,21 +18,31 @@ static PathRef PathSetting(int32_t number, const char* defaultFile)
     const std::string name = CfgToken(number);
     if (CfgGetDefault(kCfgPath, name, &path) != kConfigNotSetErr)
         return path;
-    OrThrow(FLibDir(&path, nullptr));
+    path = EngineFolder();
     if (defaultFile)
         path.Append(defaultFile);
-    if (const MgErr err = CfgWrite(kCfgPath, name, &path))
+    if (const MgErr err = CfgWrite(kCfgPath, name, &path)) {
         DBG_REPORT(kDPrintf, "The default of " << name.c_str() << " was not written to the settings, error " << err);
-    *GetApplicationPathSetting(number) = path;
+        OrThrow(GetConfigManager()->Write(kCfgPath, name, &path, true));
+    }
     return path;
 }
 
 static void AddSetting(const std::string& key, const std::string& value)
 {
     std::string present;
-    if (gMyComputerJQContext->CfgGetDefault(kCfgStdString, key.c_str(), &present) == kConfigNotSetErr)
-        if (const MgErr err = WriteSetting(*gMyComputerJQContext, key, value, true))
-            DBG_REPORT(kDPrintf, "The application's setting " << key.c_str() << " cannot be used, error " << err);
+    if (CfgGetDefault(kCfgStdString, key, &present) != kConfigNotSetErr)
+        return;
+    if (const MgErr err = GetConfigManager()->Write(kCfgStdString, key, &value, true))
+        DBG_REPORT(kDPrintf, "The application's setting " << key.c_str() << " cannot be used, error " << err);
+}
+
+// What can't be read may have said who may connect.
+static void LetOnlyThisMachineIn(const PathRef& settings)
+{
+    TellUser("The application's settings in " + settings.ToString(PathRef::kStringDisplay) + " can't be read: no other machine may connect", kDWarn);
+    for (const int32_t list : {209, 233, 444})
+        AddSetting(CfgToken(list), std::string(kOnlyThisMachine + 1, kOnlyThisMachine + 1 + kOnlyThisMachine[0]));
 }
 
 // Its section has the name of the file.
@@ -45,9 +54,12 @@ static void AddSettingsBeside(const PathRef& application)
     const std::string name = file.substr(0, file.rfind('.'));
     PathRef path = application.Parent();
     path.Append(name + ".ini");
-    const IniFileHolder ini(IniNew(false));
-    if (!ini || !path.IsFile() || IniLoadFile(ini.get(), path.ToString(PathRef::kStringUnix).c_str()))
+    if (!path.IsFile())
         return;
+    const IniFileHolder ini(OrThrow(IniNew(false)));
+    IniSetReadFlags(ini.get(), kIniReadDoubleQuotes | kIniReadOnlyText);
+    if (IniLoadFile(ini.get(), path.ToString(PathRef::kStringUnix).c_str()))
+        return LetOnlyThisMachineIn(path);
     std::string_view key, value;
     for (int32_t i = 1; IniGetKeyAt(ini.get(), name, i, &key) && IniGetValueAt(ini.get(), name, i, &value); i++)
         AddSetting(std::string(key), std::string(value));
@@ -56,8 +68,8 @@ static void AddSettingsBeside(const PathRef& application)
 MgErr InitStartupAppSettings()
 {
     return CodeOf([] {
-        constexpr int32_t kApplication = 235, kApplicationFolder = 237;
-        const PathRef application = PathSetting(kApplication, "startup.rtexe"), folder = PathSetting(kApplicationFolder, nullptr);
+        constexpr int32_t kApplicationFolder = 237;
+        const PathRef application = PathSetting(kApplicationPathSetting, "startup.rtexe"), folder = PathSetting(kApplicationFolder, nullptr);
         if (const MgErr err = FNewDirAndParents(&folder))
             DBG_REPORT(kDWarn, "There is no folder " << folder << " for applications, error " << err);
         if (!Component<IKQStuff>::Get().AvoidLaunchingStartupApp())

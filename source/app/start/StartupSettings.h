@@ -2,11 +2,9 @@
 #pragma once
 #include "core/MgErr.h"
 
-inline constexpr char kApplicationPathToken[] = "RTTarget.ApplicationPath";
-
 // Names the default application where the settings name none, so that a host finds the token; then, if an application is
-// to be launched, adds the settings of the .ini file beside it to those of the main context, for this run. Those that
-// are there already win.
+// to be launched, adds the settings of the .ini file beside it to the engine's, for this run. Those that are there already
+// win. It comes before whatever reads settings.
 MgErr InitStartupAppSettings();
 
 void PrependAppFoldersToPath();  // shared libraries are looked for beside the application, too, and in "data" there

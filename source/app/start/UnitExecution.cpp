@@ -1,11 +1,14 @@
 #include "app/start/UnitExecution.h"
 #include "app/events/MainEvents.h"
 #include "app/events/PostEvents.h"
+#include "app/interfaces/JQMainImports.h"
+#include "context/ContextApi.h"
 #include "components/IGexon.h"
 #include "data/DataImports.h"
 #include "exec/calls/CallChain.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "exec/debugging/Debuggee.h"
 #include "exec/outside/NestedCall.h"
 #include "exec/posted/ExecPostedProc.h"
@@ -76,6 +79,17 @@ private:
     std::vector<NestedCallState> m_outer;
 } gNestedCalls;
 
+// Who called it goes on with an error. The same for code that the main thread has run before a unit starts.
+static bool ResetCallingUnit()
+{
+    const EContext* const context = GetCurrentECTX();
+    const QElement* const call = context ? context->synchronous : nullptr;
+    DataSpace* const called = call ? call->dataSpace->owner : GetInvariantDataSpace();
+    if (called)
+        ContextResetDataSpace(called, 0);
+    return called;
+}
+
 MgErr StartUnitExecution()
 {
     if (const MgErr err = InitCleanupTable(nullptr))
@@ -88,11 +102,13 @@ MgErr StartUnitExecution()
     Component<IDebuggee>::Provide(GetDebuggee());
     Component<IObjMgrImports>::Provide(&gObjMgrImports);
     Component<INestedCalls>::Provide(&gNestedCalls);
+    gJQMainImports.resetCallingUnit = ResetCallingUnit;
     return kNoErr;
 }
 
 void StopUnitExecution()
 {
+    gJQMainImports.resetCallingUnit = nullptr;
     Component<INestedCalls>::Provide(nullptr);
     Component<IObjMgrImports>::Provide(nullptr);
     Component<IDebuggee>::Provide(nullptr);

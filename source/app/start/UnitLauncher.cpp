@@ -4,12 +4,14 @@
 #include "app/events/MainLoop.h"
 #include "app/start/StartupFolder.h"
 #include "app/start/StartupSettings.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "diagnostics/DebugTools.h"
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/interfaces/IJQManager.h"
@@ -19,24 +21,14 @@
 #include "host/notices/TargetErrorLog.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
-#include "loading/LoadProgress.h"
 #include "loading/OpenInstrument.h"
 #include "platform/Console.h"
 #include "units/Gexon.h"
 #include "units/testset/TestSetCleanup.h"
-#include <cstdio>
-#include <list>
 
 static bool AvoidLaunchingStartupApp() { return Component<IKQStuff>::Get().AvoidLaunchingStartupApp(); }
 
 // -- What the person who started the engine sees
-
-static void Tell(const std::string& line, int32_t severity)
-{
-    DBG_REPORT(severity, line.c_str());
-    std::printf("%s\n", line.c_str());
-    std::fflush(stdout);
-}
 
 static std::string StartupText(int32_t entry, const char* otherwise)
 {
@@ -49,17 +41,17 @@ static std::string StartupText(int32_t entry, const char* otherwise)
 void ReportStartupApplication()
 {
     PathRef application;
-    if (AvoidLaunchingStartupApp() || CfgGetDefault(kCfgPath, kApplicationPathToken, &application))
+    if (AvoidLaunchingStartupApp() || CfgGetDefault(kCfgPath, CfgToken(kApplicationPathSetting), &application))
         return;
     std::string line = StartupText(2, "Startup Application: %p");
     if (const size_t at = line.find("%p"); at != std::string::npos)
         line.replace(at, 2, application.ToString(PathRef::kStringDisplay));
-    Tell("\n" + line, kDPrintf);
+    TellUser("\n" + line, kDPrintf);
     constexpr uint32_t kBuiltForDebugging = 0x10;
     AppFilesTrailer files = {};
     const std::string remark = StartupText(3, "");
     if (!remark.empty() && !GetRunTimeAppFilesInfo(&files) && files.flags & kBuiltForDebugging)
-        Tell("\n" + remark, kDPrintf);
+        TellUser("\n" + remark, kDPrintf);
 }
 
 // -- Opening
@@ -97,18 +89,18 @@ static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFla
         LoadState load(identity, flags);
         const MgErr err = OpenProgram(context, file, flags);
         if (err || !load.problems.empty())
-            Tell(file.ToString(PathRef::kStringDisplay) + (err ? " was not opened, error " + std::to_string(err) : " has problems"), kDWarn);
+            TellUser(file.ToString(PathRef::kStringDisplay) + (err ? " was not opened, error " + std::to_string(err) : " has problems"), kDWarn);
         for (const std::string& problem : load.problems)
-            Tell("  " + problem, kDWarn);
+            TellUser("  " + problem, kDWarn);
         return err;
     });
 }
 
 static bool OpenStartupKQs(LoadStateFlags flags)
 {
-    std::list<PathRef> units;
+    std::vector<PathRef> units;
     int32_t inOwnContext = 0;
-    if (CfgGetDefault(kCfgPathRefList, "RTTarget.StartupKQs", &units))
+    if (CfgGetPaths("RTTarget.StartupKQs", &units))
         return false;
     (void)CfgGetDefault(kCfgBool, "RTTarget.StartupKQs.AutoLaunchAppInstance", &inOwnContext);
     bool opened = false;
@@ -124,17 +116,17 @@ static bool OpenStartupKQs(LoadStateFlags flags)
 static MgErr OpenApplication(LoadStateFlags flags)
 {
     PathRef application;
-    if (const MgErr err = CfgGetDefault(kCfgPath, kApplicationPathToken, &application))
+    if (const MgErr err = CfgGetDefault(kCfgPath, CfgToken(kApplicationPathSetting), &application))
         return err == kConfigNotSetErr ? kNoErr : err;
     if (FExists(&application) != kFileThere) {
         (void)EJQLogLevel0(kStartupAppMissingErr, "Startup application not found");
-        Tell(StartupText(4, "Startup application not found"), kDWarn);
+        TellUser(StartupText(4, "Startup application not found"), kDWarn);
         return kNotFoundErr;
     }
     const MgErr err = OpenAndReport(gMyComputerJQContext, application, flags);
     if (err) {
         (void)EJQLogLevel0(kStartupAppInvalidErr, "Not a valid startup application");
-        Tell(StartupText(5, "Not a valid startup application"), kDWarn);
+        TellUser(StartupText(5, "Not a valid startup application"), kDWarn);
     }
     (void)LogStartupAppDependencies(gMyComputerJQContext, &application);
     return err;
@@ -202,7 +194,6 @@ MgErr StartUnitLauncher()
 {
     static UnitLauncher launcher;
     gJQMainImports.launcher = &launcher;
-    gJQMainImports.isLoading = RegisterLoadInProgress::AnyLoadInProgress;
     RegisterKQFileTypes();
     return kNoErr;
 }
@@ -223,6 +214,5 @@ void StopUnitLauncher()
     Component<IAppServerExec>::Get().AppServerShutDown(nullptr);
     LetStoppedUnitsEnd();
     (void)CleanUpTestSet(0, 0, nullptr, false);  // what refuses stays until its context ends
-    gJQMainImports.isLoading = nullptr;
     gJQMainImports.launcher = nullptr;
 }

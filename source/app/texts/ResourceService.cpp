@@ -40,9 +40,8 @@ static PathRef ResourceFilePath()
 
 static MgErr OpenBoundApp(AppState* state)
 {
-    constexpr int32_t kApplicationPath = 235;
     PathRef path(PathRef::kAbsolute);
-    if (!IsBoundApp() || CfgGetDefault(kCfgPath, CfgToken(kApplicationPath).c_str(), &path) || !path.IsFile())
+    if (!IsBoundApp() || CfgGetDefault(kCfgPath, CfgToken(kApplicationPathSetting), &path) || !path.IsFile())
         return kNoErr;
     const MgErr err = ROpenFile(&path, kFMReadOnly, &state->m_boundAppResourceFile, nullptr, nullptr);
     if (!err) {

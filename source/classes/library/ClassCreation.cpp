@@ -35,7 +35,7 @@ MgErr ClassCreation::LoadMemberRefees(LoadState* load)
     const bool isDownloading = host.HasDownloadSession(m_library->Identity().GetContext());
     for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), kLinkBaseType))
         if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
-            if (const MgErr err = ref.Get()->LoadRefee(scope.Get()))
+            if (const MgErr err = ref.Get()->LoadRefee(scope.Get()); err && err != kKQKindErr)  // a polymorphic member is never there
                 return err;
     return m_library->APIs().RefreshClassAPIs(scope.Get());
 }

@@ -324,7 +324,7 @@ static bool EndsUse(OMUDClass* cls)
 
 void ReleaseUnused(OMUDClass* cls)
 {
-    if (EndsUse(cls) && Component<IJQMain>::Get().WPostUserProc({UnloadProc, {cls}, false, 1, PostLevel::kRoot})) {
+    if (EndsUse(cls) && Component<IJQMain>::Get().WPostUserProc({.proc = UnloadProc, .args = {cls}, .disturbs = Disturbs::kCalls})) {
         cls->EndUnloading();
         cls->Release();
     }

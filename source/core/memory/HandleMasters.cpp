@@ -120,6 +120,8 @@ MasterBlock* MasterBlocks() { return __atomic_load_n(&gMemZone.blocks, __ATOMIC_
 
 MgErr OpenMasterZone()
 {
+    if (MasterZoneIsOpen())  // it was left to threads of others
+        return kNoErr;
     MgErr err = gMemoryRights ? kNoErr : ThMutexCreate(&gMemoryRights, "gMemoryRights");
     // So many that small programs never need another block.
     for (int i = 0; i < 5 && !err; i++)

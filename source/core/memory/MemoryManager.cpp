@@ -7,6 +7,7 @@
 #include "core/memory/MemoryWatch.h"
 #include "core/threads/ThMutex.h"
 #include "platform/Host.h"
+#include "platform/Tasks.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -379,6 +380,11 @@ MgErr MemoryManager_Service::Init()
 
 MgErr MemoryManager_Service::Uninit()
 {
+    if (OutsideThreadsRun()) {  // they may use handles at any moment; the process takes the memory back
+        DBG_REPORT(kDPrintf, "threads of others still run: their handles stay.");
+        MemSetFullProc(nullptr);
+        return kNoErr;
+    }
     int32_t count = 0;
     uint32_t bytes = 0;
     FindHandle([&](UHandle handle) {

@@ -1,14 +1,14 @@
 // An event that counts its references, and ends with the last one. Any thread may hold it.
 #pragma once
+#include "core/memory/Counted.h"
 #include "core/signals/Notifier.h"
-#include <atomic>
 
 class NotificationEvent : public fq::jq::services::INotificationEvent {
 public:
-    int32_t AddRef() override { return ++m_references; }
+    int32_t AddRef() override { return m_references.Add(); }
     int32_t Release() override
     {
-        const int32_t left = --m_references;
+        const int32_t left = m_references.Drop();
         if (left == 0)
             delete this;
         return left;
@@ -21,5 +21,5 @@ protected:
     ~NotificationEvent() override = default;
 
 private:
-    std::atomic<int32_t> m_references = 0;
+    ReferenceCount m_references;
 };

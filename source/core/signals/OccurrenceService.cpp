@@ -1,5 +1,6 @@
 #include "core/DebugStream.h"
 #include "core/signals/OccurrenceState.h"
+#include "platform/Tasks.h"
 
 OccurrenceState& gOccState = *new OccurrenceState;
 ThMutex gOccMutex;
@@ -21,6 +22,8 @@ BasicService* OccurrenceManagerService()
 
 MgErr OccurrenceManager_Service::Init()
 {
+    if (gOccMutex)  // the last end has left all as it was
+        return kNoErr;
     for (int32_t i = 0; i <= kMaxThreads; i++) {
         gOccState.groups[i].parent = i;
         gOccState.groups[i].signalProc = nullptr;
@@ -46,6 +49,8 @@ template <class Jar> static void DisposeLeftovers(const Jar& jar, const char* wh
 // Also after an Init that got only half-way.
 MgErr OccurrenceManager_Service::Uninit()
 {
+    if (gOccMutex && OutsideThreadsRun())  // they may set occurrences, or wait for them, at any moment
+        return kNoErr;
     DisposeLeftovers(gOccurJar, " leftover occurrences", DeallocOccur);
     DisposeLeftovers(gOccHandlerJar, " leftover occurrence handlers", DeallocOccurHdlr);
     StopOccurrenceTimer();

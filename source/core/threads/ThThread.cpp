@@ -112,6 +112,7 @@ int32_t ThreadCoverProc(ThThread thread)
         wanted = IsThread(thread);
     }
     ThInitFloatingPoint();
+    UsePlainLocale();
     int32_t result = wanted && thread->proc ? thread->proc(thread->arg) : 0;
     SetCurrentThread(nullptr);
     return result;
@@ -163,6 +164,7 @@ void ThInitStartUpThread()
     gJQThIds[0] = &gUIThr;
     SetCurrentThread(&gUIThr);
     ThInitFloatingPoint();
+    UsePlainLocale();
 }
 
 void ThThreadDestroy(ThThread thread)

@@ -340,16 +340,22 @@ static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t 
     return kNoErr;
 }
 
-static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, uint8_t* to, DeletedPart part)
+// Where the type fixes the size, zeros take the place of what is deleted, behind the others.
+static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, uint8_t* to, bool keepsSize, DeletedPart part)
 {
     const uint32_t head = index * slices.size, gap = length * slices.size, tail = slices.count * slices.size - head - gap;
     for (uint32_t i = 0; i < slices.blocks; i++, from += head + gap + tail) {
         if (to)
             MoveBlock(from, to, head);
         part.Take(from + head, gap);
-        if (to)
-            MoveBlock(from + head + gap, to + head, tail);
-        to = to ? to + head + tail : nullptr;
+        if (!to)
+            continue;
+        MoveBlock(from + head + gap, to + head, tail);
+        to += head + tail;
+        if (keepsSize) {
+            ClearMem(to, gap);
+            to += gap;
+        }
     }
 }
 
@@ -357,17 +363,19 @@ static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8
 static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltSize, int32_t headerSize, const TDRArrayBase& type, bool isFixed,
                           UHandle* array)
 {
-    const uint32_t bytes = NArrayElts(dimensions, sizes, nullptr) * eltSize;
     for (int32_t i = 0; i < dimensions; i++)
         if (!type || !IsFixedSize(type.GetDimSize(i)))
             SizesIn(*array)[i] = sizes[i];
+    sizes = SizesIn(*array);
+    const uint32_t bytes = NArrayElts(dimensions, sizes, nullptr) * eltSize, room = DSGetHandleSize(*array) - headerSize;
     if (isFixed) {  // what is left behind the elements has moved: nobody may release it a second time
-        ClearMem(**array + headerSize + bytes, DSGetHandleSize(*array) - headerSize - bytes);
+        if (bytes < room)
+            ClearMem(**array + headerSize + bytes, room - bytes);
         return kNoErr;
     }
     if (std::all_of(sizes, sizes + dimensions, [](int32_t size) { return size == 0; }))
         return DSDisposeHandle(std::exchange(*array, nullptr));
-    return DSSetHandleSize(*array, headerSize + bytes);
+    return DSSetHSzClr(*array, headerSize + bytes);
 }
 
 MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint32_t dimensionCounts, int32_t eltSize, int32_t headerSize,
@@ -386,8 +394,10 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
     const TDRArrayBase outputTD(outputIndex >= 0 ? map->GetTME(outputIndex).GetTD() : TDR());
     const int32_t capacity = outputTD ? GetFixedArrayEltCount(outputTD) : kVariableSize;
     const bool isFixed = capacity != kVariableSize;
+    const bool keepsSize = outputTD && IsFixedSize(outputTD.GetDimSize(dimension));
     const Slices slices(sizes, dimensions, dimension, eltSize);
-    const uint32_t deletedBytes = slices.blocks * length * slices.size, keptBytes = slices.blocks * (slices.count - length) * slices.size;
+    const uint32_t deletedBytes = slices.blocks * length * slices.size,
+                   keptBytes = slices.blocks * (slices.count - (keepsSize ? 0 : length)) * slices.size;
     const bool hasOutput = output && *output;
     if ((hasOutput && DSGetHandleSize(*output) < headerSize + keptBytes) || (deleted && !deletedHeaderSize && int32_t(deletedBytes) > eltSize))
         return kArgErr;
@@ -404,8 +414,8 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
         part.next = *array ? **array + deletedHeaderSize : nullptr;
     }
     if (length || (hasOutput && *output != *source))
-        Compact(slices, index, length, *source ? **source + headerSize : nullptr, hasOutput ? **output + headerSize : nullptr, part);
-    sizes[dimension] -= length;
+        Compact(slices, index, length, *source ? **source + headerSize : nullptr, hasOutput ? **output + headerSize : nullptr, keepsSize, part);
+    sizes[dimension] -= keepsSize ? 0 : length;
     const MgErr err = hasOutput ? FinishOutput(sizes, dimensions, eltSize, headerSize, outputTD, isFixed, output) : kNoErr;
     return err || length || deletedDimensions ? err : kArgErr;
 }

@@ -1,7 +1,7 @@
 // What all data objects share. The interface is the first base, so that the object's address is that of its interface.
 #pragma once
 #include "core/DebugStream.h"
-#include "data/interfaces/CountedObject.h"
+#include "core/memory/Counted.h"
 #include "data/interfaces/JQDataInterface.h"
 #include <type_traits>
 
@@ -49,10 +49,14 @@ public:
     }
 
 protected:
-    CJQDataImpl(IJQTypeDescriptor* typeDesc, bool ownsData) : m_ownsData(ownsData), m_typeDesc(typeDesc) { m_typeDesc->AddRef(); }
+    CJQDataImpl(IJQTypeDescriptor* typeDesc, bool ownsData)
+        : CountedObject<I>(CountedObject<I>::kOfItsMaker), m_ownsData(ownsData), m_typeDesc(typeDesc)
+    {
+        m_typeDesc->AddRef();
+    }
     ~CJQDataImpl() override
     {
-        if (const uint32_t left = this->m_refCount)
+        if (const uint32_t left = uint32_t(this->RefCount()))
             DBG_REPORT(kDWarnInternal, "CJQDataImpl::~CJQDataImpl : Reference Count was not zero (count = " << left << ")");
         m_typeDesc->Release();
     }

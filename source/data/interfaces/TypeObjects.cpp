@@ -1,7 +1,6 @@
 #include "data/interfaces/TypeObjects.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "data/interfaces/CountedObject.h"
 #include "data/interfaces/StringObjects.h"
 #include "types/kinds/containers/TDArrayBase.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -15,7 +14,7 @@ static constexpr _GUID kTypeInside = GuidOf("6E0B1C52-3F1D-4C0E-9A57-D21C4B7F80A
 namespace {
 template <class I, const _GUID& kInterfaceId> class CJQTypeDescriptorImpl : public CountedObject<I> {
 public:
-    explicit CJQTypeDescriptorImpl(const TDR& td) : m_tdr(td) {}
+    explicit CJQTypeDescriptorImpl(const TDR& td) : CountedObject<I>(CountedObject<I>::kOfItsMaker), m_tdr(td) {}
 
     int32_t QueryInterface(const _GUID& id, void** object) override
     {
@@ -56,7 +55,7 @@ public:
 protected:
     ~CJQTypeDescriptorImpl() override
     {
-        if (const uint32_t left = this->m_refCount)
+        if (const uint32_t left = uint32_t(this->RefCount()))
             DBG_REPORT(kDWarnInternal,
                        "CJQTypeDescriptorImpl::~CJQTypeDescriptorImpl : Reference Count was not zero (count = " << left << ")");
     }

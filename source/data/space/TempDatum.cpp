@@ -1,5 +1,6 @@
 #include "data/space/TempDatum.h"
 #include "core/memory/MemoryManager.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <utility>
 
@@ -15,6 +16,14 @@ void TempDatum::Init(const TDR& type, int32_t size)
         m_data = m_buffer;
     }
     if (m_data && TDContainsBoundedOrFixedData(type) && type.InflateDefData(m_data, false, true))
+        (void)Release(true);
+}
+
+void TempDatum::InitToRead(const TDR& type, uint32_t flatSize)
+{
+    if (RoomForData(flatSize).Take(RoomOfDefaultValue(*type.GetTDImpPtr())))
+        Init(type);
+    else
         (void)Release(true);
 }
 

@@ -11,6 +11,9 @@ public:
 
     // Size 0 is that of the type. Without memory there are no data. Releases what it held before.
     void Init(const TDR& type, int32_t size = 0);
+    // For a type that came along with flattened data of that size. Without data when it makes room for far more than those need: some
+    // bytes can declare a text of 2 GB.
+    void InitToRead(const TDR& type, uint32_t flatSize);
     void* GetData() const { return m_data; }
     // With deflate also what the datum holds: without it, somebody else has taken that over. The bytes released;
     // kArgErr: there is none.

@@ -48,7 +48,7 @@ MgErr SwapGDataWithJqVariant(void* datum, const DSTM* map, uint32_t index, JqVar
 static MgErr ReadFlatDatum(LStrHandle flat, const TDR& type, JqVariant** variant, const JQContext* context)
 {
     TempDatum datum;
-    datum.Init(type);
+    datum.InitToRead(type, uint32_t(LHStrLen(flat)));
     if (!datum.GetData())
         return kMemErr;
     const MgErr err = UnFlattenFromLStr(flat, type, datum.GetData(), context, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false);
@@ -132,8 +132,10 @@ MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant)
 {
     return CodeOf([=] {
         TDR td;
-        const MgErr err = ReadTypeString(type, &td);
-        return err ? err : SetJqVariantSlotContents(variant, nullptr, td);
+        if (const MgErr err = ReadTypeString(type, &td))
+            return err;
+        const bool hasRoom = RoomForData(0).Take(RoomOfDefaultValue(*td.GetTDImpPtr()));
+        return hasRoom ? SetJqVariantSlotContents(variant, nullptr, td) : kMemErr;
     });
 }
 

@@ -32,6 +32,11 @@ public:
         const std::lock_guard guard(m_lock);
         return m_contexts.contains(context);
     }
+    bool HasAny()
+    {
+        const std::lock_guard guard(m_lock);
+        return !m_contexts.empty();
+    }
 
 private:
     Lock<"KQProfiler"> m_lock;
@@ -85,6 +90,7 @@ class KQProfiler final : public IContextProfiler {
             return Stop(context);
         const MgErr err = CodeOf([&]() -> MgErr {
             const bool isNewProfile = gProfiled.Set(context, true);
+            gKQProfile.mode = 1;
             if (!GetTraceObserver()->IsAttached(kProfilerThing))
                 OrThrow(GetTraceObserver()->AttachThingToExec(kProfilerThing));
             return MeasureUnits(context, isNewProfile);
@@ -92,23 +98,23 @@ class KQProfiler final : public IContextProfiler {
         if (!err)
             return;
         DBG_REPORT(kDWarn, "The profiler can't start, err=" << err);
-        gKQProfile.mode = 0;
         Stop(context);
     }
 
-    // Threads that run units stop measuring by themselves; the last one posts the event that frees the records.
+    // Other contexts go on. Threads that run units stop measuring by themselves; the last one posts the event that frees the records.
     void Stop(const JQContext* context)
     {
         if (context)
             gProfiled.Set(context, false);
         else
             gProfiled.Clear();
+        gKQProfile.mode = gProfiled.HasAny();
         DisposeAllProfStatsIfOff();
     }
 
     MgErr CollectProfileData(JQContext* context) override
     {
-        if (IsKQProfilingOff()) {
+        if (!gProfiled.Has(context)) {
             DBG_REPORT(kDPrintf, "GatherSnapshotData: nothing is profiled,gKQProfile.state==" << gKQProfile.mode);
             return kArgErr;
         }

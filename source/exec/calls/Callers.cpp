@@ -3,7 +3,7 @@
 #include "components/IUDClass.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/Turns.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -32,7 +32,7 @@ bool IsTopCallerProxyKQ(const DSHeader* header)
         return false;
     while (const DSHeader* const calling = GetCallerDS(header, nullptr))
         header = calling;
-    return DSUnitKind(header) == kProxyCaller;
+    return DSUnitKind(header) == kPxCallerKQ;
 }
 
 bool IsDynamicDispatchKQ(Gexon* unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }

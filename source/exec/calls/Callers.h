@@ -22,6 +22,14 @@ inline void ChangeWishes(KQParamTable* call, uint32_t wishes, bool on)
         __atomic_fetch_and(&call->flags, ~wishes, __ATOMIC_RELAXED);
 }
 
+// Calls through a reference have it in their record. Null: others keep a truth value in that place.
+struct CallStatus {
+    uint32_t ref;
+    uint32_t reserved;
+    MgErr status;
+};
+inline CallStatus* StatusOf(const KQParamTable& call) { return call.keepsHeldUnits > 1 ? reinterpret_cast<CallStatus*>(call.keepsHeldUnits) : nullptr; }
+
 extern "C" {
 
 // The names of the running unit, of its caller and so on, as an array of strings; the number of names and that of all their

@@ -1,16 +1,21 @@
 #include "exec/calls/ResetList.h"
+#include "components/CodeEvents.h"
 #include "components/IDebugger.h"
 #include "components/IProbeRuntime.h"
 #include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
+#include "exec/calls/SynchGo.h"
 #include "exec/calls/Turns.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
@@ -169,7 +174,7 @@ DSHeader* EntryReset::Run()
 EntryReset::Outcome EntryReset::RunLocked()
 {
     // A reset asks for both of a caller's own elements, and only the one that calls is inside.
-    m_isRemote = DSUnitKind(m_header) == kProxyCaller && m_header->goElement.state == kQEPanelEventCame && m_element != &m_header->invariantElement;
+    m_isRemote = DSUnitKind(m_header) == kPxCallerKQ && m_header->goElement.state == kQEBusy && m_element != &m_header->invariantElement;
     if (m_element && !m_isRemote && !m_turnstile.IsInside(m_element)) {
         if (!IsOwnElement(m_header, m_element) || !m_element->state)
             return TakeOffWaitQueue();
@@ -190,6 +195,7 @@ EntryReset::Outcome EntryReset::RunLocked()
 // Under the lock: an element takes its procedure back before the argument ends.
 void EntryReset::CallElementCleanups() const
 {
+    const Temporarily isCalling(&tCallsElementCleanups, true);
     const uint32_t count = m_header->elementCleanups ? m_header->clumpCount + kQECallee : 0;
     for (uint32_t i = 0; i < count; i++)
         if (const ElementCleanup cleanup = m_header->elementCleanups[i]; cleanup.proc)
@@ -297,6 +303,7 @@ int32_t ProcessResetDataSpaces()
     const LettingGo reserve;
     Component<IJQManager>::Get().WPurgeEvents(ResetExecOpenCloseFPEvents, nullptr);
     Component<IRemotePanel>::Get().FPPCheckFPAsyncRefs();
+    StopCallsOfStoppedClumps();
     for (DataSpace* const dataSpace : gHResetDataSpaces.Copy())
         if (LetElementsEnd(dataSpace->Header()))
             ResetDSRemove(dataSpace);
@@ -326,13 +333,9 @@ public:
 
     void UntilAllHaveEnded()
     {
-        constexpr uint32_t kLong = 1000;
-        const uint32_t begin = MilliSecs();
         while (ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit)) {
-            ThMsgPump(0);
+            m_loopsGoOn.Pump(0);
             ThSleep(1);
-            if (MilliSecs() - begin >= kLong)
-                Component<IJQManager>::Get().RefuseRootLoopWork();
         }
     }
 
@@ -357,16 +360,42 @@ void WaitForAllResets()
     ResetWait([](const DataSpace*, uint32_t) { return true; }).UntilAllHaveEnded();
 }
 
+// False: nobody is inside, who would take off the marks as he leaves.
+static bool MarkCallIn(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    const Turnstile turnstile(header);
+    if (turnstile.IsInside(nullptr))
+        return false;
+    AtomicIncrement(&header->callCounter);  // nobody answers what the run has asked for
+    (void)CodeResetMsg(dataSpace, nullptr);
+    const ThMutexHolder holder(header->entry.rights);
+    header->resetWithoutElement = 0;  // one that waits for its panel ends, too
+    if (!turnstile.IsInside(nullptr))
+        return true;
+    turnstile.TakeOffMarks();
+    return false;
+}
+
+void EndCallIn(DataSpace* dataSpace)
+{
+    const uint32_t since = LastReset();
+    const bool isMarked = MarkCallIn(dataSpace);
+    RequestResetBreakOut();
+    if (isMarked)
+        WaitForResets(dataSpace, since);
+    else
+        ResetDSRemove(dataSpace);
+    ThMsgPump(0);
+    ThSleep(1);  // the caller's thread has to say that the call is over
+}
+
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
 {
-    constexpr int32_t kCommand = 1000;
-    const int32_t code = event[4];
-    if ((event[0] != kCommand && event[0] != -kCommand) || (code != 1 && code != 2 && code != 41))
-        return 0;
-    QElement* const element = reinterpret_cast<QElement*>(event[6]);
+    QElement* const element = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
     if (!element || element->eventWait != 1)
         return 0;
-    element->state = kQEPanelEventCame;
+    element->state = kQEBusy;
     EnQRunQ(element);
     return 1;
 }

@@ -13,10 +13,7 @@
 
 static bool IsStopped(const EContext* context, const QElement* caller)
 {
-    constexpr uint8_t kEndsWithSubroutine = 5;
-    if (const QElement* const outermost = context->subroutineCaller)
-        return outermost->eventWait == 1 || outermost->eventWait == kEndsWithSubroutine;
-    return caller->eventWait == 1;
+    return (context->subroutineCaller ? context->subroutineCaller : caller)->eventWait == 1;
 }
 
 static DSHeader* EnterSubroutine(DSHeader* header, QElement* caller)
@@ -37,7 +34,7 @@ static AcquireResult CopyInputs(DSHeader* header, QElement* caller)
     }
     QElement* const outermost = caller->context->subroutineCaller;
     if (outermost)
-        outermost->state = kQERunsElsewhere;
+        outermost->state = kQEEndsWithCall;
     else
         caller->state = kQESuspended;
     if (!IsCompileBad(caller->dataSpace))
@@ -96,7 +93,7 @@ static bool LeaveSubroutine(DSHeader* header, QElement* caller)
 {
     EContext* const context = header->entry.callee.context;
     TellProfilers(context, &IExecutionObserver::KQExit, context, caller, &header->entry, header);
-    const bool goesOn = caller->state != kQERunsElsewhere;
+    const bool goesOn = caller->state != kQEEndsWithCall;
     if (goesOn) {
         TellObservers(&IExecutionObserver::SyncronizeState, IExecutionObserver::kAfterExit, context, caller);
         TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, caller);

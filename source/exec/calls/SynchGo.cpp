@@ -1,6 +1,10 @@
 #include "exec/calls/SynchGo.h"
 #include "components/IAppServerExec.h"
+#include "context/JQContext.h"
+#include "context/ContextApi.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
+#include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
@@ -29,11 +33,15 @@ QElement* GoDS(DataSpace* dataSpace, int32_t priority, int32_t enqueue)
 
 namespace {
 
+class BorrowedContext;
+constinit Lock<"synchronous runs"> gRunsLock;
+BorrowedContext* gRuns;  // all, the latest first
+
 // What a run to the end changes in the calling thread's context, until it is over.
 class BorrowedContext {
 public:
     BorrowedContext(EContext* context, QElement* element, uint32_t filter)
-        : m_context(context), m_outer(context->synchronous), m_caller(context->subroutineCaller), m_running(context->running),
+        : m_element(element), m_context(context), m_outer(context->synchronous), m_caller(context->subroutineCaller), m_running(context->running),
           m_nested(context->nested), m_started(context->started), m_alive(context->alive), m_filter(context->filter)
     {
         if (context->OnUISystem())
@@ -45,9 +53,12 @@ public:
         context->filter = filter;
         context->started = 1;
         context->alive = 1;
+        const std::lock_guard hold(gRunsLock);
+        m_next = std::exchange(gRuns, this);
     }
     ~BorrowedContext()
     {
+        Leave();
         if (m_context->OnUISystem())
             SetInExec(m_inExec);
         m_context->running = m_running;
@@ -62,7 +73,26 @@ public:
     BorrowedContext(const BorrowedContext&) = delete;
     BorrowedContext& operator=(const BorrowedContext&) = delete;
 
+    // Null: there is none of a clump that is being stopped, but for those that are, too.
+    static DataSpace* FindOfStoppedClump()
+    {
+        const std::lock_guard hold(gRunsLock);
+        for (const BorrowedContext* run = gRuns; run; run = run->m_next)
+            if (run->m_running && IsStopped(*run->m_running) && !IsStopped(*run->m_element))
+                return run->m_element->dataSpace->owner;
+        return nullptr;
+    }
+
 private:
+    static bool IsStopped(const QElement& element) { return __atomic_load_n(&element.eventWait, __ATOMIC_RELAXED) == 1; }
+    void Leave() const
+    {
+        const std::lock_guard hold(gRunsLock);
+        BorrowedContext** link = &gRuns;
+        while (*link != this)
+            link = &(*link)->m_next;
+        *link = m_next;
+    }
     // The outer run may have finished meanwhile: then it ends, too.
     void GiveBackLife()
     {
@@ -72,6 +102,8 @@ private:
             SignalESystemThreads(m_context->system, 1);
     }
 
+    BorrowedContext* m_next = nullptr;
+    const QElement* const m_element;
     EContext* m_context;
     QElement* m_outer;
     QElement* m_caller;
@@ -90,6 +122,17 @@ uint32_t FilterFor(const EContext* context, const DSHeader* header)
 }
 
 }  // namespace
+
+void StopCallsOfStoppedClumps()
+{
+    static bool isStopping;  // a stop looks here, too
+    if (isStopping)
+        return;
+    const Temporarily stopping(&isStopping, true);
+    const DataSpace* last = nullptr;  // that is only about to begin, perhaps: the next look comes soon
+    for (DataSpace* called; (called = BorrowedContext::FindOfStoppedClump()) && called != last; last = called)
+        ContextResetDataSpace(called, 0);
+}
 
 bool SynchGo(EContext* context, DSHeader* header, SynchGoElement which)
 {

@@ -11,3 +11,5 @@ enum SynchGoElement : int32_t { kSynchGoCall, kSynchGoInvariant };
 // Runs the go element of a proxy caller, or the invariant element, until it has finished. The context is the calling
 // thread's; runs may be nested. False: nothing ran.
 bool SynchGo(EContext* context, DSHeader* header, SynchGoElement which);
+// A clump that is stopped may be inside outside code, which waits for such a run: that is stopped as well. On the main thread.
+void StopCallsOfStoppedClumps();

@@ -82,7 +82,7 @@ void PrepareCallee(DSHeader* header, const QElement* caller)
 void StartCalleeOn(DSHeader* header, PrEQ* system)
 {
     header->entry.callee.resumePoint = header->entryAddress;
-    header->entry.callee.state = kQEPanelEventCame;
+    header->entry.callee.state = kQEBusy;
     header->entry.system = system;
 }
 
@@ -160,9 +160,19 @@ bool TurnOver::MayStay()
     return false;
 }
 
+// Somebody has stopped the unit, and not its caller. He hears of it if he has a place for that.
+static void TellOfStop(const QElement* caller)
+{
+    const KQParamTable* const call = CallOf(caller);
+    if (CallStatus* const status = call ? StatusOf(*call) : nullptr)
+        status->status = kStoppedErr;
+}
+
 // A reset of the unit ends with the run that it ended.
 void TurnOver::EndReset()
 {
+    if (m_header->entry.callee.eventWait == 1 && m_caller->eventWait != 1 && !IsOwnElement(m_header, m_caller))
+        TellOfStop(m_caller);
     Turnstile(m_header).TakeOffMarks();
     if (m_caller == &m_header->invariantElement)
         m_header->invariantMayEnter = 1;
@@ -240,7 +250,6 @@ bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* context)
 
 void NotifyDSRunState(const EContext* context, Gexon* unit, DSRunState what, DSHeader* header)
 {
-    constexpr int32_t kRunStateEvent = 9;
     header->runningNotified = what == kDSBusy;
     if (context->OnUISystem())
         Notify_KQExecDSRunStateChanged(unit, 0);

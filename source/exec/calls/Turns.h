@@ -72,7 +72,7 @@ inline Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
 inline void EndWait(QElement* caller)
 {
     if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
-        caller->state = caller->index < kQEFirstClump ? kQEPanelEventCame : kQEIdle;
+        caller->state = caller->index < kQEFirstClump ? kQEBusy : kQEIdle;
 }
 // What an acquisition ends with: the caller runs the unit.
 inline DSHeader* EnterAcquired(DSHeader* header, QElement* caller)

@@ -8,10 +8,11 @@
 #include "core/threads/ThMutex.h"
 #include "exec/calls/CallChain.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
+#include "platform/Modules.h"
 #include <algorithm>
 #include <memory>
 #include <vector>
@@ -57,7 +58,8 @@ public:
     bool Add(Entry entry, DataSpace* registering);                 // false: no memory
     bool Remove(CleanupProc proc, void* argument, Gexon** heldUnit);
     bool HandOver(const Entry& entry, Gexon** heldUnit);           // false: there was none
-    template <class Chosen> bool Run(Chosen chosen);               // each that is chosen, also those added meanwhile
+    // Each that is chosen, also those added meanwhile. They go, and are called unless told otherwise.
+    template <class Chosen> bool Run(Chosen chosen, bool calls = true);
     void Report(DataSpace* dataSpace, const char* label);
 
 private:
@@ -166,7 +168,7 @@ void ReleaseHeldUnit(Gexon* unit)
         Component<IJQManager>::Get().PostCloseOrPurge(watcher);
 }
 
-template <class Chosen> bool CleanupTable::Run(Chosen chosen)
+template <class Chosen> bool CleanupTable::Run(Chosen chosen, bool calls)
 {
     const LettingGo reserve;
     bool ran = false;
@@ -179,7 +181,8 @@ template <class Chosen> bool CleanupTable::Run(Chosen chosen)
         const Entry entry = Take(i);
         const uint32_t moves = m_moves;
         ThMutexRelease(m_mutex);
-        entry.Call();
+        if (calls)
+            (void)CodeOf([&] { entry.Call(); });  // what an outside library throws is no reason to leave out the others
         ReleaseHeldUnit(entry.heldUnit);
         ran = true;
         ThMutexAcquire(m_mutex);
@@ -214,12 +217,23 @@ bool IsOwnUnit(const Gexon* key)
 
 }  // namespace
 
+// What a library has registered goes with it: its code won't be there any more.
+static void ForgetProcsOf(const MODULE_INFO& module)
+{
+    const auto isIn = [&](const Entry& entry) {
+        return reinterpret_cast<uintptr_t>(entry.proc) - reinterpret_cast<uintptr_t>(module.textAddress) < module.textSize;
+    };
+    if (gCleanupTbl)
+        gCleanupTbl->Run(isIn, false);
+}
+
 MgErr InitCleanupTable(ICleanupLeakReporter* reporter)
 {
     return CodeOf([&] {
         auto table = std::make_unique<CleanupTable>(reporter);
         OrThrow(table->Init());
         gCleanupTbl = std::move(table);
+        SetModuleLeaving(ForgetProcsOf);
     });
 }
 
@@ -368,7 +382,7 @@ void CallCleanupProcsOfLeaving(const Gexon* unit)
 // Proxy units have no state that mirrors follow.
 static IKQExecutionState* MirroredState(DataSpace* dataSpace)
 {
-    if (!dataSpace || DSUnitKind(dataSpace->Header()) == kProxyCaller)
+    if (!dataSpace || DSUnitKind(dataSpace->Header()) == kPxCallerKQ)
         return nullptr;
     DSCheckDataBlock(dataSpace->Header());
     return DSExecutionState(dataSpace->Header());

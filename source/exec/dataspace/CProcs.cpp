@@ -168,11 +168,10 @@ DSHeader* NormalKQResetProc(DSHeader* header, QElement* element)
 
 MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier)
 {
-    constexpr int32_t kErrorStop = 8;
     const LettingGo reserve;  // the clump stands still until the run ends
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
     const MgErr err = Component<IJQMain>::Get().PostUserEvent(
-        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header), word(modifier)}, 1);
+        kErrorStopEvent, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header), word(modifier)}, 1);
     if (err && modifier)
         modifier->Delete();
     return err;

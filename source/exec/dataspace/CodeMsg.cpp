@@ -5,7 +5,7 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/outside/PxCaller.h"
@@ -110,9 +110,9 @@ void CodeInitCodePtrsMsg(DataSpace* dataSpace)
         LetCodeFillTable(header);
     else if (ExecUnits().IsADialogResourceKQ(header->unit))
         header->procs = gDialogKQCodePtrs;
-    else if (DSUnitKind(header) == kProxyCaller)
+    else if (DSUnitKind(header) == kPxCallerKQ)
         KQProxyInitCodePtrProc(header);
-    else if (DSUnitKind(header) == kProxyCallee)
+    else if (DSUnitKind(header) == kPxCalleeKQ)
         Component<IRemotePanel>::Get().PxCalleeInitCodePtrsProc(header);
 }
 

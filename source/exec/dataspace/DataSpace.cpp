@@ -1,4 +1,5 @@
 #include "exec/dataspace/DataSpace.h"
+#include "components/CodeEvents.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -191,7 +192,7 @@ bool DSIsLocked(const DataSpace* dataSpace)
     if (header->locked)
         return true;
     const JQContext* const context = header->unit ? ExecUnits().GetKQContext(header->unit) : nullptr;
-    return context && ContextInterface::DoNotPatchDSLinks(context);
+    return context && context->DoNotPatchDSLinks();
 }
 
 void* DSEntryData(DataSpace* dataSpace, uint32_t index)
@@ -200,26 +201,12 @@ void* DSEntryData(DataSpace* dataSpace, uint32_t index)
     return map && index < map->GetSize() ? DSData(dataSpace->Header(), map->GetDSOffset(index)) : nullptr;
 }
 
-// The word of a command that names the data space or its header, by the command's code.
-static bool CommandNames(const int32_t* words, DataSpace* dataSpace)
-{
-    const int32_t owner = int32_t(uintptr_t(dataSpace)), header = int32_t(uintptr_t(dataSpace->Header()));
-    switch (words[0]) {
-    case 1: case 2: case 47: return words[3] == header;
-    case 6: case 8: case 17: return words[1] == owner;
-    case 7: case 11: case 12: return words[1] == header;
-    case 10: return words[2] == header || words[3] == header;
-    }
-    return false;
-}
-
 bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace)
 {
-    constexpr int32_t kCommand = 1000, kFirstDataWord = 4, kQuietCommand = 12;
-    const int32_t* const words = event + kFirstDataWord;
-    if ((event[0] != kCommand && event[0] != -kCommand) || !CommandNames(words, dataSpace))
+    const QueuedCodeEvent queued(event);
+    if (queued.Named(kNamesDataSpace) != dataSpace && queued.Named(kNamesHeader) != dataSpace->Header())
         return false;
-    if (words[0] != kQuietCommand)
-        DBG_REPORT(kDPrintf, "PurgeDSHeaderEvents: Got rid of user event " << DbgFmtPtr(reinterpret_cast<void*>(words[0])));
+    if (queued.Code() != kUpdateQueueEvent)
+        DBG_REPORT(kDPrintf, "PurgeDSHeaderEvents: Got rid of user event " << DbgFmtPtr(reinterpret_cast<void*>(queued.Code())));
     return true;
 }

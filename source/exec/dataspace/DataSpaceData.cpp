@@ -4,7 +4,7 @@
 #include "core/JQExcept.h"
 #include "config/Settings.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
@@ -47,7 +47,7 @@ public:
     DataCloner(DataSpace* source, DataSpace* clone, Gexon* unit)
         : m_source(source->Header()), m_clone(clone->Header()), m_context(ExecUnits().GetKQContext(unit))
     {
-        if (DSUnitKind(m_source) != kProxyCaller && DSOffsetInBounds(source, sizeof(DSHeader), sizeof(DSInit)))
+        if (DSUnitKind(m_source) != kPxCallerKQ && DSOffsetInBounds(source, sizeof(DSHeader), sizeof(DSInit)))
             m_callOffsets = DSInitBlock(m_source)->callOffsetsPlace;
     }
 

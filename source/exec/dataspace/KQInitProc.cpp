@@ -8,7 +8,7 @@
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DSTables.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
@@ -243,7 +243,7 @@ void KQInitializer::BuildParamTable()
         return;
     const int32_t count = ExecUnits().CPTMNumParams(m_unit);
     int32_t known = 0;
-    if (IsCallableKind(m_header) || DSUnitKind(m_header) == kProxyCaller || ExecUnits().IsADialogResourceKQ(m_unit)) {
+    if (IsCallableKind(m_header) || DSUnitKind(m_header) == kPxCallerKQ || ExecUnits().IsADialogResourceKQ(m_unit)) {
         known = m_init->paramCount;
         if (known != count) {
             m_init->paramTable = -1;
@@ -335,7 +335,7 @@ MgErr KQInitializer::PrepareElement(FPDCOInfoTableEntry* element)
 bool KQInitializer::PointSlotAtValue(const FPDCOInfoTableEntry* element)
 {
     if (element->flags & kFPDCOBound || element->valueSlot <= 0 || IsForOtherCode() ||
-        !(IsCallableKind(m_header) || DSUnitKind(m_header) == 11))
+        !(IsCallableKind(m_header) || DSUnitKind(m_header) == kPolyKQ))
         return false;
     void*& pointer = *DSDatum<void*>(m_header, element->valueSlot);
     if (element->isConstant && pointer)

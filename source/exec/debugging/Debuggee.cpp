@@ -8,7 +8,7 @@
 #include "exec/calls/Callers.h"
 #include "exec/calls/Turns.h"
 #include "exec/dataspace/DSTables.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/running/ExecEvents.h"
 #include "exec/systems/EContext.h"
@@ -296,7 +296,7 @@ public:
         int32_t node = 0;
         if (IDebugger* const debugger = DebuggerOf(header); !debugger || !debugger->GetCallerNIdx(&caller, &node) || !caller)
             return;
-        DSHeader* const calling = ExecUnits().KQType(caller) == kProxyCaller ? nullptr : ExecUnits().GetDSHeader(caller);
+        DSHeader* const calling = ExecUnits().KQType(caller) == kPxCallerKQ ? nullptr : ExecUnits().GetDSHeader(caller);
         if (calling)
             ChangeTempBreakPoint(calling, node, true);
     }

@@ -4,6 +4,7 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 #include "config/KQFlags.h"
+#include "context/KQTypes.h"
 #include "core/lists/GenericList.h"
 #include "files/paths/PathRef.h"
 #include "types/core/descriptors/TDR.h"
@@ -104,7 +105,7 @@ public:
 constexpr bool IsRunnableKQType(int32_t type)
 {
     const int16_t kind = int16_t(type);
-    return kind == 2 || (kind >= 10 && kind <= 15);
+    return kind == kStandardKQ || (kind >= kSubSystemKQ && kind <= kLadderKQ);
 }
 
 inline IExecKQ& ExecUnits() { return Component<IExecKQ>::Get(); }

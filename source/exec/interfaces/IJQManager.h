@@ -1,6 +1,8 @@
 // What execution and services ask of the start-up thread's event queue.
 #pragma once
 #include "components/Component.h"
+#include "core/threads/ThEvent.h"
+#include "core/times/Clock.h"
 #include "core/Types.h"
 
 class LinkObjWatcher;
@@ -29,4 +31,16 @@ public:
     ~UnitWait() { Component<IJQManager>::Get().EndUnitWait(); }
     UnitWait(const UnitWait&) = delete;
     UnitWait& operator=(const UnitWait&) = delete;
+
+    // Between two looks, whether they have ended. After a second nobody waits for the outermost loop any more: one of them might.
+    void Pump(int32_t handleOS) const
+    {
+        constexpr uint32_t kLong = 1000;
+        ThMsgPump(handleOS);
+        if (MilliSecs() - m_begin >= kLong)
+            Component<IJQManager>::Get().RefuseRootLoopWork();
+    }
+
+private:
+    const uint32_t m_begin = MilliSecs();
 };

@@ -8,6 +8,7 @@
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/outside/NestedCall.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -44,8 +45,11 @@ MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane)
     return kNoErr;
 }
 
+// On the main thread the unit may need what only its outermost loop does, such as to open another unit. The call's own loop stands in for
+// that one.
 static MgErr RunCall(DSHeader* header, EContext* context, int32_t keepPauseMark)
 {
+    const NestedCall standsInForRootLoop;
     const int32_t mark = TakePauseWord(context, keepPauseMark);
     if (header->paramTable)
         header->paramTable->flags |= kCallOptionsHold;

@@ -12,7 +12,7 @@ public:
 
 class NestedCall {
 public:
-    explicit NestedCall(bool nested = true) : m_isNested(nested && GetCurrentECTX() && ThIsStartUpThread())
+    NestedCall() : m_isNested(GetCurrentECTX() && ThIsStartUpThread())
     {
         if (m_isNested)
             Component<INestedCalls>::Get().Enter();

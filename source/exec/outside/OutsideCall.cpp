@@ -72,7 +72,7 @@ void* UnitRun::EnterCaller()
 {
     QElement& go = m_header->goElement;
     go.waitingContext = go.context;
-    go.state = kQEPanelEventCame;
+    go.state = kQEBusy;
     go.stage = kStageCallerDone;
     return EnterEntryOf(Caller(), m_element->context);
 }

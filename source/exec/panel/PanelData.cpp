@@ -10,7 +10,7 @@
 #include "data/space/FlatString.h"
 #include "data/space/TempDatum.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/mirror/RemoteKQObj.h"
 #include "exec/notices/KQNotifications.h"
@@ -58,7 +58,7 @@ MgErr EnsureUpdateQueue(DSHeader* header)
     if (!queue)
         return kMemErr;
     SetUpdateQueue(header, queue);
-    for (DataSpace* each = header->nextClone; each && DSUnitKind(header) == kProxyCallee; each = each->Header()->nextClone)
+    for (DataSpace* each = header->nextClone; each && DSUnitKind(header) == kPxCalleeKQ; each = each->Header()->nextClone)
         SetUpdateQueue(each->Header(), queue);  // a proxy's data spaces share it
     return kNoErr;
 }

@@ -89,5 +89,4 @@ void ProfileKQExit(DSHeader* header);                          // it is over: ad
 // Averages weigh the runs; sums add what several instances use at one time.
 void MergeProfileBlock(const ProfRec& source, ProfRec* destination, bool withMemory, bool summing);
 ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t key);  // null: all are taken
-constexpr int32_t kProfileUpdateEvent = 28;                    // a code event of the main loop: the profiler looks at the records
 void PostProfileUpdate();                                      // posts it

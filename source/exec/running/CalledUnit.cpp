@@ -114,7 +114,7 @@ RunStatus UnitRun::SuspendAndTell(QElementState state, int32_t code, uint32_t fl
         code, {Word(m_header->unit), Word(&Callee()), Word(m_header), DSCallCounter(m_header), flags}, 0);
     if (!err)
         return kRunWaits;
-    Callee().state = kQEPanelEventCame;  // nobody would wake it
+    Callee().state = kQEBusy;  // nobody would wake it
     return kRunGoesOn;
 }
 

@@ -79,7 +79,7 @@ void* UnitRun::AfterProbe()
     if (m_element->eventWait == 1)
         return Leave();
     if (m_element->state == kBrokeAtProbe) {
-        m_element->state = kQEPanelEventCame;
+        m_element->state = kQEBusy;
         TheDebuggee().ChangeTempBreakPoint(m_header, StopRecord()->node, true);
     }
     return Resume();
@@ -94,7 +94,7 @@ void* UnitRun::ErrorStop()
     void* const goOn = m_header->codeBase + record->goOnCode;
     if (m_header->isSubroutine) {
         if (QElement* const caller = m_element->context->subroutineCaller)
-            caller->state = kQERunsElsewhere;
+            caller->state = kQEEndsWithCall;
         NormalKQErrorStopProc(m_header, node, error, m_header->unit);
         return goOn;
     }
@@ -118,7 +118,7 @@ void* UnitRun::ProbeCall()
         if (!isReset) {
             if (m_header->paramTable)
                 m_header->paramTable->flags = kNewCall;
-            go.state = kQEPanelEventCame;
+            go.state = kQEBusy;
             go.waitingContext = go.context;
             go.paramTable = m_header->paramTable;
         }

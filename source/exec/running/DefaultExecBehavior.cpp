@@ -8,7 +8,7 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/InvariantCode.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
@@ -194,7 +194,7 @@ MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, int32_t wait)
         return kWrongStateErr;
     if (IDebugger* const debugger = ExecUnits().GetDebugger(header->unit); debugger && debugger->IsHiliting())
         Editor().HInvalPanel(header->unit);
-    if (DSUnitKind(header) == kProxyCaller)
+    if (DSUnitKind(header) == kPxCallerKQ)
         ExecUnits().ResetPxCaller(dataSpace);
     else
         Reset(dataSpace, wait);
@@ -241,7 +241,7 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
     if (state == kKQRetrying)
         return true;
     const bool isActive = IsOneOf(state, {kKQActive, kKQActiveReserved, kKQActiveReservedRunning});
-    if (isActive || Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) || DSUnitKind(header) == kProxyCaller ||
+    if (isActive || Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) || DSUnitKind(header) == kPxCallerKQ ||
         (state == kKQReserved && dataSpace == GetInvariantDataSpace())) {
         if (OwnElementsRun(header, false))
             return true;
@@ -311,6 +311,6 @@ MgErr DefaultExecBehavior::ForceCompile(Gexon* unit, int32_t)
     return kNoErr;
 }
 
-JQTarget* DefaultExecBehavior::GetJQTarget() { return ContextInterface::GetJQTarget(m_context); }
+JQTarget* DefaultExecBehavior::GetJQTarget() { return m_context ? m_context->GetJQTarget() : nullptr; }
 FPObserver* DefaultExecBehavior::GenerateLocalFPObserver(Gexon*) { return Component<IRemotePanel>::Get().NewLocalFPObserver(); }
 int32_t DefaultExecBehavior::GetStateButton(int32_t heap, int32_t slot) { return Editor().GetStateButton(heap, slot); }

@@ -1,13 +1,13 @@
 #include "exec/running/KQDoneProc.h"
 #include "components/IFrontPanelExec.h"
-#include "context/JQContext.h"
+#include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/ProxyKinds.h"
+#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/notices/KQNotifications.h"
@@ -73,7 +73,7 @@ bool EndOfRun::Write() const
     const ThMutexHolder holder(m_header->entry.rights);
     const bool wasReset = m_header->goElement.eventWait == 1;
     end(m_header->goElement);
-    if (wasReset && DSUnitKind(m_header) == kProxyCaller)
+    if (wasReset && DSUnitKind(m_header) == kPxCallerKQ)
         end(m_header->entry.callee);
     return wasReset;
 }
@@ -82,12 +82,12 @@ void EndOfRun::Do()
 {
     const bool again = !m_wasReset && m_state->GetKQFreeRun() && !Component<IEditor>::Get().HasCtrlErr(m_unit);
     if (!again)
-        ContextInterface::SendKQDoneStarted(m_unit);
+        ContextSendKQDoneStarted(m_unit);
     UpdatePanel();
     if (again && RunAgain())
         return;
     BecomeIdle();
-    ContextInterface::SendKQDoneComplete(m_unit);
+    ContextSendKQDoneComplete(m_unit);
 }
 
 void EndOfRun::UpdatePanel()
@@ -125,7 +125,7 @@ bool EndOfRun::RunAgain()
     reservation.ReserveUnreserveDS(m_dataSpace, true);
     m_header->goElement.isClone = 0;
     if (!m_state->GetKQFreeRun()) {
-        ContextInterface::SendKQDoneStarted(m_unit);
+        ContextSendKQDoneStarted(m_unit);
         return false;
     }
     GoDS(m_dataSpace, ExecUnits().KQPriority(m_unit), 1);
@@ -144,7 +144,7 @@ void EndOfRun::BecomeIdle()
     else
         Release();
     CallCleanupProcs(m_dataSpace);
-    ContextInterface::CheckSetSystemIdle();
+    CheckSetSystemIdle();
 }
 
 void EndOfRun::Release()
@@ -164,7 +164,7 @@ void EndOfRun::DoForProxy()
     if (m_wasReset)
         CallResetCleanupProcs(m_dataSpace);
     ExecUnits().PxCallerDone(m_dataSpace, m_wasReset);
-    ContextInterface::SendKQDoneComplete(m_unit);
+    ContextSendKQDoneComplete(m_unit);
 }
 
 }  // namespace
@@ -173,7 +173,7 @@ void KQDoneProc(DataSpace* dataSpace)
 {
     const CloseBatch batch;
     EndOfRun end(dataSpace);
-    if (DSUnitKind(dataSpace->Header()) == kProxyCaller)
+    if (DSUnitKind(dataSpace->Header()) == kPxCallerKQ)
         end.DoForProxy();
     else
         end.Do();
@@ -192,5 +192,5 @@ void KQErrorStopEventProc(const KQErrorStop& stop)
     uint8_t name[256];
     ExecUnits().FileName(header->unit, name);
     NotifyExternalCallerAbort(name);
-    ContextInterface::Reset(stop.dataSpace, 0);
+    ContextResetDataSpace(stop.dataSpace, 0);
 }

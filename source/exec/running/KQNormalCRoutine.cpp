@@ -157,7 +157,7 @@ void* UnitRun::EnterCode()
         return EnterAcquired();
     EContext* const context = m_element->context;
     m_element->waitingContext = context;
-    m_element->state = kQEPanelEventCame;
+    m_element->state = kQEBusy;
     m_element->stage = kStageFinish;
     return EnterEntryOf(m_header, context);
 }
@@ -178,7 +178,7 @@ void* UnitRun::EnterAcquired()
     if (taken != m_header)
         DBG_REPORT(kDWarn, "why change in DS for go?");
     m_header->runContext = context;
-    m_element->state = kQEPanelEventCame;
+    m_element->state = kQEBusy;
     m_element->stage = kStageReleaseAndFinish;
     m_header->callState[0] = m_header->callState[1] = 0;
     m_header->callerRecord = 0;
@@ -227,7 +227,7 @@ bool PostKQDoneRunning(DataSpace* dataSpace)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &dataSpace->Header()->goElement);
     // At any level: whoever waits for the end may do so inside a call that began after it was posted.
-    return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0, PostLevel::kAny);
+    return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0);
 }
 
 bool TopLevelRunsUnstepped(const DSHeader* header) { return header->paramTable && header->paramTable->flags & kCallRunsUnstepped; }

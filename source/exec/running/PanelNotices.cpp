@@ -29,7 +29,7 @@ struct Notice {
         const ThMutexHolder holder(header->entry.rights);
         if (DSCallCounter(header) != call || element->state != waiting)
             return false;
-        element->state = kQEPanelEventCame;
+        element->state = kQEBusy;
         return true;
     }
 

@@ -1,3 +1,4 @@
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -17,12 +18,12 @@ static int32_t Current(int32_t word)
 }
 
 // The parallel count's setting comes before those of the systems.
-static std::string TokenOf(int32_t word) { return Component<IJQMain>::Get().CfgToken(kParallelToken + (word == kParallel ? 0 : word)); }
+static std::string TokenOf(int32_t word) { return CfgToken(kParallelToken + (word == kParallel ? 0 : word)); }
 
 static int32_t FromSettings(int32_t word)
 {
     int32_t value = kBuiltInRule;
-    (void)CfgGetDefault(kCfgI32, TokenOf(word).c_str(), &value);
+    (void)CfgGetDefault(kCfgI32, TokenOf(word), &value);
     return value;
 }
 
@@ -41,7 +42,7 @@ static MgErr Read(int32_t** handle, int32_t (*valueOf)(int32_t word))
 
 static MgErr WriteSetting(int32_t word, int32_t value)
 {
-    return value == kBuiltInRule ? CfgRemove(kCfgI32, TokenOf(word).c_str()) : CfgWrite(kCfgI32, TokenOf(word).c_str(), &value);
+    return CfgSave(kCfgI32, TokenOf(word), &value, value == kBuiltInRule);
 }
 
 static MgErr Write(const int32_t* words)

@@ -43,8 +43,9 @@ struct alignas(64) EContext {
     // puts one in, anybody may take it out.
     Shared<QElement*> ready = nullptr;
     int32_t keepsReady = 0;              // whether the loop that runs looks there
-    EContext* nextIdle = nullptr;        // these two are the run queue's, under its lock
+    EContext* nextIdle = nullptr;        // these three are the run queue's, under its lock
     bool isIdle = false;
+    bool isComing = false;               // it was woken, and hasn't looked into the queue yet
     bool ownsThread = false;             // the execution system created or registered it
 
     ~EContext()
@@ -67,6 +68,8 @@ inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution s
     return static_cast<EContext*>(ThThreadOwnData(kEContextTag));
 }
 QElement* GetCurrentQElement();  // what it runs, or null
+// Whoever waits inside of a clump's call looks at this: the main thread may be waiting for the clump to end.
+bool IsCurrentClumpStopped();
 
 // Whether the element of a synchronous run is done. Null isn't.
 inline bool QEFinished(const QElement* element)

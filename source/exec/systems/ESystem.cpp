@@ -1,4 +1,5 @@
 #include "exec/systems/ESystem.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/HardWaitBehavior.h"
 #include "core/DebugStream.h"
@@ -55,7 +56,7 @@ static int32_t ThreadCountFor(int32_t index)
     int32_t count = standard.threads;
     if (standard.priority == kThVeryHigh && GetHardWaitVeryHigh())
         count = kOneForEachProcessor;
-    if (int32_t own; gNParallelExecs < 0 && !CfgGetDefault(kCfgI32, Component<IJQMain>::Get().CfgToken(kParallelToken + index).c_str(), &own))
+    if (int32_t own; gNParallelExecs < 0 && !CfgGetDefault(kCfgI32, CfgToken(kParallelToken + index), &own))
         count = own < kBuiltInRule ? count : own;
     if (count == kBuiltInRule)
         return gNParallelExecs > 0 ? gNParallelExecs : gDefNParallelExecs;
@@ -84,7 +85,7 @@ static void ReadParallelCount()
 {
     gNProcessors = ThNumLogicalProcessors();
     gNParallelExecs = gDefNParallelExecs = 4 * gNProcessors;
-    gFactDefaultsUsed = CfgGetDefault(kCfgI32, Component<IJQMain>::Get().CfgToken(kParallelToken).c_str(), &gNParallelExecs) != kNoErr;
+    gFactDefaultsUsed = CfgGetDefault(kCfgI32, CfgToken(kParallelToken), &gNParallelExecs) != kNoErr;
     gNParallelExecs = std::max(gNParallelExecs, -1);
 }
 

@@ -26,8 +26,9 @@ struct alignas(64) PrEQ {
     QuadChar tag = kPrEQTag;
     uint32_t index = 0;
     void (*wakeHook)() = nullptr;        // the user-interface system's: calls the start-up thread
-    Lock<"run queue"> lock;              // of the queue and the next two
+    Lock<"run queue"> lock;              // of the queue and the next three
     EContext* idle = nullptr;            // threads that wait, the latest first: its data are still in the cache
+    int32_t coming = 0;                  // threads that were woken for the queue, and haven't looked into it yet
     bool isUIAway = false;               // the start-up thread is outside the scheduler
     ExecQ queue;
 

@@ -250,6 +250,12 @@ QElement* GetCurrentQElement()
     return context ? context->running.Get() : nullptr;
 }
 
+bool IsCurrentClumpStopped()
+{
+    const QElement* const clump = GetCurrentQElement();
+    return clump && __atomic_load_n(&clump->eventWait, __ATOMIC_RELAXED) == 1;
+}
+
 int32_t TakePauseWord(EContext* context, int32_t keep)
 {
     return keep ? context->pauseWord : std::exchange(context->pauseWord, 0);

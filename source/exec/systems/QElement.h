@@ -8,11 +8,11 @@ struct EContext;
 
 enum QElementState {
     kQEIdle = 0,            /* or finished */
-    kQEPanelEventCame = 1,
+    kQEBusy = 1,            /* of a unit's own elements: the run, or what it has asked others for, goes on */
     kQESuspended = 2,       /* 2 to 4: a reset puts it back on a queue */
     kQESuspendedForPanel = 3,
     kQESuspendedForNotice = 4,
-    kQERunsElsewhere = 5,   /* a subroutine runs for it */
+    kQEEndsWithCall = 5,    /* a subroutine that it has called met an error: it is suspended when that returns */
     kQESubroutineBusy = 6,  /* it tries again after a millisecond */
     kQEStartedByGo = 8,
     kQERequeued = 10,
@@ -33,7 +33,7 @@ struct QElement {
     int32_t shortCount;                 /* inputs still missing; 1 fires as it is. Atomic */
     uint8_t queuedLevel;                /* 0 while it is on no list */
     uint8_t state;                      /* QElementState; atomic, and changed by others under dsRights only */
-    uint8_t eventWait;                  /* 1 while it waits for a panel to open or close; as state */
+    uint8_t eventWait;                  /* 1: it is being stopped, and ends as soon as it sees that; as state */
     uint8_t isClone;                    /* of a unit's first element, while its clone is reserved for a run */
     uint32_t stage;                     /* what the C routine of a unit does next */
     uint32_t index;                     /* its own number in the data space */

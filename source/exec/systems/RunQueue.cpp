@@ -10,10 +10,16 @@
 
 // Threads that wait. Each queued element wakes one, which then looks into the queue at least once: so nothing stays
 // there while a thread is idle. All of this under the lock.
+//
+// One that runs a unit for outside code, inside of a clump, is woken last, and leaves others what they are woken for. Else that clump
+// could end only after what the thread has taken on meanwhile.
 
 static void JoinIdle(PrEQ* system, EContext* context)
 {
-    context->nextIdle = std::exchange(system->idle, context);
+    EContext** link = &system->idle;
+    while (context->synchronous && *link)
+        link = &(*link)->nextIdle;
+    context->nextIdle = std::exchange(*link, context);
     context->isIdle = true;
 }
 
@@ -23,9 +29,13 @@ static EContext* TakeIdle(PrEQ* system)
     if (context) {
         system->idle = context->nextIdle;
         context->isIdle = false;
+        context->isComing = !context->synchronous;
+        system->coming += context->isComing;
     }
     return context;
 }
+
+static bool LeavesToOthers(const PrEQ* system, const EContext* context) { return context->synchronous && system->queue.count <= system->coming; }
 
 // What wakes a thread for another reason leaves it in the list.
 static void LeaveIdle(PrEQ* system, EContext* context)
@@ -126,8 +136,9 @@ QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
             context->alive = 0;
         system->lock.lock();
         LeaveIdle(system, context);
+        system->coming -= std::exchange(context->isComing, false);
         const bool alive = context->alive;
-        QElement* element = alive ? DeqExecQFiltered(&system->queue, filter) : nullptr;
+        QElement* element = alive && !LeavesToOthers(system, context) ? DeqExecQFiltered(&system->queue, filter) : nullptr;
         const bool mustWait = alive && !element && wait;
         // Nobody is told of what has occurred since this thread looked last: it isn't idle yet.
         const bool occurred = system->queue.top & ExecQ::kAttention;
@@ -150,7 +161,7 @@ QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context)
     if (!system->queue.Top())
         return element;
     std::lock_guard lock(system->lock);
-    QElement* next = RequeueAndDeq(&system->queue, element, context->filter);
+    QElement* next = LeavesToOthers(system, context) ? nullptr : RequeueAndDeq(&system->queue, element, context->filter);
     return next ? next : element;
 }
 

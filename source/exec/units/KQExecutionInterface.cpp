@@ -19,7 +19,7 @@
 using namespace fq::jq::remoteobject;
 
 // Kinds whose runs need a parameter table.
-static bool HasParamTable(int16_t type) { return IsRunnableKQType(type) && type != 11; }
+static bool HasParamTable(int16_t type) { return IsRunnableKQType(type) && type != kPolyKQ; }
 
 KQExecutionInterface::KQExecutionInterface(Gexon* owner, int16_t type, const Settings& settings, const JQContext* context, bool runsHere)
     : ISetKQRunState(uint32_t(reinterpret_cast<uintptr_t>(context)), runsHere), m_settings(settings)
@@ -201,7 +201,7 @@ static void LogRun(Gexon* unit)
         return;
     uint8_t name[256], line[256];
     ExecUnits().DelimitedName(unit, name);
-    PPrintf(line, "Running: %p (%s) %z", name, ContextInterface::GetName(ExecUnits().GetKQContext(unit)), ExecUnits().GetKQPath(unit));
+    PPrintf(line, "Running: %p (%s) %z", name, JQContextGetName(ExecUnits().GetKQContext(unit)), ExecUnits().GetKQPath(unit));
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }
 

@@ -346,11 +346,11 @@ MgErr FGetCanonicalPath(ConstPath path, Path* resolved)
     return kNoErr;
 }
 
-// The target has no links, so the text as it is names the file.
 Path FMakeCanonicalPath(Path destination, ConstPath path)
 {
-    UnixPath text(path);
-    return text.Error() || FFileSystemCStrToPath(text, &destination) ? nullptr : destination;
+    const UnixPath text(path);
+    const std::string location = text.Error() ? "" : target::location(text);
+    return location.empty() || FFileSystemCStrToPath(location.c_str(), &destination) ? nullptr : destination;
 }
 
 bool FCorrectCase(Path path)

@@ -55,6 +55,8 @@ FileReplacement::FileReplacement(std::string path) : m_error(kNoErr), m_path(std
 void FileReplacement::Begin()
 {
     target::FileStatus place, temporary;
+    if (!m_error && target::isLink(m_path.c_str()))
+        m_path = target::location(m_path.c_str());  // the link stays
     if (!m_error && target::stat(m_path.c_str(), &place) == 0) {
         m_error = place.IsFile() && place.mode & target::kModeOwnerWrite ? kNoErr : kPermissionErr;
         m_permissions = place.mode & target::kModePermissions;

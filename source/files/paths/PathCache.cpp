@@ -8,14 +8,22 @@ const char CachedBool::MclassName[] = "CachedBool";
 const char CachedPath::MclassName[] = "CachedPath";
 
 PathRef::CachedItem::CachedItem(uint32_t lifetime, bool keep)
-    : m_expiry(MilliSecs() + lifetime), m_dropOnInvalidate(!keep)
+    : m_since(MilliSecs()), m_lifetime(lifetime), m_dropOnInvalidate(!keep)
 {
 }
 
 bool PathRef::CachedItem::IsA(const char* className) const { return StrEqual(className, MclassName); }
-bool PathRef::CachedItem::Expired() const { return MillisecCmp(MilliSecs(), m_expiry) >= 0; }
-void PathRef::CachedItem::Reset(uint32_t lifetime) { m_expiry = MilliSecs() + lifetime; }
-int32_t PathRef::CachedItem::Rotten() const { return std::max(MillisecCmp(MilliSecs(), m_expiry), 0); }
+bool PathRef::CachedItem::Expired() const { return MilliSecs() - m_since >= m_lifetime; }
+void PathRef::CachedItem::Reset(uint32_t lifetime)
+{
+    m_since = MilliSecs();
+    m_lifetime = lifetime;
+}
+int32_t PathRef::CachedItem::Rotten() const
+{
+    const uint32_t age = MilliSecs() - m_since;
+    return int32_t(std::min(age - std::min(age, m_lifetime), uint32_t(INT32_MAX)));
+}
 
 bool CachedBool::IsA(const char* className) const
 {

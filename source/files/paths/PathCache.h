@@ -21,7 +21,7 @@ public:
     virtual void Accepted() {}       // the cache owns it now
 
 private:
-    uint32_t m_expiry;
+    uint32_t m_since, m_lifetime;  // nobody may have asked for weeks
     bool m_dropOnInvalidate;
 };
 

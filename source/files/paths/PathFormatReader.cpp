@@ -54,7 +54,7 @@ std::string_view PathFormatReaderDotted::Extract(ElementCursor at, std::string* 
 
 PathFormatReaderUnix::PathFormatReaderUnix(const std::string& text) : PathFormatReaderDotted(text, '/')
 {
-    if (!text.starts_with('~'))
+    if (!text.starts_with('~') || (text.size() > 1 && EndOfElement(0) == text.size()))  // "~$list.txt" is a file
         return;
     GetDefaultDirString(&m_expanded);  // the same for every user
     if (m_expanded.empty() || m_expanded[0] == '~')

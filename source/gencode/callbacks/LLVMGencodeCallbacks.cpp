@@ -16,8 +16,8 @@ using Function2 = double(double, double);
 
 // Singles, doubles and extended numbers. Some have one routine for all of them.
 #define RT_THREE(routine) routine, routine, routine
-#define RT_REAL(Name) AsRTRoutine(FOf<Name, float>), AsRTRoutine(FOf<Name, double>), AsRTRoutine(FOf<Name, double>)
-#define RT_REAL2(Name) AsRTRoutine(FOf2<Name, float>), AsRTRoutine(FOf2<Name, double>), AsRTRoutine(FOf2<Name, double>)
+#define BY_VALUE(Name) AsRTRoutine(FOf<Name, float>), AsRTRoutine(FOf<Name, double>), AsRTRoutine(FOf<Name, double>)
+#define BY_VALUE2(Name) AsRTRoutine(FOf2<Name, float>), AsRTRoutine(FOf2<Name, double>), AsRTRoutine(FOf2<Name, double>)
 #define RT_WIDTHS(Name) AsRTRoutine(Name<float>), AsRTRoutine(Name<double>), AsRTRoutine(Name<double>)
 
 static const RTRoutine gLLVMGencodeCallbacks[85] = {
@@ -38,16 +38,16 @@ static const RTRoutine gLLVMGencodeCallbacks[85] = {
     RT_THREE(AsRTRoutine(gencode::math::lrint)),
     RT_WIDTHS(FComplexRToP),
     RT_WIDTHS(FComplexPToR),
-    RT_REAL2(Logx),
-    RT_REAL(Log2),
-    RT_REAL(Log10),
-    RT_REAL(Logn),
-    RT_REAL2(Powx),
-    RT_REAL(Exp),
-    RT_REAL(Pow2),
-    RT_REAL(Pow10),
-    RT_REAL2(iScale),
-    RT_REAL2(Atan2),
+    BY_VALUE2(Logx),
+    BY_VALUE(Log2),
+    BY_VALUE(Log10),
+    BY_VALUE(Logn),
+    BY_VALUE2(Powx),
+    BY_VALUE(Exp),
+    BY_VALUE(Pow2),
+    BY_VALUE(Pow10),
+    BY_VALUE2(iScale),
+    BY_VALUE2(Atan2),
     AsRTRoutine(FloatExtToInt64), AsRTRoutine(FloatExtToUInt64),
     AsRTRoutine(__floatdisf), AsRTRoutine(__floatundisf),
 };

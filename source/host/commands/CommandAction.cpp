@@ -47,5 +47,5 @@ int32_t RTEmbConnection::CommandAction(MgErr)
     }
     HostCommand command(this, *kind);
     Run(*kind, command);
-    return command.readsOn;
+    return 1;
 }

@@ -10,6 +10,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
+#include "server/refs/KQRef.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
@@ -17,10 +18,11 @@
 
 // -- One object
 
+// A program that just calls the unit keeps it, as one does that was made with it.
 static void LetGoOfClients(Gexon* unit)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
-    if (server.KQHasReferences(unit, nullptr))
+    if (server.KQHasReferences(unit, nullptr) && !KQIsCalledByRef(unit))
         server.DisposeKQRefList(unit);
 }
 

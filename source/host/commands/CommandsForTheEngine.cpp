@@ -99,13 +99,11 @@ static void StartProfiler(HostCommand& command)
         gKQProfile.withMemory = data[7];
     for (size_t at = kEntry; at + kEntry <= data.size(); at += kEntry)
         MarkProfiled({ReadBE32(&data[at]), ReadBE32(&data[at + 4]), ReadBE32(&data[at + 8])}, command.Context());
-    gKQProfile.mode = 1;
     Component<IContextProfiler>::Get().SetProfilerState(true, command.Context());
 }
 
 static void StopProfiler(HostCommand& command)
 {
-    gKQProfile.mode = 0;
     Component<IContextProfiler>::Get().SetProfilerState(false, command.Context());
 }
 
@@ -116,7 +114,7 @@ static void FinishAttributeCall(HostCommand& command)
     const RTCommandHeader& header = command.Header();
     if (command.Space())
         FinishObjectCall({header.answers, kNoErr, header.args[1], header.args[0], command.Data()}, command.Space(), command.Connection().attributeCalls,
-                         EJQObjRefMapping());
+                         command.Connection().objects);
 }
 
 // -- The rest
@@ -127,6 +125,13 @@ static void TakePingReply(HostCommand& command)
     host.toldValues.PingIsAnswered(command.Header().answers);
     PingHostForValues(host);
     ReceivedAck(&host);
+}
+
+static void TakeDialogAnswer(HostCommand& command)
+{
+    const RTCommandHeader& answer = command.Header();
+    command.Connection().FinishDialog(answer.answers, int32_t(answer.dataWord));
+    ReceivedAck(&command.Connection());  // outside code may have asked
 }
 
 static void Quit(HostCommand&) { Component<IJQMain>::Get().WQuit(); }
@@ -151,8 +156,8 @@ std::span<const HostCommandKind> CommandsForTheEngine()
         {kOpTurnProfileOn, StartProfiler},
         {kOpTurnProfileOff, StopProfiler},
         {kOpHJQReqProfileData, [](HostCommand& command) { (void)SendProfileData(command.Context()); }},
-        {kOpOneButtonAlertAck, kReceived},
-        {kOpTwoButtonAlertAck, kReceived},
+        {kOpOneButtonAlertAck, TakeDialogAnswer},
+        {kOpTwoButtonAlertAck, TakeDialogAnswer},
         {kOpDownLoadRequestAck, kReceived},
         {kOpPingReplyToEjq, TakePingReply},
         {kOpRequestLinkObjImageAck, kReceived},

@@ -41,8 +41,6 @@ public:
     RTAnswer AnswerLater();  // to be filled, and sent by who does the work
     bool Waits() const { return m_kind.answer && !m_isAnswered; }  // the host does
 
-    bool readsOn = true;  // false: somebody else arms the next read
-
 private:
     RTEmbConnection& m_connection;
     const HostCommandKind& m_kind;

@@ -83,7 +83,7 @@ static void SwitchServer(JQContext* context)
 static MgErr UseWebConfiguration(std::span<const uint8_t> text, bool wasSwitched)
 {
     IWebServerModule& server = Component<IWebServerModule>::Get();
-    const PathRef file = server.DefaultsFile(), current = server.ConfigFile();
+    const PathRef file = server.DefaultConfigFile(), current = server.ConfigFile();
     AutoDSHandle<UHandle> old;
     MgErr err = kNoErr;
     if (!file.IsFile() || ReadFileIntoHandle(file, old.Slot(), false) || !std::ranges::equal(std::span(*old.Get(), DSGetHandleSize(old)), text)) {
@@ -191,8 +191,8 @@ void SettingsReader::ReadPreferences(uint32_t count, Data entries)
     if (std::ranges::count(changed, kPanelAccess))
         FindRightsOfPanelClients();
     TakeServiceName(ReadText());
-    const bool measures = ReadWord() != 0;
-    (void)WriteSetting(*m_context, CfgToken(240), measures);  // it holds for this run in any case
+    const int32_t measures = ReadWord() != 0;
+    (void)CfgWrite(kCfgBool, CfgToken(240), &measures);  // of the engine, whichever application the host has; it holds for this run in any case
     SetRTTargetCPULoadMonitoringEnabledState(measures);
     if (const Data text = ReadText(); !text.empty())
         TakeWebConfiguration(text, std::ranges::count(changed, kWebServerOn));

@@ -127,22 +127,31 @@ std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQCo
 
 // -- Changing
 
-static QuadChar TypeOf(const Preference& preference) { return preference.number == &ContextConfig::tcpPort ? kCfgI32 : kCfgBool; }
+static ConfigManager* SettingsOf(const Preference& preference, const JQContext* context)
+{
+    return preference.kind == Preference::kContextNumber || preference.kind == Preference::kContextAccess ? context->Settings() : GetConfigManager();
+}
 
-static void SaveContextNumber(const Preference& preference, const int32_t& value)
+static void Save(const Preference& preference, const JQContext* context, QuadChar type, const void* value, bool isDefault)
 {
     const std::string name = CfgToken(preference.token);
-    const bool isDefault = value == gContextConfigDefaults.*preference.number;
-    if (const MgErr err = isDefault ? CfgRemove(TypeOf(preference), name) : CfgWrite(TypeOf(preference), name, &value))
+    ConfigManager* const settings = SettingsOf(preference, context);
+    if (const MgErr err = settings ? settings->Save(type, name, value, isDefault) : kConfigNotSetErr)
         DBG_REPORT(kDWarn, "The setting " << name.c_str() << " holds for this run only: err=" << err);
 }
 
-static void ChangePath(const Preference& preference, const PathRef& path)
+static void ChangeContextNumber(const Preference& preference, JQContext* context, int32_t value)
+{
+    context->Config().*preference.number = value;
+    const bool isPort = preference.number == &ContextConfig::tcpPort;
+    const bool hasDefault = !isPort || context == gMyComputerJQContext;  // others must not come to the same port
+    Save(preference, context, isPort ? kCfgI32 : kCfgBool, &value, hasDefault && value == gContextConfigDefaults.*preference.number);
+}
+
+static void ChangePath(const Preference& preference, const JQContext* context, const PathRef& path)
 {
     *GetApplicationPathSetting(preference.token) = path;
-    const std::string name = CfgToken(preference.token);
-    if (const MgErr err = path.Depth() ? CfgWrite(kCfgPath, name, &path) : CfgRemove(kCfgPath, name))
-        DBG_REPORT(kDWarn, "The setting " << name.c_str() << " holds for this run only: err=" << err);
+    Save(preference, context, kCfgPath, &path, !path.Depth());
 }
 
 static void ChangeAccess(const Preference& preference, JQContext* context, const Texts& texts)
@@ -150,7 +159,7 @@ static void ChangeAccess(const Preference& preference, JQContext* context, const
     MgErr err = kArgErr;
     if (preference.kind == Preference::kContextAccess) {
         ServerAccess& access = context->Config().*preference.access;
-        err = StoreAppAccessList(texts, preference.listKind, TokenOfMainApp(preference.token, context), &access.patterns, &access.list,
+        err = StoreAppAccessList(texts, preference.listKind, {preference.token, context->Settings()}, &access.patterns, &access.list,
                                  (gContextConfigDefaults.*preference.access).patterns);
     } else if (AccessSetting* const setting = GetAccessSetting(preference.token)) {
         err = StoreAppAccessList(texts, preference.listKind, preference.token, &setting->rules, nullptr, setting->defaultRules);
@@ -163,12 +172,11 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
 {
     const auto old = ReadPreference(preference, context, PreferenceOf::kNow);
     const bool isOther = !old || Flat(*old) != Flat(value);
-    if (!isOther && !CfgIsUnsaved(CfgToken(preference.token)))
+    const ConfigManager* const settings = SettingsOf(preference, context);
+    if (!isOther && !(settings && settings->IsUnsaved(CfgToken(preference.token))))
         return false;
     switch (preference.kind) {
-    case Preference::kContextNumber:
-        SaveContextNumber(preference, context->Config().*preference.number = std::get<int32_t>(value));
-        break;
+    case Preference::kContextNumber: ChangeContextNumber(preference, context, std::get<int32_t>(value)); break;
     case Preference::kNumber: {
         const SettingId id = *SettingId::ByNumber(preference.token);
         SetSetting(id, std::get<int32_t>(value));
@@ -176,7 +184,7 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
             (void)SaveSetting(id);  // it holds for this run, whether or not it can be saved
         break;
     }
-    case Preference::kPath: ChangePath(preference, std::get<PathRef>(value)); break;
+    case Preference::kPath: ChangePath(preference, context, std::get<PathRef>(value)); break;
     default: ChangeAccess(preference, context, std::get<Texts>(value));
     }
     return isOther;

@@ -47,4 +47,4 @@ inline constinit bool gInCommandAction = false;
 
 // Until the predicate says *done or gives an error. 64: no protocol; 56: the host went away.
 using WaitPredicate = MgErr (*)(void* argument, bool* done);
-MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument, uint32_t stepMs = 10);
+MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument);

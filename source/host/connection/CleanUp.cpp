@@ -6,11 +6,9 @@
 #include "core/Surely.h"
 #include "core/times/SplitTimer.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/profiling/KQProfile.h"
 #include "host/commands/HostCommand.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
-#include "host/downloads/DownloadSession.h"
 #include "host/notices/StatechartDebug.h"
 #include "instruments/TagExchange.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -86,21 +84,21 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     (void)SetJQRTHostIP(0);
     if (reportLost)
         DBG_REPORT(kDPrintf, "The connection to the development host is lost");
-    if (const auto session = std::exchange(download, nullptr))
-        session->state = DownloadSession::kImageError;  // who waits for an image gives up, also when the next host is there by then
+    download = nullptr;  // also when the next host is there by then
     const auto connection = m_connection;
     const bool hasContext = JQContext::IsValidContext(m_context);
     Surely([&] { ForgetTagListsOf(connection->Peer()); });
-    Surely([] { DisconnectAllStatechartDebugSessions(); });
+    Surely([&] { DisconnectStatechartDebugSessions(m_context); });
     Surely([&] { hasContext ? KeepAttachedUnits(m_context, wasDeploying) : void(); });
     Surely([&] { CloseAllConnChannels(connection.get()); });
     Surely([&] { connection->Detach(); });
-    Surely([] { EJQObjRefMapping().UnresolveAll(); });
     ForgetConnection();  // from here on nobody waits for it any more
     Surely([&] { ResumeWaitingElements(*connection); });
-    Surely([&] { static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr); });
-    gKQProfile.mode = 0;
-    Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, hasContext ? m_context : nullptr); });
+    RTEmbConnection& host = static_cast<RTEmbConnection&>(*connection);
+    host.objects.UnresolveAll();  // for who still holds the connection
+    Surely([&] { host.attributeCalls.SignalAll(kConnClosedErr); });
+    Surely([&] { host.FinishDialogs(); });
+    Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, m_context); });
     Surely([&] { hasContext ? RemoveProbes(m_context) : void(); });
     Surely([&] { hasContext ? ReleaseDownloadedObjects(m_context) : void(); });
     (void)channels.Dispose();
@@ -112,7 +110,7 @@ namespace {
 
 struct Closing {
     RTProtocol* protocol;
-    SplitTimer patience{1000};  // a host that no longer reads would keep the engine from stopping
+    SplitTimer patience{500};  // a host that no longer reads would keep the main loop
 };
 
 }  // namespace

@@ -3,14 +3,15 @@
 #include "components/IRemotePanel.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
+#include "diagnostics/DebugTools.h"
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTEstablish.h"
 #include "host/connection/RTProtocol.h"
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
-#include "platform/Console.h"
 #include "text/strings/PString.h"
+#include <algorithm>
 #include <utility>
 
 static std::string ServiceName(const JQContext* context)
@@ -26,6 +27,8 @@ static void WithdrawService(const JQContext* context)
     SvcLocUtil_RemoveService(ServiceName(context), SvcLocUtil_GetServiceLocatorTimeout(), true, {Ignore, nullptr});
 }
 
+static void StartListenTimer() { Component<IJQMain>::Get().StartTimer(kHostListenTimer, 1000); }
+
 MgErr RTProtocol::InitFPProtoServer()
 {
     int32_t family = 0;
@@ -36,16 +39,32 @@ MgErr RTProtocol::InitFPProtoServer()
         state = kListenerFailed;
         return isValid ? kNoErr : kArgErr;  // the context lives without a host
     }
+    if (!m_context->Settings())  // the engine's own: nobody could say at which port
+        return kNoErr;
     int32_t port = 3079;
     (void)m_context->CfgGetDefault(kCfgI32, "RT_FPProtocol.Port", &port);
+    m_port = uint16_t(port);
+    const MgErr err = OpenListener();
+    if (!err)
+        return kNoErr;
+    state = kListenerFailed;
+    DBG_REPORT(kDPrintf, "InitFPProtoServer: can't create listener!");
+    const bool isOwn = std::ranges::any_of(gRTProtocolList, [this](RTProtocol* other) { return other->m_listener && other->m_port == m_port; });
+    m_waitsForPort = err == kAddressInUseErr && !isOwn;
+    if (m_waitsForPort) {
+        TellUser("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port), kDWarn);
+        StartListenTimer();
+    }
+    return kNoErr;  // the context lives without a host
+}
+
+MgErr RTProtocol::OpenListener()
+{
     NCAddr any{};
-    NCInitIPAddr(&any, uint16_t(port));
-    if (NCCreateListenerLow(&any, &m_listener, 0, &m_port)) {
+    NCInitIPAddr(&any, m_port);
+    if (const MgErr err = NCCreateListenerLow(&any, &m_listener, 0, &m_port)) {
         m_listener = 0;
-        state = kListenerFailed;
-        DBG_REPORT(kDPrintf, "InitFPProtoServer: can't create listener!");
-        WriteToConsole("Development hosts can't connect: another program, perhaps another engine, has port " + std::to_string(port) + ".\n");
-        return kNoErr;  // the context lives without a host
+        return err;
     }
     SvcLocUtil_RegisterService(ServiceName(m_context), m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});
     const MgErr err = WaitForHostConnection();
@@ -55,8 +74,23 @@ MgErr RTProtocol::InitFPProtoServer()
     return kNoErr;
 }
 
+void RTProtocol::ListenAgain()
+{
+    if (!m_waitsForPort)
+        return;
+    m_waitsForPort = OpenListener() != kNoErr;
+    if (m_waitsForPort)
+        return StartListenTimer();
+    state = kCreated;
+    TellUser("Development hosts can connect now: port " + std::to_string(m_port) + " is free", kDPrintf);
+}
+
+void ListenForHostsAgain() { std::ranges::for_each(gRTProtocolList, &RTProtocol::ListenAgain); }
+void CloseHostListeners() { std::ranges::for_each(gRTProtocolList, &RTProtocol::CloseListener); }
+
 void RTProtocol::CloseListener()
 {
+    m_waitsForPort = false;
     const uint32_t listener = std::exchange(m_listener, 0);
     if (!listener)
         return;
@@ -78,9 +112,7 @@ static void WaitOn(uint32_t listener)
     RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
     if (!protocol || !protocol->WaitForHostConnection())
         return;
-    PostedCall call{[](void* same, void*, void*, void*) { WaitOn(reinterpret_cast<uint32_t>(same)); }, {reinterpret_cast<void*>(listener)}};
-    call.loopKind = 0;
-    call.level = PostLevel::kAny;
+    const PostedCall call{[](void* same, void*, void*, void*) { WaitOn(reinterpret_cast<uint32_t>(same)); }, {reinterpret_cast<void*>(listener)}};
     if (Component<IJQMain>::Get().WPostUserProc(call))
         DBG_REPORT(kDWarn, "ListenCallback: no other host can connect");
 }

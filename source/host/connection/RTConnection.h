@@ -91,6 +91,7 @@ public:
     std::array<RTSyncCall, 256> syncCalls;
     std::vector<RTPendingSync> pendingSyncs;  // under gRTRights
     ToldValues toldValues;
+    uint32_t fetchedErrors = 0;  // the last entry of the target's error log that the host has
 
 protected:
     RTConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer);

@@ -2,6 +2,7 @@
 #pragma once
 #include "host/connection/RTConnection.h"
 #include "net/NetErrors.h"
+#include "panels/asking/FPAsyncRef.h"
 #include "panels/asking/ObjectCalls.h"
 #include "panels/updates/ExtraDCOInfo.h"
 
@@ -17,7 +18,7 @@ public:
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
     {
-        return FindRemoteObject(EJQObjRefMapping(), local, remote, info);
+        return FindRemoteObject(objects, local, remote, info);
     }
     // kInProgressErr: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
     // 64: there is no host, or it doesn't know the object's unit.
@@ -25,6 +26,13 @@ public:
                          int32_t) override;
 
     EJQExtraDCOInfoList extraDCOInfo;
+    RJQObjectReferenceMapping objects;  // of panels there
     RJQAsyncRefList attributeCalls;
+    // What waits for the person there, by the number of the message that asks him. Main loop.
+    std::map<uint32_t, std::unique_ptr<FPAsyncRef>> dialogs;
+    void FinishDialog(uint32_t message, int32_t button);  // nothing happens if there is none. 0: he has chosen nothing
+    void FinishDialogs();
     bool reportsHierarchy = false;
 };
+
+void ForgetObjectAtHosts(uint32_t local);  // it has ended here. Any thread

@@ -73,10 +73,11 @@ void RTProtocol::SetDeploying(bool on)
     m_deploying = on;
 }
 
-bool HasDownloadSession(JQContext* context)
+void ForgetObjectAtHosts(uint32_t local)
 {
-    const RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
-    return protocol && protocol->download;
+    const ThMutexHolder holder(gRTRights);
+    for (RTConnection* const connection : gRTConnectionList)
+        (void)static_cast<RTEmbConnection*>(connection)->objects.Delete(local);
 }
 
 static constinit std::atomic<uint32_t> gLastProtocolActivity = 0;

@@ -32,6 +32,7 @@ public:
 
     // -- Connecting (Listener.cpp). Main thread.
     [[nodiscard]] MgErr InitFPProtoServer();  // begins to wait for a host
+    void ListenAgain();  // for the timer: once the port is free
     void CloseListener();
     uint32_t Listener() const { return m_listener; }  // 0: none
     uint16_t Port() const { return m_port; }
@@ -61,10 +62,12 @@ private:
 
     [[nodiscard]] MgErr AllocateConn(const NCAddr& peer);
     void ForgetConnection();
+    [[nodiscard]] MgErr OpenListener();
 
     JQContext* m_context = nullptr;
     uint32_t m_listener = 0;
-    uint16_t m_port = 0;
+    uint16_t m_port = 0;  // at first that of the settings
+    bool m_waitsForPort = false;
     std::shared_ptr<RTConnection> m_connection;
     bool m_deploying = false;
     bool m_cleaningUp = false;
@@ -73,12 +76,15 @@ private:
 
 extern constinit std::vector<RTProtocol*> gRTProtocolList;  // changed by the main loop only
 bool RTProtocolIsListed(const RTProtocol* protocol);
+void CloseHostListeners();  // the engine ends, and another one may want the ports
+constexpr int32_t kHostListenTimer = 21;
+void ListenForHostsAgain();  // when the timer says so
 
 // Holds the connection for as long as the caller works with it, on any thread. It may end meanwhile. Null: none.
 std::shared_ptr<RTConnection> HeldConnection(RTProtocol* protocol);
 
 MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost);  // tells the host, and waits until it knows
-bool HasDownloadSession(JQContext* context);
+bool HasDownloadSession(JQContext* context);  // what it has sent is being loaded
 
 // When the last message was sent or carried out.
 void NoteProtocolActivity();

@@ -4,7 +4,9 @@
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
+#include "exec/outside/NestedCall.h"
 #include "host/connection/Channels.h"
+#include "host/connection/RTEmbConnection.h"
 #include "server/refs/OnMainThread.h"
 #include <algorithm>
 #include <cstring>
@@ -64,6 +66,7 @@ MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, 
         ReportNoSlot(*param.connection, message.opCode);
         return kConnBusyErr;
     }
+    const NestedCall othersGoOn;  // only outside code waits on the main thread; what programs want there is done meanwhile
     MgErr err = RTProtocolQueueMessage(protocol, message, param.connection.get());
     if (!err)
         err = RTProtocolWaitUntil(context, SyncCallIsReturned, &param);
@@ -74,8 +77,9 @@ MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, 
     return err;
 }
 
-MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument, uint32_t stepMs)
+MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument)
 {
+    constexpr uint32_t kStepMs = 10;
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     if (!protocol)
         return kNotConnectedErr;
@@ -91,7 +95,7 @@ MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* arg
             MessageConnection::ServeCalls();
             ProcessThreadOccurrences();
         }
-        ThSleep(stepMs);
+        ThSleep(kStepMs);
     }
 }
 
@@ -121,4 +125,21 @@ void ReceivedAck(RTConnection* connection)
         call.returned = true;
         return;
     }
+}
+
+// -- Dialogs of programs. Nobody waits here: each program goes on with its own answer.
+
+void RTEmbConnection::FinishDialog(uint32_t message, int32_t button)
+{
+    const auto dialog = dialogs.extract(message);
+    if (!dialog)
+        return;
+    dialog.mapped()->TakeAnswer(std::max(button, 0));
+    dialog.mapped()->Finish();
+}
+
+void RTEmbConnection::FinishDialogs()
+{
+    while (!dialogs.empty())
+        FinishDialog(dialogs.begin()->first, 0);
 }

@@ -30,10 +30,10 @@ static void BuildMemoryStats(PacketBuilder& packet)
         packet.Header().error = err;
 }
 
-static HostUnitState StateForHost(const Gexon& unit)
+static HostUnitState StateForHost(PacketBuilder& packet)
 {
-    HostUnitState state = GetHostUnitState(unit);
-    state.hasErrors = HasTargetErrors() != 0;
+    HostUnitState state = GetHostUnitState(packet.Unit());
+    state.hasErrors = HasTargetErrors(packet.Connection().fetchedErrors) != 0;
     return state;
 }
 
@@ -41,7 +41,7 @@ static void BuildState(PacketBuilder& packet)
 {
     if (!packet.UnitIfAny() && packet.Message().error)
         return;  // the host waits to hear that there is none
-    const HostUnitState state = StateForHost(packet.Unit());
+    const HostUnitState state = StateForHost(packet);
     std::memcpy(packet.MakeTail(sizeof state), &state, sizeof state);
 }
 
@@ -52,7 +52,7 @@ static void BuildAttached(PacketBuilder& packet)
     IDebugger* const debugger = isAttached ? packet.Unit().GetDebugger() : nullptr;
     if (!debugger)
         return BuildState(packet);
-    const HostUnitState state = StateForHost(packet.Unit());
+    const HostUnitState state = StateForHost(packet);
     packet.WriteTail([&](BinDataWriter& writer) {
         writer.WriteBytes(&state, sizeof state);
         debugger->Flatten(writer);

@@ -78,7 +78,7 @@ static void BuildErrorListRequest(PacketBuilder& packet)
 static void BuildErrorLog(PacketBuilder& packet)
 {
     uint32_t size = 0;
-    PackageTargetErrorLog(packet.Packet(), &size);
+    PackageTargetErrorLog(packet.Packet(), &size, &packet.Connection().fetchedErrors);
 }
 
 static void BuildLibraryTest(PacketBuilder& packet)

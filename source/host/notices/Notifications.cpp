@@ -17,6 +17,7 @@
 #include "linker/graph/LinkFlags.h"
 #include "linker/units/KQLinkObj.h"
 #include "net/NetErrors.h"
+#include "panels/asking/RemoteDialogs.h"
 #include "panels/units/UnitImages.h"
 #include "panels/viewers/FPObserver.h"
 #include "text/strings/StringUtils.h"
@@ -115,16 +116,16 @@ MgErr RJQCloseInstrument(LinkObj* object)
 {
     if (!object)
         return kArgErr;
-    if (object->InheritsFrom(kAnyKQLinkObjType))
-        if (Gexon* const unit = GetKQFromLinkObj(object))
-            ForgetUnit(unit);
+    const bool isUnit = object->InheritsFrom(kAnyKQLinkObjType);
+    if (Gexon* const unit = isUnit ? GetKQFromLinkObj(object) : nullptr)
+        ForgetUnit(unit);
     RTProtocol* protocol = nullptr;
     RTConnection* connection = nullptr;
     auto* const known = object->InheritsFrom(DownLoadableLinkObj::kType) ? static_cast<DownLoadableLinkObj*>(object) : nullptr;
     if (!known || !known->GetEjqChannel() || !GetActiveProtocolForLinkObj(known, &protocol, &connection) || !protocol->RTProtoServer())
         return kNoErr;
     MsgInfo message;
-    RTMsgInfoInit(protocol->Context(), &message, object->InheritsFrom(kAnyKQLinkObjType) ? kOpInstrumentClosed : kOpJQLibClosed, known, protocol);
+    RTMsgInfoInit(protocol->Context(), &message, isUnit ? kOpInstrumentClosed : kOpJQLibClosed, known, protocol);
     ChanInfo* channel = nullptr;
     if (LookupChannel(protocol, message.targetChannel, &channel))
         channel->linkObj = nullptr;  // what a channel names is there
@@ -247,38 +248,97 @@ MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* element, in
 
 // -- Questions
 
-static MgErr Ask(int32_t opCode, int32_t awaited, int32_t kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2,
-                 int32_t* answer)
+namespace {
+
+struct Alert {
+    int32_t opCode;
+    int32_t textKind;
+    const void* text;
+    TwoButtons buttons;
+    uint32_t word1, word2;
+};
+
+}  // namespace
+
+static RTProtocol* ProtocolForAlerts()
+{
+    RTProtocol* const protocol = gMyComputerJQContext ? gMyComputerJQContext->GetRTProtocol() : nullptr;
+    return protocol && protocol->RTProtoServer() ? protocol : nullptr;
+}
+
+static MgErr Write(const Alert& alert, RTProtocol* protocol, MsgInfo* message)
 {
     constexpr int kSecondLabel = 260, kStandard = 516;
-    RTProtocol* const protocol = gMyComputerJQContext ? gMyComputerJQContext->GetRTProtocol() : nullptr;
-    if (!protocol || !protocol->RTProtoServer())
+    RTMsgInfoInit(gMyComputerJQContext, message, alert.opCode, nullptr, protocol);
+    if (const MgErr err = MsgInfoSetStringData(message, alert.textKind, alert.text, alert.buttons.first, alert.word1, alert.word2))
+        return err;
+    if (alert.opCode != kOpTwoButtonAlert)
+        return kNoErr;
+    if (const ConstPStr second = alert.buttons.second)
+        std::memcpy(message->bytes + kSecondLabel, second, size_t(second[0]) + 1);
+    std::memcpy(message->bytes + kStandard, &alert.buttons.standard, sizeof alert.buttons.standard);
+    return kNoErr;
+}
+
+template <class SendMessage> static MgErr Send(const Alert& alert, SendMessage send)
+{
+    RTProtocol* const protocol = ProtocolForAlerts();
+    if (!protocol)
         return kNoErr;
     if (!protocol->HasHost())
         return kNotConnectedErr;
-    MsgInfo message;
-    RTMsgInfoInit(gMyComputerJQContext, &message, opCode, nullptr, protocol);
-    if (const MgErr err = MsgInfoSetStringData(&message, kind, text, buttons.first, word1, word2))
-        return err;
-    if (answer) {
-        if (buttons.second)
-            std::memcpy(message.bytes + kSecondLabel, buttons.second, size_t(buttons.second[0]) + 1);
-        std::memcpy(message.bytes + kStandard, &buttons.standard, sizeof buttons.standard);
-    }
-    return MakeSyncCall(gMyComputerJQContext, message, awaited, nullptr, answer ? sizeof *answer : 0, answer);
+    return CodeOf([&] {
+        MsgInfo message;
+        const MgErr err = Write(alert, protocol, &message);
+        return err ? err : send(protocol, message);
+    });
 }
 
+// The main thread has no use for the news that somebody has read it.
 MgErr SendOneButtonAlert(int32_t kind, const void* text, ConstPStr label, uint32_t word1, uint32_t word2)
 {
-    return CodeOf([&] { return Ask(kOpOneButtonAlert, kOpOneButtonAlertAck, kind, text, {label, nullptr, 0}, word1, word2, nullptr); });
+    return Send({kOpOneButtonAlert, kind, text, {label, nullptr, 0}, word1, word2}, [](RTProtocol* protocol, const MsgInfo& message) {
+        return ThIsStartUpThread() ? RTProtocolQueueMessage(protocol, message)
+                                   : MakeSyncCall(gMyComputerJQContext, message, kOpOneButtonAlertAck, nullptr);
+    });
 }
 
 int32_t SendTwoButtonAlert(int32_t kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2)
 {
     int32_t answer = 0;
-    const MgErr err =
-        CodeOf([&] { return Ask(kOpTwoButtonAlert, kOpTwoButtonAlertAck, kind, text, buttons, word1, word2, &answer); });
+    const MgErr err = Send({kOpTwoButtonAlert, kind, text, buttons, word1, word2}, [&](RTProtocol*, const MsgInfo& message) {
+        return MakeSyncCall(gMyComputerJQContext, message, kOpTwoButtonAlertAck, nullptr, sizeof answer, &answer);
+    });
     return err ? 0 : answer;
+}
+
+static MgErr Ask(RTEmbConnection& host, const RemoteDialog& dialog)
+{
+    constexpr int32_t kHandle = 48;
+    constexpr uint32_t kCentred = 32767, kFirstIsStandard = 1;
+    const Alert alert{dialog.asks ? kOpTwoButtonAlert : kOpOneButtonAlert, kHandle, dialog.message, {dialog.first, dialog.second, kFirstIsStandard},
+                      kCentred, kCentred};
+    MsgInfo message;
+    if (const MgErr err = Write(alert, host.Protocol(), &message))
+        return err;
+    host.dialogs.emplace(message.sequence, NewDialogAnswer(nullptr, dialog));
+    const MgErr err = RTProtocolQueueMessage(host.Protocol(), message, &host);
+    if (err)
+        host.dialogs.erase(message.sequence);  // what waits is still the caller's
+    return err;
+}
+
+RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog)
+{
+    RTProtocol* const protocol = ProtocolForAlerts();
+    const auto connection = protocol && protocol->HasHost() ? HeldConnection(protocol) : nullptr;
+    if (!connection)
+        return kNoRemotePanel;
+    const MgErr err = CodeOf([&] { return Ask(static_cast<RTEmbConnection&>(*connection), dialog); });
+    if (!err)
+        return kDialogSent;
+    DBG_REPORT(kDWarn, "the host doesn't see a dialog, err=" << err);
+    return kDialogNotSent;
 }
 
 // -- Statecharts

@@ -1,7 +1,7 @@
 // What the development host is told while units run. Each sender answers 0 when the message waits to be sent, or when there is
 // no host to tell; kArgErr without a data space; or the queue's error. Any thread may call, unless a line says otherwise.
 #pragma once
-#include "components/Forward.h"
+#include "components/RemoteDialog.h"
 #include <string>
 
 struct QElement;
@@ -28,15 +28,17 @@ bool SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
 MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait);
 MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait);
 
-// -- Questions to the user there. They wait for his answer. The kinds of text are those of MsgInfoSetStringData.
-// 0 without a protocol; 64 without a host.
+// -- Questions to the user there. The kinds of text are those of MsgInfoSetStringData.
+// Who calls on another thread than the main one waits until it has been read. 0 without a protocol; 64 without a host.
 MgErr SendOneButtonAlert(int32_t kind, const void* text, ConstPStr label, uint32_t word1, uint32_t word2);
 struct TwoButtons {
     ConstPStr first, second;  // null: no label
     uint32_t standard;        // the one that a key chooses
 };
-// The button; 0: nobody answered.
+// Waits for the button, on the main thread in a nested event loop; 0: nobody answered.
 int32_t SendTwoButtonAlert(int32_t kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2);
+// Of a program, which goes on with the answer. kNoRemotePanel: there is no host. Main thread
+RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog);
 
 // -- Statecharts. *sent becomes true when the message waits.
 MgErr SendStatechartMessage(DataSpace* dataSpace, int32_t opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent);

@@ -94,7 +94,7 @@ public:
     Session Find(const SessionId& id);
     Session FindOrAdd(const SessionId& id, bool* added);
     void EndWithRun(const Session& session);  // of the calling clump
-    void DisconnectAll();
+    void Disconnect(const JQContext* context);
 
 private:
     static void EndOfRun(void* held);
@@ -237,12 +237,13 @@ void StateDbgMgr::EndOfRun(void* held)
         manager.m_sessions.erase(found);
 }
 
-void StateDbgMgr::DisconnectAll()
+void StateDbgMgr::Disconnect(const JQContext* context)
 {
     std::vector<Session> sessions;
     {
         const std::lock_guard lock(m_lock);
-        sessions.assign(m_sessions.begin(), m_sessions.end());
+        std::ranges::copy_if(m_sessions, std::back_inserter(sessions),
+                             [=](const Session& session) { return session->Id().unit.GetContext() == context; });
     }
     for (const Session& session : sessions)
         session->Disconnect();
@@ -365,4 +366,4 @@ MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle name, UHandle* list,
 }
 
 TDR GetStatechartDebugListTD() { return TDRArray(1, TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL())); }
-void DisconnectAllStatechartDebugSessions() { StateDbg().DisconnectAll(); }
+void DisconnectStatechartDebugSessions(const JQContext* context) { StateDbg().Disconnect(context); }

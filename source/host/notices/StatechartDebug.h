@@ -43,4 +43,4 @@ void HandleStatechartRTOp(Gexon* unit, LStrHandle session, int32_t op);
 // published. Both are copies for the caller, who may leave out either. kArgErr: no such session; nothing is written then.
 [[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle session, UHandle* list, JqVariant** data);
 TDR GetStatechartDebugListTD();
-void DisconnectAllStatechartDebugSessions();  // the host has gone: nobody waits for it any longer
+void DisconnectStatechartDebugSessions(const JQContext* context);  // its host has gone: nobody waits for it any longer

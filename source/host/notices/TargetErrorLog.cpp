@@ -16,8 +16,6 @@
 #include <cstring>
 #include <memory>
 
-static uint32_t gLastErrorEnd = 0;  // of what the host has fetched
-
 namespace {
 struct DeleteLog {
     void operator()(RtLogList* list) const { RtLog_listDelete(list); }
@@ -40,7 +38,7 @@ MgErr EJQLogUnloadingLib(const void* library)
 }
 
 // Asked for each message about a unit.
-int32_t HasTargetErrors() { return RtLog_countAfter(gLastErrorEnd); }
+int32_t HasTargetErrors(uint32_t fetched) { return RtLog_countAfter(fetched); }
 
 // -- The package
 
@@ -69,10 +67,10 @@ static void WriteEntries(const RtLogList* list, uint8_t* at)
     }
 }
 
-void PackageTargetErrorLog(UHandle packet, uint32_t* size)
+void PackageTargetErrorLog(UHandle packet, uint32_t* size, uint32_t* fetched)
 {
     constexpr uint32_t kEntrySize = 44;  // hosts expect 8 bytes more for each than it takes
-    const LogCopy list(RtLog_listCopy(&gLastErrorEnd));
+    const LogCopy list(RtLog_listCopy(fetched));
     if (!list)
         DBG_REPORT(kDWarn, "RtLog copy failed");
     const uint32_t length = list ? 4 + uint32_t(RtLog_listMessageCount(list.get())) * kEntrySize + RtLog_listStringCount(list.get()) : 4;

@@ -10,10 +10,11 @@ MgErr EJQLog(int32_t level, int32_t code, const char* text);
 inline MgErr EJQLogLevel0(int32_t code, const char* text) { return EJQLog(0, code, text); }
 MgErr EJQLogUnloadingLib(const void* library);
 
-// How many the host hasn't fetched yet.
-int32_t HasTargetErrors();
-// Those, from byte 100 of the packet on; its header gets their length. Without room for them the header's length is 0.
-void PackageTargetErrorLog(UHandle packet, uint32_t* size);
+// How many came behind that one, the last that a host has fetched.
+int32_t HasTargetErrors(uint32_t fetched);
+// Those, from byte 100 of the packet on; its header gets their length, and *fetched is their last one. Without room for them the header's
+// length is 0.
+void PackageTargetErrorLog(UHandle packet, uint32_t* size, uint32_t* fetched);
 
 // What a unit, and its data space, would need to run and is not there. The result is that of the last entry.
 MgErr LogMissingDependencies(const LinkIdentity& identity);

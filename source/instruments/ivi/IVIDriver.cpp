@@ -20,6 +20,7 @@ template <class... Params, class... Args> static IVIStatus CallDriver(int32_t (*
     if (!function)
         return {kResourceNotFoundErr};
     CallThWaitHook();  // it may talk to the instrument
+    const OutsideCall scope;
     return {function(args...), true};
 }
 

@@ -1,5 +1,6 @@
 #include "instruments/visa/VisaCommands.h"
-#include "files/paths/PathFunctions.h"
+#include "core/JQExcept.h"
+#include "external/LibraryFiles.h"
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/StringUtils.h"
 
@@ -84,8 +85,9 @@ static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(u
     const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
     if (status < 0)
         return status;
-    const AutoDSHandle<char**> name(PathToCString(file));
-    return name ? CallVisaAndWait(hold, function, static_cast<const char*>(*name.Get()), limit, count) : int32_t(kMemErr);
+    std::string name;
+    const MgErr err = CodeOf([&] { return PathForLibraries(file, &name); });
+    return err ? int32_t(kMemErr) : CallVisaAndWait(hold, function, name.c_str(), limit, count);
 }
 
 int32_t VisaReadToFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)

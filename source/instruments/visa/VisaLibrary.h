@@ -7,6 +7,7 @@
 #include "core/MgErr.h"
 #include "core/threads/ThMutex.h"
 #include "instruments/visa/VisaCalls.h"
+#include "platform/Tasks.h"
 #include <atomic>
 #include <type_traits>
 
@@ -38,6 +39,7 @@ public:
 
 private:
     bool m_isLetIn;
+    const OutsideCall m_scope;
 };
 
 // For several calls in one scope.

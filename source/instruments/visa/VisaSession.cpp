@@ -26,12 +26,6 @@ VisaSesnRecord::~VisaSesnRecord()
     ThMutexDestroy(rights);
 }
 
-void VisaSesnRecord::Release()
-{
-    if (!--m_count)
-        delete this;
-}
-
 // -- Finding
 
 static void Hold(const RefObject* refnum, VisaHold* hold)

@@ -5,6 +5,7 @@
 // `rights`, then gRefObjMutex, which guards everything that isn't said to be the library's. Neither is held while a call
 // waits inside the library.
 #pragma once
+#include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
 #include "instruments/visa/VisaLibrary.h"
 #include "instruments/visa/VisaTransfers.h"
@@ -39,11 +40,9 @@ struct VisaWaitingClump {
     bool wasTold = false;  // its calls were ended, for it is being stopped
 };
 
-struct VisaSesnRecord {
+struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
     VisaSesnRecord();  // throws std::bad_alloc
     VisaSesnRecord(const VisaSesnRecord&) = delete;
-    void AddRef() { m_count++; }
-    void Release();
 
     ThMutex rights = nullptr;  // while the library maps, unmaps, peeks and pokes, and enables or disables events
     uint32_t session = 0;      // 0: closed
@@ -58,8 +57,8 @@ struct VisaSesnRecord {
     UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
 
 private:
+    friend RefCounted;
     ~VisaSesnRecord();
-    std::atomic<int32_t> m_count = 0;
 };
 using VisaRecordPtr = CountedPtr<VisaSesnRecord>;
 

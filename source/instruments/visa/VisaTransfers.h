@@ -1,6 +1,7 @@
 // Reading and writing data of instruments. A clump waits for the end, or starts the transfer and asks from time to time.
 #pragma once
 #include "core/memory/AutoDeletor.h"
+#include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
 #include <atomic>
 #include <vector>
@@ -22,16 +23,10 @@ static_assert(sizeof(VisaIOState) == 16);
 
 // A transfer that goes on while its clump does other work. The library reads and writes memory of the transfer's own: the
 // program's string may be gone before it ends.
-struct VisaTransfer {
+struct VisaTransfer : RefCounted<VisaTransfer> {
     enum Phase { kStarting, kRunning, kEnded, kAbandoned };  // abandoned: nobody waits, and the library isn't done
 
     VisaTransfer(const VisaIOState* owner, const QElement* clump, bool isRead) : owner(owner), clump(clump), isRead(isRead) {}
-    void AddRef() { m_count++; }
-    void Release()
-    {
-        if (!--m_count)
-            delete this;
-    }
 
     const VisaIOState* const owner;  // these two say whose it is. Never read: they may be gone
     const QElement* const clump;     // null: no clump's
@@ -48,8 +43,8 @@ struct VisaTransfer {
     uint32_t count = 0;  // bytes that went over
 
 private:
+    friend RefCounted;
     ~VisaTransfer() = default;
-    std::atomic<int32_t> m_count = 0;
     static inline constinit std::atomic<uint32_t> s_lastNumber = 0;
 };
 using VisaTransferPtr = CountedPtr<VisaTransfer>;

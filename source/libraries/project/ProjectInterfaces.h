@@ -7,6 +7,7 @@
 #pragma once
 #include "core/Types.h"
 #include "core/IUnknown.h"
+#include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
 #include "files/paths/PathRef.h"
 #include <algorithm>
@@ -277,25 +278,6 @@ template <class Interface> struct InterfacePtr : CountedPtr<Interface> {
             *answer.Out() = static_cast<Interface*>(found);
         return answer;
     }
-};
-
-// What objects behind these interfaces share: the last Release deletes them.
-template <class... Interfaces> class CountedObject : public Interfaces... {
-public:
-    uint32_t AddRef() override { return ++m_references; }
-    uint32_t Release() override
-    {
-        const uint32_t left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
-
-protected:
-    virtual ~CountedObject() = default;
-
-private:
-    int32_t m_references = 0;
 };
 
 template <class Value, class Slot> int32_t GiveValue(const Value& value, Slot* out)

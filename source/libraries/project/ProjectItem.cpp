@@ -114,7 +114,7 @@ JQContext* CProjectDataItem::GetContext() const
     for (const CProjectDataItem* item = this; item; item = item->m_parent)
         if (item->m_context)
             return item->m_context;
-    return ContextInterface::GetUnknownJQContext();
+    return gMyComputerJQContext;
 }
 
 bool CProjectDataItem::IsPersisted() const

@@ -7,18 +7,9 @@
 class CProjectData;
 
 // Where an item's document is. Items can be held when the document has gone.
-struct DocumentLink {
+struct DocumentLink : RefCounted<DocumentLink> {
     explicit DocumentLink(CProjectData* owner) : document(owner) {}
-    void AddRef() { ++m_references; }
-    void Release()
-    {
-        if (--m_references == 0)
-            delete this;
-    }
     CProjectData* document;
-
-private:
-    int32_t m_references = 0;
 };
 
 // The interfaces' methods stand in ProjectInterfaces.h.

@@ -40,7 +40,7 @@ int32_t MakeProjectRelativePath(ConstPath projectFile, Path path, const JQContex
     constexpr int32_t kFoldersOfLinks = 1;
     const FolderPathHolder folder(projectFile);
     const ConstPath base = noRelativize ? nullptr : VersionShouldMutate(version, kRelativeToFileSince) ? folder.Get() : projectFile;
-    Component<IPaths>::Get().PathToPseudoOrRelPath(path, base, kFoldersOfLinks, ContextInterface::TargetLibChain(context));
+    Component<IPaths>::Get().PathToPseudoOrRelPath(path, base, kFoldersOfLinks, JQContextGetTargetLibChain(context));
     return 0;
 }
 

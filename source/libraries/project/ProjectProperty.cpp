@@ -4,7 +4,7 @@
 #include "hyx/osdep/NumberText.h"
 #include "libraries/project/ProjectDocument.h"
 #include "libraries/project/ProjectItem.h"
-#include <cstdlib>
+#include "text/numbers/TextToNum.h"
 
 using fq::hyx::String;
 using fq::hyx::WString;
@@ -129,7 +129,11 @@ int32_t CProjectDataProperty::ParseValue(const WideText& text)
     case kIntegerProperty: m_number = uint32_t(fq::hyx::osdep::StringToInt32(WString(text.c_str()), 10)); break;
     case kUnsignedProperty: m_number = fq::hyx::osdep::StringToUInt32(WString(text.c_str()), 10); break;
     case kBooleanProperty: m_number = EqualNoCase(text, u"true"); break;
-    case kDoubleProperty: m_double = std::strtod(String(text.c_str()).c_str(), nullptr); break;
+    case kDoubleProperty: {
+        const String narrow(text.c_str());
+        m_double = TextToFloat64(narrow.c_str(), int32_t(narrow.size()), '.');
+        break;
+    }
     case kBinaryProperty: {
         fq::hyx::AutoBuffer bytes;
         fq::hyx::DecodeBinaryText(bytes, String(text.c_str()));

@@ -104,7 +104,7 @@ MgErr LinkObj::CloseOperation::FinishCloseOp()
     });
     DeferGarbageCollectDictionariesOnKQDispose(false);
     EndCloseOp();
-    const MgErr contextErr = ContextInterface::ProcessCtxtUninitQueue();
+    const MgErr contextErr = JQContext::ProcessCtxtUninitQueue();
     return err ? err : contextErr;
 }
 

@@ -23,6 +23,7 @@ public:
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
+    LinkIdentity FileOf(const LinkIdentity& function) const override { return LibraryOf(function); }
     MgErr LoadRefeeInternal(LoadState* load) override;
     void CopyPlace(DataSpace* dataSpace, int32_t offset) override { ClearRecord(dataSpace, offset); }  // the path in it has one owner
 

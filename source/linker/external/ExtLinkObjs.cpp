@@ -150,9 +150,9 @@ ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, LoadState* lo
     return object;
 }
 
-// The library lies in the folder of the function's path.
-static LinkIdentity LibraryOf(const LinkIdentity& function, const std::string& name)
+LinkIdentity LibraryOf(const LinkIdentity& function)
 {
+    const std::string name = ReplaceWildcard(function.FileName().substr(0, function.FileName().find(':')));
     PathRef path;
     if (function.GetPath() && FDepth(function.GetPath()) > 0) {
         path = function.GetPath()->Parent();
@@ -183,7 +183,7 @@ ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, Lo
         if (!ParseExtFuncName(identity.FileName(), &name))
             return kNotFoundErr;
         MgErr libraryErr = kNoErr;
-        const ExtLibObj* const library = LoadExtLibObj(&libraryErr, LibraryOf(identity, ReplaceWildcard(name.library)), load);
+        const ExtLibObj* const library = LoadExtLibObj(&libraryErr, LibraryOf(identity), load);
         if (!library)
             return libraryErr;
         const LinkIdentity libraryIdentity = library->Identity();

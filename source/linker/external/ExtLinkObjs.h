@@ -45,6 +45,8 @@ protected:
 // Some targets let units run although a library is not there.
 bool IgnoresMissingLibraries(JQContext* context);
 
+LinkIdentity LibraryOf(const LinkIdentity& function);  // which lies in the folder of the function's path
+
 // What is loaded already, or loaded now. Null: *err says why; kNotFoundErr: there is no such library.
 ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, LoadState* load);
 // The name is one of ExtFuncName.h. The function comes without an address when the library doesn't have it, and with the

@@ -9,7 +9,6 @@
 
 bool gDoNotDetectDuplicateRefs = false;
 
-constexpr uint32_t kContextLoadsNoRefees = 0x10000;  // of a context's flags
 constexpr QuadChar kInterfaceRefs[] = {MakeQuadChar("HQXI"), MakeQuadChar("KQHQ")};
 
 // -- Creation
@@ -198,6 +197,8 @@ MgErr LinkRef::ChangeRefee(LinkObj* newRefee)
 {
     const LettingGo reserve;
     LinkObj* realRefer = RealOf(GetRefer());
+    if (newRefee && !GetRefee() && gLoadState)
+        (void)CodeOf([&] { gLoadState->NoteOtherFile(FileOf(Identity()), FileOf(newRefee->Identity())); });
     if (newRefee)
         SetFlags(kRefLoadTried);
     const bool lastToBind = newRefee && IsLastToBind(this, realRefer);

@@ -282,7 +282,7 @@ bool LinkIdentity::HasEmptyPath() const
 static bool LiesInBoundFile(const JQContext* context, const PathRef& path)
 {
     Path boundPath = nullptr;
-    const bool lies = ContextInterface::GetBoundFile(context) && !ContextInterface::GetBoundFilePath(context, &boundPath) &&
+    const bool lies = context && context->GetBoundFile() && !context->GetBoundFilePath(&boundPath) &&
                       boundPath && !FIsEmptyPath(boundPath) && path.IsWithin(*boundPath, kIgnoreCase);
     FDestroyPath(&boundPath);
     return lies;
@@ -292,7 +292,7 @@ int32_t LinkIdentity::LIInstance::FindFileState() const
 {
     if (LiesInBoundFile(context, path)) {
         int32_t zipped = 0;
-        return !RExists(ContextInterface::GetBoundFile(context), kZippedAppResource, 0, &zipped) && zipped ? kFileInZip : kFileInContainer;
+        return !RExists(context->GetBoundFile(), kZippedAppResource, 0, &zipped) && zipped ? kFileInZip : kFileInContainer;
     }
     return FileStateIn(Component<IPaths>::Get().FindContainerKind(&path));
 }
@@ -331,7 +331,7 @@ bool LinkIdentity::IsInPackedLibrary() const
         return false;
     if (GetFileState() == kFileInPackedLibrary)
         return true;
-    return !ContextInterface::IsContextBuildContext(GetContext()) && GetDelimitedName().find(".jqlibp:") != std::string::npos;
+    return GetDelimitedName().find(".jqlibp:") != std::string::npos;
 }
 
 static PathRef RealPath(const PathRef& path, JQContext* context)
@@ -517,7 +517,7 @@ MgErr LinkIdentity::Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo
         constexpr int32_t kLinkerFolders = 1;
         if (GetPath()->CopyToPath(&saved) ||
             !Component<IPaths>::Get().PathToPseudoOrRelPath(saved, relativeTo ? relativeTo->GetPath() : nullptr, kLinkerFolders,
-                                                            ContextInterface::TargetLibChain(OwnContext(*this)))) {
+                                                            JQContextGetTargetLibChain(OwnContext(*this)))) {
             FDestroyPath(&saved);
             return kMemErr;
         }

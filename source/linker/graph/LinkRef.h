@@ -89,6 +89,7 @@ protected:
     LinkRef(const LinkIdentity& refeeIdentity, LinkObj* refer);
     virtual ~LinkRef();
 
+    virtual LinkIdentity FileOf(const LinkIdentity& refee) const { return refee; }  // what brings a refee of that name
     // Overrides call the base, then keep the refee, and write it to where their refer expects it. kCancelledErr counts
     // as success.
     virtual MgErr PatchCore(LinkObj* newRefee);

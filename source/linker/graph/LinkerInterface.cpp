@@ -107,8 +107,7 @@ static void CloseOrPurgeLinkObjProc(void* argument, void*, void*, void*)
 
 static MgErr Post(std::unique_ptr<CloseRequest> request)
 {
-    // Not inside a nested loop of the main thread: a close there could wait for the caller who runs that loop.
-    const MgErr err = Component<IJQMain>::Get().WPostUserProc({CloseOrPurgeLinkObjProc, {request.get()}, false, 1, PostLevel::kRoot});
+    const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = CloseOrPurgeLinkObjProc, .args = {request.get()}, .disturbs = Disturbs::kCalls});
     if (!err)
         (void)request.release();
     return err;

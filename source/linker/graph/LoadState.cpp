@@ -4,6 +4,7 @@
 #include "context/IPaths.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryWatch.h"
+#include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/Unattended.h"
 #include "linker/LinkerImports.h"
@@ -144,6 +145,21 @@ void LoadState::NoteProblem(const LinkIdentity& unit, const std::string& what)
     (void)CodeOf([&] {
         const std::string name = unit.GetPath() ? unit.GetPath()->ToString(PathRef::kStringDisplay) : unit.GetDelimitedName();
         problems.push_back(name + ": " + what);
+    });
+}
+
+void LoadState::NoteOtherFile(const LinkIdentity& wanted, const LinkIdentity& found)
+{
+    const ConstPath path = wanted.GetPath(), other = found.GetPath();
+    if (!path || !other || FPathEqual(path, other) || FExists(path) != kFileThere || FGetFileId(path) == FGetFileId(other))
+        return;
+    (void)CodeOf([&] {
+        const std::string what = "not loaded, because " + other->ToString(PathRef::kStringDisplay) + " has its name, and is in memory";
+        const std::string line = path->ToString(PathRef::kStringDisplay) + ": " + what;
+        if (std::ranges::find(problems, line) != problems.end())
+            return;
+        NoteProblem(wanted, what);
+        DBG_REPORT(kDWarn, line.c_str());
     });
 }
 

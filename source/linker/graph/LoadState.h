@@ -171,6 +171,8 @@ public:
     // What went wrong, for the person who wanted the unit: "/c/a.kq: there is no such file". Short of memory, it may lack.
     std::vector<std::string> problems;
     void NoteProblem(const LinkIdentity& unit, const std::string& what);
+    // What is in memory serves all who ask for something of that name. Whoever had another file in mind is told, also by the log.
+    void NoteOtherFile(const LinkIdentity& wanted, const LinkIdentity& found);
 
     // Of the unit that is being read now; the unit loader sets them and puts them back.
     LoadInstrumentSource* currentSource = nullptr;

@@ -49,7 +49,7 @@ GUIDLinkObj::~GUIDLinkObj()
     IJQMain& mainLoop = Component<IJQMain>::Get();
     const KQToGUIDLinkObjLinkRef* const ref = mainLoop.IsAppExiting() ? nullptr : FindOtherVersionWanted(this);
     auto* const wanted = ref ? new (std::nothrow) WantedGeneric{ref->Identity(), ref->GetGuid()} : nullptr;
-    if (wanted && mainLoop.WPostUserProc(LoadGuidLinkObj, wanted, nullptr, nullptr, nullptr))
+    if (wanted && mainLoop.WPostUserProc({.proc = LoadGuidLinkObj, .args = {wanted}, .disturbs = Disturbs::kEvents}))
         delete wanted;
 }
 

@@ -32,14 +32,6 @@ RTransaction::RTransaction(const RTransaction& other)
 RTransaction::~RTransaction() { M_RTransactionCnt--; }
 int32_t RTransaction::LiveCount() { return M_RTransactionCnt; }
 
-int32_t RTransaction::Release()
-{
-    const int32_t left = --m_references;
-    if (left == 0)
-        delete this;
-    return left;
-}
-
 static bool IsMismatch(uint32_t given, uint32_t own, const char* report)
 {
     if (given == 0 || given == own)

@@ -3,6 +3,7 @@
 // In a stream: number of the transaction's kind, whether panels are locked meanwhile, the object's server reference,
 // the count of methods, and their records.
 #pragma once
+#include "core/memory/Counted.h"
 #include "objects/remote/RMethod.h"
 #include <string>
 #include <vector>
@@ -29,14 +30,11 @@ enum RTxID : uint32_t {  // ORDER RTXNAMES
 };
 
 // Any thread may hold one. Who builds it fills it before he hands it on; then it stays as it is.
-class RTransaction {
+class RTransaction : public RefCounted<RTransaction> {
 public:
     RTransaction(uint32_t rDomain, uint32_t txID, uint32_t serverRef, uint32_t lockUI);
     RTransaction(const RTransaction& other);  // shares the methods
     RTransaction& operator=(const RTransaction&) = delete;
-
-    int32_t AddRef() { return ++m_references; }
-    int32_t Release();
 
     uint32_t Domain() const { return m_rDomain; }
     uint32_t TxID() const { return m_txID; }
@@ -63,10 +61,10 @@ public:
     static int32_t LiveCount();
 
 protected:
+    friend RefCounted;
     virtual ~RTransaction();
 
 private:
-    std::atomic<int32_t> m_references = 0;
     uint32_t m_rDomain;
     uint32_t m_txID;
     uint32_t m_serverRef;

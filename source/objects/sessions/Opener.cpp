@@ -11,7 +11,7 @@
 MgErr GetRunningContextRef(uint32_t* reference)
 {
     const JQContext* const running = Component<IRunningCode>::Get().GetContextOfRunningClump();
-    *reference = running ? ContextInterface::GetSelfRef(running) : 0;
+    *reference = running ? running->GetImportedHandle() : 0;
     return running ? kNoErr : kMemErr;
 }
 

@@ -39,7 +39,7 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
     {
         const ThMutexHolder hold(gRefObjMutex);
         GatherReplaced(*destination, copied, &replaced);
-        if (const MgErr err = GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, ContextInterface::GetUnknownJQContext()))
+        if (const MgErr err = GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, gMyComputerJQContext))
             return err;
     }
     (void)replaced.Call();

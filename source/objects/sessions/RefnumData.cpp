@@ -190,7 +190,7 @@ static MgErr Unflatten(const OMRCGenTypeProps& props, LStrHandle data, uint32_t*
 
 static MgErr Register(uint32_t session, RefObject** refnum, const TDR& type)
 {
-    return GMRegisterSesnTDR(nullptr, session, 0, refnum, type, kNoCleanup, ContextInterface::GetUnknownJQContext());
+    return GMRegisterSesnTDR(nullptr, session, 0, refnum, type, kNoCleanup, gMyComputerJQContext);
 }
 
 MgErr KeepRefnumData(std::unique_ptr<KeptRefnumData> data, RefObject** refnum, const TDR& type)

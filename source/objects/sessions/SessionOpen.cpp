@@ -14,7 +14,7 @@ static bool IsOpen(const RefObject* refnum) { return RefObjLookupRefnum(refnum, 
 static MgErr OpenUnlessOpen(Opener* opener, RefObject** refnum, const TDR& type, bool byName)
 {
     if (!RefObjLookupRefnum(*refnum, false))
-        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext()))
+        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, gMyComputerJQContext))
             return err;
     RefObject* const object = *refnum;
     if (!WaitToOpen(object))

@@ -146,7 +146,7 @@ static MgErr OpenSessions(RefObject* object, const LeafClass& leaf, bool byName,
 static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass& leaf, bool byName, PendingCloses* closes)
 {
     if (!RefObjLookupRefnum(*refnum, false))
-        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext()))
+        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, gMyComputerJQContext))
             return err;
     if (IsSessionRefObj(*refnum) && (*refnum)->uniqueNumber == RefObject::kExplicitlyOpenedThenClosed)
         return kExplicitlyClosedErr;

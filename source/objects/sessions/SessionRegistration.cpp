@@ -54,7 +54,7 @@ MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnu
         if (!text && !out && !RefObjLookupRefnum(*refnum, false))
             return kNoErr;  // nobody could ever ask for it
         RefObject* object = *refnum;
-        const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, ContextInterface::GetUnknownJQContext());
+        const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, gMyComputerJQContext);
         if (!err && out)
             *out = object;
         return err;
@@ -109,7 +109,7 @@ MgErr FindOrAddObject(const OwnSession& own, const TDR& type, int32_t refObjCase
         if (IsUnnamedObj(object) && !object->isBusy)
             RemoveRefObj(object, false);  // nobody could find it again
     }
-    return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext(), refObjCase);
+    return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, false, nullptr, gMyComputerJQContext, refObjCase);
 }
 
 MgErr RegisterOwn(const OwnSession& own, const GMClassInfo& info, int32_t refObjCase)

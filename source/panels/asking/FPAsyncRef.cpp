@@ -20,7 +20,7 @@ QElement* FPSubKQAsyncRef::Element() const { return IsLiveDataSpace(m_space) ? Q
 void FPSubKQAsyncRef::Finish()
 {
     QElement* const element = Element();
-    if (!element || element->state != kQEPanelEventCame || (DSCallCounter(element->dataSpace) != m_call && !element->eventWait))
+    if (!element || element->state != kQEBusy || (DSCallCounter(element->dataSpace) != m_call && !element->eventWait))
         return;
     EnQRunQ(element);
 }

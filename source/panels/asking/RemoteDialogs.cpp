@@ -39,6 +39,11 @@ private:
 
 }  // namespace
 
+std::unique_ptr<FPAsyncRef> NewDialogAnswer(const Gexon* controlled, const RemoteDialog& dialog)
+{
+    return std::make_unique<FPDialogAsyncRef>(controlled, dialog);
+}
+
 static void WriteLabel(BinDataWriter& writer, ConstPStr label)
 {
     static constexpr uint8_t kNone[1] = {};
@@ -72,7 +77,7 @@ static MgErr Send(FPServerConnection& connection, const RemoteDialog& dialog, ui
 static MgErr Ask(FPServerConnection& connection, const Gexon* controlled, const RemoteDialog& dialog)
 {
     uint32_t number = 0;
-    if (const MgErr err = connection.questions.Add(std::make_unique<FPDialogAsyncRef>(controlled, dialog), &number))
+    if (const MgErr err = connection.questions.Add(NewDialogAnswer(controlled, dialog), &number))
         return err;
     *dialog.pending = reinterpret_cast<void*>(uintptr_t(number));
     const MgErr err = Send(connection, dialog, number);

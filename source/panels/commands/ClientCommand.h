@@ -1,5 +1,6 @@
 // One command of a panel client or remote debugger, who may send it.
 #pragma once
+#include "components/IJQMain.h"
 #include "panels/serving/FPServerConnection.h"
 
 struct ClientCommand {
@@ -13,8 +14,8 @@ struct ClientCommand {
 
     std::string Text() const;  // a Pascal string at the start of the data
 
-    // When the loop comes by, if the connection is still there. The client's next command waits for it. kMemErr
-    [[nodiscard]] MgErr RunLater(void (*run)(ClientCommand& command)) const;
+    // When a loop comes by that may, if the connection is still there. The client's next command waits for it. kMemErr
+    [[nodiscard]] MgErr RunLater(void (*run)(ClientCommand& command), Disturbs disturbs) const;
     void Reply(int32_t opCode, MgErr err = kNoErr) const { (void)connection.Reply(opCode, header, err); }
 };
 

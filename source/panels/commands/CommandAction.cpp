@@ -35,11 +35,11 @@ static void RunNow(void* argument, void*, void*, void*)
     connection->CommandEnded(later->header.opCode, err);
 }
 
-MgErr ClientCommand::RunLater(void (*run)(ClientCommand& command)) const
+MgErr ClientCommand::RunLater(void (*run)(ClientCommand& command), Disturbs disturbs) const
 {
     return CodeOf([&] {
         auto later = std::make_unique<LaterCommand>(LaterCommand{connection.Number(), header, {data.begin(), data.end()}, run});
-        OrThrow(Component<IJQMain>::Get().WPostUserProc(RunNow, later.get(), nullptr, nullptr, nullptr));
+        OrThrow(Component<IJQMain>::Get().WPostUserProc({.proc = RunNow, .args = {later.get()}, .disturbs = disturbs}));
         later.release();
     });
 }

@@ -145,12 +145,12 @@ void commands::SendCaller(ClientCommand& command)
 
 void commands::RequestUnits(ClientCommand& command)
 {
-    if (const MgErr err = command.RunLater(SendDbgKQs))
+    if (const MgErr err = command.RunLater(SendDbgKQs, Disturbs::kEvents))
         SendRefusal(command.connection, command.header.sequence, err, "");
 }
 
 void commands::LoadUnit(ClientCommand& command)
 {
-    if (const MgErr err = command.RunLater(LoadKQFromMemImage))
+    if (const MgErr err = command.RunLater(LoadKQFromMemImage, Disturbs::kEvents))
         command.Reply(kFPLoadProbeReply, err);
 }

@@ -17,7 +17,7 @@
 
 void commands::RequestPanel(ClientCommand& command)
 {
-    if (const MgErr err = command.RunLater(OpenPanel))
+    if (const MgErr err = command.RunLater(OpenPanel, Disturbs::kEvents))
         SendRefusal(command.connection, command.header.sequence, err, command.Text());
 }
 
@@ -60,7 +60,7 @@ static void AbortNow(ClientCommand& command)
 
 void commands::Abort(ClientCommand& command)
 {
-    if (const MgErr err = command.RunLater(AbortNow))
+    if (const MgErr err = command.RunLater(AbortNow, Disturbs::kNothing))
         DBG_REPORT(kDWarn, "a unit isn't stopped for a panel client, err=" << err);
 }
 

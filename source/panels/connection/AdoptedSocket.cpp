@@ -52,14 +52,7 @@ private:
 
 }  // namespace
 
-// On the main loop, whatever it is in.
-static MgErr Post(PostedProc proc, void* argument)
-{
-    PostedCall call{proc, {argument}};
-    call.loopKind = 0;
-    call.level = PostLevel::kAny;
-    return Component<IJQMain>::Get().WPostUserProc(call);
-}
+static MgErr Post(PostedProc proc, void* argument) { return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {argument}}); }
 
 static NCAddr PeerOf(FPPAdoptedConn& adopted)
 {

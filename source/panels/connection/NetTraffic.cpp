@@ -15,14 +15,13 @@ void NetTraffic::Add(uint32_t bytes, uint32_t second)
     m_entries[m_newest].bytes += bytes;
 }
 
-// A clock that was set back ends the walk, too: what lies before it belongs to other seconds.
 NetTraffic::Load NetTraffic::Since(uint32_t second, uint32_t now, uint32_t interval) const
 {
     if (!m_entries)
         return {now, {}};
+    second = std::max(second, now - std::min(now, kDay));
     int32_t count = 0;
-    while (count < kSeconds && Before(count).second && Before(count).second >= second &&
-           (!count || Before(count).second < Before(count - 1).second))
+    while (count < kSeconds && Before(count).second && Before(count).second >= second)
         count++;
     if (!count)
         return {second, {}};

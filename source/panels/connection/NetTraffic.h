@@ -1,4 +1,4 @@
-// How much went to a client, or came from him, in each of the last 240 seconds with any traffic. Main loop.
+// How much went to a client, or came from him, in each of the last 240 seconds with any traffic, which are told by UptimeInSecs. Main loop.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -12,10 +12,12 @@ public:
         uint32_t start;               // the second of the first interval
         std::vector<uint32_t> bytes;  // in each interval; empty: nothing has passed
     };
-    Load Since(uint32_t second, uint32_t now, uint32_t interval) const;  // std::bad_alloc
+    // The last day's at most. std::bad_alloc
+    Load Since(uint32_t second, uint32_t now, uint32_t interval) const;
 
 private:
     static constexpr int32_t kSeconds = 240;
+    static constexpr uint32_t kDay = 86400;
     struct Entry {
         uint32_t second, bytes;
     };

@@ -5,6 +5,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/VersionText.h"
+#include "diagnostics/DebugTools.h"
 #include "files/manager/SystemDirs.h"
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"
@@ -62,7 +63,20 @@ MgErr RDProtocolGlobals::Init(JQContext* context, bool listens)
     return listens ? TurnOn() : kNoErr;
 }
 
-static void Ignore(MgErr, void*) {}  // its port is in the log all the same
+// Debuggers find the port by its name only, and the locator may be busy at the start.
+constexpr uint32_t kLocatorTimeout = 10000;
+
+static void Ignore(MgErr, void*) {}  // the listener has gone in any case
+
+void RDProtocolGlobals::HasPublished(MgErr err, void* listener)
+{
+    const auto found = std::ranges::find(All(), uint32_t(reinterpret_cast<uintptr_t>(listener)), &RDProtocolGlobals::m_listener);
+    if (!err || found == All().end())
+        return;
+    found->TurnOff();
+    found->m_context->Config().debugServerEnabled = 0;
+    TellUser("Remote debugging is off: the service locator doesn't take the name \"" + found->m_serviceName + "\", error " + std::to_string(err), kDWarn);
+}
 
 MgErr RDProtocolGlobals::TurnOn()
 {
@@ -77,7 +91,8 @@ MgErr RDProtocolGlobals::TurnOn()
         TurnOff();
         return err;
     }
-    SvcLocUtil_RegisterService(m_serviceName, m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});
+    constexpr int32_t kOnMainThread = 1;
+    SvcLocUtil_RegisterService(m_serviceName, m_port, kLocatorTimeout, {HasPublished, reinterpret_cast<void*>(m_listener), kOnMainThread});
     DBG_REPORT(kDPrintf, "Remote debugging: \"" << m_serviceName.c_str() << "\" listens on port " << m_port);
     return kNoErr;
 }
@@ -88,7 +103,7 @@ void RDProtocolGlobals::TurnOff()
     m_port = 0;
     if (!listener)
         return;
-    SvcLocUtil_RemoveService(m_serviceName, SvcLocUtil_GetServiceLocatorTimeout(), true, {Ignore, nullptr});
+    SvcLocUtil_RemoveService(m_serviceName, kLocatorTimeout, true, {Ignore, nullptr});
     NCClose(listener);
 }
 

@@ -20,6 +20,7 @@ public:
     JQContext* GetContext() const override { return m_context; }
 
 private:
+    static void HasPublished(MgErr err, void* listener);
     static void ListenCallbackCover(struct NCEvt* event, uint32_t listener);
     MgErr WaitOnListen();
     void NewRDServerConnection(uint32_t socket, const NCAddr& peer);

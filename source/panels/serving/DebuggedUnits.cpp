@@ -151,7 +151,7 @@ void LastUnitWontCome(FPServerConnection& connection, const ServedUnit& last)
         if (command.connection.lastUnit == command.header.serverRef)
             LastUnitHasCome(command.connection, false);
     };
-    if (last.unit->IsClone() || ClientCommand{connection, header, {}}.RunLater(finish))
+    if (last.unit->IsClone() || ClientCommand{connection, header, {}}.RunLater(finish, Disturbs::kEvents))
         SayThatAllHaveCome(connection);
 }
 

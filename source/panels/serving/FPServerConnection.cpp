@@ -3,7 +3,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/Surely.h"
-#include "core/times/Clock.h"
+#include "core/times/Uptime.h"
 #include "debugger/KQDebugger.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/PanelData.h"
@@ -143,7 +143,7 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
     if (isAboutUnit && !observer)
         return;
     ClientTraffic& rings = observer ? observer->traffic : traffic;
-    (message.wasSent ? rings.sent : rings.received).Add(message.bytes, TimeInSecs());
+    (message.wasSent ? rings.sent : rings.received).Add(message.bytes, UptimeInSecs());
 }
 
 // -- Who says nothing any more

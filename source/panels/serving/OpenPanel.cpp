@@ -12,7 +12,6 @@
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/refs/KQRef.h"
-#include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
 
 // -- Which unit
@@ -47,15 +46,13 @@ static Gexon* LoadForPanel(LinkIdentity identity)
 static bool MayShow(const Gexon* unit)
 {
     const LinkIdentity& identity = unit->GetOriginal()->m_identity;
-    return KQAccessAllowed(identity.GetDelimitedNamePStr(), identity.GetPath());
+    return KQAccessAllowed(identity.GetDelimitedName(), identity.GetPath());
 }
 
 static Gexon* FindKQForRemotePanel(const std::string& text)
 {
-    uint8_t asked[256];
-    StdStringToPStr(text, asked);
     const LinkIdentity identity(ParsePanelName(text), gMyComputerJQContext, nullptr);
-    OrThrow(KQAccessAllowed(asked, nullptr) ? kNoErr : kPanelRefusedErr);
+    OrThrow(KQAccessAllowed(text, nullptr) ? kNoErr : kPanelRefusedErr);
     Gexon* unit = FindKQByIdentity(identity);  // wherever its file lies
     if (!unit)
         unit = LoadForPanel(identity);

@@ -41,6 +41,6 @@ static void GiveBack(void* argument, void*, void*, void*)
 void GiveBackPanelClone(uint32_t number, bool now)
 {
     void* const argument = reinterpret_cast<void*>(uintptr_t(number));
-    if (now || Component<IJQMain>::Get().WPostUserProc(GiveBack, argument, nullptr, nullptr, nullptr))
+    if (now || Component<IJQMain>::Get().WPostUserProc({.proc = GiveBack, .args = {argument}, .disturbs = Disturbs::kEvents}))
         GiveBack(argument, nullptr, nullptr, nullptr);
 }

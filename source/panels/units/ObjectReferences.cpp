@@ -115,13 +115,6 @@ void RJQObjectReferenceMapping::Clear()
     m_infos.clear();
 }
 
-// Lives as long as the process: other threads may still ask it while the engine stops.
-RJQObjectReferenceMapping& EJQObjRefMapping()
-{
-    static RJQObjectReferenceMapping& mapping = *new RJQObjectReferenceMapping;
-    return mapping;
-}
-
 // -- Calls
 
 MgErr RJQAsyncRefList::Add(AsyncRef* ref, uint32_t sequence, uint32_t extra, const Gexon* unit)

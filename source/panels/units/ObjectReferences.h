@@ -46,7 +46,6 @@ private:
     mutable Lock<"RJQObjectReferenceMapping"> m_lock;
     std::deque<JQObjReferenceInfo> m_infos;
 };
-RJQObjectReferenceMapping& EJQObjRefMapping();  // between this engine and its development host
 
 // Calls, known by the number of the message that asked. Who takes one out finishes and deletes it.
 class RJQAsyncRefList {

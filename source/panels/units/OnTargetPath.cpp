@@ -1,4 +1,5 @@
 #include "panels/units/OnTargetPath.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/IPaths.h"
 #include "files/manager/SystemDirs.h"
@@ -10,7 +11,7 @@ static MgErr BaseFolder(PathRef* folder)
     *folder = PathRef(PathRef::kAbsolute);
     if (!CfgGetDefault(kCfgPath, "RTTarget.KQPath", folder))
         return kNoErr;
-    if (PathRef application(PathRef::kAbsolute); CfgGetDefault(kCfgPath, "RTTarget.ApplicationPath", &application))
+    if (PathRef application(PathRef::kAbsolute); CfgGetDefault(kCfgPath, CfgToken(kApplicationPathSetting), &application))
         return Component<IPaths>::Get().FGetSpecialDir(25, folder);
     Path out = folder;
     const MgErr err = FAppPath(&out);

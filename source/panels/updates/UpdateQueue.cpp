@@ -112,8 +112,7 @@ static void WaitForTimer(UpdateQueue* queue, Gexon* unit)
 static void WakeMainLoop(UpdateQueue* queue, const DSHeader* first, Gexon* unit)
 {
     const auto word = [](const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); };
-    // At any level: clumps wait for it while the main loop runs calls within calls.
-    if (!Component<IJQMain>::Get().PostUserEvent(kUpdateQueueEvent, {word(first), word(unit)}, 0, PostLevel::kAny))
+    if (!Component<IJQMain>::Get().PostUserEvent(kUpdateQueueEvent, {word(first), word(unit)}, 0))
         return;
     WaitForTimer(queue, unit);
     LetClumpsGo(queue);

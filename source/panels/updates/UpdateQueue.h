@@ -25,6 +25,6 @@ extern "C" MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueEle
 // What waits for the unit's panel. Nothing for a data space that isn't the unit's. Main loop
 void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent);
 
-constexpr int32_t kUpdateQueueEvent = 12, kUpdateBatchTimer = 18;
+constexpr int32_t kUpdateBatchTimer = 18;
 void HandleUpdateQueueEvent(const uint32_t args[8]);
 void FlushUpdateBatch();  // by the timer

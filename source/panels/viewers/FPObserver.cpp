@@ -5,7 +5,7 @@
 #include "panels/serving/FPServerConnection.h"
 #include "units/Gexon.h"
 
-FPObserver::FPObserver() : m_created(TimeInSecs()) {}
+FPObserver::FPObserver() : m_created(UptimeInSecs()) {}
 
 void FPObserver::SetFPObserverStatusInternal(int32_t status)
 {

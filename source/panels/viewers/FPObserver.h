@@ -33,8 +33,8 @@ public:
     virtual void AcceptControlRight(bool taken) {}
     int32_t GetStatus() const { return m_status; }
     bool HasControl() const { return m_status >= kTookControl; }
-    uint32_t CreateTime() const { return m_created; }  // seconds
-    uint32_t StatusTime() const { return m_statusTime; }  // by UptimeInSecs
+    uint32_t CreateTime() const { return m_created; }  // both by UptimeInSecs
+    uint32_t StatusTime() const { return m_statusTime; }
 
     bool showsPanel = false;    // panel clients do from the beginning; debuggers and development hosts when a person opens it
     bool wasEdited = false;     // of a local one: the unit was, before clients showed it

@@ -198,7 +198,7 @@ public:
 private:
     static MgErr Post(PostedProc proc, void* kqRef, DSHeader* callee)
     {
-        return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {kqRef, callee}, .loopKind = 0, .level = PostLevel::kAny});
+        return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {kqRef, callee}});
     }
 
     static void Start(void* number, void* header, void*, void*)

@@ -128,7 +128,7 @@ MgErr ProxyApp::Release(KQRef* ref)
     if (ThIsStartUpThread())
         return ReleaseUnit(ref);
     return Component<IJQMain>::Get().WPostUserProc(
-        {.proc = ReleaseOnMainThread, .args = {reinterpret_cast<void*>(uintptr_t(ref->selfRef))}, .level = PostLevel::kAny});
+        {.proc = ReleaseOnMainThread, .args = {reinterpret_cast<void*>(uintptr_t(ref->selfRef))}, .disturbs = Disturbs::kEvents});
 }
 
 MgErr ProxyApp::ReleaseUnit(KQRef* ref)

@@ -48,10 +48,8 @@ public:
     static void TimeIsUp(void* cookie);  // for the timer of a request that waits no longer: kUnresponsiveErr
 
     // -- AppRefCore
-    MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                       KQRef** ref, PStr errorText, GetKQAsyncRef** async) override;
-    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
-                       PStr errorText, GetKQAsyncRef** async) override;
+    MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
+    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
     MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
@@ -105,8 +103,8 @@ private:
     // The peer's number of it. kBadAppRefErr, kBadObjRefErr: he doesn't know it. A unit that he doesn't know is 0.
     [[nodiscard]] MgErr ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t client, uint32_t* server) const;
 
-    MgErr GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password,
-                               KQRef** ref, GetKQAsyncRef** async);
+    MgErr GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
+                               GetKQAsyncRef** async);
     struct Asked;
     template <class Request, class Out> MgErr Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Request> request, Out** async);
     MgErr AskProperties(const Asked& whom, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async);

@@ -22,7 +22,9 @@ MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const
 {
     *ref = nullptr;
     return CodeOf([&] {
-        const std::string text = name.GetLastPart() + "@" + m_machine + ":" + std::to_string(m_peer.port);
+        std::string text;
+        OrThrow(name.ToString(text));
+        text += "@" + m_machine + ":" + std::to_string(m_peer.port);
         const auto identity = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(text), GetContext(), nullptr);
         const TDR pane = PaneOf(type);
         const int32_t classId = type && type.IsJQObjRef() ? TDRJQObjRefnum(type).GetClassID() : int32_t(kClassUnit);
@@ -143,12 +145,12 @@ private:
 
 }  // namespace
 
-MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password,
-                                     KQRef** ref, GetKQAsyncRef** async)
+MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
+                                     GetKQAsyncRef** async)
 {
     *ref = nullptr;
     *async = nullptr;
-    if (!(options & kKQRefClonesHere)) {
+    if (!(wanted.options & kKQRefClonesHere)) {
         DBG_REPORT(kDWarn, "ProxyApp::GetRemoteKQRefCommon: non native caller to ProxyApp::GetRemoteKQRefCommon");
         return kArgErr;
     }
@@ -159,12 +161,12 @@ MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const Qual
     if (const MgErr err = ServerRefOf(*connection, &ClientConnection::jqAppRefs, appRef, &server))
         return err;
     KQRef* made = nullptr;
-    if (const MgErr err = MakeProxyKQRef(appRef, name, type, true, &made))
+    if (const MgErr err = MakeProxyKQRef(appRef, name, wanted.type, true, &made))
         return err;
     const uint32_t number = made->selfRef;
     const MgErr err = CodeOf([&] {
         auto request = std::make_unique<GetRemoteKQAsyncRef>(this, number);
-        Opening opening{server, options, path, name, type, password};
+        Opening opening{server, wanted.options, path, name, wanted.type, wanted.password};
         TCPServerPacket packet;
         OrThrow(packet.Build([&] {
             WriteMessageHeader(packet, kNoErr, kTSGetKQRefSend, request->GetCookie());
@@ -179,16 +181,17 @@ MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const Qual
     return err;
 }
 
-MgErr ProxyApp::GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon*, KQRef** ref,
-                             PStr, GetKQAsyncRef** async)
+MgErr ProxyApp::GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async)
 {
-    return GetRemoteKQRefCommon(appRef, nullptr, name, type, options, password, ref, async);
+    return GetRemoteKQRefCommon(appRef, nullptr, name, request, ref, async);
 }
 
-MgErr ProxyApp::GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon*, KQRef** ref, PStr,
-                             GetKQAsyncRef** async)
+MgErr ProxyApp::GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async)
 {
     if (!path || path->Name().empty())
         return kArgErr;
-    return GetRemoteKQRefCommon(appRef, path, QualifiedName(path->Name()), type, options, password, ref, async);
+    // Two libraries may each have a unit of that name: the stand-ins go by the whole path.
+    return CodeOf([&] {
+        return GetRemoteKQRefCommon(appRef, path, QualifiedName(path->ToString(PathRef::kStringUnix)), request, ref, async);
+    });
 }

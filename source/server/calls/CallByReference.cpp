@@ -114,14 +114,11 @@ static void CopyTable(KQParamTable* to, const KQParamTable* from, uint32_t termi
     std::memcpy(static_cast<void*>(to), from, sizeof(KQParamTable) + terminals * sizeof(KQParam));
 }
 
-// The word that other records use for something else.
-static CallStatus* StatusOf(const KQParamTable* pristine) { return reinterpret_cast<CallStatus*>(pristine->keepsHeldUnits); }
-
 MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle places,
                      uint32_t* inputMask, int32_t keepsWorking)
 {
     const TDRFunction pane = PaneOf(callee);
-    CallStatus* const status = StatusOf(pristine);
+    CallStatus* const status = StatusOf(*pristine);
     uint32_t unused = 0;
     uint32_t* const mask = inputMask ? inputMask : &unused;
     if (pristine->tag != kKQParamTableTag)
@@ -155,5 +152,5 @@ MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working
     for (uint32_t i = 0; inputMask && i < CountOf(pane); i++)
         if (pane.IsInputTerminal(i) && pane.IsStompedInput(i))
             *inputMask &= ~(1u << i);
-    return StatusOf(pristine)->status = kNoErr;
+    return StatusOf(*pristine)->status = kNoErr;
 }

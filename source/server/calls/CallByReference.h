@@ -5,13 +5,6 @@
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
 
-// Where the call is made: reference and status.
-struct CallStatus {
-    uint32_t ref;
-    uint32_t reserved;
-    MgErr status;
-};
-
 // What the code expects, with a bit for each terminal; of each output in place, the terminal whose buffer it shares. The list
 // may be null when there is none.
 int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle expectedPlaces, uint32_t expectedStomped, uint32_t expectedInplace);

@@ -3,7 +3,6 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
-#include "exec/outside/NestedCall.h"
 #include "server/calls/CallRecord.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
@@ -49,7 +48,6 @@ private:
 static MgErr RunProxyCaller(DSHeader* header, CallOptions options, EContext* context = nullptr)
 {
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef);
-    const NestedCall scope(options.nested);
     if (const MgErr err = CallKQEntryOnECTX(header, context, options.messages))
         return err;
     const auto stage = async->Stage();

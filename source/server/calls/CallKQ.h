@@ -22,7 +22,6 @@ KQCallParams MakeKQCallParams(int32_t inputs, int32_t outputs, const CallKQArg* 
 
 struct CallOptions {
     bool messages = true;  // false: the caller's own pause does not stop the unit
-    bool nested = true;    // on the main thread, the loops that the call runs count as nested ones
 };
 
 // -- On the caller's thread, until the unit has finished. A reserved reference stays so; others are reserved for the call.

@@ -1,6 +1,5 @@
 #include "server/cinterface/Calls.h"
 #include "core/JQExcept.h"
-#include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThMutex.h"
@@ -10,8 +9,6 @@
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ESystemTable.h"
-#include "components/IJQMain.h"
-#include "linker/graph/LoadState.h"
 #include "loading/containers/ArchiveFiles.h"
 #include "loading/containers/Containers.h"
 #include "server/calls/CallKQ.h"
@@ -20,7 +17,6 @@
 #include "server/cinterface/RemoteUnits.h"
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
-#include <optional>
 
 // -- Calls of units
 
@@ -38,11 +34,7 @@ static uint32_t RecordFlagsFor(uint32_t flags)
 
 static MgErr CallLocalKQ(uint32_t kqRef, uint32_t flags, EContext* context)
 {
-    const bool isNested = flags & kCallIsNested;
-    std::optional<Temporarily<LoadState*>> ownLoads;
-    if (!isNested && ThIsStartUpThread() && Component<IJQMain>::Get().WIsAtRootLevel())
-        ownLoads.emplace(&gLoadState, nullptr);  // units that it loads are no part of a load that is under way around it
-    const MgErr err = CallFilledKQRef(kqRef, RecordFlagsFor(flags), context, {.messages = !(flags & kCallIgnoresPause), .nested = isNested});
+    const MgErr err = CallFilledKQRef(kqRef, RecordFlagsFor(flags), context, {.messages = !(flags & kCallIgnoresPause)});
     DataSpace* const called = flags & kCallRunsCleanups ? TargetDS(kqRef) : nullptr;
     if (called)
         CallCleanupProcs(called);

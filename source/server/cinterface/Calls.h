@@ -13,7 +13,7 @@ enum JQCallFlags : uint32_t {
     kSuspendsCall = 0x08,
     kCallIgnoresPause = 0x10,  // a single step of the caller goes on behind the unit
     kCallRunsCleanups = 0x20,  // the unit gives back what it has opened
-    kCallIsNested = 0x40,
+    kCallIsNested = 0x40,      // as all are that the main thread makes
 };
 
 struct JQThreadArray {

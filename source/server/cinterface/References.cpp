@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
+#include "net/NCAddr.h"
 #include "server/calls/CallKQ.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/OpenRefs.h"
@@ -18,12 +19,13 @@ namespace {
 class AppOpening final : public MainCall {
 public:
     AppOpening(const char* machine, uint16_t port, int32_t timeoutMs) : m_port(port), m_timeoutMs(timeoutMs) { CToPStr(machine, m_machine); }
+    MgErr FindMachine() { return NCHasToLookUp(m_machine) ? NCStrToIPs(m_machine, &m_address) : kNoErr; }
     MgErr Do() override
     {
         if (!gJQAppRefGetByTCP)
             return kNotSupportedErr;
         GetAppAsyncRef* async = nullptr;
-        const MgErr err = gJQAppRefGetByTCP(gMyComputerJQContext, m_machine, m_port, m_timeoutMs, &ref, m_errorText, &async);
+        const MgErr err = gJQAppRefGetByTCP(gMyComputerJQContext, m_machine, m_port, m_timeoutMs, &ref, m_errorText, &async, m_address);
         return AnswerOf(err, async, [](MainCall& call, const GetAppAsyncRef& answer) {
             static_cast<AppOpening&>(call).ref = answer.err ? 0 : answer.aRef;  // the number of one that failed is of no use to anybody
             return answer.err;
@@ -34,6 +36,7 @@ public:
 
 private:
     uint8_t m_machine[256];
+    uint32_t m_address = 0;
     const uint16_t m_port;
     const int32_t m_timeoutMs;
 };
@@ -50,7 +53,9 @@ MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t
     *appRef = 0;
     return CodeOf([&] {
         const CountedPtr<AppOpening> opening(new AppOpening(machine, uint16_t(port), timeoutMs));
-        const MgErr err = opening->Ask();
+        MgErr err = opening->FindMachine();  // the caller's thread has time for it
+        if (!err)
+            err = opening->Ask();
         *appRef = err ? 0 : opening->ref;
         return Explain(err, errorText, opening->ErrorText());
     });
@@ -133,10 +138,9 @@ private:
     {
         constexpr uint32_t kFromOutside = 0x7F;
         const uint32_t reserves = isRemote ? kKQRefClonesHere : m_panes.AreWanted() ? kKQRefReserve : KQRefOptions(0);
-        const uint32_t options = (m_options & kFromOutside) | kKQRefTrusted | reserves;
-        return m_place.path.IsValid()
-                   ? KQRefGetByPath(m_place.appRef, &m_place.path, TDR(), options, m_password, nullptr, &ref, m_errorText, async)
-                   : KQRefGetByName(m_place.appRef, m_place.name, TDR(), options, m_password, nullptr, &ref, m_errorText, async);
+        const KQRefRequest request = {.options = (m_options & kFromOutside) | kKQRefTrusted | reserves, .password = m_password, .errorText = m_errorText};
+        return m_place.path.IsValid() ? KQRefGetByPath(m_place.appRef, &m_place.path, request, &ref, async)
+                                      : KQRefGetByName(m_place.appRef, m_place.name, request, &ref, async);
     }
 
     const KQPlace m_place;

@@ -113,7 +113,7 @@ static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t opt
 {
     KQRef* ref = nullptr;
     call.Give(result, 0u);
-    const MgErr err = call.app.GetRefByPath(call.app.GetSelfRef(), &path, TDR(), options, nullptr, nullptr, &ref, call.errorText, nullptr);
+    const MgErr err = call.app.GetRefByPath(call.app.GetSelfRef(), &path, {.options = options, .errorText = call.errorText}, &ref, nullptr);
     if (err || !ref)
         return err;
     if (ref->targetKQ)

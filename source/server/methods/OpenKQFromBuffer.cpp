@@ -1,4 +1,5 @@
 #include "server/methods/OpenKQFromBuffer.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/IPaths.h"
 #include "core/JQExcept.h"
@@ -15,7 +16,7 @@ PathRef FolderForUnits()
     Path out = &folder;
     if (!CfgGetDefault(kCfgPath, "RTTarget.KQPath", out) && FIsAbsPath(out))
         return folder;
-    if (!CfgGetDefault(kCfgPath, "RTTarget.ApplicationPath", out) && FIsAbsPath(out))
+    if (!CfgGetDefault(kCfgPath, CfgToken(kApplicationPathSetting), out) && FIsAbsPath(out))
         OrThrow(FDirName(out, out));
     else
         OrThrow(Component<IPaths>::Get().FGetSpecialDir(kUnitFolder, out));

@@ -228,7 +228,7 @@ static MgErr ReleaseForProgram(uint32_t number)
             return err;
         ref->SetObroFlags(ref->GetObroFlags() | kObroMarked);
     }
-    return Component<IJQMain>::Get().WPostUserProc({.proc = EndReleased, .args = {reinterpret_cast<void*>(uintptr_t(number))}, .level = PostLevel::kAny});
+    return Component<IJQMain>::Get().WPostUserProc({.proc = EndReleased, .args = {reinterpret_cast<void*>(uintptr_t(number))}, .disturbs = Disturbs::kEvents});
 }
 
 MgErr JQObjRefRelease(uint32_t number)

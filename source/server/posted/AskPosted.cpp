@@ -2,7 +2,6 @@
 #include "components/IJQMain.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
-#include "core/times/Clock.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "exec/systems/QElement.h"
@@ -75,21 +74,24 @@ static void EndWait(AsyncRef* ref, AppRefCore* app)
 }
 
 // What waits there may have ended, and another request may lie in its place.
-static void EndWaitOf(void* address, void* sinceWhen, void*, void*)
+static void EndWaitOf(void* address, void* lastHigh, void* lastLow, void*)
 {
+    const auto word = [](void* argument) { return uint32_t(reinterpret_cast<uintptr_t>(argument)); };
     auto* const ref = static_cast<AsyncRef*>(address);
-    const auto since = uint32_t(reinterpret_cast<uintptr_t>(sinceWhen));
+    const uint64_t last = uint64_t(word(lastHigh)) << 32 | word(lastLow);
     CookieList apps;
     (void)gAppRefJar.GetCookieList(apps);
     for (int32_t i = 0; i < apps.Count(); i++)
         if (AppRefCore* const app = ResolveJQAppRef(apps.At(i)); app && !RemoveAsyncRef(app, ref))
-            return int32_t(ref->startTime - since) > 0 ? AddAsyncRef(ref) : EndWait(ref, app);
+            return ref->number > last ? AddAsyncRef(ref) : EndWait(ref, app);
 }
 
 MgErr KillJQObjAsyncRef(AsyncRef* ref)
 {
+    const auto argument = [](uint64_t word) { return reinterpret_cast<void*>(uintptr_t(uint32_t(word))); };
+    const uint64_t last = AsyncRef::LastNumber();
     return Component<IJQMain>::Get().WPostUserProc(
-        {.proc = EndWaitOf, .args = {ref, reinterpret_cast<void*>(uintptr_t(MilliSecs()))}, .level = PostLevel::kAny});
+        {.proc = EndWaitOf, .args = {ref, argument(last >> 32), argument(last)}, .disturbs = Disturbs::kEvents});
 }
 
 // -- Asking

@@ -4,7 +4,7 @@
 #include "exec/systems/QElement.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
-#include "net/NCAddr.h"
+#include "net/Errands.h"
 #include "net/ServiceLocator.h"
 #include "server/posted/Answers.h"
 #include "server/posted/PostedRefs.h"
@@ -45,14 +45,12 @@ struct Opening {
     uint8_t errorText[256] = {};
     GetKQAsyncRef* async = nullptr;
 
-    MgErr ByPath(ConstPath path)
+    KQRefRequest Request()
     {
-        return KQRefGetByPath(pb->appRef, path, type, pb->options, pb->password, CallerOf(*pb), &pb->ref, errorText, &async);
+        return {.type = type, .options = pb->options, .password = pb->password, .caller = CallerOf(*pb), .errorText = errorText};
     }
-    MgErr ByName(const QualifiedName& name)
-    {
-        return KQRefGetByName(pb->appRef, name, type, pb->options, pb->password, CallerOf(*pb), &pb->ref, errorText, &async);
-    }
+    MgErr ByPath(ConstPath path) { return KQRefGetByPath(pb->appRef, path, Request(), &pb->ref, &async); }
+    MgErr ByName(const QualifiedName& name) { return KQRefGetByName(pb->appRef, name, Request(), &pb->ref, &async); }
     MgErr Open()
     {
         PathRef path;
@@ -138,14 +136,14 @@ static void TakeAnswer(GetAppRefPB* pb, const GetAppAsyncRef& ref)
         StoreErrorText(pb, ref.eStr);
 }
 
-static int32_t OpenAtPort(GetAppRefPB* pb, uint16_t port)
+static int32_t OpenAtPort(GetAppRefPB* pb, uint32_t address, uint16_t port)
 {
     uint8_t machine[256];
     uint8_t errorText[256] = {};
     GetAppAsyncRef* async = nullptr;
     LToPStr(*pb->machine, machine);
     pb->error = gJQAppRefGetByTCP ? CodeOf([&] {
-        return gJQAppRefGetByTCP(CallerOf(*pb)->GetContext(), machine, port, pb->timer.TimeLeft(), &pb->ref, errorText, &async);
+        return gJQAppRefGetByTCP(CallerOf(*pb)->GetContext(), machine, port, pb->timer.TimeLeft(), &pb->ref, errorText, &async, address);
     }) : kNotSupportedErr;
     if (pb->error == kInProgressErr && async)
         return WaitForAnswer(pb, async);
@@ -154,10 +152,26 @@ static int32_t OpenAtPort(GetAppRefPB* pb, uint16_t port)
     return 0;
 }
 
+// Once a name server or locator has answered. The program that asks may have ended by then.
+template <class Step> static void GoOn(ExecPostedProcRec* record, MgErr err, Step step)
+{
+    if (ExecPostedProcRec::StillValid(record)) {
+        auto* const pb = reinterpret_cast<GetAppRefPB*>(record->pb);
+        int32_t waits = 0;
+        pb->error = err;
+        if (const MgErr failure = err ? kNoErr : CodeOf([&] { waits = step(pb); }))
+            pb->error = failure;
+        if (waits)
+            return;
+        ExecPostedProcRec::Signal(record);
+    }
+    ExecPostedProcRec::Dispose(record);
+}
+
 namespace {
-// The program that asks may end before the locator answers.
 struct PortLookup {
     ExecPostedProcRec* record;
+    uint32_t address;
     uint16_t port = 0;
 };
 }  // namespace
@@ -165,30 +179,33 @@ struct PortLookup {
 static void PortFound(MgErr err, void* data)
 {
     const std::unique_ptr<PortLookup> lookup(static_cast<PortLookup*>(data));
-    ExecPostedProcRec* const record = lookup->record;
-    if (ExecPostedProcRec::StillValid(record)) {
-        auto* const pb = reinterpret_cast<GetAppRefPB*>(record->pb);
-        pb->error = err;
-        if (!err && OpenAtPort(pb, lookup->port))
-            return;
-        ExecPostedProcRec::Signal(record);
-    }
-    ExecPostedProcRec::Dispose(record);
+    GoOn(lookup->record, err, [&](GetAppRefPB* pb) { return OpenAtPort(pb, lookup->address, lookup->port); });
 }
 
-static int32_t LookForPort(GetAppRefPB* pb)
+static int32_t LookForPort(GetAppRefPB* pb, uint32_t address)
 {
     constexpr int32_t kOnMainThread = 1;
-    uint8_t machine[256];
-    uint32_t host = 0;
     const std::string service = StdStringFromLStr(pb->serviceName);
-    LToPStr(*pb->machine, machine);
-    pb->error = service.empty() ? kArgErr : NCStrToIPs(machine, &host);
-    if (pb->error)
-        return 0;
-    auto* const lookup = new PortLookup{pb->record};
-    SvcLocUtil_GetServicePort(host, service, &lookup->port, uint32_t(pb->timer.TimeLeft()), {PortFound, lookup, kOnMainThread});
+    auto* const lookup = new PortLookup{pb->record, address};
+    SvcLocUtil_GetServicePort(address, service, &lookup->port, uint32_t(pb->timer.TimeLeft()), {PortFound, lookup, kOnMainThread});
     return 1;
+}
+
+static int32_t OpenAt(GetAppRefPB* pb, uint32_t address)
+{
+    return pb->hasServiceName ? LookForPort(pb, address) : OpenAtPort(pb, address, pb->port);
+}
+
+static int32_t FindMachine(GetAppRefPB* pb)
+{
+    uint8_t machine[256];
+    uint32_t address = 0;
+    LToPStr(*pb->machine, machine);
+    const auto found = [record = pb->record](MgErr err, uint32_t answer) {
+        GoOn(record, err, [=](GetAppRefPB* asked) { return OpenAt(asked, answer); });
+    };
+    pb->error = pb->hasServiceName && !LHStrLen(pb->serviceName) ? kArgErr : AskForAddress(machine, &address, found);
+    return pb->error == kInProgressErr ? 1 : pb->error ? 0 : OpenAt(pb, address);
 }
 
 static MgErr OpenOwnApplication(GetAppRefPB* pb)
@@ -209,7 +226,7 @@ int32_t GetJQAppRefEventProc(void* block)
         if (!pb->machine)
             pb->error = OpenOwnApplication(pb);
         else
-            waits = pb->hasServiceName ? LookForPort(pb) : OpenAtPort(pb, pb->port);
+            waits = FindMachine(pb);
     });
     if (err)
         pb->error = err;

@@ -7,10 +7,11 @@
 
 class DSTM;
 
-// Opens an application on another machine; who speaks the protocol installs it. kInProgressErr: the answer comes through *async.
+// Opens an application on another machine; who speaks the protocol installs it. kInProgressErr: the answer comes through *async. The
+// machine's address is 0 where nobody has asked for it yet.
 class GetAppAsyncRef;
 using JQAppRefGetByTCPProc = MgErr (*)(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr errorText,
-                                       GetAppAsyncRef** async);
+                                       GetAppAsyncRef** async, uint32_t address);
 inline constinit JQAppRefGetByTCPProc gJQAppRefGetByTCP = nullptr;  // kNotSupportedErr
 
 enum RefNaming : uint32_t { kNamedByPath = 0, kNamedByName = 1, kNamedByUnit = 2 };

@@ -98,7 +98,8 @@ static void HasHost(ThisApp& app, ValueCell value)
 static void WriteAccess(const JQContext* context, ValueCell value, AccessListKind kind, int32_t token, ServerAccess ContextConfig::* which)
 {
     ServerAccess& access = context->Config().*which;
-    OrThrow(SetAppAccessList(value.Texts(), kind, TokenOfMainApp(token, context), &access.patterns, &access.list, (gContextConfigDefaults.*which).patterns));
+    OrThrow(SetAppAccessList(value.Texts(), kind, {token, context->Settings()}, &access.patterns, &access.list,
+                             (gContextConfigDefaults.*which).patterns));
 }
 
 static void WriteKQAccess(ThisApp& app, ValueCell value) { WriteAccess(app.GetContext(), value, AccessListKind::kUnits, 182, &ContextConfig::kq); }

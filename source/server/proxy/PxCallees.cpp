@@ -59,7 +59,7 @@ static bool StartCall(DSHeader* header)
     if (own.eventWait == 1)
         return false;
     own.stage = kHasReply;
-    own.state = kQEPanelEventCame;
+    own.state = kQEBusy;
     own.resumePoint = reinterpret_cast<void*>(Skidoodle);
     const MgErr err = result ? Component<IRemoteKQCalls>::Get().StartRemoteKQCall(result->kqRef, header) : kBadKQRefErr;
     if (err)

@@ -108,21 +108,30 @@ bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
 
-// -- Opening, on the main thread. The type is that of the connector pane, or of the references; null: any. The texts are
-// Pascal strings, and may be null. kBadAppRefErr: no application has that refnum; kInProgressErr: the answer comes through *async.
-[[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                                   uint32_t* ref, PStr errorText, GetKQAsyncRef** async);
-[[nodiscard]] MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password,
-                                   Gexon* caller, uint32_t* ref, PStr errorText, GetKQAsyncRef** async);  // of a unit that is in memory
+// -- Opening, on the main thread. kBadAppRefErr: no application has that refnum; kInProgressErr: the answer comes through *async.
+[[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, GetKQAsyncRef** async = nullptr);
+// Of a unit that is in memory.
+[[nodiscard]] MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, KQRefRequest request, uint32_t* ref,
+                                   GetKQAsyncRef** async = nullptr);
+[[nodiscard]] inline MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+                                          uint32_t* ref, PStr errorText, GetKQAsyncRef** async)
+{
+    return KQRefGetByPath(appRef, path, {type, options, password, caller, errorText}, ref, async);
+}
+[[nodiscard]] inline MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+                                          uint32_t* ref, PStr errorText, GetKQAsyncRef** async)
+{
+    return KQRefGetByName(appRef, name, {type, options, password, caller, errorText}, ref, async);
+}
 // Of that unit. After an error it closes, unless somebody else needs it.
-[[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
-                                   PStr errorText);
+[[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** ref);
 [[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, PStr errorText, Gexon* caller);
 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
 MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                     PStr errorText, MethAsyncRef** async, KQRefMethPB* block);
 MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
+MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const PropMethOptions& options);  // one, of a unit of this machine
 MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
@@ -132,6 +141,7 @@ inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 // kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
 [[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace);
 MgErr KQRefFinishNativeCall(uint32_t ref);
+bool KQIsCalledByRef(const Gexon* unit);  // by a program: it would lose the unit under its feet
 
 // -- Release, any thread
 MgErr KQRefRelease(uint32_t ref);

@@ -5,8 +5,10 @@
 #include "exec/dataspace/DSHeader.h"
 #include "server/AppServerExec.h"
 #include "server/CallFrame.h"
+#include "server/members/Members.h"
 #include "server/refs/KQRef.h"
 #include "types/core/variants/JqVariant.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/texts/TDString.h"
 
 // -- Methods and properties
@@ -33,6 +35,15 @@ MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions
     const auto ask = [&] { return record->app->KQAttrVector(record, vector, options, outcome); };
     const MgErr err = record ? AskForVector(record->app, outcome, ask) : kBadKQRefErr;
     return DefaultsAfterError(err, vector.data(), outcome->failingIndex, uint32_t(vector.size()));
+}
+
+MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const PropMethOptions& options)
+{
+    JQObjParamRec entry;
+    InitObjParamRec(&entry, property, data, true, kClassUnit);
+    VectorOutcome outcome{.mayWait = false};
+    const MgErr err = KQRefAttrVector(ref, {&entry, 1}, options, &outcome);
+    return err ? err : outcome.error;
 }
 
 MgErr KQRefAbort(uint32_t ref)
@@ -76,7 +87,7 @@ MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
     KQRef* const record = ResolveUnmarked(ref);
     if (!record)
         return kBadKQRefErr;
-    if (ContextInterface::IsRemoteExecution(record->app->GetContext()))
+    if (const JQContext* const context = record->app->GetContext(); context && context->IsRemoteExecution())
         return kNotInThisSystemErr;
     if (record->reservation != kKQRefReserved)
         return kNotReservedErr;

@@ -118,8 +118,8 @@ void KQRefCloseBatchManager::Finish()
         m_active = gmBatchClosingEnabled = false;
         gmUnconditionalPost = m_outerUnconditionalPost;
     }
-    // Not inside a unit's own call, whose end the purge would wait for. What can't be posted goes with the next batch.
-    if (posts && Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedBatch, .level = PostLevel::kRoot}))
+    // What can't be posted goes with the next batch.
+    if (posts && Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedBatch, .disturbs = Disturbs::kCalls}))
         DBG_REPORT(kDWarn, "units stay until other references are released: no memory");
     if (purges)
         PurgeFirst(gmCloseTheseBatchesNoPost);

@@ -71,18 +71,17 @@ static MgErr MakeReady(KQRef* ref, Gexon* unit, const TDR& type, PStr errorText)
     return KQRefSetRefReservation(ref, byType || ref->refFlags & (kKQRefOwnChoiceOfDS | kKQRefReserve) ? kKQRefReserved : kKQRefFree);
 }
 
-static MgErr Open(Gexon* unit, const TDR& type, uint32_t options, uint32_t access, KQRef** out, PStr errorText)
+static MgErr Open(Gexon* unit, const KQRefRequest& request, uint32_t access, KQRef** out)
 {
     KQRef* ref = nullptr;
-    if (options & kKQRefThisKQ)
-        options |= kKQRefUncounted;
+    const uint32_t options = request.options | (request.options & kKQRefThisKQ ? uint32_t(kKQRefUncounted) : 0);
     if (const MgErr err = NewKQRefObj(unit, unit->GetContext()->GetImportedHandle(), RecordFlags(options, access), options, &ref)) {
         unit->Close(1);
         return err;
     }
     if (options & kKQRefThisKQ)
         unit->m_clientRefs.own = ref->selfRef;
-    const MgErr err = CodeOf([&] { return MakeReady(ref, unit, type, errorText); });
+    const MgErr err = CodeOf([&] { return MakeReady(ref, unit, request.type, request.errorText); });
     if (!err) {
         *out = ref;
         return kNoErr;
@@ -93,11 +92,12 @@ static MgErr Open(Gexon* unit, const TDR& type, uint32_t options, uint32_t acces
     return err;
 }
 
-MgErr GetKQRefCommon(Gexon* unit, const TDR& type, uint32_t options, LStrHandle, Gexon* caller, KQRef** out, PStr errorText)
+MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** out)
 {
     *out = nullptr;
-    const bool isTyped = type && !type.IsVoid();
-    const uint32_t access = AccessFlags(unit, caller, options);
+    const uint32_t options = request.options;
+    const bool isTyped = request.type && !request.type.IsVoid();
+    const uint32_t access = AccessFlags(unit, request.caller, options);
     if (const MgErr err = CheckOpening(unit, isTyped || options & kKQRefOwnChoiceOfDS, options, access)) {
         unit->Close(1);
         return err;
@@ -107,5 +107,5 @@ MgErr GetKQRefCommon(Gexon* unit, const TDR& type, uint32_t options, LStrHandle,
         *out = ResolveKQRef(unit->m_clientRefs.own);
         return *out ? kNoErr : kFailureErr;
     }
-    return Open(unit, type, options, access, out, errorText);
+    return Open(unit, request, access, out);
 }

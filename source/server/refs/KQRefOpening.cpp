@@ -74,7 +74,7 @@ static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, u
     if (reserves && WouldRecurse(unit, caller))
         return kRecursionErr;
     KQRef* ref = nullptr;
-    const MgErr err = GetKQRefCommon(unit, TDR(), reserves ? kOptions | kKQRefReserve : kOptions, nullptr, caller, &ref, nullptr);
+    const MgErr err = GetKQRefCommon(unit, {.options = reserves ? kOptions | kKQRefReserve : kOptions, .caller = caller}, &ref);
     if (!err)
         *out = ref->selfRef;
     return err;
@@ -122,7 +122,7 @@ MgErr KQRefGetByPtr(Gexon* unit, uint32_t* out, uint32_t options, PStr errorText
     if (!out)
         return kBadKQRefErr;
     KQRef* ref = nullptr;
-    const MgErr err = GetKQRefCommon(unit, TDR(), options, nullptr, caller, &ref, errorText);
+    const MgErr err = GetKQRefCommon(unit, {.options = options, .caller = caller, .errorText = errorText}, &ref);
     *out = err ? 0 : ref->selfRef;
     return err;
 }

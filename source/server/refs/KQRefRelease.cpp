@@ -3,6 +3,7 @@
 #include "core/ProcArguments.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
+#include "exec/calls/ResetList.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "server/RefnumArray.h"
 #include "server/refs/KQRef.h"
@@ -48,7 +49,7 @@ MgErr KQRefPtrRelease(uint32_t* slot) { return slot && *slot ? KQRefRelease(std:
 
 MgErr PostKQRefRelease(uint32_t ref)
 {
-    return ref ? Component<IJQMain>::Get().WPostUserProc(KQRefReleaseProc, AsArgument(ref), nullptr, nullptr, nullptr) : kNoErr;
+    return ref ? Component<IJQMain>::Get().WPostUserProc({.proc = KQRefReleaseProc, .args = {AsArgument(ref)}, .disturbs = Disturbs::kEvents}) : kNoErr;
 }
 
 MgErr KQRefArrayRelease(const UHandle refs)
@@ -102,12 +103,37 @@ static void ForgetUnit(uint32_t ref)
     record->targetDS = record->dataSpaceOverride = nullptr;
 }
 
+// Where a program runs the unit through a reference. Null: none does, or is about to.
+static DataSpace* FindCalled(const Gexon* unit)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    for (const uint32_t ref : RefsOfKQ(unit)) {
+        KQRef* record = nullptr;
+        if (!gKQRefJar.GetCookieInfo(ref, &record) && record->callCount && !record->proxyCaller)
+            return record->targetDS;
+    }
+    return nullptr;
+}
+
+bool KQIsCalledByRef(const Gexon* unit) { return FindCalled(unit); }
+
+// No other call begins once the references are to be released. Who has come in just before has to be told, too.
+static void EndCalls(const Gexon* unit)
+{
+    for (const uint32_t ref : RefsOfKQ(unit))
+        if (KQIsCalledByRef(unit))
+            (void)KQRefRelease(ref);
+    while (DataSpace* const called = FindCalled(unit))
+        EndCallIn(called);
+}
+
 int32_t DisposeKQRefList(Gexon* unit)
 {
     if (!unit->m_clientRefs.list)
         return 0;
     const LettingGo reserve;
     unit->SetPurgeability(false);
+    EndCalls(unit);
     const std::vector<uint32_t> refs = RefsOfKQ(unit);
     for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
         KQRef* record = nullptr;

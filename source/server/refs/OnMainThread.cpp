@@ -104,14 +104,6 @@ MainThreadWork::~MainThreadWork()
         ThEventDestroy(m_answered);
 }
 
-int32_t MainThreadWork::Release()
-{
-    const int32_t left = --m_references;
-    if (left == 0)
-        delete this;
-    return left;
-}
-
 void MainThreadWork::Try()
 {
     m_hasBegun = true;
@@ -145,21 +137,17 @@ bool MainThreadWork::Post()
         if (!work->m_isOver)
             work->Try();
     };
-    const bool atRoot = m_place == kAtRootLevel;
     AddRef();
     const MgErr err = Component<IJQMain>::Get().WPostUserProc(
-        {.proc = proc, .args = {this}, .loopKind = atRoot, .level = atRoot ? PostLevel::kOwn : PostLevel::kAny});
+        {.proc = proc, .args = {this}, .disturbs = m_place == kAtRootLevel ? Disturbs::kEvents : Disturbs::kNothing});
     if (err)
         Release();
     return !err;
 }
 
-// Whoever brings the answer needs the event loops, and perhaps the outermost: another engine may first want something of this one.
-// What units here have asked of their own level is held back until then.
 void MainThreadWork::WaitHere()
 {
     constexpr int32_t kPumpEveryMs = 10;
-    const NestedCall standsInForRootLoop(!m_isOver);
     while (!m_isOver) {
         ThMsgPump(1);
         if (!m_isOver && IsMainLoopEnding())
@@ -181,6 +169,9 @@ MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
     if (const MgErr err = ThEventCreate(&m_answered, 0, 0))
         return err;
     if (isHere) {
+        // Whoever brings the answer needs the event loops, and perhaps the outermost: another engine may first want something of this one.
+        // What the work posts already belongs to the call.
+        const NestedCall standsInForRootLoop;
         Try();
         WaitHere();
     } else {

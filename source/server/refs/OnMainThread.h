@@ -1,5 +1,6 @@
 // Much of what the server does only the main thread may do. Programs and external code ask for it on theirs, and wait.
 #pragma once
+#include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
 #include "core/threads/ThEvent.h"
 #include <atomic>
@@ -9,15 +10,13 @@ enum MainThreadEnd : int32_t { kMainThreadWorks, kMainLoopHasEnded, kServerEnds 
 
 // What the main thread is to do for one caller; made with new. Who answers later may outlive the caller's patience, so whatever that
 // needs lies in here.
-class MainThreadWork {
+class MainThreadWork : public RefCounted<MainThreadWork> {
 public:
     enum Place : bool { kInAnyLoop, kAtRootLevel };  // where the main loop may do it
 
     MainThreadWork() = default;
     MainThreadWork(const MainThreadWork&) = delete;
     MainThreadWork& operator=(const MainThreadWork&) = delete;
-    int32_t AddRef() { return ++m_references; }
-    int32_t Release();
 
     // kInProgressErr: somebody will call Answer, on the main thread, and has a reference until then.
     virtual MgErr Do() = 0;
@@ -32,6 +31,7 @@ public:
     [[nodiscard]] MgErr Run(Place place, MgErr ifEngineEnds);
 
 protected:
+    friend RefCounted;
     virtual ~MainThreadWork();
 
 private:
@@ -43,7 +43,6 @@ private:
     void GiveUp();
     bool WaitsForRootLoop() const { return m_place == kAtRootLevel && !m_hasBegun && !m_isOver; }
 
-    std::atomic<int32_t> m_references = 0;
     ThEvent m_answered = nullptr;
     MgErr m_result = kNoErr;
     Place m_place = kInAnyLoop;

@@ -10,6 +10,7 @@
 #include "loading/LoadProgress.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
+#include "server/AccessSettings.h"
 #include "server/CallFrame.h"
 #include "server/refs/KQRefOpenHook.h"
 #include "server/refs/Opening.h"
@@ -19,8 +20,7 @@
 
 static bool IsExported(const LinkIdentity& identity, uint32_t options)
 {
-    return options & kKQRefTrusted || Component<IKQServerSecurity>::Get().ExportListAllows(identity.GetContext()->Config().kq.list,
-                                                                                           identity.GetDelimitedNamePStr(), identity.GetPath());
+    return options & kKQRefTrusted || MayAccessKQ(identity.GetContext()->Config(), identity);
 }
 
 // -- Loading
@@ -59,7 +59,7 @@ static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
 
 static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
 {
-    const LoadStateFlags flags = FlagsForLoad(options);
+    LoadStateFlags flags = FlagsForLoad(options);
     ScopedLoadState load(identity, flags, true, 1, gLoadState);
     KQSourceLocator locator(identity, kAnyKQFileType, load.Get());
     if (const MgErr err = locator.LocateFile())
@@ -69,40 +69,47 @@ static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
     const Temporarily unattended(&gUnattended, options & kKQRefWithDialogs ? gUnattended : 1);
     const Temporarily templateMode(&gTemplate, MakesUnitOfTemplate(locator.GetIdentity(), options) ? int32_t(kInstantiatingTemplate) : gTemplate);
     LoadInstrumentSource* source = locator.GetKQSource();
+    flags.Set(LoadStateFlags::kDoNotCloseKQRF);
     MgErr err = kNoErr;
     (void)GetInstHandle(locator.GetIdentity(), unit, flags, nullptr, &err, &source);
-    if (source)
-        (void)source->Close(nullptr);  // the unit was there, under the name that the file gives it
-    return *unit ? kNoErr : err ? err : kNotFoundErr;
+    if (source) {  // the unit may have been there, under the name that the file gives it, and still load from a source of its own
+        const bool isItsSource = *unit && (*unit)->m_loadSource == source;
+        (void)source->Close(isItsSource ? *unit : nullptr);
+    }
+    if (!*unit)
+        return err ? err : kNotFoundErr;
+    if (IsExported((*unit)->m_identity, options))
+        return kNoErr;
+    // It turned out to have a longer name, or another one of its name was there.
+    CloseUnitWithoutRefs(*unit, true);
+    return kForbiddenErr;
 }
 
 // -- Opening
 
-MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** out,
-                            PStr errorText, GetKQAsyncRef** async)
+MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const KQRefRequest& request, KQRef** out, GetKQAsyncRef** async)
 {
     *out = nullptr;
     if (GetContext()->StateFlags() & kContextCloseBegun)
         return kNoFurtherLoadsErr;
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, GetContext());
     Gexon* unit = FindOriginalKQByIdentity(identity);
-    if (unit && !IsExported(unit->m_identity, options))
+    if (unit && !IsExported(unit->m_identity, request.options))
         return kForbiddenErr;
-    if (unit && IsTemplate(unit) && !(options & kKQRefAnyTemplate))
+    if (unit && IsTemplate(unit) && !(request.options & kKQRefAnyTemplate))
         return kIsTemplateErr;
     if (!unit)
-        if (const MgErr err = Load(identity, options, &unit))
+        if (const MgErr err = Load(identity, request.options, &unit))
             return err;
     KQRef* ref = nullptr;
-    MgErr err = GetKQRefCommon(unit, type, options, password, caller, &ref, errorText);
+    MgErr err = GetKQRefCommon(unit, request, &ref);
     if (!err)
         err = Component<IKQRefOpenHook>::Get().Opened(unit, this, ref->selfRef, async);
     *out = IsRealError(err) ? nullptr : ref;
     return err;
 }
 
-MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                            KQRef** out, PStr errorText, GetKQAsyncRef**)
+MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const KQRefRequest& request, KQRef** out, GetKQAsyncRef**)
 {
     *out = nullptr;
     if (GetContext()->StateFlags() & kContextCloseBegun)
@@ -110,9 +117,9 @@ MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const TDR& type
     Gexon* const unit = FindKQByName(name, GetContext());
     if (!unit || unit->m_flags3 & kKQLeaving)
         return kNotInMemoryErr;
-    if (!IsExported(unit->m_identity, options))
+    if (!IsExported(unit->m_identity, request.options))
         return kForbiddenErr;
-    if (IsTemplate(unit) && !(options & kKQRefAnyTemplate))
+    if (IsTemplate(unit) && !(request.options & kKQRefAnyTemplate))
         return kIsTemplateErr;
-    return GetKQRefCommon(unit, type, options, password, caller, out, errorText);
+    return GetKQRefCommon(unit, request, out);
 }

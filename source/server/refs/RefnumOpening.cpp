@@ -2,10 +2,9 @@
 #include "server/refs/Opening.h"
 #include "types/core/descriptors/QualifiedName.h"
 
-MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, uint32_t* ref,
-                     PStr errorText, GetKQAsyncRef** async)
+MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, GetKQAsyncRef** async)
 {
-    const CallFrame frame(errorText, async);
+    const CallFrame frame(request.errorText, async);
     *ref = 0;
     AppRefCore* const app = ResolveJQAppRef(appRef);
     if (!app)
@@ -13,18 +12,17 @@ MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t 
     KQRef* record = nullptr;
     GetKQAsyncRef** const later = frame.MayWait() ? async : nullptr;
     const MgErr err = frame.Ask(app, [&] {
-        return CodeOf([&] { return app->GetRefByPath(appRef, path, type, options, password, caller, &record, errorText, later); });
+        return CodeOf([&] { return app->GetRefByPath(appRef, path, request, &record, later); });
     });
     if (IsRealError(err))
-        AddRefText(errorText, err == kNotFoundErr ? kNoKQFileText : kKQNotUsableText, path);
+        AddRefText(request.errorText, err == kNotFoundErr ? kNoKQFileText : kKQNotUsableText, path);
     *ref = err ? 0 : record->selfRef;
     return err;
 }
 
-MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
-                     uint32_t* ref, PStr errorText, GetKQAsyncRef** async)
+MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, KQRefRequest request, uint32_t* ref, GetKQAsyncRef** async)
 {
-    const CallFrame frame(errorText, async);
+    const CallFrame frame(request.errorText, async);
     *ref = 0;
     AppRefCore* const app = ResolveJQAppRef(appRef);
     if (!app)
@@ -34,10 +32,10 @@ MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type
     KQRef* record = nullptr;
     std::string text;
     const MgErr err = frame.Ask(app, [&] {
-        return CodeOf([&] { return app->GetRefByName(appRef, name, type, options, password, caller, &record, errorText, async); });
+        return CodeOf([&] { return app->GetRefByName(appRef, name, request, &record, async); });
     });
     if (IsRealError(err) && !name.ToString(text) && !text.empty())
-        AddRefText(errorText, err == kNotInMemoryErr ? kNoKQOfThatNameText : kNameNotUsableText, text);
+        AddRefText(request.errorText, err == kNotInMemoryErr ? kNoKQOfThatNameText : kNameNotUsableText, text);
     *ref = err ? 0 : record->selfRef;
     return err;
 }

@@ -77,10 +77,12 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
     const bool posts = unit->m_execution.GetKQExecState() > kKQIdle && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
     if (KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, false, posts))
         return;
-    if (posts)
+    if (!posts)
+        unit->Purge(0, noPrompt);
+    else if (noPrompt)
         unit->Close(1);
     else
-        unit->Purge(0, noPrompt);
+        PostPurgeKQ(unit, 1);
 }
 
 // True for the first one who comes.
@@ -111,7 +113,7 @@ static void ReleaseOnMainThread(void* argument, void*, void*, void*)
 static void PostRelease(void* number)
 {
     const LettingGo reserve;
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .level = PostLevel::kAny}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .disturbs = Disturbs::kEvents}))
         DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
 }
 

@@ -29,7 +29,7 @@ void PostAutoRelease(uint32_t ref)
     const LettingGo reserve;
     gWaiting.push_back(ref);
     void* const argument = reinterpret_cast<void*>(uintptr_t(ref));
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = AutoKQRefReleaseProc, .args = {argument}, .unique = true}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = AutoKQRefReleaseProc, .args = {argument}, .unique = true, .disturbs = Disturbs::kEvents}))
         Release(ref);
 }
 

@@ -126,7 +126,7 @@ static void LogRun(const Gexon* unit)
     if (!GetSetting("numStatusItemsToLog"))
         return;
     uint8_t line[256], context[256];
-    ContextInterface::GetDbgName(unit->GetContext(), context);
+    JQContextGetDbgName(unit->GetContext(), context);
     PPrintf(line, "kKQMRunInstrument -- Running: %s (%p)", unit->m_identity.GetDelimitedName().c_str(), context);
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
+#include "external/LibraryFiles.h"
 #include "files/manager/FListDir.h"
 #include "files/resources/ResourceManager.h"
 #include "net/AccessLists.h"
@@ -99,7 +100,9 @@ MgErr WebServerLibrary::Start(const PathRef& root, const PathRef& modules, const
     return CodeOf([&] {
         OrThrow(Load());
         LoadModules(modules);
-        const std::string rootText = root.ToString(PathRef::kStringCommandLine), fileText = configFile.ToString(PathRef::kStringCommandLine);
+        std::string rootText, fileText;
+        OrThrow(PathForLibraries(&root, &rootText));
+        OrThrow(PathForLibraries(&configFile, &fileText));
         const bool didStart = CallModule([&] { return m_server->Start(rootText.c_str(), fileText.c_str(), 0), true; }, false);
         return didStart ? kNoErr : kFailureErr;
     });

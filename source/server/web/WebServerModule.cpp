@@ -4,6 +4,7 @@
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "external/LibraryFiles.h"
 #include "files/manager/SystemDirs.h"
 #include "hyx/osdep/Thread.h"
 #include "panels/connection/AdoptedSocket.h"
@@ -75,6 +76,7 @@ public:
     MgErr SetLogging(bool on) override;
     MgErr SetLogPath(const PathRef& path) override;
     PathRef ConfigFile() override { return m_configuredFile; }
+    PathRef DefaultConfigFile() override { return m_defaultFile; }
     PathRef DefaultsFile() override { return InFolder(WebServerFileName(kWebServerConfig) + ".defaults"); }
 
 private:
@@ -87,7 +89,7 @@ private:
     static PathRef InFolder(const std::string& name);
     static void Answer(uint32_t answer, MgErr err);
     static void PostedGoOn(void* self, void*, void*, void*) { static_cast<WebServerModule*>(self)->GoOn(); }
-    [[nodiscard]] MgErr Post() { return Component<IJQMain>::Get().WPostUserProc({.proc = PostedGoOn, .args = {this}, .loopKind = 0, .level = PostLevel::kAny}); }
+    [[nodiscard]] MgErr Post() { return Component<IJQMain>::Get().WPostUserProc({.proc = PostedGoOn, .args = {this}}); }
 
     [[nodiscard]] MgErr Request(bool on, AsyncRef* answer);
     [[nodiscard]] MgErr Begin(bool on);
@@ -259,7 +261,7 @@ MgErr WebServerModule::SetConfigFile(const PathRef* path, MethAsyncRef* answer)
 
 static MgErr ReadPath(const char* text, PathRef* path)
 {
-    return CodeOf([&] { *path = PathRef(text, PathRef::kStringCommandLine); });
+    return CodeOf([&] { *path = PathFromLibraries(text); });
 }
 
 MgErr WebServerModule::GetRootPath(PathRef* path)
@@ -277,7 +279,7 @@ MgErr WebServerModule::GetRootPath(PathRef* path)
 MgErr WebServerModule::SetRootPath(const PathRef& path)
 {
     std::string text;
-    if (const MgErr err = path.ToStringCore(&text, PathRef::kStringCommandLine))
+    if (const MgErr err = PathForLibraries(&path, &text))
         return err;
     DBG_REPORT(kDPrintf, "WebServer WebServerSetRootPath: " << text.c_str());
     return m_library.Ask([&](IWebServer& server) { return server.SetRootPath(text.c_str()); }, kNoErr);
@@ -300,7 +302,7 @@ MgErr WebServerModule::GetLogging(PathRef* path, bool* on)
     DBG_REPORT(kDPrintf, "WebServer WebServerGetServerLoggingInfo");
     return m_library.Ask(
         [=](IWebServer& server) {
-            char text[256] = "";
+            char text[512] = "";
             int32_t isOn = 0;
             const MgErr err = server.GetLogging(text, sizeof text - 1, on ? &isOn : nullptr);
             text[sizeof text - 1] = 0;
@@ -322,7 +324,7 @@ MgErr WebServerModule::SetLogging(bool on)
 MgErr WebServerModule::SetLogPath(const PathRef& path)
 {
     std::string text;
-    if (path.ToStringCore(&text, PathRef::kStringCommandLine))
+    if (PathForLibraries(&path, &text))
         return kMemErr;
     DBG_REPORT(kDPrintf, "WebServer WebServerSetLoggingPath");
     return m_library.Ask([&](IWebServer& server) { return server.SetLogPath(text.c_str()); }, kNoErr);

@@ -50,9 +50,6 @@ int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* 
 
 }  // extern "C"
 
-// A command code for the application: the error's code, the waiting clump, its cluster (may be null) and the list with the node's name
-// (0: none).
-constexpr int32_t kUnhandledErrorEvent = 41;
 // What the unit for errors is called by, while it runs. Its own errors would wait for each other.
 extern constinit std::atomic<const DSHeader*> gErrorHandlerCall;
 

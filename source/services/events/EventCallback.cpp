@@ -7,7 +7,6 @@
 #include "core/threads/ThEvent.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/outside/KQEntryPoint.h"
-#include "exec/outside/NestedCall.h"
 #include "exec/running/ExternalCallers.h"
 #include "services/events/EventTypes.h"
 #include "text/strings/PString.h"
@@ -53,13 +52,6 @@ void EventCallback::OpenPosted(void* posted, void*, void*, void*)
     ThEventSignal(opening->done);
 }
 
-// The main thread may just be waiting for this clump to end.
-static bool IsBeingStopped()
-{
-    const QElement* const clump = GetCurrentQElement();
-    return Component<IJQMain>::Get().IsAppExiting() || (clump && __atomic_load_n(&clump->eventWait, __ATOMIC_RELAXED) == 1);
-}
-
 MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void* parameter, std::shared_ptr<EventCallback>* callback)
 {
     constexpr int32_t kLookAgain = 20;
@@ -81,7 +73,7 @@ MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void
         return err;
     }
     while (ThEventWaitWithTimeout(opening->done, kLookAgain))
-        if (IsBeingStopped() && Component<IJQMain>::Get().PurgePostedProcs(OpenPosted, opening)) {
+        if ((IsCurrentClumpStopped() || Component<IJQMain>::Get().IsAppExiting()) && Component<IJQMain>::Get().PurgePostedProcs(OpenPosted, opening)) {
             opening->Release();
             return kCancelledErr;
         }
@@ -104,7 +96,7 @@ EventCallback::~EventCallback()
     const LettingGo reserve;
     if (ThIsStartUpThread())
         CloseUnit(m_entryPoint, nullptr, nullptr, nullptr);
-    else if (Component<IJQMain>::Get().WPostUserProc(CloseUnit, m_entryPoint, nullptr, nullptr, nullptr))
+    else if (Component<IJQMain>::Get().WPostUserProc({.proc = CloseUnit, .args = {m_entryPoint}, .disturbs = Disturbs::kEvents}))
         DBG_REPORT(kDWarn, "The unit of an event callback stays open");
 }
 
@@ -173,29 +165,28 @@ MgErr EventCallback::CallOn(DSHeader* header, const EventPtr& event, uint32_t re
     const KQParam& changed = header->paramTable->Params()[kChangedData];
     // Whoever else has the event reads it already.
     constexpr int32_t kFiringThreadOnly = 1;
-    if (!err && changed.value && event->Value() && event->Holders() == kFiringThreadOnly)
+    if (!err && changed.value && event->Value() && event->RefCount() == kFiringThreadOnly)
         TakeChanges(TDRCluster(TDRFunction(m_pane).GetEltTD(kChangedData)), changed.value, TDRCluster(event->ValueType()), event->Value());
     return err;
 }
 
 namespace {
-struct Counted {
+struct CountedCall {
     std::atomic<int32_t>& count;
     const int32_t before = count++;
-    ~Counted() { count--; }
+    ~CountedCall() { count--; }
 };
 }  // namespace
 
 MgErr EventCallback::Call(const EventPtr& event, uint32_t ref)
 {
     constexpr int32_t kMostCalls = 20;  // a unit that fires the event it is called for would never return
-    const Counted running{m_running};
+    const CountedCall running{m_running};
     if (running.before >= kMostCalls)
         return kMemErr;
     DSHeader* header = nullptr;
     if (const MgErr err = ReserveKQEPDS(m_entryPoint, &header, nullptr))
         return err;
-    const NestedCall nested;
     const MgErr err = CodeOf([&] { return CallOn(header, event, ref); });
     (void)ReleaseKQEPDS(m_entryPoint, header);  // it was reserved
     return err;

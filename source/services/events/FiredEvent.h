@@ -1,5 +1,6 @@
 // One event on its way from its source to those who wait for it. All of them share the event, which ends with the last.
 #pragma once
+#include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
 #include "types/kinds/containers/TDCluster.h"
 #include <atomic>
@@ -37,7 +38,7 @@ struct EventData {
 };
 static_assert(sizeof(EventData) == 52);
 
-class AbstractEvent {
+class AbstractEvent : public RefCounted<AbstractEvent> {
 public:
     AbstractEvent() = default;
     AbstractEvent(const AbstractEvent&) = delete;
@@ -50,17 +51,6 @@ public:
     const EventData& Data() { return *DataPtr(); }
     EventKind Kind() { return {Data().m_eSource, Data().m_eType, Data().m_flags}; }
     void Print();                          // to the debug stream
-
-    void AddRef() { m_refs.fetch_add(1, std::memory_order_relaxed); }
-    void Release()
-    {
-        if (m_refs.fetch_sub(1, std::memory_order_acq_rel) == 1)
-            delete this;
-    }
-    int32_t Holders() const { return m_refs.load(std::memory_order_acquire); }
-
-private:
-    std::atomic<int32_t> m_refs = 0;
 };
 using EventPtr = CountedPtr<AbstractEvent>;
 
@@ -71,20 +61,11 @@ using EventPtr = CountedPtr<AbstractEvent>;
 void DisposeDatum(const TDR& type, void* datum);                                     // null is fine
 
 // What all values that one user event sends have in common. They outlive it.
-class UserEventTypeRec {
+class UserEventTypeRec : public RefCounted<UserEventTypeRec> {
 public:
     explicit UserEventTypeRec(const TDR& type, JQContext* owner = nullptr) : type(type), owner(owner) {}
-    void AddRef() { m_refs.fetch_add(1, std::memory_order_relaxed); }
-    void Release()
-    {
-        if (m_refs.fetch_sub(1, std::memory_order_acq_rel) == 1)
-            delete this;
-    }
     const TDR type;
     JQContext* const owner;  // who may send and end it; null: it was made outside of programs
-
-private:
-    std::atomic<int32_t> m_refs = 0;
 };
 
 struct UserEventFiredD : EventData {

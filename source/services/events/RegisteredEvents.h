@@ -40,16 +40,10 @@ struct Wish {
 };
 
 // Its record belongs to compiled code, too: the engine never reads its own data from there.
-class EventRegistrationObject {
+class EventRegistrationObject : public RefCounted<EventRegistrationObject> {
 public:
     EventRegistrationObject(int32_t count, int32_t isForCallbacks);
     ~EventRegistrationObject();
-    void AddRef() { m_refs++; }
-    void Release()
-    {
-        if (--m_refs == 0)
-            delete this;
-    }
 
     MgErr Register();
     MgErr UnregisterAll();
@@ -77,6 +71,5 @@ private:
     AutoDSHandle<DynEventRegHandle> m_info;
     uint32_t m_queue = 0;
     bool m_isClosed = false;  // under the registration lock
-    std::atomic<int32_t> m_refs = 0;
 };
 using RegistrationPtr = CountedPtr<EventRegistrationObject>;

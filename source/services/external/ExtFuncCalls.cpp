@@ -2,15 +2,19 @@
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/ClumpCode.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "external/ExtFuncName.h"
+#include "platform/Tasks.h"
 #include "text/strings/StringUtils.h"
+#include <exception>
 #include <utility>
 
 // Whatever an outside function throws ends here, unless the setting lets it end the engine.
 template <class Call> static int32_t CallOutside(int32_t setRTEHandle, bool mayCatch, Call call)
 {
+    const OutsideCall scope;
     const int32_t token = setRTEHandle ? TlsSetRTEHandle() : 0;
     int32_t result = kExternalExceptionErr;
     if (!mayCatch || !GetSetting("extFuncCatching")) {
@@ -34,16 +38,24 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, 
     const uint32_t stage = std::exchange(element->stage, ~0u);
     if (context)
         context->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
-    const int32_t result = CallOutside(setRTEHandle, !noCatch, [=] { return glue(header); });
+    int32_t result = kExternalExceptionErr;
+    std::exception_ptr thrown;  // on its way to whoever called
+    try {
+        result = CallOutside(setRTEHandle, !noCatch, [=] { return CallProgramCode(glue, header); });
+    } catch (...) {
+        thrown = std::current_exception();
+    }
     (void)SetElementCleanup(element, nullptr, nullptr);
     element->stage = stage;
-    if (!context)
-        return result;
-    context->inCode = context->resetAware ? kInCodeAwareOfReset : kInCode;
-    if (context->running == element)
-        return result;
-    EnqESystemRunQ(context->system, element);
-    return 1;
+    if (context)
+        context->inCode = context->resetAware ? kInCodeAwareOfReset : kInCode;
+    if (context && context->running != element) {
+        EnqESystemRunQ(context->system, element);
+        return 1;
+    }
+    if (thrown)
+        std::rethrow_exception(thrown);
+    return result;
 }
 
 MgErr ExtFuncCBWrapper(ExtFuncCallback callback, int32_t setRTEHandle, void** argument)

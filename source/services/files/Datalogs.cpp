@@ -1,5 +1,6 @@
 #include "services/files/Datalogs.h"
 #include "core/ByteOrder.h"
+#include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "files/manager/FileBufs.h"
 #include "services/files/DatalogIndex.h"
@@ -180,6 +181,65 @@ MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode)
     return wanted == record ? kNoErr : kEndOfFileErr;
 }
 
+// -- After a power cut
+
+static MgErr FindEndOfRecord(const UsedFile& file, int64_t place, int64_t* end)
+{
+    if (const MgErr err = SeekPlace(file->file, place))
+        return err;
+    FileInputBuf buffer(file->file);
+    JQDataReader reader(&buffer, file->records.version, nullptr, GetNonSwappingEndianizer(), 0);
+    reader.ReadData(file->records.type, nullptr, 1);
+    *end = place + buffer.GetBytesRead();
+    return reader.GetError();
+}
+
+MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeRecords* found)
+{
+    const RecordFormat& records = file->records;
+    *found = {header.count, 0};
+    int64_t size;
+    if (const MgErr err = FGetEOF64(file->file, &size))
+        return err;
+    if (HasFixedSize(records.type)) {
+        const uint32_t each = FlatRecordSize(records);
+        if (each)
+            found->count = uint32_t(std::clamp<int64_t>((size - records.dataStart) / each, 0, header.count));
+        found->end = records.dataStart + int64_t(found->count) * each;
+        return kNoErr;
+    }
+    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;  // each block of the index is flushed with its first record
+    DatalogHeader copy = header;
+    const DatalogIndex index(file->file, records.dataStart, &copy);
+    for (uint32_t left = header.count; left && header.count - left < kMostLost; left--) {
+        uint32_t place;
+        int64_t end;
+        if (index.FindRecord(left - 1, &place) || FindEndOfRecord(file, place, &end))
+            continue;
+        *found = {left, end};
+        break;
+    }
+    return kNoErr;
+}
+
+MgErr CutOffLostRecords(const UsedFile& file)
+{
+    DatalogHeader header;
+    WholeRecords whole;
+    MgErr err = ReadDatalogHeader(file->file, &header);
+    if (!err)
+        err = FindWholeRecords(file, header, &whole);
+    if (err || whole.count == header.count)
+        return err;
+    DBG_REPORT(kDPrintf, file->path << " has lost " << header.count - whole.count << " of its records");
+    if (!HasFixedSize(file->records.type))
+        err = DatalogIndex(file->file, file->records.dataStart, &header).LowerTo(whole.count);
+    header.count = whole.count;
+    if (!err)
+        err = WriteDatalogHeader(file->file, header);
+    return err ? err : FSetEOF64(file->file, whole.end);
+}
+
 // -- Writing
 
 static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)
@@ -220,8 +280,11 @@ static MgErr AppendIndexed(File file, const RecordFormat& records, const uint8_t
         MgErr err = count == 1 ? kNoErr : ReadSizes(&reader, records.type, chunk);
         if (count == 1)
             chunk[0] = size - start;
+        const uint32_t root = header->root;
         if (!err)
             err = index.Append(data + start, chunk);
+        if (!err && header->root != root)
+            err = FFlush(file);  // a header that names what a power cut takes away would lose all records
         if (!err)
             err = WriteDatalogHeader(file, *header);
         if (err)

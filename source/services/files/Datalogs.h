@@ -67,6 +67,16 @@ private:
 // outside, and the nearest end was taken.
 [[nodiscard]] MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode);  // a FileSeekMode
 
+// A power cut can leave the header on the disk without the last records. How many there are, and where they end; for a file that is
+// damaged otherwise as many as the header says.
+struct WholeRecords {
+    uint32_t count;
+    int64_t end;
+};
+[[nodiscard]] MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeRecords* found);
+// For who is going to write: the next record would be half an old one.
+[[nodiscard]] MgErr CutOffLostRecords(const UsedFile& file);
+
 // Data are count flattened records.
 [[nodiscard]] MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count,
                                          DatalogHeader* header);

@@ -128,7 +128,6 @@ private:
     MgErr Resize(const Sizes& sizes) { return SetArraySizes(m_td, int32_t(m_to.dimensions), m_to.array, sizes.data()); }
     MgErr EndAfter(uint32_t count);
     MgErr ElementsLeft(int32_t size, int64_t* count);
-    MgErr CheckRecordBytes(int64_t size);
     bool IsStraight() const { return m_format.IsAsInMemory() && IsFlatArrayTD(m_td, nullptr); }
     MgErr ReadElements(uint32_t count, int32_t size);
     MgErr ReadFewStraight(int32_t size);
@@ -172,11 +171,11 @@ private:
 // Records of a datalog, whose index says where each begins.
 class DatalogElements {
 public:
-    DatalogElements(const UsedFile& file, const DatalogHeader& header, const DataFormat& format)
-        : m_file(file), m_header(header), m_index(file->file, file->records.dataStart, &m_header), m_format(format)
+    DatalogElements(const UsedFile& file, const DatalogHeader& header, uint32_t end, const DataFormat& format)
+        : m_file(file), m_header(header), m_end(end), m_index(file->file, file->records.dataStart, &m_header), m_format(format)
     {
     }
-    bool IsAtEnd() const { return m_file->currentRecord >= m_header.count; }
+    bool IsAtEnd() const { return m_file->currentRecord >= m_end; }
     MgErr Read(const TDR& type, void* datum)
     {
         if (const MgErr err = GoToRecord(m_file->currentRecord))
@@ -208,6 +207,7 @@ private:
 
     const UsedFile& m_file;
     DatalogHeader m_header;
+    const uint32_t m_end;
     DatalogIndex m_index;
     const DataFormat& m_format;
     PlaceBlock m_places;
@@ -237,22 +237,17 @@ MgErr ArrayReader::ElementsLeft(int32_t size, int64_t* count)
 {
     if (m_to.ofRecords) {
         DatalogHeader header;
-        const MgErr err = ReadDatalogHeader(Stream(), &header);
-        *count = err ? 0 : std::max(int64_t(header.count) - m_to.file->currentRecord, int64_t(0));
+        MgErr err = ReadDatalogHeader(Stream(), &header);
+        WholeRecords whole{};
+        if (!err)
+            err = FindWholeRecords(m_to.file, header, &whole);
+        *count = err ? 0 : std::max(int64_t(whole.count) - m_to.file->currentRecord, int64_t(0));
         return *count ? SeekDatalogRecord(m_to.file, 0, kFMFromCurrent) : err;
     }
     int64_t bytes;
     const MgErr err = BytesLeft(Stream(), &bytes);
     *count = bytes / size;
     return err;
-}
-
-// Before room is made for what a damaged header promises.
-MgErr ArrayReader::CheckRecordBytes(int64_t size)
-{
-    int64_t left;
-    const MgErr err = BytesLeft(Stream(), &left);
-    return err ? err : size <= left ? kNoErr : kCorruptErr;
 }
 
 MgErr ArrayReader::ReadElements(uint32_t count, int32_t size)
@@ -289,8 +284,6 @@ MgErr ArrayReader::ReadFixed()
     if (const MgErr err = ElementsLeft(size, &left))
         return err;
     const int64_t count = std::min(left, m_wanted);
-    if (const MgErr err = m_to.ofRecords && count ? CheckRecordBytes(count * size) : kNoErr)
-        return err;
     if (count * size > INT32_MAX)
         return kMemErr;
     const bool isShort = count < m_wanted;
@@ -371,8 +364,11 @@ MgErr ArrayReader::Read()
     if (!m_to.ofRecords)
         return ReadEach(StreamElements(Stream(), m_format));
     DatalogHeader header;
-    const MgErr err = ReadDatalogHeader(Stream(), &header);
-    return err ? err : ReadEach(DatalogElements(m_to.file, header, m_format));
+    MgErr err = ReadDatalogHeader(Stream(), &header);
+    WholeRecords whole{header.count, 0};
+    if (!err && m_wanted == kAllElements)
+        err = FindWholeRecords(m_to.file, header, &whole);
+    return err ? err : ReadEach(DatalogElements(m_to.file, header, whole.count, m_format));
 }
 
 MgErr ReadBinaryArray(const ArrayToRead& to, const DataFormat& format)

@@ -160,9 +160,18 @@ MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, 
     *refnum = opened.refnum;
     if (err || !*refnum)
         return err;
-    if (const UsedFile file(*refnum); type && file)
-        DatalogHolder(file).Forget();  // it may have been written as a byte stream
-    if (isOld && (access & 3) != kFMReadOnly)
+    const bool writes = (access & 3) != kFMReadOnly;
+    if (const UsedFile file(*refnum); type && file) {
+        const DatalogHolder turn(file);
+        turn.Forget();  // it may have been written as a byte stream
+        if (writes && opened.file && !isOld)
+            err = CodeOf([&] { return CutOffLostRecords(file); });
+    }
+    if (err) {
+        (void)CloseFileRefNum(std::exchange(*refnum, 0));
+        return err;
+    }
+    if (isOld && writes)
         return kConvertFirst;
     SetCleanup(*refnum, kCleanupOnIdle);
     return kNoErr;

@@ -143,13 +143,19 @@ static MgErr DeleteContents(const PathRef& folder, bool recursive, PathList* fol
     return kNoErr;
 }
 
+static bool IsLink(const PathRef& path) { return target::isLink(UnixPath(&path)); }
+
+// Who names a link to a folder himself means what is in there: "/tmp" is one. The link stays.
 static MgErr DeleteAll(const PathRef& path, bool recursive)
 {
-    PathList folders;  // each before those in it
-    MgErr err = DeleteOrNote(path, &folders);
+    if (!path.IsDirectory())
+        return FRemove(&path);
+    PathList folders = {path};  // each before those in it
+    MgErr err = kNoErr;
     for (size_t i = 0; i < folders.size() && !err; i++)
         err = DeleteContents(PathRef(folders[i]), recursive, &folders);
-    for (; !err && !folders.empty(); folders.pop_back())
+    const size_t kept = IsLink(path);
+    for (; !err && folders.size() > kept; folders.pop_back())
         err = FRemove(&folders.back());
     return err;
 }
@@ -221,6 +227,25 @@ MgErr Transfer::File(const PathRef& source, const PathRef& target)
     return Fail(Patiently(m_how.over, source, target), target);
 }
 
+static bool IsWithin(const PathRef& path, const FileId& folder)
+{
+    for (PathRef at = path; at.Depth() > 0; at = at.Parent())
+        if (FGetFileId(&at) == folder)
+            return true;
+    return false;
+}
+
+// Whether who copies the folder to the target would copy that, too, and so on until the disk is full. Links may lead there, or back to
+// where he comes from.
+static bool HoldsItsCopy(const PathRef& folder, const PathRef& target)
+{
+    const FileId id = FGetFileId(&folder);
+    PathRef place;
+    Path located = &place;
+    OrThrow(FGetCanonicalPath(&target, &located));
+    return IsWithin(place, id) || IsWithin(folder.Parent(), id);
+}
+
 // Folders are noted, each followed by its target.
 MgErr Transfer::Contents(const PathRef& source, const PathRef& target, PathList* folders)
 {
@@ -239,7 +264,10 @@ MgErr Transfer::Contents(const PathRef& source, const PathRef& target, PathList*
         from.Append(entry.name);
         to.Append(entry.name);
         const bool isFile = entry.flags & kListedFile;
-        if (!isFile && !(&m_how == &kMoving && target::isLink(UnixPath(&from))))
+        const bool isLink = !isFile && IsLink(from);
+        if (isLink && HoldsItsCopy(from, target))
+            return Fail(kArgErr, from);
+        if (!isFile && !(&m_how == &kMoving && isLink))
             folders->insert(folders->end(), {from, to});
         else if (const MgErr err = isFile ? File(from, to) : CopyLinked(from, to))
             return err;
@@ -307,7 +335,7 @@ MgErr Transfer::Copy(const PathRef& source, PathRef* target)
     if (!isFolder)
         return File(source, *target);
     PathList folders;
-    return target->IsWithin(source, kIgnoreCase) ? Fail(kArgErr, *target) : Folder(source, *target, &folders);
+    return HoldsItsCopy(source, *target) ? Fail(kArgErr, *target) : Folder(source, *target, &folders);
 }
 
 MgErr Transfer::Move(const PathRef& source, PathRef* target)
@@ -319,7 +347,7 @@ MgErr Transfer::Move(const PathRef& source, PathRef* target)
         return Fail(source.Name() == target->Name() ? kExistsErr : FMove(&source, target), *target);
     if (!isFolder)
         return File(source, *target);
-    return target->IsWithin(source, kIgnoreCase) ? Fail(kArgErr, *target) : MoveFolder(source, *target);
+    return HoldsItsCopy(source, *target) ? Fail(kArgErr, *target) : MoveFolder(source, *target);
 }
 
 }  // namespace

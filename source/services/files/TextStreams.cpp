@@ -23,9 +23,9 @@ static MgErr ConvertLineEnds(LStrHandle text)
 {
     if (!HasReturns(LHStrBuf(text), LHStrLen(text)))
         return kNoErr;
-    const MgErr err = StrHConvertToNative(text, kLStrHeader, false);
-    (*text)->cnt = int32_t(DSGetHandleSize(text) - kLStrHeader);
-    return err;
+    const uint32_t length = ConvertLineEnds(LHStrBuf(text), uint32_t(LHStrLen(text)));
+    (*text)->cnt = int32_t(length);
+    return DSSetHandleSize(text, kLStrHeader + length);
 }
 
 // -- Writing

@@ -179,7 +179,7 @@ private:
                 return false;
             ExpectProbes(m_element, int32_t(smart.size()));
             TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);
-            m_element->state = kQEPanelEventCame;
+            m_element->state = kQEBusy;
             for (Gexon* probe : smart)
                 refused += !StartSmartProbe(probe, m_dataSpace, m_element, false);
         }

@@ -21,7 +21,7 @@ extern "C" {
 // Behind what the list has already; null is an empty one. The file may lie in a packed library. After an error the list has what
 // was read until then.
 MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, int32_t openMode);
-// Makes a new file. After an error it has what was written until then.
+// Makes a new file, or, after an error, none.
 MgErr REdSaveResFile(ConstPath path, ResourceRecords** list, QuadChar fileCode);
 
 }

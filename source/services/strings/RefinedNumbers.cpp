@@ -3,6 +3,7 @@
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumToText.h"
 #include "text/numbers/NumericSupport.h"
+#include "text/numbers/TextToNum.h"
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -26,7 +27,7 @@ struct RoundedNumber {
         isNegative = *text == '-';
         std::copy_if(text, mark, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
         exponent = std::atoi(mark + 1);
-        value = std::strtod(text, nullptr);
+        value = TextToFloat64(text, int32_t(end - text), '.');
     }
 
     std::string digits;

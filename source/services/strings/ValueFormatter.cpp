@@ -300,10 +300,9 @@ void Formatter::PutString(std::string_view value)
 {
     if (!m_toFile || value.find('\r') == value.npos)
         return PutText(m_part->conversion, value, m_text);
-    AutoDSHandle<UHandle> copy(OrThrow(DSNewHandle(uint32_t(value.size()))));
-    std::memcpy(*copy.Get(), value.data(), value.size());
-    OrThrow(StrHConvertToNative(copy.Get(), 0, 0));
-    PutText(m_part->conversion, {reinterpret_cast<const char*>(*copy.Get()), size_t(DSGetHandleSize(copy.Get()))}, m_text);
+    std::string copy(value);
+    copy.resize(ConvertLineEnds(reinterpret_cast<uint8_t*>(copy.data()), uint32_t(copy.size())));
+    PutText(m_part->conversion, copy, m_text);
 }
 
 void Formatter::PutView(const SString* view)

@@ -4,6 +4,7 @@
 #include "core/lists/CookieJar.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
+#include "external/LibraryFiles.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "objects/IsARefnum.h"
@@ -66,7 +67,7 @@ std::string TextOfVantrelPath(ConstPath path)
     std::string text;
     if (!FIsAbsPath(path))
         throw vntException(kArgErr);
-    OrThrow(path->ToStringCore(&text, PathRef::kStringDisplay));
+    OrThrow(PathForLibraries(path, &text));
     return text;
 }
 
@@ -169,7 +170,7 @@ MgErr VNTRefNumToPath(uint32_t refnum, Path* path)
         OrThrow(gVntCookieJar.GetCookieInfo(refnum, &file));
         VntText text;
         gVantrel.VntGetFilePathA(text.Slot(), file);
-        OrThrow(FFileSystemCStrToPath(text.Get(), path));
+        OrThrow(PathFromLibraries(text.Get()).CopyToPath(path));
     });
     if (err)
         *path = FNotAPath(*path);

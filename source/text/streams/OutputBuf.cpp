@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include <algorithm>
+#include <utility>
 
 static void ReportError(const char* name, MgErr error)
 {
@@ -79,12 +80,28 @@ uint8_t* HandleOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
     return Take(n);
 }
 
+// While handles never shrink, only another one has the size of what was written: readers know the length by that.
+void HandleOutputBuf::MoveToFittingHandle()
+{
+    const uint32_t size = GetBytesWritten();
+    const UHandle fitting = DSNewHandle(size);
+    if (!fitting) {
+        m_error = kMemErr;
+        return;
+    }
+    MoveBlock(*m_handle, *fitting, size);
+    DSDisposeHandle(std::exchange(m_handle, fitting));
+    Resize(size);
+}
+
 UHandle HandleOutputBuf::GetHandle(int32_t release)
 {
     if (!m_error && !m_handle)
         m_error = kArgErr;
     if (!m_error)
         Resize(GetBytesWritten());
+    if (!m_error && !m_header && DSGetHandleSize(m_handle) != GetBytesWritten())
+        MoveToFittingHandle();
     if (m_error)
         return nullptr;
     if (m_header)

@@ -72,6 +72,7 @@ protected:
 
 private:
     void Resize(uint64_t capacity);
+    void MoveToFittingHandle();
 
     const char* m_name;
     uint32_t m_header;

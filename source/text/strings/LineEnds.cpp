@@ -2,8 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 
-// The length afterwards.
-template <class Char> static uint32_t ConvertLineEnds(Char* text, uint32_t length)
+template <class Char> static uint32_t ConvertIn(Char* text, uint32_t length)
 {
     Char* out = text;
     for (uint32_t i = 0; i < length; i++) {
@@ -19,6 +18,8 @@ template <class Char> static uint32_t ConvertLineEnds(Char* text, uint32_t lengt
     return uint32_t(out - text);
 }
 
+uint32_t ConvertLineEnds(uint8_t* text, uint32_t length) { return ConvertIn(text, length); }
+
 static MgErr Convert(void* handle, int32_t start, int32_t wide, const char* operation)
 {
     if (!handle) {
@@ -31,7 +32,7 @@ static MgErr Convert(void* handle, int32_t start, int32_t wide, const char* oper
         return kArgErr;
     uint8_t* text = *static_cast<UHandle>(handle) + offset;
     uint32_t length = size - offset;
-    length = wide ? ConvertLineEnds(reinterpret_cast<char16_t*>(text), length / 2) * 2 : ConvertLineEnds(text, length);
+    length = wide ? ConvertIn(reinterpret_cast<char16_t*>(text), length / 2) * 2 : ConvertIn(text, length);
     return DSSetHandleSize(handle, offset + length);
 }
 

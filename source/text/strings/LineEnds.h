@@ -2,7 +2,10 @@
 #pragma once
 #include "core/Types.h"
 
-// From this byte offset to the end of the handle's bytes, each CR, LF, CR LF and LF CR becomes one LF.
+// Each CR, LF, CR LF and LF CR becomes one LF. The length afterwards.
+uint32_t ConvertLineEnds(uint8_t* text, uint32_t length);
+
+// From this byte offset to the end of the handle's bytes.
 // The count of a long string is the caller's to set again. With wide set the characters have 16 bits.
 // A null handle is reported and has nothing to convert.
 [[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t start, int32_t wide);

@@ -178,7 +178,7 @@ static MgErr ConvertDatum(const TDR& td, LStrHandle data, LStrHandle* newData, c
 {
     const uint32_t from = toVersion4 ? kFlatDataVersion : kOldFlatDataVersion, to = toVersion4 ? kOldFlatDataVersion : kFlatDataVersion;
     TempDatum datum;
-    datum.Init(td);
+    datum.InitToRead(td, uint32_t(LHStrLen(data)));
     if (!datum.GetData())
         return kMemErr;
     if (UnFlattenFromLStr(data, td, datum.GetData(), context, from, true, GetNonSwappingEndianizer(), nullptr, false))

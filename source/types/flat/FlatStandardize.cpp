@@ -19,7 +19,6 @@ public:
 
 private:
     void WalkParts(FlatFields& fields, uint32_t count);
-    void WalkPart(const FlatTD& part);
     void CheckAutomation(const FlatTD& refnum) const;
     void WalkRefnum(const FlatTD& refnum);
     void WalkEvents(const FlatTD& refnum);

@@ -2,12 +2,13 @@
 // Main thread.
 #pragma once
 #include "components/Forward.h"
+#include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 
 // One object's values. Counted by those who hold it with CountedPtr, as the slots of the interface do.
-class FPDCOData {
+class FPDCOData : public RefCounted<FPDCOData> {
 public:
     explicit FPDCOData(Gexon* owner) : m_owner(owner) {}
     FPDCOData(const FPDCOData&) = delete;
@@ -15,28 +16,21 @@ public:
 
     // Sources are data of that type. A context makes the type one of that context.
     [[nodiscard]] MgErr Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context);
-    void AddRef() { m_references++; }
-    void Release()
-    {
-        if (--m_references == 0)
-            delete this;
-    }
 
     void* Operate() const { return m_operate; }
     void* Default() const { return m_default; }
     void* Old() const { return m_old; }
     TDR& Type() { return m_type; }
     Gexon* Owner() const { return m_owner; }
-    int32_t RefCount() const { return m_references; }
 
 private:
+    friend RefCounted;
     ~FPDCOData();
 
     void* m_operate = nullptr;
     void* m_default = nullptr;
     void* m_old = nullptr;
     TDR m_type;
-    int32_t m_references = 0;
     Gexon* m_owner;
 };
 

@@ -1,5 +1,6 @@
 #include "core/JQExcept.h"
 #include "linker/graph/LinkRef.h"
+#include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
 #include "units/KQImports.h"
@@ -29,7 +30,7 @@ static int32_t ScopeIn(LinkObj* library, const LinkIdentity& member, const char*
 
 static int32_t ComparePanes(const TDR& unitPane, const TDR& memberPane)
 {
-    constexpr int32_t kPaneComparison = 0x40228;
+    constexpr int32_t kPaneComparison = kCmpAnyTypedef | kCmpCallable | kCmpClassesOnly | kCmpNoTypedefs;
     if (TDRFunction(unitPane).GetConPanePattern() != TDRFunction(memberPane).GetConPanePattern())
         return kOtherPattern;
     return memberPane.CmpTD(unitPane, kPaneComparison) ? kOtherPane : 0;

@@ -1,4 +1,5 @@
 #include "units/testset/TestSetCleanup.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
@@ -9,6 +10,7 @@
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
+#include "units/testset/TestSet.h"
 
 template <class Visit> static void ForEachContext(JQContext* context, Visit visit)  // null: all
 {
@@ -54,7 +56,7 @@ static void PurgeTestSetProc_DEPRECATED(void*, void*, void*, void*)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true}); }
+void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true, .disturbs = Disturbs::kCalls}); }
 
 // Callers first. Clones go with their originals, and never alone: removing one's link object may leave it where it is.
 static Gexon* NextToClose(const JQContext* context)
@@ -77,7 +79,7 @@ static void CloseUnitsOf(JQContext* context)
         } else {
             server.DisposeKQRefList(unit);
         }
-        {
+        if (IsValidKQ(unit)) {  // a proxy caller goes with the last reference that it serves
             AutoCloseOperation closing;
             unit->PhasedCloseDisconnectResetAndRemove(3);
         }
@@ -119,7 +121,7 @@ class KQStuffInterface final : public IKQStuff {
     bool AvoidLaunchingStartupApp() override
     {
         int32_t launch = 0;
-        (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+        (void)CfgGetDefault(kCfgBool, CfgToken(kLaunchAtBootSetting), &launch);
         return !launch || NoAppEnabled();
     }
 };

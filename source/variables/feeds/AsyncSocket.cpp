@@ -56,7 +56,7 @@ static void HearPosted(void* cookie, void* connection, void* news, void* err)
 static void PostNews(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp::News news, MgErr err)
 {
     void* const args[] = {AsArgument(cookie), AsArgument(connection), AsArgument(news), AsArgument(uint32_t(err))};
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = HearPosted, .args = {args[0], args[1], args[2], args[3]}, .loopKind = 0, .level = PostLevel::kAny}))
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = HearPosted, .args = {args[0], args[1], args[2], args[3]}}))
         DBG_REPORT(kDWarn, "A socket of data feeds has news that nobody will hear");
 }
 

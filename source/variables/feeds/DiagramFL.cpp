@@ -20,7 +20,7 @@ static constinit CookieJar<DiagramFL*> gFLCookieJar;
 template <void (*handler)(uint32_t, uint32_t)> [[nodiscard]] static MgErr Post(uint32_t refnum, uint32_t number = 0)
 {
     const PostedProc proc = [](void* first, void* second, void*, void*) { handler(AsNumber(first), AsNumber(second)); };
-    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {AsArgument(refnum), AsArgument(number)}, .loopKind = 0, .level = PostLevel::kAny});
+    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {AsArgument(refnum), AsArgument(number)}});
 }
 
 FeedRef::FeedRef(DiagramFL* feed) : m_feed(feed)

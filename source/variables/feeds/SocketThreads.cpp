@@ -2,14 +2,6 @@
 #include "core/threads/ThEvent.h"
 #include <utility>
 
-uint32_t CFQAsyncSocketThreadProviderImp::Release()
-{
-    const uint32_t left = --m_references;
-    if (!left)
-        delete this;
-    return left;
-}
-
 namespace {
 struct Work {
     ThThreadProc function;

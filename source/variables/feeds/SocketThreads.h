@@ -1,9 +1,9 @@
 // Threads for the module of data feeds. Each may have a procedure of its own that wakes it when occurrences wait for it.
 #pragma once
 #include "core/IUnknown.h"
+#include "core/memory/Counted.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThThread.h"
-#include <atomic>
 #include <memory>
 
 // The module knows the order of these.
@@ -18,11 +18,11 @@ public:
 };
 
 // The threads outlive it, unless the module has destroyed them.
-class CFQAsyncSocketThreadProviderImp final : public IFQAsyncSocketThreadProvider {
+class CFQAsyncSocketThreadProviderImp final : public CountedObject<IFQAsyncSocketThreadProvider> {
 public:
+    CFQAsyncSocketThreadProviderImp() : CountedObject(kOfItsMaker) {}
+
     int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
-    uint32_t AddRef() override { return ++m_references; }
-    uint32_t Release() override;
     int32_t CreateJQThread(ThThreadProc function, void* argument) override { return CreateJQThread(function, argument, nullptr, nullptr); }
     int32_t CreateJQThread(ThThreadProc function, void* argument, OccurProc wakeUp, void* wakeUpArgument) override;
     int32_t ChkOccurrences() override { return ProcessThreadOccurrences(), 0; }
@@ -32,6 +32,5 @@ public:
 private:
     ~CFQAsyncSocketThreadProviderImp() override = default;
 
-    std::atomic<uint32_t> m_references = 1;
     ThThread m_thread = nullptr;
 };

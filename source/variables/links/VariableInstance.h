@@ -6,7 +6,7 @@
 
 namespace fq::variable {
 
-class VariableInstance final : public Counted {
+class VariableInstance final : public RefCountedObject {
 public:
     // An error, or an exception, of the interface. Without one of that GUID, or with a configuration that it couldn't read,
     // the instance serves nobody: its nodes answer kFailureErr.

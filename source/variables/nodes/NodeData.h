@@ -13,7 +13,7 @@ class VariableInstance;
 
 // A variable as a unit's data space names it: slots of the data space hold its address. It stays as it is but for the name,
 // and whoever has it keeps the variable's data alive.
-class VariableRunTimeRecord : public Counted {
+class VariableRunTimeRecord : public RefCountedObject {
 public:
     explicit VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& name);
     // For nodes that stand behind another node, as those of I/O variables do: data of the caller's.

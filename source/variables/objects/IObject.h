@@ -79,7 +79,8 @@ public:
         bool readTimestamps = false;
         bool isAnew = false;      // it replaces the type and rights that the object has
         bool isImplicit = false;  // a read or write began it
-        uint32_t deadline = 0;    // of an implicit one, on the MilliSecs clock
+        uint32_t begun = 0;       // an implicit one, on the MilliSecs clock. It may be long ago
+        int32_t timeout = 0;
     };
     virtual PendingOpen& pendingOpen() = 0;
 

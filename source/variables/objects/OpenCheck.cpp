@@ -100,7 +100,8 @@ bool OpenCheck::WaitsForPendingOpen()
         *m_occurrence = 0;
         return false;
     }
-    const int32_t left = pending.isImplicit ? int32_t(pending.deadline - MilliSecs()) : 0;
+    const uint32_t passed = MilliSecs() - pending.begun;
+    const int32_t left = pending.isImplicit ? pending.timeout - int32_t(std::min(passed, uint32_t(pending.timeout))) : 0;
     IVariable* const variable = m_object.asVariable(m_status);
     const IWSQVariable* const remote = variable ? variable->asWSQVariable(m_status) : nullptr;
     const bool isDone = left <= 0 || (remote && remote->isConnected(m_status));
@@ -117,7 +118,8 @@ void OpenCheck::NotePendingOpen()
 {
     IObject::PendingOpen& pending = m_object.pendingOpen();
     pending.isImplicit = pending.access;
-    pending.deadline = MilliSecs() + uint32_t(*m_timeout);
+    pending.begun = MilliSecs();
+    pending.timeout = std::max(*m_timeout, int32_t(0));
 }
 
 // -- Opening

@@ -164,7 +164,7 @@ static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** re
     for (const std::string& address : addresses) {
         const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(address));
         *refnum = nullptr;
-        (void)RefObjFindNoCreate(name ? *name.Get() : nullptr, refnum++, GetVariableObjectRefTD(), ContextInterface::GetUnknownJQContext());
+        (void)RefObjFindNoCreate(name ? *name.Get() : nullptr, refnum++, GetVariableObjectRefTD(), gMyComputerJQContext);
     }
 }
 

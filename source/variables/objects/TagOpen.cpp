@@ -194,5 +194,5 @@ MgErr GetVariableObjRef(RefObject** refnum, const DSTM* typeMap, uint32_t typeIn
         return kArgErr;
     }
     const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(scheme + "://localhost"));
-    return RefObjFindNoCreate(*name, refnum, type, ContextInterface::GetUnknownJQContext());
+    return RefObjFindNoCreate(*name, refnum, type, gMyComputerJQContext);
 }

@@ -16,14 +16,16 @@ using Sizes = std::vector<int32_t>;
 class ArrayEditTest : public testing::Test {
 protected:
     AlignedTypes m_types;
-    enum { kByte, kNumber, kText, kRecord, kFixedText, kBytes, kByteRows, kTexts, kFixedBytes };
+    enum { kByte, kNumber, kText, kRecord, kFixedText, kBytes, kByteRows, kTexts, kFixedBytes, kFixedRows, kFixedColumns };
     SomeMap m_map{GetuB(), GetiL(), GetStringTD(), TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL() << GetiL()),
-                  TDRString(nullptr, FixedSize(1)), TDRArray(1, GetuB()), TDRArray(2, GetuB()), TDRArray(1, GetStringTD()), Fixed()};
+                  TDRString(nullptr, FixedSize(1)), TDRArray(1, GetuB()), TDRArray(2, GetuB()), TDRArray(1, GetStringTD()), BytesOf({FixedSize(4)}),
+                  BytesOf({FixedSize(3), kVariableSize}), BytesOf({kVariableSize, FixedSize(4)})};
 
-    static TDR Fixed()
+    static TDR BytesOf(const Sizes& declared)
     {
-        TDWArray array(1, GetuB());
-        EXPECT_EQ(array.SetDimSize(0, FixedSize(4)), kNoErr);
+        TDWArray array(declared.size(), GetuB());
+        for (uint32_t i = 0; i < declared.size(); i++)
+            EXPECT_EQ(array.SetDimSize(i, declared[i]), kNoErr);
         return array.CheckIn();
     }
     TDR Array(int32_t element, int32_t dimensions) { return TDRArray(dimensions, m_map.GetTME(element).GetTD()); }
@@ -261,6 +263,25 @@ TEST_F(ArrayEditTest, DeletesIntoABoundedArray)
         EXPECT_EQ((*deleted)[4 + length - 1], length);
     }
     DSDisposeHandle(deleted);
+}
+
+// The type may fix only some sizes. The block always has what the sizes say, whoever reads the array next.
+TEST_F(ArrayEditTest, DeletingLeavesASizeThatTheTypeFixes)
+{
+    const char* const matrix = "00000003" "00000004" "010203040506070809101112";
+    const struct { int32_t entry, dimension; const char* left; } cases[] = {
+        {kFixedRows, 0, "00000003" "00000004" "010203040910111200000000"},
+        {kFixedRows, 1, "00000003" "00000003" "010304050708091112"},
+        {kFixedColumns, 0, "00000002" "00000004" "0102030409101112"},
+        {kFixedColumns, 1, "00000003" "00000004" "010304000507080009111200"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.left);
+        TestDatum array(m_map.GetTME(c.entry).GetTD(), matrix);
+        EXPECT_EQ(DeleteFromArray(&array.Handle(), -1, &array.Handle(), 0x20002, 1, 8, c.dimension, 1, 1, 0, nullptr, &m_map, c.entry), kNoErr);
+        EXPECT_EQ(array.Digits(), Compact(c.left));
+        EXPECT_EQ(DSGetHandleSize(array.Handle()), Compact(c.left).size() / 2);
+    }
 }
 
 TEST_F(ArrayEditTest, CountsDeclaredElements)

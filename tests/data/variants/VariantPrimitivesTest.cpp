@@ -159,6 +159,8 @@ TEST_F(VariantPrimitivesTest, TakeATypeAsDiagramsHaveIt)
     EXPECT_EQ(TypeStringToJqVariant(empty.h, &m_variant), kNoErr);
     EXPECT_EQ(m_variant, nullptr);  // the void type is the empty variant's
     EXPECT_EQ(TypeStringToJqVariant(number.h, nullptr), kArgErr);
+    const FlatHandle longText("00000004 0008 0030 90000000");  // which always has 256 MB
+    EXPECT_EQ(TypeStringToJqVariant(longText.h, &m_variant), kMemErr);
 }
 
 TEST_F(VariantPrimitivesTest, ConvertFlatDataWithTheirType)
@@ -183,6 +185,8 @@ TEST_F(VariantPrimitivesTest, ConvertFlatDataWithTheirType)
     EXPECT_EQ(back, 7);
     EXPECT_NE(ConvertFlatGDataToJqVariant(nullptr, type, &m_variant, nullptr), kNoErr);
     EXPECT_EQ(m_variant, nullptr);
+    types.now = TDRString(nullptr, FixedSize(0x10000000));
+    EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kMemErr) << "four bytes don't take 256 MB";
     types.now = GetVoidTD();
     EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kNoErr);
     EXPECT_EQ(m_variant, nullptr);

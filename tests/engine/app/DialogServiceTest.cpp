@@ -1,39 +1,35 @@
+// Dialogs that programs show: to who controls their panel, else to the development host.
 #include "app/events/DialogService.h"
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
 #include "app/texts/ResourceService.h"
-#include "components/IEditor.h"
+#include "components/IJQMain.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
-#include "engine/support/StartedEngine.h"
+#include "host/RTEmbEditor.h"
+#include "engine/support/ScriptedEngine.h"
 #include "exec/dataspace/DSHeader.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
 #include "support/DebugLines.h"
 #include "support/Places.h"
 #include "support/PrefFile.h"
+#include "support/TimeLimit.h"
 #include "text/strings/LString.h"
+#include "text/strings/StringUtils.h"
 #include <filesystem>
 
 namespace {
 
 std::string Text(ConstPStr text) { return text ? std::string(text + 1, text + 1 + text[0]) : "none"; }
 
-struct Host : IEditor {
-    Host() { Component<IEditor>::Provide(this); }
-    ~Host() { Component<IEditor>::Provide(nullptr); }
-    int32_t OneButtonAlert(int32_t, ConstPStr text, ConstPStr button, int32_t, int32_t, ConstPStr) override
-    {
-        shown += Text(text) + "/" + Text(button) + ";";
-        return 0;
-    }
-    int32_t TwoButtonAlert(int32_t, ConstPStr text, ConstPStr first, ConstPStr second, int32_t, int32_t, int32_t) override
-    {
-        shown += Text(text) + "/" + Text(first) + "/" + Text(second) + ";";
-        return answer;
-    }
-    std::string shown;
-    int32_t answer = 1;
-};
-
-RemoteDialogState gRemoteState;
+std::string gShown;
+RemoteDialogState gHostState, gRemoteState;
+RemoteDialogState ShowOnHost(const RemoteDialog& dialog)
+{
+    gShown += StdStringFromLStr(dialog.message) + "/" + Text(dialog.first) + "/" + Text(dialog.second) + ";";
+    return gHostState;
+}
 RemoteDialogState ShowRemotely(const RemoteDialog& dialog)
 {
     *dialog.pending = &gRemoteState;
@@ -45,14 +41,12 @@ protected:
     void SetUp() override
     {
         StartedEngine::SetUp();
-        ASSERT_EQ(CToLHStr("Stop the pump?", &m_message), kNoErr);
-        ASSERT_EQ(CToLHStr("Yes", &m_yes), kNoErr);
+        gShown.clear();
+        gJQMainImports.showDialogOnHost = ShowOnHost;
     }
     void TearDown() override
     {
-        DSDisposeHandle(m_message);
-        DSDisposeHandle(m_yes);
-        gJQMainImports.showRemoteDialog = nullptr;
+        gJQMainImports.showDialogOnHost = gJQMainImports.showRemoteDialog = nullptr;
         GetJQResourceService()->Uninit();
         StartedEngine::TearDown();
     }
@@ -64,33 +58,10 @@ protected:
     }
 
     DebugLines m_lines;
-    Host m_host;
-    LStrHandle m_message = nullptr, m_yes = nullptr;
     ExecPostedProcRec m_record{OneButtonDialogEventProc, nullptr, 0, nullptr, nullptr, 0};
 };
 
 }  // namespace
-
-TEST_F(Dialogs, AskTheHost)
-{
-    auto pb = Block<NButtonDialogPB>();
-    pb.message = m_message;
-    EXPECT_EQ(OneButtonDialogEventProc(&pb), 0);
-    pb.first = m_yes;
-    EXPECT_EQ(TwoButtonDialogEventProc(&pb), 0);  // nobody wants the answer
-    uint8_t result = 7;
-    pb.result = &result;
-    EXPECT_EQ(TwoButtonDialogEventProc(&pb), 0);
-    EXPECT_EQ(result, 1);
-    m_host.answer = 0;
-    EXPECT_EQ(TwoButtonDialogEventProc(&pb), 0);
-    EXPECT_EQ(result, 0);
-    result = 7;
-    m_record.proc = nullptr;  // its run is over
-    EXPECT_EQ(TwoButtonDialogEventProc(&pb), 0);
-    EXPECT_EQ(result, 7);
-    EXPECT_EQ(m_host.shown.find("Stop the pump?/none;Stop the pump?/Yes/none;"), 0u) << m_host.shown;
-}
 
 TEST_F(Dialogs, GoToWhoeverControlsThePanel)
 {
@@ -110,7 +81,7 @@ TEST_F(Dialogs, GoToWhoeverControlsThePanel)
     gRemoteState = kDialogNotSent;
     EXPECT_EQ(TwoButtonDialogEventProc(&pb), 0);
     EXPECT_EQ(result, 0);
-    EXPECT_EQ(m_host.shown, "");
+    EXPECT_EQ(gShown, "");
 }
 
 TEST_F(Dialogs, OfTheEngineTakeTheirTextsFromItsFile)
@@ -118,24 +89,158 @@ TEST_F(Dialogs, OfTheEngineTakeTheirTextsFromItsFile)
     auto pb = Block<KnownNButtonDialogPB>();
     pb.parameter = 12;
     pb.result = 7;
+    gHostState = kDialogSent;
     EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
     EXPECT_EQ(pb.result, 0);
 
     std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
     std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
     ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    EXPECT_EQ(KnownNBDialogEventProc(&pb), 1);
+    EXPECT_EQ(gShown, "This file holds 12 records of another type. Convert them?/Convert/none;");
+    gHostState = kNoRemotePanel;
+    pb.result = 7;
     EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
-    EXPECT_EQ(pb.result, 1);
-    EXPECT_EQ(m_host.shown, "This file holds 12 records of another type. Convert them?/Convert/none;");
+    EXPECT_EQ(pb.result, 0);
 
     PutPrefs("[jqrt]\nsilentDatalogConvert=True\n");
-    m_host.shown.clear();
+    gShown.clear();
     EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
     EXPECT_EQ(pb.result, 1);
-    EXPECT_EQ(m_host.shown, "");
+    EXPECT_EQ(gShown, "");
 
     pb.dialog = 1;
     pb.result = 7;
     EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
     EXPECT_EQ(pb.result, 7);
+}
+
+// -- Programs that ask the person at the host
+
+namespace {
+
+class DialogsOnHost : public ScriptedEngine {
+protected:
+    enum Terminal : int32_t { kQuestion, kAnswer };
+    enum { kFile, kRounds, kCount };  // of the program that uses references
+
+    DialogsOnHost() : ScriptedEngine("RT_FPProtocol.Port=0\n") {}
+
+    Gexon* StartAsking(const std::string& name, const std::string& question)
+    {
+        Gexon* const unit = Load("asks.kq", name);
+        const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(question));
+        Set(unit, kQuestion, text.Get());
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        return unit;
+    }
+    Gexon* LoadCaller()
+    {
+        Gexon* const unit = Load("byref.kq");
+        const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
+        Set(unit, kFile, file.Get());
+        Set(unit, kRounds, 10);
+        return unit;
+    }
+    static std::string QuestionIn(const TalkingHost& host)
+    {
+        constexpr size_t kText = 528;
+        return host.tail.size() > kText + 4 ? host.tail.substr(kText + 4) : "";
+    }
+    // The number of the message.
+    static uint32_t HearQuestion(TalkingHost& host, const std::string& question)
+    {
+        const uint32_t number = host.HearUntil(kOpTwoButtonAlert).sequence;
+        EXPECT_EQ(QuestionIn(host), question);
+        return number;
+    }
+    static uint16_t Port() { return GetMyComputerJQContext()->GetRTProtocol()->Port(); }
+    static void AwaitEndOfHost()
+    {
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
+
+    const TimeLimit m_limit;
+};
+
+}  // namespace
+
+// A library on the main thread needs the answer at once: so the main loop goes on within its call.
+TEST_F(DialogsOnHost, OfOutsideCodeHoldUpNobodyElse)
+{
+    static Gexon* other;
+    static std::atomic<int32_t> answer;
+    static std::atomic<bool> hasStarted;
+    other = nullptr;
+    hasStarted = false;
+    answer = -1;
+    Place("tally.kq");
+    const auto post = [](PostedProc proc) { EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = proc, .loopKind = 0, .level = PostLevel::kAny}), kNoErr); };
+    Play([&] {
+        TalkingHost host(Port());
+        OnMainLoop([this] { other = LoadCaller(); });
+        post([](void*, void*, void*, void*) { answer = TwoButtonAlert(53, "\5Stop?", nullptr, nullptr, 1, 0, 0); });
+        const uint32_t question = HearQuestion(host, "Stop?");
+        post([](void*, void*, void*, void*) { hasStarted = !ContextRunKQ(other, 0, 0, 0); });
+        while (!hasStarted || IsActive(other))
+            ThSleep(1);
+        EXPECT_EQ(answer, -1);
+        host.Answer(kOpTwoButtonAlertAck, question, 2);
+        Until([] { return answer == 2; });
+        OnMainLoop([&] { EXPECT_EQ(Get(other, kCount), 10); });
+    });
+    AwaitEndOfHost();
+    RemoveUnit(other);
+}
+
+TEST_F(DialogsOnHost, HoldUpNobodyElse)
+{
+    const std::string longQuestion(1000, '?');
+    Gexon *first = nullptr, *second = nullptr, *third = nullptr;
+    Place("tally.kq");
+    Play([&] {
+        TalkingHost host(Port());
+        OnMainLoop([&] { first = StartAsking("first.kq", "Stop the pump?"); });
+        const uint32_t firstQuestion = HearQuestion(host, "Stop the pump?");
+        OnMainLoop([&] { second = StartAsking("second.kq", longQuestion); });
+        const uint32_t secondQuestion = HearQuestion(host, longQuestion);
+        OnMainLoop([&] {
+            third = LoadCaller();
+            EXPECT_EQ(ContextRunKQ(third, 0, 0, 0), kNoErr);
+        });
+        Until([&] { return !IsActive(third); });
+        host.Answer(kOpTwoButtonAlertAck, secondQuestion, 1);
+        Until([&] { return !IsActive(second); });
+        OnMainLoop([&] {
+            EXPECT_EQ(Get(third, kCount), 10);
+            EXPECT_EQ(Get(second, kAnswer), 1);
+            EXPECT_TRUE(IsActive(first));
+        });
+        host.Answer(kOpTwoButtonAlertAck, firstQuestion, 0);
+        Until([&] { return !IsActive(first); });
+        OnMainLoop([&] { EXPECT_EQ(Get(first, kAnswer), 0); });
+    });
+    AwaitEndOfHost();
+    for (Gexon* const unit : {first, second, third})
+        RemoveUnit(unit);
+}
+
+TEST_F(DialogsOnHost, EndWithTheHostOrTheProgram)
+{
+    Gexon *stopped = nullptr, *left = nullptr;
+    Play([&] {
+        TalkingHost host(Port());
+        OnMainLoop([&] { stopped = StartAsking("stopped.kq", "Really?"); });
+        const uint32_t question = HearQuestion(host, "Really?");
+        OnMainLoop([&] { EXPECT_EQ(ContextResetKQ(stopped->m_execution.dataBlock, 0), kNoErr); });
+        Until([&] { return !IsActive(stopped); });
+        host.Answer(kOpTwoButtonAlertAck, question, 1);  // nobody waits for it
+        OnMainLoop([&] { left = StartAsking("left.kq", "Anybody there?"); });
+        (void)HearQuestion(host, "Anybody there?");
+    });
+    RunUntil([&] { return !IsActive(left); });
+    EXPECT_EQ(Get(left, kAnswer), 0);
+    AwaitEndOfHost();
+    for (Gexon* const unit : {stopped, left})
+        RemoveUnit(unit);
 }

@@ -66,7 +66,7 @@ TEST_F(QuitPath, WhatComesBehindAStopStaysQueued)
 
 TEST_F(QuitPath, ANestedCallEndsFirst)
 {
-    gJQMainImports.resetCallingUnit = [] { gResets++, gJQInternals.callNestingLevel = 0; };
+    gJQMainImports.resetCallingUnit = [] { return gResets++, gJQInternals.callNestingLevel = 0, true; };
     gJQInternals.callNestingLevel = 1;
     DoQuitExit();
     EXPECT_EQ(gResets, 1);

@@ -93,12 +93,43 @@ TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 {
     CopyUnit("hello.kq");
-    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq;/c/missing.kq;/c/hello.kq\n");
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq; /c/missing.kq; /c/hello.kq;\n");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("has a bad path type")) << engine.Seen();
     EXPECT_TRUE(engine.WaitFor("/c/missing.kq: there is no such file")) << engine.Seen();
     EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+}
+
+TEST_F(StartupApp, GoesOnWhenNobodyReadsTheConsoleAnyMore)
+{
+    SetApplication("/c/none.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    engine.StopReading();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << "it says how it ends";
+}
+
+// Shells and the system tell it, one after the other.
+TEST_F(StartupApp, IsStoppedWhenTheTerminalGoes)
+{
+    CopyUnit("endless.kq");
+    SetApplication("/c/endless.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    kill(engine.Id(), SIGHUP);
+    EXPECT_EQ(engine.End(SIGHUP), 0) << engine.Seen();
+}
+
+TEST_F(StartupApp, WaitsForTheEndOfTheEngineBefore)
+{
+    Program first(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(first.WaitFor("Log: ")) << first.Seen();
+    Program second(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(second.WaitFor("Another engine uses")) << second.Seen();
+    EXPECT_EQ(first.End(SIGTERM), 0) << first.Seen();
+    EXPECT_TRUE(second.WaitFor("Log: ")) << second.Seen();
+    EXPECT_EQ(second.End(SIGTERM), 0) << second.Seen();
 }
 
 // The engine says which unit is bad and why, and lives on.

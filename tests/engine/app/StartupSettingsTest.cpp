@@ -1,11 +1,15 @@
 #include "app/start/StartupSettings.h"
 #include "app/AppInfo.h"
+#include "app/folders/StandardFolders.h"
 #include "config/ConfigTypes.h"
 #include "config/Settings.h"
+#include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "engine/support/StartedEngine.h"
 #include "external/ExtCode.h"
 #include "headless/AppSwitches.h"
+#include "headless/Unattended.h"
+#include "server/AccessSettings.h"
 #include "support/DebugLines.h"
 #include "support/Places.h"
 #include "support/PrefFile.h"
@@ -14,6 +18,8 @@
 #include "types/kinds/numbers/TDFixedPoint.h"
 
 namespace {
+
+using Texts = std::vector<std::string>;
 
 class StartupSettings : public StartedEngine {
 protected:
@@ -29,6 +35,7 @@ protected:
         m_app.Stop();
         StartedEngine::TearDown();
     }
+    void StopApp() { m_app.Stop(); }
     static std::string Setting(const char* name)
     {
         std::string value = "none";
@@ -97,4 +104,36 @@ TEST_F(StartupSettings, ComeFromTheApplicationToo)
     EXPECT_EQ(Setting("level"), "9");
     EXPECT_EQ(Setting("limit"), "none");
     EXPECT_EQ(GetPrefs().find("speed"), std::string::npos);
+}
+
+TEST_F(StartupSettings, OfTheApplicationCountFromTheBeginning)
+{
+    std::ofstream(RootFolder() + "/c/pump.ini") << "[pump]\nRTTarget.TcpAccess=-*;+10.0.0.1\nKQSearchPath=/c/a; /c/b;\nunattended=True\n"
+                                                   "server.tcp.port=7001\n";
+    Start("[jqrt]\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/pump.kq\n");
+    EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), (Texts{"-*", "+10.0.0.1"}));
+    Texts folders;
+    for (const PathRef& folder : KQSearchPaths())
+        folders.push_back(folder.ToString(PathRef::kStringUnix));
+    EXPECT_EQ(folders, (Texts{"/c/a", "/c/b"}));
+    EXPECT_TRUE(gUnattended);
+    EXPECT_EQ(gMyComputerJQContext->Config().tcpPort, 7001);
+    AccessSetting& hosts = *GetAccessSetting(233);
+    ASSERT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 233, &hosts.rules, nullptr, hosts.defaultRules), kNoErr);
+    EXPECT_NE(GetPrefs().find("RTTarget.TcpAccess=\"+*\""), std::string::npos) << "or the application's would hold at the next start";
+}
+
+// After a power cut the file can be full of zeros. It may have said who may connect.
+TEST_F(StartupSettings, ThatCannotBeReadLetNoOtherMachineIn)
+{
+    for (const char* file : {"fq-rt.ini", "pump.ini"}) {
+        SCOPED_TRACE(file);
+        std::ofstream(RootFolder() + "/c/pump.ini") << "[pump]\nspeed=7\n";
+        PutPrefs("[jqrt]\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/pump.kq\n");
+        std::ofstream(RootFolder() + "/c/" + file) << std::string(100, '\0');
+        Start("");
+        EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), Texts{"+127.0.0.1"});
+        EXPECT_EQ(CPStrTexts(gMyComputerJQContext->Config().debug.patterns), Texts{"+127.0.0.1"});
+        StopApp();
+    }
 }

@@ -101,7 +101,7 @@ protected:
         uint32_t ref = 0;
         sequence.Note("open " + file);
         const auto [err, wasDisturbed] = CallDisturbed(
-            sequence, [&] { return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr); });
+            sequence, [&] { return KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref); });
         EXPECT_TRUE(!err || wasDisturbed) << err << Lines();
         if (!err && wasDisturbed && Find(file)->m_execution.GetKQExecState() == kKQBad)
             EXPECT_EQ(KQRefRelease(ref), kNoErr);  // its class couldn't be read
@@ -274,7 +274,7 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
 {
     const PathRef program("/c/mixes.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &program, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &program, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
     Gexon* const target = Find("mixes.kq");
     Gate gate{.isOpen = 1};
     Set(target, kGate, &gate);
@@ -311,7 +311,7 @@ protected:
     {
         const PathRef path(std::string("/c/") + file, PathRef::kStringUnix);
         uint32_t ref = 0;
-        return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr) ? 0 : ref;
+        return KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref) ? 0 : ref;
     }
     static void CloseProgram(uint32_t ref) { EXPECT_EQ(ref ? KQRefRelease(ref) : kNoErr, kNoErr); }
     static bool OpenWithoutMemory(int32_t after)  // false: it had enough
@@ -432,7 +432,7 @@ TEST_F(RunningMethods, ComeOnceTheirParentIsThere)
     const auto take = [&](UDClassInstPtr* value) { return JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, value); };
     std::filesystem::rename(mixer, away);
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &method, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &method, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
     EXPECT_TRUE(TargetKQ(ref)->IsBad());
     UDClassInstPtr value;
     EXPECT_NE(take(&value), kNoErr);

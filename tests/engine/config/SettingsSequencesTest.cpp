@@ -1,6 +1,7 @@
-// The engine's settings as a development host, a client and a program write them in turns, while the disk fails and the engine is
-// started again. Beside them a model of what holds now, and of what may hold after the next start.
+// The engine's settings as development hosts of two applications, a client and a program write them in turns, while the disk fails and
+// the engine is started again. Beside them a model of what holds now, and of what may hold after the next start.
 #include "engine/support/ScriptedEngine.h"
+#include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/ByteOrder.h"
 #include "files/paths/PathFlatten.h"
@@ -11,6 +12,7 @@
 #include "server/properties/ValueCell.h"
 #include "support/FailingFiles.h"
 #include "support/Sequences.h"
+#include "support/Texts.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
@@ -37,8 +39,18 @@ std::string Flat(const PathRef& path)
     return flat;
 }
 
+enum App { kMain, kSecond };
+using Key = std::pair<App, uint32_t>;  // of whose host, and the preference's number
+
 class SettingsOfTheEngine : public RestartedEngine {
 protected:
+    SettingsOfTheEngine() : RestartedEngine("AutoLaunchApps=/c/second.ini\n") {}
+
+    void SetUp() override
+    {
+        std::ofstream(RootFolder() + "/c/second.ini") << "[jqrt]\nurl=Second\nRT_FPProtocol.Port=0\n";
+        RestartedEngine::SetUp();
+    }
     void Run(Sequence& sequence)
     {
         if (std::exchange(m_sequence, &sequence)) {  // with settings of its own: those of the last one may never have been saved
@@ -46,34 +58,45 @@ protected:
             SetUp();
             m_texts.clear();
         }
-        m_now = AskHost();
+        m_now = AskHosts();
         m_kept.clear();
-        for (const auto& [index, value] : m_now)
-            m_kept[index] = {value};
+        for (const auto& [key, value] : m_now)
+            m_kept[key] = {value};
         for (int32_t step = 0; step < 25 && !HasFailure(); step++) {
             Step();
-            EXPECT_EQ(AskHost(), m_now);
+            EXPECT_EQ(AskHosts(), m_now);
             for (const auto& [name, value] : m_texts)
                 EXPECT_EQ(ReadText(name), value) << name;
         }
     }
-    void SetOnFullDisk(uint32_t index, const std::string& value)
+    void SetOnFullDisk(const Key& key, const std::string& value)
     {
         FileFaults::LimitDisk(0);
-        SetAsHost(index, value);
+        SetAsHost(key, value);
         FileFaults::Stop();
-        EXPECT_EQ(AskHost()[index], value) << "it holds for this run";
+        EXPECT_EQ(AskHosts()[key], value) << "it holds for this run";
     }
-    void SetAsHost(uint32_t index, const std::string& value) { SendPreferences(1, Word(index) + Counted(value) + Counted(value)); }
-    std::string AfterNextStart(uint32_t index)
+    void SetAsHost(const Key& key, const std::string& value) { SendPreferences(key.first, 1, Word(key.second) + Counted(value) + Counted(value)); }
+    static MgErr SetAsClient(int32_t property, const TextList& rules)
+    {
+        TestDatum list(GetStr1DTD());
+        ValueCell(list.Data()).PutTexts(rules);
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, uint32_t(property), list.Data(), false, kClassApplication);
+        VectorOutcome outcome;
+        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome);
+        return err ? err : outcome.error;
+    }
+    std::string AfterNextStart(const Key& key)
     {
         StopEngine();
         StartEngine();
-        return AskHost()[index];
+        return AskHosts()[key];
     }
 
 private:
     enum Kind { kSwitch, kNumber, kHosts, kUnits, kPath };
+    // Those from 229 on are the whole engine's.
     struct Preference {
         uint32_t index;
         Kind kind;
@@ -97,19 +120,26 @@ private:
 
     // -- The host
 
-    template <class Script> void PlayHost(Script script)
+    template <class Script> void PlayHost(App app, Script script)
     {
-        RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
+        const JQContext* const context = app == kMain ? GetMyComputerJQContext() : GetMyComputerJQContext()->FindSibling(PText("Second"));
+        RTProtocol* const protocol = context->GetRTProtocol();
         Play([&] {
             TalkingHost host(protocol->Port());
             script(host);
         });
         RunUntil([=] { return !protocol->ListedConnection(); });  // else the next one is refused
     }
-    std::map<uint32_t, std::string> AskHost()
+    std::map<Key, std::string> AskHosts()
     {
-        std::map<uint32_t, std::string> values;
-        PlayHost([&](TalkingHost& host) {
+        std::map<Key, std::string> values;
+        for (const App app : {kMain, kSecond})
+            AskHost(app, &values);
+        return values;
+    }
+    void AskHost(App app, std::map<Key, std::string>* values)
+    {
+        PlayHost(app, [&](TalkingHost& host) {
             host.Tell(kOpGetCfgInfo, "");
             (void)host.HearUntil(kOpGetCfgInfoAck);
             const char* at = host.tail.data();
@@ -121,15 +151,14 @@ private:
             word();
             for (uint32_t i = 0; i < count; i++) {
                 const uint32_t index = word();
-                values[index] = bytes();
+                (*values)[{app, index}] = bytes();
                 bytes();
             }
         });
-        return values;
     }
-    void SendPreferences(uint32_t count, const std::string& entries)
+    void SendPreferences(App app, uint32_t count, const std::string& entries)
     {
-        PlayHost([&](TalkingHost& host) {
+        PlayHost(app, [&](TalkingHost& host) {
             host.Tell(kOpSendCfgInfo, Word(1) + Word(1) + Word(count) + Counted(entries) + Counted("") + Word(0) + Counted(""));
             host.Tell(kOpPing, "");
             (void)host.HearUntil(kOpPingAck);
@@ -159,9 +188,9 @@ private:
         return Flat(rules);
     }
     // More often one that may not have been saved: a user would set it again.
-    const Preference& SomePreference()
+    const Preference& SomePreference(App app)
     {
-        const auto lost = std::ranges::find_if(kPreferences, [this](const Preference& each) { return m_kept[each.index].size() > 1; });
+        const auto lost = std::ranges::find_if(kPreferences, [&](const Preference& each) { return m_kept[{app, each.index}].size() > 1; });
         return lost != std::end(kPreferences) && m_sequence->OneIn(2) ? *lost : m_sequence->OneOf(kPreferences);
     }
     void WriteAsHost()
@@ -169,20 +198,21 @@ private:
         std::string entries;
         std::map<uint32_t, std::string> written;
         const uint32_t count = 1 + m_sequence->Below(3);
-        std::string note = "the host sets";
+        const App app = m_sequence->OneIn(2) ? kMain : kSecond;
+        std::string note = app == kMain ? "the host sets" : "the second application's host sets";
         for (uint32_t i = 0; i < count; i++) {
-            const Preference& preference = SomePreference();
-            const std::string value = m_sequence->OneIn(3) ? m_now[preference.index] : SomeValue(preference);
+            const Preference& preference = SomePreference(app);
+            const std::string value = m_sequence->OneIn(3) ? m_now[{app, preference.index}] : SomeValue(preference);
             entries += Word(preference.index) + Counted(value) + Counted(value);
             written[preference.index] = value;
             note += " " + std::to_string(preference.index) + "=" + testing::PrintToString(value);
         }
         m_sequence->Note(note);
         const bool isBad = SpoilDisk();
-        SendPreferences(count, entries);
+        SendPreferences(app, count, entries);
         FileFaults::Stop();
         for (const auto& [index, value] : written)
-            Keep(index, value, isBad);
+            Keep(app, index, value, isBad);
     }
 
     // -- Clients and programs
@@ -195,17 +225,12 @@ private:
         if (isWrong)
             rules.push_back("no rule");
         m_sequence->Note("a client sets " + std::to_string(preference.index) + "=" + testing::PrintToString(rules));
-        TestDatum list(GetStr1DTD());
-        ValueCell(list.Data()).PutTexts(rules);
-        JQObjParamRec entry;
-        InitObjParamRec(&entry, uint32_t(preference.property), list.Data(), false, kClassApplication);
-        VectorOutcome outcome;
         const bool isBad = SpoilDisk();
-        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome);
+        const MgErr err = SetAsClient(preference.property, rules);
         FileFaults::Stop();
-        EXPECT_EQ(err ? err : outcome.error, isWrong ? kArgErr : kNoErr);
+        EXPECT_EQ(err, isWrong ? kArgErr : kNoErr);
         if (!isWrong)
-            Keep(preference.index, Flat(rules), isBad);
+            Keep(kMain, preference.index, Flat(rules), isBad);
     }
     static MgErr AskApp(int32_t method, const std::string& name, void* value)
     {
@@ -249,28 +274,35 @@ private:
         return true;
     }
     // It holds now in any case.
-    void Keep(uint32_t index, const std::string& value, bool isBad)
+    void Keep(App app, uint32_t index, const std::string& value, bool isBad)
     {
-        m_now[index] = value;
-        if (!isBad)
-            m_kept[index].clear();
-        m_kept[index].insert(value);
+        constexpr uint32_t kFirstShared = 229;
+        for (const App each : {kMain, kSecond}) {
+            if (each != app && index < kFirstShared)
+                continue;
+            const Key key{each, index};
+            m_now[key] = value;
+            if (!isBad)
+                m_kept[key].clear();
+            m_kept[key].insert(value);
+        }
     }
     void StartAgain()
     {
         m_sequence->Note("start again");
         StopEngine();
         StartEngine();
-        const auto before = std::exchange(m_now, AskHost());
-        for (const auto& [index, value] : m_now) {
-            EXPECT_TRUE(m_kept[index].contains(value)) << index << ": " << testing::PrintToString(value) << " in place of " << testing::PrintToString(m_kept[index]) << "\n" << GetPrefs();
-            m_kept[index] = {value};
+        const auto before = std::exchange(m_now, AskHosts());
+        for (const auto& [key, value] : m_now) {
+            EXPECT_TRUE(m_kept[key].contains(value)) << testing::PrintToString(key) << ": " << testing::PrintToString(value) << " in place of "
+                                                     << testing::PrintToString(m_kept[key]) << "\n" << GetPrefs();
+            m_kept[key] = {value};
         }
         EXPECT_EQ(before.size(), m_now.size());
     }
     Sequence* m_sequence = nullptr;
-    std::map<uint32_t, std::string> m_now;
-    std::map<uint32_t, std::set<std::string>> m_kept;
+    std::map<Key, std::string> m_now;
+    std::map<Key, std::set<std::string>> m_kept;
     std::map<std::string, std::string> m_texts;
 };
 
@@ -278,14 +310,29 @@ private:
 TEST_F(SettingsOfTheEngine, CanBeSavedOnceTheDiskHasRoomAgain)
 {
     for (const auto& [index, value] : {std::pair(207u, Word(2000)), std::pair(209u, Word(0)), std::pair(214u, Flat(TextList{"+*", "-10.0.0.1"})),
-                                       std::pair(263u, Flat(PathRef("/c/a b", PathRef::kStringUnix)))}) {
-        SCOPED_TRACE(index);
-        SetOnFullDisk(index, value);
-        EXPECT_NE(AfterNextStart(index), value);
-        SetOnFullDisk(index, value);
-        SetAsHost(index, value);  // it has that value already
-        EXPECT_EQ(AfterNextStart(index), value);
-    }
+                                       std::pair(263u, Flat(PathRef("/c/a b", PathRef::kStringUnix)))})
+        for (const App app : {kMain, kSecond}) {
+            const Key key{app, index};
+            SCOPED_TRACE(testing::PrintToString(key));
+            SetOnFullDisk(key, value);
+            if (app == kMain) {  // who saves a path for one application saves it for both
+                EXPECT_NE(AfterNextStart(key), value);
+            }
+            SetOnFullDisk(key, value);
+            SetAsHost(key, value);  // it has that value already
+            EXPECT_EQ(AfterNextStart(key), value);
+        }
+}
+
+TEST_F(SettingsOfTheEngine, SayWhoMayDebugAsAClientHasSetIt)
+{
+    constexpr int32_t kDebuggers = 153;
+    const TextList rules{"-*", "+10.0.0.1"};
+    GetMyComputerJQContext()->SetFlag(kRemoteDebugContextToo, true);
+    ASSERT_EQ(SetAsClient(kDebuggers, rules), kNoErr);
+    StopEngine();
+    StartEngine();
+    EXPECT_EQ(CPStrTexts(GetMyComputerJQContext()->Config().debug.patterns), rules);
 }
 
 TEST_F(SettingsOfTheEngine, AreThoseThatWereWrittenLast)

@@ -217,7 +217,7 @@ protected:
         uint32_t ref = 0;
         m_steps << "open " << file << " in " << app.name << "\n";
         const uint32_t by = AnyOf(app.refs);
-        const MgErr err = Try([&] { return KQRefGetByPath(by, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr); });
+        const MgErr err = Try([&] { return KQRefGetByPath(by, &path, {.options = kKQRefTrusted}, &ref); });
         if (HasFailed(err))
             return;
         ASSERT_EQ(err, kNoErr) << Steps();

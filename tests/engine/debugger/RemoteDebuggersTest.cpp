@@ -164,7 +164,7 @@ TEST_F(RemoteDebuggers, AreLookedUpByOthersThanTheMainLoop)
 {
     const KnownNames names;
     ServerAccess& access = GetMyComputerJQContext()->Config().debug;
-    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, 0, &access.patterns, &access.list, nullptr), kNoErr);
+    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, {444, nullptr}, &access.patterns, &access.list, nullptr), kNoErr);
     EXPECT_EQ(AskIn(Debug()).header.error, kNoErr);
     EXPECT_GT(names.ByOthers(), 0);
     EXPECT_EQ(names.ByMainLoop(), 0);
@@ -344,7 +344,7 @@ TEST_F(UnitsForRemoteDebuggers, DontHoldClientsOfTheEngine)
     (void)AskIn(debugger);
     uint32_t ref = 0;
     const PathRef path("/c/doubles.kq", PathRef::kStringUnix);
-    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
     const FPHeader opened = HearUntil(debugger, kFPRequestedKQDownload).header;
     EXPECT_EQ(opened.args[0], 0u);
     debugger.SayOf(opened.serverRef, kFPClientDownloadKQAck);
@@ -522,4 +522,30 @@ TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
     second.SayOf(shownSecond, kFPAbort);
     RunUntil([=] { return !IsActive(unit); });
     unit->SetPurgeability(true);
+}
+
+// Debuggers find the port by its name only.
+class DebuggingWithoutLocator : public RunningEngine {
+protected:
+    DebuggingWithoutLocator() : RunningEngine("RTTarget.LaunchAppAtBoot=True\n") {}
+    ~DebuggingWithoutLocator() override
+    {
+        gAppFacts.boundAppWantsRemoteDebug = false;
+        gServiceLocatorPort = m_port;
+    }
+
+private:
+    const uint16_t m_port = std::exchange(gServiceLocatorPort, uint16_t(1));  // where nobody listens
+};
+
+TEST_F(DebuggingWithoutLocator, IsSwitchedOffAndSaysSo)
+{
+    gAppFacts.boundAppWantsRemoteDebug = true;
+    JQContext* const context = GetMyComputerJQContext();
+    context->RemoteDebug()->Init();
+    ASSERT_EQ(context->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr) << Lines();
+    RunForAWhileUntil([=] { return !context->Config().debugServerEnabled; }, 1000);
+    EXPECT_FALSE(context->Config().debugServerEnabled);
+    EXPECT_FALSE(context->RemoteDebug()->GetState()->IsOn());
+    EXPECT_NE(Lines().find("Remote debugging is off"), std::string::npos);
 }

@@ -127,7 +127,7 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     ASSERT_TRUE(IsActive(unit)) << "it ended by itself, refused " << Get(unit, kRefused) << " times, error " << Get(unit, kError);
     static Gexon* stopped;
     stopped = unit;
-    PostedCall stop{.proc = [](void*, void*, void*, void*) { Stop(std::exchange(stopped, nullptr), kAndWait); }, .loopKind = 0, .level = PostLevel::kAny};
+    PostedCall stop{.proc = [](void*, void*, void*, void*) { Stop(std::exchange(stopped, nullptr), kAndWait); }};
     ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(stop), kNoErr);
     RunUntil([] { return !stopped; });
     EXPECT_FALSE(IsActive(unit));
@@ -169,7 +169,7 @@ TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
         if (random() % 2) {
             (void)ContextRunKQ(units[which], 0, 0, 0);  // unless it runs
         } else {
-            const PostedCall call{.proc = stop, .args = {reinterpret_cast<void*>(which)}, .loopKind = int32_t(random() % 3), .level = PostLevel::kAny};
+            const PostedCall call{.proc = stop, .args = {reinterpret_cast<void*>(which)}, .loopKind = int32_t(random() % 3)};
             ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(call), kNoErr);
             coming++;
         }
@@ -306,7 +306,7 @@ private:
         static constexpr const char* kUnits[] = {"/c/sum.kq", "/c/endless.kq", "/c/stalls.kq"};
         const PathRef path(kUnits[m_random() % std::size(kUnits)], PathRef::kStringUnix);
         uint32_t ref = 0;
-        ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetThisApp()->GetSelfRef(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetThisApp()->GetSelfRef(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
         EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefReserved), kNoErr);
         Client& client = AnyOf(m_clients);
         const auto connection = client.connection.lock();

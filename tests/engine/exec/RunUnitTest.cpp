@@ -248,6 +248,27 @@ TEST_F(RunUnitTest, StopsWhatAStoppedUnitHasCalled)
     std::ranges::for_each(callers, RemoveUnit);
 }
 
+// Each has a callee of its own beside it, but units go by their names.
+TEST_F(RunUnitTest, TwoProgramsWithCalleesOfOneNameShareTheFirst)
+{
+    std::vector<std::string> problems;
+    std::vector<Gexon*> programs;
+    for (const std::string folder : {"one", "two"}) {
+        const std::string path = "/c/" + folder + "/" + folder + ".kq", host = RootFolder() + "/c/" + folder;
+        std::filesystem::create_directory(host);
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/sumtwice.kq", RootFolder() + path);
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/sum.kq", host + "/sum.kq");
+        const PathRef place(path, PathRef::kStringUnix);
+        LoadState load(LinkIdentity::LinkIdentityFromPath(&place, GetMyComputerJQContext()), LoadStateFlags::kNoDialog);
+        EXPECT_EQ(OpenInstrument(GetMyComputerJQContext(), &place, &programs.emplace_back(), LoadStateFlags::kForceIdle), kNoErr);
+        problems.insert(problems.end(), load.problems.begin(), load.problems.end());
+    }
+    EXPECT_EQ(problems, std::vector<std::string>{"/c/two/sum.kq: not loaded, because /c/one/sum.kq has its name, and is in memory"});
+    EXPECT_NE(Lines().find(problems.empty() ? "no problem" : problems[0]), std::string::npos);
+    for (Gexon* const program : programs)
+        RemoveUnit(program);
+}
+
 // Who asks while another is being stopped may dispose of his unit, too, as soon as he gets the answer.
 TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
 {
@@ -259,12 +280,12 @@ TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
         RunUntil([=] { return unit->m_execution.dataBlock->Header()->entry.caller; });
     }
     const auto stopSecond = [](void*, void*, void*, void*) {
-        ContextInterface::Reset(second->m_execution.dataBlock, 1);
+        ContextResetDataSpace(second->m_execution.dataBlock, 1);
         secondRuns = IsActive(second);
     };
     secondRuns = true;
     EXPECT_EQ(WPostProcEvent(stopSecond, false, 0, -1), kNoErr);
-    ContextInterface::Reset(first->m_execution.dataBlock, 1);
+    ContextResetDataSpace(first->m_execution.dataBlock, 1);
     EXPECT_FALSE(secondRuns);
     EXPECT_FALSE(IsActive(first));
     RemoveUnit(first);
@@ -747,6 +768,40 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     RemoveUnit(unit);
 }
 
+// A unit that only stands for others, of which programs call one. It is never loaded.
+static void WritePolymorphicUnit(const char* path)
+{
+    constexpr uint32_t kPlaceOfKind = 35;
+    const PathRef place(path, PathRef::kStringUnix);
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/sum.kq", RootFolder() + path);
+    int32_t file = 0;
+    UHandle header = nullptr;
+    ASSERT_EQ(ROpenFile(&place, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(file, MakeQuadChar("JQSR"), 0, &header), kNoErr);
+    ASSERT_EQ((*header)[kPlaceOfKind], kStandardKQ);
+    (*header)[kPlaceOfKind] = kPolyKQ;
+    EXPECT_EQ(RChanged(header), kNoErr);
+    EXPECT_EQ(RCloseFile(file), kNoErr);
+}
+
+TEST_F(RunUnitTest, AClassMayHavePolymorphicMembers)
+{
+    WritePumps(std::filesystem::path(RootFolder()) / "c");
+    WritePolymorphicUnit("/c/flows.kq");
+    const int32_t speed = 42;
+    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
+    pump.members = {{"flows.kq"}, {"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+    pump.Write();
+    Gexon* const unit = Load("station.kq");
+    EXPECT_FALSE(unit->IsBad()) << Lines();
+    AutoRelease<OMUDClass> fast;
+    ASSERT_EQ(AddOrGetClass(QualifiedName("Turbo.jqclass"), GetMyComputerJQContext(), fast.Slot(), kFindLoadedClass), kNoErr);
+    Set(unit, 0, fast->DefaultDefault());
+    RunToEnd(unit);
+    EXPECT_EQ(Get<int32_t>(unit, 1), 2042);
+    RemoveUnit(unit);
+}
+
 enum PlantTerminal : int32_t { kPlantPump, kStays, kPlantFlow };
 
 // Programs are extended while they run: they only know the parent of what comes.
@@ -798,7 +853,7 @@ protected:
     {
         const PathRef path(file, PathRef::kStringUnix);
         uint32_t ref = 0;
-        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << file;
+        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << file;
         return ref;
     }
 };
@@ -808,7 +863,7 @@ TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
 {
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
-    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr)
+    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr)
         << Lines();
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([] { return !Find("/c/flow.kq"); });
@@ -850,7 +905,7 @@ TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
         MgErr err = kNoErr;
         if (failing >= 0) {
             const FailingAllocation noMemory(failing);
-            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr);
+            err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref);
         } else {
             ref = OpenAt(kFiles[file]);
         }
@@ -916,7 +971,7 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
     Gexon* const user = Load("meter.kq");
     uint32_t method = 0;
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &method, nullptr, nullptr), kNoErr) << Lines();
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &method), kNoErr) << Lines();
     for (const int32_t neighbour : {1150, 1151}) {
         uint32_t ref = 0;
         JQObjParamRec result;
@@ -974,7 +1029,7 @@ TEST_F(RunUnitTest, ClumpsWorkOnASharedValueOneAfterTheOther)
     RemoveUnit(unit);
 }
 
-enum OutsideTerminal : int32_t { kLibrary, kFunction, kNumber, kResult, kOutsideError };
+enum OutsideTerminal : int32_t { kLibrary, kFunction, kRoutineNumber, kResult, kOutsideError };
 
 TEST_F(RunUnitTest, CallsOutsideLibraries)
 {
@@ -987,7 +1042,7 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
         ASSERT_EQ(LStrFromPtr(&function, int32_t(c.name.size()), c.name.data()), kNoErr);
         Set(unit, kLibrary, library);
         Set(unit, kFunction, function);
-        Set(unit, kNumber, 14);
+        Set(unit, kRoutineNumber, 14);
         RunToEnd(unit);
         EXPECT_EQ(Get(unit, kResult), c.result) << c.name;
         EXPECT_EQ(Get(unit, kOutsideError), c.error) << c.name;

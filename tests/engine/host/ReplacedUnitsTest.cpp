@@ -92,7 +92,7 @@ protected:
     void SetUp() override
     {
         SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\n");  // only applications are debugged so
+        PutPrefs("[jqrt]\nParallelExecutions=2\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\n");  // only applications are debugged so
         StartEngine();
         LetDebuggersCome();
     }

@@ -131,17 +131,16 @@ static void ExpectCalls(const std::string& log, const std::string& session, std:
 // The routines have their places in the table, and the arguments in theirs.
 TEST_F(InstrumentsRunTest, OrdersReachTheLibrary)
 {
-    m_standIn->SetRoot(RootFolder());
     Gexon* const unit = Load("orders.kq");
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 3), 0);
     EXPECT_EQ(Get(unit, 4), 2);
-    const std::string log = m_standIn->TakeLog();
+    const std::string log = m_standIn->TakeLog(), file = target::hostPath("/c/answer");
     ExpectCalls(log, SessionIn(log, "viWrite"),
                 {"viFindRsrc(1, GPIB2::5::INSTR)", "viOpen(1, GPIB2::5::INSTR, 4, 700)", "viWrite(S, *IDN?, 5)", "viRead(S, 100)", "viAssertTrigger(S, 7)",
                  "viReadSTB(S)", "viClear(S)", "viSetBuf(S, 16, 500)", "viFlush(S, 64)", "viGpibControlREN(S, 2)", "viVxiCommandQuery(S, 3, 0x8)",
                  "viAssertIntrSignal(S, -1, 9)", "viAssertUtilSignal(S, 4)", "viMapTrigger(S, -2, 3, 5)", "viUnmapTrigger(S, -2, 3)",
-                 "viReadToFile(S, /c/answer, 100)", "viWriteFromFile(S, /c/answer, 3)", "viGpibCommand(S, *IDN?, 5)", "viGpibControlATN(S, 6)",
+                 "viReadToFile(S, " + file + ", 100)", "viWriteFromFile(S, " + file + ", 3)", "viGpibCommand(S, *IDN?, 5)", "viGpibControlATN(S, 6)",
                  "viGpibPassControl(S, 1, 2)", "viGpibSendIFC(S)", "viClose(S)"});
     RemoveUnit(unit);
 }

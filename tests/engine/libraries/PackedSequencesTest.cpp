@@ -385,7 +385,7 @@ protected:
     }
     static MgErr OpenFile(const App& app, const PathRef& path, uint32_t* ref)
     {
-        return KQRefGetByPath(app.ref, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
+        return KQRefGetByPath(app.ref, &path, {.options = kKQRefTrusted}, ref);
     }
     uint32_t Opened(const App& app, const std::string& path)
     {

@@ -32,7 +32,7 @@ struct RunningUnit {
     int32_t CountsFrom() const { return source == "holds" ? 1000 : source == "lifts" ? 2000 : 3000; }
     std::string Name() const { return file == kMember || file == kNeighbour ? "Crane.jqlib:" + file : file; }
 };
-using UnitPtr = std::shared_ptr<RunningUnit>;
+using RunningUnitPtr = std::shared_ptr<RunningUnit>;
 
 class RunningMembers : public RunningEngine {
 protected:
@@ -82,7 +82,7 @@ protected:
 
     // -- The model's memory
 
-    UnitPtr Load(const std::string& file)
+    RunningUnitPtr Load(const std::string& file)
     {
         if (const auto found = m_memory.find(file); found != m_memory.end())
             return found->second;
@@ -110,9 +110,9 @@ protected:
             std::erase_if(member->second->runs, [this](const auto& instance) { return !instance.first.empty() && !m_memory.contains(instance.first); });
     }
     bool IsGood(const RunningUnit& unit) const { return !unit.callee || !m_isPrivate || unit.file == kNeighbour; }
-    std::vector<UnitPtr> Running() const
+    std::vector<RunningUnitPtr> Running() const
     {
-        std::vector<UnitPtr> running;
+        std::vector<RunningUnitPtr> running;
         for (const auto& [file, unit] : m_memory)
             if (unit->isRunning)
                 running.push_back(unit);
@@ -126,7 +126,7 @@ protected:
         const RunningUnit& member = *m_memory.at(kMember);
         if (member.IsReentrant())
             return true;
-        return std::ranges::none_of(Running(), [&](const UnitPtr& other) { return &unit == &member || other.get() == &member; });
+        return std::ranges::none_of(Running(), [&](const RunningUnitPtr& other) { return &unit == &member || other.get() == &member; });
     }
 
     // -- What users do
@@ -136,7 +136,7 @@ protected:
         static const char* const kFiles[] = {kMember, kNeighbour, "crane.kq", "crane2.kq"};
         return sequence.OneOf(kFiles);
     }
-    UnitPtr AnyUnit(Sequence& sequence) const
+    RunningUnitPtr AnyUnit(Sequence& sequence) const
     {
         return m_memory.empty() ? nullptr : std::next(m_memory.begin(), sequence.Below(uint32_t(m_memory.size())))->second;
     }
@@ -149,7 +149,7 @@ protected:
 
     static MgErr OpenPath(const PathRef& path, uint32_t* ref)
     {
-        return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
+        return KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, ref);
     }
     uint32_t OpenFile(const std::string& file)
     {
@@ -178,7 +178,7 @@ protected:
         const Gexon* const member = Find(itself);
         return !member || member->m_execution.GetKQExecState() == kKQBad;
     }
-    void Close(Sequence& sequence, const UnitPtr& unit)
+    void Close(Sequence& sequence, const RunningUnitPtr& unit)
     {
         if (unit->refs.empty())
             return;
@@ -186,7 +186,7 @@ protected:
         EXPECT_EQ(CallDisturbed(sequence, [&] { return KQRefRelease(unit->refs.back()); }).err, kNoErr);
         unit->refs.pop_back();
     }
-    void Run(Sequence& sequence, const UnitPtr& unit)
+    void Run(Sequence& sequence, const RunningUnitPtr& unit)
     {
         Gexon* const target = Find(*unit);
         const bool mayRun = MayRun(*unit);
@@ -211,7 +211,7 @@ protected:
             return;
         sequence.Note("let " + unit.file + " go on");
         unit.gate->isOpen = 1;
-        const UnitPtr member = m_memory.at(kMember);
+        const RunningUnitPtr member = m_memory.at(kMember);
         AwaitEnd(unit);
         const int32_t runs = ++member->runs[member->IsReentrant() && unit.file != kMember ? unit.file : ""];
         if (!unit.refs.empty()) {  // else it may have gone
@@ -238,7 +238,7 @@ protected:
         unit.isRunning = unit.isRunning && HasCallers(unit);
         EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "what it called goes on";
     }
-    void Rename(Sequence& sequence, const UnitPtr& unit)
+    void Rename(Sequence& sequence, const RunningUnitPtr& unit)
     {
         static const char* const kNames[] = {"crane.kq", "crane2.kq", "crane3.kq"};
         const std::string name = sequence.OneOf(kNames);
@@ -265,7 +265,7 @@ protected:
     }
     void Step(Sequence& sequence)
     {
-        const UnitPtr unit = AnyUnit(sequence);
+        const RunningUnitPtr unit = AnyUnit(sequence);
         switch (sequence.Below(unit ? 13 : 2)) {
         case 0: return Replace(sequence);
         case 1:
@@ -302,8 +302,8 @@ protected:
     // Of those that run one stands in the member, or all if each has an instance of it.
     bool AllHaveArrived() const
     {
-        const std::vector<UnitPtr> running = Running();
-        const auto arrived = std::ranges::count_if(running, [](const UnitPtr& unit) { return unit->gate->isReached; });
+        const std::vector<RunningUnitPtr> running = Running();
+        const auto arrived = std::ranges::count_if(running, [](const RunningUnitPtr& unit) { return unit->gate->isReached; });
         return running.empty() || arrived == (m_memory.at(kMember)->IsReentrant() ? std::ptrdiff_t(running.size()) : 1);
     }
     void Check()
@@ -319,7 +319,7 @@ protected:
     std::deque<Gate> m_gates;  // none is used twice: somebody may stand there still
     std::map<std::string, std::string> m_disk;
     bool m_isPrivateOnDisk = false, m_isPrivate = false;
-    std::map<std::string, UnitPtr> m_memory;
+    std::map<std::string, RunningUnitPtr> m_memory;
 };
 
 // As programs do that start others and go on.
@@ -393,7 +393,7 @@ TEST_F(RunningMembers, GoOnWhateverOthersDo)
             Step(sequence);
             Check();
         }
-        for (const UnitPtr& unit : Running())
+        for (const RunningUnitPtr& unit : Running())
             Stop(sequence, *unit);
         for (const auto& [file, unit] : m_memory)
             while (!unit->refs.empty())

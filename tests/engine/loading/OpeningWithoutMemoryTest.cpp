@@ -30,7 +30,7 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
         MgErr err = kNoErr;
         {
             const FailingAllocation failing(after);
-            err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted | GetParam().options, nullptr, nullptr, &ref, nullptr, nullptr);
+            err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | GetParam().options}, &ref);
             wasHit = FailingAllocation::HasFailed();
         }
         EXPECT_EQ(err, err && wasHit ? kMemErr : kNoErr) << "after " << after << " allocations: " << Lines();
@@ -56,9 +56,9 @@ TEST_F(OpeningWithoutRoomForCode, SaysSo)
         while (void* const code = CodeMemoryNew(size))
             taken.push_back(code);
     uint32_t ref = 0;
-    EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kMemErr) << Lines();
+    EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kMemErr) << Lines();
     std::ranges::for_each(taken, CodeMemoryDispose);
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << Lines();
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
     RunToEnd(TargetKQ(ref));
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }

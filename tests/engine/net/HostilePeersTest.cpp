@@ -295,7 +295,7 @@ protected:
     {
         HostilePeers::SetUp();
         ServerAccess& debuggers = GetMyComputerJQContext()->Config().debug;
-        ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, kNotSaved, &debuggers.patterns, &debuggers.list, nullptr), kNoErr);
+        ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, {444, nullptr}, &debuggers.patterns, &debuggers.list, nullptr), kNoErr);
     }
 
     const KnownNames m_names;

@@ -52,7 +52,7 @@ protected:
         for (const uint32_t chart : kCharts)
             for (ChartHistory* const ring : {&Chart(chart).history, &Chart(chart).update})
                 SetLength(ring, chart == kDrawn);
-        EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("echoes.kq"), TDR(), kKQRefTrusted, nullptr, nullptr, &m_ref, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("echoes.kq"), {.options = kKQRefTrusted}, &m_ref), kNoErr);
     }
     void End()
     {

@@ -211,7 +211,7 @@ static void SetStep(int32_t step)
     parameters[1].data = &name, parameters[2].data = &place;
     ValueCell(&name).PutText(std::string_view("step"));
     EXPECT_EQ(value.SetContents(&step, GetiL()), kNoErr);
-    EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("counts.kq"), TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("counts.kq"), {.options = kKQRefTrusted}, &ref), kNoErr);
     EXPECT_EQ(KQRefDoMethod(ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     DSDisposeHandle(name);

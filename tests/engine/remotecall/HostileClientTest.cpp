@@ -41,7 +41,7 @@ protected:
         m_client = std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(m_client->Greet().header.err, kNoErr);
         const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-        EXPECT_EQ(KQRefGetByPath(m_context->GetThisApp()->GetSelfRef(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &m_unit, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(KQRefGetByPath(m_context->GetThisApp()->GetSelfRef(), &path, {.options = kKQRefTrusted}, &m_unit), kNoErr);
         EXPECT_EQ(std::static_pointer_cast<ServerConnection>(AllConnections().back())->AddKQRef(m_unit), kNoErr);
         return *m_client;
     }

@@ -48,7 +48,7 @@ TEST_F(OtherEngines, KeepNothingOfTheirClients)
     const uint32_t app = Open(uint32_t(other.Port()));
     Answer<GetKQAsyncRef> answer;
     GetKQAsyncRef* async = nullptr;
-    EXPECT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &answer.ref, nullptr, &async), kInProgressErr);
+    EXPECT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), {.options = kKQRefTrusted | kKQRefClonesHere}, &answer.ref, &async), kInProgressErr);
     answer.Await(async);
     RunUntil([&] { return answer.hasCome; });
     EXPECT_EQ(answer.err, kUnitNotInMemory) << "its last reference has closed it";

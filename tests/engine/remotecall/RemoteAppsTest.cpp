@@ -183,6 +183,27 @@ TEST_F(RemoteApps, ShareStandInsWithTheirSuccessors)
     EXPECT_EQ(JQAppRefRelease(after), kNoErr);
 }
 
+// Each library, and each folder, may have a unit of that name.
+TEST_F(RemoteApps, TellUnitsOfOneNameApart)
+{
+    const uint32_t app = Open(Port());
+    KQRef* jobs[2] = {};
+    const TDR panes[] = {PaneOf("sum.kq"), PaneOf("tally.kq")};
+    for (const int32_t i : {0, 1}) {
+        QualifiedName name(i ? "Dog.jqlib" : "Cat.jqlib");
+        ASSERT_EQ(name.InsertPart("job.kq", 1), kNoErr);
+        ASSERT_EQ(Proxy(app)->MakeProxyKQRef(app, name, panes[i], true, &jobs[i]), kNoErr);
+    }
+    EXPECT_NE(jobs[0]->targetKQ, jobs[1]->targetKQ);
+    std::filesystem::create_directory(RootFolder() + "/c/two");
+    std::filesystem::copy_file(RootFolder() + "/c/sum.kq", RootFolder() + "/c/two/sum.kq");
+    const uint32_t one = OpenUnit(app, "/c/sum.kq", TDR()), other = OpenUnit(app, "/c/two/sum.kq", TDR());
+    EXPECT_NE(TargetKQ(one), TargetKQ(other));
+    for (const uint32_t ref : {jobs[0]->selfRef, jobs[1]->selfRef, one, other})
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
 // A unit of this engine that somebody has opened through the wrong application isn't theirs to release.
 TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
 {
@@ -255,12 +276,12 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
     EXPECT_EQ(TSConnectionCount(), 0) << "nobody could hear the answer";
     const uint32_t app = Open(Port());
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kArgErr);
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref), kArgErr);
 
     // The unit's reference goes before the answer comes.
     GetKQAsyncRef* async = nullptr;
     Answer<GetKQAsyncRef> answer;
-    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, &async), kInProgressErr);
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref, &async), kInProgressErr);
     answer.Await(async);
     EXPECT_EQ(KQRefRelease(async->vRef), kNoErr);
     RunUntil([&] { return answer.hasCome; });
@@ -620,7 +641,7 @@ TEST_F(RemoteApps, TellWhenThereIsNoMemory)
     const auto useUnit = [&](uint32_t app) {
         Answer<GetKQAsyncRef> opened;
         GetKQAsyncRef* opening = nullptr;
-        MgErr err = KQRefGetByPath(app, &path, pane, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &opened.ref, nullptr, &opening);
+        MgErr err = KQRefGetByPath(app, &path, {.type = pane, .options = kKQRefTrusted | kKQRefClonesHere}, &opened.ref, &opening);
         err = awaits(&opened, err, opening);
         if (err)
             return err;

@@ -1,12 +1,14 @@
 // Clients elsewhere read properties, open units and call them.
+#include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
 #include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "core/threads/ThEvent.h"
 #include "net/KnownNames.h"
 #include "remotecall/ConnInfo.h"
-#include "remotecall/ParamVector.h"
 #include "remotecall/Messages.h"
+#include "remotecall/ParamVector.h"
+#include "remotecall/ServerConnection.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TSServer.h"
 #include "server/AccessSettings.h"
@@ -52,7 +54,7 @@ protected:
         const EngineThread client([&] {
             sockaddr_in address{};
             address.sin_family = AF_INET;
-            address.sin_port = htons(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())));
+            address.sin_port = htons(uint16_t(GetRemoteCallServer()->ListeningPort(m_served ? m_served : GetMyComputerJQContext())));
             address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
             const int on = 1;
             EXPECT_EQ(setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on), 0);
@@ -172,6 +174,27 @@ protected:
         return err;
     }
 
+    static void AllowUnits(const std::vector<std::string>& rules)
+    {
+        ServerAccess& units = GetMyComputerJQContext()->Config().kq;
+        EXPECT_EQ(SetAppAccessList(rules, AccessListKind::kUnits, {182, nullptr}, &units.patterns, &units.list, nullptr), kNoErr);
+    }
+
+    // For the client's thread.
+    static void OnMainLoop(std::function<void()> step)
+    {
+        std::atomic<bool> isDone = false;
+        const PostedCall call{[](void* step, void* isDone, void*, void*) {
+                                  (*static_cast<std::function<void()>*>(step))();
+                                  *static_cast<std::atomic<bool>*>(isDone) = true;
+                              },
+                              {&step, &isDone}};
+        EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc(call), kNoErr);
+        while (!isDone)
+            ThSleep(1);
+    }
+
+    JQContext* m_served = nullptr;  // the application that the client connects to; null: the main one
     const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
 };
 
@@ -315,7 +338,7 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
     uint32_t others = 0;
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
-    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &others, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted}, &others), kNoErr);
     AsClient([&] {
         constexpr uint32_t kName = 500, kReference = 554, kApp = 623, kAppName = 122, kHandOver = 1148;
         EXPECT_EQ(Property(kTSKQAttrVectorSend, others, 2, kName, GetStringTD(), nullptr), kBadKQRefErr);
@@ -416,6 +439,43 @@ TEST_F(RemoteOpening, HiddenUnitsStayHidden)
     });
 }
 
+// Rules for folders are for what lies there, by whatever path it is asked for.
+TEST_F(RemoteCall, UnitsAreHiddenByTheirFolders)
+{
+    namespace fs = std::filesystem;
+    const fs::path disk = fs::path(RootFolder()) / "c";
+    const std::string far = std::string(150, 'f') + "/" + std::string(150, 'a') + "/far.kq";
+    for (const std::string& copy : {std::string("secret/hidden.kq"), std::string("tmp/known.kq"), far}) {
+        fs::create_directories((disk / copy).parent_path());
+        fs::copy_file(disk / "sum.kq", disk / copy);
+    }
+    fs::create_directory_symlink("secret", disk / "door");
+    AllowUnits({"+*", "-/c/secret/**"});
+    AsClient([&] {
+        for (const char* const path : {"/c/secret/hidden.kq", "/../c/secret/hidden.kq", "/C/Secret/Hidden.kq", "/c/door/hidden.kq"})
+            EXPECT_FALSE(Open(path, TDR(), kForbiddenErr)) << path;
+        EXPECT_TRUE(Open(("/c/" + far).c_str(), TDR()));
+        AllowUnits({"-/tmp/**"});
+        EXPECT_FALSE(Open("/c/tmp/known.kq", TDR(), kForbiddenErr));
+        AllowUnits({"+/tmp/**"});
+        EXPECT_TRUE(Open("/tmp/known.kq", TDR()));
+        EXPECT_FALSE(Open("/c/sum.kq", TDR(), kForbiddenErr));
+    });
+}
+
+// Units go by their names: who opens another file gets what is there.
+TEST_F(RemoteCall, AHiddenUnitIsNotOpenedInPlaceOfAnother)
+{
+    std::filesystem::create_directory(RootFolder() + "/c/secret");
+    std::filesystem::copy_file(RootFolder() + "/c/sum.kq", RootFolder() + "/c/secret/sum.kq");
+    AllowUnits({"+*", "-/c/secret/**"});
+    const PathRef path("/c/secret/sum.kq", PathRef::kStringUnix);
+    uint32_t own = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &own), kNoErr);
+    AsClient([&] { EXPECT_FALSE(Open("/c/sum.kq", TDR(), kForbiddenErr)); });
+    EXPECT_EQ(KQRefRelease(own), kNoErr);
+}
+
 TEST_F(RemoteOpening, ByNameAsksForHostsOnOtherThreadsThanTheMainLoops)
 {
     const KnownNames names;
@@ -453,6 +513,51 @@ TEST_F(RemoteOpening, ByNameOpensNothingForWhoHasGoneMeanwhile)
     RunUntil([] { return !AsyncRef::M_refJar.Size(); });
     EXPECT_EQ(gKQRefJar.Size(), 0);
     gHostNames = real;
+}
+
+// By way of one application nobody gets to another one that wouldn't let him in.
+TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
+{
+    constexpr uint32_t kMainApp = 144, kAppName = 122, kOpenMainApp = 2078;
+    m_served = OpenGuestContext();
+    ASSERT_EQ(TSSetServerStatus(m_served, true), kNoErr);
+    const auto mainApp = [this] {
+        uint32_t ref = 0;
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kMainApp, GetJQObjAppRefTD(), nullptr, &ref), kNoErr);
+        return ref;
+    };
+    const auto openMainApp = [this] {
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {0u, kOpenMainApp, 1u, uint32_t(kParamIsRead)})
+                packet.PutLong(word);
+            PutTyped(packet, 0, GetJQObjAppRefTD(), nullptr);
+        });
+        return reply.header.err;
+    };
+    const auto readName = [this](uint32_t app) { return Property(kTSAppAttrVectorSend, app, 1, kAppName, GetStringTD(), nullptr); };
+    const auto admit = [](const char* rule) {
+        ServerAccess& clients = GetMyComputerJQContext()->Config().tcp;
+        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, {181, nullptr}, &clients.patterns, &clients.list, nullptr), kNoErr);
+        TSHandleACLChange(GetMyComputerJQContext());
+    };
+    const KnownNames names;
+    AsClient([&] {
+        const uint32_t given = mainApp();
+        EXPECT_EQ(readName(given), kNoErr);
+        OnMainLoop([&] { admit("-*"); });
+        EXPECT_EQ(readName(given), kBadAppRefErr);
+        EXPECT_FALSE(mainApp());
+        EXPECT_EQ(openMainApp(), kForbiddenErr);
+        OnMainLoop([&] { admit("+panel.example"); });  // his name is looked up meanwhile
+        EXPECT_EQ(readName(mainApp()), kNoErr);
+        EXPECT_EQ(openMainApp(), kNoErr);
+        OnMainLoop([] { EXPECT_EQ(TSSetServerStatus(GetMyComputerJQContext(), false), kNoErr); });
+        EXPECT_FALSE(mainApp());
+    });
+    EXPECT_EQ(TSSetServerStatus(m_served, false), kNoErr);
+    RunUntil([] { return !TSConnectionCount(); });
+    (void)CloseJQContextObj(&m_served);
 }
 
 // Whoever is refused learns why, whatever he brought along.

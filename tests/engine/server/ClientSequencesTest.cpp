@@ -160,11 +160,11 @@ protected:
         if (const uint32_t how = Draw(3); how == 0) {
             const PathRef path("/c/" + file, PathRef::kStringUnix);
             m_sequence->Note("open " + file);
-            isOpen = Does([&] { return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr); });
+            isOpen = Does([&] { return KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref); });
         } else if (how == 1) {
             const QualifiedName name(file);
             m_sequence->Note("open by name " + file);
-            isOpen = Does([&] { return KQRefGetByName(kLocalAppRef, name, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr); },
+            isOpen = Does([&] { return KQRefGetByName(kLocalAppRef, name, {.options = kKQRefTrusted}, &ref); },
                           m_units.contains(file) ? kNoErr : 1004);
         } else {
             std::ifstream in(std::string(UNIT_FILES) + "/" + file, std::ios::binary);

@@ -3,8 +3,10 @@
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
 #include "panels/units/UnitReload.h"
+#include "platform/Clock.h"
 #include "server/AsyncRef.h"
 #include "server/methods/PanelValues.h"
+#include "server/posted/PostedRefs.h"
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -100,6 +102,23 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
     DSDisposeHandle(data), DSDisposeHandle(type);
 }
 
+// A program that runs a unit, and waits for its end, takes it along when it is stopped.
+TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
+{
+    constexpr uint32_t kMonth = 30 * 86400 * 1000u;
+    Gexon* const endless = Load("endless.kq");
+    uint32_t ref = 0;
+    JQObjParamRec result;
+    MethAsyncRef* run = nullptr;
+    ASSERT_EQ(KQRefGetByPtr(endless, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    ASSERT_EQ(KQRefDoMethod(ref, GetMyComputerJQContext(), kRun, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), m_text, &run, nullptr), kInProgressErr);
+    AdvanceClock(kMonth);
+    EXPECT_TRUE(IsActive(endless));
+    EXPECT_EQ(KillJQObjAsyncRef(run), kNoErr);
+    RunUntil([=] { return !IsActive(endless); });
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 TEST_F(MethodsRun, WhatIsNotThereIsNamed)
 {
     EXPECT_EQ(Set("middle", 1), kArgErr);
@@ -167,6 +186,24 @@ TEST_F(MethodsRun, ProjectsTellTheirVersion)
     file = PathRef("/c/none.jqproj", PathRef::kStringUnix);
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2388, 3, parameters, local, m_text, nullptr, nullptr), kNotFoundErr);
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2019, 0, nullptr, local, m_text, nullptr, nullptr), kNoErr) << "no host is there";
+}
+
+// A few bytes declare a text that always has 256 MB.
+TEST_F(MethodsRun, TypesOfClientsTakeNoMoreMemoryThanTheirDataNeed)
+{
+    constexpr int32_t kConvertOldData = 2018;
+    constexpr uint8_t kLongText[] = {0, 0, 0, 4, 0, 8, 0, 0x30, 0x90, 0, 0, 0};
+    UHandle type = nullptr, newType = nullptr;
+    LStrHandle data = nullptr, newData = nullptr;
+    ASSERT_EQ(DSCopyBlockToHandle(&type, kLongText, sizeof kLongText), kNoErr);
+    ValueCell(&data).PutText("text");
+    void* const places[] = {nullptr, nullptr, &type, &data, &newType, &newData};
+    JQObjParamRec parameters[6];
+    for (size_t i = 0; i < std::size(places); i++)
+        parameters[i].data = places[i];
+    EXPECT_EQ(JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), nullptr, kConvertOldData, 6, parameters,
+                               PropMethOptions(PropMethOptions::kLocalCaller), m_text, nullptr, nullptr), kMemErr);
+    DSDisposeHandle(type), DSDisposeHandle(data);
 }
 
 TEST_F(MethodsRun, GroupsAreInputsOrOutputs)

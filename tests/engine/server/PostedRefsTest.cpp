@@ -11,7 +11,7 @@
 namespace {
 
 struct OtherMachine {
-    static MgErr Open(JQContext* context, ConstPStr machine, uint16_t port, int32_t, uint32_t* ref, PStr, GetAppAsyncRef** async)
+    static MgErr Open(JQContext* context, ConstPStr machine, uint16_t port, int32_t, uint32_t* ref, PStr, GetAppAsyncRef** async, uint32_t)
     {
         s_asked = StdStringFromPStr(machine) + ":" + std::to_string(port);
         s_async = *async = new GetAppAsyncRef(context->GetThisApp(), *ref = 77);

@@ -1,5 +1,6 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
 #include "app/texts/ResourceService.h"
+#include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "engine/support/GuestContext.h"
@@ -41,7 +42,7 @@ protected:
         ASSERT_TRUE(m_context);
         m_app = m_context->GetThisApp()->CreateJQAppReference();
         const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-        ASSERT_EQ(KQRefGetByPath(m_app, &path, TDR(), options, nullptr, nullptr, &m_ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPath(m_app, &path, {.options = options}, &m_ref), kNoErr);
     }
 
     JQContext* m_context = nullptr;
@@ -65,6 +66,7 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
         RunUntil([] { return !Find("/c/tally.kq"); });
         EXPECT_EQ(gKQRefJar.Size(), 0);
     }
+    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "who opens them gives their files as loads want them";
     DSDisposeHandle(file);
     RemoveUnit(unit);
 }
@@ -165,7 +167,7 @@ TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
     ForEachFailingAllocation([&] {
         uint32_t ref = 1;
         uint8_t text[256] = {};
-        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr);
+        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted, .errorText = text}, &ref);
         EXPECT_TRUE(err && !ref);
         return err == kNotFoundErr;
     });
@@ -339,8 +341,7 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
     Place("endless.kq");
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr,
-                             nullptr),
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted | kKQRefReserve}, &ref),
               kNoErr);
     std::atomic<MgErr> result = -1;
     DataSpace* const call = PxCallerDS(ref);
@@ -363,9 +364,12 @@ TEST_F(ReferencesRun, EntryPointsStopTheirCalls)
     Place("endless.kq");
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
     KQEntryPoint* entry = nullptr;
     ASSERT_EQ(CreateKQEntryPoint(&entry, ref), kNoErr);
+    uint32_t number = 0;
+    EXPECT_EQ(entry->GetRefAttribute(&number), kNoErr);
+    EXPECT_EQ(number, uint32_t(TargetKQ(ref)->m_serverKQID.PublishedId()));
     std::atomic<const ProxyCallerAsyncRef*> call = nullptr;
     std::atomic<bool> hasEnded = false;
     std::thread caller([&] {
@@ -396,18 +400,18 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     uint32_t first = 0, second = 0, untyped = 0;
     uint8_t text[256];
     unit->SetPurgeability(false);
-    EXPECT_EQ(KQRefGetByPath(app, &path, other->GetCPTM(), options, nullptr, nullptr, &first, text, nullptr), 1031);
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.type = other->GetCPTM(), .options = options, .errorText = text}, &first), 1031);
     EXPECT_EQ(first, 0u);
     EXPECT_GT(text[0], 0);
     UHandle& access = GetMyComputerJQContext()->Config().kq.list;
     const UHandle everyUnit = std::exchange(access, nullptr);
-    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), 1032) << "it is not exported";
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), 1032) << "it is not exported";
     access = everyUnit;
-    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), kNoErr);
     EXPECT_EQ(KQRefRelease(first), kNoErr);
-    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
-    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &second, nullptr, nullptr), kNoErr);
-    ASSERT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), TDR(), options, nullptr, nullptr, &untyped, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.type = unit->GetCPTM(), .options = options}, &first), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, {.type = unit->GetCPTM(), .options = options}, &second), kNoErr);
+    ASSERT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), {.options = options}, &untyped), kNoErr);
     EXPECT_TRUE(CompareKQRefs(first, untyped));
     DataSpace* dataSpace = nullptr;
     EXPECT_EQ(KQRefPrepNativeCall(untyped, &dataSpace), 1027);
@@ -432,7 +436,7 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere)}) {
         uint32_t ref = 0;
-        ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPath(app, &path, {.options = options | kKQRefTrusted}, &ref), kNoErr);
         LStrHandle name = nullptr;
         JQObjParamRec entry;
         VectorOutcome outcome;
@@ -470,7 +474,7 @@ TEST_F(ReferencesRun, FailuresAreExplained)
     const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
     uint32_t ref = 0;
     uint8_t text[256];
-    EXPECT_EQ(KQRefGetByPath(app, &nowhere, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr), kNotFoundErr);
+    EXPECT_EQ(KQRefGetByPath(app, &nowhere, {.options = kKQRefTrusted, .errorText = text}, &ref), kNotFoundErr);
     EXPECT_EQ(StdStringFromPStr(text), "There is no unit at /c/nowhere.kq.");
 
     std::ifstream in(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
@@ -499,7 +503,7 @@ TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
     for (int32_t round = 0; round < 10; round++) {
         uint32_t refs[3] = {};
         for (uint32_t& ref : refs)
-            ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefReserve | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+            ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefReserve | kKQRefClonesHere}, &ref), kNoErr);
         std::atomic<int32_t> running = 4;
         std::vector<std::thread> threads;
         for (int32_t i = 0; i < 4; i++)
@@ -543,7 +547,7 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
     const auto open = [&](const char* file) {
         const PathRef path(file, PathRef::kStringUnix);
         uint32_t ref = 0;
-        EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref), kNoErr);
         return ResolveKQRef(ref);
     };
     const auto run = [](KQRef* ref, RunKQOptions options, RunAnswer* answer) {
@@ -580,7 +584,7 @@ TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
     bool wasHit = true;
     for (int32_t failing = 0; wasHit && !HasFailure(); failing++) {
         uint32_t ref = 0;
-        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
         ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr);
         {
             const FailingAllocation noMemory(failing);
@@ -623,7 +627,7 @@ TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
     for (const char* file : {"/c/sum.kq", "/c/tally.kq"})
         for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere), 0u}) {
             const PathRef path(file, PathRef::kStringUnix);
-            EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << file << options;
+            EXPECT_EQ(KQRefGetByPath(app, &path, {.options = options | kKQRefTrusted}, &ref), kNoErr) << file << options;
         }
     EXPECT_EQ(gKQRefJar.Size(), 6);
 }

@@ -73,7 +73,7 @@ protected:
     {
         const PathRef path(file, PathRef::kStringUnix);
         uint32_t ref = 0;
-        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted | options, nullptr, nullptr, &ref, nullptr, nullptr), expected) << file;
+        EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | options}, &ref), expected) << file;
         return ref;
     }
     static int32_t NumberOn(uint32_t ref, const char* label)

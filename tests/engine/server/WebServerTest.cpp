@@ -1,8 +1,10 @@
 // The web server, a library from outside, is switched on and off by the application's properties and by the settings.
-#include "engine/support/RunningEngine.h"
+#include "engine/support/ScriptedEngine.h"
 #include "engine/support/WebServerFiles.h"
 #include "config/Settings.h"
 #include "files/paths/PathRef.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
 #include "net/AccessLists.h"
 #include "server/AccessSettings.h"
 #include "server/AsyncRef.h"
@@ -19,9 +21,9 @@ namespace {
 
 constexpr uint32_t kStatus = 46, kRoot = 47, kPort = 48, kValue = 49, kLogs = 50, kLog = 51, kConfigFile = 181, kDefaults = 182;
 
-class WebServer : public RunningEngine {
+class WebServer : public ScriptedEngine {
 protected:
-    explicit WebServer(const std::string& settings = "") : RunningEngine(settings)
+    explicit WebServer(const std::string& settings = "") : ScriptedEngine("RT_FPProtocol.Port=0\n" + settings)
     {
         for (const char* const name : {"WEB_SERVER_CALLS", "WEB_SERVER_GATE", "WEB_SERVER_CONFIG"})
             unsetenv(name);
@@ -110,7 +112,7 @@ TEST_F(WebServer, IsSwitchedOnAndOffByClients)
     EXPECT_EQ(Read<uint16_t>(kPort), 0);
     Switch(true);
     EXPECT_EQ(Calls(), "start ");
-    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), "/c/webserver.conf");
+    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), target::hostPath("/c/webserver.conf").c_str());
     EXPECT_EQ(Read<uint16_t>(kPort), 8000);
     EXPECT_EQ(Write(kPort, uint16_t(8081)), kNoErr);
     EXPECT_EQ(Read<uint16_t>(kPort), 8081);
@@ -170,7 +172,25 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     EXPECT_EQ(UseConfigFile("/c/other.conf", &present), kNoErr);
     RunUntil([&] { return present.HasCome(); });
     EXPECT_EQ(present.err, kNoErr);
-    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), "/c/other.conf");
+    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), target::hostPath("/c/other.conf").c_str());
+}
+
+TEST_F(WebServer, StartsWithTheConfigurationThatTheHostSends)
+{
+    Play([] {
+        const auto word = [](uint32_t value) { return Bytes(&value, sizeof value); };
+        const std::string isOn = word(229) + Counted(word(1)) + Counted(word(0));
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpSendCfgInfo, word(1) + word(1) + word(1) + Counted(isOn) + Counted("") + word(0) + Counted(Counted("Listen 80\n")));
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+    });
+    RunUntil(IsOn);
+    const std::string used = getenv("WEB_SERVER_CONFIG");
+    std::string line;
+    std::getline(std::ifstream(used), line);
+    EXPECT_EQ(line, "Listen 80") << used;
+    EXPECT_FALSE(std::filesystem::exists(ResourceFolder() / "webserver/webserver.conf.defaults"));
 }
 
 // Its modules ask on threads of their own who may watch, while clients change that.

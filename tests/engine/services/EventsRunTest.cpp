@@ -101,7 +101,7 @@ TEST_F(EventsRun, UnitsAreCalledForEvents)
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     uint32_t ref = 0;
     callee->SetPurgeability(false);
-    ASSERT_EQ(KQRefGetByName(app, QualifiedName("hears.kq"), callee->GetCPTM(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByName(app, QualifiedName("hears.kq"), {.type = callee->GetCPTM(), .options = kKQRefTrusted}, &ref), kNoErr);
     Set(unit, kCallback, ref);
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kCallsError), 0) << Lines();
@@ -143,8 +143,7 @@ TEST_F(EventsRun, ProgramsCanBeStoppedWhileTheyRegisterUnits)
     Gexon* const unit = Load("calls.kq");
     uint32_t ref = 0;
     callee->SetPurgeability(false);
-    ASSERT_EQ(KQRefGetByName(GetMyComputerJQContext()->GetImportedHandle(), QualifiedName("hears.kq"), callee->GetCPTM(), kKQRefTrusted, nullptr,
-                             nullptr, &ref, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByName(GetMyComputerJQContext()->GetImportedHandle(), QualifiedName("hears.kq"), {.type = callee->GetCPTM(), .options = kKQRefTrusted}, &ref), kNoErr);
     Set(unit, kCallback, ref);
     for (int32_t run = 0; run < 20; run++) {
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << Lines();

@@ -12,7 +12,7 @@
 
 namespace {
 
-enum ExchangeTerminal : int32_t { kCount, kEnd, kQueue, kTotal, kTimeouts, kReleased };
+enum ExchangeTerminal : int32_t { kExchanged, kEnd, kQueue, kExchangeTotal, kExchangeTimeouts, kReleased };
 
 class QueuesRunTest : public RunningEngine {
 protected:
@@ -34,10 +34,10 @@ TEST_F(QueuesRunTest, LoopsHandEachOtherElementsAndWait)
 {
     Gexon* const unit = Load("exchange.kq");
     for (const int32_t count : {5, 1000, 0x4000}) {
-        Set(unit, kCount, count);
+        Set(unit, kExchanged, count);
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kTotal), count);
-        EXPECT_EQ(Get(unit, kTimeouts), 1);
+        EXPECT_EQ(Get(unit, kExchangeTotal), count);
+        EXPECT_EQ(Get(unit, kExchangeTimeouts), 1);
         EXPECT_EQ(Get(unit, kReleased), 1);
         EXPECT_FALSE(IsQueue(Get<uint32_t>(unit, kQueue)));
     }
@@ -50,11 +50,11 @@ TEST_F(QueuesRunTest, AStoppedProgramWaitsNoLongerAndLeavesNoQueue)
     ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
     Gexon* const unit = Load("exchange.kq");
     Set<uint8_t>(unit, kEnd, 0);
-    Set(unit, kCount, 10);
+    Set(unit, kExchanged, 10);
     for (int round = 0; round < 3; round++) {
-        Set(unit, kTimeouts, 0);
+        Set(unit, kExchangeTimeouts, 0);
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([=] { return Get(unit, kTimeouts) == 1; });
+        RunUntil([=] { return Get(unit, kExchangeTimeouts) == 1; });
         const auto queue = Get<uint32_t>(unit, kQueue);
         EXPECT_TRUE(IsQueue(queue));
         char number[20];

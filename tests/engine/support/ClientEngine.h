@@ -71,7 +71,7 @@ protected:
         Answer<GetKQAsyncRef> answer;
         GetKQAsyncRef* async = nullptr;
         const PathRef path(name, PathRef::kStringUnix);
-        EXPECT_EQ(KQRefGetByPath(app, &path, type, kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &answer.ref, nullptr, &async), kInProgressErr);
+        EXPECT_EQ(KQRefGetByPath(app, &path, {.type = type, .options = kKQRefTrusted | kKQRefClonesHere}, &answer.ref, &async), kInProgressErr);
         answer.Await(async);
         RunUntil([&] { return answer.hasCome; });
         return answer;

@@ -3,6 +3,7 @@
 #include "context/ContextApi.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
+#include "net/Locator.h"
 #include "panels/connection/RDListener.h"
 #include <gtest/gtest.h>
 
@@ -20,6 +21,7 @@ protected:
         gAppFacts.boundAppWantsRemoteDebug = false;
         Engine::TearDown();
     }
+
     void LetDebuggersCome()
     {
         gAppFacts.boundAppWantsRemoteDebug = true;
@@ -27,4 +29,7 @@ protected:
         helper->Init();
         ASSERT_EQ(helper->StartRemoteDebugProtocol(), kNoErr) << this->Lines();
     }
+
+private:
+    const Locator m_locator;  // debuggers find the engine by it
 };

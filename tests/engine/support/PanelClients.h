@@ -29,7 +29,7 @@ inline uint32_t WordAt(const std::string& bytes, size_t word)
 }
 
 // For long runs on a busy machine: nobody is thrown out because the test hasn't listened for him for minutes.
-constexpr const char* kNobodyIsTooSlow = "token286=86400\ntoken447=False\n";
+constexpr const char* kNobodyIsTooSlow = "RemotePanel.StallLimit=86400\nRemotePanel.CheckInactivity=False\n";
 
 class PanelClientsOfTheEngine : public RunningEngine {
 protected:

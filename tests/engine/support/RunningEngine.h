@@ -15,7 +15,7 @@
 
 class RunningEngine : public StartedEngine {
 protected:
-    explicit RunningEngine(const std::string& settings = "") : m_settings("[jqrt]\ntoken139=2\n" + settings) {}
+    explicit RunningEngine(const std::string& settings = "") : m_settings("[jqrt]\nParallelExecutions=2\n" + settings) {}
 
     void SetUp() override
     {

@@ -49,10 +49,12 @@ private:
 // It can be started anew within a test, and finds what was saved before.
 class RestartedEngine : public ScriptedEngine {
 protected:
+    explicit RestartedEngine(const std::string& settings = "") : m_moreSettings(settings) {}
+
     void SetUp() override
     {
         SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\ndebugging=True\nRT_FPProtocol.Port=0\n");
+        PutPrefs("[jqrt]\nParallelExecutions=2\ndebugging=True\nRT_FPProtocol.Port=0\n" + m_moreSettings);
         StartEngine();
     }
     void TearDown() override { StopEngine(); }
@@ -70,5 +72,6 @@ protected:
     }
 
 private:
+    const std::string m_moreSettings;
     StartSequence m_engine{AppSteps()};
 };

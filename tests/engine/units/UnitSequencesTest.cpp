@@ -138,7 +138,7 @@ protected:
     static PathRef PathOf(const std::string& file) { return PathRef("/c/" + file, PathRef::kStringUnix); }
     static MgErr OpenFile(const PathRef& path, uint32_t* ref)
     {
-        return KQRefGetByPath(kLocalAppRef, &path, TDR(), kKQRefTrusted, nullptr, nullptr, ref, nullptr, nullptr);
+        return KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, ref);
     }
     static std::string AnyFile(Sequence& sequence)
     {

@@ -100,7 +100,7 @@ TEST_F(Reset, TakesACallerFromOutsideOffTheQueue)
     QElement& caller = callerUnit.MakeReady()->goElement;
     EContext* const context = GetCurrentECTX();
     caller.waitingContext = context;
-    caller.state = kQEPanelEventCame;
+    caller.state = kQEBusy;
     EnQUnprotected(m_header->entry.waitQueue, &caller);
     EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
     EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);
@@ -116,7 +116,7 @@ TEST_F(Reset, TakesPanelEventsOfResetElements)
     EXPECT_EQ(ResetExecOpenCloseFPEvents(event, nullptr), 0);
     element.eventWait = 1;
     EXPECT_EQ(ResetExecOpenCloseFPEvents(event, nullptr), 1);
-    EXPECT_EQ(element.state, kQEPanelEventCame);
+    EXPECT_EQ(element.state, kQEBusy);
     const int32_t other[13] = {1000, -2, 0, 0, 3, 0, event[6]};
     EXPECT_EQ(ResetExecOpenCloseFPEvents(other, nullptr), 0);
     EXPECT_EQ(RemESystemRunQ(GetESystem(m_header->systemIndex), &element), 1);

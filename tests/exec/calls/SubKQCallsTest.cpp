@@ -209,7 +209,7 @@ protected:
     }
 
     LoadedCode m_code;
-    RunningExec m_exec{"token139=3\n"};
+    RunningExec m_exec{"ParallelExecutions=3\n"};
     Callee m_callee;
     ExecQ* const m_queue = m_callee.header.entry.waitQueue;
     int32_t m_busy = 0;

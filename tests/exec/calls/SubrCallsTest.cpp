@@ -71,7 +71,7 @@ TEST_F(Subroutine, ACallerThatWasStoppedMeanwhileStaysSuspended)
 {
     EXPECT_EQ(SubrKQEntrance(&m_caller, &m_header->entry), kSubrEntered);
     EXPECT_EQ(GetCurrentECTX()->subroutineCaller, &m_caller);
-    m_caller.state = kQERunsElsewhere;
+    m_caller.state = kQEEndsWithCall;
     EXPECT_EQ(SubrKQExit(&m_header->entry), nullptr);
     EXPECT_EQ(m_caller.state, kQESuspended);
     EXPECT_EQ(GetCurrentECTX()->subroutineCaller, nullptr);

@@ -41,7 +41,7 @@ struct Debugger : IDebugger {
 struct PostedCalls : IJQMain {
     PostedCalls() { Component<IJQMain>::Provide(this); }
     ~PostedCalls() { Component<IJQMain>::Provide(nullptr); }
-    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t, PostLevel) override
+    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t) override
     {
         posted.push_back({uint32_t(code), args[3], args[4]});
         return kNoErr;

@@ -17,7 +17,7 @@ namespace {
 struct Events : IJQMain {
     Events() { Component<IJQMain>::Provide(this); }
     ~Events() { Component<IJQMain>::Provide(nullptr); }
-    MgErr PostUserEvent(int32_t code, const uint32_t (&)[8], int32_t, PostLevel) override
+    MgErr PostUserEvent(int32_t code, const uint32_t (&)[8], int32_t) override
     {
         if (!err)
             codes.push_back(code);
@@ -251,7 +251,7 @@ TEST(KQDoneProc, EndsAResetThatComesWhileTheUnitEnds)
     unit.freeRun = false;
     unit.stopsAtPanel = true;
     QElement& go = unit.Header()->goElement;
-    go.state = kQEPanelEventCame;
+    go.state = kQEBusy;
     KQDoneProc(unit.dataSpace);
     EXPECT_EQ(go.eventWait, 0);
     EXPECT_EQ(ProcessResetDataSpaces(), 1);

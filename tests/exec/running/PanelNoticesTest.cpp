@@ -73,7 +73,7 @@ TEST_F(PanelNotices, GoToClientsThenToTheHost)
         m_panels.hostTakes = c.hostTakes;
         EXPECT_EQ(GoesOn(c.code, c.state, DSCallCounter(m_header)), c.goesOn);
         EXPECT_EQ(m_panels.asked, c.asked);
-        EXPECT_EQ(m_element.state, kQEPanelEventCame);
+        EXPECT_EQ(m_element.state, kQEBusy);
     }
 }
 

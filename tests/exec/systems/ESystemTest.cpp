@@ -32,11 +32,11 @@ TEST(ESystems, HaveThreadsAsTheSettingsSay)
     const int32_t processors = ThNumLogicalProcessors();
     struct { const char* settings; int32_t normal, critical, aliasOfBackground, aliasOfNormal2; } cases[] = {
         {"", 4 * processors, processors, 2, 7},
-        {"token139=3\n", 3, processors, 2, 7},
-        {"token139=0\n", 0, 0, 0, 0},
-        {"token139=-1\ntoken141=0\ntoken145=5\ntoken146=0\n", 0, processors, 0, 0},
-        {"token139=-1\ntoken141=-9\ntoken140=1\n", 4 * processors, processors, 1, 7},
-        {"token139=2000000000\n", kMaxThreads / 4, processors, 2, 7},
+        {"ParallelExecutions=3\n", 3, processors, 2, 7},
+        {"ParallelExecutions=0\n", 0, 0, 0, 0},
+        {"ParallelExecutions=-1\ntoken141=0\ntoken145=5\ntoken146=0\n", 0, processors, 0, 0},
+        {"ParallelExecutions=-1\ntoken141=-9\ntoken140=1\n", 4 * processors, processors, 1, 7},
+        {"ParallelExecutions=2000000000\n", kMaxThreads / 4, processors, 2, 7},
     };
     for (const auto& c : cases) {
         RunningExec exec(c.settings);
@@ -51,7 +51,7 @@ TEST(ESystems, HaveThreadsAsTheSettingsSay)
 
 TEST(ESystems, StartThreadsForWhatIsUsed)
 {
-    RunningExec exec("token139=1\n");
+    RunningExec exec("ParallelExecutions=1\n");
     auto started = [](int32_t index) { return GetESystem(index)->Contexts()[0]->thread.Get() != nullptr; };
     MarkESystemUsed(3, 2);
     EXPECT_EQ(StartThreadsForUsedPriorities(kSubroutinePriority), kNoErr);
@@ -63,7 +63,7 @@ TEST(ESystems, StartThreadsForWhatIsUsed)
 
 TEST(ESystems, CanGetMoreThreads)
 {
-    RunningExec exec("token139=1\n");
+    RunningExec exec("ParallelExecutions=1\n");
     PrEQ* system = GetESystem(2);
     EXPECT_EQ(SpecifyNumOfThreadsForExecSystem(system->Contexts()[0], 3), kNoErr);
     EXPECT_EQ(SpecifyNumOfThreadsForExecSystem(system->Contexts()[0], 2), kNoErr);
@@ -74,7 +74,7 @@ TEST(ESystems, CanGetMoreThreads)
 
 TEST(ConfigExec, ReadsAndWritesTheSettings)
 {
-    RunningExec exec("token139=2\n");
+    RunningExec exec("ParallelExecutions=2\n");
     ConfigHandle handle;
     EXPECT_EQ(ConfigExec(nullptr, kConfigExecCurrent), kArgErr);
     EXPECT_EQ(ConfigExec(handle.words, kConfigExecWrite), kArgErr);

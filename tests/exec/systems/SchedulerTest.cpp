@@ -46,7 +46,7 @@ struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile
 
 class Scheduler : public testing::Test {
 protected:
-    explicit Scheduler(const char* settings = "token139=2\n") : m_code(SchedulingCode()), m_exec(std::in_place, settings)
+    explicit Scheduler(const char* settings = "ParallelExecutions=2\n") : m_code(SchedulingCode()), m_exec(std::in_place, settings)
     {
         EXPECT_EQ(m_code.Patch(), 0);
         EXPECT_EQ(StartESystemThreads(kStandardNormalSystem), kNoErr);
@@ -65,7 +65,7 @@ protected:
 };
 
 struct OneThread : Scheduler {
-    OneThread() : Scheduler("token139=1\n") {}
+    OneThread() : Scheduler("ParallelExecutions=1\n") {}
 };
 
 }  // namespace

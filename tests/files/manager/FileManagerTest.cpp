@@ -238,6 +238,11 @@ TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
     }
     const PathRef folder = Unix("/c/Data"), link = Unix("/c/Link"), other = Unix("/c/Data/Deep"), none = Unix("/c/none");
     EXPECT_EQ(FGetFileId(&link), FGetFileId(&folder));
+    PathRef located;
+    Path place = &located;
+    const PathRef name = Unix("/c/LINK/Name.txt");
+    EXPECT_EQ(FGetCanonicalPath(&name, &place), kNoErr);
+    EXPECT_EQ(Text(&located), "/c/Data/Name.txt");
     EXPECT_NE(FGetFileId(&folder), FGetFileId(&other));
     EXPECT_EQ(FGetFileId(&none), FileId{});
 }

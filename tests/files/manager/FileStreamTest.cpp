@@ -231,6 +231,19 @@ static size_t TemporaryFiles()
     return size_t(std::distance(std::filesystem::directory_iterator(RootFolder() + "/c/tmp"), {}));
 }
 
+TEST(ReplaceFile, WritesTheOneBehindALink)
+{
+    namespace fs = std::filesystem;
+    const fs::path disk = fs::path(RootFolder()) / "c";
+    fs::create_directory(disk / "kept");
+    fs::create_symlink("kept/settings", disk / "link");
+    for (const std::string text : {"new", "newer"}) {
+        EXPECT_EQ(Replace(Unix("/c/link"), text), kNoErr);
+        EXPECT_EQ(fs::file_size(disk / "kept/settings"), text.size());
+        EXPECT_TRUE(fs::is_symlink(disk / "link"));
+    }
+}
+
 TEST(ReplaceFile, LeavesTheOldOneOrTheNewOne)
 {
     const PathRef path = Unix("/c/whole"), source = Unix("/c/source"), copy = Unix("/c/copy");

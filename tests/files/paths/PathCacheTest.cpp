@@ -51,8 +51,12 @@ TEST(PathCache, ExpiresByTheClock)
     EXPECT_EQ(entry.Rotten(), 0);
     entry.ResetBool(kLong, false);
     EXPECT_FALSE(entry.Expired());
-    entry.Reset(uint32_t(-1000));  // a second ago, wherever the clock wraps
+    entry.Reset(1000);
+    AdvanceClock(2000);
     EXPECT_EQ(entry.Rotten(), 1000);
+    constexpr uint32_t kMonth = 30 * 86400 * 1000u;
+    AdvanceClock(kMonth);
+    EXPECT_TRUE(entry.Expired());
 }
 
 TEST(PathCache, SearchesItsScope)

@@ -86,7 +86,7 @@ TEST(PathText, ReadsUnixForm)
 
 TEST(PathText, ReadsTheDefaultFolderForATilde)
 {
-    ExpectReads(PathRef::kStringUnix, {{"~", "/c"}, {"~/x", "/c/x"}, {"~ann/x", "/c/x"}});
+    ExpectReads(PathRef::kStringUnix, {{"~", "/c"}, {"~/x", "/c/x"}, {"~ann/x", "/c/x"}, {"~$list.txt", "~$list.txt"}});
     ExpectReads(PathRef::kStringPlatformIndependent, {{"~/x", "~/x"}});
 }
 

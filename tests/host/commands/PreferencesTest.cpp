@@ -10,7 +10,7 @@
 namespace {
 
 std::string Word(uint32_t word) { return {reinterpret_cast<const char*>(&word), 4}; }  // this machine is big-endian
-std::string Counted(const std::string& text) { return Word(uint32_t(text.size())) + text; }
+std::string WithSize(const std::string& text) { return Word(uint32_t(text.size())) + text; }
 std::string Texts(const std::vector<std::string>& texts)
 {
     std::string strings;
@@ -33,7 +33,7 @@ struct WebServer : IWebServerModule {
     MgErr SetStatus(bool on, PropAsyncRefBase*) override { return m_isOn = on, kNoErr; }
     MgErr SetConfigFile(const PathRef*, MethAsyncRef*) override { return m_configured++, kNoErr; }
     PathRef ConfigFile() override { return m_file; }
-    PathRef DefaultsFile() override { return m_file; }
+    PathRef DefaultConfigFile() override { return m_file; }
     PathRef m_file;
     bool m_isOn = false;
     int32_t m_configured = 0;
@@ -69,9 +69,9 @@ protected:
     {
         std::string entries;
         for (const auto& [index, value] : values)
-            entries += Word(index) + Counted(value) + Counted(value);
-        return Word(1) + Word(uint32_t(values.size())) + Counted(entries) + Counted(name.empty() ? "" : Counted(name)) + Word(0) +
-               Counted(web.empty() ? "" : Counted(web));
+            entries += Word(index) + WithSize(value) + WithSize(value);
+        return Word(1) + Word(uint32_t(values.size())) + WithSize(entries) + WithSize(name.empty() ? "" : WithSize(name)) + Word(0) +
+               WithSize(web.empty() ? "" : WithSize(web));
     }
     void Tell(const std::string& sections, uint32_t count = 1)
     {
@@ -150,7 +150,7 @@ TEST_F(Preferences, KeepTheWebServersSwitchWithItsConfigurationOnly)
 
 TEST_F(Preferences, KeepWhatTheHostNames)
 {
-    Tell(Word(2) + Word(2) + Counted(Counted("one") + Counted("1") + Counted("two") + Counted("")) + Word(3) + Word(1) + Counted(Counted("three") + Counted("3")), 2);
+    Tell(Word(2) + Word(2) + WithSize(WithSize("one") + WithSize("1") + WithSize("two") + WithSize("")) + Word(3) + Word(1) + WithSize(WithSize("three") + WithSize("3")), 2);
     std::string text;
     EXPECT_EQ(m_context->CfgGetDefault(kCfgStdString, "one", &text), kNoErr);
     EXPECT_EQ(text, "1");

@@ -10,7 +10,7 @@
 namespace {
 
 std::string Word(uint32_t word) { return {reinterpret_cast<const char*>(&word), 4}; }  // this machine is big-endian
-std::string Counted(const std::string& text) { return Word(uint32_t(text.size())) + text; }
+std::string WithSize(const std::string& text) { return Word(uint32_t(text.size())) + text; }
 std::string Flat(const char* file)
 {
     PathRef path(PathRef::kAbsolute);
@@ -39,7 +39,7 @@ protected:
     {
         std::string text = char(name.size()) + name;
         text.resize(256);
-        return Word(channel) + Word(isFile) + text + Word(0) + Counted(content);
+        return Word(channel) + Word(isFile) + text + Word(0) + WithSize(content);
     }
     std::string FileWith(const std::string& name)
     {
@@ -69,7 +69,7 @@ protected:
 
 TEST_F(CodeDownloads, MakeNodes)
 {
-    const std::string bare = Image("bare", false, Counted(m_code));
+    const std::string bare = Image("bare", false, WithSize(m_code));
     for (const std::string& image : {bare, bare, Image("filed", true, FileWith("filed"))}) {
         const Host::Message answer = Ask(kOpDownLoadJQSB, image);
         EXPECT_EQ(answer.header.opCode, kOpDownLoadedJQSBAck);
@@ -84,10 +84,10 @@ TEST_F(CodeDownloads, MakeNodes)
 
 TEST_F(CodeDownloads, RefuseWhatIsNoCode)
 {
-    EXPECT_EQ(Ask(kOpDownLoadJQSB, Image("a", false, Counted(m_code), 0)).header.error, 74);
-    const std::string whole = Image("a", false, Counted(m_code)), file = Image("a", true, FileWith("b"));
+    EXPECT_EQ(Ask(kOpDownLoadJQSB, Image("a", false, WithSize(m_code), 0)).header.error, 74);
+    const std::string whole = Image("a", false, WithSize(m_code)), file = Image("a", true, FileWith("b"));
     for (const std::string& image : {std::string(), whole.substr(0, 100), whole.substr(0, 272), whole.substr(0, whole.size() / 2), file,
-                                     file.substr(0, 300), Image("a", false, ""), Image("a", true, "x"), Image("a", false, Counted("code"))})
+                                     file.substr(0, 300), Image("a", false, ""), Image("a", true, "x"), Image("a", false, WithSize("code"))})
         EXPECT_NE(Ask(kOpDownLoadJQSB, image).header.error, kNoErr) << image.size();
     EXPECT_FALSE(Node("a"));
 }

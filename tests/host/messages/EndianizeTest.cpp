@@ -5,12 +5,12 @@
 #include <gtest/gtest.h>
 #include <numeric>
 
-using Bytes = std::vector<uint8_t>;
+using PacketBytes = std::vector<uint8_t>;
 
 // Each byte holds its own place.
-static Bytes Packet(int32_t opCode, size_t tail)
+static PacketBytes Packet(int32_t opCode, size_t tail)
 {
-    Bytes packet(100 + tail);
+    PacketBytes packet(100 + tail);
     std::iota(packet.begin(), packet.end(), uint8_t(0));
     WriteBE32(&packet[4], uint32_t(opCode));
     return packet;
@@ -19,8 +19,8 @@ static Bytes Packet(int32_t opCode, size_t tail)
 // The fields that were turned, as offset and size.
 static std::vector<std::pair<int, int>> TurnedBy(int32_t opCode, size_t tail)
 {
-    const Bytes before = Packet(opCode, tail);
-    Bytes after = before;
+    const PacketBytes before = Packet(opCode, tail);
+    PacketBytes after = before;
     EndianizePacket(after);
     std::vector<std::pair<int, int>> fields;
     for (size_t i = 0; i < before.size();) {
@@ -59,10 +59,10 @@ TEST(EndianizePacket, TurnsWhatTheKindHas)
 
 TEST(EndianizePacket, TurnsTheListOfLibrariesAsFarAsThePacketGoes)
 {
-    Bytes packet = Packet(kOpTestDLLLoadableAck, 16);
+    PacketBytes packet = Packet(kOpTestDLLLoadableAck, 16);
     WriteBE32(&packet[100], 2);
     EndianizePacket(packet);
-    EXPECT_EQ(Bytes(packet.begin() + 100, packet.end()), (Bytes{2, 0, 0, 0, 107, 106, 105, 104, 111, 110, 109, 108, 112, 113, 114, 115}));
+    EXPECT_EQ(PacketBytes(packet.begin() + 100, packet.end()), (PacketBytes{2, 0, 0, 0, 107, 106, 105, 104, 111, 110, 109, 108, 112, 113, 114, 115}));
 
     packet = Packet(kOpTestDLLLoadableAck, 8);
     WriteBE32(&packet[100], 0x7FFFFFFF);

@@ -138,7 +138,9 @@ TEST_F(StatechartDebug, GoesStepByStepWithTheHost)
     Ask(kOpStatechartConnectSess);
     EXPECT_EQ(Update(4).wait, 1);
     EXPECT_EQ(m_host.Take(), (Messages{{1225, 0, 0}, {1222, 0, 0}}));
-    DisconnectAllStatechartDebugSessions();
+    DisconnectStatechartDebugSessions(reinterpret_cast<JQContext*>(&m_units));  // the host of another application
+    EXPECT_EQ(Update(4).wait, 1);
+    DisconnectStatechartDebugSessions(m_units[0]->m_identity.GetContext());
     EXPECT_EQ(Update(4).wait, 0);
 }
 

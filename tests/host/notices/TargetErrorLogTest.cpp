@@ -12,11 +12,13 @@ struct Fetched {
     uint32_t length;
 };
 
-Fetched Fetch()
+uint32_t gFetched = 0;
+
+Fetched Fetch(uint32_t* mark = &gFetched)
 {
     const AutoDSHandle<UHandle> packet(DSNewHClr(100));
     uint32_t size = 0;
-    PackageTargetErrorLog(packet, &size);
+    PackageTargetErrorLog(packet, &size, mark);
     const uint8_t* at = *packet.Get() + 100;
     Fetched fetched = {{}, ReadBE32(at - 4)};
     EXPECT_EQ(size, 100 + fetched.length);
@@ -35,17 +37,19 @@ using Texts = std::vector<std::string>;
 
 }  // namespace
 
-TEST(TargetErrorLog, SendsEachEntryOnce)
+TEST(TargetErrorLog, SendsEachHostEachEntryOnce)
 {
-    EXPECT_EQ(HasTargetErrors(), 0);
+    EXPECT_EQ(HasTargetErrors(gFetched), 0);
     EJQLog(1, 12, "one");
     EJQLog(-1, -13, "");
     EJQLog(5, 14, "three");
-    EXPECT_EQ(HasTargetErrors(), 3);
+    EXPECT_EQ(HasTargetErrors(gFetched), 3);
     const Fetched first = Fetch();
     EXPECT_EQ(first.entries, (Texts{"1 12 one", "3 -13 ", "3 14 three"}));
     EXPECT_EQ(first.length, 4 + 3 * 44 + 8u);
-    EXPECT_EQ(HasTargetErrors(), 0);
+    uint32_t ofAnother = 0;
+    EXPECT_EQ(Fetch(&ofAnother).entries, first.entries);
+    EXPECT_EQ(HasTargetErrors(gFetched), 0);
     EJQLogUnloadingLib(reinterpret_cast<void*>(0xAB));
     EXPECT_EQ(Fetch().entries, (Texts{"2 3 Unloading Handle=ab"}));
     EXPECT_EQ(Fetch().length, 4u);

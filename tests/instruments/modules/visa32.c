@@ -27,7 +27,6 @@ VISA_CALLS(DECLARE)
 int StandInOpen(void);               /* open sessions, lists and events */
 int StandInReads(void);              /* reads that haven't ended */
 const char* StandInLog(void);        /* the calls since it was last asked, with their arguments, a line each */
-void StandInRoot(const char* folder);  /* where the target's files lie */
 
 enum {
     kMaxCount = 0x3FFF0006, kNotFound = (int32_t)0xBFFF0011, kLocked = (int32_t)0xBFFF000F, kBadAttribute = (int32_t)0xBFFF001D,
@@ -768,20 +767,12 @@ int32_t viTerminate(uint32_t id, uint16_t degree, uint32_t job)
     return Done(found ? 0 : kNoSuchJob);
 }
 
-static char root[512];
-void StandInRoot(const char* folder) { snprintf(root, sizeof root, "%s", folder); }
-static FILE* OpenOnTarget(const char* file, const char* mode)
-{
-    char path[1200];
-    snprintf(path, sizeof path, "%s/%s", root, file);
-    return fopen(path, mode);
-}
 int32_t viReadToFile(uint32_t id, const char* file, uint32_t size, uint32_t* count)
 {
     Note("viReadToFile(%u, %s, %u)", id, file, size);
     uint8_t* const data = malloc(size + 1);
     const int32_t status = viRead(id, data, size, count);
-    FILE* const target = status < 0 ? 0 : OpenOnTarget(file, "wb");
+    FILE* const target = status < 0 ? 0 : fopen(file, "wb");
     if (target) {
         fwrite(data, 1, *count, target);
         fclose(target);
@@ -792,7 +783,7 @@ int32_t viReadToFile(uint32_t id, const char* file, uint32_t size, uint32_t* cou
 int32_t viWriteFromFile(uint32_t id, const char* file, uint32_t size, uint32_t* count)
 {
     Note("viWriteFromFile(%u, %s, %u)", id, file, size);
-    FILE* const source = OpenOnTarget(file, "rb");
+    FILE* const source = fopen(file, "rb");
     if (!source)
         return kNoFile;
     uint8_t* const data = malloc(size + 1);

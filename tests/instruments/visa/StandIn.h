@@ -25,7 +25,6 @@ public:
     int OpenObjects() const { return Function<int()>("StandInOpen")(); }
     int Reads() const { return Function<int()>("StandInReads")(); }  // that have begun and not ended
     std::string TakeLog() const { return Function<const char*()>("StandInLog")(); }
-    void SetRoot(const std::string& folder) const { Function<void(const char*)>("StandInRoot")(folder.c_str()); }
     template <class Signature> Signature* Function(const char* name) const
     {
         return reinterpret_cast<Signature*>(FindExternalFunc(name, m_module));

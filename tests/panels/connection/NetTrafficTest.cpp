@@ -27,10 +27,10 @@ TEST(NetTraffic, IsKeptForTheLastSeconds)
     EXPECT_EQ(load.bytes, Bytes(240, 1));
 }
 
-TEST(NetTraffic, EndsWhereTheClockWasSetBack)
+TEST(NetTraffic, OfAClientWhoHardlySaysAnythingIsThatOfADay)
 {
     NetTraffic traffic;
     traffic.Add(1, 1000000);
-    traffic.Add(2, 100);
-    EXPECT_EQ(traffic.Since(0, 100, 1).bytes, Bytes{2});
+    traffic.Add(2, 2000000);
+    EXPECT_EQ(traffic.Since(0, 2000001, 1).bytes, Bytes{2});
 }

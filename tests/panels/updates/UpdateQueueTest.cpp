@@ -22,9 +22,8 @@ namespace {
 
 // A main loop that does nothing by itself.
 struct Loop : TestMain {
-    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t, PostLevel level) override
+    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t) override
     {
-        EXPECT_EQ(level, PostLevel::kAny);
         if (refuses)
             return kMemErr;
         events.emplace_back(code, std::vector(args, args + 8));
@@ -259,10 +258,10 @@ TEST_F(Updates, ComeFromManyThreads)
     std::atomic<int32_t> running = 3;
     std::vector<std::thread> threads;
     struct Locked : Loop {
-        MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique, PostLevel level) override
+        MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) override
         {
             const std::lock_guard held(lock);
-            return Loop::PostUserEvent(code, args, unique, level);
+            return Loop::PostUserEvent(code, args, unique);
         }
         void StartTimer(int32_t, uint32_t) override { isDue = true; }
         void KillTimer(int32_t) override {}

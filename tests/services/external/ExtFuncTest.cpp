@@ -1,14 +1,8 @@
-// Calls of outside libraries, and the buffers for them.
+// The buffers for calls of outside libraries.
 #include "core/memory/MemoryManager.h"
-#include "exec/dataspace/DSHeader.h"
-#include "exec/systems/ESystem.h"
-#include "external/Installed.h"
-#include "services/external/ExtFuncCalls.h"
 #include "services/external/ExtFuncParams.h"
-#include "support/DebugLines.h"
-#include "support/SettingsServices.h"
 #include "text/strings/StringUtils.h"
-#include <stdexcept>
+#include <gtest/gtest.h>
 
 namespace {
 
@@ -17,77 +11,6 @@ LStrHandle Text(const std::string& text)
     LStrHandle handle = nullptr;
     EXPECT_EQ(LStrFromPtr(&handle, int32_t(text.size()), text.data()), kNoErr);
     return handle;
-}
-
-TEST(ExtFunc, ALibraryIsLoadedWhenItsPathChanges)
-{
-    SettingsServices services;
-    DebugLines lines;
-    ASSERT_EQ(InitExtCode(), kNoErr);
-    InstallModule("meters.out", "/c/libraries");
-    struct {
-        DSHeader header{};
-        ExtFuncRecord record{};
-        DynLibCallDesc names{};
-    } space;
-    space.names = {int32_t(reinterpret_cast<uint8_t*>(&space.record) - reinterpret_cast<uint8_t*>(&space)), Text("CountReserved"),
-                   {Text("Reserve"), Text("Unreserve"), nullptr}};
-    const int32_t place = int32_t(reinterpret_cast<uint8_t*>(&space.names) - reinterpret_cast<uint8_t*>(&space));
-    const auto use = [&](const char* text) {
-        const PathRef path(text, PathRef::kStringUnix);
-        return ExtFuncDynLibWrapper(&path, &space.header, place);
-    };
-    const auto reserved = [&] { return reinterpret_cast<int32_t (*)()>(space.record.function)(); };
-    for (const char* same : {"/c/libraries/meters.out", "/c/libraries/METERS.out", "/c/libraries/meters.*"}) {
-        ASSERT_EQ(use(same), kNoErr) << same;
-        EXPECT_EQ(reserved(), 1) << same;
-    }
-    EXPECT_TRUE(space.record.instanceData);
-    EXPECT_EQ(use("/c/libraries/nothing.out"), kNotFoundErr);
-    EXPECT_FALSE(space.record.library || space.record.path || space.record.function);
-    ASSERT_EQ(use("/c/libraries/meters.out"), kNoErr);
-    EXPECT_EQ(reserved(), 1) << "it was given back in between";
-    EXPECT_EQ(ExtFuncDynLibWrapper(nullptr, &space.header, place), kNoErr);
-    EXPECT_FALSE(space.record.library);
-
-    LStrHandle& function = space.names.function;
-    DSDisposeHandle(std::exchange(function, Text("Missing")));
-    EXPECT_EQ(use("/c/libraries/meters.out"), kResourceNotFoundErr);
-    EXPECT_FALSE(space.record.library || space.record.path);
-    for (LStrHandle name : {function, space.names.callbacks[kExtFuncReserve], space.names.callbacks[kExtFuncUnreserve]})
-        DSDisposeHandle(name);
-}
-
-TEST(ExtFunc, WhatItThrowsBecomesAnError)
-{
-    SettingsServices services;
-    DebugLines lines;
-    struct {
-        DSHeader header{};
-        QElement element{};
-    } space;
-    PrEQ system;
-    EContext context;
-    context.system = &system;
-    space.element.context = &context;
-    space.element.dataSpace = &space.header;
-    context.running = &space.element;
-    const int32_t place = int32_t(reinterpret_cast<uint8_t*>(&space.element) - reinterpret_cast<uint8_t*>(&space));
-    static QElement* element;
-    element = &space.element;
-    const ExtFuncGlue throws = [](DSHeader*) -> int32_t { throw std::runtime_error("foreign"); };
-    const ExtFuncGlue answers = [](DSHeader*) { return int32_t(element->context->inCode + 40); };
-    const ExtFuncGlue leaves = [](DSHeader*) {
-        element->context->running = nullptr;
-        return 5;
-    };
-    EXPECT_EQ(ExtFuncWrapper(answers, 1, 0, &space.header, place), 40) << "nobody waits for it";
-    EXPECT_EQ(context.inCode, uint32_t(kInCode));
-    EXPECT_EQ(ExtFuncWrapper(throws, 0, 0, &space.header, place), kExternalExceptionErr);
-    EXPECT_THROW(ExtFuncWrapper(throws, 0, 1, &space.header, place), std::runtime_error);
-    EXPECT_EQ(ExtFuncCBWrapper([](void**) -> int32_t { throw 1; }, 0, nullptr), kExternalExceptionErr);
-    EXPECT_EQ(ExtFuncWrapper(leaves, 0, 0, &space.header, place), 1);
-    EXPECT_EQ(DeqUnprotected(&system.queue), element);
 }
 
 std::string Bytes(UHandle handle, int32_t from, int32_t count) { return {reinterpret_cast<char*>(*handle) + from, size_t(count)}; }

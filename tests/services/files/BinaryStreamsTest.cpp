@@ -300,22 +300,22 @@ protected:
     uint32_t m_refnum = 0;
 };
 
-using Place = std::pair<MgErr, int64_t>;
+using ErrorAndPlace = std::pair<MgErr, int64_t>;
 
 TEST_F(FilePositionsTest, MoveWithinTheFile)
 {
-    EXPECT_EQ(SeekBy(kPositionFromStart, 4), Place(kNoErr, 4));
-    EXPECT_EQ(SeekBy(kPositionFromCurrent, 3), Place(kNoErr, 7));
-    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 7));
-    EXPECT_EQ(SeekBy(kPositionFromEnd, -1), Place(kNoErr, 9));
-    EXPECT_EQ(SeekBy(kPositionFromEnd, 10), Place(kEndOfFileErr, 9));
-    EXPECT_EQ(SeekBy(kPositionFromCurrent, INT64_MAX), Place(kEndOfFileErr, 9));
-    EXPECT_EQ(SeekBy(kPositionFromStart, -10), Place(kEndOfFileErr, 0));
-    EXPECT_EQ(SeekBy(kPositionFromEnd, INT64_MIN), Place(kEndOfFileErr, 0));
-    EXPECT_EQ(SeekBy(3, 1), Place(kArgErr, 0));
+    EXPECT_EQ(SeekBy(kPositionFromStart, 4), ErrorAndPlace(kNoErr, 4));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 3), ErrorAndPlace(kNoErr, 7));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), ErrorAndPlace(kNoErr, 7));
+    EXPECT_EQ(SeekBy(kPositionFromEnd, -1), ErrorAndPlace(kNoErr, 9));
+    EXPECT_EQ(SeekBy(kPositionFromEnd, 10), ErrorAndPlace(kEndOfFileErr, 9));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, INT64_MAX), ErrorAndPlace(kEndOfFileErr, 9));
+    EXPECT_EQ(SeekBy(kPositionFromStart, -10), ErrorAndPlace(kEndOfFileErr, 0));
+    EXPECT_EQ(SeekBy(kPositionFromEnd, INT64_MIN), ErrorAndPlace(kEndOfFileErr, 0));
+    EXPECT_EQ(SeekBy(3, 1), ErrorAndPlace(kArgErr, 0));
     int64_t position = 6;
     EXPECT_EQ(FPSeek(m_refnum, nullptr, -1, 0, nullptr, &position, 0), kNoErr);
-    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 6));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), ErrorAndPlace(kNoErr, 6));
 }
 
 TEST_F(FilePositionsTest, StayWhenAFileCannotGrow)
@@ -356,13 +356,13 @@ TEST_F(FilePositionsTest, SizesCanBeSet)
         EXPECT_EQ(FPEOF(m_refnum, nullptr, -1, 0, 0, &size, nullptr), kNoErr);
         return size;
     };
-    EXPECT_EQ(SeekBy(kPositionFromStart, 4), Place(kNoErr, 4));
+    EXPECT_EQ(SeekBy(kPositionFromStart, 4), ErrorAndPlace(kNoErr, 4));
     EXPECT_EQ(set(kPositionFromEnd, 10), kNoErr);
     EXPECT_EQ(size(), 20);
-    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 4));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), ErrorAndPlace(kNoErr, 4));
     EXPECT_EQ(set(kPositionFromCurrent, -2), kNoErr);
     EXPECT_EQ(size(), 2);
-    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 2));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), ErrorAndPlace(kNoErr, 2));
     EXPECT_EQ(set(kPositionFromStart, -1), kArgErr);
     EXPECT_EQ(size(), 2);
     int64_t wide = 5;

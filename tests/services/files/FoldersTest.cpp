@@ -226,6 +226,29 @@ TEST_F(FoldersTest, MovesALinkToAnotherDiskAndLeavesWhatItLeadsTo)
     EXPECT_EQ(List("old").first, kNotFoundErr);
 }
 
+// However they are called.
+TEST_F(FoldersTest, NeverHoldTheirOwnCopies)
+{
+    std::filesystem::create_directory_symlink("work/deep", HostPath("door"));
+    EXPECT_EQ(Copy("work", "door/copy"), kArgErr);
+    EXPECT_EQ(Move("work", "door/copy"), kArgErr);
+    EXPECT_EQ(List("work/deep"), Listed(kNoErr, "three /deeper /"));
+    std::filesystem::create_directory_symlink("..", HostPath("work/deep/up"));
+    EXPECT_EQ(Copy("work", "copy"), kArgErr);
+    EXPECT_EQ(List("copy/deep/up").first, kNotFoundErr);
+}
+
+// "/tmp" is a link.
+TEST_F(FoldersTest, AreEmptiedByTheirLinks)
+{
+    std::filesystem::create_directory_symlink("work", HostPath("way"));
+    const PathRef way = At("way");
+    EXPECT_EQ(FPDeleteWithContents(&way, 0), kIOErr);
+    EXPECT_EQ(FPDeleteWithContents(&way, 1), kNoErr);
+    EXPECT_EQ(List("work"), Listed(kNoErr, "//"));
+    EXPECT_TRUE(std::filesystem::is_symlink(HostPath("way")));
+}
+
 static void RunOnSmallStack(std::function<void()> body)
 {
     pthread_attr_t attributes;

@@ -1,6 +1,8 @@
 /* Stands in for "vantrel.out", with files of its own format: values as they come, and behind them what they are. What a call writes
    is buffered, then pending, then committed. The program that loads it may choose which calls fail. */
 #include "services/vantrel/Routines.h"
+#include <errno.h>
+#include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 
@@ -10,16 +12,6 @@ __attribute__((weak)) int VantrelCalled(const char* routine); /* 0, or the code 
 extern char _ZTV12vntException[], _ZTI12vntException[];
 void* __cxa_allocate_exception(size_t);
 void __cxa_throw(void* exception, void* type, void (*destroy)(void*)) __attribute__((noreturn));
-struct PathRef;
-int FFileSystemCStrToPath(const char* text, struct PathRef** path);
-void FDestroyPath(struct PathRef** path);
-int FMOpen(void** file, struct PathRef* path, int mode, int deny);
-int FMSeek(void* file, int offset, int mode);
-int FCreateAlways(void** file, struct PathRef* path, int permissions, int mode, int deny, const unsigned char* group);
-int FMRead(void* file, int count, int* actual, void* to);
-int FMWrite(void* file, int count, int* actual, const void* from);
-int FGetEOF(void* file, int* size);
-int FMClose(void* file);
 
 #define DECLARE(name, arguments) int32_t name arguments;
 #define ALIAS(name) int name(void) __attribute__((alias("DoNothing")));
@@ -58,7 +50,7 @@ typedef struct {
 } Object;
 typedef struct {
     char* path;
-    void* stream;
+    FILE* stream;
     unsigned end; /* of the file; it stands there unless something has been read */
     int hasRead;
     int version, isAdvanced, isReadOnly, error, isPending, hasNewPath;
@@ -150,13 +142,18 @@ static void Move(File* file, enum Level from, enum Level to)
     }
 }
 
+static void ReadBytes(File* file, unsigned place, void* to, unsigned size)
+{
+    file->hasRead = 1;
+    if (size && (fseek(file->stream, place, SEEK_SET) || fread(to, size, 1, file->stream) != 1))
+        Throw(kBroken);
+}
 static void Append(File* file, const void* bytes, unsigned size)
 {
-    int err = file->hasRead ? FMSeek(file->stream, file->end, 1) : 0;
+    const int isBad = file->hasRead && fseek(file->stream, file->end, SEEK_SET);
     file->hasRead = 0;
-    err = err || !size ? err : FMWrite(file->stream, size, 0, bytes);
-    if (err)
-        Throw(err);
+    if (isBad || (size && fwrite(bytes, size, 1, file->stream) != 1))
+        Throw(kBroken);
     file->end += size;
 }
 static void BeginValues(Object* object, int type)
@@ -180,13 +177,9 @@ static void AddValues(File* file, Object* object, int type, unsigned count, cons
 static void ReadValues(File* file, const Object* object, unsigned offset, unsigned count, char* to)
 {
     const unsigned size = SizeOf(object->type);
-    file->hasRead = 1;
     for (const Segment* from = object->segments; count; offset -= offset < from->count ? offset : from->count, from++) {
         const unsigned there = offset < from->count ? from->count - offset : 0, taken = there < count ? there : count;
-        int err = taken ? FMSeek(file->stream, from->place + offset * size, 1) : 0;
-        err = err || !taken ? err : FMRead(file->stream, taken * size, 0, to);
-        if (err)
-            Throw(err);
+        ReadBytes(file, from->place + offset * size, to, taken * size);
         to += taken * size, count -= taken;
     }
 }
@@ -379,20 +372,16 @@ static void Load(File* file)
 {
     Stream from = {0};
     unsigned place = 0;
-    FGetEOF(file->stream, (int*)&file->end);
-    file->hasRead = 1;
+    fseek(file->stream, 0, SEEK_END);
+    file->end = ftell(file->stream);
     if (file->end < 4)
         return;
-    int err = FMSeek(file->stream, file->end - 4, 1);
-    err = err ? err : FMRead(file->stream, 4, 0, &place);
-    if (err || place > file->end - 4)
+    ReadBytes(file, file->end - 4, &place, 4);
+    if (place > file->end - 4)
         Throw(kBroken);
     from.size = file->end - 4 - place;
     from.bytes = malloc(from.size + 1);
-    err = FMSeek(file->stream, place, 1);
-    err = err ? err : FMRead(file->stream, from.size, 0, from.bytes);
-    if (err)
-        Throw(err);
+    ReadBytes(file, place, from.bytes, from.size);
     file->version = ReadNumber(&from);
     const Text raw = ReadText(&from);
     file->raw = raw.text, file->rawSize = raw.length;
@@ -421,15 +410,10 @@ int VntFileOpenExA(const char* path, int32_t operation, int32_t flags, int32_t v
     while (i < 15 && gFiles[i])
         i++;
     const int isReadOnly = operation == kOpenExisting;
-    struct PathRef* place = 0;
-    void* stream = 0;
-    int err = FFileSystemCStrToPath(path, &place);
-    err = err ? err : FMOpen(&stream, place, isReadOnly, 2);
-    if (err == kNotFound && !isReadOnly)
-        err = FCreateAlways(&stream, place, 0666, 0, 2, 0);
-    FDestroyPath(&place);
-    if (err)
-        Throw(err);
+    FILE* stream = fopen(path, isReadOnly ? "rb" : "r+b");
+    stream = stream || isReadOnly ? stream : fopen(path, "w+b");
+    if (!stream)
+        Throw(errno == ENOENT ? kNotFound : kReadOnly);
     File* file = calloc(1, sizeof(File));
     file->path = strdup(path), file->stream = stream;
     file->version = version, file->isAdvanced = (flags & kAdvancedFlag) != 0, file->isReadOnly = isReadOnly;
@@ -444,7 +428,7 @@ static void Close(int number)
     File* file = FileOf(number);
     if (!file->isReadOnly)
         Save(file);
-    FMClose(file->stream);
+    fclose(file->stream);
     for (int i = 0; i < file->objectCount; i++) {
         Object* object = &file->objects[i];
         Cut(object, 0);

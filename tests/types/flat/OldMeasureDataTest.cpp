@@ -40,7 +40,7 @@ std::string Table(const char* transitions)
     return Record("0054", BytesOf("0007") + Cluster(2, first + Record("0040", BytesOf("0002 FFFFFFFF FFFFFFFF") + bytes)));
 }
 
-TDR Read(const std::string& record, uint32_t version = kVersion)
+TDR ReadOld(const std::string& record, uint32_t version = kVersion)
 {
     return TDIterReadWrite::UnflattenTD(FlatTD(record.data(), record.size()), nullptr, version);
 }
@@ -53,14 +53,14 @@ TEST(OldMeasureData, HasTodaysTypes)
     const std::string samples = Array(Float64(""));
     for (const uint32_t version : {0x06008000u, kVersion, 0x08002014u, 0x08002023u}) {
         SCOPED_TRACE(version);
-        EXPECT_EQ(Read(Waveform(1, "", "", samples), version).CmpTD(floats, 0), 0u);
-        EXPECT_EQ(Read(Waveform(3, "x0", "dx", samples), version).CmpTD(floats, 0), 0u);
-        EXPECT_EQ(Read(Waveform(8, "", "", Table("")), version).CmpTD(digital, 0), 0u);
-        EXPECT_EQ(Read(Waveform(8, "x0", "dx", Table("trans")), version).CmpTD(digital, 0), 0u);
-        EXPECT_EQ(Read(Table("trans"), version).CmpTD(table, 0), 0u);
-        EXPECT_EQ(Read(Table("t"), version).CmpTD(table, 0), 0u);
-        EXPECT_EQ(Read(Table(""), version).CmpTD(table, 0), 0u);
+        EXPECT_EQ(ReadOld(Waveform(1, "", "", samples), version).CmpTD(floats, 0), 0u);
+        EXPECT_EQ(ReadOld(Waveform(3, "x0", "dx", samples), version).CmpTD(floats, 0), 0u);
+        EXPECT_EQ(ReadOld(Waveform(8, "", "", Table("")), version).CmpTD(digital, 0), 0u);
+        EXPECT_EQ(ReadOld(Waveform(8, "x0", "dx", Table("trans")), version).CmpTD(digital, 0), 0u);
+        EXPECT_EQ(ReadOld(Table("trans"), version).CmpTD(table, 0), 0u);
+        EXPECT_EQ(ReadOld(Table("t"), version).CmpTD(table, 0), 0u);
+        EXPECT_EQ(ReadOld(Table(""), version).CmpTD(table, 0), 0u);
         const TDR cluster = TDRCluster(TDWCluster(nullptr) << TDRInt32Waveform(nullptr));
-        EXPECT_EQ(Read(Cluster(1, Waveform(15, "", "", Array(Record("0003", "")))), version).CmpTD(cluster, 0), 0u);
+        EXPECT_EQ(ReadOld(Cluster(1, Waveform(15, "", "", Array(Record("0003", "")))), version).CmpTD(cluster, 0), 0u);
     }
 }

@@ -15,7 +15,7 @@ using namespace fq::variable::dynamic;
 
 namespace {
 
-constexpr char kKavloFlow[] = "\\\\rig\\plant\\flow";
+constexpr char kPlantFlow[] = "\\\\rig\\plant\\flow";
 constexpr int32_t kPeerGoneErr = -1001, kBadRefErr = 1055, kBufferOfOneErr = int32_t(0x8BBB0068), kClosedErr = int32_t(0x8BBB004F);
 constexpr uint32_t kReads = 1, kWrites = 2;
 
@@ -50,7 +50,7 @@ protected:
         const HeldClock clock;
         m_sequence = &sequence;
         m_isGone = false;
-        Tell("TaggerReturn", kKavloFlow);
+        Tell("TaggerReturn", kPlantFlow);
         Put(0);
         ASSERT_EQ(m_interface->InitConfigVolatileData(GetfD(), nullptr, m_name, &m_config, &m_data), kNoErr);
         m_record = MakeRecord(m_name, m_interface, &m_config, m_data);
@@ -366,7 +366,7 @@ private:
 
     void Put(double number)
     {
-        Tell("TaggerPut", kKavloFlow, number);
+        Tell("TaggerPut", kPlantFlow, number);
         NoteValue(number);
     }
     void PutFromElsewhere()
@@ -379,7 +379,7 @@ private:
     {
         m_isGone = !m_isGone;
         m_sequence->Note(m_isGone ? "the peer is gone" : "the peer is back");
-        Tell(m_isGone ? "TaggerLose" : "TaggerReturn", kKavloFlow);
+        Tell(m_isGone ? "TaggerLose" : "TaggerReturn", kPlantFlow);
     }
     void DisturbOne()
     {
@@ -438,7 +438,7 @@ private:
     static constexpr int32_t kDisturbed = -77;
 
     const std::string m_name = "\\\\Rig\\Tank\\Flow";
-    const dynamic::Text m_address{kKavloFlow};
+    const dynamic::Text m_address{kPlantFlow};
     const SharedStaticConfig m_config{m_address, -1, 1};
     IVariableRunTimeBase* m_interface = nullptr;
     void* m_data = nullptr;

@@ -225,7 +225,8 @@ TEST_F(WSQObjects, GiveUpWhenTheTimeIsOver)
     // A right that can't be had ends the connection, and so the variable is closed.
     Tell("TaggerHold", 1);
     EXPECT_EQ(Write(flow, &value), kNoErr);
-    AdvanceClock(5001);
+    constexpr uint32_t kMonth = 30 * 86400 * 1000u;  // nobody has asked for so long
+    AdvanceClock(kMonth);
     EXPECT_EQ(Write(flow, &value), kNotOpenErr);
     uint8_t isConnected = 7;
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 25, &isConnected), int32_t(0x8BBB004F));

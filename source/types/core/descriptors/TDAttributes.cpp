@@ -12,8 +12,6 @@
 
 // Until this version a typedef's name was one padded Pascal string.
 static constexpr uint32_t kLastPlainTypedefVersion = 0x08006015;
-static constexpr int32_t kIgnoreTypedefFlags = 0x8000;
-static constexpr uint32_t kTypesDiffer = 0x100;
 
 // -- Labels
 
@@ -140,8 +138,8 @@ bool TDTypedefImp::IsSameAs(const TDAttributeImp& other) const
 
 uint32_t TDTypedefImp::CmpTD(const TDTypedefImp* other, int32_t flags) const
 {
-    bool flagsDiffer = !(flags & kIgnoreTypedefFlags) && m_flags != other->m_flags;
-    return flagsDiffer || m_qualifiedName.Compare(other->m_qualifiedName) ? kTypesDiffer : 0;
+    bool flagsDiffer = !(flags & kCmpNoTypedefFlags) && m_flags != other->m_flags;
+    return flagsDiffer || m_qualifiedName.Compare(other->m_qualifiedName) ? kDiffType : 0;
 }
 
 int32_t TDTypedefImp::CompareForSorting(const TDTypedefImp* other) const

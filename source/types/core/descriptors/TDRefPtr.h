@@ -2,38 +2,18 @@
 // the counting. An object is made with new and handed to a pointer at once; the last pointer that lets
 // go deletes it. Objects may be shared between threads, a single pointer variable may not.
 #pragma once
+#include "core/memory/Counted.h"
 #include "core/threads/Atomic.h"
 #include <concepts>
 #include <cstdint>
 #include <utility>
 
-class TDRefCountedObj {
+class TDRefCountedObj : public RefCounted<TDRefCountedObj> {
 public:
     TDRefCountedObj() = default;
     TDRefCountedObj(const TDRefCountedObj&) = delete;
     TDRefCountedObj& operator=(const TDRefCountedObj&) = delete;
     virtual ~TDRefCountedObj() = default;
-
-    // Only 1 says something certain: the caller's own pointer is the only one, and the others have done what they did.
-    int32_t RefCount() const
-    {
-        const int32_t count = m_references.load(std::memory_order_relaxed);
-        if (count == 1)
-            std::atomic_thread_fence(std::memory_order_acquire);
-        return count;
-    }
-    void AddRef() { m_references.fetch_add(1, std::memory_order_relaxed); }
-    void Release()
-    {
-        // What every thread did with the object has to be done before the last one deletes it.
-        if (m_references.fetch_sub(1, std::memory_order_release) != 1)
-            return;
-        std::atomic_thread_fence(std::memory_order_acquire);
-        delete this;
-    }
-
-private:
-    std::atomic<int32_t> m_references{0};
 };
 
 // Adds a hash of the object's content, which is kept until the content changes.

@@ -1,6 +1,7 @@
 // Outside code runs on threads of its own, while the test's is the main loop.
 #pragma once
 #include "engine/support/RunningEngine.h"
+#include "components/IJQMain.h"
 #include "external/ExtCode.h"
 #include "support/EngineThread.h"
 #include <atomic>
@@ -29,6 +30,21 @@ protected:
         std::atomic<bool> done = false;
         const EngineThread host([&] { work(), done = true; });
         RunUntil([&] { return done.load(); });
+    }
+    // On the main thread, as drivers, hosts and clients have it done.
+    static void InAnEvent(const std::function<void()>& work)
+    {
+        struct Event {
+            const std::function<void()>& work;
+            bool isOver = false;
+        } event{work};
+        const PostedProc handle = [](void* posted, void*, void*, void*) {
+            auto* const event = static_cast<Event*>(posted);
+            event->work();
+            event->isOver = true;
+        };
+        ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = handle, .args = {&event}}), kNoErr);
+        RunUntil([&] { return event.isOver; });
     }
 
 private:

@@ -10,12 +10,6 @@ struct Class {
     unsigned open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
 };
 
-int RT_ROUTINE(1, 11)(struct LStr* name, unsigned* refnum, DSTM*, int type);
-int RT_ROUTINE(1, 343)(struct Class*);
-int RT_ROUTINE(1, 347)(const struct Class*, int kind, unsigned* refnum, DSTM*, int type, int byName);
-int RT_ROUTINE(1, 342)(unsigned refnum, const struct Class*, unsigned* session, int* hasId);
-int RT_ROUTINE(1, 345)(unsigned refnum);
-
 enum { kClassKind = 21, kCloseWhatIsLeftOpen = 8 };
 
 static inline char* Put(char* to, const char* text)
@@ -47,8 +41,8 @@ static void DescribeClass(struct Class* cls, const char* marks, const char* kind
 static int OpenAddress(struct Class* classes, struct LStr* address, int type, unsigned* refnum, unsigned* found)
 {
     int hasId = 0, error;
-    if ((error = RT_ROUTINE(1, 343)(classes)) || (error = RT_ROUTINE(1, 11)(address, refnum, gDataSpace->typeMap, type)))
+    if ((error = GMRegisterRCGenSessionInfoWithParent(classes)) || (error = FindRefObj(address, refnum, gDataSpace->typeMap, type)))
         return error;
-    error = RT_ROUTINE(1, 347)(classes, kClassKind, refnum, gDataSpace->typeMap, type, 1);
-    return error ? error : RT_ROUTINE(1, 342)(*refnum, classes, found, &hasId);
+    error = GMOpenSesnWithClassDef(classes, kClassKind, refnum, gDataSpace->typeMap, type, 1);
+    return error ? error : GMCookieAndClassToSesn((void*)*refnum, classes, found, &hasId);
 }

@@ -16,13 +16,6 @@ struct FeedBlock {
     unsigned *quality, *status;
 };
 
-int RT_ROUTINE(1, 144)(unsigned* refnum, const void* name, int kind, int mode, int timeout, struct FeedBlock*);
-int RT_ROUTINE(1, 145)(unsigned refnum, int timeout, struct FeedBlock*);
-int RT_ROUTINE(1, 146)(const void* name, int kind, int timeout, int waitForNew, struct FeedBlock*);
-int RT_ROUTINE(1, 147)(const void* name, int kind, int timeout, struct FeedBlock*);
-int RT_ROUTINE(1, 187)(unsigned refnum, int property, void* value);
-int RT_ROUTINE(1, 188)(unsigned refnum, int property, const void* value);
-
 /* return Wait(block, RT_ROUTINE(...)(..., Prepare(block, Next)), Next): Next finds the result in the block. */
 static inline struct FeedBlock* Prepare(struct FeedBlock* block, ResumePoint (*next)(struct QElement*))
 {

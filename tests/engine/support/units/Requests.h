@@ -14,14 +14,6 @@ struct Request {
     unsigned own[10];
 };
 
-int RT_ROUTINE(1, 153)(unsigned applicationRef);
-int RT_ROUTINE(1, 154)(unsigned unitRef);
-void* RT_ROUTINE(17, 3)(unsigned size);
-int RT_ROUTINE(17, 0)(void* handle);
-int RT_ROUTINE(17, 1)(void* pointer);
-int RT_ROUTINE(13, 7)(void* text, void** path);
-int RT_ROUTINE(1, 31)(struct DSHeader*, void* request, int procedure, unsigned loopKind);
-
 /* Next looks at IsStopped: a unit that is stopped gets no answer any more, unless it came at the last moment. What it has it
    gives back at once, by the two routines above. */
 static inline ResumePoint Ask(struct Request* request, int procedure, ResumePoint (*next)(struct QElement*))
@@ -33,13 +25,13 @@ static inline ResumePoint Ask(struct Request* request, int procedure, ResumePoin
     }
     const unsigned waiter = request->resumption = NewWaiter(request->occurrence);
     request->clump = gElement;
-    if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), waiter, kWhenClumpIsStopped))
+    if (RTSetCleanupProc(FireOccurHdlr, (void*)waiter, kWhenClumpIsStopped))
         return next;
     gElement->resumePoint = next;
-    return RT_ROUTINE(1, 31)(gDataSpace, request, procedure, 1) ? 0 : next;
+    return ExecPostedProcRecPost(gDataSpace, request, procedure, 1) ? 0 : next;
 }
 
-/* A unit that calls by reference passes a stop on to what it calls. It keeps the answer of routine 149 while the call lasts, in
+/* A unit that calls by reference passes a stop on to what it calls. It keeps KQRefPrepNativeCall's answer while the call lasts, in
    "called", and has its procs[kProcReset] call this. */
 static inline struct DSHeader* ResetWithCallee(struct DSHeader* dataSpace, struct QElement* element, int placeOfCalled)
 {

@@ -7,9 +7,6 @@
 
 enum { kReads, kWrites };
 
-int RT_ROUTINE(1, 382)(struct LStr*** address, struct DSHeader*, int type, int refnumType, int direction, int capacity, int* isError);
-int RT_ROUTINE(1, 370)(const unsigned* stream, struct DSHeader*, int type, int refnumType, const unsigned char* direction, void*, int* isError);
-
 static struct Class streamClass;
 
 static int ElementType(void) { return Get_kind() == 0 ? TypeOf_word : Get_kind() == 1 ? TypeOf_numbers : TypeOf_reading; }
@@ -34,20 +31,20 @@ static int OpenEnd(const char* address, unsigned char direction)
     unsigned refnum = 0, found = 0;
     int isError = 0, error;
     reference = end = 0;
-    if ((error = PutText(&place, address)) || (error = RT_ROUTINE(1, 382)(&place, gDataSpace, ElementType(), TypeOf_own, direction, 4, &isError)))
+    if ((error = PutText(&place, address)) || (error = CreateNetworkEndPointCallback(&place, gDataSpace, ElementType(), TypeOf_own, direction, 4, &isError)))
         return error;
     DescribeClass(&streamClass, kMarks, kKind, kName, kLibrary, kOpen, kClose, kLeafClass);
     error = OpenAddress(&streamClass, *place, TypeOf_own, &refnum, &found);
     own = reference = refnum;
     end = found;
-    return error ? error : RT_ROUTINE(1, 370)(&found, gDataSpace, ElementType(), TypeOf_own, &direction, 0, &isError);
+    return error ? error : CreateStreamCallback(&found, gDataSpace, ElementType(), TypeOf_own, &direction, 0, &isError);
 }
 
 /* A unit that is stopped leaves its end to the engine. */
 static ResumePoint CloseEnd(int error)
 {
     if (reference && !IsStopped())
-        RT_ROUTINE(1, 345)(reference);
+        GMCloseSesn((void*)reference);
     Set_failed(error);
     return RunIsDone();
 }
@@ -57,7 +54,7 @@ static inline int Fill(int i)
 {
     const char name[] = {'a' + i % 26, '0' + i % 10, 0};
     if (!numbers)
-        numbers = (struct DBLArray**)RT_ROUTINE(17, 2)(8 + 8 * sizeof(double));
+        numbers = (struct DBLArray**)DSNewHClr(8 + 8 * sizeof(double));
     if (!numbers || PutText(&word, name) || PutText(&reading.unit, name))
         return kNoMemory;
     (*numbers)->size[0] = i % 8;

@@ -2,9 +2,6 @@
 #include "Records.h"
 #include "Variables.h"
 
-int RT_ROUTINE(1, 246)(struct PathRef*, struct DSHeader*, int names);
-int RT_ROUTINE(1, 366)(const unsigned* folder, const void*, DSTM*, int type, struct LStr** pattern, int refnumType, const char* rights, void* refnums);
-
 /* The engine's routine for properties, by its name. */
 static struct {
     int record;
@@ -21,13 +18,13 @@ static int Look(unsigned folder)
     enum { kName = 1, kChildren = 3 };
     const char anyRights[2] = {0, 0};
     getter.record = PLACE(&library);
-    RT_ROUTINE(13, 7)(SetText(&word, "Quormex"), &engine);
+    FStringToPath(SetText(&word, "Quormex"), &engine);
     getter.function = SetText(&word, "fq_variable_dynamic_VariableObject_TagGet");
-    int error = RT_ROUTINE(1, 246)(engine, gDataSpace, PLACE(&getter));
+    int error = ExtFuncDynLibWrapper(engine, gDataSpace, PLACE(&getter));
     error = error ? error : library.get(folder, kName, &word);
     error = error ? error : library.get(folder, kChildren, &texts);
-    error = error ? error : RT_ROUTINE(1, 366)(&folder, 0, gDataSpace->typeMap, 0, Get_pattern(), 0, anyRights, &hits);
-    RT_ROUTINE(1, 246)(0, gDataSpace, PLACE(&getter));
+    error = error ? error : SharedVariableDynamicSearchCallback(&folder, 0, gDataSpace->typeMap, 0, Get_pattern(), 0, anyRights, &hits);
+    ExtFuncDynLibWrapper(0, gDataSpace, PLACE(&getter));
     Set_children(texts ? (*texts)->size[0] : 0);
     Set_matches(hits ? (*hits)->size[0] : 0);
     Set_title(word);
@@ -45,7 +42,7 @@ ResumePoint Main(struct QElement* element)
     own = refnum;
     error = error ? error : Look(folder);
     if (refnum)
-        RT_ROUTINE(1, 345)(refnum);
+        GMCloseSesn((void*)refnum);
     Set_failed(error);
     return RunIsDone();
 }

@@ -11,17 +11,14 @@ struct Work {
     int count;
 };
 
-int RT_ROUTINE(1, 149)(unsigned ref, struct DSHeader*** dataSpace);
-int RT_ROUTINE(1, 152)(unsigned ref);
-
 static struct Work* WorkOf(void) { return (struct Work*)block; }
 
 static ResumePoint Closed(struct QElement* element)
 {
     if (IsStopped() || WorkOf()->request.error)
-        RT_ROUTINE(1, 154)(target);  /* perhaps nobody has done it */
-    RT_ROUTINE(17, 0)(WorkOf()->request.errorText);
-    RT_ROUTINE(17, 1)(WorkOf());
+        ReleaseKQRef(target);  /* perhaps nobody has done it */
+    DSDisposeHandle(WorkOf()->request.errorText);
+    DSDisposePtr(WorkOf());
     return RunIsDone();
 }
 
@@ -29,7 +26,7 @@ static ResumePoint Close(void)
 {
     if (!IsStopped())
         return AskForRelease(&WorkOf()->request, target, Closed);
-    RT_ROUTINE(1, 154)(target);
+    ReleaseKQRef(target);
     return Closed(gElement);
 }
 
@@ -43,7 +40,7 @@ static ResumePoint Call(void);
 static ResumePoint Called(struct QElement* element)
 {
     called = 0;
-    RT_ROUTINE(1, 152)(target);
+    KQRefFinishNativeCall(target);
     Set_count(WorkOf()->count);
     return --left > 0 && !IsStopped() ? Call() : Close();
 }
@@ -52,7 +49,7 @@ static ResumePoint Call(void)
 {
     struct Work* work = WorkOf();
     struct DSHeader** dataSpace = 0;
-    int error = RT_ROUTINE(1, 149)(target, &dataSpace);
+    int error = KQRefPrepNativeCall(target, &dataSpace);
     if (error) {
         Set_error(error);
         return Close();
@@ -63,7 +60,7 @@ static ResumePoint Call(void)
     called = (unsigned)dataSpace;
     gElement->paramTable = &work->call;
     gElement->resumePoint = Called;
-    struct DSHeader* callee = RT_ROUTINE(1, 23)(gElement, &(*dataSpace)->entry);
+    struct DSHeader* callee = PooledKQEntrance(gElement, &(*dataSpace)->entry);
     return callee ? callee->entryAddress : 0;
 }
 
@@ -79,11 +76,11 @@ ResumePoint Main(struct QElement* element)
 {
     gDataSpace->procs[kProcReset] = (CodeProc)Reset;
     target = called = 0;
-    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));
+    block = (unsigned)DSNewPClr(sizeof(struct Work));
     if (!block)
         return StopWith(kNoMemory, 0);
     struct Request* request = &WorkOf()->request;
-    RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);
+    FStringToPath(Get_file(), (void**)&request->own[1]);
     request->own[3] = kOwnDataSpace;
     request->own[6] = ~0u;
     return Ask(request, kOpen, Opened);

@@ -3,11 +3,11 @@
 
 ResumePoint Main(struct QElement* element)
 {
-    one = RT_ROUTINE(1, 194)(gDataSpace->typeMap, TypeOf_number);
+    one = UserEventCreate(gDataSpace->typeMap, TypeOf_number);
     regs = 0;
     int error = WantEvent(&regs, &one, TypeOf_one, Get_callback());
     for (number = 1; !error && number <= Get_count(); number++)
-        error = RT_ROUTINE(1, 196)(0, one, gDataSpace->typeMap, TypeOf_number, &number, 0);
+        error = UserEventPost(0, one, gDataSpace->typeMap, TypeOf_number, &number, 0);
     Set_event(one);
     Set_error(error);
     return RunIsDone();

@@ -1,7 +1,5 @@
 #include "careless.h"
 
-int RT_ROUTINE(1, 162)(struct DSHeader*, struct QElement*, const void* error, int code, int nodeName, int extra, int notify);
-
 ResumePoint Fail(struct QElement* element)
 {
     if (IsStopped() || round == Get_rounds()) {
@@ -14,7 +12,7 @@ ResumePoint Fail(struct QElement* element)
     fault.code = Get_code();
     const int before = last;
     Set_handled(last = round);  /* once it is handed over, the clump may go on elsewhere at any time */
-    if (!RT_ROUTINE(1, 162)(gDataSpace, gElement, &fault, 0, 0, 0, 1))
+    if (!ErrorOutOccurred(gDataSpace, gElement, &fault, 0, 0, 0, 1))
         return 0;
     Set_handled(last = before);
     return Fail;

@@ -7,13 +7,6 @@ struct Node {
     char script[2], x[2], y[2];
 };
 
-int RT_ROUTINE(1, 141)(struct DSHeader*, void* node, struct Error*, int);
-void RT_ROUTINE(1, 142)(void* node);
-void RT_ROUTINE(1, 143)(void* node);
-void* RT_ROUTINE(17, 3)(unsigned size);
-int RT_ROUTINE(17, 0)(void* handle);
-int RT_ROUTINE(17, 1)(void* pointer);
-
 #define PLACE(pointer) ((int)((char*)(pointer) - (char*)gDataSpace))
 
 static struct Node* Own(void) { return (struct Node*)block; }
@@ -37,17 +30,17 @@ ResumePoint Main(struct QElement* element)
 {
     int error = kNoMemory;
     number = 1 << Get_runs();
-    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Node));
+    block = (unsigned)DSNewPClr(sizeof(struct Node));
     if (block) {
         Prepare(Own());
-        RT_ROUTINE(1, 143)(&Own()->table);
+        ScriptNodeInitServer(&Own()->table);
         error = 0;
         for (int left = Get_runs(); left > 0 && !error; left--)
-            error = RT_ROUTINE(1, 141)(gDataSpace, &Own()->table, &failure, 0);
-        RT_ROUTINE(1, 142)(&Own()->table);
-        RT_ROUTINE(17, 0)(failure.source);
+            error = ScriptNodeExec(gDataSpace, &Own()->table, &failure, 0);
+        ScriptNodeCleanup(&Own()->table);
+        DSDisposeHandle(failure.source);
         failure.source = 0;
-        RT_ROUTINE(17, 1)((void*)block);
+        DSDisposePtr((void*)block);
     }
     Set_error(error);
     Set_result((int)number);

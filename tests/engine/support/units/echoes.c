@@ -1,21 +1,18 @@
 #include "echoes.h"
 
-int RT_ROUTINE(1, 89)(DSTM*, int type, const void* from, void* to, int options);
-
 /* An output takes its value over: it gets a copy. */
 #define ECHO(input, output)                                                               \
     {                                                                                     \
         __typeof__(Get_##input()) given = Get_##input(), shown = {0};                     \
-        RT_ROUTINE(1, 89)(gDataSpace->typeMap, TypeOf_##output, &given, &shown, 0);       \
+        CopyDataDSTM(gDataSpace->typeMap, TypeOf_##output, &given, &shown, 0);       \
         Set_##output(shown);                                                              \
     }
 
 /* Null without memory: an empty array. */
-void* RT_ROUTINE(17, 2)(unsigned size);
 
 static struct I32Array2** Tracks(int rows, int plots, int first)
 {
-    struct I32Array2** tracks = RT_ROUTINE(17, 2)(sizeof **tracks + rows * plots * sizeof(int));
+    struct I32Array2** tracks = DSNewHClr(sizeof **tracks + rows * plots * sizeof(int));
     if (!tracks)
         return 0;
     (*tracks)->size[0] = rows, (*tracks)->size[1] = plots;
@@ -26,14 +23,14 @@ static struct I32Array2** Tracks(int rows, int plots, int first)
 
 static struct WaveformArray** Waves(int plots, int seconds)
 {
-    struct WaveformArray** waves = RT_ROUTINE(17, 2)(sizeof **waves + plots * sizeof(struct Waveform));
+    struct WaveformArray** waves = DSNewHClr(sizeof **waves + plots * sizeof(struct Waveform));
     if (!waves)
         return 0;
     (*waves)->size[0] = plots;
     for (int i = 0; i < plots; i++) {
         struct Waveform* wave = &(*waves)->items[i];
         wave->t0.seconds = seconds, wave->dt = 0.5;
-        wave->y = RT_ROUTINE(17, 2)(sizeof **wave->y + 2 * sizeof(double));
+        wave->y = DSNewHClr(sizeof **wave->y + 2 * sizeof(double));
         if (wave->y)
             (*wave->y)->size[0] = 2, (*wave->y)->items[1] = i;
     }

@@ -7,8 +7,8 @@ enum { kReadProperties = 4, kOpenApplication = 7, kApplicationClass = 1, kUnitNa
 struct Work {
     struct Request request;
     struct KQParamTable call;
-    struct KQParam params[3];
-    int values[3], total, firstError, failedStage;
+    struct KQParam params[4];
+    int values[4], total, firstError, failedStage;
     struct {
         unsigned ref, reserved;
         int error;
@@ -21,9 +21,6 @@ struct Work {
     } property;
     struct LStr** name;
 };
-
-int RT_ROUTINE(1, 149)(unsigned ref, struct DSHeader*** dataSpace);
-int RT_ROUTINE(1, 152)(unsigned ref);
 
 static struct Work* WorkOf(void) { return (struct Work*)block; }
 
@@ -40,20 +37,20 @@ static void Note(int stage, int error)
 static ResumePoint End(struct QElement* element)
 {
     if (app)
-        RT_ROUTINE(1, 153)(app);
+        ReleaseJQAppRef(app);
     Set_total(WorkOf()->total);
     Set_error(WorkOf()->firstError);
     Set_stage(WorkOf()->failedStage);
     if (WorkOf()->name)
         Set_name(WorkOf()->name);
-    RT_ROUTINE(17, 1)(WorkOf());
+    DSDisposePtr(WorkOf());
     return RunIsDone();
 }
 
 static ResumePoint Released(struct QElement* element)
 {
     if (IsStopped())
-        RT_ROUTINE(1, 154)(target);  /* perhaps nobody has done it */
+        ReleaseKQRef(target);  /* perhaps nobody has done it */
     return End(element);
 }
 
@@ -95,7 +92,7 @@ static ResumePoint Called(struct QElement* element)
 {
     struct Work* work = WorkOf();
     called = 0;
-    RT_ROUTINE(1, 152)(target);
+    KQRefFinishNativeCall(target);
     Note(4, work->result.error);
     work->total += work->values[2];
     if (work->result.error || IsStopped())
@@ -107,7 +104,7 @@ static ResumePoint Call(void)
 {
     struct Work* work = WorkOf();
     struct DSHeader** dataSpace = 0;
-    const int error = RT_ROUTINE(1, 149)(target, &dataSpace);
+    const int error = KQRefPrepNativeCall(target, &dataSpace);
     if (error) {
         Note(3, error);
         return Release();
@@ -118,14 +115,14 @@ static ResumePoint Call(void)
     work->result.error = 0;
     work->result.ref = target;
     work->call.tag = kKQParamTableTag;
-    work->call.count = 3;
+    work->call.count = 4;
     work->call.keepsHeldUnits = (unsigned)&work->result;
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 4; i++)
         work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: it travels */
     called = (unsigned)dataSpace;
     gElement->paramTable = &work->call;
     gElement->resumePoint = Called;
-    struct DSHeader* callee = RT_ROUTINE(1, 23)(gElement, &(*dataSpace)->entry);
+    struct DSHeader* callee = PooledKQEntrance(gElement, &(*dataSpace)->entry);
     return callee ? callee->entryAddress : 0;
 }
 
@@ -148,7 +145,7 @@ static ResumePoint Connected(struct QElement* element)
         return End(element);
     for (int i = 0; i < 10; i++)
         request->own[i] = 0;
-    RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);
+    FStringToPath(Get_file(), (void**)&request->own[1]);
     request->own[4] = (unsigned)gDataSpace->typeMap;
     request->own[5] = TypeOf_target;
     request->own[6] = app;
@@ -159,7 +156,7 @@ ResumePoint Main(struct QElement* element)
 {
     gDataSpace->procs[kProcReset] = (CodeProc)Reset;
     target = called = app = 0;
-    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));
+    block = (unsigned)DSNewPClr(sizeof(struct Work));
     struct Work* work = WorkOf();
     work->total = work->firstError = work->failedStage = 0;
     work->name = 0;

@@ -27,14 +27,14 @@ ResumePoint Main(struct QElement* element)
 {
     unsigned char isNew;
     unsigned queue;
-    RT_ROUTINE(34, 15)(gElement, 0, gDataSpace->typeMap, TypeOf_number, 1, &isNew, &queue, 3, 0);
+    QueueObtain(gElement, 0, gDataSpace->typeMap, TypeOf_number, 1, &isNew, &queue, 3, 0);
     numbers = queue;
     Set_queue(queue);
     sent = taken = 0;
     running = 2;
     Set_total(0);
-    sender = (unsigned)NewQueueWait(RT_ROUTINE(34, 24));
-    receiver = (unsigned)NewQueueWait(RT_ROUTINE(34, 23));
+    sender = (unsigned)NewQueueWait(QueueTimeoutWrite);
+    receiver = (unsigned)NewQueueWait(QueueTimeoutRead);
     if (!queue || !sender || !receiver) {
         DisposeQueueWait(Sender());
         DisposeQueueWait(Receiver());
@@ -83,9 +83,9 @@ ResumePoint Receive(struct QElement* element) { return Dequeue(numbers, &receive
 ResumePoint End(struct QElement* element)
 {
     int readers = 0;
-    RT_ROUTINE(34, 17)(gElement, numbers, 0, &readers, 0, 0, 0, 0, -1, 0, 0, 0);
+    QueueStatus(gElement, numbers, 0, &readers, 0, 0, 0, 0, -1, 0, 0, 0);
     if (!readers && !IsStopped())
         return End;
-    RT_ROUTINE(34, 16)(gElement, numbers, 0, 0, 0, -1, 0, 0);
+    QueueRelease1(gElement, numbers, 0, 0, 0, -1, 0, 0);
     return ClumpIsDone(&running);
 }

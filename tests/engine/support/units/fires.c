@@ -4,7 +4,7 @@
 static ResumePoint Send(struct QElement* element)
 {
     value++;
-    const int error = RT_ROUTINE(1, 196)(0, Get_event(), gDataSpace->typeMap, TypeOf_value, &value, 0);
+    const int error = UserEventPost(0, Get_event(), gDataSpace->typeMap, TypeOf_value, &value, 0);
     Set_sent(error ? value - 1 : value);
     Set_error(error);
     return error || value == Get_count() || IsStopped() ? RunIsDone() : WaitFor(pause, 1, Send);

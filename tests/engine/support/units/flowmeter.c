@@ -1,7 +1,5 @@
 #include "flowmeter.h"
 
-int RT_ROUTINE(45, 9)(void* node, int code, struct LStr*** source);
-
 ResumePoint Use(struct QElement* element)
 {
     struct LStr** source = 0;
@@ -9,7 +7,7 @@ ResumePoint Use(struct QElement* element)
     Set_write(Flow_error);
     Read_Flow();
     Set_read(Flow_error);
-    RT_ROUTINE(45, 9)(VARIABLE_AT(kVariables[0].record)->nodes[0], Flow_error, &source);
+    SharedVariableProcsGenErrorString(VARIABLE_AT(kVariables[0].record)->nodes[0], Flow_error, &source);
     Set_where(source);
     return RunIsDone();
 }

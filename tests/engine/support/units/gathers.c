@@ -6,8 +6,6 @@ struct Guest {
     unsigned waiter;
     int turns;
 };
-void* RT_ROUTINE(17, 3)(unsigned size);
-int RT_ROUTINE(17, 1)(void* pointer);
 
 static struct Guest* Self(void) { return (struct Guest*)guests + (gElement->index - kFirstClump); }
 
@@ -50,12 +48,12 @@ ResumePoint Main(struct QElement* element)
     Set_met(0);
     running = kGuests;
     gate = NewOccurrence();
-    guests = (unsigned)RT_ROUTINE(17, 3)(kGuests * sizeof(struct Guest));
+    guests = (unsigned)DSNewPClr(kGuests * sizeof(struct Guest));
     if (!gate || !guests) {
-        RT_ROUTINE(17, 1)((void*)guests);
+        DSDisposePtr((void*)guests);
         return StopWith(kNoMemory, 0);
     }
-    RT_ROUTINE(1, 48)((int (*)(unsigned))RT_ROUTINE(17, 1), guests, kWhenRunEnds);
+    RTSetCleanupProc(DSDisposePtr, (void*)guests, kWhenRunEnds);
     Start_Second();
     Start_Third();
     return Begin();

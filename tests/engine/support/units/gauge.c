@@ -10,7 +10,7 @@ static ResumePoint Close(void)
     if (Get_lent())
         return RunIsDone();
     BLOCK->timedOut = 0;
-    const int answer = RT_ROUTINE(1, 145)(BLOCK->refnum, 1000, Prepare(BLOCK, End));
+    const int answer = RTFeedlinkRefClose(BLOCK->refnum, 1000, Prepare(BLOCK, End));
     return Wait(answer, End);
 }
 
@@ -35,7 +35,7 @@ static ResumePoint Read(struct QElement* element)
     BLOCK->type = TypeOf_level;
     BLOCK->timedOut = &isLate;
     BLOCK->quality = &noted;
-    return Wait(RT_ROUTINE(1, 146)((void*)BLOCK->refnum, kRefnum, Get_limit(), 1, Prepare(BLOCK, HasRead)), HasRead);
+    return Wait(RTFeedlinkRefRead((void*)BLOCK->refnum, kRefnum, Get_limit(), 1, Prepare(BLOCK, HasRead)), HasRead);
 }
 
 static ResumePoint IsOpen(struct QElement* element)
@@ -54,5 +54,5 @@ ResumePoint Main(struct QElement* element)
     if (BLOCK->refnum)
         return Read(element);
     BLOCK->timedOut = &isLate;
-    return Wait(RT_ROUTINE(1, 144)(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, Get_limit(), Prepare(BLOCK, IsOpen)), IsOpen);
+    return Wait(RTFeedlinkRefOpen(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, Get_limit(), Prepare(BLOCK, IsOpen)), IsOpen);
 }

@@ -6,8 +6,8 @@
 static int AwaitEvent(struct VisaIOState* state)
 {
     unsigned came;
-    RT_ROUTINE(7, 9)(device, kServiceRequest, kQueuesEvents, 0, TYPE);
-    return RT_ROUTINE(7, 12)(device, Get_event(), ~0u, TYPE, &came, 0, state);
+    VisaEnableEvent((void*)device, kServiceRequest, kQueuesEvents, 0, TYPE);
+    return VisaWaitOnEvent((void*)device, Get_event(), ~0u, TYPE, &came, 0, state);
 }
 
 static ResumePoint Read(struct QElement* element)
@@ -17,7 +17,7 @@ static ResumePoint Read(struct QElement* element)
     if (IsStopped())
         return RunIsDone();
     Set_reads(++tries);
-    const int result = Get_event() ? AwaitEvent(&state) : RT_ROUTINE(7, 13)(device, &answer, 100, &count, &state, TYPE);
+    const int result = Get_event() ? AwaitEvent(&state) : VisaRead((void*)device, &answer, 100, &count, &state, TYPE);
     Set_status(result ? result : state.status);
     return Read;
 }
@@ -27,9 +27,9 @@ ResumePoint Main(struct QElement* element)
     struct VisaIOState state = {0, kIOWaits, 0, 0};
     unsigned refnum = 0, count;
     tries = 0;
-    RT_ROUTINE(1, 11)(*Get_resource(), &refnum, TYPE);
+    FindRefObj(*Get_resource(), &refnum, TYPE);
     device = refnum;
-    RT_ROUTINE(7, 14)(device, Get_limit(), &count, &state, TYPE);  // opens it
+    VisaWrite((void*)device, Get_limit(), &count, &state, TYPE);  // opens it
     Print("Reads");
     return Read;
 }

@@ -15,5 +15,5 @@ ResumePoint Main(struct QElement* element)
 {
     pause = NewWaiter(Get_end());
     BLOCK->timedOut = &isLate;
-    return Wait(RT_ROUTINE(1, 144)(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, -1, Prepare(BLOCK, IsOpen)), IsOpen);
+    return Wait(RTFeedlinkRefOpen(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, -1, Prepare(BLOCK, IsOpen)), IsOpen);
 }

@@ -15,8 +15,8 @@ static struct EventNode Node(void)
 static ResumePoint End(void)
 {
     struct EventNode node = Node();
-    RT_ROUTINE(1, 163)(0, &node, &queue, 0, 0);
-    RT_ROUTINE(17, 0)((void*)table);
+    EventNodeRTInit(0, &node, &queue, 0, 0);
+    DSDisposeHandle((void*)table);
     return RunIsDone();
 }
 
@@ -48,7 +48,7 @@ static int IsLast(int value)
     }
     Set_total(sum += value);
     if (++heard == Get_wanted()) {
-        RT_ROUTINE(1, 193)(gDataSpace, regs, RT_ROUTINE(1, 190)(1, 0, &regs), 0, 0);
+        DynEventRegister(gDataSpace, regs, DynEventAllocRegInfo(1, 0, &regs), 0, 0);
         phase = kUnregistered;
     }
     return 0;
@@ -60,24 +60,24 @@ static ResumePoint Look(struct QElement* element)
     struct EventWishes** info;
     void** event = 0;
     unsigned from = queue, type, source, flags, ref;
-    RT_ROUTINE(1, 191)(1, &regs, &observed, signal);
-    const int key = RT_ROUTINE(1, 189)(&from, 1, &regs, &info, &type, &source, &flags, &ref);
+    DynEventCheckRegInfo(1, &regs, &observed, signal);
+    const int key = GetPendingEventRTInfo(&from, 1, &regs, &info, &type, &source, &flags, &ref);
     if (!type && !hasWaited)
         return Wait();
     hasWaited = 0;
-    const int found = RT_ROUTINE(1, 164)(gDataSpace, &node, from, &event, key, waiter);
+    const int found = GetEventRTData(gDataSpace, &node, from, &event, key, waiter);
     if (found == kTimeoutCase)
         return TimedOut();
     if (found != kEventCase)
         return Wait();
     const int isLast = IsLast(*(int*)event[kEventValue]);
-    RT_ROUTINE(1, 165)(from, &node, 0, 0, 0, 0, 0, 0);
+    EventNodeDoneProcessing(from, &node, 0, 0, 0, 0, 0, 0);
     return isLast ? End() : (ResumePoint)Look;
 }
 
 ResumePoint Main(struct QElement* element)
 {
-    struct EventCases** made = (struct EventCases**)RT_ROUTINE(17, 2)(sizeof **made);
+    struct EventCases** made = (struct EventCases**)DSNewHClr(sizeof **made);
     if (!made)
         return StopWith(kNoMemory, 0);
     (*made)->count = 2;
@@ -94,9 +94,9 @@ ResumePoint Main(struct QElement* element)
     signal = NewOccurrence();
     waiter = NewWaiter(signal);
     struct EventNode node = Node();
-    int error = waiter ? RT_ROUTINE(1, 163)(0, &node, &queue, 0, 1) : kNoMemory;
-    one = RT_ROUTINE(1, 194)(gDataSpace->typeMap, TypeOf_number);
-    two = RT_ROUTINE(1, 194)(gDataSpace->typeMap, TypeOf_number);
+    int error = waiter ? EventNodeRTInit(0, &node, &queue, 0, 1) : kNoMemory;
+    one = UserEventCreate(gDataSpace->typeMap, TypeOf_number);
+    two = UserEventCreate(gDataSpace->typeMap, TypeOf_number);
     error = error ? error : one && two ? WantEvent(&regs, &one, TypeOf_one, 0) : kNoMemory;
     Set_error(error);
     Set_first(one);

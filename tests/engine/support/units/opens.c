@@ -1,14 +1,6 @@
 #include "opens.h"
 #include "Variables.h"
 
-int RT_ROUTINE(1, 334)(int flavor, const unsigned* session, struct DSHeader*, int type, int refnumType, const char* options, unsigned, unsigned* occurrence,
-                       int* timeout, int* isError);
-int RT_ROUTINE(1, 335)(const unsigned* session, struct DSHeader*, int type, int refnumType, unsigned access, int* isError);
-int RT_ROUTINE(1, 333)(int explicitOnly, int id, const unsigned* session, struct DSHeader*, int type, int skipTypeCheck, const void* data,
-                       unsigned* occurrence, int* timeout, int* isError);
-int RT_ROUTINE(1, 332)(int explicitOnly, int id, const unsigned* session, struct DSHeader*, int type, int skipTypeCheck, int readTimestamps, void* data,
-                       void* time, unsigned* occurrence, int* timeout, int* isError);
-
 /* These give the first error. */
 static int Open(unsigned* occurrence, int* timeout)
 {
@@ -25,7 +17,7 @@ static int Open(unsigned* occurrence, int* timeout)
     object = found;
     if (error)
         return error;
-    return RT_ROUTINE(1, 334)(23779, &found, gDataSpace, TypeOf_moved, TypeOf_opened, readAndWrite, 0, occurrence, timeout, &isError);
+    return SharedVariableDynamicOpenCallback(23779, &found, gDataSpace, TypeOf_moved, TypeOf_opened, readAndWrite, 0, occurrence, timeout, &isError);
 }
 
 static int Move(void)
@@ -34,10 +26,10 @@ static int Move(void)
     const unsigned variable = object;
     int timeout = 0, isError = 0, error;
     moved = Get_number();
-    if ((error = RT_ROUTINE(1, 333)(0, 23782, &variable, gDataSpace, TypeOf_moved, 0, &moved, &occurrence, &timeout, &isError)))
+    if ((error = SharedVariableDynamicWriteCallback(0, 23782, &variable, gDataSpace, TypeOf_moved, 0, &moved, &occurrence, &timeout, &isError)))
         return error;
     moved = 0;
-    error = RT_ROUTINE(1, 332)(0, 23781, &variable, gDataSpace, TypeOf_moved, 0, 0, &moved, 0, &occurrence, &timeout, &isError);
+    error = SharedVariableDynamicReadCallback(0, 23781, &variable, gDataSpace, TypeOf_moved, 0, 0, &moved, 0, &occurrence, &timeout, &isError);
     Set_found(moved);
     return error;
 }
@@ -45,7 +37,7 @@ static int Move(void)
 static ResumePoint Close(int error)
 {
     if (reference)
-        RT_ROUTINE(1, 345)(reference);
+        GMCloseSesn((void*)reference);
     Set_failed(error);
     return RunIsDone();
 }
@@ -55,7 +47,7 @@ static ResumePoint Finish(struct QElement* element)
 {
     const unsigned variable = object;
     int isError = 0;
-    const int error = RT_ROUTINE(1, 335)(&variable, gDataSpace, TypeOf_moved, TypeOf_opened, 3, &isError);
+    const int error = SharedVariableDynamicFinishSyncOpenCallback(&variable, gDataSpace, TypeOf_moved, TypeOf_opened, 3, &isError);
     return Close(error ? error : Move());
 }
 

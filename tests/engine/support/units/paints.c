@@ -17,13 +17,11 @@ _Static_assert(sizeof(struct Work) == 26 * 4, "block lacks room");
 
 static struct Work* WorkOf(void) { return (struct Work*)&block; }
 
-int RT_ROUTINE(1, 157)(void* question);
-
 static ResumePoint Answered(struct QElement* element)
 {
     struct Request* const request = &WorkOf()->request;
     if (IsStopped() && request->reply)
-        RT_ROUTINE(1, 157)(request->reply);
+        KillJQObjAsyncRef(request->reply);
     Set_error(request->error || Get_operation() == kCall ? request->error : (int)request->own[6]);
     Set_painted(block.a26);
     Set_reason((struct LStr**)request->errorText);

@@ -1,7 +1,5 @@
 #include "plant.h"
 
-int RT_ROUTINE(1, 216)(struct ClassValue** from, struct ClassValue** to);
-
 static ResumePoint TakeFlow(struct QElement* element)
 {
     Set_flow(Flow_flow);
@@ -15,6 +13,6 @@ ResumePoint Main(struct QElement* element)
     if (Get_stays())
         return Main;
     struct ClassValue* given = Get_pump();
-    RT_ROUTINE(1, 216)(&given, &own);
+    UDClassInstCopy(&given, &own);
     return Call_Flow(&own, 2, TakeFlow);
 }

@@ -1,13 +1,11 @@
 #include "quits.h"
 
-void RT_ROUTINE(1, 140)(struct DSHeader*);
-
 static ResumePoint Rest(struct QElement* element) { return IsStopped() ? RunIsDone() : Rest; }
 
 /* Asks for the end of the engine, which comes when the unit is stopped. */
 ResumePoint Main(struct QElement* element)
 {
-    RT_ROUTINE(1, 140)(gDataSpace);
+    JQShutDown(gDataSpace);
     Set_asked(1);
     return Rest(element);
 }

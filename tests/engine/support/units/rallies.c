@@ -10,7 +10,7 @@ static ResumePoint Close(void)
     Set_failed(BLOCK->result);
     Set_late(isLate);
     BLOCK->timedOut = 0;
-    return Wait(RT_ROUTINE(1, 145)(BLOCK->refnum, 5000, Prepare(BLOCK, End)), End);
+    return Wait(RTFeedlinkRefClose(BLOCK->refnum, 5000, Prepare(BLOCK, End)), End);
 }
 static int IsOver(void) { return BLOCK->result || isLate || IsStopped(); }
 
@@ -27,7 +27,7 @@ static ResumePoint HasRead(struct QElement* element)
 }
 static ResumePoint Read(void)
 {
-    return Wait(RT_ROUTINE(1, 146)((void*)BLOCK->refnum, kRefnum, Get_limit(), 1, Prepare(BLOCK, HasRead)), HasRead);
+    return Wait(RTFeedlinkRefRead((void*)BLOCK->refnum, kRefnum, Get_limit(), 1, Prepare(BLOCK, HasRead)), HasRead);
 }
 
 static ResumePoint HasWritten(struct QElement* element)
@@ -41,7 +41,7 @@ static ResumePoint HasWritten(struct QElement* element)
 static ResumePoint Write(void)
 {
     ball += 1;
-    return Wait(RT_ROUTINE(1, 147)((void*)BLOCK->refnum, kRefnum, Get_limit(), Prepare(BLOCK, HasWritten)), HasWritten);
+    return Wait(RTFeedlinkRefWrite((void*)BLOCK->refnum, kRefnum, Get_limit(), Prepare(BLOCK, HasWritten)), HasWritten);
 }
 
 static ResumePoint IsOpen(struct QElement* element)
@@ -59,5 +59,5 @@ ResumePoint Main(struct QElement* element)
     BLOCK->types = gDataSpace->typeMap;
     BLOCK->type = TypeOf_ball;
     BLOCK->timedOut = &isLate;
-    return Wait(RT_ROUTINE(1, 144)(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, Get_limit(), Prepare(BLOCK, IsOpen)), IsOpen);
+    return Wait(RTFeedlinkRefOpen(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, Get_limit(), Prepare(BLOCK, IsOpen)), IsOpen);
 }

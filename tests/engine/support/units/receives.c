@@ -1,10 +1,6 @@
 #include "receives.h"
 #include "Streams.h"
 
-int RT_ROUTINE(1, 372)(int explicitOnly, const unsigned* stream, struct DSHeader*, int type, int skipTypeCheck, int readTimestamps, void* data, void* time,
-                       unsigned char* timedOut, unsigned char* mustWait, unsigned* wait, int* isError);
-int RT_ROUTINE(1, 374)(const unsigned* stream, unsigned* occurrence, unsigned char* notLinked, int* isError);
-
 static ResumePoint TryAgain(struct QElement* element);
 
 static ResumePoint Receive(struct QElement* element)
@@ -14,7 +10,7 @@ static ResumePoint Receive(struct QElement* element)
         unsigned char isEmpty = 0, mustWait = 0;
         unsigned wait = 0;
         int isError = 0;
-        const int error = RT_ROUTINE(1, 372)(1, &stream, gDataSpace, ElementType(), 0, 0, Element(), 0, &isEmpty, &mustWait, &wait, &isError);
+        const int error = SharedVariableDynamicReadWithTimeoutCallback(1, &stream, gDataSpace, ElementType(), 0, 0, Element(), 0, &isEmpty, &mustWait, &wait, &isError);
         if (error)
             return CloseEnd(error);
         if (isEmpty) {
@@ -41,7 +37,7 @@ static ResumePoint Link(struct QElement* element)
     unsigned occurrence = 0;
     unsigned char notLinked = 0;
     int isError = 0;
-    const int error = RT_ROUTINE(1, 374)(&stream, &occurrence, &notLinked, &isError);
+    const int error = WaitUntilLinkedStreamCallback(&stream, &occurrence, &notLinked, &isError);
     if (error || IsStopped())
         return CloseEnd(error);
     if (!notLinked)

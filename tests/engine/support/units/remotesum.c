@@ -1,10 +1,5 @@
 #include "remotesum.h"
 
-void* RT_ROUTINE(17, 3)(unsigned size);
-int RT_ROUTINE(17, 1)(void* pointer);
-int RT_ROUTINE(1, 149)(unsigned ref, struct DSHeader*** dataSpace);
-int RT_ROUTINE(1, 152)(unsigned ref);
-
 /* What the unit keeps in memory of its own. */
 struct Work {
     struct KQParamTable call;
@@ -23,19 +18,19 @@ static ResumePoint Finish(int error)
 {
     Set_total(WorkOf()->values[2]);
     Set_error(error);
-    RT_ROUTINE(17, 1)(WorkOf());
+    DSDisposePtr(WorkOf());
     return RunIsDone();
 }
 
 static ResumePoint Called(struct QElement* element)
 {
-    RT_ROUTINE(1, 152)(Get_target());
+    KQRefFinishNativeCall(Get_target());
     return Finish(WorkOf()->result.error);
 }
 
 ResumePoint Main(struct QElement* element)
 {
-    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));
+    block = (unsigned)DSNewPClr(sizeof(struct Work));
     struct Work* work = WorkOf();
     work->values[0] = Get_left();
     work->values[1] = Get_right();
@@ -43,7 +38,7 @@ ResumePoint Main(struct QElement* element)
     work->result.error = 0;
     work->result.ref = Get_target();
     struct DSHeader** dataSpace = 0;
-    const int error = RT_ROUTINE(1, 149)(Get_target(), &dataSpace);
+    const int error = KQRefPrepNativeCall(Get_target(), &dataSpace);
     if (error)
         return Finish(error);
     work->call.tag = kKQParamTableTag;
@@ -53,6 +48,6 @@ ResumePoint Main(struct QElement* element)
         work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: it travels */
     gElement->paramTable = &work->call;
     gElement->resumePoint = Called;
-    struct DSHeader* callee = RT_ROUTINE(1, 23)(gElement, &(*dataSpace)->entry);
+    struct DSHeader* callee = PooledKQEntrance(gElement, &(*dataSpace)->entry);
     return callee ? callee->entryAddress : 0;
 }

@@ -1,15 +1,10 @@
 #include "reviews.h"
 #include "Records.h"
 
-int RT_ROUTINE(1, 110)(struct JqVariant** variant, struct LStr** name, void* datum, DSTM*, int type, unsigned char* found);
-
-int RT_ROUTINE(46, 5)(unsigned number, struct LStr*** itsGroup, struct LStr*** itsChannel, void* properties, void* value, struct LStr** property,
-                      DSTM*, int type);
-
 enum { kOpenExisting = 4, kAllGroups = -1 };
 
 #define READ(data, its, offset)                                                                                                 \
-    RT_ROUTINE(46, 1)(refnum, &data, MAP, TypeOf_##data, &group, SetText(&channel, its) ? &channel : 0, 0, TypeOf_channel, 0, offset, 0, &isEnd)
+    VNTFileRead(refnum, &data, MAP, TypeOf_##data, &group, SetText(&channel, its) ? &channel : 0, 0, TypeOf_channel, 0, offset, 0, &isEnd)
 
 static int Review(void)
 {
@@ -23,22 +18,22 @@ static int Review(void)
     CHECK(!READ(times, "time", 0) && (*times)->size[0] == 1 && (*times)->items[0].seconds == 3000000000);
     CHECK(!READ(wave, "wave", &one) && (*wave.y)->size[0] == 1 && (*wave.y)->items[0] == -1);
     CHECK(wave.dt == 0.5 && wave.t0.seconds == 3000000000 && wave.t0.fraction >> 63);
-    CHECK(!RT_ROUTINE(1, 110)(&wave.attributes, SetText(&channel, "gain"), &factor, MAP, TypeOf_factor, 0) && factor == 1.25);
-    CHECK(!RT_ROUTINE(46, 5)(refnum, &group, &channel, &isEnd, &factor, SetText(&channel, "wave"), MAP, TypeOf_factor) && isEnd && factor == 7);
+    CHECK(!JqVariantGetAttribute(&wave.attributes, SetText(&channel, "gain"), &factor, MAP, TypeOf_factor, 0) && factor == 1.25);
+    CHECK(!VNTFileGetProperties(refnum, &group, &channel, &isEnd, &factor, SetText(&channel, "wave"), MAP, TypeOf_factor) && isEnd && factor == 7);
     SetText(&group, "Valves");
-    CHECK(!RT_ROUTINE(46, 1)(refnum, &lines, MAP, TypeOf_lines, &group, 0, 0, TypeOf_channel, 0, 0, 0, 0));
+    CHECK(!VNTFileRead(refnum, &lines, MAP, TypeOf_lines, &group, 0, 0, TypeOf_channel, 0, 0, 0, 0));
     CHECK((*lines.data)->size[0] == 2 && (*lines.data)->size[1] == 3 && (*lines.data)->items[1] == 1 && (*lines.data)->items[5] == 1);
     return 0;
 }
 
 static int Work(void)
 {
-    CHECK(!RT_ROUTINE(13, 7)(Get_place(), &file));
-    CHECK(!RT_ROUTINE(46, 2)(file, &refnum, kOpenExisting, 0, 0, 1));
-    CHECK(!RT_ROUTINE(46, 6)(refnum, (struct LStr**)kAllGroups, &names, 0));
+    CHECK(!FStringToPath(Get_place(), &file));
+    CHECK(!VNTFileOpen(file, &refnum, kOpenExisting, 0, 0, 1));
+    CHECK(!VNTFileListContents(refnum, (struct LStr**)kAllGroups, &names, 0));
     Set_groups((*names)->size[0]);
     const int line = Review();
-    CHECK(!RT_ROUTINE(46, 3)(refnum));
+    CHECK(!VNTFileClose(refnum));
     return line;
 }
 

@@ -19,9 +19,9 @@ static struct Work* WorkOf(void) { return (struct Work*)block; }
 static ResumePoint Closed(struct QElement* element)
 {
     if (IsStopped() || WorkOf()->request.error)
-        RT_ROUTINE(1, 154)(target);  /* perhaps nobody has done it */
-    RT_ROUTINE(17, 0)(WorkOf()->request.errorText);
-    RT_ROUTINE(17, 1)(WorkOf());
+        ReleaseKQRef(target);  /* perhaps nobody has done it */
+    DSDisposeHandle(WorkOf()->request.errorText);
+    DSDisposePtr(WorkOf());
     return RunIsDone();
 }
 
@@ -60,11 +60,11 @@ static ResumePoint Opened(struct QElement* element)
 ResumePoint Main(struct QElement* element)
 {
     target = 0;
-    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));
+    block = (unsigned)DSNewPClr(sizeof(struct Work));
     if (!block)
         return StopWith(kNoMemory, 0);
     struct Request* request = &WorkOf()->request;
-    RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);
+    FStringToPath(Get_file(), (void**)&request->own[1]);
     request->own[6] = ~0u;
     return Ask(request, kOpen, Opened);
 }

@@ -1,10 +1,6 @@
 #include "sends.h"
 #include "Streams.h"
 
-int RT_ROUTINE(1, 369)(const unsigned* stream, struct DSHeader*, struct LStr*** peer, int* isError);
-int RT_ROUTINE(1, 373)(int explicitOnly, const unsigned* stream, struct DSHeader*, int type, int skipTypeCheck, const void* data, unsigned char* timedOut,
-                       unsigned char* mustWait, unsigned* wait, int* isError);
-
 static ResumePoint Rest(struct QElement* element) { return IsStopped() ? CloseEnd(0) : WaitFor(NewWaiter(0), -1, Rest); }
 
 static ResumePoint Send(struct QElement* element)
@@ -14,7 +10,7 @@ static ResumePoint Send(struct QElement* element)
         unsigned char isFull = 0, mustWait = 0;
         unsigned wait = 0;
         int isError = 0;
-        const int error = Fill(at) ? kNoMemory : RT_ROUTINE(1, 373)(1, &stream, gDataSpace, ElementType(), 0, Element(), &isFull, &mustWait, &wait, &isError);
+        const int error = Fill(at) ? kNoMemory : SharedVariableDynamicWriteWithTimeoutCallback(1, &stream, gDataSpace, ElementType(), 0, Element(), &isFull, &mustWait, &wait, &isError);
         if (error)
             return CloseEnd(error);
         if (isFull) {
@@ -35,7 +31,7 @@ ResumePoint Main(struct QElement* element)
     if (!error) {
         const unsigned stream = end;
         error = PutText(&place, "/in");
-        error = error ? error : RT_ROUTINE(1, 369)(&stream, gDataSpace, &place, &isError);
+        error = error ? error : LinkStreamCallback(&stream, gDataSpace, &place, &isError);
     }
     return error ? CloseEnd(error) : Send(element);
 }

@@ -16,13 +16,6 @@ struct Node {
     unsigned waiter;
 };
 
-int RT_ROUTINE(1, 274)(struct DSHeader*, unsigned*, void*, int type);
-int RT_ROUTINE(1, 275)(struct DSHeader*, unsigned*, void*, int type);
-int RT_ROUTINE(1, 276)(struct Node*, struct QElement*, int* error, int source);
-void RT_ROUTINE(1, 277)(struct Node*, struct QElement*);
-void* RT_ROUTINE(17, 3)(unsigned size);
-int RT_ROUTINE(17, 1)(void* pointer);
-
 static ResumePoint Count(struct QElement* element, int which);
 ResumePoint One(struct QElement* element) { return Count(element, 0); }
 ResumePoint Other(struct QElement* element) { return Count(element, 1); }
@@ -30,7 +23,7 @@ ResumePoint Other(struct QElement* element) { return Count(element, 1); }
 static ResumePoint Unlock(struct QElement* element, int which)
 {
     struct Node* node = (struct Node*)block + which;
-    RT_ROUTINE(1, 277)(node, element);
+    DataValueReferenceUnlock(node, element);
     if (--node->left > 0 && !IsStopped())
         return Count(element, which);
     if (node->failure)
@@ -38,11 +31,11 @@ static ResumePoint Unlock(struct QElement* element, int which)
     if (__atomic_sub_fetch(&busy, 1, __ATOMIC_ACQ_REL))
         return 0;
     int total = 0;
-    const int error = RT_ROUTINE(1, 275)(gDataSpace, &refnum, &total, TypeOf_shared);
+    const int error = DeleteDataValueReference(gDataSpace, &refnum, &total, TypeOf_shared);
     if (error)
         Set_error(error);
     Set_total(total);
-    RT_ROUTINE(17, 1)((void*)block);
+    DSDisposePtr((void*)block);
     return RunIsDone();
 }
 static ResumePoint UnlockOne(struct QElement* element) { return Unlock(element, 0); }
@@ -52,7 +45,7 @@ static ResumePoint Count(struct QElement* element, int which)
 {
     struct Node* node = (struct Node*)block + which;
     element->resumePoint = which ? Other : One;
-    if (!RT_ROUTINE(1, 276)(node, element, &node->failure, 0))
+    if (!DataValueReferenceLock(node, element, &node->failure, 0))
         return 0;
     ++*node->value;
     if (!node->waiter)
@@ -63,8 +56,8 @@ static ResumePoint Count(struct QElement* element, int which)
 ResumePoint Main(struct QElement* element)
 {
     shared = 0;
-    Set_error(RT_ROUTINE(1, 274)(gDataSpace, &refnum, &shared, TypeOf_shared));
-    block = (unsigned)RT_ROUTINE(17, 3)(2 * sizeof(struct Node));
+    Set_error(NewDataValueReference(gDataSpace, &refnum, &shared, TypeOf_shared));
+    block = (unsigned)DSNewPClr(2 * sizeof(struct Node));
     if (!block)
         return StopWith(kNoMemory, 0);
     busy = 2;

@@ -16,7 +16,7 @@ static int Access(int fn)
 {
     unsigned refnum = device;
     int status;
-    return RT_ROUTINE(7, 27)(&refnum, gElement, fn, 0, &status);
+    return VisaAccess(&refnum, gElement, fn, 0, &status);
 }
 
 static ResumePoint GiveBack(struct QElement* element)
@@ -42,7 +42,7 @@ static ResumePoint Take(struct QElement* element)
 ResumePoint Main(struct QElement* element)
 {
     unsigned refnum = 0;
-    RT_ROUTINE(1, 11)(*Get_resource(), &refnum, gDataSpace->typeMap, TypeOf_device);
+    FindRefObj(*Get_resource(), &refnum, gDataSpace->typeMap, TypeOf_device);
     device = refnum;
     inside = both = taken = 0;
     left = right = Get_rounds();

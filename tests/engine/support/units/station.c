@@ -1,7 +1,5 @@
 #include "station.h"
 
-int RT_ROUTINE(1, 216)(struct ClassValue** from, struct ClassValue** to);
-
 static ResumePoint TakeFlow(struct QElement* element)
 {
     Set_flow(Flow_flow);
@@ -12,6 +10,6 @@ ResumePoint Main(struct QElement* element)
 {
     struct ClassValue* given = Get_pump();
     Set_flow(-1);
-    RT_ROUTINE(1, 216)(&given, &own);
+    UDClassInstCopy(&given, &own);
     return Call_Flow(&own, 2, TakeFlow);
 }

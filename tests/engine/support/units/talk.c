@@ -19,7 +19,7 @@ static int Write(void* message)
 {
     struct VisaIOState state = {0, kIOWaits, 0, 0};
     unsigned count;
-    return RT_ROUTINE(7, 14)(device, message, &count, &state, TYPE) || state.status;
+    return VisaWrite((void*)device, message, &count, &state, TYPE) || state.status;
 }
 static int IsRight(const struct LStr* said) { return said->cnt == 6 && said->str[0] == 'S' && said->str[4] == '5'; }
 
@@ -31,14 +31,14 @@ static ResumePoint AwaitAlarm(struct QElement* element)
     unsigned short status = 0;
     if (IsStopped())
         return End();
-    CHECK(RT_ROUTINE(7, 12)(device, kServiceRequest, 10000, TYPE, &type, &event, Transfer()) >= 0);
+    CHECK(VisaWaitOnEvent((void*)device, kServiceRequest, 10000, TYPE, &type, &event, Transfer()) >= 0);
     if (Transfer()->pending) {
         Transfer()->mode = kIOPolls;
         return WaitFor(pause, 1, AwaitAlarm);
     }
-    CHECK(type == kServiceRequest && !RT_ROUTINE(7, 5)(event));
-    CHECK(!RT_ROUTINE(7, 16)(device, &status, TYPE) && status == 0x40);
-    CHECK(!RT_ROUTINE(7, 5)(device));
+    CHECK(type == kServiceRequest && !VisaClose((void*)event));
+    CHECK(!VisaReadSTB((void*)device, &status, TYPE) && status == 0x40);
+    CHECK(!VisaClose((void*)device));
     Set_answers(++got);
     if (got < Get_rounds())
         return Ask;
@@ -52,11 +52,11 @@ static ResumePoint Poll(struct QElement* element)
     if (IsStopped())
         return End();
     Transfer()->mode = kIOPolls;
-    CHECK(!RT_ROUTINE(7, 13)(device, &answer, 100, &count, Transfer(), TYPE));
+    CHECK(!VisaRead((void*)device, &answer, 100, &count, Transfer(), TYPE));
     if (Transfer()->pending)
         return WaitFor(pause, 1, Poll);
     CHECK(!Transfer()->status && count == 6 && IsRight(*answer));
-    CHECK(RT_ROUTINE(7, 9)(device, kServiceRequest, kQueuesEvents, 0, TYPE) >= 0 && !Write(Get_alarm()));
+    CHECK(VisaEnableEvent((void*)device, kServiceRequest, kQueuesEvents, 0, TYPE) >= 0 && !Write(Get_alarm()));
     Transfer()->mode = kIOStarts;
     return AwaitAlarm;
 }
@@ -66,10 +66,10 @@ static ResumePoint Ask(struct QElement* element)
     unsigned opened, count;
     if (IsStopped())
         return End();
-    CHECK(!RT_ROUTINE(7, 44)(device, 0, 0, TYPE, &opened, 0) && opened == device);
+    CHECK(!VisaOpen((void*)device, 0, 0, TYPE, &opened, 0) && opened == device);
     CHECK(!Write(Get_late()) && !Write(Get_question()));
     Transfer()->mode = kIOStarts;
-    CHECK(!RT_ROUTINE(7, 13)(device, &answer, 100, &count, Transfer(), TYPE) && Transfer()->pending);
+    CHECK(!VisaRead((void*)device, &answer, 100, &count, Transfer(), TYPE) && Transfer()->pending);
     return WaitFor(pause, 1, Poll);
 }
 
@@ -81,14 +81,14 @@ ResumePoint Main(struct QElement* element)
     Set_fault(0);
     done = 0;
     running = 2;
-    transfer = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct VisaIOState));
+    transfer = (unsigned)DSNewPClr(sizeof(struct VisaIOState));
     if (!transfer)
         return StopWith(kNoMemory, 0);
-    RT_ROUTINE(1, 48)(RT_ROUTINE(17, 1), transfer, kWhenRunEnds);
+    RTSetCleanupProc(DSDisposePtr, (void*)transfer, kWhenRunEnds);
     pause = NewWaiter(0);
     Start_Count();
     unsigned refnum = 0;
-    RT_ROUTINE(1, 11)(*Get_resource(), &refnum, TYPE);
+    FindRefObj(*Get_resource(), &refnum, TYPE);
     device = refnum;
     return Ask;
 }

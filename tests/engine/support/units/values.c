@@ -1,19 +1,14 @@
 #include "values.h"
 
-int RT_ROUTINE(1, 79)(DSTM*, int type, void* array, void* sizeOf);
-int RT_ROUTINE(1, 83)(DSTM*, int type, void* value);
-int RT_ROUTINE(1, 89)(DSTM*, int type, const void* from, void* to, int options);
-int RT_ROUTINE(1, 105)(const void* value, DSTM* map, unsigned type, struct JqVariant** variant);
-
 ResumePoint Main(struct QElement* element)
 {
     DSTM* const types = gDataSpace->typeMap;
 
     /* The waveform has the numbers as its samples, and each output a value of its own. */
     struct DBLArray **numbers = Get_numbers(), **doubled = 0;
-    int error = RT_ROUTINE(1, 83)(types, TypeOf_wave, &wave);
-    error = error ? error : RT_ROUTINE(1, 89)(types, TypeOf_numbers, &numbers, &wave.y, 0);
-    error = error ? error : RT_ROUTINE(1, 89)(types, TypeOf_numbers, &numbers, &doubled, 0);
+    int error = InflateDefDataDSTM(types, TypeOf_wave, &wave);
+    error = error ? error : CopyDataDSTM(types, TypeOf_numbers, &numbers, &wave.y, 0);
+    error = error ? error : CopyDataDSTM(types, TypeOf_numbers, &numbers, &doubled, 0);
     if (error)
         return StopWith(error, 0);
     double sum = 0;
@@ -26,7 +21,7 @@ ResumePoint Main(struct QElement* element)
 
     struct StringArray2** words = Get_words();
     struct LStr** last = 0;
-    error = RT_ROUTINE(1, 89)(types, TypeOf_last, &(*words)->items[(*words)->size[0] * (*words)->size[1] - 1], &last, 0);
+    error = CopyDataDSTM(types, TypeOf_last, &(*words)->items[(*words)->size[0] * (*words)->size[1] - 1], &last, 0);
     Set_last(last);
 
     const struct Place place = Get_place();
@@ -34,7 +29,7 @@ ResumePoint Main(struct QElement* element)
 
     struct JqVariant* found = 0;
     wave.dt = 0.5;
-    error = error ? error : RT_ROUTINE(1, 105)(&wave, types, TypeOf_wave, &found);
+    error = error ? error : ConvertGDataToJqVariantExec(&wave, types, TypeOf_wave, &found);
     Set_found(found);
     return error ? StopWith(error, 0) : RunIsDone();
 }

@@ -5,18 +5,6 @@ struct Text { int count; char text[36]; };
 #define TEXT(text) {sizeof text - 1, text}
 struct Cache { int **operators, **delimiters, **places, patterns; };
 
-int RT_ROUTINE(24, 12)(const struct Text** format, struct LStr** input, struct LStr*** rest, int offset, int* past, int count, int* fail, void**, struct Value*, struct DSTM*);
-int RT_ROUTINE(24, 13)(const struct Text** format, struct LStr** initial, struct LStr*** output, int count, int* fail, struct Value*, struct DSTM*);
-int RT_ROUTINE(24, 16)(const char* text, int length, void* delimiters, void* operators, int* offset, int empty, struct LStr*** token, int* index, struct Cache*);
-int RT_ROUTINE(24, 17)(struct LStr** pattern, int length, const char* text, int offset, struct LStr***, struct LStr***, struct LStr***, int* past, int byReference);
-int RT_ROUTINE(24, 18)(int length, const char* pattern, struct LStr*** compiled);
-int RT_ROUTINE(24, 24)(int width, int type, const void* value, struct LStr*** text, int base, int isSigned);
-int RT_ROUTINE(1, 236)(const struct Text**, const struct Text**, struct LStr***, int, int, int, int start, int all, int* count, int* past);
-
-int RT_ROUTINE(12, 22)(const struct Text** format, void* path, int isPath, void*, int count, int* fail, void**, struct Value*, struct DSTM*);
-int RT_ROUTINE(12, 23)(const struct Text** format, void* path, int isPath, void*, int count, int* fail, struct Value*, struct DSTM*);
-int RT_ROUTINE(13, 2)(const char* text, int length, void** path);
-
 /* The line of the first step that went wrong, or 0. */
 #define CHECK(condition) if (!(condition)) return __LINE__
 
@@ -38,16 +26,16 @@ static int PrintAndRead(void)
     int fail = 7, past = 0;
     number = -42;
     real = 1.5;
-    CHECK(!RT_ROUTINE(24, 24)(4, 3, &number, &word, 10, 1) && Is(word, " -42"));
-    CHECK(!RT_ROUTINE(24, 13)(&format, 0, &before, 3, &fail, values, types) && !fail);
+    CHECK(!RTMakeIntStr(4, 3, &number, &word, 10, 1) && Is(word, " -42"));
+    CHECK(!DoStrPrintfNode(&format, 0, &before, 3, &fail, values, types) && !fail);
     CHECK(Is(before, "-0042 1.50 [ -42]"));
     format = &read;
-    CHECK(!RT_ROUTINE(24, 12)(&format, before, &after, 0, &past, 3, &fail, 0, values, types) && past == 12);
+    CHECK(!DoStrScanfNode(&format, before, &after, 0, &past, 3, &fail, 0, values, types) && past == 12);
     CHECK(number == -42 && real == 1.5 && Is(word, "[") && Is(after, " -42]"));
     format = &tooLong;
-    CHECK(RT_ROUTINE(24, 13)(&format, 0, &match, 3, &fail, values, types) == 2 && !match);
+    CHECK(DoStrPrintfNode(&format, 0, &match, 3, &fail, values, types) == 2 && !match);
     format = &none;
-    CHECK(RT_ROUTINE(24, 13)(&format, 0, &match, 3, &fail, values, types) == -84 && !match);
+    CHECK(DoStrPrintfNode(&format, 0, &match, 3, &fail, values, types) == -84 && !match);
     return 0;
 }
 
@@ -55,10 +43,10 @@ static int FindAndCut(void)
 {
     int past = 0, offset = 0, index = 0, tokens = 0;
     struct Cache cache = {0, 0, 0, 0};
-    CHECK(!RT_ROUTINE(24, 18)(6, "[0-9]+", &code));
-    CHECK(!RT_ROUTINE(24, 17)(code, 9, "abc 123 x", 0, &before, &match, &after, &past, 0) && past == 7);
+    CHECK(!MakePattern(6, "[0-9]+", &code));
+    CHECK(!MatchPattern(code, 9, "abc 123 x", 0, &before, &match, &after, &past, 0) && past == 7);
     CHECK(Is(before, "abc ") && Is(match, "123") && Is(after, " x"));
-    while (!RT_ROUTINE(24, 16)("one two three", 13, 0, 0, &offset, 0, &word, &index, &cache) && index != -2 && ++tokens && offset >= 0)
+    while (!TokenizeString("one two three", 13, 0, 0, &offset, 0, &word, &index, &cache) && index != -2 && ++tokens && offset >= 0)
         ;
     CHECK(tokens == 3 && Is(word, "three"));
     return 0;
@@ -70,11 +58,11 @@ static int Replace(void)
     const struct Text *pattern = &names, *with = &swapped, *format = &print;
     struct DSTM* const types = gDataSpace->typeMap;
     int count = 0, past = 0;
-    CHECK(!RT_ROUTINE(24, 17)(code, 10, "first last", 0, &before, &match, &after, &past, 0) && past == -1);
-    CHECK(!RT_ROUTINE(1, 236)(&pattern, &with, &before, 0, 0, 0, 0, 1, &count, &past) && count == 1 && Is(before, "last, first"));
-    CHECK(RT_ROUTINE(24, 13)(&format, 0, &after, 0, 0, 0, types) == 0);
+    CHECK(!MatchPattern(code, 10, "first last", 0, &before, &match, &after, &past, 0) && past == -1);
+    CHECK(!RegExpReplace(&pattern, &with, &before, 0, 0, 0, 0, 1, &count, &past) && count == 1 && Is(before, "last, first"));
+    CHECK(DoStrPrintfNode(&format, 0, &after, 0, 0, 0, types) == 0);
     pattern = &endless;
-    CHECK(RT_ROUTINE(1, 236)(&pattern, &with, &after, 0, 0, 0, 0, 1, &count, &past) == -4701 && !count);
+    CHECK(RegExpReplace(&pattern, &with, &after, 0, 0, 0, 0, 1, &count, &past) == -4701 && !count);
     return 0;
 }
 
@@ -86,13 +74,13 @@ static int UseAFile(void)
     struct DSTM* const types = gDataSpace->typeMap;
     int fail = 7;
     void* path = 0;
-    CHECK(!RT_ROUTINE(13, 2)("/c/words.txt", 12, &path));
+    CHECK(!FTextToPath("/c/words.txt", 12, &path));
     number = 77;
-    CHECK(!RT_ROUTINE(12, 23)(&format, path, 1, 0, 2, &fail, values, types));
+    CHECK(!DoFilPrintfNode(&format, (unsigned)path, 1, 0, 2, &fail, values, types));
     number = 0;
     format = &both;
-    CHECK(!RT_ROUTINE(12, 22)(&format, path, 1, 0, 2, &fail, 0, values, types) && !fail && number == 77 && Is(word, "three"));
-    CHECK(RT_ROUTINE(12, 22)(&format, (void*)4711, 0, 0, 2, &fail, 0, values, types) == -1);
+    CHECK(!DoFilScanfNode(&format, (unsigned)path, 1, 0, 2, &fail, 0, values, types) && !fail && number == 77 && Is(word, "three"));
+    CHECK(DoFilScanfNode(&format, 4711, 0, 0, 2, &fail, 0, values, types) == -1);
     return 0;
 }
 

@@ -8,41 +8,6 @@
 enum { kFlatVersion = 0x10008000, kWaitsForValue = 1, kHasNoValue = 3, kOpenOrCreate = 3, kReplaceOrCreate = 4, kWithSizes = 4, kFromEnd = 1,
        kGiven = 1, kWhateverThereIs = 2 };
 
-int RT_ROUTINE(1, 54)(struct DSHeader*, int terminal, void* value, int how, struct QElement*, void*);
-int RT_ROUTINE(1, 72)(struct LStr*** text, DSTM*, int type, const void* value, unsigned version, int, void*, int withSizes, int order);
-int RT_ROUTINE(1, 73)(struct LStr** text, DSTM*, int type, void* value, int, void*, int withSizes, int order, void* rest, int);
-int RT_ROUTINE(1, 89)(DSTM*, int type, const void* from, void* to, int options);
-int RT_ROUTINE(1, 102)(struct JqVariant**);
-int RT_ROUTINE(1, 105)(const void* value, DSTM*, unsigned type, struct JqVariant**);
-int RT_ROUTINE(1, 107)(struct JqVariant*, void* value, DSTM*, unsigned type);
-int RT_ROUTINE(1, 149)(unsigned unit, struct DSHeader***);
-int RT_ROUTINE(1, 152)(unsigned unit);
-int RT_ROUTINE(1, 162)(struct DSHeader*, struct QElement*, const void* error, int code, int nodeName, int extra, int notify);
-int RT_ROUTINE(1, 192)(struct DSHeader*, unsigned registration, int force, int, int);
-int RT_ROUTINE(1, 195)(void*, unsigned event);
-int RT_ROUTINE(1, 227)(DSTM*, int type, const void* refs);
-int RT_ROUTINE(1, 274)(struct DSHeader*, unsigned* ref, void* value, int type);
-int RT_ROUTINE(1, 275)(struct DSHeader*, unsigned* ref, void* value, int type);
-int RT_ROUTINE(1, 276)(void* node, struct QElement*, int* error, int source);
-void RT_ROUTINE(1, 277)(void* node, struct QElement*);
-void RT_ROUTINE(1, 278)(void* node, struct QElement*);
-int RT_ROUTINE(12, 3)(unsigned file);
-int RT_ROUTINE(12, 6)(unsigned file);
-int RT_ROUTINE(12, 14)(unsigned file, DSTM*, int type, int mode, const long long* offset, long long* position, int report);
-int RT_ROUTINE(12, 19)(struct PathRef*, int operation, int access, unsigned* opened, int unbuffered);
-int RT_ROUTINE(12, 20)(unsigned file, int isPath, unsigned* opened, int* count, void* value, DSTM*, int countType, int type, int outType,
-                       int order, int flags, struct DSHeader*);
-int RT_ROUTINE(12, 30)(unsigned file, int isPath, const void* value, DSTM*, int type, unsigned* opened, int flags, int order);
-int RT_ROUTINE(34, 2)(struct QElement*, void* name, DSTM*, int type, int create, unsigned char* isNew, unsigned* notifier, void*);
-int RT_ROUTINE(34, 3)(struct QElement*, unsigned notifier, int destroy, void* last, DSTM*, int type, void* name, void*);
-int RT_ROUTINE(34, 5)(struct QElement*, unsigned notifier, void* notification, DSTM*, int type, void*);
-int RT_ROUTINE(34, 6)(struct QElement*, unsigned notifier, void* notification, int milliseconds, struct QueueWait*, int preview,
-                      int ignorePrevious, unsigned* lastSeen);
-int RT_ROUTINE(34, 12)(struct QElement*, unsigned notifier, DSTM*, int type, void* notification, void*);
-int RT_ROUTINE(34, 13)(struct QueueWait*);
-int RT_ROUTINE(34, 19)(struct QElement*, unsigned queue, void* datum, unsigned char* wasFull, void*);
-int RT_ROUTINE(34, 22)(struct QElement*, unsigned queue, DSTM*, int type, void* elements, void*);
-
 #define MAP gDataSpace->typeMap
 
 /* What a node that works on a shared value has. */
@@ -90,7 +55,7 @@ static void* CopyOfValue(void)
 {
     void* const copies[] = {&sentWord, &sentNumbers, &sentWave, &sentReading, &sentFigure, &sentAny};
     void* copy = copies[Order()->kind];
-    return RT_ROUTINE(1, 89)(MAP, Type(), Value(), copy, 0) ? 0 : copy;
+    return CopyDataDSTM(MAP, Type(), Value(), copy, 0) ? 0 : copy;
 }
 
 static ResumePoint Next(struct QElement* element);
@@ -107,7 +72,7 @@ static ResumePoint Done(int error)
 
 static void FillNumbers(struct DBLArray*** array, int n)
 {
-    if (RT_ROUTINE(1, 77)(sizeof(double), 8, array, n ? n % 9 + 1 : 0, 1) || !*array)
+    if (FlatHandleResize(sizeof(double), 8, array, n ? n % 9 + 1 : 0, 1) || !*array)
         return;
     (**array)->size[0] = n ? n % 9 + 1 : 0;
     for (int i = 0; i < (**array)->size[0]; i++)
@@ -131,7 +96,7 @@ static int Make(void)
         SetText(&reading.unit, Order()->text);
         break;
     case kNumber: figure = n; break;
-    default: return RT_ROUTINE(1, 102)((struct JqVariant**)&any);
+    default: return JqVariantSetToEmpty((struct JqVariant**)&any);
     }
     return 0;
 }
@@ -145,11 +110,11 @@ static void EndWait(void)
     queueWait = 0;
 }
 
-static int BeginWait(int (*timedOut)(struct QueueWait*), ResumePoint (*woken)(struct QElement*))
+static int BeginWait(int (*timedOut)(void*), ResumePoint (*woken)(struct QElement*))
 {
     if (!Wait())
         queueWait = (unsigned)NewQueueWait(timedOut);
-    if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), Wait()->waiter, kWhenClumpIsStopped))
+    if (RTSetCleanupProc(FireOccurHdlr, (void*)Wait()->waiter, kWhenClumpIsStopped))
         return 0;
     gElement->resumePoint = woken;
     return 1;
@@ -168,7 +133,7 @@ static ResumePoint Take(int preview)
 {
     if (!BeginWait(QueueWasEmpty, Taken))
         return Taken;
-    const int answer = RT_ROUTINE(34, 21)(gElement, Order()->ref, Value(), Order()->milliseconds, Wait(), preview);
+    const int answer = QueueDequeue(gElement, Order()->ref, Value(), Order()->milliseconds, Wait(), preview);
     return answer ? HasWaited(answer) : 0;
 }
 
@@ -178,17 +143,17 @@ static ResumePoint Put(void)
 {
     if (!BeginWait(QueueWasFull, MayPut))
         return MayPut;
-    const int answer = RT_ROUTINE(34, 18)(gElement, Order()->ref, Order()->work == kPut ? kAtBack : 0, CopyOfValue(), Order()->milliseconds, Wait());
+    const int answer = QueueEnqueue(gElement, Order()->ref, Order()->work == kPut ? kAtBack : 0, CopyOfValue(), Order()->milliseconds, Wait());
     return answer ? HasWaited(answer) : 0;
 }
 
 static ResumePoint Hear(int ignorePrevious)
 {
     seen = 0;
-    if (!BeginWait(RT_ROUTINE(34, 13), Taken))
+    if (!BeginWait(NotifierTimeout, Taken))
         return Taken;
     unsigned* lastSeen = (unsigned*)&seen;
-    const int answer = RT_ROUTINE(34, 6)(gElement, Order()->ref, Value(), Order()->milliseconds, Wait(), 1, ignorePrevious, lastSeen);
+    const int answer = NotifierWait(gElement, Order()->ref, Value(), Order()->milliseconds, Wait(), 1, ignorePrevious, lastSeen);
     return answer ? HasWaited(answer) : 0;
 }
 
@@ -197,12 +162,12 @@ static ResumePoint Hear(int ignorePrevious)
 static ResumePoint Change(struct QElement* element)
 {
     gElement->resumePoint = Change;
-    if (!RT_ROUTINE(1, 276)(Node(), gElement, &Node()->failure, 0))
+    if (!DataValueReferenceLock(Node(), gElement, &Node()->failure, 0))
         return 0;
     int failure = Node()->failure;
     if (!failure && !IsStopped())
-        failure = RT_ROUTINE(1, 89)(MAP, Type(), Value(), Node()->value, 0);
-    RT_ROUTINE(1, 277)(Node(), gElement);
+        failure = CopyDataDSTM(MAP, Type(), Value(), Node()->value, 0);
+    DataValueReferenceUnlock(Node(), gElement);
     return IsStopped() ? Next : Done(failure);
 }
 
@@ -243,8 +208,8 @@ static unsigned NewQueueOrNotifier(void)
     if ((Order()->error = NameIt()))
         return 0;
     Order()->error = Order()->work == kNewQueue
-                         ? RT_ROUTINE(34, 15)(gElement, as, MAP, Type(), 1, &isNew, &made, Order()->number, 0)
-                         : RT_ROUTINE(34, 2)(gElement, as, MAP, Type(), 1, &isNew, &made, 0);
+                         ? QueueObtain(gElement, as, MAP, Type(), 1, &isNew, &made, Order()->number, 0)
+                         : NotifierObtain(gElement, as, MAP, Type(), 1, &isNew, &made, 0);
     Order()->isNew = isNew;
     return made;
 }
@@ -253,22 +218,22 @@ static int OpenFile(unsigned* made)
 {
     int error = NameIt();
     if (!error)
-        error = RT_ROUTINE(13, 7)(called, (void**)&place);
-    return error ? error : RT_ROUTINE(12, 19)(place, Order()->number ? kReplaceOrCreate : kOpenOrCreate, 0, made, 0);
+        error = FStringToPath(called, (void**)&place);
+    return error ? error : FPOpenFilePrim(place, Order()->number ? kReplaceOrCreate : kOpenOrCreate, 0, made, 0);
 }
 
 static int Seek(int mode)
 {
     const long long offset = 0;
-    return RT_ROUTINE(12, 14)(Order()->ref, MAP, TypeOf_figure, mode, &offset, 0, 0);
+    return FPSeek(Order()->ref, MAP, TypeOf_figure, mode, &offset, 0, 0);
 }
 
 static int Append(void)
 {
     int error = Seek(kFromEnd);
     if (!error)
-        error = RT_ROUTINE(12, 30)(Order()->ref, 0, Value(), MAP, Type(), 0, kWithSizes, 0);
-    return error ? error : RT_ROUTINE(12, 6)(Order()->ref);
+        error = FPWriteBinary(Order()->ref, 0, Value(), MAP, Type(), 0, kWithSizes, 0);
+    return error ? error : FPFlush(Order()->ref);
 }
 
 /* -- Events wait for the unit: it takes the oldest one, or says that there is none. */
@@ -281,7 +246,7 @@ static struct EventNode OwnEvents(void)
 
 static int BeginEvents(void)
 {
-    struct EventCases** made = (struct EventCases**)RT_ROUTINE(17, 2)(sizeof **made);
+    struct EventCases** made = (struct EventCases**)DSNewHClr(sizeof **made);
     (*made)->count = 1;
     (*made)->cases[0].result = 1;
     (*made)->cases[0].source = kUserEvents;
@@ -291,15 +256,15 @@ static int BeginEvents(void)
     registered = observed = events = 0;
     signal = NewOccurrence();
     struct EventNode it = OwnEvents();
-    return RT_ROUTINE(1, 163)(0, &it, (unsigned*)&events, 0, 1);
+    return EventNodeRTInit(0, &it, (unsigned*)&events, 0, 1);
 }
 static void EndEvents(void)
 {
     struct EventNode it = OwnEvents();
-    RT_ROUTINE(1, 163)(0, &it, (unsigned*)&events, 0, 0);
+    EventNodeRTInit(0, &it, (unsigned*)&events, 0, 0);
     if (registered)
-        RT_ROUTINE(1, 192)(gDataSpace, registered, 0, 0, 0);
-    RT_ROUTINE(17, 0)((void*)table);
+        DynEventFreeRegInfo(gDataSpace, registered, 0, 0, 0);
+    DSDisposeHandle((void*)table);
 }
 
 static int TakeEvent(void)
@@ -309,13 +274,13 @@ static int TakeEvent(void)
     void** event = 0;
     unsigned from = events, type = 0, source, flags, ref;
     const unsigned one = registered;
-    const int key = RT_ROUTINE(1, 189)(&from, 1, (unsigned*)&one, &info, &type, &source, &flags, &ref);
+    const int key = GetPendingEventRTInfo(&from, 1, (unsigned*)&one, &info, &type, &source, &flags, &ref);
     if (!type)
         return 0;
-    Order()->count = RT_ROUTINE(1, 164)(gDataSpace, &it, from, &event, key, alarm);
+    Order()->count = GetEventRTData(gDataSpace, &it, from, &event, key, alarm);
     Order()->made = ref;
-    const int error = Order()->count == 1 ? RT_ROUTINE(1, 89)(MAP, Type(), event[kEventValue], Value(), 0) : 1;
-    RT_ROUTINE(1, 165)(from, &it, 0, 0, 0, 0, 0, 0);
+    const int error = Order()->count == 1 ? CopyDataDSTM(MAP, Type(), event[kEventValue], Value(), 0) : 1;
+    EventNodeDoneProcessing(from, &it, 0, 0, 0, 0, 0, 0);
     return error;
 }
 
@@ -324,7 +289,7 @@ static int TakeEvent(void)
 static int ErrorOfAnswer(void)
 {
     struct Request* request = &Own()->request;
-    RT_ROUTINE(17, 0)(request->errorText);
+    DSDisposeHandle(request->errorText);
     request->errorText = 0;
     return request->error;
 }
@@ -335,12 +300,12 @@ static ResumePoint Opened(struct QElement* element)
     const unsigned made = error ? 0 : Own()->request.own[8];
     if (IsStopped()) {
         if (made)
-            RT_ROUTINE(1, 154)(made);
+            ReleaseKQRef(made);
         return Next;
     }
     target = Order()->made = made;
     if (made)
-        RT_ROUTINE(1, 227)(MAP, TypeOf_target, &target);
+        RTSetCleanupProcForKQRefs(MAP, TypeOf_target, &target);
     return Done(error);
 }
 static ResumePoint Open(void)
@@ -348,7 +313,7 @@ static ResumePoint Open(void)
     enum { kOwnDataSpace = 8 };
     struct Request* request = &Own()->request;
     SetText(&called, Order()->text);
-    RT_ROUTINE(13, 7)(called, (void**)&place);
+    FStringToPath(called, (void**)&place);
     for (int i = 0; i < 10; i++)
         request->own[i] = 0;
     request->own[1] = (unsigned)place;
@@ -372,7 +337,7 @@ static ResumePoint Close(void)
 static ResumePoint HasCalled(struct QElement* element)
 {
     callee = 0;
-    RT_ROUTINE(1, 152)(Order()->ref);
+    KQRefFinishNativeCall(Order()->ref);
     Order()->count = Own()->count;
     return IsStopped() ? Next : Done(0);
 }
@@ -380,7 +345,7 @@ static ResumePoint CallUnit(void)
 {
     struct Work* own = Own();
     struct DSHeader** dataSpace = 0;
-    const int error = RT_ROUTINE(1, 149)(Order()->ref, &dataSpace);
+    const int error = KQRefPrepNativeCall(Order()->ref, &dataSpace);
     if (error)
         return Done(error);
     own->call.tag = kKQParamTableTag;
@@ -389,7 +354,7 @@ static ResumePoint CallUnit(void)
     callee = (unsigned)dataSpace;
     gElement->paramTable = &own->call;
     gElement->resumePoint = HasCalled;
-    struct DSHeader* entered = RT_ROUTINE(1, 23)(gElement, &(*dataSpace)->entry);
+    struct DSHeader* entered = PooledKQEntrance(gElement, &(*dataSpace)->entry);
     return entered ? entered->entryAddress : 0;
 }
 static struct DSHeader* Reset(struct DSHeader* dataSpace, struct QElement* element)
@@ -397,7 +362,7 @@ static struct DSHeader* Reset(struct DSHeader* dataSpace, struct QElement* eleme
     struct DSHeader* stopped = ResetWithCallee(dataSpace, element, PLACE(&callee));
     struct Work* own = stopped ? *(struct Work**)((char*)stopped + PLACE(&block)) : 0;
     if (own && own->node.state == kWaitsForValue)
-        RT_ROUTINE(1, 278)(&own->node, stopped->clumps);
+        DataValueReferenceCancelLock(&own->node, stopped->clumps);
     return stopped;
 }
 
@@ -408,7 +373,7 @@ static ResumePoint Fail(void)
     fault.status = 1;
     fault.code = Order()->number;
     gElement->resumePoint = HasFailed;
-    return RT_ROUTINE(1, 162)(gDataSpace, gElement, &fault, 0, 0, 0, 1) ? HasFailed : 0;
+    return ErrorOutOccurred(gDataSpace, gElement, &fault, 0, 0, 0, 1) ? HasFailed : 0;
 }
 
 static int DoAtOnce(void)
@@ -421,60 +386,60 @@ static int DoAtOnce(void)
     void* own;
     switch (order->work) {
     case kMake: return Make();
-    case kWrap: return RT_ROUTINE(1, 105)(Value(), MAP, Type(), (struct JqVariant**)&any);
-    case kUnwrap: return RT_ROUTINE(1, 107)(any, Value(), MAP, Type());
-    case kFlattenIt: return RT_ROUTINE(1, 72)(&word, MAP, TypeOf_any, &any, kFlatVersion, 0, 0, 1, 0);
-    case kUnflattenIt: return RT_ROUTINE(1, 73)(word, MAP, TypeOf_any, &any, 0, 0, 1, 0, 0, 0);
+    case kWrap: return ConvertGDataToJqVariantExec(Value(), MAP, Type(), (struct JqVariant**)&any);
+    case kUnwrap: return ConvertJqVariantToGDataExec(any, Value(), MAP, Type());
+    case kFlattenIt: return FlattenInLStrDSTM(&word, MAP, TypeOf_any, &any, kFlatVersion, 0, 0, 1, 0);
+    case kUnflattenIt: return UnFlattenFromLStrDSTM(word, MAP, TypeOf_any, &any, 0, 0, 1, 0, 0, 0);
     case kTakeNumber: figure = ref; return 0;
 
     case kNewQueue:
     case kNewNotifier: order->made = NewQueueOrNotifier(); return order->error;
     case kPutAnyway:
-        error = RT_ROUTINE(34, 19)(gElement, ref, CopyOfValue(), &wasFull, 0);
+        error = QueueLossyEnqueue(gElement, ref, CopyOfValue(), &wasFull, 0);
         order->isLate = wasFull;
         return error;
     case kCountElements:
-        error = RT_ROUTINE(34, 17)(gElement, ref, 0, 0, 0, &count, 0, 0, -1, 0, 0, 0);
+        error = QueueStatus(gElement, ref, 0, 0, 0, &count, 0, 0, -1, 0, 0, 0);
         order->count = count;
         return error;
-    case kFlushQueue: return RT_ROUTINE(34, 22)(gElement, ref, 0, -1, 0, 0);
-    case kEndQueue: return RT_ROUTINE(34, 16)(gElement, ref, order->number, 0, 0, -1, 0, 0);
+    case kFlushQueue: return QueueFlush(gElement, ref, 0, -1, 0, 0);
+    case kEndQueue: return QueueRelease1(gElement, ref, order->number, 0, 0, -1, 0, 0);
 
-    case kAnnounce: return RT_ROUTINE(34, 5)(gElement, ref, CopyOfValue(), MAP, Type(), 0);
-    case kCancel: return RT_ROUTINE(34, 12)(gElement, ref, MAP, Type(), Value(), 0);
-    case kEndNotifier: return RT_ROUTINE(34, 3)(gElement, ref, order->number, 0, 0, -1, 0, 0);
+    case kAnnounce: return NotifierSend(gElement, ref, CopyOfValue(), MAP, Type(), 0);
+    case kCancel: return NotifierCancel(gElement, ref, MAP, Type(), Value(), 0);
+    case kEndNotifier: return NotifierRelease1(gElement, ref, order->number, 0, 0, -1, 0, 0);
 
     case kNewValueRef:
         own = CopyOfValue();
-        error = own ? RT_ROUTINE(1, 274)(gDataSpace, &made, own, Type()) : kNoMemory;
+        error = own ? NewDataValueReference(gDataSpace, &made, own, Type()) : kNoMemory;
         order->made = made;
         return error;
-    case kEndValueRef: return RT_ROUTINE(1, 275)(gDataSpace, &ref, Value(), Type());
+    case kEndValueRef: return DeleteDataValueReference(gDataSpace, &ref, Value(), Type());
 
     case kOpenFile:
         error = OpenFile(&made);
         order->made = made;
         return error;
     case kAppend: return Append();
-    case kReadOn: return RT_ROUTINE(12, 20)(ref, 0, 0, 0, Value(), MAP, -1, Type(), Type(), 0, 0, gDataSpace);
+    case kReadOn: return FPReadBinary(ref, 0, 0, 0, Value(), MAP, -1, Type(), Type(), 0, 0, gDataSpace);
     case kToStart: return Seek(0);
-    case kCloseFile: return RT_ROUTINE(12, 3)(ref);
+    case kCloseFile: return RTFPClose(ref);
 
-    case kNewEvent: return !(order->made = RT_ROUTINE(1, 194)(MAP, Type()));
+    case kNewEvent: return !(order->made = UserEventCreate(MAP, Type()));
     case kListen:
         eventOfAny = ref;
         return WantEvent((unsigned*)&registered, (unsigned*)&eventOfAny, TypeOf_eventOfAny, 0);
     case kTakeEvent: return TakeEvent();
-    case kSendEvent: return RT_ROUTINE(1, 196)(0, ref, MAP, Type(), Value(), 0);
-    case kEndEvent: return RT_ROUTINE(1, 195)(0, ref);
+    case kSendEvent: return UserEventPost(0, ref, MAP, Type(), Value(), 0);
+    case kEndEvent: return UserEventDestroy(0, ref);
 
     case kReadLevel: figure = Read_Level(); return Level_error;
     case kWriteLevel: Write_Level(figure); return Level_error;
     case kShow:
-        error = RT_ROUTINE(1, 89)(MAP, TypeOf_word, &word, &copy, 0);
+        error = CopyDataDSTM(MAP, TypeOf_word, &word, &copy, 0);
         Set_shown(copy);
         return error;
-    case kTakeGiven: return RT_ROUTINE(1, 54)(gDataSpace, kGiven, &word, kWhateverThereIs, gElement, 0);
+    case kTakeGiven: return ReadDCOTransferData(gDataSpace, kGiven, &word, kWhateverThereIs, gElement, 0);
     default: return 1;
     }
 }
@@ -529,8 +494,8 @@ ResumePoint Main(struct QElement* element)
     }
     queueWait = callee = block = 0;
     gDataSpace->procs[kProcReset] = (CodeProc)Reset;
-    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));  /* also whoever stops the unit looks there */
-    RT_ROUTINE(1, 48)((int (*)(unsigned))RT_ROUTINE(17, 1), block, kWhenRunEnds);
+    block = (unsigned)DSNewPClr(sizeof(struct Work));  /* also whoever stops the unit looks there */
+    RTSetCleanupProc(DSDisposePtr, (void*)block, kWhenRunEnds);
     BeginEvents();
     order->occurrence = NewOccurrence();
     alarm = NewWaiter(order->occurrence);

@@ -15,7 +15,7 @@ static TDWEnum Enum(std::initializer_list<const char*> items)
     return result;
 }
 
-static QualifiedName Name(const char* text)
+static QualifiedName Qualified(const char* text)
 {
     QualifiedName name;
     EXPECT_EQ(name.FromString(std::string(text)), kNoErr);
@@ -35,7 +35,7 @@ TEST(TDAttributes, RecordsHoldTheseBytes)
         {label("abcd"), "046162636400", 0},
         {label("abcde"), "056162636465", 0},
         {new TDNameImp, "0000", 0},
-        {TDWTypedef(Name("lib:item"), 0x102).GetImpPtr(), "00000102" "00000002" "036C6962" "046974656D", 4},
+        {TDWTypedef(Qualified("lib:item"), 0x102).GetImpPtr(), "00000102" "00000002" "036C6962" "046974656D", 4},
         {Enum({"Off", "On"}).GetImpPtr(), "0002" "034F6666" "024F6E" "00", 0},
         {Enum({"Off", "Low"}).GetImpPtr(), "0002" "034F6666" "034C6F77", 0},
         {TDWEnum().GetImpPtr(), "0000", 0},
@@ -56,7 +56,7 @@ TEST(TDAttributes, RecordsReadBackEqual)
 
     TDTypedefImp typedefAttr(0), old(0);
     EXPECT_EQ(ReadAttribute(typedefAttr, "00000102 00000002 036C6962 046974656D"), kNoErr);
-    EXPECT_TRUE(typedefAttr.GetQualifiedName().EqualsExact(Name("lib:item")));
+    EXPECT_TRUE(typedefAttr.GetQualifiedName().EqualsExact(Qualified("lib:item")));
     EXPECT_EQ(typedefAttr.GetFlags(), 0x102);
     EXPECT_EQ(ReadAttribute(old, "00000000 03613A62", 0x08006015), kNoErr);  // once a name was one part, colons and all
     EXPECT_EQ(old.GetQualifiedName().GetNumParts(), 1);
@@ -74,7 +74,7 @@ TEST(TDAttributes, RecordsReadBackEqual)
 TEST(TDAttributes, BrokenRecordsAreErrors)
 {
     TDTypedefImp typedefAttr(7);
-    ASSERT_EQ(typedefAttr.SetQualifiedName(Name("kept")), kNoErr);
+    ASSERT_EQ(typedefAttr.SetQualifiedName(Qualified("kept")), kNoErr);
     EXPECT_NE(ReadAttribute(typedefAttr, "00000102 7FFFFFFF 036C6962"), kNoErr);
     EXPECT_EQ(typedefAttr.GetQualifiedName().GetPart(0), "kept");
     TDEnumImp items;
@@ -98,8 +98,8 @@ TEST(TDAttributes, LongLabelsAndItemsAreCut)
 TEST(TDAttributes, TypedefsCompareByNameAndFlags)
 {
     TDTypedefImp a(1), b(2);
-    ASSERT_EQ(a.SetQualifiedName(Name("Lib:Type")), kNoErr);
-    ASSERT_EQ(b.SetQualifiedName(Name("lib:type")), kNoErr);
+    ASSERT_EQ(a.SetQualifiedName(Qualified("Lib:Type")), kNoErr);
+    ASSERT_EQ(b.SetQualifiedName(Qualified("lib:type")), kNoErr);
     EXPECT_EQ(a.CmpTD(&b, 0), 0x100u);
     EXPECT_EQ(a.CmpTD(&b, 0x8000), 0u);
     b.SetFlags(1);
@@ -107,7 +107,7 @@ TEST(TDAttributes, TypedefsCompareByNameAndFlags)
     EXPECT_FALSE(a.IsSameAs(b));
     EXPECT_NE(a.CompareForSorting(&b), 0);
 
-    ASSERT_EQ(b.SetQualifiedName(Name("Lib:Type")), kNoErr);
+    ASSERT_EQ(b.SetQualifiedName(Qualified("Lib:Type")), kNoErr);
     EXPECT_TRUE(a.IsSameAs(b));
     EXPECT_EQ(a.GetHashValue(), b.GetHashValue());
     const PathRef path(PathRef::kAbsolute);

@@ -6,8 +6,8 @@
 
 namespace {
 TDImpPtr LeafOf(int32_t code) { return new TestLeaf(code); }
-TDImpPtr Cluster(std::vector<TDImpPtr> fields) { return new TDClusterImp(std::move(fields)); }
-TDImpPtr Tree() { return Cluster({LeafOf(1), Cluster({LeafOf(2), LeafOf(3)}), LeafOf(4)}); }
+TDImpPtr Branch(std::vector<TDImpPtr> fields) { return new TDClusterImp(std::move(fields)); }
+TDImpPtr Tree() { return Branch({LeafOf(1), Branch({LeafOf(2), LeafOf(3)}), LeafOf(4)}); }
 
 struct Visits {
     std::vector<int32_t> codes;
@@ -66,7 +66,7 @@ TEST(Traverse, WritableVisitReplaces)
 
 TEST(Traverse, WritableVisitSeesNoCheckedInDescriptor)
 {
-    TDW tree(Cluster({CheckedIn(LeafOf(1)), LeafOf(2)}));
+    TDW tree(Branch({CheckedIn(LeafOf(1)), LeafOf(2)}));
     std::vector<int32_t> codes;
     const auto note = [](TDW& td, void* codes, bool&) -> TDTraverseValue {
         static_cast<std::vector<int32_t>*>(codes)->push_back(td.GetTypeCode());
@@ -79,7 +79,7 @@ TEST(Traverse, WritableVisitSeesNoCheckedInDescriptor)
 TEST(Traverse, AnswersForTheWholeTree)
 {
     const TDImpPtr inner = LeafOf(2);
-    const TDR tree(Cluster({LeafOf(1), Cluster({inner})}));
+    const TDR tree(Branch({LeafOf(1), Branch({inner})}));
     const auto* context = reinterpret_cast<const JQContext*>(&inner);
     EXPECT_FALSE(tree.HoldsContext());
     EXPECT_FALSE(tree.ContainsTypedef());

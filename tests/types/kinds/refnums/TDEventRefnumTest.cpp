@@ -105,7 +105,7 @@ static std::string Nested(int32_t levels)
     return digits + "000F" "03495649" "0000" "0000";
 }
 
-static TDRIVIOMId ReadId(const std::string& digits)
+static TDRIVIOMId ReadEventId(const std::string& digits)
 {
     const std::string bytes = BytesOf(digits.c_str());
     MemInputBuf buffer(bytes.data(), bytes.size());
@@ -116,14 +116,14 @@ static TDRIVIOMId ReadId(const std::string& digits)
 TEST_F(TDEventRefnum, ClassesOfIVISessionsHaveParts)
 {
     DebugLines lines;
-    const TDRIVIOMId id = ReadId(Nested(1));
+    const TDRIVIOMId id = ReadEventId(Nested(1));
     ASSERT_EQ(id.GetNumSubTypes(), 1u);
     EXPECT_EQ(id.GetSubType(0).code, 7);
     EXPECT_EQ(id.GetSubType(0).id.GetKind(), kRefIVI);
     EXPECT_FALSE(id.GetSubType(1).id);
-    EXPECT_EQ(id.GetDAZuImpPtr()->CheckIn(), ReadId(Nested(1)).GetDAZuImpPtr()->CheckIn());
-    EXPECT_FALSE(id.GetDAZuImpPtr()->IsSameAs(*ReadId(Nested(0)).GetDAZuImpPtr()));
-    EXPECT_EQ(id.Compare(ReadId(Nested(0))), 0u);
+    EXPECT_EQ(id.GetDAZuImpPtr()->CheckIn(), ReadEventId(Nested(1)).GetDAZuImpPtr()->CheckIn());
+    EXPECT_FALSE(id.GetDAZuImpPtr()->IsSameAs(*ReadEventId(Nested(0)).GetDAZuImpPtr()));
+    EXPECT_EQ(id.Compare(ReadEventId(Nested(0))), 0u);
 
     HandleOutputBuf buffer(0);
     TDDataWriter writer(&buffer, kThisVersion, GetNonSwappingEndianizer());
@@ -134,6 +134,6 @@ TEST_F(TDEventRefnum, ClassesOfIVISessionsHaveParts)
     EXPECT_EQ(DigitsOf(*flat, DSGetHandleSize(flat)), Nested(1));
     EXPECT_EQ(uint32_t(size), DSGetHandleSize(flat));
 
-    EXPECT_TRUE(ReadId(Nested(90)));
-    EXPECT_FALSE(ReadId(Nested(10000)));
+    EXPECT_TRUE(ReadEventId(Nested(90)));
+    EXPECT_FALSE(ReadEventId(Nested(10000)));
 }

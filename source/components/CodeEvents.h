@@ -1,0 +1,64 @@
+// The application events by which the engine's parts hand work to the main loop: IJQMain::PostUserEvent posts them, and who handles
+// one registers for it at the start. What an argument points to may go before the event is handled. So each says what its first
+// arguments are, and who disposes of such a thing takes the events that name it out of the queue.
+#pragma once
+#include <cstdint>
+
+enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader = 'h', kNamesClump = 'c' };
+
+// Those called kOld... only outside code posts, and nobody handles them.
+#define CODE_EVENTS(X)                                                                                                    \
+    X(1, kPanelOpenEvent, "uch")                                                                                          \
+    X(2, kPanelCloseEvent, "uch")                                                                                         \
+    X(5, kBuildKQHierEvent, "u")      /* callers or callees have changed */                                               \
+    X(6, kKQDoneEvent, "d")                                                                                               \
+    X(7, kPanelWaitEvent, "h")                                                                                            \
+    X(8, kErrorStopEvent, "du")                                                                                           \
+    X(9, kRunStateEvent, "u")                                                                                             \
+    X(10, kSubKQCallEvent, "uh")      /* a unit that somebody debugs begins or ends */                                    \
+    X(11, kOldHeaderEvent, "h")                                                                                           \
+    X(12, kUpdateQueueEvent, "hu")                                                                                        \
+    X(13, kOldTitlesEvent, "u")                                                                                           \
+    X(17, kOldDoneEvent, "d")                                                                                             \
+    X(20, kOldUnitEvent, "u")                                                                                             \
+    X(21, kDestroyKQRefEvent, "")     /* the refnum */                                                                    \
+    X(22, kOldPurgeEvent, "u")                                                                                            \
+    X(24, kOldSecondUnitEvent, "u")                                                                                       \
+    X(28, kProfileUpdateEvent, "")    /* the profiler looks at its records */                                             \
+    X(41, kUnhandledErrorEvent, "-c") /* the error, who waits, his cluster or null, the list with the node's name or 0 */ \
+    X(47, kPanelLateCloseEvent, "u-h")                                                                                    \
+    X(54, kStepDoneEvent, "u")
+
+#define CODE_EVENT_NUMBER(number, name, things) name = number,
+enum CodeEvent : int32_t { CODE_EVENTS(CODE_EVENT_NUMBER) };
+#undef CODE_EVENT_NUMBER
+
+// An event as the filters of the queue get it (IJQManager::WPurgeEvents): what, window, level, flag, then the code and its arguments.
+class QueuedCodeEvent {
+public:
+    static constexpr int32_t kWhat = 1000;  // or its negative
+
+    explicit QueuedCodeEvent(const int32_t* event) : m_code(event[0] == kWhat || event[0] == -kWhat ? event[4] : 0), m_arguments(event + 5) {}
+    int32_t Code() const { return m_code; }  // 0: it is another kind of event
+    // Null: it names none.
+    void* Named(NamedThing thing) const
+    {
+        const char* const things = Things();
+        for (int32_t i = 0; things[i]; i++)
+            if (things[i] == thing)
+                return reinterpret_cast<void*>(uintptr_t(uint32_t(m_arguments[i])));
+        return nullptr;
+    }
+
+private:
+    const char* Things() const
+    {
+#define CODE_EVENT_THINGS(number, name, things) case number: return things;
+        switch (m_code) { CODE_EVENTS(CODE_EVENT_THINGS) }
+#undef CODE_EVENT_THINGS
+        return "";
+    }
+
+    int32_t m_code;
+    const int32_t* m_arguments;
+};

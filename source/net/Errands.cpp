@@ -1,0 +1,108 @@
+#include "net/Errands.h"
+#include "components/IJQMain.h"
+#include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
+#include "core/threads/Lock.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThThread.h"
+#include "net/NCAddr.h"
+#include <deque>
+#include <memory>
+
+namespace {
+
+struct Errand {
+    std::function<void()> work, afterwards;
+};
+using ErrandPtr = std::unique_ptr<Errand>;
+
+class Errands {
+public:
+    void Add(ErrandPtr errand);  // std::bad_alloc
+
+private:
+    static int32_t Run(void* self);
+    void Serve();
+    ErrandPtr Next();
+
+    static constexpr int32_t kMostThreads = 8;
+    Lock<"errands"> m_lock;
+    std::deque<ErrandPtr> m_waiting;
+    int32_t m_threads = 0;  // each ends when nothing waits
+};
+
+}  // namespace
+
+static void Report(void* errand, void*, void*, void*) { ErrandPtr(static_cast<Errand*>(errand))->afterwards(); }
+
+// Somebody waits for it. What can't be told for a second is never asked for: the engine has ended.
+static void Tell(ErrandPtr errand)
+{
+    const LettingGo reserve;
+    const PostedCall call{.proc = Report, .args = {errand.get()}};
+    for (int32_t tries = 0; tries < 100; tries++, ThSleep(10))
+        if (!Component<IJQMain>::Get().WPostUserProc(call))
+            return void(errand.release());
+}
+
+ErrandPtr Errands::Next()
+{
+    const std::lock_guard hold(m_lock);
+    if (m_waiting.empty()) {
+        m_threads--;
+        return nullptr;
+    }
+    ErrandPtr next = std::move(m_waiting.front());
+    m_waiting.pop_front();
+    return next;
+}
+
+void Errands::Serve()
+{
+    while (ErrandPtr errand = Next()) {
+        (void)CodeOf([&] { errand->work(); });
+        Tell(std::move(errand));
+    }
+}
+
+int32_t Errands::Run(void* self)
+{
+    static_cast<Errands*>(self)->Serve();
+    ThThreadDestroy(ThThreadGetCurrent());  // nobody waits for it
+    return 0;
+}
+
+void Errands::Add(ErrandPtr errand)
+{
+    bool needsThread = false;
+    {
+        const std::lock_guard hold(m_lock);
+        m_waiting.push_back(std::move(errand));
+        needsThread = m_threads < kMostThreads;
+        m_threads += needsThread;
+    }
+    ThThread thread = nullptr;
+    if (needsThread && ThThreadCreate(&thread, Run, this, "Quormex Errand Thread"))
+        Serve();  // slow, but nobody is forgotten
+}
+
+void SendOnErrand(std::function<void()> work, std::function<void()> afterwards)
+{
+    static Errands& errands = *new Errands;  // for ever: a look-up may outlast the engine
+    errands.Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
+}
+
+MgErr AskForAddress(ConstPStr machine, uint32_t* ip, AddressAnswer answer)
+{
+    if (!NCHasToLookUp(machine))
+        return NCStrToIPs(machine, ip);
+    struct Found {
+        std::string machine;
+        MgErr err = kMemErr;
+        uint32_t ip = 0;
+    };
+    const auto found = std::make_shared<Found>(std::string(machine, machine + 1 + machine[0]));
+    SendOnErrand([=] { found->err = NCStrToIPs(reinterpret_cast<ConstPStr>(found->machine.data()), &found->ip); },
+                 [=] { answer(found->err, found->ip); });
+    return kInProgressErr;
+}

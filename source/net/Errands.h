@@ -1,0 +1,12 @@
+// What waits for others, such as a name server: threads of their own do it, and the main loop hears the end. Several, so that one who is
+// silent doesn't hold up the rest.
+#pragma once
+#include "core/Types.h"
+#include <functional>
+
+// The second is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
+void SendOnErrand(std::function<void()> work, std::function<void()> afterwards);
+
+// The address of a machine, by its name. kInProgressErr: the answer comes later; else it isn't called. Main loop; std::bad_alloc
+using AddressAnswer = std::function<void(MgErr err, uint32_t ip)>;
+[[nodiscard]] MgErr AskForAddress(ConstPStr machine, uint32_t* ip, AddressAnswer answer);

@@ -1,0 +1,108 @@
+// Peers take an engine for dead that says nothing. So the monitor stands in for the main thread while that does something long: it reads
+// ahead, and answers what needs nobody else.
+#include "core/Guarded.h"
+#include "core/times/Clock.h"
+#include "net/MainWait.h"
+#include "net/NConnInfo.h"
+#include "net/SocketMonitor.h"
+#include <algorithm>
+
+// -- How far a message has come
+
+bool MessageTrack::IsBetween() const { return !m_headerSize || (m_headerSize == NCMessageKind::kHeader && !m_bodyLeft); }
+
+uint32_t MessageTrack::Left() const
+{
+    return IsBetween() ? NCMessageKind::kHeader : m_bodyLeft ? m_bodyLeft : NCMessageKind::kHeader - m_headerSize;
+}
+
+void MessageTrack::Follow(std::span<const uint8_t> bytes, const NCMessageKind& kind)
+{
+    while (!bytes.empty()) {
+        const size_t part = std::min<size_t>(bytes.size(), Left());
+        if (IsBetween())
+            m_headerSize = 0;
+        if (m_bodyLeft) {
+            m_bodyLeft -= uint32_t(part);
+        } else {
+            std::copy_n(bytes.begin(), part, m_header.begin() + m_headerSize);
+            m_headerSize += uint32_t(part);
+            m_bodyLeft = m_headerSize == NCMessageKind::kHeader ? kind.bodySize(m_header.data()) : 0;
+        }
+        bytes = bytes.subspan(part);
+    }
+}
+
+// -- Questions that come meanwhile
+
+static bool Says(NConnInfo& conn, std::span<const uint8_t> answer)
+{
+    std::vector<SocketWait> socket{{conn.sock->GetFd(), false, true}};
+    if (!conn.write.empty() || !conn.talk->out.IsBetween() || SocketsWait(socket, 0) <= 0 || !socket[0].canWrite)
+        return false;
+    const int32_t sent = conn.sock->Send(answer.data(), int32_t(answer.size()));
+    if (sent > 0)
+        conn.talk->out.Follow(answer.first(size_t(sent)), conn.talk->kind);
+    return sent == int32_t(answer.size());  // there is room for much more; else the main thread hears that the connection is broken
+}
+
+// What is answered the main thread needn't see.
+static void AnswerIfSimple(NConnInfo& conn)
+{
+    std::array<uint8_t, NCMessageKind::kHeader> header = conn.talk->in.Header();
+    if (conn.talk->in.IsBetween() && conn.talk->kind.answers(header.data()) && Says(conn, header))
+        (void)conn.readAhead.DropLast(header.size());  // if it has had a part, it answers once more
+}
+
+static MgErr ReadAheadOf(NConnInfo& conn)
+{
+    constexpr size_t kMost = 1 << 20;
+    uint8_t bytes[4096];
+    bool hasCome = false;
+    while (conn.readAhead.Rest().size() < kMost) {
+        conn.readAhead.MakeRoom(conn.readAhead.Size() + sizeof bytes);
+        const int32_t received = ReceiveBytes(conn, bytes, int32_t(std::min<size_t>(conn.talk->in.Left(), sizeof bytes)));
+        if (received <= 0)
+            break;
+        hasCome = true;
+        conn.readAhead.Append({reinterpret_cast<const char*>(bytes), size_t(received)});
+        AnswerIfSimple(conn);
+    }
+    if (hasCome) {
+        conn.keepsBytes = true;
+        LeaveToMainLoop(conn);
+    }
+    return kNoErr;
+}
+
+static void StandIn(uint32_t cookie, uint32_t)
+{
+    constexpr uint32_t kEveryMs = 1000;
+    ThMutexHolder lock(gNCRights);
+    NConnInfo* const conn = FindConn(cookie);
+    if (!conn)
+        return;
+    const uint32_t turn = NCMainTurn(), before = std::exchange(conn->talk->mainTurn, turn);
+    if (turn && turn == before)
+        (void)Guarded<&ReadAheadOf, kErrorCode>(*conn);  // without memory the main thread reads it
+    (void)NotifyAt(StandIn, cookie, MilliSecs() + kEveryMs);
+}
+
+void StopStandingIn(const NConnInfo& conn)
+{
+    if (conn.talk)
+        StopNotify(StandIn, conn.cookie);
+}
+
+static MgErr BeginToStandIn(uint32_t cookie, const NCMessageKind& kind)
+{
+    ThMutexHolder lock(gNCRights);
+    NConnInfo* const conn = FindConn(cookie);
+    if (!conn || conn->talk)
+        return kArgErr;
+    conn->talk = std::make_unique<Conversation>(kind);
+    const MgErr err = StartNotify(conn->sock->GetFd(), StandIn, cookie);
+    return err ? err : NotifyAt(StandIn, cookie, MilliSecs());
+}
+
+MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind) { return Guarded<&BeginToStandIn, kErrorCode>(conn, kind); }

@@ -1,0 +1,36 @@
+// What the person who started the engine is told when a program doesn't do what it should.
+#include "support/Places.h"
+#include "support/PrefFile.h"
+#include "support/Program.h"
+#include "support/TempRoot.h"
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+class ConsoleTest : public testing::Test {
+protected:
+    std::string Installed(const std::string& unit)
+    {
+        fs::copy(fs::path(UNIT_FILES) / (unit + ".kq"), m_root.HostPath() / "c");
+        PutPrefs("[jqrt]\ndebugging=True\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/" + unit + ".kq\n");
+        return m_root.HostPath();
+    }
+
+    TempRoot m_root;
+};
+
+TEST_F(ConsoleTest, ACrashNamesTheUnitAndItsClump)
+{
+    Program engine(ENGINE_PROGRAM, Installed("crashes").c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);  // by the signal, as before
+}
+
+TEST_F(ConsoleTest, WhoInterruptsAProgramThatHangsIsToldHowToEndIt)
+{
+    Program engine(ENGINE_PROGRAM, Installed("hangs").c_str());
+    ASSERT_TRUE(engine.WaitFor("hanging")) << engine.Seen();
+    kill(engine.Id(), SIGINT);
+    EXPECT_TRUE(engine.WaitFor("Stopping. Ctrl-C again ends the engine at once")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 128 + SIGINT);
+}

@@ -1,0 +1,338 @@
+// Programs, hosts, clients and outside code all want something of the main thread, and it waits for programs, also in the middle of events.
+// Nobody waits for ever, and who only opens and closes units gets his turn all the time.
+#include "app/clients/LibraryClient.h"
+#include "app/start/StartUp.h"
+#include "components/IJQMain.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/times/Clock.h"
+#include "engine/app/clients/HostThreads.h"
+#include "engine/support/UnitArchive.h"
+#include "host/connection/RTProtocol.h"
+#include "host/TalkingHost.h"
+#include "remotecall/TSServer.h"
+#include "server/calls/CallKQ.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/References.h"
+#include "server/refs/KQRef.h"
+#include "support/Sequences.h"
+#include "support/Texts.h"
+#include "support/TimeLimit.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <deque>
+#include <fstream>
+#include <list>
+#include <mutex>
+
+namespace {
+
+class BusyMainThread : public OutsideCode {
+protected:
+    BusyMainThread() : OutsideCode("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nRT_FPProtocol.Port=0\n"
+                                   "AutoLaunchApps=/c/second.ini\n") {}
+
+    void SetUp() override
+    {
+        std::ofstream(RootFolder() + "/c/second.ini") << "[jqrt]\nurl=Second\nRT_FPProtocol.Port=0\n";
+        OutsideCode::SetUp();
+        gJQReady = 2;
+        TSAllowIncomingConnections();
+        m_port = GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext());
+        for (const auto& file : std::filesystem::directory_iterator(UNIT_FILES))
+            if (file.path().extension() == ".kq")
+                std::filesystem::copy(file.path(), RootFolder() + "/c/");
+    }
+    void TearDown() override
+    {
+        OutsideCode::TearDown();
+        gJQReady = -1;
+    }
+
+    // -- The units
+
+    // They run with the values that they begin with, and look whether they are stopped.
+    static constexpr const char* kUnits[] = {
+        "announce", "asks", "between", "boards", "borrows", "byref", "caller", "calls", "callslevels", "careless", "channel",
+        "checks", "computes", "consoles", "counts", "doubles", "draws", "echoes", "elsewhere", "endless", "exchange", "factorial",
+        "fails", "files", "fires", "fives", "flowmeter", "flowwatch", "gathers", "gauge", "gauges", "hark", "hears", "hello",
+        "hurries", "leaves", "lends", "less", "level", "levels", "limit", "listens", "loops", "measures", "orders", "otherlevel",
+        "paces", "paints", "pair", "patient", "patrols", "pooltally", "quadruples", "rallies", "receives", "relay", "remotesum",
+        "reviews", "runbyref", "sends", "shared", "shares", "stalls", "steps", "stuck", "sum", "sumthrice", "sumtwice", "supervises",
+        "talk", "tallies", "tally", "times", "tour", "triples", "watched",
+    };
+    Gexon* Load(const std::string& name)
+    {
+        MgErr err = kNoErr;
+        Gexon* const unit = LoadUnitAt("/c/" + name, GetMyComputerJQContext(), &err);
+        EXPECT_TRUE(unit) << name << ", err " << err;
+        return unit;
+    }
+
+    // -- Calls, which somebody stops that don't end by themselves: he needs the main thread for that
+
+    struct Call {
+        std::string name;   // of a unit that is called as from another engine
+        DataSpace* caller;  // else
+        uint32_t begin = MilliSecs();
+    };
+    static inline std::mutex s_lock;
+    static inline std::list<Call> s_calls;
+    class CallInProgress {
+    public:
+        CallInProgress(const std::string& name, DataSpace* caller)
+        {
+            const std::lock_guard hold(s_lock);
+            m_place = s_calls.insert(s_calls.end(), {name, caller});
+        }
+        ~CallInProgress()
+        {
+            const std::lock_guard hold(s_lock);
+            s_calls.erase(m_place);
+        }
+        CallInProgress(const CallInProgress&) = delete;
+
+    private:
+        std::list<Call>::iterator m_place;
+    };
+    static void StopOldCalls(void*, void*, void*, void*)
+    {
+        const std::lock_guard hold(s_lock);
+        for (const Call& call : s_calls)
+            if (Gexon* const unit = MilliSecs() - call.begin > 30 && !call.caller ? RunningEngine::Find(("/c/" + call.name).c_str()) : nullptr)
+                (void)ContextDoResetKQ(unit);
+            else if (call.caller && MilliSecs() - call.begin > 30)
+                ContextResetDataSpace(call.caller, 0);
+    }
+
+    void CallByReference(const std::string& name, uint32_t port) const
+    {
+        uint32_t app = 0, ref = 0;
+        KQParam* params = nullptr;
+        TypeDesc pane = nullptr;
+        if (port && OpenAppRef("127.0.0.1", port, 10000, &app, nullptr))
+            return;
+        if (!OpenKQRefTypeDesc(app, ("/c/" + name).c_str(), nullptr, 0, &ref, &params, &pane, nullptr)) {
+            KQParamTable* table = nullptr;  // each terminal has the unit's own value
+            EXPECT_EQ(KQRefGetKQParamTable(ref, &table, nullptr, true, port), kNoErr);
+            for (int32_t i = 0; table && i < table->count; i++)
+                table->Params()[i].size = 1;
+            EXPECT_EQ(SetParamTableFlags(ref), kNoErr);
+            {
+                const CallInProgress call(name, port ? nullptr : PxCallerDS(ref));
+                (void)JQCallEx(ref, 0, nullptr, nullptr);
+            }
+            (void)CloseKQRef(&ref);
+        }
+        if (app)
+            (void)CloseAppRef(&app);
+    }
+    static void CallThroughLibrary(CJQClient* library, uint32_t index)
+    {
+        EPDSRecord record;
+        if (ReserveEPDS(index, library, &record))
+            return;
+        for (int32_t i = 0; i < record.header->paramTable->count; i++)
+            (void)CopyDefForJQDLL(&record, i);
+        {
+            const CallInProgress call("", record.header->owner);
+            (void)CallKQFromDll(index, library, &record);
+        }
+        (void)ReleaseEPDS(index, library, &record);
+    }
+
+    void Play(Sequence& sequence);
+
+    uint32_t m_port = 0;
+};
+
+// A thread that does one thing after the other, as a driver or a host does.
+class Worker {
+public:
+    ~Worker() { m_ends = true; }
+    void Do(std::function<void()> work)
+    {
+        const std::lock_guard hold(m_lock);
+        m_works.push_back(std::move(work));
+    }
+    bool IsIdle()
+    {
+        const std::lock_guard hold(m_lock);
+        return m_works.empty();
+    }
+
+private:
+    std::function<void()> Next()
+    {
+        const std::lock_guard hold(m_lock);
+        return m_works.empty() ? nullptr : m_works.front();
+    }
+    void Run()
+    {
+        for (; !m_ends; ThSleep(1))
+            if (const std::function<void()> work = Next()) {
+                work();
+                const std::lock_guard hold(m_lock);
+                m_works.pop_front();
+            }
+        ReleaseThreadEC();
+    }
+
+    std::mutex m_lock;
+    std::deque<std::function<void()>> m_works;
+    std::atomic<bool> m_ends = false;
+    EngineThread m_thread{[this] { Run(); }};
+};
+
+// How long a program waited between two steps, without the time in which the machine let nobody run.
+class Patience {
+public:
+    Patience(const Gexon* program, int32_t count) : m_program(program), m_count(count) {}
+    ~Patience() { m_ends = true; }
+    uint32_t Longest() const { return m_longest; }
+
+private:
+    void Watch()
+    {
+        uint32_t waits = 0;
+        int32_t last = -1;
+        for (uint32_t now = MilliSecs(), then = now; !m_ends; then = std::exchange(now, MilliSecs())) {
+            waits += std::min(now - then, 2u);
+            m_longest = std::max(m_longest.load(), waits);
+            int32_t count = 0;
+            (void)ReadDCOTransferData(m_program->m_execution.dataBlock->Header(), m_count, &count, kTransferAlways, nullptr, nullptr);
+            if (std::exchange(last, count) != count)
+                waits = 0;
+            ThSleep(1);
+        }
+    }
+
+    const Gexon* const m_program;
+    const int32_t m_count;
+    std::atomic<uint32_t> m_longest = 0;
+    std::atomic<bool> m_ends = false;
+    EngineThread m_thread{[this] { Watch(); }};
+};
+
+// -- What happens
+
+enum Step { kStart, kStop, kMark, kCall, kCallElsewhere, kCallLibrary, kClose, kHostCloses, kSteps };
+constexpr const char* kStepNames[] = {"start", "stop", "stop without a wait", "call", "call as a client", "call from a library", "close", "a host closes"};
+
+// Begins to deploy, is asked for the first unit, and says no more.
+void FallSilent(TalkingHost* host, const std::string& name, JQContext* application)
+{
+    host->Tell(kOpBeginDeployment, "");
+    host->Tell(kOpDownloadManifest, DownloadManifest({name}, application));
+    (void)host->HearUntil(kOpRequestLinkObjImage);
+}
+
+// Attaches to a unit, and closes it.
+void CloseAsHost(TalkingHost* host, const std::string& name)
+{
+    constexpr uint32_t kChannel = 7;
+    host->Tell(kOpAttach, Counted(Counted(name)), kChannel);
+    const RTCommandHeader answer = host->HearUntil(kOpAttachAck);
+    if (!answer.error)
+        host->Tell(kOpCloseInstrument, "", kChannel, answer.targetChannel);
+    host->Tell(kOpPing, "");
+    (void)host->HearUntil(kOpPingAck);
+}
+
+void BusyMainThread::Play(Sequence& sequence)
+{
+    std::string names[5];
+    for (std::string& name : names)
+        sequence.Note(name = sequence.OneOf(kUnits) + std::string(".kq"));
+    PutUnitArchive("busy.brx", {names[0].c_str(), names[1].c_str(), names[2].c_str()});
+    const char* const strings[] = {names[0].c_str(), names[1].c_str(), names[2].c_str(), "/c/busy.brx"};
+    const EntryPointList list{4, strings, 0};
+    CJQClient* library = nullptr;
+    ASSERT_EQ(InitJQClient(&library, kLibraryClient, &list), kNoErr);
+    const bool isBuilt = !WaitJQClientReady(library);  // else a unit calls what it doesn't have
+    std::deque<Worker> outside(3);
+    Worker hostsThread;
+    std::optional<TalkingHost> host, silent;
+    hostsThread.Do([&] { host.emplace(GetMyComputerJQContext()->GetRTProtocol()->Port()); });
+    hostsThread.Do([&] {
+        JQContext* const second = GetMyComputerJQContext()->FindSibling(PText("Second"));
+        silent.emplace(second->GetRTProtocol()->Port());
+        FallSilent(&*silent, names[0], second);
+    });
+
+    for (uint32_t steps = 60; steps; steps--) {
+        const auto step = Step(sequence.Below(kSteps));
+        const std::string& name = sequence.OneOf(names);
+        const bool isInEvent = sequence.OneIn(2), isHere = sequence.OneIn(3);
+        const uint32_t index = sequence.Below(3);
+        sequence.Note(kStepNames[step] + (" " + name) + (isInEvent ? ", in an event" : "") + (isHere ? ", here" : ""));
+        const auto ofUnit = [=](auto work) {
+            return [=] {
+                if (Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str()))
+                    work(unit);
+            };
+        };
+        std::function<void()> work;
+        switch (step) {
+        case kStart: work = [=, this] {
+            Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str());
+            (void)ContextRunKQ(unit ? unit : Load(name), 0, 0, 0);  // unless it runs
+        }; break;
+        case kStop: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 1); }); break;
+        case kMark: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 0); }); break;
+        case kClose: work = ofUnit([](Gexon* unit) { unit->Close(1); }); break;
+        case kCall: work = [=, this] { CallByReference(name, 0); }; break;
+        case kCallElsewhere: work = [=, this] { CallByReference(name, m_port); }; break;
+        case kCallLibrary: work = [=] {
+            if (isBuilt)
+                CallThroughLibrary(library, index);
+        }; break;
+        case kHostCloses: hostsThread.Do([=, &host] { CloseAsHost(&*host, name); }); continue;
+        case kSteps: break;
+        }
+        const bool isCall = step == kCall || step == kCallElsewhere || step == kCallLibrary;
+        if (isCall && !isHere)
+            outside[sequence.Below(3)].Do(work);
+        else if (isInEvent)
+            InAnEvent(work);
+        else
+            work();
+        if (sequence.OneIn(3))
+            RunIdleStep(true);
+    }
+    RunUntil([&] { return hostsThread.IsIdle() && std::ranges::all_of(outside, &Worker::IsIdle); });
+    EXPECT_EQ(UninitJQClient(library), kNoErr);
+    for (const std::string& name : names)
+        if (Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str())) {
+            (void)ContextDoResetKQ(unit);
+            RunUntil([=] { return !IsActive(unit); });
+            RemoveUnit(unit);
+        }
+}
+
+}  // namespace
+
+TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
+{
+    enum { kFile, kCount, kError };
+    Gexon* const consults = Load("consults.kq");
+    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
+    Set(consults, kFile, file.Get());
+    ASSERT_EQ(ContextRunKQ(consults, 0, 0, 0), kNoErr);
+    std::optional<Patience> patience(std::in_place, consults, kCount);
+    std::atomic<bool> isOver = false;
+    std::optional<EngineThread> person([&] {
+        for (; !isOver; ThSleep(10))
+            EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = StopOldCalls, .unique = true}), kNoErr);
+    });
+    RunSequences(3, [&](Sequence& sequence) {
+        const TimeLimit limit;
+        Play(sequence);
+        EXPECT_EQ(Get(consults, kError), 0);
+    });
+    std::cout << "the longest wait of a program that only opens and closes units took " << patience->Longest() << " ms\n";
+    patience.reset();
+    isOver = true;
+    person.reset();
+    (void)ContextResetKQ(consults->m_execution.dataBlock, 1);
+    RemoveUnit(consults);
+}

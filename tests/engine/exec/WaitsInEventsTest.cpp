@@ -1,0 +1,293 @@
+// The main thread waits for a program in the middle of an event, and the program needs the main thread. Each of these once waited for ever.
+#include "app/clients/LibraryClient.h"
+#include "components/IJQMain.h"
+#include "core/memory/AutoDeletor.h"
+#include "engine/app/clients/HostThreads.h"
+#include "engine/support/UnitArchive.h"
+#include "exec/outside/NestedCall.h"
+#include "loading/LoadProgress.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/Members.h"
+#include "server/cinterface/References.h"
+#include "server/running/RunKQMethod.h"
+#include "support/TimeLimit.h"
+#include "text/strings/StringUtils.h"
+
+namespace {
+
+constexpr int32_t kToItsEnd = 1;
+
+class WaitsInEvents : public OutsideCode {
+protected:
+    explicit WaitsInEvents(const std::string& settings = "") : OutsideCode(settings) {}
+    void TearDown() override
+    {
+        OutsideCode::TearDown();
+        MainLoop_Default::Inst()->CancelStop();
+    }
+
+    // Programs run meanwhile, and get no answer from the main thread.
+    static void LookAway() { ThSleep(100); }
+
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    static void Stop(const Gexon* unit)
+    {
+        (void)ContextResetKQ(unit->m_execution.dataBlock, kToItsEnd);
+        EXPECT_FALSE(IsActive(unit));
+    }
+
+    struct Called {
+        uint32_t ref = 0;
+        KQParam* params = nullptr;
+        ~Called() { EXPECT_EQ(CloseKQRef(&ref), kNoErr); }
+    };
+    void Open(const char* path, Called* called)
+    {
+        TypeDesc pane = nullptr;
+        char text[256] = "";
+        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &called->ref, &called->params, &pane, text), kNoErr) << text;
+    }
+
+    const TimeLimit m_limit;
+};
+
+}  // namespace
+
+// The program asks for a unit that has to be opened, before the main thread calls one that waits for the program.
+TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
+{
+    enum { kFile, kRounds, kCount, kError };
+    Place("patient.kq");
+    Place("tally.kq");
+    Gexon* const program = Load("byref.kq");
+    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
+    Set(program, kFile, file.Get());
+    Set(program, kRounds, 3);
+    std::atomic<int32_t> hasCounted = 0;
+    for (const uint32_t flags : {0u, uint32_t(kCallIsNested)}) {
+        Called patient;
+        Open("/c/patient.kq", &patient);
+        hasCounted = 0;
+        Set(program, kCount, 0);
+        const EngineThread watcher([&] {
+            while (Get(program, kCount) != 3 && !Get(program, kError))
+                ThSleep(1);
+            hasCounted = 1;
+        });
+        *static_cast<void**>(patient.params[0].value) = &hasCounted;
+        patient.params[0].size = 0;
+        InAnEvent([&] {
+            Start(program);
+            LookAway();
+            char text[256] = "";
+            EXPECT_EQ(JQCallEx(patient.ref, flags, nullptr, text), kNoErr) << text;
+        });
+        EXPECT_EQ(Get(program, kError), 0);
+        RunUntil([=] { return !IsActive(program); });
+    }
+    RemoveUnit(program);
+}
+
+// A unit that is called during a load may load others.
+TEST_F(WaitsInEvents, ForWhatIsHeldBackDuringALoadAround)
+{
+    static int32_t done;
+    done = 0;
+    const PostedCall call{.proc = [](void*, void*, void*, void*) { done++; }, .loopKind = 9};
+    const PathRef path("/c/any.kq", PathRef::kStringUnix);
+    LoadState load(LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext()), LoadStateFlags::kNoDialog);
+    const RegisterLoadInProgress progress(&load);
+    ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(call), kNoErr);
+    RunIdleStep(true);
+    EXPECT_EQ(done, 0);
+    const NestedCall called;
+    RunIdleStep(true);
+    EXPECT_EQ(done, 1);
+}
+
+// Each call of itself needs another instance, which only the main thread makes.
+TEST_F(WaitsInEvents, ForAUnitThatCallsItself)
+{
+    constexpr int32_t kNumber = 0, kProduct = 1;
+    for (int32_t number = 5; number <= 12; number++) {
+        Gexon* const unit = Load("factorial.kq");
+        Set(unit, kNumber, number);
+        InAnEvent([&] {
+            uint32_t ref = 0;
+            uint8_t waits = 1, releases = 0;
+            char text[256] = "";
+            void* const parameters[] = {nullptr, &waits, &releases};
+            ASSERT_EQ(OpenKQRefByName(0, "factorial.kq", nullptr, 0, &ref, nullptr, nullptr, text), kNoErr) << text;
+            EXPECT_EQ(KQInvokeMeth(ref, kRunMethod, 3, parameters, text), kNoErr) << text;
+            EXPECT_GT(Get(unit, kProduct), 0);
+            EXPECT_EQ(CloseKQRef(&ref), kNoErr);
+        });
+    }
+}
+
+TEST_F(WaitsInEvents, ForTheEndOfAUnitThatWaitsForAnInstance)
+{
+    for (int32_t round = 0; round < 5; round++) {
+        Gexon* const unit = Load("factorial.kq");
+        Set(unit, 0, 50);
+        Start(unit);
+        LookAway();
+        InAnEvent([=] { round % 2 ? RemoveUnit(unit) : Stop(unit); });
+        if (round % 2 == 0)
+            RemoveUnit(unit);
+    }
+}
+
+namespace {
+
+class AnxiousWaits : public WaitsInEvents {
+protected:
+    AnxiousWaits() : WaitsInEvents("AnxiousMemoryDeallocation=True\n") {}
+    void SetUp() override
+    {
+        WaitsInEvents::SetUp();
+        Place("doubles.kq");
+        m_unit = Load("draws.kq");
+    }
+    void TearDown() override
+    {
+        RemoveUnit(m_unit);
+        WaitsInEvents::TearDown();
+    }
+    Gexon* m_unit = nullptr;
+};
+
+}  // namespace
+
+// It waits until the main thread has given back the memory of its callee.
+TEST_F(AnxiousWaits, ForTheEndOfAUnitWhoseCalleeGivesItsMemoryBack)
+{
+    Set(m_unit, 0, 5);
+    for (int32_t round = 0; round < 5; round++) {
+        Start(m_unit);
+        LookAway();
+        InAnEvent([&] { Stop(m_unit); });
+    }
+}
+
+TEST_F(AnxiousWaits, ForCodeThatRunsBeforeTheUnit)
+{
+    m_unit->m_execution.dataBlock->Header()->invariantCode = 1;
+    InAnEvent([&] { Start(m_unit); });
+    RunUntil([&] { return !IsActive(m_unit); });
+}
+
+// -- Libraries that were built of units
+
+namespace {
+
+class LibraryInEvents : public WaitsInEvents {
+protected:
+    enum { kLibrary, kFunction, kNumber, kResult, kError };
+
+    // A thread for each program: who shares one with a program that was called later ends after that.
+    LibraryInEvents() : WaitsInEvents("ParallelExecutions=8\n") {}
+
+    void SetUp() override
+    {
+        WaitsInEvents::SetUp();
+        PutUnitArchive("toolbox.brx", {"sum.kq", "endless.kq"});
+        LoadModule("toolbox.out");
+        gJQReady = 2;
+    }
+    void TearDown() override
+    {
+        WaitsInEvents::TearDown();
+        gJQReady = -1;
+    }
+    void OpenLibrary()
+    {
+        ASSERT_EQ(Find<MgErr()>("OpenToolbox")(), kNoErr);
+        AsHost([&] { EXPECT_EQ(Find<MgErr(char*, int32_t)>("WaitForToolbox")(nullptr, 0), kNoErr); });
+    }
+    // A program that calls a function of the library.
+    Gexon* Program(const std::string& name, const char* function, const void* number)
+    {
+        Gexon* const program = Load("outside.kq", name);
+        const AutoDSHandle<LStrHandle> library(NewLStrFromStdString("/c/toolbox.out")), text(NewLStrFromStdString(function));
+        Set(program, kLibrary, library.Get());
+        Set(program, kFunction, text.Get());
+        Set(program, kNumber, number);
+        return program;
+    }
+};
+
+}  // namespace
+
+TEST_F(LibraryInEvents, IsCalledThere)
+{
+    OpenLibrary();
+    const auto add = Find<MgErr(int32_t, const int32_t*, int32_t*)>("Add");
+    InAnEvent([=] {
+        for (int32_t left = 0, right = 1, total = 0; left < 20; left++) {
+            EXPECT_EQ(add(left, &right, &total), kNoErr);
+            EXPECT_EQ(total, left + right);
+        }
+    });
+}
+
+// It may be the fourth call, for which another instance has to be made.
+TEST_F(LibraryInEvents, HasCallersThatAreStopped)
+{
+    OpenLibrary();
+    volatile int32_t isRunning[6] = {};
+    std::vector<Gexon*> programs;
+    for (volatile int32_t& each : isRunning)
+        programs.push_back(Program("outside" + std::to_string(programs.size()) + ".kq", "RunEndlessly", const_cast<int32_t*>(&each)));
+    for (Gexon* const program : programs)
+        Start(program);
+    LookAway();
+    for (Gexon* const program : programs) {
+        InAnEvent([=] { Stop(program); });
+        RemoveUnit(program);
+    }
+}
+
+TEST_F(LibraryInEvents, IsntReadyYetWhenItsCallerIsStopped)
+{
+    volatile int32_t isRunning = 0;
+    Gexon* const program = Program("outside.kq", "RunEndlessly", const_cast<int32_t*>(&isRunning));
+    InAnEvent([=, this] {
+        ASSERT_EQ(Find<MgErr()>("OpenToolbox")(), kNoErr);
+        Start(program);
+        LookAway();
+        Stop(program);
+    });
+    EXPECT_FALSE(isRunning);
+    RemoveUnit(program);
+}
+
+TEST_F(LibraryInEvents, IsWaitedForThere)
+{
+    InAnEvent([this] {
+        ASSERT_EQ(Find<MgErr()>("OpenToolbox")(), kNoErr);
+        EXPECT_EQ(Find<MgErr(char*, int32_t)>("WaitForToolbox")(nullptr, 0), kNoErr);
+    });
+}
+
+// -- The engine's end
+
+// A driver's function on the main thread has called it.
+TEST_F(WaitsInEvents, ForAUnitThatDoesNotEndBeforeTheEngine)
+{
+    Place("endless.kq");
+    Called endless;
+    Open("/c/endless.kq", &endless);
+    endless.params[0].size = 0;
+    std::atomic<bool> isCalled = false;
+    const EngineThread interrupts([&] {
+        isCalled.wait(false);
+        ThSleep(50);
+        WQuit();
+    });
+    InAnEvent([&] {
+        isCalled = true;
+        isCalled.notify_one();
+        EXPECT_EQ(JQCallEx(endless.ref, 0, nullptr, nullptr), kStoppedErr);
+    });
+}

@@ -1,0 +1,161 @@
+// Programs call outside libraries that were written for a site, with all that such libraries do.
+#include "engine/support/RunningEngine.h"
+#include "support/Program.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "external/ExtCode.h"
+#include "services/strings/RefinedNumbers.h"
+#include "text/numbers/KCode.h"
+#include "text/numbers/NumericSupport.h"
+#include "text/strings/StringUtils.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include <cmath>
+#include <fstream>
+
+namespace {
+
+class SiteLibraries : public RunningEngine {
+protected:
+    using RunningEngine::RunningEngine;
+    enum Terminal : int32_t { kLibrary, kFunction, kNumber, kResult, kError, kQuotient, kNoCatch };
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        Install("site.out", "c");
+        m_unit = Load("outside.kq");
+    }
+    void TearDown() override
+    {
+        RemoveUnit(m_unit);
+        RunningEngine::TearDown();
+    }
+    static void Install(const std::string& module, const std::string& folder)
+    {
+        const std::filesystem::path place = std::filesystem::path(RootFolder()) / folder;
+        std::filesystem::create_directories(place);
+        std::filesystem::copy_file(std::string(TEST_MODULES) + "/" + module, place / module, std::filesystem::copy_options::overwrite_existing);
+    }
+
+    void Call(const std::string& function, int32_t number, const std::string& library = "/c/site.out")
+    {
+        const AutoDSHandle<LStrHandle> path(NewLStrFromStdString(library)), name(NewLStrFromStdString(function));
+        Set<LStrHandle>(m_unit, kLibrary, path);
+        Set<LStrHandle>(m_unit, kFunction, name);
+        Set(m_unit, kNumber, number);
+        RunToEnd(m_unit);
+    }
+    int32_t Result() { return Get(m_unit, kResult); }
+    int32_t Error() { return Get(m_unit, kError); }
+
+    Gexon* m_unit = nullptr;
+};
+
+}  // namespace
+
+TEST_F(SiteLibraries, WhatTheyThrowIsAnErrorOfTheCall)
+{
+    for (int32_t number = 1; number < 20; number++) {
+        Call("Throw", number);
+        EXPECT_EQ(Error(), number % 2 ? int32_t(kExternalExceptionErr) : kNoErr) << number;
+        EXPECT_EQ(Result(), number % 2 ? 0 : 100 + number);
+        EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / number) << "the program went on";
+    }
+    Set(m_unit, kNoCatch, 1);
+    Call("Throw", 1);
+    EXPECT_NE(Error(), kNoErr);
+    Call("Throw", 2);
+    EXPECT_EQ(Error(), kNoErr) << "the clump has left the outside code";
+    EXPECT_EQ(Result(), 102);
+}
+
+TEST_F(SiteLibraries, AreReservedWhileTheirPathIsGiven)
+{
+    Install("meters.out", "c/libraries");
+    Gexon* const unit = Load("visits.kq");
+    const std::vector<std::string> paths = {"/c/libraries/meters.out", "/c/libraries/METERS.out", "/c/libraries/meters.*", "/c/libraries/nothing.out",
+                                            "/c/libraries/meters.out", "/c/site.out", "/c/libraries/meters.out"};
+    struct Texts { int32_t count; LStrHandle texts[8]; };
+    auto** const given = reinterpret_cast<Texts**>(DSNewHClr(sizeof(Texts)));
+    (*given)->count = int32_t(paths.size());
+    std::ranges::transform(paths, (*given)->texts, NewLStrFromStdString);
+    Set(unit, 0, given);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 4), 1119191) << Lines();
+    (void)GetStr1DTD().DeflateDatum(const_cast<Texts***>(&given), true);
+    RemoveUnit(unit);
+}
+
+TEST_F(SiteLibraries, ProgramsCalculateAsBefore)
+{
+    Call("RoundUp", 3);
+    EXPECT_EQ(Result(), 0);
+    EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / 3);
+    Call("TrapDivisions", 0);
+    EXPECT_EQ(Result(), 0);
+    EXPECT_EQ(Get<double>(m_unit, kQuotient), INFINITY);
+}
+
+// A decimal comma, in the form in which the target's C library keeps its locales.
+static void WriteLocale(const std::filesystem::path& folder)
+{
+    constexpr char kNumbers[] = "\x20\x03\x11\x14\0\0\0\6\0\0\0\x20\0\0\0\x22\0\0\0\x24\0\0\0\x28\0\0\0\x2c\0\0\0\x30"
+                                ",\0.\0\3\3\0\0\0\0\0,\0\0\0.UTF-8";
+    std::filesystem::create_directories(folder / "comma");
+    std::ofstream(folder / "comma/LC_NUMERIC").write(kNumbers, sizeof kNumbers);
+}
+
+TEST_F(SiteLibraries, ProgramsWriteNumbersAsBefore)
+{
+    WriteLocale(std::filesystem::path(RootFolder()) / "locales");
+    setenv("LOCPATH", (RootFolder() + "/locales").c_str(), 1);
+    Call("WriteCommas", 1);
+    EXPECT_EQ(Result(), 0);
+    EXPECT_EQ(std::strtod("1.5", nullptr), 1.5);
+    const double number = 1234.5;
+    EXPECT_EQ(FormatNumberRefined(&number, fD, int16_t(kSIPrefixClass), 3, true, false, '.', nullptr), "1.23k");
+    Gexon* const words = Load("words.kq");
+    RunToEnd(words);
+    EXPECT_EQ(Get(words, 0), 0) << "the line of the failed check";
+    RemoveUnit(words);
+    Call("WritePoints", 1);
+    unsetenv("LOCPATH");
+}
+
+TEST_F(SiteLibraries, WhatTheyRegisterGoesWithThem)
+{
+    unsetenv("SITE_CLEANED");
+    Call("RegisterCleanup", kCleanupOnIdle);  // the program takes the library back before it ends
+    EXPECT_EQ(Result(), 1);
+    EXPECT_EQ(getenv("SITE_CLEANED"), nullptr);
+    ExtLib_t* library = nullptr;
+    ASSERT_EQ(LoadExternalLib("/c/site.out", &library), kNoErr);
+    Call("RegisterCleanup", kCleanupOnIdle);
+    EXPECT_STREQ(getenv("SITE_CLEANED"), "1");
+    UnloadExternalLib(library);
+}
+
+TEST_F(SiteLibraries, TheLogSaysWhyOneCannotBeLoaded)
+{
+    std::ofstream(RootFolder() + "/c/text.out") << "This is no library, but a text that is as long as one may be.";
+    Install("needy.out", "c");
+    for (const auto& [library, reason] : {std::pair("/c/text.out", "invalid ELF header"), std::pair("/c/needy.out", "undefined symbol: NobodyHasThis")}) {
+        m_lines.Take();
+        Call("Throw", 2, library);
+        EXPECT_EQ(Error(), kNotFoundErr);
+        EXPECT_NE(Lines().find("can't load " + std::string(library) + ": " + reason), std::string::npos) << Lines();
+    }
+}
+
+// The engine as it is started. Its status tells people whether it has ended well.
+TEST(BusyLibraries, DoNotBreakTheEnginesEnd)
+{
+    const TempRoot root;
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\n");
+    std::filesystem::create_directories(root.HostPath() / "c/fq-rt/startup");
+    std::filesystem::copy_file(std::string(TEST_MODULES) + "/busy.out", root.HostPath() / "c/fq-rt/startup/busy.out");
+    for (int32_t i = 0; i < 5; i++) {
+        Program engine(ENGINE_PROGRAM, root.HostPath().c_str());
+        ASSERT_TRUE(engine.WaitFor("the library is busy")) << engine.Seen();
+        EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+    }
+}

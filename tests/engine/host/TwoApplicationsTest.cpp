@@ -1,0 +1,76 @@
+// Applications with a development host each: what one of these does, the other doesn't feel.
+#include "engine/support/ScriptedEngine.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
+#include "net/JQSocket.h"
+#include "support/Texts.h"
+#include <algorithm>
+
+namespace {
+
+class TwoApplications : public ScriptedEngine {
+protected:
+    TwoApplications() : ScriptedEngine("RT_FPProtocol.Port=0\nAutoLaunchApps=/c/second.ini\n") {}
+
+    void SetUp() override
+    {
+        std::ofstream(RootFolder() + "/c/second.ini") << "[jqrt]\nurl=Second\nRT_FPProtocol.Port=0\n";
+        ScriptedEngine::SetUp();
+        m_main = GetMyComputerJQContext()->GetRTProtocol();
+        m_second = GetMyComputerJQContext()->FindSibling(PText("Second"))->GetRTProtocol();
+    }
+
+    RTProtocol *m_main = nullptr, *m_second = nullptr;
+};
+
+TEST_F(TwoApplications, GoOnWithTheirHostsWhenTheOthersLeaves)
+{
+    Play([this] {
+        TalkingHost host(m_main->Port());
+        host.Tell(kOpTurnProfileOn, "");
+        {
+            TalkingHost other(m_second->Port());
+            other.Tell(kOpPing, "");
+            (void)other.HearUntil(kOpPingAck);
+        }
+        Until([this] { return !m_second->ListedConnection(); });
+        host.Tell(kOpHJQReqProfileData, "");
+        EXPECT_EQ(host.HearUntil(kOpRJQRetProfileData).error, kNoErr) << "it still profiles";
+    });
+}
+
+TEST_F(TwoApplications, AreTheOnlyOnesThatWaitForHosts)
+{
+    EXPECT_GT(gRTProtocolList.size(), 2u) << "the engine has contexts of its own";
+    for (RTProtocol* const each : gRTProtocolList)
+        EXPECT_EQ(each->Listener() != 0, each == m_main || each == m_second) << JQContextGetName(each->Context());
+}
+
+struct TakenPort {
+    TakenPort() : socket(SocketOpen(false))
+    {
+        SocketAddress own;
+        EXPECT_EQ(SocketBind(socket.GetFd(), {0, 0}), 0);
+        EXPECT_EQ(SocketListen(socket.GetFd(), 1), 0);
+        SocketGetAddress(socket.GetFd(), &own);
+        port = own.port;
+    }
+    JQSocket socket;
+    uint16_t port = 0;
+};
+
+class HostPort : protected TakenPort, public ScriptedEngine {
+protected:
+    HostPort() : ScriptedEngine("RT_FPProtocol.Port=" + std::to_string(port) + "\n") {}
+};
+
+TEST_F(HostPort, IsTakenAsSoonAsItIsFree)
+{
+    const RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
+    EXPECT_EQ(protocol->Listener(), 0u);
+    socket.CloseSock();
+    RunUntil([=] { return protocol->Listener(); });
+    Play([this] { TalkingHost host(port); });
+}
+
+}  // namespace

@@ -1,0 +1,26 @@
+// An outside library as a site writes one. Each function takes a number and gives one, as programs call them.
+#include "exec/cleanup/CleanupTable.h"
+#include <cfenv>
+#include <clocale>
+#include <cstdlib>
+#include <stdexcept>
+#include <string>
+
+extern "C" int Throw(int number)
+{
+    const std::string text(size_t(100 + number), 'x');  // has to be freed on the way
+    if (number % 2)
+        throw std::runtime_error(text);
+    return int(text.size());
+}
+
+extern "C" int RoundUp(int) { return fesetround(FE_UPWARD); }
+extern "C" int TrapDivisions(int) { return feenableexcept(FE_DIVBYZERO) == -1; }
+
+// In all of the process. The test has put the locale there.
+extern "C" int WriteCommas(int) { return !setlocale(LC_NUMERIC, "comma"); }
+extern "C" int WritePoints(int) { return !setlocale(LC_NUMERIC, "C"); }
+
+// To be called when the program has ended.
+static void CleanUp(void*) { setenv("SITE_CLEANED", "1", 1); }
+extern "C" int RegisterCleanup(int mode) { return RTSetCleanupProc(CleanUp, nullptr, mode); }

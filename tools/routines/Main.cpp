@@ -1,0 +1,114 @@
+// routines HEADER: writes the header by which program code in C calls the engine's routines by their names. It is compiled from the
+// tables of source/app/callbacks, with the types that the compiler sees there: so a call that passes something else doesn't compile.
+// Pointers are void*, since program code has names of its own for what they lead to.
+#include "gencode/CallbackModule.h"
+#include <cstdio>
+#include <set>
+#include <string>
+#include <type_traits>
+
+namespace {
+
+template <class T> std::string CType()
+{
+    if constexpr (std::is_void_v<T>)
+        return "void";
+    else if constexpr (std::is_reference_v<T> || std::is_pointer_v<T>)
+        return std::is_const_v<std::remove_pointer_t<std::remove_reference_t<T>>> ? "const void*" : "void*";
+    else if constexpr (std::is_enum_v<T>)
+        return CType<std::underlying_type_t<T>>();
+    else if constexpr (std::is_same_v<T, bool>)
+        return "_Bool";
+    else if constexpr (std::is_floating_point_v<T>)
+        return sizeof(T) == 4 ? "float" : sizeof(T) == 8 ? "double" : "long double";
+    else
+        return std::string(std::is_unsigned_v<T> ? "unsigned " : sizeof(T) == 1 ? "signed " : "") +
+               (sizeof(T) == 1 ? "char" : sizeof(T) == 2 ? "short" : sizeof(T) == 4 ? "int" : "long long");
+}
+
+template <class F> struct Signature;
+template <class Result, class... Args> struct Signature<Result (*)(Args...)> {
+    static std::string Declare(const std::string& name)
+    {
+        std::string args;
+        ((args += (args.empty() ? "" : ", ") + CType<Args>()), ...);
+        return CType<Result>() + ' ' + name + '(' + (args.empty() ? "void" : args) + ')';
+    }
+};
+template <class Result, class... Args> struct Signature<Result (*)(Args...) noexcept> : Signature<Result (*)(Args...)> {};
+template <class Result, class... Args> struct Signature<Result (*)(Args..., ...)> {
+    static std::string Declare(const std::string& name)
+    {
+        std::string args;
+        ((args += CType<Args>() + ", "), ...);
+        return CType<Result>() + ' ' + name + '(' + (args.empty() ? "" : args + "...") + ')';
+    }
+};
+template <class Result, class... Args> struct Signature<Result (*)(Args..., ...) noexcept> : Signature<Result (*)(Args..., ...)> {};
+
+std::string DeclareAnswer(const std::string& name) { return "int " + name + "()"; }
+
+struct ListedRoutine {
+    const char* name;  // null: reserved
+    std::string (*declare)(const std::string& name);
+};
+
+std::string gHeader = "/* Made from source/app/callbacks by tools/routines. What a routine does stands in the header that declares it in C++. */\n"
+                      "#pragma once\n";
+std::set<std::string> gNames;  // some have several numbers
+
+// A name may be that of a class's member, or of a constant that leads to the function.
+std::string NameInC(std::string name)
+{
+    if (name.starts_with("*k"))
+        name.erase(0, 2);
+    if (name.starts_with("std::"))
+        name.erase(0, 5);
+    if (const size_t colons = name.find("::"); colons != std::string::npos)
+        name.replace(colons, 2, "_");
+    return name;
+}
+
+bool List(int category, const ListedRoutine* routines, int count)
+{
+    for (int i = 0; i < count; i++) {
+        const std::string name = routines[i].name ? NameInC(routines[i].name) : "";
+        if (!name.empty() && gNames.insert(name).second)
+            gHeader += routines[i].declare(name) + " __asm__(\"rt_" + std::to_string(category) + '_' + std::to_string(i) + "\");\n";
+    }
+    return true;
+}
+
+}  // namespace
+
+#define RTRoutine ListedRoutine
+#include "app/callbacks/CallbackTable.h"
+#undef ERR_ROUTINE
+#undef ROUTINE
+#undef ROUTINE_OR
+#undef BARE_ROUTINE
+#undef ANSWERING
+#undef RESERVED
+#undef GENCODE_MODULE
+#define ROUTINE(name) {#name, Signature<decltype(&name)>::Declare}
+#define ROUTINE_OR(name, answer) ROUTINE(name)
+#define ERR_ROUTINE(name) ROUTINE(name)
+#define BARE_ROUTINE(name) ROUTINE(name)
+#define ANSWERING(name, answer) {#name, DeclareAnswer}
+#define RESERVED {nullptr, nullptr}
+#define GENCODE_MODULE(Name, category, shortName, count) [[maybe_unused]] static const bool isListed##category = List(category, gencode::shortName::kRoutines, count);
+#include "unitcode/Tables.inc"
+
+int main(int argc, char** argv)
+{
+    // A header that is as it was stays: what includes it needn't be compiled again.
+    std::string old(gHeader.size() + 1, 0);
+    if (std::FILE* const file = std::fopen(argv[1], "r")) {
+        old.resize(std::fread(old.data(), 1, old.size(), file));
+        std::fclose(file);
+    }
+    if (old == gHeader)
+        return 0;
+    std::FILE* const file = std::fopen(argv[1], "w");
+    return !file || std::fwrite(gHeader.data(), 1, gHeader.size(), file) != gHeader.size() || std::fclose(file);
+}
