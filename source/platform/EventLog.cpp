@@ -440,6 +440,8 @@ void wvFileUploadPathClose(UploadPath* path)
 
 static bool UploadTasks(const std::vector<ListedTask>& tasks, UploadPath* path)
 {
+    if (tasks.empty())
+        return true;  // nothing has been recorded
     static constexpr uint8_t kConfiguration[kTableHead] = {0, kEventConfiguration}, kInfo[] = {0, kEventTaskInfo};
     return path->Write(kConfiguration, sizeof kConfiguration) && std::ranges::all_of(tasks, [=](const ListedTask& task) {
                return path->Write(kInfo, sizeof kInfo) && path->Write(task.words, kTaskInfoSize) && path->Write(task.name, task.NameLength());

@@ -132,8 +132,7 @@ TEST_F(StopsRunTest, EndsAtANodeWhenItIsReset)
 // Nobody shows the panel, so that the call goes on at once.
 struct Panels : IRemotePanel {
     bool OpenSubPanel(Gexon*, QElement*, uint32_t) override { return opened++, false; }
-    bool CloseSubPanel(Gexon*, QElement*) override { return closed++, false; }
-    int32_t opened = 0, closed = 0;
+    int32_t opened = 0;
 };
 
 TEST_F(StopsRunTest, DrawsAndOpensPanels)
@@ -183,28 +182,24 @@ TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
     Panels panels;
     Component<IRemotePanel>::Provide(&panels);
     Gexon* const callee = Load("doubles.kq");
-    Gexon* const plain = Load("steps.kq");
     Gexon* const unit = Load("draws.kq");
     Set(unit, 0, 1);  // one call
     RunToEnd(unit);   // which is known from now on
-    panels.opened = panels.closed = 0;
     KQParamTable* call = unit->m_execution.dataBlock->Header()->paramTable;
     while (call && !(call->flags & kCallOpensPanel))
         call = call->next;
     ASSERT_TRUE(call);
+    call->flags &= ~kCallOpensPanel;  // and closes it, as its author may ask, too
     for (const bool closes : {false, true}) {
         callee->m_persistFlags1 = closes ? callee->m_persistFlags1 | kKQProperty523 : callee->m_persistFlags1 & ~kKQProperty523;
         UpdatePanelFlags(callee);
-        call->flags &= ~kCallOpensPanel;  // and closes it, as its author may ask, too
+        panels.opened = 0;
         RunToEnd(unit);
-        EXPECT_EQ(panels.opened, 1 + closes);
-        EXPECT_EQ(panels.closed, closes);
+        EXPECT_EQ(panels.opened, 1);
+        EXPECT_EQ(bool(callee->m_execution.dataBlock->Header()->stopNotice), closes) << "compiled code looks there at the end of the call";
     }
-    RunToEnd(plain);
-    EXPECT_EQ(panels.opened + panels.closed, 3) << "there is nothing to close";
     Component<IRemotePanel>::Provide(&real);
     RemoveUnit(unit);
-    RemoveUnit(plain);
 }
 
 // Whatever they wait for, and at any moment.
