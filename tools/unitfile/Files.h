@@ -6,17 +6,6 @@
 
 enum { kOpenOrCreateFile = 3, kFromEndOfFile = 1, kAllOfFile = -1 };
 
-int RT_ROUTINE(12, 3)(unsigned file);
-int RT_ROUTINE(12, 14)(unsigned file, DSTM*, int type, int mode, const long long* offset, long long* position, int report);
-int RT_ROUTINE(12, 19)(struct PathRef*, int operation, int access, unsigned* opened, int unbuffered);
-int RT_ROUTINE(12, 29)(unsigned file, int isPath, const int* count, int byLines, int convert, void* data, DSTM*, int type, int countType,
-                       unsigned* opened, struct DSHeader*);
-int RT_ROUTINE(12, 32)(unsigned file, int isPath, const void* data, DSTM*, int type, unsigned* opened, int flags);
-int RT_ROUTINE(13, 2)(const char* text, int length, struct PathRef** path);
-int RT_ROUTINE(24, 19)(int length, const char* text, DSTM*, int type, const void* value, int formatLength, const char* format, struct LStr*** result);
-int RT_ROUTINE(24, 20)(int length, const char* text, DSTM*, int type, const void* otherwise, void* value, int formatLength, const char* format,
-                       struct LStr*** rest, int byReference);
-
 static inline int LengthOf(const char* text)
 {
     int length = 0;
@@ -28,7 +17,7 @@ static inline int TextLength(struct LStr** text) { return text ? (*text)->cnt : 
 static inline const char* TextStart(struct LStr** text) { return text ? (*text)->str : ""; }
 
 /* SetPath(&log, "/c/log.txt"); */
-static inline int SetPath(struct PathRef** path, const char* text) { return RT_ROUTINE(13, 2)(text, LengthOf(text), path); }
+static inline int SetPath(struct PathRef** path, const char* text) { return FTextToPath(text, LengthOf(text), path); }
 
 /* ReadText(log, line) takes the whole file, ReadLines(log, lines) a text for each line. */
 #define ReadText(path, text) ReadFileAs(path, 0, &(text), TypeOf_##text)
@@ -36,24 +25,24 @@ static inline int SetPath(struct PathRef** path, const char* text) { return RT_R
 static inline int ReadFileAs(struct PathRef* path, int byLines, void* to, int type)
 {
     const int all = kAllOfFile;
-    const int error = RT_ROUTINE(12, 29)((unsigned)path, 1, &all, byLines, 1, to, gDataSpace->typeMap, type, type, 0, gDataSpace);
+    const int error = FPReadText((unsigned)path, 1, &all, byLines, 1, to, gDataSpace->typeMap, type, type, 0, gDataSpace);
     return error == 4 ? 0 : error;
 }
 
 /* WriteText(log, line) makes a new file of it, AppendText(log, line) puts it behind what the file has. */
-#define WriteText(path, text) RT_ROUTINE(12, 32)((unsigned)(path), 1, &(text), gDataSpace->typeMap, TypeOf_##text, 0, 0)
+#define WriteText(path, text) FPWriteText((unsigned)(path), 1, &(text), gDataSpace->typeMap, TypeOf_##text, 0, 0)
 #define AppendText(path, text) AppendTextAs(path, &(text), TypeOf_##text)
 static inline int AppendTextAs(struct PathRef* path, struct LStr*** text, int type)
 {
     const long long end = 0;
     unsigned file = 0;
-    int error = RT_ROUTINE(12, 19)(path, kOpenOrCreateFile, 0, &file, 0);
+    int error = FPOpenFilePrim(path, kOpenOrCreateFile, 0, &file, 0);
     if (error)
         return error;
-    error = RT_ROUTINE(12, 14)(file, gDataSpace->typeMap, type, kFromEndOfFile, &end, 0, 0);
+    error = FPSeek(file, gDataSpace->typeMap, type, kFromEndOfFile, &end, 0, 0);
     if (!error)
-        error = RT_ROUTINE(12, 32)(file, 0, text, gDataSpace->typeMap, type, 0, 0);
-    const int closed = RT_ROUTINE(12, 3)(file);
+        error = FPWriteText(file, 0, text, gDataSpace->typeMap, type, 0, 0);
+    const int closed = RTFPClose(file);
     return error ? error : closed;
 }
 
@@ -61,7 +50,7 @@ static inline int AppendTextAs(struct PathRef* path, struct LStr*** text, int ty
 static inline int AddText(struct LStr*** text, const char* more)
 {
     const int before = TextLength(*text), length = LengthOf(more);
-    const int error = RT_ROUTINE(1, 77)(1, sizeof(struct LStr), text, before + length, 1);
+    const int error = FlatHandleResize(1, sizeof(struct LStr), text, before + length, 1);
     for (int i = 0; !error && i < length; i++)
         (**text)->str[before + i] = more[i];
     if (!error)
@@ -71,7 +60,7 @@ static inline int AddText(struct LStr*** text, const char* more)
 #define AddValue(text, format, value) AddValueAs(text, format, &(value), TypeOf_##value)
 static inline int AddValueAs(struct LStr*** text, const char* format, const void* value, int type)
 {
-    return RT_ROUTINE(24, 19)(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, LengthOf(format), format, text);
+    return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, LengthOf(format), format, text);
 }
 
 /* TakeValue(&line, "%f", level) takes a value off the beginning of the text. 0: there is none, and all stays. */
@@ -79,6 +68,6 @@ static inline int AddValueAs(struct LStr*** text, const char* format, const void
 static inline int TakeValueAs(struct LStr*** text, const char* format, void* value, int type)
 {
     const int before = TextLength(*text);
-    RT_ROUTINE(24, 20)(before, TextStart(*text), gDataSpace->typeMap, type, value, value, LengthOf(format), format, text, 0);
+    FormatStrip(before, TextStart(*text), gDataSpace->typeMap, type, value, value, LengthOf(format), format, text, 0);
     return TextLength(*text) < before;
 }

@@ -55,23 +55,17 @@ ARRAYS_OF(Waveform, struct Waveform)
 ARRAYS_OF(DigitalTable, struct DigitalTable)
 ARRAYS_OF(DigitalWaveform, struct DigitalWaveform)
 
-/* What there is of the C library. */
+/* What there is of the C library. Time is told by MilliSecs(), since some moment before the start, and TimeInSecs(), since 1904. */
 void* memcpy(void* to, const void* from, unsigned size);
-void* memmove(void* to, const void* from, unsigned size);
 void* memset(void* to, int byte, unsigned size);
 double sqrt(double x), exp(double x), log(double x), log10(double x), sin(double x), cos(double x);
 double floor(double x), ceil(double x), rint(double x), pow(double x, double y), fmod(double x, double y), atan2(double y, double x);
 
-/* And of time and chance. */
-unsigned RT_ROUTINE(1, 127)(void);
-unsigned RT_ROUTINE(1, 128)(void);
-void RT_ROUTINE(1, 137)(double*);
-#define MilliSecs RT_ROUTINE(1, 127)   /* since some moment before the start; it wraps every 49 days */
-#define TimeInSecs RT_ROUTINE(1, 128)  /* since 1904 */
-static inline double Random(void)      /* from 0 up to, but not, 1 */
+/* MilliSecs() counts since some moment before the start, and wraps every 49 days; TimeInSecs() since 1904. */
+static inline double Random(void)  /* from 0 up to, but not, 1 */
 {
     double value;
-    RT_ROUTINE(1, 137)(&value);
+    RandomGen(&value);
     return value;
 }
 

@@ -3,7 +3,7 @@
 #include "exec/systems/EContext.h"
 #include "platform/Console.h"
 #include "units/Gexon.h"
-#include <charconv>
+#include <cstdio>
 
 static int32_t ClumpNumber(const QElement* element)  // from 1, as its description lists them; 0: it is none
 {
@@ -18,12 +18,10 @@ void DescribeCrash()
     const Gexon* const unit = element ? element->dataSpace->unit : nullptr;
     if (!unit)
         return WriteToConsole("The engine crashed outside of program units.\n");
-    WriteToConsole("The engine crashed in ");
-    WriteToConsole(unit->m_identity.FileName());
-    if (const int32_t number = ClumpNumber(element)) {
-        char digits[12];
-        WriteToConsole(", clump ");
-        WriteToConsole({digits, std::to_chars(digits, std::end(digits), number).ptr});
-    }
-    WriteToConsole("\n");
+    // One line at once: other threads write, too.
+    char line[320];
+    const int32_t clump = ClumpNumber(element);
+    const int length = clump ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d\n", unit->m_identity.FileName().c_str(), int(clump))
+                             : std::snprintf(line, sizeof line, "The engine crashed in %.255s\n", unit->m_identity.FileName().c_str());
+    WriteToConsole({line, size_t(length)});
 }

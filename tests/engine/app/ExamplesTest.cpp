@@ -35,7 +35,7 @@ TEST_F(Examples, CountTellsEachNumber)
 TEST_F(Examples, SumsComeFromUnitsSideBySide)
 {
     Copy("sums");
-    StartAndSee({"9. With ", "numbers make ", "The sum of the ", "sums.kq has ended"});  // nine lines of the unit that both share
+    StartAndSee({"numbers make ", "9. With ", "The sum of the ", "sums.kq has ended"});  // nine lines of the unit that both share
 }
 
 TEST_F(Examples, PulseIsStoppedWhileItRuns)
@@ -133,4 +133,31 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
     std::ofstream(unit) << "reentrant\n" << cases[0].text;
     EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str()).End(), 0);
     EXPECT_TRUE(fs::exists(header));
+}
+
+// And what the compiler would say in thirty lines, or nobody before it runs.
+TEST(UnitCode, IsRefusedWithTheReason)
+{
+    const TempRoot root;
+    const struct {
+        const char *code, *reason;
+    } cases[] = {
+        {"\nstatic int Half(int number) { return number / 2; }\n", ":2: the unit has something called number"},
+        {"int f(struct Reading* last) { return last->number; }\n", ":1: the unit has something called number"},
+        {"Print(\"%d of %+d\", 1, 2);\n", ":1: Print has no %+d"},
+        {"Print(\"%.*f\", 2, 0.5);\n", ":1: Print has no %.*f"},
+        {"/* int number, or\n %zu */ Print(\"%5.1f%% int number %lld\", number * .5, other); // Print(\"%n\")\n", nullptr},
+    };
+    const fs::path header = root.HostPath() / "mine.h", source = root.HostPath() / "mine.c";
+    std::ofstream(header) << "#define number (*(int*)UNIT_AT(8))\n#define BOTH(a, b) a, b\n";
+    for (const auto& c : cases) {
+        std::ofstream(source) << c.code;
+        const std::string command = std::string("'") + gSourceFolder + "/tools/unitfile/check-code' " + header.string() + " " + source.string();
+        FILE* const check = popen(command.c_str(), "r");  // no program of this processor
+        ASSERT_TRUE(check);
+        char line[256] = "";
+        EXPECT_EQ(fgets(line, sizeof line, check) != nullptr, c.reason != nullptr) << c.code << line;
+        EXPECT_TRUE(!c.reason || std::string(line).starts_with(source.string() + c.reason)) << c.code << line;
+        EXPECT_EQ(pclose(check) != 0, c.reason != nullptr) << c.code;
+    }
 }
