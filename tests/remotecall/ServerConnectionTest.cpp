@@ -102,20 +102,22 @@ TEST_F(ServerConnections, AnswerPingsWhileTheMainThreadDoesSomethingLong)
         client.Send(Client::Message(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion, 0})));
         EXPECT_EQ(client.Hear().msg, kTSServerSaysHeaveno);
         reach(1);
+        stage.wait(1);
         const std::string call = Client::Message(kTSKQDoMethodSend, 5, std::string(5000, '\0'));
         client.Send(call + Client::Message(kTSPingSend, 6) + Client::Message(kTSReleaseRef, kUnknownRef).substr(0, 7));
         EXPECT_EQ(client.Hear().uniqueID, 6u);
         client.Send(Client::Message(kTSReleaseRef, kUnknownRef).substr(7) + Client::Message(kTSPingSend, 7));
         EXPECT_EQ(client.Hear().uniqueID, 7u);
-        reach(2);
+        reach(3);
         EXPECT_EQ(client.Hear().uniqueID, 5u);  // late, but whole
         client.Send(Client::Message(kTSPingSend, 8));
         EXPECT_EQ(client.Hear().uniqueID, 8u);
-        reach(3);
+        reach(4);
     });
     RunLoopUntil([&] { return stage >= 1; });
-    stage.wait(1);
-    RunLoopUntil([&] { return stage >= 3; });
+    reach(2);  // from now on the main loop isn't there
+    stage.wait(2);
+    RunLoopUntil([&] { return stage >= 4; });
     EXPECT_TRUE(Reported("couldn't find kqRef"));
 }
 
