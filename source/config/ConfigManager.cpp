@@ -211,15 +211,14 @@ MgErr CfgSave(QuadChar type, TokenName name, const void* value, bool isDefault)
 {
     return InManager([&](ConfigManager& manager) { return manager.Save(type, name, value, isDefault); });
 }
-bool CfgIsUnsaved(TokenName name) { return gConfigManager && gConfigManager->IsUnsaved(name); }
 MgErr CfgGetPrefFilePath(Path* path)
 {
     return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });
 }
 
-void CfgGetAccessRules(ConfigManager& settings, TokenName name, CPStrHandle rules, ConstPStr closed)
+void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed)
 {
-    const MgErr err = settings.GetDefault(kCfgCPStr, name, rules);
+    const MgErr err = settings ? settings->GetDefault(kCfgCPStr, name, rules) : kConfigNotSetErr;
     if (!err || err == kConfigNotSetErr)
         return;
     (void)CPStrClear(rules);

@@ -28,6 +28,8 @@ private:
     std::string_view m_name;
 };
 
+class ConfigManager;
+
 // Each answers kFailureErr while there is no manager.
 
 // Without a good value in the file, *value stays what it was: put the default there first. kConfigNotSetErr: there
@@ -38,17 +40,13 @@ MgErr CfgGetDefault(QuadChar type, TokenName name, void* value);
 [[nodiscard]] MgErr CfgRemove(QuadChar type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
 // Keeps what somebody has changed for good. A default leaves no trace in the file, unless the application brings another value.
 [[nodiscard]] MgErr CfgSave(QuadChar type, TokenName name, const void* value, bool isDefault);
-// Whether the last of these has failed for that token, so that the file has another value than the caller wanted. Who changes
-// a setting that holds anyway asks this before he leaves the file alone.
-bool CfgIsUnsaved(TokenName name);
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
-class ConfigManager;
 // The paths of a list as people write it, with blanks and empty items between them.
 [[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);
-// Who may come in, or what he may use. Only a setting that isn't there leaves the rules as they are: one that can't be read must not
-// open the engine to everybody.
+// Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read must not open the
+// engine to everybody: then the closed rule holds.
 inline constexpr uint8_t kOnlyThisMachine[] = "\12+127.0.0.1", kNoUnits[] = "\2-*";
-void CfgGetAccessRules(ConfigManager& settings, TokenName name, CPStrHandle rules, ConstPStr closed);
+void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed);
 // One token of another preference file.
 MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* value);  // kFailureErr: no path
 
@@ -69,6 +67,8 @@ public:
     [[nodiscard]] MgErr Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Remove(QuadChar type, TokenName name, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Save(QuadChar type, TokenName name, const void* value, bool isDefault);
+    // Whether the last of these has failed for that token, so that the file has another value than the caller wanted. Who changes
+    // a setting that holds anyway asks this before he leaves the file alone.
     bool IsUnsaved(TokenName name) const;
 
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;

@@ -136,7 +136,7 @@ MgErr ReadSettings(bool languageIsEnglish)
         for (AccessSetting& setting : gAccess) {
             setting.defaultRules = NewRules(setting.defaultRule);
             setting.rules = NewRules(setting.defaultRule);
-            CfgGetAccessRules(*GetConfigManager(), CfgToken(setting.number), setting.rules, setting.closed);
+            CfgGetAccessRules(GetConfigManager(), CfgToken(setting.number), setting.rules, setting.closed);
         }
         for (ApplicationPath& setting : gApplicationPaths) {
             setting.path = PathRef(PathRef::kAbsolute);

@@ -84,8 +84,8 @@ void JQContext::ReadAccess(int32_t token, CPStrHandle* patterns, CPStrHandle def
 {
     if (CopyAccessPatterns(patterns, defaults))
         DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
-    else if (m_cfgManager)
-        CfgGetAccessRules(*m_cfgManager, CfgToken(token), *patterns, closed);
+    else
+        CfgGetAccessRules(m_cfgManager, CfgToken(token), *patterns, closed);
 }
 
 // By the numbers under which clients and hosts save them.

@@ -2,6 +2,7 @@
 #include "core/Guarded.h"
 #include "core/Temporarily.h"
 #include "core/times/Clock.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
 #include <algorithm>
@@ -150,7 +151,7 @@ static bool RunsCallbackOf(uint32_t conn)
 
 void AwaitCallbacksOf(uint32_t conn)
 {
-    for (uint32_t ended = gCallbacksEnded; !tRunsCallback && RunsCallbackOf(conn); ended = gCallbacksEnded)
+    for (uint32_t ended = gCallbacksEnded; !tRunsCallback && !tCallsElementCleanups && RunsCallbackOf(conn); ended = gCallbacksEnded)
         gCallbacksEnded.wait(ended);
 }
 

@@ -54,9 +54,10 @@ public:
     void Append(std::string_view bytes) { m_bytes += bytes; }
     bool DropLast(size_t count)  // false: they have been taken
     {
-        const bool isThere = Rest().size() >= count;
-        m_bytes.resize(m_bytes.size() - (isThere ? count : 0));
-        return isThere;
+        if (Rest().size() < count)
+            return false;
+        m_bytes.erase(m_bytes.size() - count);
+        return true;
     }
 
 private:
@@ -153,7 +154,8 @@ void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it, or 
 void IgnoreForMain(uint32_t conn);
 
 void NCProcessCallbacks(bool onlyMonitorThread);
-// Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait.
+// Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait, nor does a reset: the
+// callback may want the data space that it has locked, and its clump goes on only afterwards.
 void AwaitCallbacksOf(uint32_t conn);
 
 // Interrupted calls are made again, but not for ever.

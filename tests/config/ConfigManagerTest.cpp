@@ -73,9 +73,9 @@ TEST_F(ConfigManagerTest, WhatCannotBeSavedStaysAsItWas)
     EXPECT_EQ(CfgRemove(kCfgI32, "number"), kDiskFullErr);
     FileFaults::Stop();
     EXPECT_EQ(ReadI32("number"), Result(0, 1));
-    EXPECT_TRUE(CfgIsUnsaved("number"));
+    EXPECT_TRUE(GetConfigManager()->IsUnsaved("number"));
     EXPECT_EQ(CfgWrite(kCfgI32, "number", &after), kNoErr);
-    EXPECT_FALSE(CfgIsUnsaved("number"));
+    EXPECT_FALSE(GetConfigManager()->IsUnsaved("number"));
 }
 
 // Whatever was written reads the same from the manager that wrote it and from one that loads the file.

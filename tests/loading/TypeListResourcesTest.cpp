@@ -67,6 +67,7 @@ TEST(TypeResources, AreFlatRecordsInOldFiles)
         constexpr QuadChar kControlPane = MakeQuadChar("CPC2"), kOldControlPane = MakeQuadChar("CPCT");
         constexpr uint32_t kLastOld = 0x08002170;
         MemResFile file;
+        file.Add(MakeQuadChar("JQSR"), BytesOf("08002170"));
         file.Add(kOldControlPane, BytesOf("0004 0003"));
         file.Add(kOldControlPane, BytesOf("0008"), 1);
         UHandle image = nullptr;

@@ -1,3 +1,4 @@
+#include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ExecQ.h"
@@ -141,6 +142,27 @@ TEST_F(PrimitivesTest, ProgramsTalkOverTCP)
     CallCleanupProcsNow(m_unit.dataSpace);  // the program has ended
     for (const uint32_t conn : {client, server, m_listener})
         EXPECT_FALSE(NCIsValidConnection(conn));
+}
+
+// A reset closes what a clump waits for. Just then it may be there.
+TEST_F(PrimitivesTest, ConnectionsComeWhileTheirProgramIsStopped)
+{
+    ASSERT_EQ(Listen(), kNoErr);
+    const Text host("127.0.0.1");
+    for (int32_t i = 0; i < 8; i++) {
+        WaitRecord record{NewClump(), kNoErr, 0};
+        QElement* const clump = record.element;
+        uint32_t conn = 0;
+        {
+            const ThMutexHolder reset(m_unit.dataSpace->Header()->entry.rights);
+            if (TCPOpenConCover(&record, -1, nullptr, m_port, &conn, host.handle) != kInProgressErr)
+                continue;
+            ThSleep(20);
+            const Temporarily isCalling(&tCallsElementCleanups, true);
+            (void)NCClose(conn);
+        }
+        WaitUntilWoken(clump);
+    }
 }
 
 TEST_F(PrimitivesTest, AFailedWaitHasNoOutputs)

@@ -61,6 +61,7 @@ void* memset(void* to, int byte, unsigned size);
 double sqrt(double x), exp(double x), log(double x), log10(double x), sin(double x), cos(double x);
 double floor(double x), ceil(double x), rint(double x), pow(double x, double y), fmod(double x, double y), atan2(double y, double x);
 
+/* MilliSecs() counts since some moment before the start, and wraps every 49 days; TimeInSecs() since 1904. */
 static inline double Random(void)  /* from 0 up to, but not, 1 */
 {
     double value;

@@ -36,6 +36,7 @@ void EventLoop_Default::Stop(int32_t exitCode)
 
 int32_t WMainLoop(int32_t wait, int32_t handleOS) { return EventLoop_Default::Inst()->Run(wait, handleOS); }
 void WQuitNestedMainLoop() { EventLoop_Default::Inst()->Stop(0); }
+
 void PumpMessages(int32_t handleOS)
 {
     std::optional<UnitWait> loopsGoOn;  // behind the stop: the unit may need them to end

@@ -4,6 +4,7 @@
 #include "components/IProbeRuntime.h"
 #include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/Lock.h"
@@ -11,6 +12,7 @@
 #include "core/times/Clock.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/calls/Turns.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "context/KQTypes.h"
@@ -193,6 +195,7 @@ EntryReset::Outcome EntryReset::RunLocked()
 // Under the lock: an element takes its procedure back before the argument ends.
 void EntryReset::CallElementCleanups() const
 {
+    const Temporarily isCalling(&tCallsElementCleanups, true);
     const uint32_t count = m_header->elementCleanups ? m_header->clumpCount + kQECallee : 0;
     for (uint32_t i = 0; i < count; i++)
         if (const ElementCleanup cleanup = m_header->elementCleanups[i]; cleanup.proc)

@@ -171,7 +171,7 @@ static void TellOfStop(const QElement* caller)
 // A reset of the unit ends with the run that it ended.
 void TurnOver::EndReset()
 {
-    if (m_header->entry.callee.eventWait == 1 && m_caller->eventWait != 1)
+    if (m_header->entry.callee.eventWait == 1 && m_caller->eventWait != 1 && !IsOwnElement(m_header, m_caller))
         TellOfStop(m_caller);
     Turnstile(m_header).TakeOffMarks();
     if (m_caller == &m_header->invariantElement)

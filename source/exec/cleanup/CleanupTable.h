@@ -37,6 +37,8 @@ int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, int32_t mode, Gexon* heldUnit,
                            DataSpace* registering);
 
+// While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.
+inline constinit thread_local bool tCallsElementCleanups = false;
 // One for each clump; null takes it back. kArgErr: no element. kMemErr. kElementResetErr: it is being reset.
 MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument);
 

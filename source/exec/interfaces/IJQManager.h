@@ -27,7 +27,12 @@ public:
 // Such a wait, as long as the scope lasts. On the start-up thread.
 class UnitWait {
 public:
-    // Once per look: events, and after a second nobody waits for the outermost loop any more.
+    UnitWait() { Component<IJQManager>::Get().BeginUnitWait(); }
+    ~UnitWait() { Component<IJQManager>::Get().EndUnitWait(); }
+    UnitWait(const UnitWait&) = delete;
+    UnitWait& operator=(const UnitWait&) = delete;
+
+    // Between two looks, whether they have ended. After a second nobody waits for the outermost loop any more: one of them might.
     void Pump(int32_t handleOS) const
     {
         constexpr uint32_t kLong = 1000;
@@ -35,10 +40,6 @@ public:
         if (MilliSecs() - m_begin >= kLong)
             Component<IJQManager>::Get().RefuseRootLoopWork();
     }
-    UnitWait() { Component<IJQManager>::Get().BeginUnitWait(); }
-    ~UnitWait() { Component<IJQManager>::Get().EndUnitWait(); }
-    UnitWait(const UnitWait&) = delete;
-    UnitWait& operator=(const UnitWait&) = delete;
 
 private:
     const uint32_t m_begin = MilliSecs();

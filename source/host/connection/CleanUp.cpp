@@ -110,7 +110,7 @@ namespace {
 
 struct Closing {
     RTProtocol* protocol;
-    SplitTimer patience{1000};  // a host that no longer reads would keep the engine from stopping
+    SplitTimer patience{500};  // a host that no longer reads would keep the main loop
 };
 
 }  // namespace

@@ -82,7 +82,7 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
     else if (noPrompt)
         unit->Close(1);
     else
-        PostPurgeKQ(unit, 1);  // it goes on, and nobody loses what he would have been asked about
+        PostPurgeKQ(unit, 1);
 }
 
 // True for the first one who comes.

@@ -157,7 +157,7 @@ int32_t Connection::TakeValue(const TDR& type, int32_t* errorStatus, uint8_t* wa
 
 int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag)
 {
-    uint8_t hasNoNews = waitFlag ? *waitFlag : 0;  // the module looks whether the caller waits for a value
+    uint8_t hasNoNews = !m_taken && waitFlag && *waitFlag;  // the module looks whether the caller waits for a value
     *errorStatus = !m_taken;  // until the module says otherwise
     const int32_t code = m_taken ? m_taken->code : TakeValue(type, errorStatus, &hasNoNews);
     if (waitFlag)

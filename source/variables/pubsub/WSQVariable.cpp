@@ -103,7 +103,10 @@ void WSQVariable::write(const void* data, JQStatus& status) { m_connection.write
 
 void WSQVariable::blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
+    *timedOut = 1;  // a value takes it back
     m_connection.read(getDataTDR(status), data, time, timedOut, status);
+    if (status.failed())
+        *timedOut = 0;
     *wait = m_connection.getOccurrence(kReadAccess);
 }
 

@@ -3,7 +3,10 @@
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
 #include "app/texts/ResourceService.h"
+#include "components/IJQMain.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
+#include "host/RTEmbEditor.h"
 #include "engine/support/ScriptedEngine.h"
 #include "exec/dataspace/DSHeader.h"
 #include "host/TalkingHost.h"
@@ -126,10 +129,17 @@ protected:
     Gexon* StartAsking(const std::string& name, const std::string& question)
     {
         Gexon* const unit = Load("asks.kq", name);
-        LStrHandle text = NewLStrFromStdString(question);
-        Set(unit, kQuestion, text);
-        DSDisposeHandle(text);
+        const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(question));
+        Set(unit, kQuestion, text.Get());
         EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        return unit;
+    }
+    Gexon* LoadCaller()
+    {
+        Gexon* const unit = Load("byref.kq");
+        const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
+        Set(unit, kFile, file.Get());
+        Set(unit, kRounds, 10);
         return unit;
     }
     static std::string QuestionIn(const TalkingHost& host)
@@ -155,6 +165,34 @@ protected:
 
 }  // namespace
 
+// A library on the main thread needs the answer at once: so the main loop goes on within its call.
+TEST_F(DialogsOnHost, OfOutsideCodeHoldUpNobodyElse)
+{
+    static Gexon* other;
+    static std::atomic<int32_t> answer;
+    static std::atomic<bool> hasStarted;
+    other = nullptr;
+    hasStarted = false;
+    answer = -1;
+    Place("tally.kq");
+    const auto post = [](PostedProc proc) { EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = proc, .loopKind = 0, .level = PostLevel::kAny}), kNoErr); };
+    Play([&] {
+        TalkingHost host(Port());
+        OnMainLoop([this] { other = LoadCaller(); });
+        post([](void*, void*, void*, void*) { answer = TwoButtonAlert(53, "\5Stop?", nullptr, nullptr, 1, 0, 0); });
+        const uint32_t question = HearQuestion(host, "Stop?");
+        post([](void*, void*, void*, void*) { hasStarted = !ContextRunKQ(other, 0, 0, 0); });
+        while (!hasStarted || IsActive(other))
+            ThSleep(1);
+        EXPECT_EQ(answer, -1);
+        host.Answer(kOpTwoButtonAlertAck, question, 2);
+        Until([] { return answer == 2; });
+        OnMainLoop([&] { EXPECT_EQ(Get(other, kCount), 10); });
+    });
+    AwaitEndOfHost();
+    RemoveUnit(other);
+}
+
 TEST_F(DialogsOnHost, HoldUpNobodyElse)
 {
     const std::string longQuestion(1000, '?');
@@ -167,11 +205,7 @@ TEST_F(DialogsOnHost, HoldUpNobodyElse)
         OnMainLoop([&] { second = StartAsking("second.kq", longQuestion); });
         const uint32_t secondQuestion = HearQuestion(host, longQuestion);
         OnMainLoop([&] {
-            third = Load("byref.kq");
-            LStrHandle file = NewLStrFromStdString("/c/tally.kq");
-            Set(third, kFile, file);
-            DSDisposeHandle(file);
-            Set(third, kRounds, 10);
+            third = LoadCaller();
             EXPECT_EQ(ContextRunKQ(third, 0, 0, 0), kNoErr);
         });
         Until([&] { return !IsActive(third); });

@@ -9,6 +9,7 @@
 #include "external/ExtCode.h"
 #include "headless/AppSwitches.h"
 #include "headless/Unattended.h"
+#include "server/AccessSettings.h"
 #include "support/DebugLines.h"
 #include "support/Places.h"
 #include "support/PrefFile.h"
@@ -117,6 +118,9 @@ TEST_F(StartupSettings, OfTheApplicationCountFromTheBeginning)
     EXPECT_EQ(folders, (Texts{"/c/a", "/c/b"}));
     EXPECT_TRUE(gUnattended);
     EXPECT_EQ(gMyComputerJQContext->Config().tcpPort, 7001);
+    AccessSetting& hosts = *GetAccessSetting(233);
+    ASSERT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 233, &hosts.rules, nullptr, hosts.defaultRules), kNoErr);
+    EXPECT_NE(GetPrefs().find("RTTarget.TcpAccess=\"+*\""), std::string::npos) << "or the application's would hold at the next start";
 }
 
 // After a power cut the file can be full of zeros. It may have said who may connect.

@@ -133,6 +133,7 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
 TEST_F(RemoteDebuggers, HearThatAUnitHasJustGone)
 {
     Gexon* const unit = Load("counts.kq");
+    Load("doubles.kq");  // or the connection would end with it
     PanelClient& debugger = Debug();
     ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
     const Refs units = AskForUnits(debugger);

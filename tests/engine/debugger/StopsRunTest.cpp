@@ -186,6 +186,8 @@ TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
     Gexon* const plain = Load("steps.kq");
     Gexon* const unit = Load("draws.kq");
     Set(unit, 0, 1);  // one call
+    RunToEnd(unit);   // which is known from now on
+    panels.opened = panels.closed = 0;
     KQParamTable* call = unit->m_execution.dataBlock->Header()->paramTable;
     while (call && !(call->flags & kCallOpensPanel))
         call = call->next;

@@ -7,18 +7,20 @@
 #include "core/times/Clock.h"
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/UnitArchive.h"
-#include "exec/interfaces/IExecKQ.h"
 #include "host/connection/RTProtocol.h"
 #include "host/TalkingHost.h"
 #include "remotecall/TSServer.h"
+#include "server/calls/CallKQ.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
 #include "support/Sequences.h"
+#include "support/Texts.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <deque>
+#include <fstream>
 #include <list>
 #include <mutex>
 
@@ -26,10 +28,12 @@ namespace {
 
 class BusyMainThread : public OutsideCode {
 protected:
-    BusyMainThread() : OutsideCode("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\ndebugging=True\nRT_FPProtocol.Port=0\n") {}
+    BusyMainThread() : OutsideCode("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nRT_FPProtocol.Port=0\n"
+                                   "AutoLaunchApps=/c/second.ini\n") {}
 
     void SetUp() override
     {
+        std::ofstream(RootFolder() + "/c/second.ini") << "[jqrt]\nurl=Second\nRT_FPProtocol.Port=0\n";
         OutsideCode::SetUp();
         gJQReady = 2;
         TSAllowIncomingConnections();
@@ -46,28 +50,16 @@ protected:
 
     // -- The units
 
-    // All that run with the values they begin with.
-    static const std::vector<std::string>& Runnable()
-    {
-        static std::vector<std::string> names;
-        if (!names.empty())
-            return names;
-        // They end the engine, never look whether they are stopped, or are the test's own.
-        static const std::set<std::string> kOthers{"quits.kq", "deaf.kq", "stubborn.kq", "consults.kq"};
-        for (const auto& file : std::filesystem::directory_iterator(RootFolder() + "/c")) {
-            const std::string name = file.path().filename();
-            if (!name.ends_with(".kq") || kOthers.contains(name))
-                continue;
-            MgErr err = kNoErr;
-            Gexon* const unit = LoadUnitAt("/c/" + name, GetMyComputerJQContext(), &err);
-            if (unit && !unit->IsBad() && IsRunnableKQType(unit->Kind()))
-                names.push_back(name);
-            if (unit)
-                RemoveUnit(unit);
-        }
-        std::ranges::sort(names);
-        return names;
-    }
+    // They run with the values that they begin with, and look whether they are stopped.
+    static constexpr const char* kUnits[] = {
+        "announce", "asks", "between", "boards", "borrows", "byref", "caller", "calls", "callslevels", "careless", "channel",
+        "checks", "computes", "consoles", "counts", "doubles", "draws", "echoes", "elsewhere", "endless", "exchange", "factorial",
+        "fails", "files", "fires", "fives", "flowmeter", "flowwatch", "gathers", "gauge", "gauges", "hark", "hears", "hello",
+        "hurries", "leaves", "lends", "less", "level", "levels", "limit", "listens", "loops", "measures", "orders", "otherlevel",
+        "paces", "paints", "pair", "patient", "patrols", "pooltally", "quadruples", "rallies", "receives", "relay", "remotesum",
+        "reviews", "runbyref", "sends", "shared", "shares", "stalls", "steps", "stuck", "sum", "sumthrice", "sumtwice", "supervises",
+        "talk", "tallies", "tally", "times", "tour", "triples", "watched",
+    };
     Gexon* Load(const std::string& name)
     {
         MgErr err = kNoErr;
@@ -120,6 +112,11 @@ protected:
         if (port && OpenAppRef("127.0.0.1", port, 10000, &app, nullptr))
             return;
         if (!OpenKQRefTypeDesc(app, ("/c/" + name).c_str(), nullptr, 0, &ref, &params, &pane, nullptr)) {
+            KQParamTable* table = nullptr;  // each terminal has the unit's own value
+            EXPECT_EQ(KQRefGetKQParamTable(ref, &table, nullptr, true, port), kNoErr);
+            for (int32_t i = 0; table && i < table->count; i++)
+                table->Params()[i].size = 1;
+            EXPECT_EQ(SetParamTableFlags(ref), kNoErr);
             {
                 const CallInProgress call(name, port ? nullptr : PxCallerDS(ref));
                 (void)JQCallEx(ref, 0, nullptr, nullptr);
@@ -134,6 +131,8 @@ protected:
         EPDSRecord record;
         if (ReserveEPDS(index, library, &record))
             return;
+        for (int32_t i = 0; i < record.header->paramTable->count; i++)
+            (void)CopyDefForJQDLL(&record, i);
         {
             const CallInProgress call("", record.header->owner);
             (void)CallKQFromDll(index, library, &record);
@@ -141,7 +140,7 @@ protected:
         (void)ReleaseEPDS(index, library, &record);
     }
 
-    void Play(Sequence& sequence, const std::vector<std::string>& all);
+    void Play(Sequence& sequence);
 
     uint32_t m_port = 0;
 };
@@ -187,7 +186,7 @@ private:
 // How long a program waited between two steps, without the time in which the machine let nobody run.
 class Patience {
 public:
-    explicit Patience(const Gexon* program, int32_t count) : m_program(program), m_count(count) {}
+    Patience(const Gexon* program, int32_t count) : m_program(program), m_count(count) {}
     ~Patience() { m_ends = true; }
     uint32_t Longest() const { return m_longest; }
 
@@ -216,8 +215,16 @@ private:
 
 // -- What happens
 
-enum Step { kStart, kStop, kMark, kRemove, kCall, kCallElsewhere, kCallLibrary, kHostCloses, kSteps };
-constexpr const char* kStepNames[] = {"start", "stop", "stop without a wait", "remove", "call", "call as a client", "call from a library", "a host closes"};
+enum Step { kStart, kStop, kMark, kCall, kCallElsewhere, kCallLibrary, kClose, kHostCloses, kSteps };
+constexpr const char* kStepNames[] = {"start", "stop", "stop without a wait", "call", "call as a client", "call from a library", "close", "a host closes"};
+
+// Begins to deploy, is asked for the first unit, and says no more.
+void FallSilent(TalkingHost* host, const std::string& name, JQContext* application)
+{
+    host->Tell(kOpBeginDeployment, "");
+    host->Tell(kOpDownloadManifest, DownloadManifest({name}, application));
+    (void)host->HearUntil(kOpRequestLinkObjImage);
+}
 
 // Attaches to a unit, and closes it.
 void CloseAsHost(TalkingHost* host, const std::string& name)
@@ -231,11 +238,11 @@ void CloseAsHost(TalkingHost* host, const std::string& name)
     (void)host->HearUntil(kOpPingAck);
 }
 
-void BusyMainThread::Play(Sequence& sequence, const std::vector<std::string>& all)
+void BusyMainThread::Play(Sequence& sequence)
 {
     std::string names[5];
     for (std::string& name : names)
-        sequence.Note(name = all[sequence.Below(uint32_t(all.size()))]);
+        sequence.Note(name = sequence.OneOf(kUnits) + std::string(".kq"));
     PutUnitArchive("busy.brx", {names[0].c_str(), names[1].c_str(), names[2].c_str()});
     const char* const strings[] = {names[0].c_str(), names[1].c_str(), names[2].c_str(), "/c/busy.brx"};
     const EntryPointList list{4, strings, 0};
@@ -244,8 +251,13 @@ void BusyMainThread::Play(Sequence& sequence, const std::vector<std::string>& al
     const bool isBuilt = !WaitJQClientReady(library);  // else a unit calls what it doesn't have
     std::deque<Worker> outside(3);
     Worker hostsThread;
-    std::optional<TalkingHost> host;
+    std::optional<TalkingHost> host, silent;
     hostsThread.Do([&] { host.emplace(GetMyComputerJQContext()->GetRTProtocol()->Port()); });
+    hostsThread.Do([&] {
+        JQContext* const second = GetMyComputerJQContext()->FindSibling(PText("Second"));
+        silent.emplace(second->GetRTProtocol()->Port());
+        FallSilent(&*silent, names[0], second);
+    });
 
     for (uint32_t steps = 60; steps; steps--) {
         const auto step = Step(sequence.Below(kSteps));
@@ -267,7 +279,7 @@ void BusyMainThread::Play(Sequence& sequence, const std::vector<std::string>& al
         }; break;
         case kStop: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 1); }); break;
         case kMark: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 0); }); break;
-        case kRemove: work = ofUnit([](Gexon* unit) { RemoveUnit(unit); }); break;
+        case kClose: work = ofUnit([](Gexon* unit) { unit->Close(1); }); break;
         case kCall: work = [=, this] { CallByReference(name, 0); }; break;
         case kCallElsewhere: work = [=, this] { CallByReference(name, m_port); }; break;
         case kCallLibrary: work = [=] {
@@ -290,8 +302,11 @@ void BusyMainThread::Play(Sequence& sequence, const std::vector<std::string>& al
     RunUntil([&] { return hostsThread.IsIdle() && std::ranges::all_of(outside, &Worker::IsIdle); });
     EXPECT_EQ(UninitJQClient(library), kNoErr);
     for (const std::string& name : names)
-        if (Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str()))
+        if (Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str())) {
+            (void)ContextDoResetKQ(unit);
+            RunUntil([=] { return !IsActive(unit); });
             RemoveUnit(unit);
+        }
 }
 
 }  // namespace
@@ -303,8 +318,7 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
     Set(consults, kFile, file.Get());
     ASSERT_EQ(ContextRunKQ(consults, 0, 0, 0), kNoErr);
-    const std::vector<std::string>& all = Runnable();
-    ASSERT_GT(all.size(), 20u);
+    std::optional<Patience> patience(std::in_place, consults, kCount);
     std::atomic<bool> isOver = false;
     std::optional<EngineThread> person([&] {
         for (; !isOver; ThSleep(10))
@@ -312,9 +326,11 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
     });
     RunSequences(3, [&](Sequence& sequence) {
         const TimeLimit limit;
-        Play(sequence, all);
+        Play(sequence);
         EXPECT_EQ(Get(consults, kError), 0);
     });
+    std::cout << "the longest wait of a program that only opens and closes units took " << patience->Longest() << " ms\n";
+    patience.reset();
     isOver = true;
     person.reset();
     (void)ContextResetKQ(consults->m_execution.dataBlock, 1);

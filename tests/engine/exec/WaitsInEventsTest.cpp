@@ -186,7 +186,7 @@ protected:
     enum { kLibrary, kFunction, kNumber, kResult, kError };
 
     // A thread for each program: who shares one with a program that was called later ends after that.
-    LibraryInEvents() : WaitsInEvents("token139=8\n") {}
+    LibraryInEvents() : WaitsInEvents("ParallelExecutions=8\n") {}
 
     void SetUp() override
     {

@@ -3,6 +3,7 @@
 #include "engine/support/OtherEngine.h"
 #include "engine/support/PanelClients.h"
 #include "engine/support/PanelHost.h"
+#include "net/Locator.h"
 #include <fstream>
 
 class PanelsOfAnApplication : public RunningEngine {
@@ -15,6 +16,9 @@ protected:
     static void Install()
     {
         InstallWebServer();
+        setenv("LOCATOR_PORT", std::to_string(gServiceLocatorPort).c_str(), 1);
+        std::filesystem::create_directories(std::string(RootFolder()) + "/c/fq-rt/startup");
+        std::filesystem::copy_file(TEST_MODULES "/locator.out", std::string(RootFolder()) + "/c/fq-rt/startup/locator.out");
         std::ofstream(std::string(RootFolder()) + "/c/" + kName, std::ios::app | std::ios::binary) << std::string("APPB\0\0\0\4\0\0\0\x8\0\0\0\0", 16);
     }
     static void Until(const std::function<bool()>& done) { RunUntil(done); }
@@ -80,6 +84,7 @@ protected:
     }
 
     enum Ports : size_t { kHosts, kPanels, kDebuggers };
+    const Locator m_locator;  // else nobody debugs the application
     std::unique_ptr<OtherEngine> m_engine;
     std::vector<std::unique_ptr<PanelClient>> m_clients;
 };

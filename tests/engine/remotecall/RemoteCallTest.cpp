@@ -471,7 +471,7 @@ TEST_F(RemoteCall, AHiddenUnitIsNotOpenedInPlaceOfAnother)
     AllowUnits({"+*", "-/c/secret/**"});
     const PathRef path("/c/secret/sum.kq", PathRef::kStringUnix);
     uint32_t own = 0;
-    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &own, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &own), kNoErr);
     AsClient([&] { EXPECT_FALSE(Open("/c/sum.kq", TDR(), kForbiddenErr)); });
     EXPECT_EQ(KQRefRelease(own), kNoErr);
 }

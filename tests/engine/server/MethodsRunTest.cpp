@@ -188,6 +188,24 @@ TEST_F(MethodsRun, ProjectsTellTheirVersion)
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2019, 0, nullptr, local, m_text, nullptr, nullptr), kNoErr) << "no host is there";
 }
 
+// A few bytes declare a text that always has 256 MB.
+TEST_F(MethodsRun, TypesOfClientsTakeNoMoreMemoryThanTheirDataNeed)
+{
+    constexpr int32_t kConvertOldData = 2018;
+    constexpr uint8_t kLongText[] = {0, 0, 0, 4, 0, 8, 0, 0x30, 0x90, 0, 0, 0};
+    UHandle type = nullptr, newType = nullptr;
+    LStrHandle data = nullptr, newData = nullptr;
+    ASSERT_EQ(DSCopyBlockToHandle(&type, kLongText, sizeof kLongText), kNoErr);
+    ValueCell(&data).PutText("text");
+    void* const places[] = {nullptr, nullptr, &type, &data, &newType, &newData};
+    JQObjParamRec parameters[6];
+    for (size_t i = 0; i < std::size(places); i++)
+        parameters[i].data = places[i];
+    EXPECT_EQ(JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), nullptr, kConvertOldData, 6, parameters,
+                               PropMethOptions(PropMethOptions::kLocalCaller), m_text, nullptr, nullptr), kMemErr);
+    DSDisposeHandle(type), DSDisposeHandle(data);
+}
+
 TEST_F(MethodsRun, GroupsAreInputsOrOutputs)
 {
     struct Entry {

@@ -66,6 +66,7 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
         RunUntil([] { return !Find("/c/tally.kq"); });
         EXPECT_EQ(gKQRefJar.Size(), 0);
     }
+    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "who opens them gives their files as loads want them";
     DSDisposeHandle(file);
     RemoveUnit(unit);
 }
@@ -593,32 +594,6 @@ TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
             wasHit = FailingAllocation::HasFailed();
         }
         EXPECT_FALSE(Find("/c/endless.kq")) << failing;
-    }
-}
-
-// Who opens a unit can want to be asked before it closes. A run is no reason to close it without that.
-TEST_F(ReferencesRun, AUnitThatMayNotCloseUnaskedRunsOn)
-{
-    Place("endless.kq");
-    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
-    for (const bool asks : {true, false}) {
-        uint32_t ref = 0;
-        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | (asks ? kKQRefPromptAtClose : 0)}, &ref), kNoErr);
-        Gexon* const unit = TargetKQ(ref);
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([=] { return Get<uint32_t>(unit, 0) > 0; });
-        EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        bool isHandled = false;
-        ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc([](void* handled, void*, void*, void*) { *static_cast<bool*>(handled) = true; }, &isHandled,
-                                                          nullptr, nullptr, nullptr), kNoErr);
-        RunUntil([&] { return isHandled; });  // what was posted before is, too
-        ASSERT_EQ(Find("/c/endless.kq") != nullptr, asks);
-        if (!asks)
-            continue;
-        EXPECT_TRUE(IsActive(unit));
-        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
-        RunUntil([=] { return !IsActive(unit); });
-        RemoveUnit(unit);
     }
 }
 

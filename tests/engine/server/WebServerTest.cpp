@@ -188,7 +188,7 @@ TEST_F(WebServer, StartsWithTheConfigurationThatTheHostSends)
     RunUntil(IsOn);
     const std::string used = getenv("WEB_SERVER_CONFIG");
     std::string line;
-    std::getline(std::ifstream(RootFolder() + used), line);
+    std::getline(std::ifstream(used), line);
     EXPECT_EQ(line, "Listen 80") << used;
     EXPECT_FALSE(std::filesystem::exists(ResourceFolder() / "webserver/webserver.conf.defaults"));
 }

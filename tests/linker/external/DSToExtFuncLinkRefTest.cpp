@@ -83,6 +83,19 @@ TEST_F(OutsideCallTest, FindsALibraryThatMoved)
     }
 }
 
+// Two programs, each with its own beside it: the second is told whose it calls.
+TEST_F(OutsideCallTest, LibrariesOfOneNameAreTheFirst)
+{
+    std::filesystem::create_directory(RootFolder() + "/c/two");
+    std::filesystem::copy_file(TEST_MODULES "/outside.out", RootFolder() + "/c/two/outside.out");
+    const LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+    EXPECT_EQ(Call("outside.out:Twice:C")->RemoveNoRecurse(), kNoErr);
+    EXPECT_TRUE(load.problems.empty());
+    Call("outside.out:Twice:C", "/c/two/outside.out");
+    EXPECT_TRUE(CallRecord().function);
+    EXPECT_EQ(load.problems, std::vector<std::string>{"/c/two/outside.out: not loaded, because /c/outside.out has its name, and is in memory"});
+}
+
 TEST_F(OutsideCallTest, WhatIsMissingMakesTheUnitBad)
 {
     for (const char* function : {"outside.out:None:C", "nowhere.out:Twice:C"}) {

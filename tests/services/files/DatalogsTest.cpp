@@ -308,20 +308,31 @@ TEST_F(DatalogsTest, DamagedOnesAreRefusedWithoutHarm)
     EXPECT_GT(failed, 0);
 }
 
-TEST_F(DatalogsTest, MissRecordsThatWereCutOff)
+// Its header can be on the disk without the last records.
+TEST_F(DatalogsTest, KeepTheirWholeRecordsAfterAPowerCut)
 {
     for (const int type : {kInt32, kString}) {
         uint32_t refnum = NewLog(type);
-        TestDatum record(m_map.GetTME(uint32_t(type)).GetTD(), "00000000");
+        TestDatum record(m_map.GetTME(uint32_t(type)).GetTD(), "00000000"), all(m_map.GetTME(uint32_t(type + 1)).GetTD());
+        const auto write = [&] { return FPWriteDatalog(refnum, &m_map, kStringLog, type, record.Data()); };
+        const auto readAll = [&] {
+            int32_t count = -1;
+            EXPECT_EQ(FPReadDatalog(refnum, &count, all.Data(), &m_map, type + 1, kInt32, kStringLog, 0, nullptr), kNoErr);
+            return count;
+        };
         for (int i = 0; i < 3; i++)
-            ASSERT_EQ(FPWriteDatalog(refnum, &m_map, kStringLog, type, record.Data()), kNoErr);
+            ASSERT_EQ(write(), kNoErr);
         EXPECT_EQ(FPClose(refnum), kNoErr);
         std::filesystem::resize_file(HostPath("log"), std::filesystem::file_size(HostPath("log")) - 2);
+
+        ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum, kFMReadOnly), kNoErr);
+        EXPECT_EQ(readAll(), 2);
+        EXPECT_EQ(FPClose(refnum), kNoErr);
         ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum), kNoErr);
-        TestDatum all(m_map.GetTME(uint32_t(type + 1)).GetTD());
-        int32_t count = -1;
-        EXPECT_EQ(FPReadDatalog(refnum, &count, all.Data(), &m_map, type + 1, kInt32, kStringLog, 0, nullptr), kCorruptErr);
-        EXPECT_FALSE(all.Handle());
+        EXPECT_EQ(Count(refnum), 2) << "who is going to write first cuts off what isn't whole";
+        EXPECT_EQ(write(), kNoErr);
+        ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+        EXPECT_EQ(readAll(), 3);
         EXPECT_EQ(FPClose(refnum), kNoErr);
     }
 }
@@ -333,15 +344,14 @@ TEST_F(DatalogsTest, TakeNoMemoryForRecordsThatAreNotThere)
     std::string log = Contents("log");
     Put("log", log.replace(8, 4, BytesOf("7FFFFFF0")) + BytesOf("00000001 00000002"));
     uint32_t refnum;
-    ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kNoErr);
+    ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum, kFMReadOnly), kNoErr);
     TestDatum read(m_map.GetTME(kInt32s).GetTD());
-    for (int32_t count : {-1, 0x10000000}) {
-        EXPECT_EQ(FPReadDatalog(refnum, &count, read.Data(), &m_map, kInt32s, kInt32, kInt32Log, 0, nullptr), kCorruptErr);
-        EXPECT_FALSE(read.Handle());
+    for (const auto& [wanted, err] : {std::pair(-1, MgErr(kNoErr)), std::pair(0x10000000, MgErr(kEndOfFileErr))}) {
+        int32_t count = wanted;
+        ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+        EXPECT_EQ(FPReadDatalog(refnum, &count, read.Data(), &m_map, kInt32s, kInt32, kInt32Log, 0, nullptr), err);
+        EXPECT_EQ(read.Digits(), Compact("00000002 00000001 00000002"));
     }
-    int32_t two = 2;
-    EXPECT_EQ(FPReadDatalog(refnum, &two, read.Data(), &m_map, kInt32s, kInt32, kInt32Log, 0, nullptr), kNoErr);
-    EXPECT_EQ(read.Digits(), Compact("00000002 00000001 00000002"));
     EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 

@@ -140,6 +140,19 @@ TEST(OutputBuf, HandsItsHandleOut)
     DSDisposeHandle(h);
 }
 
+// Who reads it takes the handle's size for the length.
+TEST(OutputBuf, GivesNothingElseWhileHandlesNeverShrink)
+{
+    MemSetCheckHighWaterMarks(1);
+    HandleOutputBuf buffer(100);
+    MgErr err = kNoErr;
+    memcpy(buffer.GetDataPointer(3, err), "abc", 3);
+    const UHandle h = buffer.GetHandle(1);
+    EXPECT_EQ(std::string(*h, *h + DSGetHandleSize(h)), "abc");
+    MemSetCheckHighWaterMarks(0);
+    DSDisposeHandle(h);
+}
+
 TEST(OutputBuf, WritesAText)
 {
     MgErr err = kNoErr;

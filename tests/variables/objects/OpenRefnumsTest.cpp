@@ -10,7 +10,7 @@ using dynamic::OpenRefnums;
 
 namespace {
 
-struct Thing : Counted {
+struct Thing : RefCountedObject {
     explicit Thing(std::atomic<int>* itsOpen) : open(itsOpen) { ++*open; }
     void close(JQStatus& status)
     {

@@ -8,9 +8,9 @@ static ResumePoint Open(void);
 static ResumePoint End(void)
 {
     if (target)
-        RT_ROUTINE(1, 154)(target);  /* perhaps nobody has done it */
-    RT_ROUTINE(17, 0)(RequestOf()->errorText);
-    RT_ROUTINE(17, 1)(RequestOf());
+        ReleaseKQRef(target);  /* perhaps nobody has done it */
+    DSDisposeHandle(RequestOf()->errorText);
+    DSDisposePtr(RequestOf());
     return RunIsDone();
 }
 
@@ -35,7 +35,7 @@ static ResumePoint Open(void)
     struct Request* request = RequestOf();
     for (int i = 0; i < 10; i++)
         request->own[i] = 0;
-    RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);
+    FStringToPath(Get_file(), (void**)&request->own[1]);
     request->own[6] = ~0u;
     return Ask(request, kOpen, Opened);
 }
@@ -43,6 +43,6 @@ static ResumePoint Open(void)
 ResumePoint Main(struct QElement* element)
 {
     target = rounds = 0;
-    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Request));
+    block = (unsigned)DSNewPClr(sizeof(struct Request));
     return block ? Open() : StopWith(kNoMemory, 0);
 }
