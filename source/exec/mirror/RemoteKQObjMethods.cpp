@@ -26,8 +26,6 @@ static DSHeader* HeaderOf(const RemoteKQObj& unit) { return unit.DataBlock() ? u
 
 // -- What is added when a method is sent
 
-namespace {
-
 // A method on its way by one channel.
 struct Sending {
     ISetKQRunState& sender;
@@ -37,8 +35,6 @@ struct Sending {
     std::string* data;
     bool updatesFirst;
 };
-
-}  // namespace
 
 static bool BelongsToSmartProbe(const ISetKQRunState& unit)
 {
