@@ -108,8 +108,11 @@ TEST(StartUp, EveryStepMayFail)
     EXPECT_EQ(RunWatched(none), kNoErr);
     EXPECT_EQ(gStarted.size(), count);
     EXPECT_EQ(gStopped, gStarted);
-    for (const DebugLine& line : lines.Take())
-        EXPECT_TRUE(line.severity < kDWarnInternal || line.text == "SortedBrowserCache::Init() called twice.") << line.text;
+    for (const DebugLine& line : lines.Take()) {
+        const bool isKnown = line.text == "SortedBrowserCache::Init() called twice."
+            || line.text.starts_with("Development hosts can't connect yet");  // another test's engine has the port just then
+        EXPECT_TRUE(line.severity < kDWarnInternal || isKnown) << line.text;
+    }
 }
 
 // The tables are written by hand; what a service needs has to stand above it.
