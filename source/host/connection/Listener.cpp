@@ -52,7 +52,7 @@ MgErr RTProtocol::InitFPProtoServer()
     const bool isOwn = std::ranges::any_of(gRTProtocolList, [this](RTProtocol* other) { return other->m_listener && other->m_port == m_port; });
     m_waitsForPort = err == kAddressInUseErr && !isOwn;
     if (m_waitsForPort) {
-        TellUser("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port), kDWarn);
+        TellUser("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port), kDPrintf);
         StartListenTimer();
     }
     return kNoErr;  // the context lives without a host
