@@ -10,6 +10,7 @@
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
 #include "platform/Modules.h"
+#include "text/strings/StringUtils.h"
 
 // The setting's path. Where there is none, that file of the engine's folder becomes it, so that a host finds it.
 static PathRef PathSetting(int32_t number, const char* defaultFile)
@@ -37,12 +38,14 @@ static void AddSetting(const std::string& key, const std::string& value)
         DBG_REPORT(kDPrintf, "The application's setting " << key.c_str() << " cannot be used, error " << err);
 }
 
-// What can't be read may have said who may connect.
+// What can't be read may have said who may connect, and to what.
 static void LetOnlyThisMachineIn(const PathRef& settings)
 {
     TellUser("The application's settings in " + settings.ToString(PathRef::kStringDisplay) + " can't be read: no other machine may connect", kDWarn);
-    for (const int32_t list : {209, 233, 444})
-        AddSetting(CfgToken(list), std::string(kOnlyThisMachine + 1, kOnlyThisMachine + 1 + kOnlyThisMachine[0]));
+    for (const int32_t hosts : {181, 209, 233, 444})
+        AddSetting(CfgToken(hosts), StdStringFromPStr(kOnlyThisMachine));
+    for (const int32_t units : {182, 210})
+        AddSetting(CfgToken(units), StdStringFromPStr(kNoUnits));
 }
 
 // Its section has the name of the file.

@@ -76,7 +76,8 @@ void RDProtocolGlobals::HasPublished(MgErr err, void* listener)
         return;
     found->TurnOff();
     found->m_context->Config().debugServerEnabled = 0;
-    TellUser("Remote debugging is off: the service locator doesn't take the name \"" + found->m_serviceName + "\", error " + std::to_string(err), kDWarn);
+    TellUser("Remote debugging is off: the service locator doesn't take the name \"" + found->m_serviceName + "\", error " + std::to_string(err) +
+                 ". With the setting serviceLocatorEnabled=False it does without, and debuggers have to know its port", kDWarn);
 }
 
 MgErr RDProtocolGlobals::TurnOn()

@@ -134,6 +134,8 @@ TEST_F(StartupSettings, ThatCannotBeReadLetNoOtherMachineIn)
         Start("");
         EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), Texts{"+127.0.0.1"});
         EXPECT_EQ(CPStrTexts(gMyComputerJQContext->Config().debug.patterns), Texts{"+127.0.0.1"});
+        EXPECT_EQ(CPStrTexts(gMyComputerJQContext->Config().kq.patterns), Texts{"-*"});
+        EXPECT_EQ(CPStrTexts(GetAccessSetting(210)->rules), Texts{"-*"});
         StopApp();
     }
 }

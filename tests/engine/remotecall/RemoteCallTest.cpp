@@ -4,6 +4,7 @@
 #include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "core/threads/ThEvent.h"
+#include "loading/OpenInstrument.h"
 #include "net/KnownNames.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/Messages.h"
@@ -474,6 +475,24 @@ TEST_F(RemoteCall, AHiddenUnitIsNotOpenedInPlaceOfAnother)
     ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &own), kNoErr);
     AsClient([&] { EXPECT_FALSE(Open("/c/sum.kq", TDR(), kForbiddenErr)); });
     EXPECT_EQ(KQRefRelease(own), kNoErr);
+}
+
+// Nothing holds a program that goes when it is done, but its run.
+TEST_F(RemoteCall, AHiddenProgramGoesOnWhenAnotherOfItsNameIsAskedFor)
+{
+    std::filesystem::create_directory(RootFolder() + "/c/secret");
+    std::filesystem::copy_file(RootFolder() + "/c/endless.kq", RootFolder() + "/c/secret/endless.kq");
+    AllowUnits({"+*", "-/c/secret/**"});
+    const PathRef path("/c/secret/endless.kq", PathRef::kStringUnix);
+    Gexon* program = nullptr;
+    ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &program, LoadStateFlags::kForceRun | LoadStateFlags::kIdleClose), kNoErr);
+    RunUntil([=] { return KQIsActive(program); });
+    AsClient([&] { EXPECT_FALSE(Open("/c/endless.kq", TDR(), kForbiddenErr)); });
+    bool wasClosed = false;
+    ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = [](void* closed, void*, void*, void*) { *static_cast<bool*>(closed) = true; },
+                                                   .args = {&wasClosed}, .disturbs = Disturbs::kCalls}), kNoErr);
+    RunUntil([&] { return wasClosed; });
+    EXPECT_TRUE(FindOriginalKQByIdentity(LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext())) == program && KQIsActive(program));
 }
 
 TEST_F(RemoteOpening, ByNameAsksForHostsOnOtherThreadsThanTheMainLoops)
