@@ -58,17 +58,17 @@ static MgErr ReadAheadOf(NConnInfo& conn)
 {
     constexpr size_t kMost = 1 << 20;
     uint8_t bytes[4096];
-    bool hasCome = false;
-    while (conn.readAhead.Rest().size() < kMost) {
+    size_t come = 0;  // also what is answered at once: who asks again and again doesn't keep the lock
+    while (come < kMost && conn.readAhead.Rest().size() < kMost) {
         conn.readAhead.MakeRoom(conn.readAhead.Size() + sizeof bytes);
         const int32_t received = ReceiveBytes(conn, bytes, int32_t(std::min<size_t>(conn.talk->in.Left(), sizeof bytes)));
         if (received <= 0)
             break;
-        hasCome = true;
+        come += size_t(received);
         conn.readAhead.Append({reinterpret_cast<const char*>(bytes), size_t(received)});
         AnswerIfSimple(conn);
     }
-    if (hasCome) {
+    if (come) {
         conn.keepsBytes = true;
         LeaveToMainLoop(conn);
     }

@@ -14,7 +14,7 @@
 #include <cstddef>
 #include <cstring>
 #include <memory>
-#include <new>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -94,6 +94,18 @@ private:
 
 }  // namespace
 
+// For a look-up: the name is the clump's, which may be stopped, and gone, before anybody has been asked. Null: no memory.
+template <class Wait> static std::unique_ptr<Wait> WaitForPort(WaitRecord* record, LStrHandle service)
+{
+    std::unique_ptr<Wait> wait;
+    (void)CodeOf([&] {
+        auto made = std::make_unique<Wait>(record);
+        made->service = TextOf(service);
+        wait = std::move(made);
+    });
+    return wait;
+}
+
 // kInProgressErr: the clump waits, until the wait's object has been handed to its end.
 template <class Wait, class Ask> static MgErr AwaitService(std::unique_ptr<Wait> wait, WaitRecord* record, Ask ask)
 {
@@ -156,6 +168,7 @@ namespace {
 
 struct ServiceOpening : ServiceWait {
     using ServiceWait::ServiceWait;
+    std::string service;
     SplitTimer timer{0};
     NCAddr local = {}, remote = {};
     uint16_t port = 0;
@@ -204,14 +217,14 @@ MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, cons
     NCAddr remote;
     if (const MgErr err = LHStrLen(service) ? Resolve(address, &remote) : kArgErr)
         return Finish(&record->wait, err);
-    std::unique_ptr<ServiceOpening> opening(new (std::nothrow) ServiceOpening(&record->wait));
+    auto opening = WaitForPort<ServiceOpening>(&record->wait, service);
     if (opening) {
         opening->timer.Start(uint32_t(timeoutMs));
         opening->local.port = localPort ? *localPort : 0;
         opening->remote = remote;
     }
     return AwaitService(std::move(opening), &record->wait, [&](ServiceOpening* begun) {
-        SvcLocUtil_GetServicePort(address ? remote.ip : kThisMachine, TextOf(service), &begun->port, uint32_t(timeoutMs),
+        SvcLocUtil_GetServicePort(address ? remote.ip : kThisMachine, begun->service, &begun->port, uint32_t(timeoutMs),
                                   {FoundPort, begun, 0, ServiceWait::AskIfWanted});
     });
 }
@@ -471,6 +484,7 @@ namespace {
 
 struct ServiceWriting : ServiceWait {
     using ServiceWait::ServiceWait;
+    std::string service;
     uint16_t port = 0;
 };
 
@@ -493,8 +507,8 @@ MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, LStrHan
     record->wait.conn = conn;
     record->host = host;
     record->text = text;
-    std::unique_ptr<ServiceWriting> writing(new (std::nothrow) ServiceWriting(&record->wait));
+    auto writing = WaitForPort<ServiceWriting>(&record->wait, service);
     return AwaitService(std::move(writing), &record->wait, [&](ServiceWriting* begun) {
-        SvcLocUtil_GetServicePort(host, TextOf(service), &begun->port, uint32_t(timeoutMs), {FoundPortToWriteTo, begun, 0, ServiceWait::AskIfWanted});
+        SvcLocUtil_GetServicePort(host, begun->service, &begun->port, uint32_t(timeoutMs), {FoundPortToWriteTo, begun, 0, ServiceWait::AskIfWanted});
     });
 }
