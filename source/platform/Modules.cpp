@@ -221,9 +221,13 @@ static void KeepOwnVariables(std::string& library)
         const ElfW(Shdr)* const section = At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr)));
         if (!section || section->sh_type != SHT_DYNSYM)
             continue;
-        for (size_t place = 0; place + sizeof(ElfW(Sym)) <= section->sh_size; place += sizeof(ElfW(Sym)))
-            if (ElfW(Sym)* const symbol = At<ElfW(Sym)>(library, section->sh_offset + place); symbol && symbol->st_info >> 4 == STB_GNU_UNIQUE)
+        for (size_t left = section->sh_size / sizeof(ElfW(Sym)), place = section->sh_offset; left; left--, place += sizeof(ElfW(Sym))) {
+            ElfW(Sym)* const symbol = At<ElfW(Sym)>(library, place);
+            if (!symbol)
+                break;  // the file is cut off, or none
+            if (symbol->st_info >> 4 == STB_GNU_UNIQUE)
                 symbol->st_info = kGlobal | (symbol->st_info & kKind);
+        }
     }
 }
 

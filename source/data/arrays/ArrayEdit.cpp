@@ -330,8 +330,8 @@ static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t 
         return DSDisposeHandle(std::exchange(*array, nullptr));
     if (capacity && *array && DSGetHandleSize(*array) < headerSize + bytes)
         return kArgErr;
-    if (!capacity || !*array)
-        if (const MgErr err = DSSetHandleSizeOrNewHandle(array, headerSize + std::max(bytes, capacity)))
+    if (!capacity || !*array)  // cleared: who releases a bounded array releases all that it has room for
+        if (const MgErr err = DSResizeHandleClr(array, headerSize + std::max(bytes, capacity)))
             return err;
     int32_t* to = SizesIn(*array);
     for (int32_t i = 0; i < dimensions; i++)

@@ -265,6 +265,20 @@ TEST_F(ArrayEditTest, DeletesIntoABoundedArray)
     DSDisposeHandle(deleted);
 }
 
+TEST_F(ArrayEditTest, ABoundedArrayOfDeletedElementsHoldsNothingElse)
+{
+    constexpr uint32_t kBlock = 4 + 4;
+    const UHandle former = DSNewHandle(kBlock);  // its memory is what the new block gets
+    std::fill_n(*former, kBlock, 0xEE);
+    DSDisposeHandle(former);
+    TestDatum array(m_map.GetTME(kFixedBytes).GetTD(), "00000004" "01020304");
+    UHandle deleted = nullptr;
+    ASSERT_EQ(DeleteFromArray(&array.Handle(), -1, &array.Handle(), 0x10001, 1, 4, 0, 0, 1, 4, &deleted, &m_map, kFixedBytes), kNoErr);
+    ASSERT_EQ(DSGetHandleSize(deleted), kBlock);
+    EXPECT_EQ(std::count(*deleted + 5, *deleted + kBlock, 0), 3) << "who releases it releases these, too";
+    DSDisposeHandle(deleted);
+}
+
 // The type may fix only some sizes. The block always has what the sizes say, whoever reads the array next.
 TEST_F(ArrayEditTest, DeletingLeavesASizeThatTheTypeFixes)
 {
