@@ -18,6 +18,7 @@
 #include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
+#include "exec/systems/BackgroundExec.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/Shared.h"
 #include <algorithm>
@@ -335,6 +336,7 @@ public:
     {
         while (ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit)) {
             m_loopsGoOn.Pump(0);
+            RunOwnInsideOfCall();
             ThSleep(1);
         }
     }

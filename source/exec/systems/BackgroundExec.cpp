@@ -1,6 +1,7 @@
 #include "exec/systems/BackgroundExec.h"
 #include "config/HardWaitBehavior.h"
 #include "core/MGAppInterface.h"
+#include "core/Temporarily.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
 #include "exec/systems/ESysImports.h"
@@ -75,6 +76,20 @@ int32_t WBackground(int32_t important)
     SetExecSlice(important);
     RunAroundNested(context);
     return WorkLeft(context);
+}
+
+void RunOwnInsideOfCall()
+{
+    EContext* const context = GetCurrentECTX();
+    if (!context || !context->OnUISystem() || !context->synchronous || context->running)
+        return;
+    {
+        const Temporarily aside(&context->synchronous, nullptr);  // the unit may end here: that ends the run around, and not this one
+        const int32_t alive = context->alive.Exchange(1);
+        RunOnce(context);
+        context->alive = alive;
+    }
+    ThEventSignal(context->event);  // the run around is no longer among those who are woken: it has to look again
 }
 
 int32_t BackgroundExecImportant() { return IsUIExecSystemThread() ? WorkLeft(GetCurrentECTX()) : 0; }

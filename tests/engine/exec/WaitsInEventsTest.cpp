@@ -5,6 +5,7 @@
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/UnitArchive.h"
 #include "exec/outside/NestedCall.h"
+#include "exec/systems/ESystem.h"
 #include "loading/LoadProgress.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/Members.h"
@@ -84,6 +85,32 @@ TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
         });
         EXPECT_EQ(Get(program, kError), 0);
         RunUntil([=] { return !IsActive(program); });
+    }
+    RemoveUnit(program);
+}
+
+// It runs them itself, also while it is inside of a unit that somebody has called, and which may end before them.
+TEST_F(WaitsInEvents, ForAProgramOfItsOwn)
+{
+    Place("patient.kq");
+    Gexon* const program = Load("endless.kq");
+    program->m_prefExecSystem = kUISystem;
+    for (const bool callEndsFirst : {false, true}) {
+        Called patient;
+        Open("/c/patient.kq", &patient);
+        std::atomic<int32_t> isStopped = callEndsFirst;
+        *static_cast<void**>(patient.params[0].value) = &isStopped;
+        patient.params[0].size = 0;
+        const PostedProc stop = [](void* program, void* isStopped, void*, void*) {
+            Stop(static_cast<Gexon*>(program));
+            *static_cast<std::atomic<int32_t>*>(isStopped) = 1;
+        };
+        Start(program);
+        InAnEvent([&] {
+            ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = stop, .args = {program, &isStopped}}), kNoErr);
+            EXPECT_EQ(JQCallEx(patient.ref, 0, nullptr, nullptr), kNoErr);
+        });
+        RunUntil([&] { return !IsActive(program); });
     }
     RemoveUnit(program);
 }
