@@ -13,6 +13,7 @@
 #include "server/running/RunKQMethod.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include <ranges>
 
 namespace {
 
@@ -269,7 +270,7 @@ TEST_F(LibraryInEvents, HasCallersThatAreStopped)
     for (Gexon* const program : programs)
         Start(program);
     LookAway();
-    for (Gexon* const program : programs) {
+    for (Gexon* const program : programs | std::views::reverse) {  // two on one thread end in this order only
         InAnEvent([=] { Stop(program); });
         RemoveUnit(program);
     }
