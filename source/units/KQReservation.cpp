@@ -336,6 +336,7 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
         const EContext* const context = GetCurrentECTX();
         loopsGoOn.Pump(context ? GetPauseWord(context) : 0);
         WBackground(1);
+        RunOwnInsideOfCall();
         ThSleep(1);  // less urgent threads may have to run it
     }
 }

@@ -205,6 +205,27 @@ TEST_F(AnxiousWaits, ForCodeThatRunsBeforeTheUnit)
     RunUntil([&] { return !IsActive(m_unit); });
 }
 
+TEST_F(AnxiousWaits, ForSuchCodeOfAProgramOfItsOwn)
+{
+    Place("patient.kq");
+    m_unit->m_prefExecSystem = kUISystem;
+    m_unit->m_execution.dataBlock->Header()->invariantCode = 1;
+    Called patient;
+    Open("/c/patient.kq", &patient);
+    std::atomic<int32_t> hasStarted = 0;
+    *static_cast<void**>(patient.params[0].value) = &hasStarted;
+    patient.params[0].size = 0;
+    const PostedProc start = [](void* unit, void* hasStarted, void*, void*) {
+        Start(static_cast<Gexon*>(unit));
+        *static_cast<std::atomic<int32_t>*>(hasStarted) = 1;
+    };
+    InAnEvent([&] {
+        ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = start, .args = {m_unit, &hasStarted}}), kNoErr);
+        EXPECT_EQ(JQCallEx(patient.ref, 0, nullptr, nullptr), kNoErr);
+    });
+    RunUntil([&] { return !IsActive(m_unit); });
+}
+
 // -- Libraries that were built of units
 
 namespace {
