@@ -11,6 +11,8 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecThreadLoop.h"
+#include "platform/Tasks.h"
+#include <cfenv>
 
 QElement* GoDS(DataSpace* dataSpace, int32_t priority, int32_t enqueue)
 {
@@ -115,6 +117,19 @@ private:
     int32_t m_inExec = 0;
 };
 
+// An outside library that calls a unit may have set for itself how numbers are rounded and written.
+class UsualNumbers {
+public:
+    UsualNumbers()
+    {
+        UsePlainLocale();
+        std::fesetenv(FE_DFL_ENV);
+    }
+
+private:
+    const OutsideCall m_goesOn;  // it finds again what it has set
+};
+
 uint32_t FilterFor(const EContext* context, const DSHeader* header)
 {
     const bool filters = context->OnUISystem() && gExecFiltering && header->filter != context->filter;
@@ -151,6 +166,7 @@ bool SynchGo(EContext* context, DSHeader* header, SynchGoElement which)
     }
     {
         const BorrowedContext borrowed(context, element, FilterFor(context, header));
+        const UsualNumbers numbers;
         ExecThreadLoop(context, 1);
     }
     if (which == kSynchGoCall)

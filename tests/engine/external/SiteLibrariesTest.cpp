@@ -3,11 +3,14 @@
 #include "support/Program.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "external/ExtCode.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/References.h"
 #include "services/strings/RefinedNumbers.h"
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include <cfenv>
 #include <cmath>
 #include <fstream>
 
@@ -119,6 +122,28 @@ TEST_F(SiteLibraries, ProgramsWriteNumbersAsBefore)
     RemoveUnit(words);
     Call("WritePoints", 1);
     unsetenv("LOCPATH");
+}
+
+TEST_F(SiteLibraries, UnitsThatTheyCallCalculateAsBefore)
+{
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/outside.kq", RootFolder() + "/c/divides.kq", std::filesystem::copy_options::overwrite_existing);
+    uint32_t reference = 0;
+    KQParam* params = nullptr;
+    TypeDesc pane = nullptr;
+    char text[256] = "";
+    ASSERT_EQ(OpenKQRefTypeDesc(0, "/c/divides.kq", nullptr, 0, &reference, &params, &pane, text), kNoErr) << text << Lines();
+    *static_cast<LStrHandle*>(params[kLibrary].value) = NewLStrFromStdString("/c/site.out");
+    *static_cast<LStrHandle*>(params[kFunction].value) = NewLStrFromStdString("Throw");
+    *static_cast<int32_t*>(params[kNumber].value) = 3;
+    for (int32_t i = kLibrary; i <= kNoCatch; i++)
+        params[i].size = 0;
+    std::fesetround(FE_UPWARD);  // as a library does that is called on the main thread
+    const MgErr err = JQCallEx(reference, 0, nullptr, text);
+    EXPECT_EQ(std::fegetround(), FE_UPWARD);
+    std::fesetround(FE_TONEAREST);
+    EXPECT_EQ(err, kNoErr) << text;
+    EXPECT_EQ(*static_cast<double*>(params[kQuotient].value), 1. / 3);
+    EXPECT_EQ(CloseKQRef(&reference), kNoErr);
 }
 
 TEST_F(SiteLibraries, WhatTheyRegisterGoesWithThem)
