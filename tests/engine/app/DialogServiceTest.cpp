@@ -1,121 +1,16 @@
 // Dialogs that programs show: to who controls their panel, else to the development host.
-#include "app/events/DialogService.h"
-#include "app/AppState.h"
-#include "app/interfaces/JQMainImports.h"
 #include "app/texts/ResourceService.h"
 #include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
-#include "host/RTEmbEditor.h"
+#include "core/threads/ThEvent.h"
+#include "engine/support/PanelClients.h"
 #include "engine/support/ScriptedEngine.h"
-#include "exec/dataspace/DSHeader.h"
+#include "host/RTEmbEditor.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
-#include "support/DebugLines.h"
-#include "support/Places.h"
-#include "support/PrefFile.h"
 #include "support/TimeLimit.h"
-#include "text/strings/LString.h"
 #include "text/strings/StringUtils.h"
-#include <filesystem>
-
-namespace {
-
-std::string Text(ConstPStr text) { return text ? std::string(text + 1, text + 1 + text[0]) : "none"; }
-
-std::string gShown;
-RemoteDialogState gHostState, gRemoteState;
-RemoteDialogState ShowOnHost(const RemoteDialog& dialog)
-{
-    gShown += StdStringFromLStr(dialog.message) + "/" + Text(dialog.first) + "/" + Text(dialog.second) + ";";
-    return gHostState;
-}
-RemoteDialogState ShowRemotely(const RemoteDialog& dialog)
-{
-    *dialog.pending = &gRemoteState;
-    return gRemoteState;
-}
-
-class Dialogs : public StartedEngine {
-protected:
-    void SetUp() override
-    {
-        StartedEngine::SetUp();
-        gShown.clear();
-        gJQMainImports.showDialogOnHost = ShowOnHost;
-    }
-    void TearDown() override
-    {
-        gJQMainImports.showDialogOnHost = gJQMainImports.showRemoteDialog = nullptr;
-        GetJQResourceService()->Uninit();
-        StartedEngine::TearDown();
-    }
-    template <class PB> PB Block()
-    {
-        PB pb{};
-        pb.record = &m_record;
-        return pb;
-    }
-
-    DebugLines m_lines;
-    ExecPostedProcRec m_record{OneButtonDialogEventProc, nullptr, 0, nullptr, nullptr, 0};
-};
-
-}  // namespace
-
-TEST_F(Dialogs, GoToWhoeverControlsThePanel)
-{
-    DSHeader header{};
-    QElement clump{};
-    clump.dataSpace = &header;
-    header.unit = reinterpret_cast<Gexon*>(&header);
-    auto pb = Block<NButtonDialogPB>();
-    pb.clump = &clump;
-    uint8_t result = 7;
-    pb.result = &result;
-    gJQMainImports.showRemoteDialog = ShowRemotely;
-    gRemoteState = kDialogSent;
-    EXPECT_EQ(TwoButtonDialogEventProc(&pb), 1);
-    EXPECT_EQ(pb.pending, &gRemoteState);
-    EXPECT_EQ(result, 7);
-    gRemoteState = kDialogNotSent;
-    EXPECT_EQ(TwoButtonDialogEventProc(&pb), 0);
-    EXPECT_EQ(result, 0);
-    EXPECT_EQ(gShown, "");
-}
-
-TEST_F(Dialogs, OfTheEngineTakeTheirTextsFromItsFile)
-{
-    auto pb = Block<KnownNButtonDialogPB>();
-    pb.parameter = 12;
-    pb.result = 7;
-    gHostState = kDialogSent;
-    EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
-    EXPECT_EQ(pb.result, 0);
-
-    std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
-    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
-    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
-    EXPECT_EQ(KnownNBDialogEventProc(&pb), 1);
-    EXPECT_EQ(gShown, "This file holds 12 records of another type. Convert them?/Convert/none;");
-    gHostState = kNoRemotePanel;
-    pb.result = 7;
-    EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
-    EXPECT_EQ(pb.result, 0);
-
-    PutPrefs("[jqrt]\nsilentDatalogConvert=True\n");
-    gShown.clear();
-    EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
-    EXPECT_EQ(pb.result, 1);
-    EXPECT_EQ(gShown, "");
-
-    pb.dialog = 1;
-    pb.result = 7;
-    EXPECT_EQ(KnownNBDialogEventProc(&pb), 0);
-    EXPECT_EQ(pb.result, 7);
-}
-
-// -- Programs that ask the person at the host
 
 namespace {
 
@@ -243,4 +138,65 @@ TEST_F(DialogsOnHost, EndWithTheHostOrTheProgram)
     AwaitEndOfHost();
     for (Gexon* const unit : {stopped, left})
         RemoveUnit(unit);
+}
+
+TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
+{
+    enum KnownTerminal : int32_t { kRecords, kKnownQuestion, kTaken };
+    constexpr const char* kText = "This file holds 12 records of another type. Convert them?";
+    Gexon* const unit = Load("converts.kq");
+    const auto run = [=] { EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); };
+    const auto isOver = [=] { return !IsActive(unit); };
+    Play([&] {
+        TalkingHost host(Port());
+        OnMainLoop(run);
+        Until(isOver);
+        OnMainLoop([=] {
+            EXPECT_EQ(Get(unit, kTaken), 0) << "there is no text";
+            std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+            ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+        });
+        for (const int32_t answer : {1, 0}) {
+            OnMainLoop(run);
+            const uint32_t question = HearQuestion(host, kText);
+            EXPECT_NE(host.tail.find("\7Convert"), std::string::npos);
+            host.Answer(kOpTwoButtonAlertAck, question, uint32_t(answer));
+            Until(isOver);
+            OnMainLoop([=] { EXPECT_EQ(Get(unit, kTaken), answer); });
+        }
+    });
+    AwaitEndOfHost();
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kTaken), 0) << "nobody is there";
+    PutPrefs("[jqrt]\nsilentDatalogConvert=True\n");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kTaken), 1);
+    Set(unit, kKnownQuestion, 1);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kTaken), 7) << "there is no such question";
+    RemoveUnit(unit);
+}
+
+// Who controls the panel is asked, though the host is there, too.
+TEST_F(PanelClientsOfTheEngine, AreAskedInPlaceOfTheHost)
+{
+    Gexon* const unit = Load("asks.kq");
+    unit->SetPurgeability(false);
+    std::atomic<bool> goes = false;
+    const RTProtocol& protocol = *GetMyComputerJQContext()->GetRTProtocol();
+    EngineThread thread([&] {
+        const TalkingHost host(protocol.Port());
+        goes.wait(false);
+    });
+    RunUntil([&] { return protocol.HasHost(); });
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "asks.kq");
+    TakeControlAndRun(client, ref);
+    client.SayOf(ref, kFPDialogAnswer, "", {WordAt(HearUntil(client, kFPQuestion).data, 3), 1});
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, 1), 1);
+    goes = true;
+    goes.notify_all();
+    RunUntil([&] { return !protocol.ListedConnection(); });
+    unit->SetPurgeability(true);
 }

@@ -88,6 +88,40 @@ TEST_F(SiteLibraries, AreReservedWhileTheirPathIsGiven)
     RemoveUnit(unit);
 }
 
+TEST_F(SiteLibraries, WriteOnlyWhereTheyMay)
+{
+    enum NarrowTerminal : int32_t { kOutside, kCalled, kText, kTextKind, kNumbers, kWrites, kReturned, kFailed, kDamage, kSum };
+    struct Numbers { int32_t count, padding; int64_t numbers[3]; };
+    constexpr int32_t kCText = 52, kPText = 53;
+    auto** const numbers = reinterpret_cast<Numbers**>(DSNewHClr(sizeof(Numbers)));
+    **numbers = {3, 0, {1, -1000, 0x500000007}};  // the last one loses what 32 bits don't hold
+    Gexon* const unit = Load("narrows.kq");
+    const AutoDSHandle<LStrHandle> path(NewLStrFromStdString("/c/site.out")), text(NewLStrFromStdString("pump"));
+    Set<LStrHandle>(unit, kOutside, path);
+    Set<LStrHandle>(unit, kText, text);
+    Set(unit, kNumbers, numbers);
+    const struct { const char* function; int32_t kind, writes, result, damage; int64_t sum; } cases[] = {
+        {"Raise", kCText, 3, 0, kNoErr, -992 + 3 * 'p'},
+        {"Raise", kPText, 2, 'p', kNoErr, -992 + 2 * 4},
+        {"Raise", kCText, 4, 0, kDamagedGuardErr, 0},
+        {"Lengthen", kCText, 0, 's', kDamagedGuardErr, 0},
+        {"Lengthen", kPText, 0, 's', kDamagedGuardErr, 0},
+    };
+    for (const auto& c : cases) {
+        const AutoDSHandle<LStrHandle> function(NewLStrFromStdString(c.function));
+        Set<LStrHandle>(unit, kCalled, function);
+        Set(unit, kTextKind, c.kind);
+        Set(unit, kWrites, c.writes);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kFailed), kNoErr) << Lines();
+        EXPECT_EQ(Get(unit, kReturned), c.result) << c.function;
+        EXPECT_EQ(Get(unit, kDamage), c.damage) << c.function << c.kind;
+        EXPECT_EQ(Get<int64_t>(unit, kSum), c.sum) << c.function << c.kind;
+    }
+    DSDisposeHandle(numbers);
+    RemoveUnit(unit);
+}
+
 TEST_F(SiteLibraries, ProgramsCalculateAsBefore)
 {
     Call("RoundUp", 3);

@@ -1,6 +1,7 @@
 // The web server, a library from outside, is switched on and off by the application's properties and by the settings.
 #include "engine/support/ScriptedEngine.h"
 #include "engine/support/WebServerFiles.h"
+#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "files/paths/PathRef.h"
 #include "host/TalkingHost.h"
@@ -15,6 +16,8 @@
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <cstdlib>
 #include <deque>
+#include <fstream>
+#include <optional>
 #include <unistd.h>
 
 namespace {
@@ -175,22 +178,63 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), target::hostPath("/c/other.conf").c_str());
 }
 
-TEST_F(WebServer, StartsWithTheConfigurationThatTheHostSends)
-{
-    Play([] {
+// The host sets the switch, and sends the configuration with it or without.
+class WebServerOfTheHost : public WebServer {
+protected:
+    void Tell(std::optional<bool> on, const std::string& configuration)
+    {
         const auto word = [](uint32_t value) { return Bytes(&value, sizeof value); };
-        const std::string isOn = word(229) + Counted(word(1)) + Counted(word(0));
-        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
-        host.Tell(kOpSendCfgInfo, word(1) + word(1) + word(1) + Counted(isOn) + Counted("") + word(0) + Counted(Counted("Listen 80\n")));
-        host.Tell(kOpPing, "");
-        (void)host.HearUntil(kOpPingAck);
-    });
-    RunUntil(IsOn);
-    const std::string used = getenv("WEB_SERVER_CONFIG");
-    std::string line;
-    std::getline(std::ifstream(used), line);
-    EXPECT_EQ(line, "Listen 80") << used;
+        const std::string entry = on ? word(229) + Counted(word(*on)) + Counted(word(0)) : "";
+        Play([&] {
+            TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+            host.Tell(kOpSendCfgInfo, word(1) + word(1) + word(on.has_value()) + Counted(entry) + Counted("") + word(0) +
+                                          Counted(configuration.empty() ? "" : Counted(configuration)));
+            host.Tell(kOpPing, "");
+            (void)host.HearUntil(kOpPingAck);
+        });
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
+    static std::string Stored()
+    {
+        std::string text = "none";
+        (void)CfgGetDefault(kCfgStdString, "WebServer.Enabled", &text);
+        return text;
+    }
+    static std::string UsedConfiguration()
+    {
+        std::string line;
+        std::getline(std::ifstream(getenv("WEB_SERVER_CONFIG")), line);
+        return line;
+    }
+};
+
+TEST_F(WebServerOfTheHost, FollowsItsConfiguration)
+{
+    Tell(true, "");
+    EXPECT_EQ(Stored(), "none") << "the switch is kept with the configuration only";
+    EXPECT_EQ(Calls(), "");
+    Tell({}, "Listen 80\n");
+    RunUntil([] { return Calls() == "start "; });
+    EXPECT_EQ(UsedConfiguration(), "Listen 80");
+    EXPECT_EQ(Stored(), "True");
     EXPECT_FALSE(std::filesystem::exists(ResourceFolder() / "webserver/webserver.conf.defaults"));
+    Tell({}, "Listen 81\n");
+    RunUntil([] { return Calls() == "start stop end start "; });
+    EXPECT_EQ(UsedConfiguration(), "Listen 81");
+    Tell(false, "Listen 81\n");
+    RunUntil([] { return Calls() == "start stop end start stop end "; });
+    EXPECT_EQ(Stored(), "none");
+    Tell(true, "Listen 81\n");
+    RunUntil(IsOn);
+}
+
+TEST_F(WebServerOfTheHost, StaysOffWhereItsConfigurationCannotBeKept)
+{
+    std::filesystem::create_directories(RootFolder() + "/c/webserver.conf/folder");
+    Tell(true, "Listen 80\n");
+    EXPECT_FALSE(GetSetting(208));
+    EXPECT_EQ(Stored(), "none");
+    EXPECT_EQ(Calls(), "");
 }
 
 // Its modules ask on threads of their own who may watch, while clients change that.

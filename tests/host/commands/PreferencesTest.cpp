@@ -4,7 +4,6 @@
 #include "context/ContextConfig.h"
 #include "core/ByteOrder.h"
 #include "server/NetworkServers.h"
-#include <fstream>
 #include <map>
 
 namespace {
@@ -27,16 +26,6 @@ struct CallServer : IRemoteCallServer {
         return kNoErr;
     }
     uint32_t m_port = 0;
-};
-
-struct WebServer : IWebServerModule {
-    MgErr SetStatus(bool on, PropAsyncRefBase*) override { return m_isOn = on, kNoErr; }
-    MgErr SetConfigFile(const PathRef*, MethAsyncRef*) override { return m_configured++, kNoErr; }
-    PathRef ConfigFile() override { return m_file; }
-    PathRef DefaultConfigFile() override { return m_file; }
-    PathRef m_file;
-    bool m_isOn = false;
-    int32_t m_configured = 0;
 };
 
 class Preferences : public HostTest {
@@ -87,7 +76,6 @@ protected:
     }
 
     Provided<IRemoteCallServer, CallServer> m_server;
-    Provided<IWebServerModule, WebServer> m_web;
     Host& host = ConnectAndEstablish();
     std::string m_serviceName;
 };
@@ -119,33 +107,10 @@ TEST_F(Preferences, AreShownAndChanged)
     EXPECT_EQ(m_server.m_port, 0u);
 }
 
-TEST_F(Preferences, BringTheWebServersConfiguration)
+TEST_F(Preferences, LeaveTheWebServerOffWhereThereIsNone)
 {
-    m_web.m_file = PathRef(PathRef::kAbsolute);
-    m_web.m_file.Append("c");
-    m_web.m_file.Append("web.conf");
-    for (int32_t on : {1, 0}) {
-        Tell(Section({{229, Word(uint32_t(on))}}, "", "Listen 80"));
-        EXPECT_EQ(m_web.m_isOn, on);
-        EXPECT_EQ(m_web.m_configured, 1);
-    }
-    Tell(Section({}, "", "Listen 81"));
-    EXPECT_EQ(m_web.m_configured, 2);
-    m_web.m_file = PathRef();
-    Tell(Section({{229, Word(1)}}, "", "Listen 81"));
+    Tell(Section({{229, Word(1)}}, "", "Listen 80"));
     EXPECT_EQ(Ask().at(229), Word(0));
-}
-
-TEST_F(Preferences, KeepTheWebServersSwitchWithItsConfigurationOnly)
-{
-    constexpr int32_t kSwitch = 208;
-    m_web.m_file = PathRef("/c/web.conf", PathRef::kStringUnix);
-    Tell(Section({{229, Word(1)}}));
-    EXPECT_EQ(Stored(kSwitch), "none");
-    Tell(Section({}, "", "Listen 80"));
-    EXPECT_EQ(Stored(kSwitch), "True");
-    Tell(Section({{229, Word(0)}}, "", "Listen 80"));
-    EXPECT_EQ(Stored(kSwitch), "none");
 }
 
 TEST_F(Preferences, KeepWhatTheHostNames)

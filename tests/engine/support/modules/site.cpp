@@ -21,6 +21,16 @@ extern "C" int TrapDivisions(int) { return feenableexcept(FE_DIVBYZERO) == -1; }
 extern "C" int WriteCommas(int) { return !setlocale(LC_NUMERIC, "comma"); }
 extern "C" int WritePoints(int) { return !setlocale(LC_NUMERIC, "C"); }
 
+// Adds the text's first byte to so many numbers.
+extern "C" int Raise(const unsigned char* text, int* numbers, int count)
+{
+    for (int i = 0; i < count; i++)
+        numbers[i] += text[0];
+    return text[4];
+}
+// The text grows by a letter, for which there is no room.
+extern "C" int Lengthen(unsigned char* text, int*, int) { return text[5] = 's'; }
+
 // To be called when the program has ended.
 static void CleanUp(void*) { setenv("SITE_CLEANED", "1", 1); }
 extern "C" int RegisterCleanup(int mode) { return RTSetCleanupProc(CleanUp, nullptr, mode); }

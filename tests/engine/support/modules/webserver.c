@@ -30,8 +30,8 @@ static void Start(struct Server* server, const char* root, const char* config, i
     snprintf(server->root, sizeof server->root, "%s", root);
     server->isOn = 1;
     server->port = 8000;
-    Note("start");
     setenv("WEB_SERVER_CONFIG", config, 1);
+    Note("start");  /* last: then tests look at the rest */
 }
 static void Stop(struct Server* server)
 {
