@@ -21,6 +21,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "units/KQDisposal.h"
 #include <arpa/inet.h>
 #include <atomic>
 #include <functional>
