@@ -79,7 +79,7 @@ struct EditorWithoutDebuggers : IEditor {
     int32_t TypePropNeeded(Gexon* unit) override { return real.TypePropNeeded(unit); }
     void PostBuildKQHierEvt() override { real.PostBuildKQHierEvt(); }
     DataSpace* CurrentDS(Gexon* unit) override { return real.CurrentDS(unit); }
-    void FPHeapOpValueUpdate(Gexon* unit, int32_t force) override { real.FPHeapOpValueUpdate(unit, force); }
+    void FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t element, int32_t force) override { real.FPHeapOpValueUpdatePrivateCore(unit, element, force); }
     IEditor& real;
 };
 

@@ -67,7 +67,7 @@ BENCHMARK(VariableInPlace_StdMutex)->Name("read a variable of the engine/peer")-
 // -- From a refnum to what it stands for
 
 namespace {
-struct Thing : Counted {
+struct Thing : RefCountedObject {
     void close(JQStatus&) {}
 };
 constexpr uint32_t kThings = 100;

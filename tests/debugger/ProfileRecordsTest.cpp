@@ -44,4 +44,5 @@ TEST_F(ProfileRecords, CountARunThatIsUnderWayFromNowOn)
     EXPECT_EQ(stats.runs.runs, 1u);
     EXPECT_LT(stats.runs.times[ProfRec::kTotal].seconds, kLong);
     EXPECT_EQ(stats.callees[0].calls.runs, 0u);
+    stats.calls.clear();  // their records end here
 }
