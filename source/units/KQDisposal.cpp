@@ -207,13 +207,13 @@ void EndOwnRuns(Gexon* unit)
 {
     if (unit->m_persistFlags2 & kKQRemotePanel)
         return;
-    std::vector<Gexon*> instances{unit};
-    if (unit->HasClones())
-        instances.insert(instances.end(), unit->m_clones->begin(), unit->m_clones->end());
+    const auto countClones = [=] { return unit->HasClones() ? unit->m_clones->Count() : 0; };
     unit->SetPurgeability(false);
-    for (Gexon* const instance : instances)
-        if ((instance == unit || unit->m_clones->Find(instance) >= 0) && Runs(instance))
-            EndRun(instance);
+    if (Runs(unit))
+        EndRun(unit);
+    for (int32_t i = countClones() - 1; i >= 0; i--)  // some may go meanwhile
+        if (i < countClones() && Runs(unit->m_clones->At(i)))
+            EndRun(unit->m_clones->At(i));
     unit->SetPurgeability(true);
 }
 
