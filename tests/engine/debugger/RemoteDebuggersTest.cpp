@@ -358,7 +358,7 @@ TEST_F(RemoteDebuggers, SendUnits)
     PanelClient& debugger = Debug();
     (void)AskIn(debugger);
     debugger.Say(kFPLoadProbe, Image("sent.kq", "no unit"));
-    EXPECT_NE(HearUntil(debugger, kFPLoadProbeReply).header.error, kNoErr);
+    EXPECT_EQ(HearUntil(debugger, kFPLoadProbeReply).header.error, kArgErr) << "whatever is wrong with it";
     debugger.Say(kFPLoadProbe, Image("sent.kq", FileOf("doubles.kq")));
     const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();

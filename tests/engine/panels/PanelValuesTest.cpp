@@ -122,7 +122,11 @@ TEST_F(PanelValues, ComeAgainOneByOneWhenAHostAsks)
     EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
     std::map<uint32_t, std::string> shown;
     m_host->Update(&shown);  // all that comes by itself
-    m_host->AskForValue(kStep);
+    shown.clear();
+    m_host->AskForValue(kStep, false);
+    m_host->Update(&shown);
+    EXPECT_FALSE(shown.contains(kStep)) << "he has it";
+    m_host->AskForValue(kStep, true);
     EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
 }
 

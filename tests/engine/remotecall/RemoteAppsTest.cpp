@@ -440,6 +440,32 @@ private:
     KQParamTable* const m_table;
 };
 
+// Only values whose second word is 0 travel. Whoever writes something else there has to find out.
+TEST_F(RemoteApps, AreCalledWithoutValuesOnlyWhenTheLogSaysSo)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
+    for (const uint32_t second : {0u, 4u}) {
+        struct {
+            KQParamTable table{};
+            KQParam params[3];
+        } record;
+        int32_t values[3] = {20, 22, 0};
+        record.table.count = 3;
+        for (int32_t i = 0; i < 3; i++)
+            record.params[i] = {&values[i], second};
+        Answer<ProxyCalleeAsyncRef> called;
+        auto* const call = new OwnCall(Proxy(app), unit, &record.table);
+        (void)Lines();
+        ASSERT_EQ(TSMarshallPxCallBase(unit, &record.table, call), kNoErr);
+        called.Await(call);
+        RunUntil([&] { return called.hasCome; });
+        EXPECT_EQ(called.err, kNoErr);
+        EXPECT_EQ(values[2], second ? 0 : 42);
+        EXPECT_EQ(Lines().find("no value goes there or comes back") != std::string::npos, second != 0);
+    }
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
+
 TEST_F(RemoteApps, MayLieInTheirAnswers)
 {
     const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));

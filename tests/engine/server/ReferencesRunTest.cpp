@@ -345,6 +345,7 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
               kNoErr);
     std::atomic<MgErr> result = -1;
     DataSpace* const call = PxCallerDS(ref);
+    EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "whom hosts see as its caller";
     std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
     RunUntil([&] { return async->InSyncGo(); });
