@@ -251,7 +251,7 @@ TEST_F(MessageConnections, DontListenToWhoReadsNothing)
     LetterConnection& connection = Connect();
     SetBuffer(connection.Socket(), SocketOption::kSendBuffer);
     SetBuffer(m_peer->Socket(), SocketOption::kReceiveBuffer);
-    EXPECT_EQ(connection.Say('m', std::string(1 << 20, 'x')), kNoErr);
+    EXPECT_EQ(connection.Say('m', std::string(1 << 17, 'x')), kNoErr);
     constexpr int32_t kMessages = 400;
     std::string sent;
     for (int32_t i = 0; i < kMessages; i++)

@@ -4,6 +4,7 @@
 #include "remotecall/TCPServerPacket.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/Sequences.h"
 #include "support/SettingsServices.h"
 #include "support/TestApp.h"
 #include "text/strings/StringUtils.h"
@@ -184,7 +185,7 @@ TEST_F(Packets, SurviveDamagedTypes)
     for (const uint32_t version : {kShortForm, gJQEditorVersion}) {
         const std::string good = Built([&](TCPServerPacket& packet) { packet.PutTypeDescriptor(cluster, version); });
         ASSERT_GT(good.size(), 20u);
-        for (int32_t i = 0; i < 3000; i++) {
+        for (int32_t i = 0; i < 3000 / kEach; i++) {
             std::string bad = good;
             for (uint32_t changes = 1 + random() % 4; changes; changes--)
                 bad[random() % bad.size()] = char(random() % 3 ? random() : random() % 8);

@@ -8,6 +8,7 @@
 #include "hyx/jq/LStrText.h"
 #include "linker/rename/RenameUnit.h"
 #include "support/EngineThread.h"
+#include "support/Sequences.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/ManyParts.h"
@@ -324,7 +325,7 @@ TEST_F(ClassDataTest, OfAMissingClassLeavesNothingBehindWhenThreadsShareIt)
         known++;
     std::atomic<int> working = 4;
     const auto read = [&] {
-        for (int i = 0; i < 3000; i++) {
+        for (int i = 0; i < 3000 / kEach; i++) {
             const std::string name = "Gone" + std::to_string(i) + ".jqclass";
             UDClassInstPtr value, broken;
             EXPECT_EQ(Read(Record(name, {kOne}, {"abc"}), any, &value), kNoErr);

@@ -10,6 +10,7 @@
 #include "server/refs/ClassByPath.h"
 #include "server/refs/KQRef.h"
 #include "support/Disturbance.h"
+#include "support/Sequences.h"
 #include <deque>
 #include <map>
 
@@ -349,7 +350,7 @@ TEST_F(ProgramsWithMethods, RunAfterTheirClassCameWithoutMemory)
     CloseProgram(ref);
     CloseClasses();
     // The last ones are for what classes do when all has been loaded.
-    for (int32_t after = std::max(0, allocations - 100); OpenWithoutMemory(after) && !HasFailure(); after++) {
+    for (int32_t after = std::max(0, allocations - 100); OpenWithoutMemory(after) && !HasFailure(); after += kEach) {
         ExpectThatAnotherRuns(after);
         CloseClasses();
     }
@@ -359,7 +360,7 @@ TEST_F(ProgramsWithMethods, RunAfterTheirClassCameWithoutMemory)
 TEST_F(ProgramsWithMethods, RunAfterTheirMethodsLeftAndCameWithoutMemory)
 {
     bool wasShort = true;
-    for (int32_t after = 0; wasShort && !HasFailure(); after++) {
+    for (int32_t after = 0; wasShort && !HasFailure(); after += kEach) {
         const uint32_t ref = OpenProgram("mixes.kq");
         const PathRef path(std::string("/c/") + kMixer, PathRef::kStringUnix);
         UDClassInstPtr value;

@@ -632,7 +632,7 @@ TEST_P(DamagedLinks, HurtNobodyElse)
     size_t begin = 0, end = 0;
     const std::string whole = FileWithLinks(&begin, &end);
     int32_t loaded = 0, refused = 0;
-    for (size_t bit = 8 * begin; bit < 8 * end; bit++) {
+    for (size_t bit = 8 * begin; bit < 8 * end; bit += kEach) {
         SCOPED_TRACE(bit - 8 * begin);
         std::string flipped = whole;
         flipped[bit / 8] ^= char(1 << bit % 8);

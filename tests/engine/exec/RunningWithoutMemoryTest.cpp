@@ -146,7 +146,7 @@ void RunningWithoutMemory::TryEachAllocation(bool onMainThread)
     Check(GetParam(), unit, "");
     const InUse before;
     bool wasHit = true;
-    for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+    for (int32_t after = 0; wasHit && !HasFailure(); after += kEach) {
         m_lines.Take();
         {
             const FailingPrograms noMemory(after);

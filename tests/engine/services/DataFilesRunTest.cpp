@@ -56,7 +56,7 @@ TEST_F(DataFilesRun, AreWholeAfterRunsWithoutMemory)
     writeAnew();
     for (Gexon* const unit : {reader, writer}) {
         bool wasHit = true;
-        for (int32_t after = 0; wasHit && !HasFailure(); after++) {
+        for (int32_t after = 0; wasHit && !HasFailure(); after += kEach) {
             {
                 const FailingPrograms noMemory(after);
                 unit == writer ? writeAnew() : run(reader);

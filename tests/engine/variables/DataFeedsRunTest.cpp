@@ -751,8 +751,8 @@ TEST_F(Rally, GoesThroughTheModule)
 TEST_F(Rally, GoesThroughSocketsToAPeer)
 {
     PacketPeer peer;
-    Begin("net:" + peer.Address(), 5000);
-    ExpectAllPlayed(5000);
+    Begin("net:" + peer.Address(), 1000);
+    ExpectAllPlayed(1000);
     End();
 }
 

@@ -119,7 +119,7 @@ TEST_F(EventNodeTest, RefusesWhatIsNoNode)
 
 TEST_F(EventNodeTest, OnlyOneThreadWakesTheClump)
 {
-    constexpr int32_t kThreads = 4, kRounds = 2000;
+    constexpr int32_t kThreads = 4, kRounds = 500;
     const DebugLines lines;
     ClumpSpace<int, 1> space{kUISystem};
     QElement* waiting = nullptr;

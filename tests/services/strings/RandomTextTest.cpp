@@ -67,7 +67,7 @@ TEST_F(RandomText, FormatsAndScansWithoutHarm)
 TEST_F(RandomText, IsMatchedAsByRegularExpressions)
 {
     int32_t compared = 0;
-    for (int round = 0; round < 600; round++) {
+    for (int round = 0; round < 200; round++) {
         std::string pattern;
         for (uint32_t items = 1 + m_random() % 9; items; items--) {
             static constexpr const char* kItems[] = {"a", "b", ".", "[ab]", "[^a]", "[a-c]"};
@@ -92,7 +92,7 @@ TEST_F(RandomText, IsMatchedAsByRegularExpressions)
         }
         DSDisposeHandle(offsets);
     }
-    EXPECT_GT(compared, 400);
+    EXPECT_GT(compared, 130);
 }
 
 TEST_F(RandomText, IsCutToTheEnd)

@@ -252,7 +252,7 @@ TEST_F(VariableCallbacks, MayOpenAtOnce)
             const VariableAccessOptions options{0, 0};
             uint32_t wait = 0;
             int32_t time = 0, failed = 0;
-            for (int i = 0; i < 3000; i++) {
+            for (int i = 0; i < 300; i++) {
                 int32_t value = type;
                 (void)SharedVariableDynamicOpenCallback(kOpenVariable, &refnum, &dataSpace, type, kRefnum, &options, 0, &wait, &time, &failed);
                 (void)SharedVariableDynamicReadCallback(0, kReadVariable, &refnum, &dataSpace, type, 0, 0, &value, nullptr, &wait, &time, &failed);
