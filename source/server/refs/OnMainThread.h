@@ -35,6 +35,7 @@ public:
 protected:
     friend RefCounted;
     virtual ~MainThreadWork();
+    bool IsOver() const { return m_isOver; }  // nobody needs an answer any more. Main thread
 
 private:
     friend void EndMainThreadWork(MainThreadEnd);
