@@ -15,6 +15,8 @@ namespace {
 class ServerConnections : public RemoteServerTest {
 protected:
     static std::string Longs(std::initializer_list<uint32_t> values) { return Client::Longs(values); }
+    // With a body, so that nobody answers it out of turn when the main loop is late.
+    static std::string PingForMain(uint32_t id) { return Client::Message(kTSPingSend, id, "body"); }
     void Name(const char* name)
     {
         Component<IServer>::Provide(GetServerNames());
@@ -186,7 +188,7 @@ TEST_F(ServerConnections, KeepTheOrderOfManyMessagesAtOnce)
     Client& client = ConnectAndGreet();
     std::string pings;
     for (uint32_t i = 0; i < kMany; i++)
-        pings += Client::Message(kTSPingSend, i);
+        pings += PingForMain(i);
     client.SendBytes(pings);
     for (uint32_t i = 0; i < kMany; i++)
         ASSERT_EQ(client.Receive().header.uniqueID, i);
@@ -202,7 +204,7 @@ struct SilentReaders : ServerConnections {
         SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
         SetBuffer(Served()->Socket(), SocketOption::kSendBuffer);
         for (uint32_t i = 0; i < kMany; i++)
-            m_pings += Client::Message(kTSPingSend, i);
+            m_pings += PingForMain(i);
         auto size = int32_t(m_pings.size());
         (void)NCWriteTimed(client.Socket(), m_pings.data(), &size, -1, [](NCEvt*, uint32_t) {}, 0);  // goes on in the background
         RunLoopUntil([&] { return Served()->Queue().Count() > 256; });
