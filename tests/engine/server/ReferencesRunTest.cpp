@@ -73,6 +73,27 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
 
 enum RunByRefTerminal : int32_t { kRunFile, kRunError, kRunEnded };
 
+TEST_F(ReferencesRun, WhatPromptsWhenItClosesIsNotClosedWhileItRuns)
+{
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    Place("endless.kq");
+    for (const uint32_t options : {uint32_t(kKQRefPromptAtClose), 0u}) {
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = options}, &ref), kNoErr);
+        Gexon* const unit = Find("/c/endless.kq");
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        if (!options) {
+            RunUntil([] { return !Find("/c/endless.kq"); });
+            continue;
+        }
+        RunForAWhileUntil([] { return !Find("/c/endless.kq"); }, 200);
+        ASSERT_EQ(Find("/c/endless.kq"), unit);
+        EXPECT_TRUE(IsActive(unit));
+        RemoveUnit(unit);
+    }
+}
+
 TEST_F(ReferencesRun, ProgramsRunUnitsAndWaitForThem)
 {
     Place("relay.kq");
