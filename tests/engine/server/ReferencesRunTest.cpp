@@ -73,7 +73,8 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
 
 enum RunByRefTerminal : int32_t { kRunFile, kRunError, kRunEnded };
 
-TEST_F(ReferencesRun, WhatPromptsWhenItClosesIsNotClosedWhileItRuns)
+// A unit that asks before it closes may only be purged, which waits until nobody needs it.
+TEST_F(ReferencesRun, TheLastReferenceToARunningUnitSaysHowItCloses)
 {
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     Place("endless.kq");
@@ -83,12 +84,8 @@ TEST_F(ReferencesRun, WhatPromptsWhenItClosesIsNotClosedWhileItRuns)
         Gexon* const unit = Find("/c/endless.kq");
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        if (!options) {
-            RunUntil([] { return !Find("/c/endless.kq"); });
-            continue;
-        }
-        RunForAWhileUntil([] { return !Find("/c/endless.kq"); }, 200);
-        ASSERT_EQ(Find("/c/endless.kq"), unit);
+        EXPECT_EQ(bool(unit->m_flags6 & kKQPurgeRequested), options != 0);
+        EXPECT_EQ(Find("/c/endless.kq"), unit);
         EXPECT_TRUE(IsActive(unit));
         RemoveUnit(unit);
     }

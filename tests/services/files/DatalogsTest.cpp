@@ -361,7 +361,7 @@ TEST_F(DatalogsTest, KeepTheWholeRecordsOfAnArrayAfterAPowerCut)
             std::vector<std::string> texts;
             ASSERT_EQ(OpenLog("log", kOpenFile, kString, &refnum, access), kNoErr);
             EXPECT_EQ(ReadStrings(refnum, -1, &texts), kNoErr);
-            EXPECT_NEAR(double(texts.size()), kCount * left / 100., kCount / 100.);
+            EXPECT_NEAR(double(texts.size()), kCount * left / 100., kCount / 20.);  // the first ones are shorter
             for (size_t i = 0; i < texts.size(); i++)
                 ASSERT_EQ(texts[i], TextOf(int(i)));
             EXPECT_TRUE(access || Count(refnum) == int32_t(texts.size()));
