@@ -15,7 +15,7 @@ extern "C" int Throw(int number)
 }
 
 // It is a code-interface node as well, whose second routine is for programs.
-static int ComeOrGo(int) { return 0; }
+static int ComeOrGo(int) { throw std::runtime_error("not now"); }
 static int Tell(int, int* value) { return *value = 0; }
 extern "C" {
 int JQSBHead[14] = {0, 0, 0x43494E20, 4};  // "CIN "
