@@ -130,7 +130,7 @@ constexpr uint32_t kPartSize = 64 << 10;
 
 bool MessageConnection::HasMoreToWrite()
 {
-    const auto canSend = [this] { return IsOpen() && m_stage < kIsMute; };
+    const auto canSend = [this] { return IsBefore(kIsMute); };
     const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
     while (canSend() && !m_current && (m_current = Queue().Dequeue(maySend))) {
         if (const MgErr err = CodeOf([&] { m_unsent = PacketOf(*m_current); }))
@@ -140,7 +140,7 @@ bool MessageConnection::HasMoreToWrite()
             m_current = nullptr;
         }
     }
-    return canSend() && !m_writing && !m_unsent.empty();
+    return canSend() && !IsWriting() && !m_unsent.empty();
 }
 
 void MessageConnection::WriteOn()
@@ -261,7 +261,7 @@ void MessageConnection::ExpectHeader()
 bool MessageConnection::IsHeldBack()
 {
     constexpr int32_t kManyMessages = 256;
-    return IsServer() && (m_writing || !m_unsent.empty()) && Queue().Count() > kManyMessages;
+    return IsServer() && (IsWriting() || !m_unsent.empty()) && Queue().Count() > kManyMessages;
 }
 
 void MessageConnection::ReadOn()

@@ -14,7 +14,7 @@ inline bool AllocIsRefused(size_t size) { return gAllocRefuseProc && gAllocRefus
 bool FreeReserve();
 
 // What allocate() gives. Null: neither the heap nor the reserve has as much.
-template <class Allocate> auto AllocateOrUseReserve(size_t size, Allocate allocate) -> decltype(allocate())
+template <class Allocate> [[gnu::always_inline]] inline auto AllocateOrUseReserve(size_t size, Allocate allocate) -> decltype(allocate())
 {
     for (;;)
         if (const auto block = AllocIsRefused(size) ? nullptr : allocate(); block || !FreeReserve())
