@@ -316,7 +316,7 @@ static inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t heade
 
 MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
 {
-    const bool isNumberInVector = !((dimensions ^ 1) | dimension | (count ^ 1) | (eltSize & ~(4 | 8)) | !array);
+    const bool isNumberInVector = !((dimensions ^ 1) | dimension | (count ^ 1) | ((eltSize - 4) & ~4) | !array);  // of 4 or 8 bytes
     if (isNumberInVector && *array && AppendsNumber(*array, eltSize, headerSize, index))
         return kNoErr;
     return InsertSlices(array, dimensions, eltSize, headerSize, dimension, index, count);
