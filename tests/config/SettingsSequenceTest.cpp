@@ -1,6 +1,7 @@
 // Settings are written, read, removed and read after a restart in random order, beside a plain table of them, while the disk fails,
 // the process ends, and people edit the file.
 #include "ConfigServices.h"
+#include "support/Each.h"
 #include "support/FailingFiles.h"
 #include "support/Sequences.h"
 #include <list>
@@ -241,7 +242,7 @@ private:
 
 TEST_F(SettingsSequence, EqualsItsModel)
 {
-    RunSequences(20, [&](Sequence& sequence) { Run(sequence); });
+    RunSequences(20 / kEach, [&](Sequence& sequence) { Run(sequence); });
 }
 
 }  // namespace

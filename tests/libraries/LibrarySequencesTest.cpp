@@ -1,6 +1,7 @@
 // Libraries that are opened, read again and closed while their files change, and members that come and go, in random order. The
 // model knows what each file lists, and what of it is in memory. Now and then memory is short while one is opened.
 #include "libraries/LibraryTesting.h"
+#include "support/Each.h"
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "units/KQHealth.h"
@@ -219,7 +220,7 @@ TEST_F(LibrarySequences, ListWhatTheirFilesSay)
 {
     std::filesystem::create_directories(RootFolder() + std::string("/c/other"));
     (void)LinkedUnits::Unit("stranger.kq");
-    RunSequences(30, [&](Sequence& sequence) {
+    RunSequences(30 / kEach, [&](Sequence& sequence) {
         for (const auto& [path, file] : std::exchange(m_disk, {}))
             std::filesystem::remove(RootFolder() + path);
         for (int32_t i = 0; i < 60 && !HasFailure(); i++) {

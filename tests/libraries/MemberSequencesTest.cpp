@@ -6,6 +6,7 @@
 #include "linker/units/BrokenReasons.h"
 #include "loading/LoadSteps.h"
 #include "support/Disturbance.h"
+#include "support/Each.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "units/KQHealth.h"
@@ -238,7 +239,7 @@ protected:
 
 TEST_F(MemberSequences, RunAsLongAsTheirLibraryListsThem)
 {
-    RunSequences(60, [&](Sequence& sequence) {
+    RunSequences(60 / kEach, [&](Sequence& sequence) {
         for (int32_t i = 0; i < 60 && !HasFailure(); i++) {
             Step(sequence);
             EXPECT_EQ(Seen(), Expected()) << WhyBad();

@@ -8,7 +8,7 @@ enum class Damage { kCutOff, kChanged };
 // tryBytes(damaged, kind)
 template <class Try> void ForEachDamage(const std::string& sound, Try tryBytes)
 {
-    const size_t step = SoakTime() ? 1 : 13 * kEach;
+    const size_t step = SoakTime() ? 1 : 13;
     for (size_t length = 0; length < sound.size() && !testing::Test::HasFailure(); length += step) {
         SCOPED_TRACE(std::to_string(length) + " of " + std::to_string(sound.size()) + " bytes");
         tryBytes(sound.substr(0, length), Damage::kCutOff);

@@ -10,13 +10,6 @@
 #include <random>
 #include <string>
 
-// Where each of many small steps is tried: with the checks they take several times as long, and the plain run leaves out none.
-#ifdef __SANITIZE_ADDRESS__
-constexpr int32_t kEach = 5;
-#else
-constexpr int32_t kEach = 1;
-#endif
-
 class Sequence {
 public:
     explicit Sequence(uint32_t seed) : m_seed(seed), m_random(seed) {}
@@ -53,9 +46,8 @@ template <class Run> void RunSequences(uint32_t count, Run run)
     const char* const only = std::getenv("FQ_SEED");
     const auto soak = SoakTime();
     const auto end = Clock::now() + TimeToRun({});
-    const uint32_t shortRun = (count + kEach - 1) / kEach;
     const uint32_t first = only ? uint32_t(std::strtoul(only, nullptr, 10)) : soak ? std::random_device()() : 1;
-    for (uint32_t seed = first; only ? seed == first : soak ? Clock::now() < end : seed - first < shortRun; seed++) {
+    for (uint32_t seed = first; only ? seed == first : soak ? Clock::now() < end : seed - first < count; seed++) {
         Sequence sequence(seed);
         if (soak)
             std::cout << "FQ_SEED=" << seed << std::endl;  // one that hangs says no more

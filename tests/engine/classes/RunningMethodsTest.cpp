@@ -10,7 +10,7 @@
 #include "server/refs/ClassByPath.h"
 #include "server/refs/KQRef.h"
 #include "support/Disturbance.h"
-#include "support/Sequences.h"
+#include "support/Each.h"
 #include <deque>
 #include <map>
 

@@ -22,6 +22,7 @@
 #include "server/refs/KQRef.h"
 #include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
+#include "support/Each.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/LeakCheck.h"

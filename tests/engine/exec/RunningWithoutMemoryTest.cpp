@@ -10,6 +10,7 @@
 #include "server/refs/KQRef.h"
 #include "services/events/UserEvents.h"
 #include "services/scripts/ScriptServer.h"
+#include "support/Each.h"
 #include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"

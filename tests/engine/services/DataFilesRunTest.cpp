@@ -2,6 +2,7 @@
 #include "engine/support/RunningEngine.h"
 #include "platform/Modules.h"
 #include "services/vantrel/FileRefs.h"
+#include "support/Each.h"
 #include "support/FailingPrograms.h"
 #include "support/TimeLimit.h"
 #include "support/VantrelCalls.h"

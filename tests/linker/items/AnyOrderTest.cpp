@@ -2,6 +2,7 @@
 #include "linker/TestMainLoop.h"
 #include "linker/items/LinkBlock.h"
 #include "linker/items/OneValueLibrary.h"
+#include "support/Each.h"
 #include "support/EngineThread.h"
 #include "support/TempRoot.h"
 #include <fstream>
@@ -87,7 +88,7 @@ TEST_F(AnyOrderTest, LeavesTheGraphWhole)
         }
     };
     EngineThread first(drop), second(drop);
-    for (int i = 0; i < 400; i++) {
+    for (int i = 0; i < 400 / kEach; i++) {
         ReadSome(AnyUnit());
         for (uint32_t changes = Random(4); changes > 0; changes--)
             Random(3) ? ChangeSomeRef(AnyUnit()->m_linkObj->GetRefs()) : ChangeSomeObject();
