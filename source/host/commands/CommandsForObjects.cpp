@@ -1,10 +1,13 @@
 // What the host does to what it has sent: units, libraries, and all that belongs to them.
 #include "components/IAppServerExec.h"
+#include "components/IJQMain.h"
 #include "components/IProbeRuntime.h"
 #include "components/IRemotePanel.h"
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/outside/NestedCall.h"
 #include "host/commands/HostCommand.h"
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -127,20 +130,52 @@ static void CloseApplication(HostCommand& command)
     command.Answer(IsDownloadedLinkObj(object) ? object : nullptr, command.Header().hostChannel, err);
 }
 
-static void CleanUp(HostCommand& command)
+static void StopAll(JQContext* context)
 {
-    JQContext* const context = command.Context();
     for (TestSetIterator unit(context); unit; ++unit) {
         (*unit)->m_flags5 &= ~kKQKeptForHost;
         if ((*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
             (void)ContextResetKQ((*unit)->m_execution.DataBlock(), 0);  // their removal waits
     }
-    (void)CleanUpTestSet(0, 1, context, false);
-    if (context->FirstKQ())
-        DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");
-    if (command.Protocol())
-        command.Protocol()->hierarchyWord = 0;
-    command.AcknowledgeBare();
+}
+
+static void RemoveAll(RTConnection& connection, const RTAnswer& answer)
+{
+    if (RTProtocol* const protocol = connection.Protocol()) {
+        JQContext* const context = protocol->Context();
+        StopAll(context);
+        (void)CleanUpTestSet(0, 1, context, false);
+        if (context->FirstKQ())
+            DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");
+    }
+    if (RTProtocol* const protocol = connection.Protocol())
+        protocol->hierarchyWord = 0;
+    AnswerHost(connection, answer);
+}
+
+namespace {
+
+struct PostedRemoval {
+    std::shared_ptr<RTConnection> connection;
+    RTAnswer answer;
+};
+
+}  // namespace
+
+// The main thread may be in the middle of a call, or of closing some of them: all of them go when that is over.
+static void CleanUp(HostCommand& command)
+{
+    const RTAnswer answer = {.opCode = kOpCleanedUpTestSet, .answers = command.AnswerLater().answers};
+    if (Component<IJQMain>::Get().WIsAtRootLevel() && !Component<INestedCalls>::Get().IsInside())
+        return RemoveAll(command.Connection(), answer);
+    StopAll(command.Context());
+    const PostedProc remove = [](void* argument, void*, void*, void*) {
+        const std::unique_ptr<PostedRemoval> removal(static_cast<PostedRemoval*>(argument));
+        RemoveAll(*removal->connection, removal->answer);
+    };
+    auto removal = std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer);
+    OrThrow(Component<IJQMain>::Get().WPostUserProc({.proc = remove, .args = {removal.get()}, .disturbs = Disturbs::kCalls}));
+    removal.release();
 }
 
 static void ReportHierarchy(HostCommand& command)
