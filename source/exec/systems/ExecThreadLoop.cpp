@@ -30,7 +30,8 @@ private:
     [[gnu::noinline]] void SwitchObserved(QElement* element);
     bool HasToLeave();
     void EndSlice(QElement*& element);
-    void FireOccurrences(const QElement* element);
+    void PutBack(QElement*& element);
+    void FireOccurrences(QElement*& element);
     QElement* GiveWay(QElement* element);
 
     EContext* const m_context;
@@ -140,21 +141,30 @@ bool ThreadLoop::HasToLeave()
     return false;
 }
 
+// What the start-up thread does next may be to wait for the element: nobody would go on with one that is in hand here.
+void ThreadLoop::PutBack(QElement*& element)
+{
+    if (!m_context->OnUISystem() || !element || m_context->subroutineCaller)
+        return;
+    m_context->running = nullptr;
+    EnqESystemRunQ(m_context->system, std::exchange(element, nullptr));
+}
+
 void ThreadLoop::EndSlice(QElement*& element)
 {
     if (!m_wait || m_context->slice)
         return;
-    if (m_context->OnUISystem() && element && !m_context->subroutineCaller) {
-        m_context->running = nullptr;
-        EnqESystemRunQ(m_context->system, std::exchange(element, nullptr));
-    }
+    PutBack(element);
     ThMsgPump(m_context->pauseWord);
 }
 
-void ThreadLoop::FireOccurrences(const QElement* element)
+void ThreadLoop::FireOccurrences(QElement*& element)
 {
-    if (!element && OccurrencesPending(m_context->occurrenceGroup))
-        m_context->running = nullptr;  // callbacks ask what runs
+    if (OccurrencesPending(m_context->occurrenceGroup)) {
+        PutBack(element);
+        if (!element)
+            m_context->running = nullptr;  // callbacks ask what runs
+    }
     FireESystemOccurrences(m_context);
 }
 
