@@ -28,7 +28,7 @@ private:
     QElement* TakeQueued();
     void Enter(QElement* element);
     [[gnu::noinline]] void SwitchObserved(QElement* element);
-    bool HasToLeave();
+    bool HasEvents();
     void EndSlice(QElement*& element);
     void PutBack(QElement*& element);
     void FireOccurrences(QElement*& element);
@@ -130,10 +130,10 @@ void ThreadLoop::Enter(QElement* element)
     m_context->inCode = m_context->resetAware ? kInCodeAwareOfReset : kInCode;
 }
 
-// The start-up thread goes back to its events when there are any, and looks now and then only.
-bool ThreadLoop::HasToLeave()
+// The start-up thread goes to its events when there are any, and looks now and then only.
+bool ThreadLoop::HasEvents()
 {
-    if (m_wait || CDMgrGetRegister() != 0)
+    if (!m_context->OnUISystem() || CDMgrGetRegister() != 0)
         return false;
     if (Component<IJQManager>::Get().WEventAvail())
         return true;
@@ -152,7 +152,8 @@ void ThreadLoop::PutBack(QElement*& element)
 
 void ThreadLoop::EndSlice(QElement*& element)
 {
-    if (!m_wait || m_context->slice)
+    const bool hasToPump = m_wait && (!m_context->slice || HasEvents());  // a slice ends only for others of the system
+    if (!hasToPump)
         return;
     PutBack(element);
     ThMsgPump(m_context->pauseWord);
@@ -160,12 +161,13 @@ void ThreadLoop::EndSlice(QElement*& element)
 
 void ThreadLoop::FireOccurrences(QElement*& element)
 {
-    if (OccurrencesPending(m_context->occurrenceGroup)) {
+    const bool isPending = OccurrencesPending(m_context->occurrenceGroup);
+    if (isPending)
         PutBack(element);
-        if (!element)
-            m_context->running = nullptr;  // callbacks ask what runs
-    }
-    FireESystemOccurrences(m_context);
+    if (isPending && !element)
+        m_context->running = nullptr;  // callbacks ask what runs
+    if (isPending || !m_context->OnUISystem())  // what occurs only now waits for the next look
+        FireESystemOccurrences(m_context);
 }
 
 // What runs instead of the element, which may be itself.
@@ -194,7 +196,7 @@ QElement* ThreadLoop::Continue(void* resumePoint)
         m_context->alive = 0;
     if (element)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, m_context, element);
-    const bool leave = HasToLeave();
+    const bool leave = !m_wait && HasEvents();
     EndSlice(element);
     FireOccurrences(element);
     if (leave || !m_context->alive) {

@@ -139,21 +139,33 @@ static void EndCalls(const Gexon* unit)
         EndCall(called);
 }
 
+static std::vector<uint32_t> RefsThatKnow(const Gexon* unit)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    std::vector<uint32_t> refs = RefsOfKQ(unit);
+    std::erase_if(refs, [=](uint32_t ref) {
+        KQRef* record = nullptr;
+        return gKQRefJar.GetCookieInfo(ref, &record) || record->targetKQ != unit;
+    });
+    return refs;
+}
+
 int32_t DisposeKQRefList(Gexon* unit)
 {
     if (!unit->m_clientRefs.list)
         return 0;
     const LettingGo reserve;
     unit->SetPurgeability(false);
-    EndCalls(unit);
-    const std::vector<uint32_t> refs = RefsOfKQ(unit);
-    for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
-        KQRef* record = nullptr;
-        EndRunOf(*ref);
-        if (gKQRefJar.GetCookieInfo(*ref, &record))
-            continue;
-        (void)(record->kqroFlags & (kStays | kKqroMarked) ? KQRefDestroyMessage(*ref) : KQRefRelease(*ref));
-        ForgetUnit(*ref);
+    for (std::vector<uint32_t> refs; !(refs = RefsThatKnow(unit)).empty();) {  // others may be opened while calls end
+        EndCalls(unit);
+        for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
+            KQRef* record = nullptr;
+            EndRunOf(*ref);
+            if (gKQRefJar.GetCookieInfo(*ref, &record))
+                continue;
+            (void)(record->kqroFlags & (kStays | kKqroMarked) ? KQRefDestroyMessage(*ref) : KQRefRelease(*ref));
+            ForgetUnit(*ref);
+        }
     }
     {
         const ThMutexHolder holder(gKQRefMutex);

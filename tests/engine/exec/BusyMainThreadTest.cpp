@@ -287,7 +287,7 @@ void BusyMainThread::Play(Sequence& sequence)
         case kStartHere: work = [=, this] {
             Gexon* const found = RunningEngine::Find(("/c/" + name).c_str());
             Gexon* const unit = found ? found : Load(name);
-            if (!IsActive(unit))
+            if (unit->m_execution.GetKQExecState() == kKQIdle)  // nor called
                 unit->m_prefExecSystem = step == kStart ? kAnySystem : kUISystem;
             (void)ContextRunKQ(unit, 0, 0, 0);  // unless it runs
         }; break;
