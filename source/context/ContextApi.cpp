@@ -19,7 +19,7 @@ MgErr CloseJQContextObj(JQContext** context)
     if (!context || !*context)
         return kNoErr;
     if (!JQContext::IsValidContext(*context)) {
-        DBG_REPORT(kDWarnInternal, "CloseJQContextObj() parameter jqCntxtPtr is NULL");
+        DBG_REPORT(kDWarn, "CloseJQContextObj() parameter jqCntxtPtr is NULL");
         return kNoContextErr;
     }
     std::exchange(*context, nullptr)->ReleaseRef();

@@ -28,7 +28,7 @@ JQSystem::JQSystem(JQSystem* parent, ConstPStr name)
 JQSystem::~JQSystem()
 {
     if (!m_children.empty())
-        DBG_REPORT(kDWarnInternal, "Failed to empty JQSystem before destroying it");
+        DBG_REPORT(kDWarn, "Failed to empty JQSystem before destroying it");
     for (JQSystem* child : m_children)
         EraseFirst(child->m_parents, this);
     for (CompNode* node : m_nodes)

@@ -8,7 +8,7 @@ enum _DebugOutputLevel : int32_t {
     kDTrace = 1,
     kDWarnInternal = 2,
     kDWarn = 3,         // failures: logged with date and stack, may raise an alert
-    kDAbort = 4,        // fatal: logged, then the engine stops
+    kDAbort = 4,        // fatal: logged, then the engine stops, with all that it runs. Who can refuse with an error takes kDWarn
 };
 
 class DebugStream;

@@ -51,7 +51,8 @@ private:
 
     MgErr PerformRequest() override
     {
-        TSrvrLog(kLogServer, TSMessageName(kPropertyMessages[int32_t(To())]), "nAttrs=%ld", long(m_vector.Count()));
+        if (To() != Addressee::kUnit)  // clients read those again and again: they would fill the log
+            TSrvrLog(kLogServer, TSMessageName(kPropertyMessages[int32_t(To())]), "nAttrs=%ld", long(m_vector.Count()));
         const MgErr err = ReadAndWrite();
         return err == kInProgressErr ? AnswerLater(m_outcome.async) : err;
     }
@@ -154,6 +155,8 @@ private:
     void Log() const
     {
         const char* const title = TSMessageName(kMethodMessages[int32_t(To())]);
+        if (To() == Addressee::kProject || To() == Addressee::kTarget)
+            return;
         if (To() == Addressee::kApp)
             return TSrvrLog(kLogServer, title, "nAttrs=%ld", long(m_vector.Count()));
         const char* const format = To() == Addressee::kUnit ? "kqRef=0x%08lx; meth=%d (%s)" : "jqObjRef=0x%08lx; meth=%d (%s)";

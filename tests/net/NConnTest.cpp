@@ -489,6 +489,12 @@ TEST_F(ConnectionTest, MulticastEndpointsDoWhatTheyWereOpenedFor)
     ASSERT_EQ(NCMulticastConnect(&local, nullptr, nullptr, &sender, 0), kNoErr);
     const NCAddr plain = Local(9);
     EXPECT_EQ(NCWriteTo(sender, "x", 1, 0, nullptr, 0, &plain), kPlainOnMulticastErr);
+    NCAddr anywhere = Local();
+    anywhere.ip = 0;
+    uint32_t bySystem;
+    const uint16_t ttl = 1;
+    EXPECT_EQ(NCMulticastConnect(&anywhere, nullptr, &ttl, &bySystem, 0), kNoErr) << "the system chooses the way";
+    NCClose(bySystem);
     char buf[4];
     int32_t count = 4;
     NCAddr from;

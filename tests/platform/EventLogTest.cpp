@@ -3,6 +3,7 @@
 #include "platform/FileSystem.h"
 #include "platform/Semaphores.h"
 #include "platform/TestTasks.h"
+#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <map>
@@ -108,6 +109,18 @@ TEST_F(EventLogRecording, TellsWhatTasksDo)
     EXPECT_EQ(memcmp(&last[40014][20], "tNew", 4), 0);
     EXPECT_EQ(Word(last[40007], 4), self);
     EXPECT_EQ(memcmp(&last[40007][12], "abcdef", 6), 0);
+}
+
+TEST_F(EventLogRecording, KnowsTheNamesOfTasksWhateverItRecords)
+{
+    Start(4, 1, 0);
+    const int32_t task = Spawn([] {}, 90, "tBornLater");
+    AwaitGone(task);
+    ASSERT_EQ(Upload(m_uploaded.size()), 0);
+    const std::vector<Event> events = Events();
+    EXPECT_TRUE(std::ranges::any_of(events, [&](const Event& event) {
+        return event.id == 3 && Word(event.payload, 12) == uint32_t(task) && memcmp(&event.payload[28], "tBornLater", 10) == 0;
+    }));
 }
 
 TEST_F(EventLogRecording, DropsTheOldestButNoRollover)

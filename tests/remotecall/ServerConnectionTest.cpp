@@ -133,14 +133,20 @@ TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)
     EXPECT_TRUE(boaster.IsClosed()) << "nobody keeps so much for a stranger";
 }
 
+// Empty ones may overtake others: they are answered ahead while the main thread does something long.
+static std::string PingsInOrder(uint32_t count)
+{
+    std::string pings;
+    for (uint32_t i = 0; i < count; i++)
+        pings += TestClient::Message(kTSPingSend, i, ".");
+    return pings;
+}
+
 TEST_F(ServerConnections, KeepTheOrderOfManyMessagesAtOnce)
 {
     constexpr uint32_t kMany = 5000;
     Client& client = ConnectAndGreet();
-    std::string pings;
-    for (uint32_t i = 0; i < kMany; i++)
-        pings += Client::Message(kTSPingSend, i);
-    client.SendBytes(pings);
+    client.SendBytes(PingsInOrder(kMany));
     for (uint32_t i = 0; i < kMany; i++)
         ASSERT_EQ(client.Receive().header.uniqueID, i);
 }
@@ -154,8 +160,7 @@ struct SilentReaders : ServerConnections {
         Client& client = ConnectAndGreet();
         SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
         SetBuffer(Served()->Socket(), SocketOption::kSendBuffer);
-        for (uint32_t i = 0; i < kMany; i++)
-            m_pings += Client::Message(kTSPingSend, i);
+        m_pings = PingsInOrder(kMany);
         auto size = int32_t(m_pings.size());
         (void)NCWriteTimed(client.Socket(), m_pings.data(), &size, -1, [](NCEvt*, uint32_t) {}, 0);  // goes on in the background
         RunLoopUntil([&] { return Served()->Queue().Count() > 256; });
@@ -273,7 +278,7 @@ TEST_F(ServerConnections, ReleaseOnlyWhatTheirClientHolds)
     m_lines.Take();
     client.Send(kTSReleaseJQAppRef, mine);
     client.Send(kTSReleaseJQAppRef, others);
-    client.Send(kTSPingSend, 1);
+    client.SendBytes(PingsInOrder(1));
     (void)client.Receive();
     EXPECT_FALSE(JQAppRefIsARefNum(mine));
     EXPECT_TRUE(JQAppRefIsARefNum(others));

@@ -31,6 +31,15 @@ TEST_F(ServerLogs, TellWhoComesAndGoes)
     }
 }
 
+TEST_F(ServerLogs, TellWhoWasSentAway)
+{
+    ServerAccess& access = m_context->Config().tcp;
+    m_context->Config().tcpParanoid = 1;
+    ASSERT_EQ(SetAppAccessList({"-127.0.0.1"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
+    EXPECT_TRUE(Connect().IsClosed());
+    RunLoopUntil([] { return Read("first.txt").find("CONNECTION FAILED; err=1032; client=\"\" (127.0.0.1)\n") != std::string::npos; });
+}
+
 TEST_F(ServerLogs, GoOnInAnotherFile)
 {
     const PathRef second("/c/second.txt", PathRef::kStringUnix);

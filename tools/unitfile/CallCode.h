@@ -68,8 +68,8 @@ static inline void LinkCalls(const struct UnitCallSite* site, int count)
 }
 
 /* -- Calls of the unit. Those of units with nodes, and those that open its panel, tell the engine. */
-enum { kBeginOfCall = 10, kEndOfCall = 17 };
-enum { kCallWaits, kCallGoesOn, kCallIsReset, kCallIsOver = 4 };
+enum { kBeginOfCall = 10, kPanelMayClose = 14, kEndOfCall = 17 };
+enum { kCallWaits, kCallGoesOn, kCallIsReset, kPanelIsClosed, kCallIsOver };
 
 static ResumePoint StartRun(void);
 static ResumePoint LeaveUnit(void);
@@ -78,12 +78,17 @@ static ResumePoint LeaveUnit(void);
 static ResumePoint GoOnWithCall(struct QElement* element)
 {
     struct QElement* callee = &gDataSpace->entry.callee;
+    const unsigned stage = callee->stage;
     callee->resumePoint = GoOnWithCall;
-    switch ((unsigned)gDataSpace->procs[kProcRun](gDataSpace, callee)) {
-    case kCallWaits: return 0;
-    case kCallGoesOn: return StartRun();
-    default: return LeaveUnit();
-    }
+    const unsigned status = (unsigned)gDataSpace->procs[kProcRun](gDataSpace, callee);
+    if (status == kCallWaits)
+        return 0;
+    if (status == kCallGoesOn)
+        return StartRun();
+    if (status != kPanelIsClosed && stage != kPanelMayClose)
+        return LeaveUnit();
+    callee->stage = kEndOfCall;
+    return GoOnWithCall(element);
 }
 static inline ResumePoint TellOfCall(unsigned stage)
 {

@@ -59,8 +59,17 @@ void ReportStartupApplication()
 // The engine lives on without its program: who started it would go on waiting for lines.
 static void TellOfEnd(void* unit)
 {
-    const std::string line = static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended. The engine goes on until Ctrl-C.\n";
-    WriteToConsole(line);
+    const char* const further = MainLoop_Default::Inst()->WasStopped() ? "" : " The engine goes on until Ctrl-C.";
+    WriteToConsole(static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended." + further + "\n");
+}
+
+// Who built it wonders else why the engine does nothing.
+static void TellWhenNoneRuns(const JQContext* context, const PathRef& archive)
+{
+    for (const Gexon* unit = context->FirstKQ(); unit; unit = unit->m_testSet.next)
+        if (const ConstPath path = unit->m_identity.GetPath(); unit->m_persistFlags1 & kKQRunsWhenOpened && path && path->IsWithin(archive, kExactCase))
+            return;
+    TellUser(archive.ToString(PathRef::kStringDisplay) + ": nothing runs, as none of its units is marked to run when opened", kDWarn);
 }
 
 // A program is a unit's file, or an archive of them: then its units say which of them run.
@@ -70,7 +79,10 @@ static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags
     const bool isArchive = !RGetFileTypeAndCreator(&file, &type, &creator) && type == kArchiveFileType;
     if (isArchive) {
         flags.Clear(LoadStateFlags::kForceRun);
-        return OpenTopLevelKQs(context, &file, flags);
+        const MgErr err = OpenTopLevelKQs(context, &file, flags);
+        if (!err)
+            TellWhenNoneRuns(context, file);
+        return err;
     }
     Gexon* unit = nullptr;
     const MgErr err = OpenInstrument(context, &file, &unit, flags);

@@ -133,13 +133,13 @@ static FoundClass ClassOf(const TDR& type, const UDClassInstPtr* value)
 MgErr OMUDClass::Flatten(JQDataWriter* writer, const TDR& type, const UDClassInstPtr* value, uint32_t* size)
 {
     if (!writer) {
-        DBG_REPORT(kDWarnInternal, "Cannot proceed without datawriter.");
+        DBG_REPORT(kDWarn, "Cannot proceed without datawriter.");
         return kFailureErr;
     }
     return CodeOf([&]() -> MgErr {
         const FoundClass cls = ClassOf(type, value);
         if (!cls) {
-            DBG_REPORT(kDWarnInternal, "Cannot flatten data... user defined class is not loaded.");
+            DBG_REPORT(kDWarn, "Cannot flatten data... user defined class is not loaded.");
             return kFailureErr;
         }
         const LStrHandle stored = StoredRecord(cls, value);

@@ -174,7 +174,7 @@ MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion)
     LinkIdentity identity;
     const History history = cls->HistoryCache().Get(&identity);
     if (!history || history->Records().empty()) {
-        DBG_REPORT(kDWarnInternal, "Should never have 0 elements. Writing corrupt mutation history");
+        DBG_REPORT(kDWarn, "Should never have 0 elements. Writing corrupt mutation history");
         return kCorruptErr;
     }
     return CodeOf([&] { Store(cls, *history, identity, dataVersion); });

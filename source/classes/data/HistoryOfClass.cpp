@@ -9,7 +9,7 @@ MgErr MutationRecord::InitFromUDClass(OMUDClass* cls)
 {
     const OMUDClass* const parentClass = cls->GetParentClass();
     if (!parentClass) {
-        DBG_REPORT(kDWarnInternal, "do not ever request mutation history for ultimate base class or placeholder");
+        DBG_REPORT(kDWarn, "do not ever request mutation history for ultimate base class or placeholder");
         return kFailureErr;
     }
     version = cls->GetVersion();
@@ -31,7 +31,7 @@ MgErr MutationRecord::ReplaceClassData(OMUDClass* cls)
 MgErr MutationHistory::FromUDClass(OMUDClass* cls)
 {
     if (!cls) {
-        DBG_REPORT(kDWarnInternal, "do not pass NULL to MutationHistory::FromUDClass");
+        DBG_REPORT(kDWarn, "do not pass NULL to MutationHistory::FromUDClass");
         return kFailureErr;
     }
     return CodeOf([&] {

@@ -137,7 +137,7 @@ static std::vector<MutationRecord> ReadRecords(JQDataReader& reader)
     reader.Align(4);
     const uint32_t count = reader.ReadU32();
     if (!reader.GetError() && !count) {
-        DBG_REPORT(kDWarnInternal, "Cannot have 0 length history; minimum 1 element for current value.");
+        DBG_REPORT(kDWarn, "Cannot have 0 length history; minimum 1 element for current value.");
         reader.SetError(kFailureErr);
     }
     if (count > BytesLeft(&reader) / kLeastSize)
@@ -175,11 +175,11 @@ MgErr MutationHistory::Read(JQDataReader& reader)
 MgErr MutationHistory::ToFlattened(UHandle* array) const
 {
     if (!array) {
-        DBG_REPORT(kDWarnInternal, "Do not pass NULL.");
+        DBG_REPORT(kDWarn, "Do not pass NULL.");
         return kFailureErr;
     }
     if (m_records.empty())
-        DBG_REPORT(kDWarnInternal, "should never have zero elements.");
+        DBG_REPORT(kDWarn, "should never have zero elements.");
     return CodeOf([&] {
         DataPtr records(array, GetUDClassMutationHistoryTD());
         OrThrow(records.SetNumElts(m_records.size()));

@@ -106,7 +106,7 @@ MgErr OMUDClass::SetupTDs(OMUDClass* parent)
         return err;
     TDWCluster level(read);
     if (!level.IsValid()) {
-        DBG_REPORT(kDWarnInternal, "UDClass subTD ctlConPane (loaded from .ctl) must be cluster for " << m_identity);
+        DBG_REPORT(kDWarn, "UDClass subTD ctlConPane (loaded from .ctl) must be cluster for " << m_identity);
         return kArgErr;
     }
     MgErr err = level.SetName(m_identity.FileName());

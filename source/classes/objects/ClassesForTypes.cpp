@@ -104,7 +104,7 @@ public:
     {
         const ClassOfType cls(id, kFindClass);
         if (!cls)
-            DBG_REPORT(kDWarnInternal, "Cannot find UDClass");
+            DBG_REPORT(kDWarn, "Cannot find UDClass");
         return cls && IsProbeOfClass(cls.Get(), cluster);
     }
     MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, int32_t flags) override

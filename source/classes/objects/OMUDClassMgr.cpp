@@ -3,7 +3,7 @@
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/ClassTypes.h"
 #include "classes/objects/OMUDClass.h"
-#include "components/IEditor.h"
+#include "components/Alert.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -26,12 +26,12 @@ OMUDClass* UltimateBaseClass() { return OMUDClassMgr::MMgr ? static_cast<OMUDCla
 
 static void AlertNoClasses(MgErr err)
 {
-    constexpr int32_t kTexts = 15600, kNoPlace = 32767;
+    constexpr int32_t kTexts = 15600;
     uint8_t text[256] = {};
     if (err != kMemErr)
-        DBG_REPORT(kDWarnInternal, "Cannot initialize UDClass ultimate parent. All UDClass functionality will be unavailable. Error " << err);
+        DBG_REPORT(kDWarn, "Cannot initialize UDClass ultimate parent. All UDClass functionality will be unavailable. Error " << err);
     (void)RGetIndString(gRsrcFiles[0], text, kTexts, err == kMemErr ? 1 : 2);  // empty after an error
-    (void)Component<IEditor>::Get().OneButtonAlert(53, text, nullptr, kNoPlace, kNoPlace, nullptr);
+    AlertUser(text);
 }
 
 MgErr OMUDClassMgr::Init()
@@ -90,13 +90,13 @@ static bool IsInContext(const OMUDClass& cls, const JQContext* context)
 OMClass* OMUDClassMgr::DAZuExists(const TDROMId& id, const JQContext* context)
 {
     if (!TDRUDClassInstDAZu(id)) {
-        DBG_REPORT(kDWarnInternal, "Only TDRUDClassInstDAZu should be passed to OMUDClassMgr::DAZuExists");
+        DBG_REPORT(kDWarn, "Only TDRUDClassInstDAZu should be passed to OMUDClassMgr::DAZuExists");
         return nullptr;
     }
     if (!IsAnyContext(context) && !JQContext::IsValidContext(context)) {
         context = id.GetContext();
         if (context && !IsAnyContext(context) && !JQContext::IsValidContext(context))
-            DBG_REPORT(kDWarnInternal, "FixContextForDAZu : We are requesting UDClass for an invalid context.");
+            DBG_REPORT(kDWarn, "FixContextForDAZu : We are requesting UDClass for an invalid context.");
     }
     return SearchRegistered(TDRUDClassInstDAZu(id).GetQualifiedName(), context);
 }
@@ -220,7 +220,7 @@ MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDCla
 {
     *found = nullptr;
     if (lookup == 4) {
-        DBG_REPORT(kDWarnInternal, "AddOrGetClass (" << name.GetLastPart().c_str() << ") called for loading with insufficient information");
+        DBG_REPORT(kDWarn, "AddOrGetClass (" << name.GetLastPart().c_str() << ") called for loading with insufficient information");
         lookup = kFindOrMakePlaceholder;
     }
     if (FindClassByName(name, context, found, lookup))
@@ -235,7 +235,7 @@ MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OM
     if (!context || IsAnyContext(own))
         context = own;
     else if (context != own)
-        DBG_REPORT(kDWarnInternal, "Context mismatch between expectation " << context << " and the ctxt embedded in dazu " << own);
+        DBG_REPORT(kDWarn, "Context mismatch between expectation " << context << " and the ctxt embedded in dazu " << own);
     if (id && context == own && OMUDClassMgr::FindById(*id, found, lookup))
         return kNoErr;
     return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, context, found, lookup);
@@ -409,7 +409,7 @@ MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, int32_t mode, const L
 MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
 {
     if (!old || !made) {
-        DBG_REPORT(kDWarnInternal, "Do not pass NULL to SummonZombie");
+        DBG_REPORT(kDWarn, "Do not pass NULL to SummonZombie");
         return kFailureErr;
     }
     *made = nullptr;
@@ -417,7 +417,7 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentit
     const LinkIdentity own = old->GetIdentity();
     const bool fits = old->IsPlaceholder() ? library || identity : mode != kByClass || (parent && control && !identity);
     if (!fits) {
-        DBG_REPORT(kDWarnInternal, "Bad parameters for OMUDClassMgr::SummonZombie");
+        DBG_REPORT(kDWarn, "Bad parameters for OMUDClassMgr::SummonZombie");
         return kFailureErr;
     }
     if (!old->IsPlaceholder() && mode == kByClass)
@@ -443,7 +443,7 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentit
     if (library)
         library->SetClass(old);  // a new one leaves
     if (AddClass(old) || m_zombies.Remove(old)) {
-        DBG_REPORT(kDWarnInternal, "Failed to make Zombie, and then failed to rollback change! Error = " << err);
+        DBG_REPORT(kDWarn, "Failed to make Zombie, and then failed to rollback change! Error = " << err);
         return kFailureErr;
     }
     return err;

@@ -100,7 +100,7 @@ void FromForeign(IWaveform* object, const TDR& type, void* datum)
 
 MgErr Refuse(const char* routine)
 {
-    DBG_REPORT(kDWarnInternal, routine << " : No support for this waveform object");
+    DBG_REPORT(kDWarn, routine << " : No support for this waveform object");
     return kArgErr;
 }
 

@@ -212,7 +212,9 @@ private:
     {
         JqVariant** const attributes = Attributes();
         return CodeOf([=]() -> MgErr {
-            if (!attributes || !*attributes || !(*attributes)->HasAttributeNamed(name))
+            if (!attributes)
+                return kArgErr;
+            if (!*attributes || !(*attributes)->HasAttributeNamed(name))
                 return kNoAttributeErr;
             return type ? (*attributes)->GetAttribute(name, value, type) : kNoErr;
         });
@@ -337,6 +339,8 @@ int32_t Waveform::SetArrayAttribute(const char* name, int32_t typeCode, const vo
 
 int32_t Waveform::GetArrayAttribute(const char* name, int32_t typeCode, void* data, int32_t size, int32_t* count)
 {
+    if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
+        return 0;  // unlike other values, an array may lack
     return MgErrToHResult(CodeOf([=, this] {
         OwnedArrayDataPtr array(typeCode & 0xFF);
         const MgErr err = size < 0 ? kArgErr : GetAttribute(name, array.GetData(), array.GetTD());

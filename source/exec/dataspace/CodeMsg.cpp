@@ -325,7 +325,7 @@ int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* c)
 MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination)
 {
     if (!dataSpace) {
-        DBG_REPORT(kDWarn, "NULL ds passed");
+        DBG_REPORT(kDWarnInternal, "NULL ds passed");
         return kArgErr;
     }
     DSHeader* const header = dataSpace->Header();

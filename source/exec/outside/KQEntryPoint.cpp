@@ -83,7 +83,7 @@ static void PauseForDebugger(Gexon* unit)
         return;
     const IDebugger* const debugger = ExecUnits().GetDebugger(unit);
     if ((!debugger || !debugger->IsPaused()) && context->DoPauseCommand(unit) == kNoExecBehaviorErr)
-        DBG_REPORT(kDWarn, "Missing Execution Interface!!");
+        DBG_REPORT(kDWarnInternal, "Missing Execution Interface!!");
 }
 
 // A reference with a data space of its own.

@@ -2,8 +2,10 @@
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "files/resources/ResourceManager.h"
+#include "platform/Tasks.h"
 #include <algorithm>
 #include <bit>
+#include <cerrno>
 #include <cstring>
 #include <minizip/unzip.h>
 #include <optional>
@@ -19,7 +21,10 @@ struct FileReader {
     static voidpf Open(voidpf, const void* path, int)
     {
         File file = nullptr;
-        return FMOpen(&file, static_cast<ConstPath>(path), kFMReadOnly, kFMDenyNone) ? nullptr : file;
+        const MgErr err = FMOpen(&file, static_cast<ConstPath>(path), kFMReadOnly, kFMDenyNone);
+        if (err == kMemErr)
+            errnoSet(ENOMEM);
+        return err ? nullptr : file;
     }
     static uLong Read(voidpf, voidpf file, void* buffer, uLong count)
     {
@@ -69,11 +74,13 @@ struct Zip::MemoryReader {
     static int jq_zip_error_file_func(voidpf, voidpf) { return 0; }
 };
 
-MgErr Zip::Opened(void* zip, MgErr errWithoutZip)
+// Nobody says why there is no zip but by this. What minizip allocates comes from the system, not from the engine's memory.
+MgErr Zip::Open(const void* source, const zlib_filefunc64_def& functions, MgErr errWithoutZip)
 {
-    m_zip = zip;
-    if (!zip)
-        return errWithoutZip;
+    errnoSet(0);
+    m_zip = unzOpen2_64(source, const_cast<zlib_filefunc64_def*>(&functions));
+    if (!m_zip)
+        return errnoGet() == ENOMEM ? kMemErr : errWithoutZip;
     const MgErr err = CodeOf([&] { ReadDirectory(); });
     if (err)
         CloseZip();
@@ -86,10 +93,10 @@ MgErr Zip::OpenZipFile(const PathRef& path, int32_t mode)
         return kNotSupportedErr;
     if (!IsZipExtension(path.Name()))
         return kArgErr;
-    zlib_filefunc64_def functions{FileReader::Open, FileReader::Read, FileReader::Write, FileReader::Tell,
-                                  FileReader::Seek, FileReader::Close, FileReader::Error, nullptr};
+    const zlib_filefunc64_def functions{FileReader::Open, FileReader::Read, FileReader::Write, FileReader::Tell,
+                                        FileReader::Seek, FileReader::Close, FileReader::Error, nullptr};
     CloseZip();
-    return Opened(unzOpen2_64(&path, &functions), kNotFoundErr);
+    return Open(&path, functions, kNotFoundErr);
 }
 
 MgErr Zip::OpenZipInMemory(const void* base, uint32_t size)
@@ -99,10 +106,10 @@ MgErr Zip::OpenZipInMemory(const void* base, uint32_t size)
     CloseZip();
     m_memory = {static_cast<const uint8_t*>(base), 0, size};
     using Reader = MemoryReader;
-    zlib_filefunc64_def functions{Reader::jq_zip_open_file_func, Reader::jq_zip_read_file_func, Reader::jq_zip_write_file_func,
-                                  Reader::jq_zip_tell_file_func, Reader::jq_zip_seek_file_func, Reader::jq_zip_close_file_func,
-                                  Reader::jq_zip_error_file_func, &m_memory};
-    return Opened(unzOpen2_64("", &functions), kArgErr);
+    const zlib_filefunc64_def functions{Reader::jq_zip_open_file_func, Reader::jq_zip_read_file_func, Reader::jq_zip_write_file_func,
+                                        Reader::jq_zip_tell_file_func, Reader::jq_zip_seek_file_func, Reader::jq_zip_close_file_func,
+                                        Reader::jq_zip_error_file_func, &m_memory};
+    return Open("", functions, kArgErr);
 }
 
 static void DescrambleZipResource(uint8_t* data, uint32_t count)

@@ -20,6 +20,8 @@ struct ZipEntry {
     QuadChar Type() const { return isFolder ? kFolderType : PathRef::GetTypeFromExtension(name); }
 };
 
+struct zlib_filefunc64_def_s;
+
 class Zip {
 public:
     Zip() = default;
@@ -49,7 +51,7 @@ private:
         uint32_t position, size;
     };
     struct MemoryReader;
-    [[nodiscard]] MgErr Opened(void* zip, MgErr errWithoutZip);
+    [[nodiscard]] MgErr Open(const void* source, const zlib_filefunc64_def_s& functions, MgErr errWithoutZip);
     void ReadDirectory();
     [[nodiscard]] MgErr ReadCurrentEntry(uint8_t* out, uint32_t size);
 

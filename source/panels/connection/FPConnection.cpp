@@ -202,7 +202,7 @@ void FPConnection::Acknowledge(uint32_t sequence)
     if (sequence < m_acknowledged + kEach)
         return;
     if (sequence != m_acknowledged + kEach)
-        DBG_REPORT(kDWarn, "seqNo greater than window size!? msgSeqNo= " << sequence << " lastMsgSeqNoAck= " << m_acknowledged);
+        DBG_REPORT(kDWarnInternal, "seqNo greater than window size!? msgSeqNo= " << sequence << " lastMsgSeqNoAck= " << m_acknowledged);
     m_acknowledged = sequence;
     FPMsgInfo acknowledgement(kFPAck);
     acknowledgement.answers = sequence;

@@ -47,11 +47,10 @@ public:
 
     void Run()
     {
-        if (const MgErr err = CodeOf([this] { Read(), Load(), OrThrow(SetUp()); })) {
-            DBG_REPORT(kDPrintf, "The unit that a remote debugger has sent is no good, err=" << err);
-            OrThrow(kArgErr);  // which debuggers know for all of that
-        }
+        Prepare([this] { Read(), Load(), OrThrow(SetUp()); });
         OrThrow(Serve());
+        Prepare([this] { OrThrow(ObserveForDebugger(&m_connection.GetRChannel(), m_unit)); });
+        OrThrow(AddRemoteFPObserver(m_unit, m_connection, 0, m_ref));
         if (m_image.probedRef || m_image.hasRemotePanel)
             OrThrow(ShowToDebugger(m_connection, m_unit, true));
         if (m_image.probedRef)
@@ -76,6 +75,14 @@ public:
 private:
     using Bytes = std::span<const uint8_t>;
 
+    // Debuggers know one error for whatever makes their unit unfit.
+    template <class Work> static void Prepare(Work work)
+    {
+        if (const MgErr err = CodeOf(work)) {
+            DBG_REPORT(kDPrintf, "The unit that a remote debugger has sent is no good, err=" << err);
+            OrThrow(kArgErr);
+        }
+    }
     void Read();
     void Load();
     MgErr SetUp();
@@ -147,13 +154,9 @@ MgErr ImageLoad::Serve()
     if (const MgErr err = KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted | kKQRefAnyKind | kKQRefNoAccessCheck, nullptr, nullptr))
         return err;
     const int32_t elements = m_unit->m_execution.dataBlock->Header()->fpElementCount;
-    if (const MgErr err = m_connection.Serve({m_ref, m_unit, m_unit->m_identity.GetDelimitedName(), true, false, elements})) {
+    const MgErr err = m_connection.Serve({m_ref, m_unit, m_unit->m_identity.GetDelimitedName(), true, false, elements});
+    if (err)
         (void)KQRefRelease(std::exchange(m_ref, 0));
-        return err;
-    }
-    MgErr err = ObserveForDebugger(&m_connection.GetRChannel(), m_unit);
-    if (!err)
-        err = AddRemoteFPObserver(m_unit, m_connection, 0, m_ref);
     return err;
 }
 

@@ -49,7 +49,7 @@ MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandl
         return kArgErr;
     }
     if (IsReal(value) && ClassifyFloatNumber(value.GetData(), NumTypeOf(value)) == kFinite)
-        return RelTimeToText(format, text, append, value.GetDatumAsDouble());
+        return RelTimeToText(format, nullptr, text, append, value.GetDatumAsDouble());
     char number[200];
     const int32_t length = NumToText(value.GetData(), NumTypeOf(value), ScientificKCode(3), number, sizeof number);
     const MgErr err = length ? PutText(text, append, number, length) : kArgErr;

@@ -59,8 +59,9 @@ extern "C" {
 // before 1960, of which no rules are known, and with them the time stamps that nobody has set.
 [[nodiscard]] MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* text, int32_t append,
                                   int32_t fractionDigits, int32_t utc);
-// Each unit of the format takes the whole count of its seconds, the largest first.
-[[nodiscard]] MgErr RelTimeToText(const JQSubString& format, LStrHandle* text, int32_t append, double seconds);
+// Each unit of the format takes the whole count of its seconds, the largest first. Outside libraries hand over a second
+// argument that means nothing any more.
+[[nodiscard]] MgErr RelTimeToText(const JQSubString& format, const void*, LStrHandle* text, int32_t append, double seconds);
 
 // The decimal point and digits of a fraction.
 [[nodiscard]] MgErr FractionText(LStrHandle* text, int32_t digits, int32_t append, int32_t minDigits,

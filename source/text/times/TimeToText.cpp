@@ -123,7 +123,7 @@ static MgErr AppendRelTime(const JQSubString& format, double seconds, std::strin
     return err || parser.GetStatus() >= 0 ? err : kArgErr;
 }
 
-MgErr RelTimeToText(const JQSubString& format, LStrHandle* text, int32_t append, double seconds)
+MgErr RelTimeToText(const JQSubString& format, const void*, LStrHandle* text, int32_t append, double seconds)
 {
     return PutText(text, append, [&](std::string& made) { return AppendRelTime(format, seconds, made); });
 }

@@ -266,6 +266,7 @@ MgErr DiagramFL::PrepareConnection(FeedLock& lock, const std::string* url, Statu
     if (const MgErr err = AskStatus(lock, status))
         return err;
     const int32_t pending = std::exchange(m_pendingCode, 0);
+    // Also the complaint that opening has passed over.
     if (const int32_t code = status->code < 0 ? status->code : pending)
         return FeedlinkHResultToMgErr(code);
     if (status->status == kFLError || (!m_hasConnect && m_strippedURL))

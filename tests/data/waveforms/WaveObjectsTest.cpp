@@ -160,6 +160,24 @@ TEST_F(WaveObjectsTest, KeepsAttributes)
     waveform->Release();
 }
 
+TEST_F(WaveObjectsTest, ThoseWithoutAttributesAnswerByTheirKind)
+{
+    const struct {
+        int16_t flavor;
+        int32_t value, array;
+    } cases[] = {{kFloat64Waveform, kFailedResult, 0}, {kDigitalWaveform, kFailedResult, 0},
+                 {kFloat32Waveform, kBadArgumentResult, kBadArgumentResult}, {kDigitalTable, kBadArgumentResult, kBadArgumentResult}};
+    for (const auto& c : cases) {
+        IWaveform* const waveform = New(c.flavor);
+        int32_t number = 7, count = 7, numbers[] = {7};
+        EXPECT_EQ(waveform->GetAttributeI32("gain", &number), c.value) << c.flavor;
+        EXPECT_EQ(waveform->GetArrayAttribute("gains", kTCInt32, numbers, 1, &count), c.array) << c.flavor;
+        EXPECT_TRUE(number == 7 && count == 7 && numbers[0] == 7) << c.flavor;
+        EXPECT_EQ(waveform->HasAttribute("gain"), kBadArgumentResult) << c.flavor;
+        waveform->Release();
+    }
+}
+
 TEST_F(WaveObjectsTest, CollectionsHaveItems)
 {
     IWaves* const waves = New<IWaves>(kFloat64Waveform, true);

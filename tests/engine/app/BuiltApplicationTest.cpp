@@ -71,22 +71,41 @@ TEST_F(BuiltApplicationTest, WaitsForADebuggerAlsoIfItIsToGoAfterItsRun)
     RunUntil([] { return !Find("/c/sum.kq"); });
 }
 
+TEST_F(BuiltApplicationTest, SaysWhenNoneOfItsUnitsRuns)
+{
+    constexpr char kWhy[] = "/c/built.brx: nothing runs, as none of its units is marked to run when opened";
+    const PathRef path("/c/built.brx", PathRef::kStringUnix);
+    ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
+    Place("sum.kq");
+    MarkToRunWhenOpened("/c/sum.kq");
+    const std::string marked = RootFolder() + "/c", asBefore = UNIT_FILES;
+    for (const std::string& folder : {marked, asBefore}) {
+        PutUnitArchive("built.brx", {"sum.kq"}, folder, kAddTopLevel);
+        ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr);
+        EXPECT_EQ(Lines().find(kWhy) == std::string::npos, folder == marked);
+        Gexon* const unit = Find("/c/built.brx/sum.kq");
+        ASSERT_TRUE(unit);
+        RunUntil([=] { return !IsActive(unit); });
+        RemoveUnit(unit);
+    }
+}
+
 // Those that programs open when they need them wait.
 TEST_F(BuiltApplicationTest, RunsThoseOfItsUnitsThatSaySo)
 {
     Place("endless.kq");
-    Place("sum.kq");
+    Place("counts.kq");
     MarkToRunWhenOpened("/c/endless.kq");
-    PutUnitArchive("built.brx", {"endless.kq", "sum.kq"}, RootFolder() + "/c", kAddTopLevel);
+    PutUnitArchive("built.brx", {"endless.kq", "counts.kq"}, RootFolder() + "/c", kAddTopLevel);
     const PathRef path("/c/built.brx", PathRef::kStringUnix);
     ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
     ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
-    Gexon *const runs = Find("/c/built.brx/endless.kq"), *const waits = Find("/c/built.brx/sum.kq");
+    Gexon *const runs = Find("/c/built.brx/endless.kq"), *const waits = Find("/c/built.brx/counts.kq");
     ASSERT_TRUE(runs && waits) << Lines();
     EXPECT_TRUE(IsActive(runs));
     EXPECT_FALSE(IsActive(waits));
     PurgeTestSet_DEPRECATED(GetMyComputerJQContext());
-    EXPECT_EQ(Find("/c/built.brx/sum.kq"), waits) << "it is still there for them";
+    EXPECT_EQ(Find("/c/built.brx/counts.kq"), waits) << "it is still there for them";
     (void)ContextResetKQ(runs->m_execution.dataBlock, 0);
     RunUntil([=] { return !IsActive(runs); });
     RemoveUnit(runs);

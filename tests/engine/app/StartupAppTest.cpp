@@ -3,6 +3,7 @@
 #include "app/start/StartUp.h"
 #include "engine/support/UnitArchive.h"
 #include "loading/containers/ArchiveEdit.h"
+#include "support/OtherTexts.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
@@ -151,6 +152,16 @@ TEST_F(StartupApp, WhatIsWrongIsSaidInWords)
         const std::string seen = StartAndEnd();
         EXPECT_NE(seen.find(c.text), std::string::npos) << c.path << '\n' << seen;
     }
+}
+
+TEST_F(StartupApp, WhatIsWrongIsSaidAsTheResourceFileHasIt)
+{
+    std::ofstream(Disk() / "text.kq") << "This is no program.";
+    InstallOtherTexts(Disk() / "fq-rt/system", "Not a valid startup application", "This application starts nowhere");
+    SetApplication("/c/text.kq");
+    const std::string seen = StartAndEnd();
+    EXPECT_NE(seen.find("This application starts nowhere"), std::string::npos) << seen;
+    EXPECT_EQ(seen.find("\nNot a valid startup application"), std::string::npos) << seen;
 }
 
 // The unit at the top of an archive runs, and finds the others beside it.

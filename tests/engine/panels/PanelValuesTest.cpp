@@ -122,7 +122,11 @@ TEST_F(PanelValues, ComeAgainOneByOneWhenAHostAsks)
     EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
     std::map<uint32_t, std::string> shown;
     m_host->Update(&shown);  // all that comes by itself
-    m_host->AskForValue(kStep);
+    shown.clear();
+    m_host->AskForValue(kStep, false);
+    m_host->Update(&shown);
+    EXPECT_FALSE(shown.contains(kStep)) << "he has it";
+    m_host->AskForValue(kStep, true);
     EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
 }
 
@@ -199,6 +203,20 @@ TEST_F(PanelValues, BeginAnewAtAHostWhenAClientEmptiesTheirChart)
     EXPECT_GT(shown.points.front(), seen);
     ExpectCount(shown.points.back(), shown.points.back() + 10);
     (void)HearUntil(*m_client, kFPChartReset);
+}
+
+// The host may be slow to hear of it, or never hear. What an update brings him before, he is told again behind it.
+TEST_F(PanelValues, OfAnEmptiedChartGoAtOnceAndNewOnesAreKept)
+{
+    Start();
+    Connect().OpenPanel();
+    ExpectCount(0, 20);
+    EmptyChartBehindAnUpdate(m_unit, kCount);
+    (void)m_host->Await(kOpClearChartHistory);
+    const PanelHost::Packet packet = m_host->AwaitPacket(kCount);
+    const uint32_t *const drawn = &packet.words[3 * packet.charts + 1], all = drawn[0], sent = drawn[1];
+    EXPECT_GT(all, 0u);
+    EXPECT_EQ(sent, all);
 }
 
 // A program sets a control by a reference to the unit.

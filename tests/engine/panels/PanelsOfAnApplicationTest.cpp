@@ -11,6 +11,7 @@ protected:
     PanelsOfAnApplication() : RunningEngine("RT_FPProtocol.Port=0\n") {}
 
     static constexpr const char* kName = "patrols.kq";
+    static constexpr uint32_t kHostsCallee = 6;
 
     // That the application may be debugged stands at its end.
     static void Install()
@@ -62,12 +63,22 @@ protected:
         client.SayOf(ref, kFPAbort);
         while (HearUntil(client, kFPKQState).header.args[1] & kKQActive) {}
     }
-    // The called unit's panel opens first.
-    static void Run(PanelClient& client, uint32_t ref)
+    // The called unit's panel opens first, and closes after the call.
+    static void Run(PanelClient& client, uint32_t ref, PanelHost& host)
     {
         client.SayOf(ref, kFPRun);
         const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
         client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+        EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
+        LetGoOn(host, kOpExecCloseFP);  // he is told, too
+    }
+    // The call waits for the host to open or close its panel.
+    static void LetGoOn(PanelHost& host, int32_t request)
+    {
+        const TestHost::Message asked = host.Await(request);
+        EXPECT_EQ(asked.header.args[1], kHostsCallee);
+        host.SendCommand(kOpEnQRunQ, "", asked.header.targetChannel, {0, 0, 0, 0, 0, asked.header.args[2]});
+        EXPECT_EQ(host.Await(kOpEnQRunQAck).header.error, kNoErr);
     }
     // Until it counts by that step, and so does the chart.
     static void AwaitSteps(PanelClient& client, uint32_t step)
@@ -91,7 +102,6 @@ protected:
 
 TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
 {
-    constexpr uint32_t kHostsCallee = 6;
     m_engine = std::make_unique<OtherEngine>(
         std::initializer_list<const char*>{kName, "doubles.kq"},
         "RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/patrols.kq\nRT_FPProtocol.Port=0\nWebServer.Enabled=True\n",
@@ -108,7 +118,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     EXPECT_EQ(AskForControl(first, shownFirst), 2u);
     Stop(first, shownFirst);
     first.SayOf(shownFirst, kFPSetControlValues, Word(3), {0, 4, 0});
-    Run(first, shownFirst);
+    Run(first, shownFirst, host);
     AwaitSteps(first, 3);
     AwaitSteps(second, 3);
     (void)host.AwaitPacket(1);
@@ -119,7 +129,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
     AwaitSteps(second, 3);
     Stop(second, shownSecond);
-    Run(second, shownSecond);
+    Run(second, shownSecond, host);
     AwaitSteps(second, 3);
 
     (void)DebugIt();
@@ -128,10 +138,8 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     Stop(second, shownSecond);
     second.SayOf(shownSecond, kFPCloseKQ);
     host.Run();
-    const TestHost::Message asked = host.Await(kOpExecOpenFP);
-    EXPECT_EQ(asked.header.args[1], kHostsCallee);
-    host.SendCommand(kOpEnQRunQ, "", asked.header.targetChannel, {0, 0, 0, 0, 0, asked.header.args[2]});
-    EXPECT_EQ(host.Await(kOpEnQRunQAck).header.error, kNoErr);
+    LetGoOn(host, kOpExecOpenFP);
+    LetGoOn(host, kOpExecCloseFP);
     (void)host.AwaitPacket(1);
 
     EXPECT_EQ(m_engine->End(SIGTERM), 0);

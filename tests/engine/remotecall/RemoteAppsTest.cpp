@@ -1,7 +1,6 @@
 // This engine opens itself over the network: it is client and server at once.
 #include "engine/support/ClientEngine.h"
 #include "engine/support/GuestContext.h"
-#include "app/texts/ResourceService.h"
 #include "context/ContextApi.h"
 #include "core/signals/Occurrence.h"
 #include "net/JQSocket.h"
@@ -106,8 +105,7 @@ TEST_F(RemoteApps, AreUsedByPrograms)
 
 TEST_F(RemoteApps, ThatGiveNoReasonAreExplained)
 {
-    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
-    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    InstallTexts();
     constexpr int32_t kDeleteValue = 2113;
     AutoDSHandle<LStrHandle> name;
     ASSERT_EQ(CToLHStr("never stored", name.Slot()), kNoErr);
@@ -439,6 +437,32 @@ public:
 private:
     KQParamTable* const m_table;
 };
+
+// Only values whose second word is 0 travel. Whoever writes something else there has to find out.
+TEST_F(RemoteApps, AreCalledWithoutValuesOnlyWhenTheLogSaysSo)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
+    for (const uint32_t second : {0u, 4u}) {
+        struct {
+            KQParamTable table{};
+            KQParam params[3];
+        } record;
+        int32_t values[3] = {20, 22, 0};
+        record.table.count = 3;
+        for (int32_t i = 0; i < 3; i++)
+            record.params[i] = {&values[i], second};
+        Answer<ProxyCalleeAsyncRef> called;
+        auto* const call = new OwnCall(Proxy(app), unit, &record.table);
+        (void)Lines();
+        ASSERT_EQ(TSMarshallPxCallBase(unit, &record.table, call), kNoErr);
+        called.Await(call);
+        RunUntil([&] { return called.hasCome; });
+        EXPECT_EQ(called.err, kNoErr);
+        EXPECT_EQ(values[2], second ? 0 : 42);
+        EXPECT_EQ(Lines().find("no value goes there or comes back") != std::string::npos, second != 0);
+    }
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
 
 TEST_F(RemoteApps, MayLieInTheirAnswers)
 {

@@ -10,6 +10,7 @@
 #include "remotecall/Messages.h"
 #include "remotecall/ParamVector.h"
 #include "remotecall/ServerConnection.h"
+#include "remotecall/ServerLog.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TSServer.h"
 #include "server/AccessSettings.h"
@@ -24,6 +25,7 @@
 #include "units/KQDisposal.h"
 #include <arpa/inet.h>
 #include <atomic>
+#include <fstream>
 #include <functional>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -676,6 +678,40 @@ TEST_F(RemoteCall, TargetsAreReadAndTakeCommands)
         EXPECT_EQ(reply.header.err, kNoErr);
         EXPECT_NE(std::string(reinterpret_cast<const char*>(*reply.body.Get()), reply.header.length).find("sum.kq"), std::string::npos);
     });
+}
+
+TEST_F(RemoteCall, TheServersLogSaysWhatClientsAskFor)
+{
+    constexpr uint8_t kCaller[] = "\4Test";
+    ASSERT_EQ(TSSetLogPath(PathRef("/c/asked.txt", PathRef::kStringUnix), kCaller), kNoErr);
+    ASSERT_EQ(TSSetLogging(true, kCaller), kNoErr);
+    uint32_t unit = 0;
+    AsClient([&] {
+        constexpr uint32_t kAppVersion = 2, kTarget = 131, kUnitName = 500, kAbort = 1004, kTargetClass = 91, kClassName = 0x5D37C000, kResolvePath = 0x5D37C005;
+        uint32_t target = 0;
+        unit = Open("/c/sum.kq", TDR());
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kAppVersion, GetStringTD(), nullptr), kNoErr);
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kUnitName, GetStringTD(), nullptr), kNoErr);
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kTarget, GetJQJQTargetObjRefTD(), nullptr, &target), kNoErr);
+        EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetStringTD(), nullptr), kNoErr);
+        for (const auto& [message, ref, classId, method] : {std::tuple(kTSKQDoMethodSend, unit, 2u, kAbort), {kTSJQTargetMethSend, target, kTargetClass, kResolvePath}}) {
+            Reply reply;
+            Ask(&reply, message, [&](TCPServerPacket& packet) {
+                for (const uint32_t word : {ref, classId, method, 1u, 0u, 0u})
+                    packet.PutLong(word);
+            });
+        }
+    });
+    ASSERT_EQ(TSSetLogging(false, kCaller), kNoErr);
+
+    std::ifstream file(RootFolder() + "/c/asked.txt");
+    std::vector<std::string> asked;
+    for (std::string title, line; std::getline(file, line); title = line)
+        if (line.starts_with("\t\tnAttrs=") || line.starts_with("\t\tkqRef="))
+            asked.push_back(title.substr(title.find("## ") + 3) + ": " + line.substr(2));
+    char abort[80];
+    snprintf(abort, sizeof abort, "kTSKQDoMethodSend: kqRef=0x%08X; meth=1004 (Abort)", unit);
+    EXPECT_EQ(asked, (std::vector<std::string>{"kTSAppAttrVectorSend: nAttrs=1", "kTSAppAttrVectorSend: nAttrs=1", "kTSJQTargetAttrVectorSend: nAttrs=1", abort}));
 }
 
 TEST_F(RemoteCall, OldClientsMayLeaveOutTheName)

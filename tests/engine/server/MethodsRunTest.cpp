@@ -273,6 +273,7 @@ TEST_F(MethodsRun, UnitsSayWhatTheyNeed)
     ASSERT_EQ(KQRefGetByPtr(caller, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
     const std::vector<std::string> sum = {"sum.kq"}, none;
     EXPECT_EQ(needed(kRecursive, false), sum);
+    EXPECT_EQ(needed(kClassMethods, true), sum);
     EXPECT_EQ(needed(kMissing, false), sum);
     EXPECT_EQ(needed(kStandardUnits, false), none);
     EXPECT_EQ(KQRefRelease(m_ref), kNoErr);

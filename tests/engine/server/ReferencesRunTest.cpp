@@ -1,5 +1,4 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
-#include "app/texts/ResourceService.h"
 #include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
@@ -345,6 +344,7 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
               kNoErr);
     std::atomic<MgErr> result = -1;
     DataSpace* const call = PxCallerDS(ref);
+    EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "whom hosts see as its caller";
     std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
     RunUntil([&] { return async->InSyncGo(); });
@@ -468,8 +468,7 @@ TEST_F(ReferencesRun, FilesSayWhatTheirUnitsAreCalled)
 
 TEST_F(ReferencesRun, FailuresAreExplained)
 {
-    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
-    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    InstallTexts();
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
     uint32_t ref = 0;

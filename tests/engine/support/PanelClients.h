@@ -2,8 +2,12 @@
 #pragma once
 #include "RunningEngine.h"
 #include "WebServerFiles.h"
+#include "core/threads/ThEvent.h"
+#include "exec/charts/StripChart.h"
 #include "panels/connection/PanelClient.h"
 #include "panels/serving/FPServerConnection.h"
+#include "panels/updates/ExtraDCOInfo.h"
+#include "panels/updates/PanelUpdate.h"
 #include "server/NetworkServers.h"
 #include "core/DebugStream.h"
 #include "support/Sequences.h"
@@ -75,6 +79,19 @@ protected:
     {
         client.SayOf(ref, kFPRequestControl);
         client.SayOf(ref, kFPRun);
+    }
+
+    // What waits for those who show the chart fetches its points when its turn comes: also those that are drawn behind.
+    static void EmptyChartBehindAnUpdate(Gexon* unit, int32_t element)
+    {
+        DataSpace* const dataSpace = unit->m_execution.DataBlock();
+        StripChart* const chart = ChartAt(dataSpace->Header(), FindChartGroup(dataSpace->Header(), element)->Entries()[0].offset);
+        RefreshFPDCOs(dataSpace, true, true);
+        ClearChartHistory(dataSpace, element, 0);
+        EXPECT_EQ(chart->history.filled, 0) << "whoever hears of it late, or never";
+        while (!chart->update.filled)
+            ThSleep(1);
+        RefreshFPDCOs(dataSpace, true, true);
     }
 
     std::vector<std::unique_ptr<PanelClient>> m_clients;

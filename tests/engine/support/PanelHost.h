@@ -57,7 +57,7 @@ public:
     }
     void SayThatPanelIsThere(bool isThere) { Change({fq::jq::remoteobject::kSetDSFPHeapStatusPrivate, 0, isThere, 0, 0}); }
     void OpenWindow(bool open) { Change({fq::jq::remoteobject::kSetDSWindowStatusPrivate, 0, open}); }
-    void AskForValue(uint32_t element) { Change({fq::jq::remoteobject::kOpValueUpdatePrivate, 0, element, 1}); }
+    void AskForValue(uint32_t element, bool alsoIfKnown) { Change({fq::jq::remoteobject::kOpValueUpdatePrivate, 0, element, alsoIfKnown}); }
     void Run() { Change({fq::jq::remoteobject::kGoPrivate, 0}); }
     // All values become their elements' defaults, or the other way round.
     void UseDefaults(bool makes) { Change({fq::jq::remoteobject::kSetDefaultValPrivate, 0, ~0u, makes}); }

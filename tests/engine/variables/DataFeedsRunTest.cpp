@@ -278,13 +278,14 @@ TEST_F(FeedOfNobody, ConnectsAtTheNextUseWhenTheFirstOneWasTooShort)
     Close();
 }
 
-// Only a write minds.
+// It is open, but who uses it hears of the complaint as long as the module has no better news.
 TEST_F(FeedOfNobody, ConnectsThoughTheModuleComplains)
 {
     Choose("connected", kComplains);
     ASSERT_EQ(Open("mem:late", kNoLimit), kInProgressErr);
     RunUntil([this] { return IsIdle(); });
     EXPECT_EQ(m_block.result, kNoErr);
+    EXPECT_EQ(Read(kNoLimit), kFailureErr);
     Close();
 }
 

@@ -417,3 +417,33 @@ TEST(ResourceManager, LeavesWhatItCantOpenToTheCaller)
     });
     EXPECT_EQ(DSDisposeHandle(image), kNoErr);
 }
+
+// Another component's cache is compiled apart: it relies on what it gets and where it writes.
+static const std::string gCached = HandMade();
+static bool ServeFromCache(const PathRef& path, File* file, uint32_t* note, const uint8_t** data, uint32_t* size)
+{
+    if (path.Name() != "cached.rsc")
+        return false;
+    *file = File{};
+    *note = 7;
+    *data = reinterpret_cast<const uint8_t*>(gCached.data());
+    *size = uint32_t(gCached.size());
+    return true;
+}
+
+TEST(ResourceFile, MayLieInAnotherComponentsCache)
+{
+    g_isFileAlreadyInCachePtr = ServeFromCache;
+    const auto open = [](const char* name, int32_t mode, ResFile** file) {
+        const PathRef path(std::string("/c/nowhere/") + name, PathRef::kStringUnix);
+        return ResFileFactory::ROpenFile(&path, mode, file, nullptr, nullptr);
+    };
+    ResFile* file = nullptr;
+    ASSERT_EQ(open("cached.rsc", 1, &file), kNoErr);
+    EXPECT_EQ(Contents(*file), kHandMadeContents);
+    EXPECT_EQ(file->RCloseFile(), kNoErr);
+    delete file;
+    EXPECT_EQ(open("cached.rsc", 0, &file), kNotFoundErr) << "who writes needs the file itself";
+    EXPECT_EQ(open("other.rsc", 1, &file), kNotFoundErr);
+    g_isFileAlreadyInCachePtr = nullptr;
+}

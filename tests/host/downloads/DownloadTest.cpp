@@ -26,7 +26,7 @@ protected:
             script(host);
             done = true;
         });
-        RunLoopUntil([&] { return done.load(); });
+        RunLoopUntil([&] { return done && !m_protocol->ListedConnection(); });  // else the next one is refused
     }
 
     // Nothing was disposed of twice, and every file was closed by who opened it.
@@ -71,14 +71,18 @@ TEST_F(Downloads, BringWhatIsMissing)
 TEST_F(Downloads, TakeSignaturesWhoseLengthIsWrong)
 {
     const std::string manifest = Manifest({"sent.kq"});
-    std::string image = Image("sent.kq");
-    image[sizeof(KQImageRecord) + 20 + 3] = 20;  // the second one's
-    Talk([&](TalkingHost& host) {
-        host.Tell(kOpDownloadManifest, manifest);
-        (void)host.HearUntil(kOpRequestLinkObjImage);
-        host.Tell(kOpDownLoadImage, image, 77);
-        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "as above";
-    });
+    constexpr size_t kFirst = sizeof(KQImageRecord), kSecond = kFirst + 20;
+    std::string longFirst = Image("sent.kq"), wrongSecond = longFirst;
+    longFirst[kFirst + 3] = 20;
+    longFirst.insert(kSecond, 4, 'x');
+    wrongSecond[kSecond + 3] = 20;
+    for (const std::string& image : {longFirst, wrongSecond})
+        Talk([&](TalkingHost& host) {
+            host.Tell(kOpDownloadManifest, manifest);
+            (void)host.HearUntil(kOpRequestLinkObjImage);
+            host.Tell(kOpDownLoadImage, image, 77);
+            EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "as above";
+        });
     ExpectCleanHandling();
 }
 
@@ -162,7 +166,6 @@ TEST_F(Downloads, EndWithTheirHost)
             host.Tell(kOpDownloadManifest, manifest);
             EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
         });
-        RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
         EXPECT_EQ(m_protocol->download, nullptr);
     }
 }
@@ -189,6 +192,5 @@ TEST_F(Downloads, EndWhenThereIsNoMemoryForAnImage)
             gAllocRefuseProc = nullptr;
         });
         hasFailed = left < 0;
-        RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
     }
 }

@@ -4,6 +4,7 @@
 #include "exec/charts/ChartHistory.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/debugging/Debuggee.h"
+#include "files/paths/PathFlatten.h"
 #include "host/HostUnits.h"
 #include "host/RTProtocolInterface.h"
 #include "host/messages/PacketBuilder.h"
@@ -77,6 +78,19 @@ TEST_F(Packets, HaveTheMessagesWordsInTheirHeader)
     EXPECT_EQ(header.error, 6);
     EXPECT_EQ(header.dataWord, 7u);
     EXPECT_EQ(header.args[0], 0u);
+}
+
+TEST_F(Packets, NameWhatCantBeClosedByThePathAtItsHost)
+{
+    ConnectAndAttach();
+    const PathRef path("/projects/tank/panel.kq", PathRef::kStringUnix);
+    static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj)->SetDownloadedPath(path);
+    Make(kOpCloseInstrumentFailed);
+    std::string flat(FFlattenPath(&path, nullptr), 0);
+    (void)FFlattenPath(&path, flat.data());
+    EXPECT_EQ(Sent().tail, flat);
+    Make(kOpCloseInstrumentFailed, false);
+    EXPECT_EQ(Sent().tail, "");
 }
 
 TEST_F(Packets, AreNotSentForNothing)

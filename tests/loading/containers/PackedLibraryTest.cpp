@@ -10,6 +10,7 @@
 #include "loading/containers/PackedLibraryPaths.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include "support/PackedFile.h"
 #include "support/Places.h"
 #include "support/ZBlock.h"
@@ -300,6 +301,26 @@ TEST_F(PackedLibrary, HoldsWhatItNames)
             << found.ToString(PathRef::kStringUnix);
         PackedLibraryFile file;
         EXPECT_EQ(file.Open(PathOf("/c/Bad.jqlibp"), nullptr, 0x10008000), kCorruptErr);
+    }
+}
+
+// Who asks again once there is memory has to know that the file is whole.
+TEST_F(PackedLibrary, IsDamagedOnlyWhenItsFileIs)
+{
+    ForEachFailingAllocation([] {
+        PackedLibraryFile file;
+        const MgErr err = file.Open(PathOf("/c/Motor.jqlibp"), nullptr, 0x10008000);
+        EXPECT_TRUE(!err || err == kMemErr) << err;
+        return !err;
+    });
+    for (const auto& [type, err] : {std::pair(kZipResource, kCorruptErr), {MakeQuadChar("ZIP "), kResourceNotFoundErr}}) {
+        int32_t refnum = 0;
+        ASSERT_EQ(ArchiveCreateInMemory(&refnum), kNoErr);
+        ASSERT_EQ(RAdd(HandleOf("no archive"), refnum, type, 0, nullptr), kNoErr);
+        PutResFile("/c/None.jqlibp", refnum);
+        RCloseFile(refnum);
+        PackedLibraryFile file;
+        EXPECT_EQ(file.Open(PathOf("/c/None.jqlibp"), nullptr, 0x10008000), err);
     }
 }
 

@@ -124,6 +124,16 @@ TEST(SpreadsheetStrings, AreReadAsFarAsTheyGo)
     }
 }
 
+TEST(SpreadsheetStrings, ReadARowThatLineEndsDivideAsItWas)
+{
+    Table row(GetiL(), 1);
+    row.Set({2}, {1, 2});
+    const std::string text = row.Text("%d", "\n");
+    EXPECT_EQ(text, "1\n2\n");
+    EXPECT_EQ(row.Read(text, "%d", "\n", 1), kNoErr);
+    EXPECT_EQ(row.Shape(), "2: 1 2");
+}
+
 TEST(SpreadsheetStrings, HoldTexts)
 {
     Table table(TDRString(""), 2);

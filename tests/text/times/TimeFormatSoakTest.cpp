@@ -41,7 +41,7 @@ TEST_F(TimeFormatSoak, AnyFormatAndAnyTextComeToAnEnd)
                 (void)GetExpandedTimeFormat(&parser, View(input), &text, 1.5);
         const ATime128 t = k1970Time + ATime128(int32_t(m_random()));
         (void)AbsTimeToText(View(format), &t, &text, 0, 5, i & 1);
-        (void)RelTimeToText(View(format), &text, 0, double(t));
+        (void)RelTimeToText(View(format), nullptr, &text, 0, double(t));
         ATime128 read = t;
         double seconds;
         int32_t offset = int32_t(m_random() % 12) - 1;

@@ -81,11 +81,11 @@ TEST_F(TimeText, ChangesNothingWhenItCannotPrint)
     const ATime128 known = Since1970(0);
     LStrHandle text = NewLStrFromStdString("old");
     EXPECT_EQ(AbsTimeToText(JQSubString("%Y%#"), &known, &text, 0, 0, 0), kArgErr);
-    EXPECT_EQ(RelTimeToText(JQSubString("%S%Q"), &text, 0, 1), kArgErr);
-    EXPECT_EQ(RelTimeToText(JQSubString("%S%2147483647u"), &text, 0, 1), kArgErr);
+    EXPECT_EQ(RelTimeToText(JQSubString("%S%Q"), nullptr, &text, 0, 1), kArgErr);
+    EXPECT_EQ(RelTimeToText(JQSubString("%S%2147483647u"), nullptr, &text, 0, 1), kArgErr);
     EXPECT_EQ(StdStringFromLStr(text), "old");
     EXPECT_EQ(AbsTimeToText(JQSubString("%Y"), &known, &text, 1, 0, 0), kNoErr);
-    EXPECT_EQ(RelTimeToText(JQSubString(" %S"), &text, 1, 7), kNoErr);
+    EXPECT_EQ(RelTimeToText(JQSubString(" %S"), nullptr, &text, 1, 7), kNoErr);
     EXPECT_EQ(StdStringFromLStr(text, 1), "old1970 07");
 }
 
@@ -110,7 +110,7 @@ TEST_F(TimeText, SplitsRelativeTimesIntoTheirUnits)
     };
     for (const auto& c : cases) {
         LStrHandle text = nullptr;
-        ASSERT_EQ(RelTimeToText(JQSubString(c.format), &text, 0, c.seconds), kNoErr);
+        ASSERT_EQ(RelTimeToText(JQSubString(c.format), nullptr, &text, 0, c.seconds), kNoErr);
         EXPECT_EQ(StdStringFromLStr(text, 1), c.text) << c.format;
     }
 }

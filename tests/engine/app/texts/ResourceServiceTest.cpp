@@ -9,8 +9,10 @@
 #include "diagnostics/errors/ErrorTexts.h"
 #include "diagnostics/errors/Language.h"
 #include "files/resources/ResourceManager.h"
+#include "panels/connection/PluginExports.h"
 #include "services/probes/ToProbeString.h"
 #include "support/DebugLines.h"
+#include "support/OtherTexts.h"
 #include "support/Places.h"
 #include "support/TempRoot.h"
 #include "text/strings/StringUtils.h"
@@ -72,6 +74,15 @@ TEST_F(Texts, AnswerCodeThatPrintsWithoutBeingAProbe)
     AutoDSHandle<LStrHandle> text;
     EXPECT_EQ(GetToProbeString(nullptr, nullptr, 0, nullptr, 1, text.Slot()), kWrongKQKindErr);
     EXPECT_EQ(StdStringFromLStr(text), "This function works in probes only.");
+}
+
+TEST_F(Texts, ForViewersThatCantShowAPanelAreThoseOfTheFile)
+{
+    InstallOtherTexts(RootFolder() + kSystem, "The remote panel cannot be shown.", "Panels aren't for other machines.");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    char text[256];
+    NPGetRemotePanelErrorString(1, text);
+    EXPECT_STREQ(text, "Panels aren't for other machines.");
 }
 
 TEST_F(Texts, AreBuiltInWithoutTheFile)
