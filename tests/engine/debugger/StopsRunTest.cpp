@@ -132,7 +132,8 @@ TEST_F(StopsRunTest, EndsAtANodeWhenItIsReset)
 // Nobody shows the panel, so that the call goes on at once.
 struct Panels : IRemotePanel {
     bool OpenSubPanel(Gexon*, QElement*, uint32_t) override { return opened++, false; }
-    int32_t opened = 0;
+    bool CloseSubPanel(Gexon*, QElement*) override { return closed++, false; }
+    int32_t opened = 0, closed = 0;
 };
 
 TEST_F(StopsRunTest, DrawsAndOpensPanels)
@@ -154,6 +155,7 @@ TEST_F(StopsRunTest, DrawsAndOpensPanels)
     }
     EXPECT_EQ(Get<double>(unit, 1), 25.0);
     EXPECT_EQ(panels.opened, 10);
+    EXPECT_EQ(panels.closed, 10);
     Component<IRemotePanel>::Provide(&real);
     RemoveUnit(unit);
 }
@@ -193,10 +195,10 @@ TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
     for (const bool closes : {false, true}) {
         callee->m_persistFlags1 = closes ? callee->m_persistFlags1 | kKQProperty523 : callee->m_persistFlags1 & ~kKQProperty523;
         UpdatePanelFlags(callee);
-        panels.opened = 0;
+        panels.opened = panels.closed = 0;
         RunToEnd(unit);
         EXPECT_EQ(panels.opened, 1);
-        EXPECT_EQ(bool(callee->m_execution.dataBlock->Header()->stopNotice), closes) << "compiled code looks there at the end of the call";
+        EXPECT_EQ(panels.closed, closes);
     }
     Component<IRemotePanel>::Provide(&real);
     RemoveUnit(unit);

@@ -199,7 +199,7 @@ TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
     RunUntil([=] { return !IsActive(unit); });
 }
 
-// Who operates a unit sees the panels that it calls up, and the calls wait for him.
+// Who operates a unit sees the panels that it calls up, as long as the calls take, and these wait for him.
 TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
 {
     Place("doubles.kq");
@@ -208,14 +208,26 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
     TakeControlAndRun(client, ref);
-    const PanelClient::Message called = HearUntil(client, kFPOpenSubKQ);
-    EXPECT_TRUE(IsActive(unit));
-    client.SayOf(called.header.serverRef, kFPClientDownloadKQAckWithRef, "", {called.header.args[0]});
-    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called.header.serverRef) << "the second call finds it open";
+    ShowCalledPanel(client);
+    ShowCalledPanel(client, true);
     RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
+}
+
+TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t called = Show(client, "doubles.kq");
+    TakeControlAndRun(client, Show(client, "draws.kq"));
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "he operates that one, too";
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 2u);
 
     ASSERT_EQ(PostPanelClose(Find("/c/doubles.kq")->m_execution.DataBlock()->Header()), kNoErr);
-    EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, called.header.serverRef);
+    EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, called);
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
     EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
 }

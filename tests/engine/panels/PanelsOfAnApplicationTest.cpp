@@ -11,6 +11,7 @@ protected:
     PanelsOfAnApplication() : RunningEngine("RT_FPProtocol.Port=0\n") {}
 
     static constexpr const char* kName = "patrols.kq";
+    static constexpr uint32_t kHostsCallee = 6;
 
     // That the application may be debugged stands at its end.
     static void Install()
@@ -66,8 +67,15 @@ protected:
     static void Run(PanelClient& client, uint32_t ref)
     {
         client.SayOf(ref, kFPRun);
-        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
-        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+        ShowCalledPanel(client);
+    }
+    // The call waits for the answer.
+    static void OpenOrCloseCalledPanel(PanelHost& host, int32_t asks)
+    {
+        const RTCommandHeader asked = host.Await(asks).header;
+        EXPECT_EQ(asked.args[1], kHostsCallee);
+        host.SendCommand(kOpEnQRunQ, "", asked.targetChannel, {0, 0, 0, 0, 0, asked.args[2]});
+        EXPECT_EQ(host.Await(kOpEnQRunQAck).header.error, kNoErr);
     }
     // Until it counts by that step, and so does the chart.
     static void AwaitSteps(PanelClient& client, uint32_t step)
@@ -91,7 +99,6 @@ protected:
 
 TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
 {
-    constexpr uint32_t kHostsCallee = 6;
     m_engine = std::make_unique<OtherEngine>(
         std::initializer_list<const char*>{kName, "doubles.kq"},
         "RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/patrols.kq\nRT_FPProtocol.Port=0\nWebServer.Enabled=True\n",
@@ -109,6 +116,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     Stop(first, shownFirst);
     first.SayOf(shownFirst, kFPSetControlValues, Word(3), {0, 4, 0});
     Run(first, shownFirst);
+    OpenOrCloseCalledPanel(host, kOpExecCloseFP);  // nobody operates it elsewhere
     AwaitSteps(first, 3);
     AwaitSteps(second, 3);
     (void)host.AwaitPacket(1);
@@ -120,18 +128,17 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     AwaitSteps(second, 3);
     Stop(second, shownSecond);
     Run(second, shownSecond);
+    OpenOrCloseCalledPanel(host, kOpExecCloseFP);
     AwaitSteps(second, 3);
 
     (void)DebugIt();
 
-    // Without clients the called unit's panel is the host's, and its call waits for him.
+    // Without clients the called unit's panel is the host's, and its call waits for him, before and after.
     Stop(second, shownSecond);
     second.SayOf(shownSecond, kFPCloseKQ);
     host.Run();
-    const TestHost::Message asked = host.Await(kOpExecOpenFP);
-    EXPECT_EQ(asked.header.args[1], kHostsCallee);
-    host.SendCommand(kOpEnQRunQ, "", asked.header.targetChannel, {0, 0, 0, 0, 0, asked.header.args[2]});
-    EXPECT_EQ(host.Await(kOpEnQRunQAck).header.error, kNoErr);
+    OpenOrCloseCalledPanel(host, kOpExecOpenFP);
+    OpenOrCloseCalledPanel(host, kOpExecCloseFP);
     (void)host.AwaitPacket(1);
 
     EXPECT_EQ(m_engine->End(SIGTERM), 0);

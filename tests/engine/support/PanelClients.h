@@ -28,6 +28,23 @@ inline uint32_t WordAt(const std::string& bytes, size_t word)
     return value;
 }
 
+// A unit that his unit calls opens its panel at him, which the call waits for, and closes it in the end. When he operates it, too, the
+// call waits until he has closed it.
+inline void ShowCalledPanel(PanelClient& client, bool operates = false)
+{
+    const FPHeader opens = HearUntil(client, kFPOpenSubKQ).header;
+    client.SayOf(opens.serverRef, kFPClientDownloadKQAck);
+    if (operates) {
+        client.SayOf(opens.serverRef, kFPRequestControl);
+        EXPECT_EQ(HearUntil(client, kFPControlGranted).header.args[0], 2u);
+    }
+    client.Say(kFPSubKQDone, "", {opens.args[0]});
+    const FPHeader closes = HearUntil(client, operates ? kFPCloseSubKQ : kFPKQClosed).header;
+    EXPECT_EQ(closes.serverRef, opens.serverRef);
+    if (operates)
+        client.Say(kFPSubKQDone, "", {closes.args[0]});
+}
+
 // For long runs on a busy machine: nobody is thrown out because the test hasn't listened for him for minutes.
 constexpr const char* kNobodyIsTooSlow = "RemotePanel.StallLimit=86400\nRemotePanel.CheckInactivity=False\n";
 
