@@ -1,10 +1,11 @@
 // The application events by which the engine's parts hand work to the main loop: IJQMain::PostUserEvent posts them, and who handles
 // one registers for it at the start. What an argument points to may go before the event is handled. So each says what its first
-// arguments are, and who disposes of such a thing takes the events that name it out of the queue.
+// arguments are, and who disposes of such a thing takes the events that name it out of the queue. What an event owns its handler
+// deletes, or the queue, if nobody handles it.
 #pragma once
 #include <cstdint>
 
-enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader = 'h', kNamesClump = 'c' };
+enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader = 'h', kNamesClump = 'c', kOwnsText = 't' };
 
 // Those called kOld... only outside code posts, and nobody handles them.
 #define CODE_EVENTS(X)                                                                                                    \
@@ -13,7 +14,7 @@ enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader =
     X(5, kBuildKQHierEvent, "u")      /* callers or callees have changed */                                               \
     X(6, kKQDoneEvent, "d")                                                                                               \
     X(7, kPanelWaitEvent, "h")                                                                                            \
-    X(8, kErrorStopEvent, "du")                                                                                           \
+    X(8, kErrorStopEvent, "du---t")   /* an IKQErrorNotifyModifyString or null */                                         \
     X(9, kRunStateEvent, "u")                                                                                             \
     X(10, kSubKQCallEvent, "uh")      /* a unit that somebody debugs begins or ends */                                    \
     X(11, kOldHeaderEvent, "h")                                                                                           \

@@ -30,13 +30,12 @@ public:
     }
 
     virtual bool IsRemoteExecution(DSHeader*) { return false; }
-    virtual int32_t EJQLog(int32_t level, int32_t code, const char* text) { return 0; }  // to the host's log list
     virtual bool RecentProtocolActivity() { return false; }
     virtual bool IsFPProtoServer(JQContext*) { return false; }
     virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
     virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
     virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
-    virtual bool SendClearChartHistory(DataSpace*, int32_t element, int32_t chart) { return false; }  // true: it is emptied when the host is told
+    virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chart) {}  // it has been emptied here
     virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, int32_t init) {}  // the code begins to write to it, or has ended
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}  // of the wires that a highlighted node has brought
 

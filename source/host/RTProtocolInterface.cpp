@@ -53,17 +53,15 @@ void RTProtocolInterface::RJQCloseInstrument(LinkObj* object) { (void)::RJQClose
 void RTProtocolInterface::EJQUpdateFPObserverExistence(Gexon* unit) { (void)UpdateFPObserverExistence(unit); }
 void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
 
-bool RTProtocolInterface::SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
+void RTProtocolInterface::SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
 {
-    return ::SendClearChartHistory(dataSpace, element, chart);
+    (void)::SendClearChartHistory(dataSpace, element, chart);
 }
 
 void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init)
 {
     (void)::HJQInitDisposeProtectedStripChartRec(header, chart, init);
 }
-
-int32_t RTProtocolInterface::EJQLog(int32_t level, int32_t code, const char* text) { return ::EJQLog(level, code, text); }
 
 void RTProtocolInterface::EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart)
 {

@@ -21,12 +21,11 @@ public:
     void RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) override;
     void EJQUpdateFPObserverExistence(Gexon* unit) override;
     void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart) override;
-    bool SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart) override;
+    void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart) override;
     void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init) override;
     void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override;
     bool SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* element) override;
     bool SendExecCloseFP(DataSpace* dataSpace, QElement* element) override;
-    int32_t EJQLog(int32_t level, int32_t code, const char* text) override;
     int32_t RJQUQSynchronize(DataSpace* dataSpace, int32_t element) override;
 };
 

@@ -1,5 +1,5 @@
 #include "loading/KQLoad.h"
-#include "components/IEditor.h"
+#include "components/Alert.h"
 #include "components/IRTProtocol.h"
 #include "core/DebugStream.h"
 #include "files/paths/PathFunctions.h"
@@ -105,10 +105,10 @@ static void NameNewTemplates(const Gexon* unit)
 
 void AlertAboutOpening(OpeningText entry)
 {
-    constexpr int32_t kOpeningTexts = 14545, kAlert = 53, kNoPlace = 32767;
+    constexpr int32_t kOpeningTexts = 14545;
     uint8_t text[256] = {};
     (void)RGetIndString(gRsrcFiles[0], text, kOpeningTexts, entry);  // empty after an error
-    (void)Component<IEditor>::Get().OneButtonAlert(kAlert, text, nullptr, kNoPlace, kNoPlace, nullptr);
+    AlertUser(text);
 }
 
 static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, int32_t* alreadyThere, LoadInstrumentSource** source)

@@ -1,19 +1,28 @@
 #include "platform/Console.h"
+#include "platform/RoundingInstructions.h"
+#include <atomic>
 #include <csignal>
 #include <iterator>
+#include <sys/mman.h>
 #include <unistd.h>
 
 namespace {
 
-constexpr int kCrashes[] = {SIGSEGV, SIGBUS, SIGFPE, SIGTRAP};
+constexpr int kCrashes[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
+constexpr size_t kRoomForCrash = 64 << 10;
 struct sigaction gFormerActions[std::size(kCrashes)];
 void (*gDescribeCrash)();
 
-void Crashed(int signal, siginfo_t* info, void*)
+void Crashed(int signal, siginfo_t* info, void* context)
 {
-    for (size_t i = 0; i < std::size(kCrashes); i++)  // also for a crash of the description
-        sigaction(kCrashes[i], &gFormerActions[i], nullptr);
+    if (signal == SIGILL && ReplaceRoundingInstruction(context))
+        return;
+    static std::atomic_flag isDescribed;
+    while (isDescribed.test_and_set())  // another thread's crash ends the process in a moment
+        pause();
     gDescribeCrash();
+    for (size_t i = 0; i < std::size(kCrashes); i++)
+        sigaction(kCrashes[i], &gFormerActions[i], nullptr);
     if (info->si_code <= 0)  // somebody has sent it; else the same instruction fails again
         raise(signal);
 }
@@ -35,7 +44,33 @@ void DescribeCrashes(void (*describe)())
     gDescribeCrash = describe;
     struct sigaction action {};
     action.sa_sigaction = Crashed;
-    action.sa_flags = SA_SIGINFO;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    for (const int signal : kCrashes)  // a crash of the description ends the process at once
+        sigaddset(&action.sa_mask, signal);
     for (size_t i = 0; i < std::size(kCrashes); i++)
         sigaction(kCrashes[i], &action, &gFormerActions[i]);
+}
+
+RoomForCrash::RoomForCrash() : m_stack(nullptr)
+{
+    stack_t stack{};
+    if (sigaltstack(nullptr, &stack) || !(stack.ss_flags & SS_DISABLE))
+        return;
+    void* const memory = mmap(nullptr, kRoomForCrash, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED)
+        return;
+    m_stack = stack.ss_sp = memory;
+    stack.ss_size = kRoomForCrash;
+    stack.ss_flags = 0;
+    sigaltstack(&stack, nullptr);
+}
+
+RoomForCrash::~RoomForCrash()
+{
+    if (!m_stack)
+        return;
+    stack_t none{};
+    none.ss_flags = SS_DISABLE;
+    sigaltstack(&none, nullptr);
+    munmap(m_stack, kRoomForCrash);
 }

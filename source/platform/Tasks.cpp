@@ -1,3 +1,4 @@
+#include "platform/Console.h"
 #include "platform/Recorder.h"
 #include "platform/WordLocks.h"
 #include <algorithm>
@@ -89,6 +90,7 @@ static void BecomeCurrent(Task* task)
         });
         return key;
     }();
+    static thread_local const RoomForCrash room;
     gCurrentTask = task;
     gCurrentTaskId = uint32_t(task->id);
     pthread_setspecific(leaving, task);

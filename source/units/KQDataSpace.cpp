@@ -168,9 +168,9 @@ void DisposeDataSpace(DataSpace* dataSpace)
     DSHeader* const header = dataSpace->Header();
     Gexon* const unit = header->unit;
     Component<IFrontPanelExec>::Get().ProcessUpdateQueue(dataSpace, unit, 0);
-    Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);
     ResetDSRemove(dataSpace);
     WaitForDataSpaceIdle(header);
+    Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);  // also what a clump has posted as it ended
     CodeDisposeMsg(dataSpace);
     if (!header->typeMap)
         DBG_REPORT(kDWarn, "No typemap for dataspace");

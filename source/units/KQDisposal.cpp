@@ -22,10 +22,19 @@
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 
+// By itself, and not for a caller. What a host says of the state can be wrong; the element of the run knows.
 static bool Runs(const Gexon* unit)
 {
     const uint32_t state = unit->m_execution.GetKQExecState();
-    return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
+    const DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning || (dataSpace && dataSpace->Header()->goElement.state);
+}
+
+static void EndRun(Gexon* unit)
+{
+    Component<IEditor>::Get().RemoveHiliteKQ(unit);
+    unit->GetContext()->ResetKQ(unit->m_execution.dataBlock, 0);
+    ContextResetDataSpace(unit->m_execution.dataBlock, 1);
 }
 
 bool KQIsProbe(const Gexon* unit)
@@ -173,11 +182,8 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
     const bool mayReset = request == kCleanForced ||
                           (!server.KQHasReferences(this, nullptr) && (request == kRemove || !isHeld));
     const bool isPanel = bool(m_persistFlags2 & kKQRemotePanel);
-    if (Runs(this) && mayReset && !isPanel) {
-        Component<IEditor>::Get().RemoveHiliteKQ(this);
-        GetContext()->ResetKQ(m_execution.dataBlock, 0);
-        ContextResetDataSpace(m_execution.dataBlock, 1);
-    }
+    if (Runs(this) && mayReset && !isPanel)
+        EndRun(this);
     if (isPanel)
         server.ProtocolGlobals_RemotePanelCloseInstrument(this);
     SetPurgeability(true);
@@ -195,6 +201,20 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
     server.KQRefCloseBatchManager_Finish(batch);
     server.DeleteKQRefCloseBatchManager(batch);
     return removes;
+}
+
+void EndOwnRuns(Gexon* unit)
+{
+    if (unit->m_persistFlags2 & kKQRemotePanel)
+        return;
+    const auto countClones = [=] { return unit->HasClones() ? unit->m_clones->Count() : 0; };
+    unit->SetPurgeability(false);
+    if (Runs(unit))
+        EndRun(unit);
+    for (int32_t i = countClones() - 1; i >= 0; i--)  // some may go meanwhile
+        if (i < countClones() && Runs(unit->m_clones->At(i)))
+            EndRun(unit->m_clones->At(i));
+    unit->SetPurgeability(true);
 }
 
 // Disposal

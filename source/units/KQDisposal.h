@@ -4,6 +4,8 @@
 
 // Takes a unit apart and deletes it; with removeLinkObj also its link object, and what only that one needed.
 void DisposeInstrument(Gexon* unit, bool removeLinkObj);
+// What somebody has started by itself, the unit and its clones. Before anything of them is taken apart: the main loop goes on meanwhile.
+void EndOwnRuns(Gexon* unit);
 // The two halves, for the linker, which removes the link object itself.
 void DisposeKQCore(Gexon* unit, bool removeLinkObj);
 void DeleteKQObject(Gexon* unit);

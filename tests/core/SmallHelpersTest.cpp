@@ -111,6 +111,18 @@ TEST(RandomGen, RepeatsTheSeriesOfAState)
     EXPECT_GT(most, 0.95);
 }
 
+// Else what starts with the machine would draw the same numbers each time.
+TEST(RandomGen, StartsElsewhereEachTime)
+{
+    double numbers[2];
+    for (double& number : numbers) {
+        ASSERT_EQ(RandomGenInit(), kNoErr);
+        RandomGen(&number);
+        RandomGenUninit();
+    }
+    EXPECT_NE(numbers[0], numbers[1]);
+}
+
 TEST(RandomGen, NoPartStartsAtZero)
 {
     constexpr int32_t kManySeeds = 400000;  // of 30,000

@@ -68,33 +68,32 @@ static inline void LinkCalls(const struct UnitCallSite* site, int count)
 }
 
 /* -- Calls of the unit. Those of units with nodes, and those that open its panel, tell the engine. */
-enum { kBeginOfCall = 10, kEndOfPanel = 14, kPanelIsClosed = 15, kEndOfCall = 17 };
-enum { kCallWaits, kCallGoesOn, kCallIsReset, kCallIsOver = 4 };
+enum { kBeginOfCall = 10, kPanelMayClose = 14, kEndOfCall = 17 };
+enum { kCallWaits, kCallGoesOn, kCallIsReset, kPanelIsClosed, kCallIsOver };
 
 static ResumePoint StartRun(void);
 static ResumePoint LeaveUnit(void);
-
-static ResumePoint GoOnWithCall(struct QElement* element);
-static inline ResumePoint TellOfCall(unsigned stage)
-{
-    gDataSpace->entry.callee.stage = stage;
-    return GoOnWithCall(gElement);
-}
 
 /* Also where the call goes on after it has waited for a panel. */
 static ResumePoint GoOnWithCall(struct QElement* element)
 {
     struct QElement* callee = &gDataSpace->entry.callee;
-    const int closesPanel = callee->stage == kEndOfPanel || callee->stage == kPanelIsClosed;
+    const unsigned stage = callee->stage;
     callee->resumePoint = GoOnWithCall;
     const unsigned status = (unsigned)gDataSpace->procs[kProcRun](gDataSpace, callee);
-    if (closesPanel && status != kCallWaits)  /* also when the unit is stopped meanwhile */
-        return TellOfCall(kEndOfCall);
-    switch (status) {
-    case kCallWaits: return 0;
-    case kCallGoesOn: return StartRun();
-    default: return LeaveUnit();
-    }
+    if (status == kCallWaits)
+        return 0;
+    if (status == kCallGoesOn)
+        return StartRun();
+    if (status != kPanelIsClosed && stage != kPanelMayClose)
+        return LeaveUnit();
+    callee->stage = kEndOfCall;
+    return GoOnWithCall(element);
+}
+static inline ResumePoint TellOfCall(unsigned stage)
+{
+    gDataSpace->entry.callee.stage = stage;
+    return GoOnWithCall(gElement);
 }
 static inline int IsWatchedCall(void)
 {

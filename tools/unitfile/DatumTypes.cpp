@@ -11,6 +11,8 @@
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDString.h"
 #include <charconv>
+#include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <stdexcept>
 
@@ -30,20 +32,20 @@ static std::string BigEndian(uint64_t value, int size)
     return bytes;
 }
 
-template <class Number> static Number ReadNumber(const std::string& text)
+template <class Number> static Number ReadNumber(const DatumType& type, const std::string& text)
 {
     Number value{};
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error == std::errc::result_out_of_range)
-        throw std::runtime_error(text + " is too large for its type");
+        throw std::runtime_error(text + (std::abs(std::strtod(text.c_str(), nullptr)) < 1 ? " is too small for " : " is too large for ") + type.name);
     if (error != std::errc() || end != text.data() + text.size())
         throw std::runtime_error("\"" + text + "\" is no value of that type");
     return value;
 }
 
-template <class Bits, class Number> static std::string BytesOf(const std::string& text)
+template <class Bits, class Number> static std::string BytesOf(const DatumType& type, const std::string& text)
 {
-    const Number value = ReadNumber<Number>(text);
+    const Number value = ReadNumber<Number>(type, text);
     Bits bits;
     std::memcpy(&bits, &value, sizeof bits);
     return BigEndian(bits, sizeof bits);
@@ -52,7 +54,7 @@ template <class Bits, class Number> static std::string BytesOf(const std::string
 static std::string FlatInteger(const DatumType& type, const std::string& text)
 {
     const bool isUnsigned = type.name[0] == 'U';
-    const std::string bytes = isUnsigned ? BytesOf<uint64_t, uint64_t>(text) : BytesOf<uint64_t, int64_t>(text);
+    const std::string bytes = isUnsigned ? BytesOf<uint64_t, uint64_t>(type, text) : BytesOf<uint64_t, int64_t>(type, text);
     const std::string kept = bytes.substr(8 - type.Size());
     const char sign = !isUnsigned && kept[0] & 0x80 ? char(0xFF) : 0;
     if (std::string(8 - kept.size(), sign) + kept != bytes)
@@ -71,9 +73,9 @@ std::string FlatValue(const DatumType& type, const std::string& text)
     if (!type.td.IsBasicNumeric())
         throw std::runtime_error("a " + type.name + " begins empty");
     if (type.cType == "float")
-        return BytesOf<uint32_t, float>(text);
+        return BytesOf<uint32_t, float>(type, text);
     if (type.cType == "double")
-        return BytesOf<uint64_t, double>(text);
+        return BytesOf<uint64_t, double>(type, text);
     return FlatInteger(type, text);
 }
 

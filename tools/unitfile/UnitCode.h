@@ -175,7 +175,7 @@ static inline ResumePoint RunIsDone(void)
     struct KQParam* call = CallOfUnit();
     if (call)
         GiveOutputs(call);
-    return call && IsWatchedCall() ? TellOfCall(kEndOfPanel) : LeaveUnit();
+    return call && IsWatchedCall() ? TellOfCall(kPanelMayClose) : LeaveUnit();
 }
 
 /* What each clump returns in the end where nobody knows which is the last one. The unit keeps how many haven't ended. A clump that

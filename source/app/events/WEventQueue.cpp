@@ -2,9 +2,11 @@
 #include "app/events/BGAppTask.h"
 #include "app/events/EventLoop.h"
 #include "app/events/Window.h"
+#include "components/IEditor.h"
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThMutex.h"
+#include "files/paths/PathFunctions.h"
 #include <algorithm>
 #include <atomic>
 #include <list>
@@ -54,8 +56,21 @@ MgErr WInitEventQueue()
     return ThMutexCreate(&gWEventQRights, "WEventQueueRights");
 }
 
+// Nobody will handle it.
+static void DeleteWhatItOwns(WEvent event)
+{
+    const QueuedCodeEvent queued(reinterpret_cast<const int32_t*>(&event));
+    if (auto* const text = static_cast<IKQErrorNotifyModifyString*>(queued.Named(kOwnsText)))
+        text->Delete();
+    if (event.what == kWEventOpenDocument)
+        FDestroyPath(&event.document.path);
+}
+
 MgErr WDisposeEventQueue()
 {
+    if (gWEventQ)
+        for (const Entry& entry : *gWEventQ)
+            DeleteWhatItOwns(entry.event);
     gWEventQ.reset();
     gFreeEntries.clear();
     ThMutexDestroy(gWEventQRights);
@@ -258,6 +273,7 @@ int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
     for (WQEvent& entry : *gWEventQ)
         if (const WEvent event = entry.event; Matches(event, predicate, argument)) {
             entry = {kLoopLevelMask, {}};
+            DeleteWhatItOwns(event);
             removed++;
         }
     return removed;

@@ -59,8 +59,8 @@ void ReportStartupApplication()
 // The engine lives on without its program: who started it would go on waiting for lines.
 static void TellOfEnd(void* unit)
 {
-    const std::string line = static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended. The engine goes on until Ctrl-C.\n";
-    WriteToConsole(line);
+    const char* const further = MainLoop_Default::Inst()->WasStopped() ? "" : " The engine goes on until Ctrl-C.";
+    WriteToConsole(static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended." + further + "\n");
 }
 
 // Who built it wonders else why the engine does nothing.

@@ -4,7 +4,7 @@
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
 #include "classes/objects/ReplaceData.h"
-#include "components/IEditor.h"
+#include "components/Alert.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "files/resources/ResourceManager.h"
@@ -43,13 +43,13 @@ MgErr ReplaceClassDataInRecord(const TDR& type, void* data, OMUDClass* cls)
 
 static void AlertClassMutationFailure(const LinkIdentity& identity)
 {
-    constexpr int32_t kCannotFollow = 14104, kApplicationFile = 0, kNoPlace = 32767;
+    constexpr int32_t kCannotFollow = 14104, kApplicationFile = 0;
     if (IsUnattended())
         return;
     uint8_t format[256] = {}, text[256];
     (void)RGetStringToPStr(gRsrcFiles[kApplicationFile], kCannotFollow, format);  // empty after an error
     PPrintfp(text, format, identity.GetDelimitedNamePStr());
-    Component<IEditor>::Get().OneButtonAlert(53, text, nullptr, kNoPlace, kNoPlace, nullptr);
+    AlertUser(text);
 }
 
 void ApplyClassMutationHistory(OMUDClass* cls, OMUDClass* replaced)

@@ -3,7 +3,7 @@
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/ClassTypes.h"
 #include "classes/objects/OMUDClass.h"
-#include "components/IEditor.h"
+#include "components/Alert.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -26,12 +26,12 @@ OMUDClass* UltimateBaseClass() { return OMUDClassMgr::MMgr ? static_cast<OMUDCla
 
 static void AlertNoClasses(MgErr err)
 {
-    constexpr int32_t kTexts = 15600, kNoPlace = 32767;
+    constexpr int32_t kTexts = 15600;
     uint8_t text[256] = {};
     if (err != kMemErr)
         DBG_REPORT(kDWarn, "Cannot initialize UDClass ultimate parent. All UDClass functionality will be unavailable. Error " << err);
     (void)RGetIndString(gRsrcFiles[0], text, kTexts, err == kMemErr ? 1 : 2);  // empty after an error
-    (void)Component<IEditor>::Get().OneButtonAlert(53, text, nullptr, kNoPlace, kNoPlace, nullptr);
+    AlertUser(text);
 }
 
 MgErr OMUDClassMgr::Init()

@@ -251,7 +251,7 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
     }
     if (!IsOneOf(state, kIdleStates))
         DBG_REPORT(kDWarn, "unexpected eState in reset");
-    return header->invariantRunning;
+    return header->invariantRunning || OwnElementsRun(header, false);  // a host may say that it is idle
 }
 
 static void WaitForReset(DataSpace* dataSpace, uint32_t since)

@@ -1,5 +1,4 @@
 #include "exec/running/PanelNotices.h"
-#include "components/IJQMain.h"
 #include "components/IRTProtocol.h"
 #include "components/IRemotePanel.h"
 #include "core/JQExcept.h"
@@ -75,12 +74,6 @@ void PanelCloseEventProc(const uint32_t args[8])
     const Notice notice(args);
     if (notice.TakeElement(kQESuspendedForNotice))
         AskOrGoOn(notice.element, [&] { return TellOfClose(notice, notice.element); });
-}
-
-MgErr PostPanelClose(DSHeader* header)
-{
-    const auto word = [](const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); };
-    return Component<IJQMain>::Get().PostUserEvent(kPanelLateCloseEvent, {word(header->unit), 0, word(header), DSCallCounter(header)}, 1);
 }
 
 void PanelLateCloseEventProc(const uint32_t args[8])

@@ -5,7 +5,4 @@
 
 void PanelOpenEventProc(const uint32_t args[8]);
 void PanelCloseEventProc(const uint32_t args[8]);
-
-// For whoever shows a panel that is to close after the call: nothing waits for it. Any thread.
-[[nodiscard]] MgErr PostPanelClose(DSHeader* header);
-void PanelLateCloseEventProc(const uint32_t args[8]);
+void PanelLateCloseEventProc(const uint32_t args[8]);  // of outside code: a panel is to close after the call, and nothing waits for it

@@ -402,7 +402,11 @@ void KQExecutionInterface::FPDCOOpFlagsSetPrivate(int32_t index, uint32_t set, u
 }
 
 void KQExecutionInterface::SetDSWindowStatus(bool open) { Change(kSetDSWindowStatusPrivate, &ISetKQRunState::SetDSWindowStatusPrivate, open); }
-void KQExecutionInterface::SetDSWindowStatusPrivate(bool open) { Component<IEditor>::Get().SetDataSpaceWindowStatus(dataBlock, open); }
+void KQExecutionInterface::SetDSWindowStatusPrivate(bool open)
+{
+    if (dataBlock)
+        Component<IEditor>::Get().SetDataSpaceWindowStatus(dataBlock, open);
+}
 
 void KQExecutionInterface::OpValueUpdate(int32_t element, int32_t value) { Change(kOpValueUpdatePrivate, &ISetKQRunState::OpValueUpdatePrivate, element, value); }
 void KQExecutionInterface::OpValueUpdatePrivate(int32_t element, int32_t force) { Component<IEditor>::Get().FPHeapOpValueUpdatePrivateCore(ownerKQ, element, force); }

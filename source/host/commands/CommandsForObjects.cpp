@@ -114,6 +114,7 @@ static void CloseApplication(HostCommand& command)
     DownLoadableLinkObj* object = command.Object();
     if (!object)
         object = FindDownloadedLinkObjByHostChannel(command.Header().hostChannel, command.Context());
+    const DownLoadableWatcher watcher(object);
     const Gexon* const unit = object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
     MgErr err = object && !(unit && unit->Kind() == kProbeKQ) ? kNoErr : kNotInMemoryErr;
     if (!err) {
@@ -124,7 +125,7 @@ static void CloseApplication(HostCommand& command)
             err = kWrongStateErr;
         }
     }
-    command.Answer(IsDownloadedLinkObj(object) ? object : nullptr, command.Header().hostChannel, err);
+    command.Answer(watcher.Get(), command.Header().hostChannel, err);
 }
 
 static void CleanUp(HostCommand& command)

@@ -133,7 +133,12 @@ static void TakePanelControl(HostCommand& command)
 namespace {
 
 struct PostedReset {
-    Gexon* unit;
+    Gexon* Unit() const
+    {
+        LinkObj* const object = answer.object.Get();
+        return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
+    }
+
     std::shared_ptr<RTConnection> connection;
     bool tellsError;  // of the reset itself
     RTAnswer answer = {};
@@ -143,7 +148,7 @@ struct PostedReset {
 
 static MgErr Reset(const PostedReset& reset)
 {
-    DataSpace* const dataSpace = IsValidKQ(reset.unit) ? reset.unit->m_execution.DataBlock() : nullptr;
+    DataSpace* const dataSpace = reset.Unit() ? reset.Unit()->m_execution.DataBlock() : nullptr;
     if (!dataSpace) {
         DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset.answer.hostChannel << " not in memory");
         return kArgErr;
@@ -157,18 +162,17 @@ static void ResetPosted(void* argument, void*, void*, void*)
 {
     const std::unique_ptr<PostedReset> reset(static_cast<PostedReset*>(argument));
     reset->answer.error = CodeOf([&] { return Reset(*reset); });
-    Gexon* const unit = IsValidKQ(reset->unit) ? reset->unit : nullptr;
-    reset->answer.object = unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr;
     AnswerHost(*reset->connection, reset->answer);
-    if (unit)
+    if (Gexon* const unit = reset->Unit())
         (void)RJQKQStateInfo(unit->m_execution.DataBlock());
 }
 
 static void PostReset(HostCommand& command, bool tellsError)
 {
     const auto connection = std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this());
-    auto reset = std::make_unique<PostedReset>(command.Unit(), connection, tellsError);
+    auto reset = std::make_unique<PostedReset>(connection, tellsError);
     reset->answer = command.AnswerLater();
+    reset->answer.object.Watch(command.Object());
     if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(ResetPosted, reset.get(), nullptr, nullptr, nullptr))
         command.Acknowledge(err);
     else

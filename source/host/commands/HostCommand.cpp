@@ -49,7 +49,7 @@ void HostCommand::Answer(DownLoadableLinkObj* object, uint32_t hostChannel, MgEr
 {
     RTAnswer answer = AnswerLater();
     answer.hostChannel = hostChannel;
-    answer.object = object;
+    answer.object.Watch(object);
     answer.error = err;
     answer.dataWord = dataWord;
     answer.data = data;

@@ -27,7 +27,7 @@ public:
     std::span<const uint8_t> Counted() const;  // data that begin with their own length; empty: a wrong one
     std::span<const uint8_t> CountedText() const;  // the same, of a text that has its length, too
 
-    DownLoadableLinkObj* Object() const { return IsDownloadedLinkObj(m_object) ? m_object : nullptr; }
+    DownLoadableLinkObj* Object() const { return m_object.Get(); }
     Gexon* Unit() const;  // null: it is about something else, or the unit has gone
     DataSpace* Space() const;
 
@@ -45,7 +45,7 @@ private:
     RTEmbConnection& m_connection;
     const HostCommandKind& m_kind;
     const RTCommandHeader m_header;
-    DownLoadableLinkObj* const m_object;
+    const DownLoadableWatcher m_object;
     bool m_isAnswered = false;
 };
 

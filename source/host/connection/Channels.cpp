@@ -27,7 +27,7 @@ static DownLoadableLinkObj* Find(RTProtocol* protocol, uint32_t channel, ChanInf
         found = nullptr;
     if (info)
         *info = found;
-    return found ? found->linkObj : nullptr;
+    return found ? found->linkObj.Get() : nullptr;
 }
 
 DownLoadableLinkObj* LookupChannel(RTProtocol* protocol, uint32_t channel, ChanInfo** info) { return Find(protocol, channel, info); }
@@ -50,21 +50,12 @@ uint32_t LookupHostChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj, C
 DataSpace* GetKQDataSpaceOfChannel(JQContext* context, uint32_t channel, ChanInfo** info)
 {
     DownLoadableLinkObj* const object = ChannelLookupInContext(context, channel, info);
-    if (!IsDownloadedLinkObj(object))
+    if (!object)
         return nullptr;
     if (object->InheritsFrom(kAnyKQLinkObjType))
         return static_cast<KQLinkObj*>(object)->GetKQ()->m_execution.DataBlock();
     DBG_REPORT(kDWarn, "Expected KQLinkObj got " << DbgFmtQuadChar(object->GetType()) << " " << object->Identity());
     return nullptr;
-}
-
-bool IsDownloadedLinkObj(const void* linkObj)
-{
-    if (linkObj)
-        for (LinkObjIterator objects(DownLoadableLinkObj::kType); objects.More(); objects.Next())
-            if (objects.Current() == linkObj)
-                return true;
-    return false;
 }
 
 DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, QuadChar kind)
@@ -81,7 +72,7 @@ DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, JQ
     for (int32_t i = 0; i < cookies.Count(); i++) {
         ChanInfo* info;
         DownLoadableLinkObj* const object = Find(protocol, cookies.At(i), &info);
-        if (info && info->hostChannel == hostChannel && IsDownloadedLinkObj(object))
+        if (object && info->hostChannel == hostChannel)
             return object;
     }
     return nullptr;
@@ -112,7 +103,7 @@ static MgErr NewChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj, Chan
         DBG_REPORT(kDPrintf, "CreateChannel: can't allocate new chanel ptr");
         return kMemErr;
     }
-    info->linkObj = linkObj;
+    info->linkObj.Watch(linkObj);
     info->cookie = protocol->channels.NewCookie(info.get());
     if (!info->cookie) {
         DBG_REPORT(kDPrintf, "CreateChannel: can't get table space");
@@ -170,8 +161,8 @@ static void ForgetChannel(RTConnection& connection, DownLoadableLinkObj* linkObj
 
 static void Close(RTConnection& connection, ChanInfo* info)
 {
-    if (IsDownloadedLinkObj(info->linkObj))
-        ForgetChannel(connection, info->linkObj);
+    if (DownLoadableLinkObj* const object = info->linkObj.Get())
+        ForgetChannel(connection, object);
     RTProtocol& protocol = *connection.Protocol();
     const ThMutexHolder holder(gRTRights);  // nobody reads the record now
     ChanInfo** link = &protocol.firstChannel;

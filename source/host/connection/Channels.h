@@ -1,13 +1,14 @@
 // Host and engine name the objects that they talk about by channels. Each side has its own number for each.
 #pragma once
 #include "host/connection/RTProtocol.h"
+#include "linker/units/DownLoadableLinkObj.h"
 
 struct ChanInfo {
     uint32_t cookie;           // the engine's number
     uint32_t connectionCookie;
     uint32_t hostChannel;      // the host's; 0 until it has said
-    DownLoadableLinkObj* linkObj;  // may be gone: ask IsDownloadedLinkObj
-    ChanInfo* next;                // of the protocol's
+    DownLoadableWatcher linkObj;
+    ChanInfo* next;  // of the protocol's
 };
 
 // A flag of units with which a host watches a wire. They go with him, also when the wire has gone before.
@@ -26,8 +27,6 @@ DataSpace* GetKQDataSpaceOfChannel(JQContext* context, uint32_t channel, ChanInf
 MgErr CloseChannel(RTConnection* connection, uint32_t channel);
 void CloseAllConnChannels(RTConnection* connection);
 
-// Objects of the linker can be removed while a channel or a message still names them.
-bool IsDownloadedLinkObj(const void* linkObj);
 DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, QuadChar kind = 0);
 DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, JQContext* context);
 

@@ -152,7 +152,7 @@ struct RTAnswer {
     int32_t opCode;
     uint32_t answers;  // the number of his message
     uint32_t hostChannel = 0;
-    DownLoadableLinkObj* object = nullptr;
+    DownLoadableWatcher object{};
     MgErr error = kNoErr;
     uint32_t dataWord = 0;
     std::string_view data = {};

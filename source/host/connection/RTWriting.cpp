@@ -50,7 +50,7 @@ void AnswerHost(RTConnection& connection, const RTAnswer& answer)
     if (!protocol || !protocol->HasHost())
         return;
     MsgInfo message;
-    RTMsgInfoInit(protocol->Context(), &message, answer.opCode, answer.object, protocol, &connection);
+    RTMsgInfoInit(protocol->Context(), &message, answer.opCode, answer.object.Get(), protocol, &connection);
     message.hostChannel = answer.hostChannel;
     message.answers = answer.answers;
     message.error = answer.error;

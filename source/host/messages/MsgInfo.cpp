@@ -58,7 +58,7 @@ void RTMsgInfoInit(JQContext* context, MsgInfo* message, int32_t opCode, DownLoa
     message->context = context;
     message->valid = true;
     if (linkObj) {
-        message->linkObj = linkObj;
+        message->linkObj.Watch(linkObj);
         message->targetChannel = linkObj->GetEjqChannel();
         message->hostChannel = LookupHostChannel(protocol, linkObj);
     }

@@ -3,9 +3,9 @@
 #include "components/Forward.h"
 #include "core/memory/CountedPtr.h"
 #include "host/messages/OpCodes.h"
+#include "linker/units/DownLoadableLinkObj.h"
 #include "objects/remote/RTransaction.h"
 
-class DownLoadableLinkObj;
 class RTConnection;
 class RTProtocol;
 
@@ -25,7 +25,7 @@ struct MsgInfo {
     bool valid = false;
     uint32_t sequence = 0;
     int32_t opCode = kNoOp;
-    DownLoadableLinkObj* linkObj = nullptr;  // may be gone when the message is built: ask IsDownloadedLinkObj
+    DownLoadableWatcher linkObj;
     uint32_t targetChannel = 0;
     uint32_t hostChannel = 0;
     uint32_t answers = 0;  // the number of the host's message that this one answers

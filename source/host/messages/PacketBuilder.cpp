@@ -18,16 +18,13 @@ TailBuf::TailBuf(uint32_t room) : HandleOutputBuf(PacketBuilder::kHeaderSize + r
 PacketBuilder::PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packet)
     : m_connection(*connection), m_message(*message), m_packet(packet)
 {
-    // The channel knows it at once; without one all objects have to be looked through.
-    if (LookupChannel(connection->Protocol(), m_message.targetChannel) != m_message.linkObj && !IsDownloadedLinkObj(m_message.linkObj))
-        m_message.linkObj = nullptr;
-    if (m_message.linkObj && m_message.linkObj->InheritsFrom(kAnyKQLinkObjType))
-        m_unit = GetKQFromLinkObj(m_message.linkObj);
+    if (Object() && Object()->InheritsFrom(kAnyKQLinkObjType))
+        m_unit = GetKQFromLinkObj(Object());
     Header() = {};
     Header().sequence = m_message.sequence;
     Header().opCode = m_message.opCode;
     Header().hostChannel = m_message.hostChannel;
-    Header().targetChannel = m_message.linkObj ? uint32_t(m_message.linkObj->GetEjqChannel()) : m_message.targetChannel;
+    Header().targetChannel = Object() ? uint32_t(Object()->GetEjqChannel()) : m_message.targetChannel;
     Header().answers = m_message.answers;
     Header().error = m_message.error;
     Header().dataWord = m_message.dataWord;

@@ -19,7 +19,7 @@ public:
     RTCommandHeader& Header() { return *reinterpret_cast<RTCommandHeader*>(*m_packet); }
 
     // What the message is about. The second ones throw for a message without.
-    DownLoadableLinkObj* Object() const { return m_message.linkObj; }
+    DownLoadableLinkObj* Object() const { return m_message.linkObj.Get(); }
     Gexon* UnitIfAny() const { return m_unit; }
     DataSpace* DataSpaceIfAny() const;
     Gexon& Unit() const;

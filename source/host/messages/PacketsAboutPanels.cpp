@@ -10,6 +10,12 @@
 #include "units/Gexon.h"
 #include <cstring>
 
+static fq::jq::remoteobject::RChannel* ChannelOf(PacketBuilder& packet)
+{
+    RTProtocol* const protocol = packet.Connection().Protocol();
+    return protocol ? protocol->RemoteChannel() : nullptr;
+}
+
 // -- Values
 
 static void BuildDisplayUpdate(PacketBuilder& packet)
@@ -19,8 +25,7 @@ static void BuildDisplayUpdate(PacketBuilder& packet)
     const auto element = int32_t(packet.Message().args[0]);
     DisplayPacket display;
     DataSpace* const dataSpace = packet.DataHeader().owner;
-    fq::jq::remoteobject::RChannel* const channel = packet.Connection().Protocol() ? packet.Connection().Protocol()->RemoteChannel() : nullptr;
-    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(dataSpace, element, channel);
+    const std::span<uint32_t> sentCharts = packet.Connection().extraDCOInfo.GetPreviousXValues(dataSpace, element, ChannelOf(packet));
     OrThrow(BuildPacketForOpScheduleUpdateDCODisplay(dataSpace, element, packet.kHeaderSize, sentCharts, &display));
     packet.TakeTail(&display.output);
     packet.Connection().toldValues.Add(packet.Unit().m_execution, element);
@@ -34,7 +39,7 @@ static void BuildDisplayUpdate(PacketBuilder& packet)
 static void BuildClearChart(PacketBuilder& packet)
 {
     const auto element = int32_t(packet.Message().args[0]), chart = int32_t(packet.Message().args[1]);
-    OrThrow(ClearChartHistoryOfDCO(packet.DataSpaceIfAny(), element, chart));
+    packet.Connection().extraDCOInfo.SendAllOf(packet.DataHeader().owner, element, chart, ChannelOf(packet));
     packet.Header().args[0] = uint32_t(element);
     packet.Header().args[1] = uint32_t(chart);
 }

@@ -164,7 +164,7 @@ std::string ObjectName(const RTConnection* connection, const PrintedMessage& mes
 {
     const bool isServer = !connection->Protocol() || connection->Protocol()->RTProtoServer();
     DownLoadableLinkObj* const object = ChannelLookupInContext(connection->Context(), uint32_t(message.Word(isServer ? 12 : 8)));
-    return IsDownloadedLinkObj(object) ? object->Identity().GetDelimitedName() : "";
+    return object ? object->Identity().GetDelimitedName() : "";
 }
 
 void Print(const RTConnection* connection, const PrintedMessage& m, bool received)

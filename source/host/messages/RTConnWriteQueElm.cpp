@@ -15,8 +15,9 @@ void RTConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); 
 uint32_t RTConnWriteQueElm::DuplicateKey() const
 {
     switch (m_message.opCode) {
+    case kOpClearChartHistory:
+    case kOpScheduleUpdateDCODisplay: return (m_message.args[0] * 0x9E3779B1 ^ m_message.targetChannel) | 1;
     case kOpSetKQState:
-    case kOpScheduleUpdateDCODisplay:
     case kOpAutoProbeVal: return (m_message.args[0] * 0x9E3779B1 ^ m_message.targetChannel ^ uint32_t(m_message.opCode) << 16) | 1;
     case kOpRTransaction: return KeyOfUpdate(m_message.transaction);
     case kOpRAsyncMethod: return KeyOfUpdate(m_message.methodTarget, m_message.method);
@@ -25,16 +26,20 @@ uint32_t RTConnWriteQueElm::DuplicateKey() const
 }
 
 // Two updates of one value or state say the same: it is fetched when they are sent.
-bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool*) const
+bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replaceOld) const
 {
     const MsgInfo& queued = m_message;
     const MsgInfo& newer = static_cast<const RTConnWriteQueElm&>(element).m_message;
+    const bool isSameElement = queued.targetChannel == newer.targetChannel && queued.args[0] == newer.args[0];
+    *replaceOld = false;
+    if (queued.opCode == kOpScheduleUpdateDCODisplay && newer.opCode == kOpClearChartHistory)  // as for panel clients: another one follows
+        return *replaceOld = isSameElement;
     if (queued.opCode != newer.opCode)
         return false;
     switch (queued.opCode) {
     case kOpSetKQState:
     case kOpScheduleUpdateDCODisplay:
-    case kOpAutoProbeVal: return queued.targetChannel == newer.targetChannel && queued.args[0] == newer.args[0];
+    case kOpAutoProbeVal: return isSameElement;
     case kOpRTransaction: return IsSameUpdate(queued.transaction, newer.transaction);
     case kOpRAsyncMethod: return queued.methodTarget == newer.methodTarget && IsSameUpdate(queued.method, newer.method);
     default: return false;

@@ -128,7 +128,7 @@ MgErr RJQCloseInstrument(LinkObj* object)
     RTMsgInfoInit(protocol->Context(), &message, isUnit ? kOpInstrumentClosed : kOpJQLibClosed, known, protocol);
     ChanInfo* channel = nullptr;
     if (LookupChannel(protocol, message.targetChannel, &channel))
-        channel->linkObj = nullptr;  // what a channel names is there
+        channel->linkObj.Watch(nullptr);  // what a channel names is there
     return RTProtocolQueueMessage(protocol, message);
 }
 
@@ -193,11 +193,11 @@ MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int
     return name ? message.With({uint32_t(name->element), uint32_t(name->chart), uint32_t(init)}).Send() : kArgErr;
 }
 
-// The chart is emptied when the message is built: what was queued before it belongs to the old points.
-bool SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
+// An update that was queued before brings new points, which the host would empty, too: another one follows.
+MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
 {
-    UnitMessage message(dataSpace, kOpClearChartHistory, kOpenWindow);
-    return message.HasHost() && !message.With({uint32_t(element), uint32_t(chart)}).Send();
+    const MgErr err = UnitMessage(dataSpace, kOpClearChartHistory, kOpenWindow).With({uint32_t(element), uint32_t(chart)}).Send();
+    return err ? err : UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, kOpenWindow).With({uint32_t(element)}).Send();
 }
 
 // -- Opening and closing panels for the code

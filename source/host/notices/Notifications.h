@@ -21,7 +21,7 @@ MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe);
 MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag);
 // The code has made the record of the chart at that offset ready, or is done with it. kArgErr, reported: there is no chart.
 MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int32_t init);
-bool SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // false: no host shows the chart
+MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // and what it has drawn since
 
 // With wait the element stays out of its run queue until the host has opened or closed the panel, which is that of the
 // element's unit. When no host does it, it goes on at once. 64: the context has no protocol.

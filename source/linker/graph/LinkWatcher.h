@@ -28,7 +28,7 @@ public:
             Unlink();
         m_object = object;
         if (object)
-            m_next = std::exchange(object->m_watchers, this);
+            Link();
     }
 
     // For the destructor of what is watched.
@@ -44,15 +44,21 @@ public:
     }
 
 private:
+    void Link()
+    {
+        m_link = &m_object->m_watchers;
+        m_next = std::exchange(*m_link, this);
+        if (m_next)
+            m_next->m_link = &m_next;
+    }
     void Unlink()
     {
-        LinkWatcher** link = &m_object->m_watchers;
-        while (*link && *link != this)
-            link = &(*link)->m_next;
-        if (*link)
-            *link = m_next;
+        *m_link = m_next;
+        if (m_next)
+            m_next->m_link = m_link;
     }
 
     Watched* m_object = nullptr;
     LinkWatcher* m_next = nullptr;
+    LinkWatcher** m_link = nullptr;  // what points here: many messages may watch one unit, and the oldest go first
 };

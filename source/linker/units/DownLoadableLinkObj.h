@@ -29,3 +29,10 @@ private:
     int32_t m_ejqChannel = 0;
     PathRef m_downloadedPath;
 };
+
+// For who names the object later: it may have gone by then, and another one may lie in its place.
+class DownLoadableWatcher : public LinkObjWatcher {
+public:
+    DownLoadableWatcher(DownLoadableLinkObj* object = nullptr) : LinkObjWatcher(object) {}
+    DownLoadableLinkObj* Get() const { return static_cast<DownLoadableLinkObj*>(LinkObjWatcher::Get()); }
+};

@@ -263,6 +263,7 @@ MgErr KQLinkObj::ClosePrincipalWindow_FOR_CLOSE_OP(bool)
 // A clone's data space goes, and takes the clone and this object with it.
 MgErr KQLinkObj::RemoveClone()
 {
+    EndOwnRuns(m_unit);
     if (m_disposesClone) {
         DisposeInstrument(m_unit, true);
     } else if (m_unit->m_clone.number == 0 && m_unit->m_execution.dataBlock) {
@@ -284,6 +285,7 @@ MgErr KQLinkObj::RemoveUnit(bool recurse)
     if (m_unit->Kind() != kPxCallerKQ) {
         server.DisposeKQRefList(m_unit);
         m_unit->PhasedCloseDisconnectResetAndRemove(1);
+        EndOwnRuns(m_unit);
         ForcePurgeable(m_unit);
     } else if (ContextEndsUnits(m_unit->GetContext()) || ContextIsMarked(m_unit->GetContext())) {
         DBG_REPORT(kDPrintf, "Killing off ProxyCaller KQ in KQLinkObjRemoveCore() : " << m_unit);

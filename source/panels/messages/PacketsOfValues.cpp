@@ -22,8 +22,8 @@ static void BuildControlValue(FPPacketBuilder& packet)
 static void BuildChartReset(FPPacketBuilder& packet)
 {
     const auto [element, chart, isReady] = packet.Message().Words<FPChartWords>();
-    if (const DataSpace* const space = packet.SpaceIfAny())
-        (void)packet.Connection().extraDCOInfo.ResetPreviousXValue(space, element, chart);
+    if (DataSpace* const space = packet.SpaceIfAny())
+        packet.Connection().extraDCOInfo.SendAllOf(space, element, chart, &packet.Connection().GetRChannel());
 }
 
 // -- Probes of a debugger

@@ -30,6 +30,13 @@ MgErr EJQExtraDCOInfoList::ResetPreviousXValue(const DataSpace* dataSpace, int32
     return found == m_charts.end() ? kArgErr : found->second.ResetPreviousXValue(element, chart);
 }
 
+void EJQExtraDCOInfoList::SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chart, fq::jq::remoteobject::RChannel* channel)
+{
+    const std::span<uint32_t> sent = GetPreviousXValues(dataSpace, element, channel);
+    if (chart >= 0 && uint32_t(chart) < sent.size())
+        sent[chart] = 0;
+}
+
 void EJQExtraDCOInfoList::Remove(const Gexon* unit)
 {
     const std::lock_guard lock(m_lock);
@@ -56,6 +63,6 @@ MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t inde
 
 void ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
 {
-    if (!Component<IRTProtocol>::Get().SendClearChartHistory(dataSpace, element, chart))
-        (void)ClearChartHistoryOfDCO(dataSpace, element, chart);  // who asked gets no answer
+    if (!ClearChartHistoryOfDCO(dataSpace, element, chart))  // who asked gets no answer
+        Component<IRTProtocol>::Get().SendClearChartHistory(dataSpace, element, chart);
 }

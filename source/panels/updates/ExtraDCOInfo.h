@@ -13,6 +13,8 @@ public:
     // By that channel the same side may follow the unit's changes, and has got points, too.
     std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element, fq::jq::remoteobject::RChannel* channel = nullptr);
     MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr: there is none
+    // The other side is just told to empty the chart: also what it got since it was emptied here comes again. std::bad_alloc
+    void SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chart, fq::jq::remoteobject::RChannel* channel);
     void Remove(const Gexon* unit);
 
 private:
@@ -20,7 +22,7 @@ private:
     std::map<const DataSpace*, ChartPrevXValue> m_charts;
 };
 
-// Empties one chart of an element, here and wherever it is shown.
+// Empties one chart of an element here, and wherever it is shown once its turn comes there.
 void ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);
-// The same, when a development host that shows it is just being told. kArgErr: there is none.
+// The same, but for development hosts. kArgErr: there is none.
 MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t chart);

@@ -34,10 +34,11 @@ bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 
 class RegExpression {
 public:
-    MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline);
+    enum class Errors { kAreTold, kCountAsNo };  // those of a match
+    MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors = Errors::kAreTold);
     // kNoErr also without a match: then the offsets are -1.
     MgErr Match(std::string_view subject, int32_t start);
-    bool IsFoundIn(std::string_view subject) const { return Run(subject, 0) >= 0; }  // an error counts as no
+    bool IsFoundIn(std::string_view subject) const { return Run(subject, 0) >= 0; }
 
     size_t GroupCount() const { return m_offsets.size() / 2 - 1; }
     const std::vector<int32_t>& Offsets() const { return m_offsets; }
@@ -66,13 +67,20 @@ static MgErr CompileError(int32_t code)
     return MgErr(number >= 1 && number <= kLastNumber ? kBadPatternErr - number : int32_t(kBadPatternErr));
 }
 
-MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline)
+// The library's search for the place where a match may start overlooks some, as that of "(?=b)a*b" in "a1ba", but none of patterns
+// without such groups. It also spares texts that can't match the tries that would end at a limit.
+static uint32_t StartOptions(std::string_view pattern, RegExpression::Errors errors)
+{
+    const bool hasSpecialGroups = pattern.find("(?") != pattern.npos || pattern.find("(*") != pattern.npos;
+    return errors == RegExpression::Errors::kAreTold || hasSpecialGroups ? PCRE2_NO_START_OPTIMIZE : 0;
+}
+
+MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors)
 {
     int32_t code = 0;
     size_t place = 0;
-    // The library's search for the place where a match may start overlooks some, as that of "(?=b)a*b" in "a1ba".
-    const uint32_t options = PCRE2_NO_START_OPTIMIZE | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
     const std::string_view used = pattern.substr(0, pattern.find('\0'));
+    const uint32_t options = StartOptions(used, errors) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
     m_code.reset(pcre2_compile(reinterpret_cast<PCRE2_SPTR>(used.data()), used.size(), options, &code, &place, nullptr));
     if (!m_code)
         return CompileError(code);
@@ -294,7 +302,7 @@ RegExpFilter::RegExpFilter(LStrHandle pattern, bool caseInsensitive)
     if (!LHStrLen(pattern))
         return;
     m_expression = std::make_unique<RegExpression>();
-    m_isBad = m_expression->Compile(ViewOf(pattern), caseInsensitive, false);
+    m_isBad = m_expression->Compile(ViewOf(pattern), caseInsensitive, false, RegExpression::Errors::kCountAsNo);
 }
 RegExpFilter::~RegExpFilter() = default;
 

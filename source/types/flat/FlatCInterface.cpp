@@ -17,60 +17,92 @@
 
 static TDR Read(const int16_t* type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
 
-// Code asks about the same few types again and again. The first record of a place keeps it until the types stop. Those of a context
+// Code asks about the same few types again and again. The first records of a place keep it until the types stop. Those of a context
 // are read each time: it may be closed before.
 namespace {
-class KnownTypes {
+
+template <class Word> Word WordAt(const void* record, uint32_t at)
+{
+    Word word;
+    memcpy(&word, static_cast<const uint8_t*>(record) + at, sizeof word);
+    return word;
+}
+
+class KnownType {
 public:
-    static TDR Get(const int16_t* type);
+    // Null: it isn't known, and *free is where it may be kept, if there is room.
+    static const TDR* Find(const int16_t* type, uint32_t size, KnownType** free);
+    void Keep(const int16_t* type, uint32_t length, const TDR& td);
+
+    static constexpr uint32_t kLongest = 120;
 
 private:
-    struct Place {
-        bool Has(const int16_t* type, uint32_t length) const { return size == length && !memcmp(record, type, length); }
-        void Keep(const int16_t* type, uint32_t length, const TDR& td);
+    bool Is(const int16_t* type, uint32_t length) const;
 
-        std::atomic_flag taken;
-        uint32_t size = 0;
-        uint8_t record[120];
-        StaticTDHolder holder;
-    };
-    static Place& PlaceOf(const int16_t* type, uint32_t size);
+    std::atomic_flag m_taken;
+    uint32_t m_size = 0;
+    uint8_t m_record[kLongest] = {};
+    StaticTDHolder m_holder;
 };
+
+// Records are short: comparing them here takes less than the call of a function for blocks of any size.
+bool KnownType::Is(const int16_t* type, uint32_t length) const
+{
+    if (m_size != length)
+        return false;
+    uint32_t at = 0;
+    for (; at + 8 < length; at += 8)
+        if (WordAt<uint64_t>(m_record, at) != WordAt<uint64_t>(type, at))
+            return false;
+    at = length < 8 ? 0 : length - 8;
+    return WordAt<uint32_t>(m_record, at) == WordAt<uint32_t>(type, at) && WordAt<uint32_t>(m_record, length - 4) == WordAt<uint32_t>(type, length - 4);
+}
+
+// Three words tell most types apart, and a pair of places has room for two that they don't.
+const TDR* KnownType::Find(const int16_t* type, uint32_t size, KnownType** free)
+{
+    static constinit std::array<KnownType, 64> types{};
+    const uint32_t mixed = (WordAt<uint32_t>(type, 0) * 31 + WordAt<uint32_t>(type, (size - 4) / 2)) * 31 + WordAt<uint32_t>(type, size - 4);
+    const uint32_t first = mixed * 0x9E3779B1 >> 26;
+    for (uint32_t second = 0; second < 2; second++) {
+        KnownType& known = types[first ^ second];
+        if (!LoadFirst(known.m_holder.filled)) {
+            *free = &known;
+            return nullptr;
+        }
+        if (known.Is(type, size))
+            return &known.m_holder.Get();
+    }
+    return nullptr;
+}
+
+void KnownType::Keep(const int16_t* type, uint32_t length, const TDR& td)
+{
+    if (!td || td.HoldsContext() || m_taken.test_and_set())
+        return;
+    memcpy(m_record, type, m_size = length);
+    (void)RegisterStaticTD(&m_holder, td.GetTDImpPtr());
+}
+
 }  // namespace
 
-void KnownTypes::Place::Keep(const int16_t* type, uint32_t length, const TDR& td)
+// Apart, so that the way of known types stays short.
+[[gnu::noinline]] static const TDR& ReadAndKeep(const int16_t* type, uint32_t size, KnownType* free, TDR& read)
 {
-    if (!td || td.HoldsContext() || taken.test_and_set())
-        return;
-    memcpy(record, type, size = length);
-    (void)RegisterStaticTD(&holder, td.GetTDImpPtr());
-}
-
-KnownTypes::Place& KnownTypes::PlaceOf(const int16_t* type, uint32_t size)
-{
-    static constinit std::array<Place, 64> places{};
-    uint32_t hash = size;
-    for (uint32_t i = 0; i < size / 2; i++)
-        hash = hash * 31 + uint16_t(type[i]);
-    return places[(hash ^ hash >> 16) % places.size()];
-}
-
-TDR KnownTypes::Get(const int16_t* type)
-{
-    const uint32_t size = type ? uint16_t(type[0]) : 0;
-    if (!size || size > sizeof Place::record)
-        return Read(type);
-    Place& place = PlaceOf(type, size);
-    const bool isFilled = place.holder.filled.load(std::memory_order_acquire);
-    if (isFilled && place.Has(type, size))
-        return place.holder.td;
-    const TDR read = Read(type);
-    if (!isFilled)
-        place.Keep(type, size, read);
+    read = Read(type);
+    if (free)
+        free->Keep(type, size, read);
     return read;
 }
 
-static TDR TypeOf(const int16_t* type) { return KnownTypes::Get(type); }
+// What isn't known is read into the second one, which the caller has until the end of his statement.
+static const TDR& TypeOf(const int16_t* type, TDR&& read = TDR())
+{
+    KnownType* free = nullptr;
+    const uint32_t size = type ? uint16_t(type[0]) : 0;
+    const TDR* const known = size >= 4 && size <= KnownType::kLongest ? KnownType::Find(type, size, &free) : nullptr;
+    return known ? *known : ReadAndKeep(type, size, free, read);
+}
 
 static TDR TypeAt(int16_t** type, int32_t offset)
 {

@@ -18,11 +18,8 @@
 using namespace fq::variable;
 using namespace fq::variable::dynamic;
 
-static const std::string& AddressOf(const URL* url)
-{
-    static const std::string kNone;
-    return url ? url->explicitURLStr() : kNone;
-}
+static constinit const std::string kNoAddress;
+static const std::string& AddressOf(const URL* url) { return url ? url->explicitURLStr() : kNoAddress; }
 
 // Also after a failure: what was found before it counts.
 static void GiveTexts(const std::vector<std::string>& texts, void* value, JQStatus& status)

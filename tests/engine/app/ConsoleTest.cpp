@@ -3,6 +3,7 @@
 #include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace fs = std::filesystem;
@@ -19,12 +20,18 @@ protected:
     TempRoot m_root;
 };
 
-TEST_F(ConsoleTest, ACrashNamesTheUnitAndItsClump)
+class CrashOfAUnit : public ConsoleTest, public testing::WithParamInterface<const char*> {};
+
+TEST_P(CrashOfAUnit, NamesItAndItsClump)
 {
+    std::ofstream(m_root.HostPath() / "c/crash.txt") << GetParam();
     Program engine(ENGINE_PROGRAM, Installed("crashes").c_str());
     EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2")) << engine.Seen();
     EXPECT_EQ(engine.End(), -1);  // by the signal, as before
 }
+
+INSTANTIATE_TEST_SUITE_P(Ways, CrashOfAUnit, testing::Values("writes", "nests", "illegal", "trap", "unaligned", "givesBackTwice"),
+                         [](const auto& info) { return info.param; });
 
 TEST_F(ConsoleTest, WhoInterruptsAProgramThatHangsIsToldHowToEndIt)
 {

@@ -1,5 +1,4 @@
 // Dialogs that programs show: to who controls their panel, else to the development host.
-#include "app/texts/ResourceService.h"
 #include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
@@ -9,6 +8,7 @@
 #include "host/RTEmbEditor.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
+#include "loading/KQLoad.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 
@@ -153,8 +153,7 @@ TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
         Until(isOver);
         OnMainLoop([=] {
             EXPECT_EQ(Get(unit, kTaken), 0) << "there is no text";
-            std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
-            ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+            InstallTexts();
         });
         for (const int32_t answer : {1, 0}) {
             OnMainLoop(run);
@@ -199,4 +198,25 @@ TEST_F(PanelClientsOfTheEngine, AreAskedInPlaceOfTheHost)
     goes.notify_all();
     RunUntil([&] { return !protocol.ListedConnection(); });
     unit->SetPurgeability(true);
+}
+
+TEST_F(DialogsOnHost, OfTheEngineItselfSayWhatAPersonHasToKnow)
+{
+    InstallTexts();
+    Gexon* const unit = Load("tally.kq");
+    unit->m_persistFlags2 |= kKQTemplate;
+    const auto open = [=] {
+        Gexon* again = nullptr;
+        EXPECT_TRUE(GetInstHandle(unit->m_identity, &again, LoadStateFlags::kOpenFP, nullptr, nullptr));
+    };
+    open();  // during the start, for instance, there is no host
+    EXPECT_NE(Lines().find("This template is already in memory."), std::string::npos);
+    Play([&] {
+        TalkingHost host(Port());
+        OnMainLoop(open);
+        (void)host.HearUntil(kOpOneButtonAlert);
+        EXPECT_EQ(QuestionIn(host).find("This template is already in memory."), 0u);
+    });
+    AwaitEndOfHost();
+    RemoveUnit(unit);
 }

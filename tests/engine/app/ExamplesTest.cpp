@@ -1,7 +1,9 @@
 // The examples as people start them: the engine as its own process, its settings naming the program.
+#include "support/HostCommand.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
+#include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
 
@@ -35,13 +37,22 @@ TEST_F(Examples, CountTellsEachNumber)
 TEST_F(Examples, SumsComeFromUnitsSideBySide)
 {
     Copy("sums");
-    StartAndSee({"numbers make ", "9. With ", "The sum of the ", "sums.kq has ended"});  // nine lines of the unit that both share
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    ASSERT_TRUE(engine.WaitFor("sums.kq has ended")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+    for (const char* const line : {". With 9 the odd numbers make 25\n", ". With 8 the even numbers make 20\n", "\n9. With ", // of the unit that both share
+                                   "The sum of the odd numbers is 25\n", "The sum of the even numbers is 20\n"})
+        EXPECT_NE(engine.Seen().find(line), std::string::npos) << line << " is missing in\n" << engine.Seen();
 }
 
 TEST_F(Examples, PulseIsStoppedWhileItRuns)
 {
     Copy("pulse");
-    StartAndSee({"Beat 1", "Beat 2"});
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    ASSERT_TRUE(engine.WaitFor("Beat 2")) << engine.Seen();
+    kill(engine.Id(), SIGINT);
+    EXPECT_TRUE(engine.WaitFor("pulse.kq has ended.\n")) << engine.Seen();  // and the engine doesn't go on
+    EXPECT_EQ(engine.End(), 0) << engine.Seen();
 }
 
 TEST_F(Examples, LevelIsSharedByTwoUnits)
@@ -121,6 +132,9 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"clump Main\nkeep least U8 300\n", "line 2: 300 is too large for U8"},
         {"input step I32 99999999999\n", "line 1: 99999999999 is too large for I32"},
         {"input step I16 -32769\n", "line 1: -32769 is too large for I16"},
+        {"input step U64 99999999999999999999\n", "line 1: 99999999999999999999 is too large for U64"},
+        {"input step SGL 1e60\n", "line 1: 1e60 is too large for SGL"},
+        {"input step SGL -1e-60\n", "line 1: -1e-60 is too small for SGL"},
     };
     const fs::path unit = root.HostPath() / "mine.unit", header = root.HostPath() / "mine.h";
     for (const auto& c : cases) {
@@ -138,26 +152,34 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
 // And what the compiler would say in thirty lines, or nobody before it runs.
 TEST(UnitCode, IsRefusedWithTheReason)
 {
-    const TempRoot root;
     const struct {
         const char *code, *reason;
     } cases[] = {
-        {"\nstatic int Half(int number) { return number / 2; }\n", ":2: the unit has something called number"},
-        {"int f(struct Reading* last) { return last->number; }\n", ":1: the unit has something called number"},
-        {"Print(\"%d of %+d\", 1, 2);\n", ":1: Print has no %+d"},
-        {"Print(\"%.*f\", 2, 0.5);\n", ":1: Print has no %.*f"},
-        {"/* int number, or\n %zu */ Print(\"%5.1f%% int number %lld\", number * .5, other); // Print(\"%n\")\n", nullptr},
+        {"#include \"mine.h\"\nint Half(int number) { return number / 2; }\n", ":2: the unit has something called number"},
+        {"#include \"mine.h\"\nint f(void) { int32_t a = 0, number = 1; return a; }\n", ":2: the unit has something called number"},
+        {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit has something called number"},
+        {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit has something called number"},
+        {"#include \"mine.h\"\n#include \"unitfile/Files.h\"\n", ": #include \"mine.h\" comes last: the unit has something called text, and so has Files.h"},
+        {"#include \"mine.h\"\nint f(void) { number = 1; return other; }\n", ":2:34: error: 'other' undeclared"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d of %+d\", 1, 2);\n}\n", ":4: Print has no %+d"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\n        \"%5.1f%% \"\n        \"%.*f\", 1., 2, 0.5);\n}\n", ":6: Print has no %.*f"},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print has no %3c"},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print has no %.3d"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr},
     };
-    const fs::path header = root.HostPath() / "mine.h", source = root.HostPath() / "mine.c";
-    std::ofstream(header) << "#define number (*(int*)UNIT_AT(8))\n#define BOTH(a, b) a, b\n";
+    const TempRoot root;
+    const std::string folder = root.HostPath(), unit = folder + "/mine.unit", header = folder + "/mine.h", source = folder + "/mine.c";
+    std::ofstream(unit) << "keep number I32\nkeep text String\nclump Main\n";
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str()).End(), 0);
+    const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
+                                " powerpc-linux-gnu-gcc -Wno-unused -ffreestanding -fsyntax-only -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
+                                gBuildFolder + "/unitcode' -I" + folder + " " + source;
     for (const auto& c : cases) {
         std::ofstream(source) << c.code;
-        const std::string command = std::string("'") + gSourceFolder + "/tools/unitfile/check-code' " + header.string() + " " + source.string();
-        FILE* const check = popen(command.c_str(), "r");  // no program of this processor
-        ASSERT_TRUE(check);
-        char line[256] = "";
-        EXPECT_EQ(fgets(line, sizeof line, check) != nullptr, c.reason != nullptr) << c.code << line;
-        EXPECT_TRUE(!c.reason || std::string(line).starts_with(source.string() + c.reason)) << c.code << line;
-        EXPECT_EQ(pclose(check) != 0, c.reason != nullptr) << c.code;
+        HostCommand compiler(compile);
+        EXPECT_EQ(compiler.End() != 0, c.reason != nullptr) << c.code << compiler.Said();
+        const std::string& said = compiler.Said();
+        EXPECT_NE(said.find(c.reason ? source + c.reason : ""), std::string::npos) << c.code << said;
+        EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
     }
 }

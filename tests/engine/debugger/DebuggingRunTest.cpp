@@ -131,6 +131,28 @@ TEST_F(DebuggingRunTest, ShowsWhereAProgramRuns)
     ExpectEnd(42);
 }
 
+TEST_F(DebuggingRunTest, ShowsWhatAHighlightedNodeBrings)
+{
+    constexpr uint32_t kGiven = 1;
+    DevelopmentHost& host = Connect();
+    Picture& watched = host.Attach("watched.kq");
+    host.KeepWires(watched, true);
+    host.Tell(kOpRAsyncMethod, Written([this](BinDataWriter& writer) {
+                  for (const uint32_t word : {m_watched->m_execution.ServerRef(), uint32_t(kSetDSWindowStatusPrivate), 0u, 1u})
+                      writer.WriteU32(word);
+              }));
+    host.Change(watched, {kChangeDebugState, {kDebugHiliting, true}});
+    host.Mark(watched, kBegin, kNodeHilite);
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    host.BeginChange(watched, {kFire, {watched.state.FirstPendingNode()->qeIndex}});
+    const RTCommandHeader value = host.Await(kOpAutoProbeVal);
+    EXPECT_EQ(value.args[0], kGiven);
+    EXPECT_EQ(host.tail, std::string("\0\0\0\7", 4));
+    m_host.reset();
+    ExpectEnd(42);
+}
+
 TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
 {
     DevelopmentHost& host = Connect();

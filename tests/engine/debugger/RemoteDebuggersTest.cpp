@@ -386,6 +386,33 @@ TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
     counts->SetPurgeability(true);
 }
 
+TEST_F(RemoteDebuggers, GetAllPointsOfAnEmptiedChart)
+{
+    using namespace fq::jq::remoteobject;
+    constexpr uint32_t kCount = 1;
+    Gexon* const counts = Load("counts.kq");
+    counts->SetPurgeability(false);
+    (void)DebugUnit();
+    PanelClient& debugger = *m_clients.back();
+    const std::string unit = Word(counts->m_execution.ServerRef());
+    debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSFPHeapStatusPrivate) + Word(0) + Word(1) + Word(0) + Word(0));
+    debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSWindowStatusPrivate) + Word(0) + Word(1));
+    ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
+    RunUntil([=] { return counts->m_execution.DataBlock()->Header()->windowOpen && Get(counts, kCount) > 5; });
+    EmptyChartBehindAnUpdate(counts, kCount);
+    (void)HearUntil(debugger, kFPChartReset);
+    const PanelClient::Message value = HearUntil(debugger, kFPControlValue);
+    EXPECT_EQ(value.header.args[0], kCount);
+    const size_t drawn = 3 * value.header.args[2] + 1;
+    EXPECT_GT(WordAt(value.data, drawn), 0u);
+    EXPECT_EQ(WordAt(value.data, drawn + 1), WordAt(value.data, drawn));
+    EXPECT_EQ(ContextResetKQ(counts->m_execution.DataBlock(), 1), kNoErr);
+    RunUntil([=] { return !IsActive(counts); });
+    m_clients.clear();
+    RunUntil([] { return AllFPConnections().empty(); });
+    counts->SetPurgeability(true);
+}
+
 TEST_F(RemoteDebuggers, HarmOnlyThemselvesByDamagedMessages)
 {
     const auto connect = [this] {
@@ -457,6 +484,36 @@ TEST_F(ProbesOfRemoteDebuggers, ShowWhatIsOnTheWires)
     m_clients.clear();
     RunUntil([] { return !FindKQByName("probe.kq"); });
     Run();
+}
+
+// A debugger who doesn't take part in changes of the unit's debugger names nodes by a record of his own.
+TEST_F(ProbesOfRemoteDebuggers, LetClumpsGoNodeByNode)
+{
+    const auto record = [](size_t place, int32_t node) { return std::string(place * 4, '\0') + Word(uint32_t(node)) + std::string(60 - place * 4 - 4, '\0'); };
+    const auto say = [&](int32_t opCode, const std::string& data, int32_t answer) {
+        m_debugger->SayOf(m_ref, opCode, data);
+        EXPECT_EQ(HearUntil(*m_debugger, answer).header.error, kNoErr);
+    };
+    constexpr size_t kToFire = 5, kShown = 7;
+    const IDebugger& debugger = *m_watched->GetDebugger();
+    m_debugger->Say(kFPAsyncMethodCall, Word(m_watched->m_execution.ServerRef()) + Word(fq::jq::remoteobject::kSetDSWindowStatusPrivate) + Word(0) + Word(1));
+    m_debugger->SayOf(m_ref, kFPChangeNodeDbgFlags, "", {kBegin, kNodeHilite, 1});
+    (void)HearUntil(*m_debugger, kFPNodeDbgFlagsChanged);
+    ASSERT_EQ(ContextRunKQ(m_watched, 0, 0, 0), kNoErr);
+    int32_t toFire = 0, shown = 0;
+    RunUntil([&] { return debugger.GetPendingNodeIdx(&toFire, &shown); });
+    say(kFPDoneHiliting, record(kShown, shown + 1), kFPHilitingDone);
+    EXPECT_FALSE(debugger.IsHiliteQueueEmpty());
+    say(kFPDoneHiliting, record(kShown, shown), kFPHilitingDone);
+    EXPECT_TRUE(debugger.IsHiliteQueueEmpty());
+    say(kFPDebugFire, record(kToFire, toFire + 1), kFPDebugFired);
+    EXPECT_TRUE(debugger.GetPendingNodeIdx(nullptr, nullptr));
+    m_debugger->SayOf(m_ref, kFPDebugFire, record(kToFire, toFire));
+    const PanelClient::Message value = HearUntil(*m_debugger, kFPProbeValue);  // behind the node
+    EXPECT_EQ(value.header.args[0], uint32_t(kGiven));
+    EXPECT_EQ(value.data, Word(7));
+    say(kFPDebugFire, record(kToFire, kAllNodes), kFPDebugFired);
+    RunUntil([this] { return !IsActive(m_watched); });
 }
 
 // It runs with each value, and stops the program where one is too large.

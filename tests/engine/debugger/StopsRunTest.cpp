@@ -155,7 +155,6 @@ TEST_F(StopsRunTest, DrawsAndOpensPanels)
     }
     EXPECT_EQ(Get<double>(unit, 1), 25.0);
     EXPECT_EQ(panels.opened, 10);
-    EXPECT_EQ(panels.closed, 10);
     Component<IRemotePanel>::Provide(&real);
     RemoveUnit(unit);
 }
@@ -195,7 +194,7 @@ TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
     for (const bool closes : {false, true}) {
         callee->m_persistFlags1 = closes ? callee->m_persistFlags1 | kKQProperty523 : callee->m_persistFlags1 & ~kKQProperty523;
         UpdatePanelFlags(callee);
-        panels.opened = panels.closed = 0;
+        panels = {};
         RunToEnd(unit);
         EXPECT_EQ(panels.opened, 1);
         EXPECT_EQ(panels.closed, closes);

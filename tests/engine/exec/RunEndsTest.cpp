@@ -19,6 +19,7 @@
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "units/testset/TestSet.h"
+#include "units/testset/TestSetCleanup.h"
 #include <algorithm>
 #include <random>
 
@@ -146,6 +147,32 @@ TEST_F(RunEnds, BesideOneThatDoesNotEnd)
     EXPECT_TRUE(IsActive(deaf));
     __atomic_store_n(&SpaceOf(deaf)->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
     RunUntil([=] { return !IsActive(deaf); });
+}
+
+// Somebody has started it, or one of its clones, by itself, and that waits for its thread. A host may believe that it is idle.
+TEST_F(RunEnds, BeforeItsUnitGoes)
+{
+    using Remove = void (*)(Gexon*);
+    constexpr Remove kWays[] = {RemoveUnit, [](Gexon* unit) { (void)unit->Purge(1, 1); },
+                                [](Gexon*) { (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false); }};
+    for (uint32_t round = 0; round < 4 * std::size(kWays); round++) {
+        const bool isClone = round % 2, seemsIdle = round / 2 % 2;
+        Load("doubles.kq");
+        Gexon* const unit = Load("triples.kq");
+        Load("watched.kq");
+        ASSERT_TRUE(unit->HasClones());
+        InAnEvent([&] {
+            Gexon* const started = isClone ? unit->m_clones->At(0) : unit;
+            started->m_prefExecSystem = kUISystem;
+            ASSERT_EQ(ContextRunKQ(started, 0, 0, 0), kNoErr);
+            if (seemsIdle)
+                started->m_execution.SetKQExecState(kKQIdle, false);
+            kWays[round / 4](unit);
+        });
+        for (int32_t i = 0; i < 5; i++)
+            RunIdleStep(true);  // it would run there
+        (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false);
+    }
 }
 
 // Only who takes a unit apart waits for it.

@@ -3,6 +3,7 @@
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
 #include "components/IDebugger.h"
+#include "components/IEditor.h"
 #include "components/IJQMain.h"
 #include "engine/support/Pumps.h"
 #include "engine/support/RunningEngine.h"
@@ -744,6 +745,7 @@ TEST_F(RunUnitTest, KeepsTextAndRecordsInFiles)
 // The class of the value says which unit a call of a method runs.
 TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
 {
+    InstallTexts();
     WritePumps(std::filesystem::path(RootFolder()) / "c");
     Gexon* const unit = Load("station.kq");
     EXPECT_FALSE(unit->IsBad()) << testing::PrintToString(m_lines.Take());
@@ -758,7 +760,9 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     };
     EXPECT_EQ(flowOf(fast->GetParentClass()->DefaultDefault()), 84);
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
+    (void)m_lines.Take();
     EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
+    EXPECT_NE(Lines().find("Gone.jqclass"), std::string::npos) << "and which class it lacks stands in the log";
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
     for (const char* cls : {"Pump.jqclass", "Turbo.jqclass"}) {  // a host shows their methods below the station
         QualifiedName method(cls);
@@ -766,6 +770,21 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
         EXPECT_EQ(HierCallerCount(FindKQByIdentity(LinkIdentity(method, GetMyComputerJQContext(), nullptr))), 1) << cls;
     }
     RemoveUnit(unit);
+}
+
+// They wait for the main loop, which never sees those of a unit that has gone.
+TEST_F(RunUnitTest, TakesTextsAboutItsErrorsAlong)
+{
+    struct Text final : IKQErrorNotifyModifyString {
+        void ModifyString(std::string*) override {}
+        void ModifyString(PStr) override {}
+        void Delete() override { deleted++; }
+        int32_t deleted = 0;
+    } text;
+    Gexon* const unit = Load("tally.kq");
+    ASSERT_EQ(PostErrorStop(unit->m_execution.DataBlock()->Header(), 0, kMemErr, unit, &text), kNoErr);
+    RemoveUnit(unit);
+    EXPECT_EQ(text.deleted, 1);
 }
 
 // A unit that only stands for others, of which programs call one. It is never loaded.

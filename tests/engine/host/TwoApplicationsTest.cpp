@@ -5,6 +5,7 @@
 #include "net/JQSocket.h"
 #include "support/Texts.h"
 #include <algorithm>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -62,14 +63,26 @@ struct TakenPort {
 class HostPort : protected TakenPort, public ScriptedEngine {
 protected:
     HostPort() : ScriptedEngine("RT_FPProtocol.Port=" + std::to_string(port) + "\n") {}
+
+    void SetUp() override
+    {
+        testing::internal::CaptureStderr();
+        ScriptedEngine::SetUp();
+        m_said = testing::internal::GetCapturedStderr();
+    }
+
+    std::string m_said;  // to the person who has started it
 };
 
 TEST_F(HostPort, IsTakenAsSoonAsItIsFree)
 {
     const RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
     EXPECT_EQ(protocol->Listener(), 0u);
+    EXPECT_THAT(m_said, testing::HasSubstr("Development hosts can't connect yet"));
+    testing::internal::CaptureStderr();
     socket.CloseSock();
     RunUntil([=] { return protocol->Listener(); });
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("Development hosts can connect now"));
     Play([this] { TalkingHost host(port); });
 }
 

@@ -1,10 +1,10 @@
 // Clients who show panels come through a module of the web server, which the engine starts.
 #include "engine/support/PanelClients.h"
+#include "components/IJQMain.h"
 #include "config/Settings.h"
 #include "context/IPaths.h"
 #include "core/threads/ThEvent.h"
 #include "engine/support/PanelHost.h"
-#include "exec/running/PanelNotices.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
 #include "linker/units/ParallelDS.h"
@@ -199,7 +199,7 @@ TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
     RunUntil([=] { return !IsActive(unit); });
 }
 
-// Who operates a unit sees the panels that it calls up, as long as the calls take, and these wait for him.
+// Who operates a unit sees the panels that it calls up, until their calls end, and the calls wait for him.
 TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
 {
     Place("doubles.kq");
@@ -208,10 +208,34 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
     TakeControlAndRun(client, ref);
-    ShowCalledPanel(client);
-    ShowCalledPanel(client, true);
+    for (int32_t call = 0; call < 2; call++) {
+        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+        EXPECT_TRUE(IsActive(unit));
+        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+        EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
+    }
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
+    EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
+}
+
+TEST_F(PanelClientsOfTheEngine, AreWaitedForUntilTheyHaveClosedACalledPanelThatTheyOperate)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 1);
+    PanelClient& client = Connect();
+    TakeControlAndRun(client, Show(client, "draws.kq"));
+    const FPHeader opens = HearUntil(client, kFPOpenSubKQ).header;
+    client.SayOf(opens.serverRef, kFPClientDownloadKQAck);
+    client.SayOf(opens.serverRef, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+    client.Say(kFPSubKQDone, "", {opens.args[0]});
+    const FPHeader closes = HearUntil(client, kFPCloseSubKQ).header;
+    EXPECT_EQ(closes.serverRef, opens.serverRef);
+    EXPECT_TRUE(IsActive(unit));
+    client.Say(kFPSubKQDone, "", {closes.args[0]});
+    RunUntil([=] { return !IsActive(unit); });
 }
 
 TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
@@ -225,11 +249,53 @@ TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
     EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "he operates that one, too";
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 2u);
+}
 
-    ASSERT_EQ(PostPanelClose(Find("/c/doubles.kq")->m_execution.DataBlock()->Header()), kNoErr);
-    EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, called);
-    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 1u);
-    EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
+// Outside code may say so: nothing waits for it.
+TEST_F(PanelClientsOfTheEngine, CloseAPanelThatTheyOperateAfterItsCall)
+{
+    Gexon* const unit = Load("doubles.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    client.SayOf(ref, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+    const DSHeader* const header = unit->m_execution.DataBlock()->Header();
+    const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
+    ASSERT_EQ(Component<IJQMain>::Get().PostUserEvent(kPanelLateCloseEvent, {word(unit), 0, word(header), DSCallCounter(header)}, 1), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPCloseSubKQ).header.serverRef, ref);
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
+}
+
+TEST_F(PanelClientsOfTheEngine, LeavePanelsOfCalledUnitsToTheHostWhenThereIsNone)
+{
+    constexpr uint32_t kCallee = 6, kWaits = 1;
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 1);
+    PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    host.Attach("doubles.kq", kCallee);
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    for (const int32_t request : {kOpExecOpenFP, kOpExecCloseFP}) {
+        const RTCommandHeader asked = host.Await(request).header;
+        EXPECT_EQ(asked.args[1], kCallee);
+        EXPECT_EQ(asked.args[3], kWaits);
+        EXPECT_TRUE(IsActive(unit));
+        host.SendCommand(kOpEnQRunQ, "", asked.targetChannel, {0, 0, 0, 0, 0, asked.args[2]});
+        EXPECT_EQ(host.Await(kOpEnQRunQAck).header.error, kNoErr);
+    }
+    RunUntil([=] { return !IsActive(unit); });
+}
+
+TEST_F(PanelClientsOfTheEngine, HearThatSomebodyElsesProgramCallsTheUnit)
+{
+    Load("doubles.kq");
+    Load("triples.kq");
+    Gexon* const unit = Load("watched.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    EXPECT_EQ(HearUntil(client, kFPKQReserved).header.serverRef, ref);
+    RunUntil([=] { return !IsActive(unit); });
 }
 
 TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)

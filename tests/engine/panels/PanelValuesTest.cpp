@@ -205,6 +205,20 @@ TEST_F(PanelValues, BeginAnewAtAHostWhenAClientEmptiesTheirChart)
     (void)HearUntil(*m_client, kFPChartReset);
 }
 
+// The host may be slow to hear of it, or never hear. What an update brings him before, he is told again behind it.
+TEST_F(PanelValues, OfAnEmptiedChartGoAtOnceAndNewOnesAreKept)
+{
+    Start();
+    Connect().OpenPanel();
+    ExpectCount(0, 20);
+    EmptyChartBehindAnUpdate(m_unit, kCount);
+    (void)m_host->Await(kOpClearChartHistory);
+    const PanelHost::Packet packet = m_host->AwaitPacket(kCount);
+    const uint32_t *const drawn = &packet.words[3 * packet.charts + 1], all = drawn[0], sent = drawn[1];
+    EXPECT_GT(all, 0u);
+    EXPECT_EQ(sent, all);
+}
+
 // A program sets a control by a reference to the unit.
 static void SetStep(int32_t step)
 {

@@ -63,18 +63,21 @@ protected:
         client.SayOf(ref, kFPAbort);
         while (HearUntil(client, kFPKQState).header.args[1] & kKQActive) {}
     }
-    // The called unit's panel opens first.
-    static void Run(PanelClient& client, uint32_t ref)
+    // The called unit's panel opens first, and closes after the call.
+    static void Run(PanelClient& client, uint32_t ref, PanelHost& host)
     {
         client.SayOf(ref, kFPRun);
-        ShowCalledPanel(client);
+        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+        EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
+        LetGoOn(host, kOpExecCloseFP);  // he is told, too
     }
-    // The call waits for the answer.
-    static void OpenOrCloseCalledPanel(PanelHost& host, int32_t asks)
+    // The call waits for the host to open or close its panel.
+    static void LetGoOn(PanelHost& host, int32_t request)
     {
-        const RTCommandHeader asked = host.Await(asks).header;
-        EXPECT_EQ(asked.args[1], kHostsCallee);
-        host.SendCommand(kOpEnQRunQ, "", asked.targetChannel, {0, 0, 0, 0, 0, asked.args[2]});
+        const TestHost::Message asked = host.Await(request);
+        EXPECT_EQ(asked.header.args[1], kHostsCallee);
+        host.SendCommand(kOpEnQRunQ, "", asked.header.targetChannel, {0, 0, 0, 0, 0, asked.header.args[2]});
         EXPECT_EQ(host.Await(kOpEnQRunQAck).header.error, kNoErr);
     }
     // Until it counts by that step, and so does the chart.
@@ -115,8 +118,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     EXPECT_EQ(AskForControl(first, shownFirst), 2u);
     Stop(first, shownFirst);
     first.SayOf(shownFirst, kFPSetControlValues, Word(3), {0, 4, 0});
-    Run(first, shownFirst);
-    OpenOrCloseCalledPanel(host, kOpExecCloseFP);  // nobody operates it elsewhere
+    Run(first, shownFirst, host);
     AwaitSteps(first, 3);
     AwaitSteps(second, 3);
     (void)host.AwaitPacket(1);
@@ -127,18 +129,17 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
     AwaitSteps(second, 3);
     Stop(second, shownSecond);
-    Run(second, shownSecond);
-    OpenOrCloseCalledPanel(host, kOpExecCloseFP);
+    Run(second, shownSecond, host);
     AwaitSteps(second, 3);
 
     (void)DebugIt();
 
-    // Without clients the called unit's panel is the host's, and its call waits for him, before and after.
+    // Without clients the called unit's panel is the host's, and its call waits for him.
     Stop(second, shownSecond);
     second.SayOf(shownSecond, kFPCloseKQ);
     host.Run();
-    OpenOrCloseCalledPanel(host, kOpExecOpenFP);
-    OpenOrCloseCalledPanel(host, kOpExecCloseFP);
+    LetGoOn(host, kOpExecOpenFP);
+    LetGoOn(host, kOpExecCloseFP);
     (void)host.AwaitPacket(1);
 
     EXPECT_EQ(m_engine->End(SIGTERM), 0);

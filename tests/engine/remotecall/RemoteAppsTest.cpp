@@ -1,7 +1,6 @@
 // This engine opens itself over the network: it is client and server at once.
 #include "engine/support/ClientEngine.h"
 #include "engine/support/GuestContext.h"
-#include "app/texts/ResourceService.h"
 #include "context/ContextApi.h"
 #include "core/signals/Occurrence.h"
 #include "net/JQSocket.h"
@@ -106,8 +105,7 @@ TEST_F(RemoteApps, AreUsedByPrograms)
 
 TEST_F(RemoteApps, ThatGiveNoReasonAreExplained)
 {
-    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
-    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    InstallTexts();
     constexpr int32_t kDeleteValue = 2113;
     AutoDSHandle<LStrHandle> name;
     ASSERT_EQ(CToLHStr("never stored", name.Slot()), kNoErr);

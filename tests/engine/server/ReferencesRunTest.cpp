@@ -1,5 +1,4 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
-#include "app/texts/ResourceService.h"
 #include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
@@ -469,8 +468,7 @@ TEST_F(ReferencesRun, FilesSayWhatTheirUnitsAreCalled)
 
 TEST_F(ReferencesRun, FailuresAreExplained)
 {
-    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
-    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    InstallTexts();
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
     uint32_t ref = 0;

@@ -1,5 +1,4 @@
 // Queues between the clumps of compiled units, in the whole engine.
-#include "app/texts/ResourceService.h"
 #include "engine/support/RunningEngine.h"
 #include "objects/IsARefnum.h"
 #include "services/probes/AfterProbes.h"
@@ -46,8 +45,7 @@ TEST_F(QueuesRunTest, LoopsHandEachOtherElementsAndWait)
 
 TEST_F(QueuesRunTest, AStoppedProgramWaitsNoLongerAndLeavesNoQueue)
 {
-    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
-    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    InstallTexts();
     Gexon* const unit = Load("exchange.kq");
     Set<uint8_t>(unit, kEnd, 0);
     Set(unit, kExchanged, 10);

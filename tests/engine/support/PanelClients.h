@@ -2,8 +2,12 @@
 #pragma once
 #include "RunningEngine.h"
 #include "WebServerFiles.h"
+#include "core/threads/ThEvent.h"
+#include "exec/charts/StripChart.h"
 #include "panels/connection/PanelClient.h"
 #include "panels/serving/FPServerConnection.h"
+#include "panels/updates/ExtraDCOInfo.h"
+#include "panels/updates/PanelUpdate.h"
 #include "server/NetworkServers.h"
 #include "core/DebugStream.h"
 #include "support/Sequences.h"
@@ -26,23 +30,6 @@ inline uint32_t WordAt(const std::string& bytes, size_t word)
     uint32_t value = 0;
     std::memcpy(&value, bytes.data() + word * sizeof value, sizeof value);
     return value;
-}
-
-// A unit that his unit calls opens its panel at him, which the call waits for, and closes it in the end. When he operates it, too, the
-// call waits until he has closed it.
-inline void ShowCalledPanel(PanelClient& client, bool operates = false)
-{
-    const FPHeader opens = HearUntil(client, kFPOpenSubKQ).header;
-    client.SayOf(opens.serverRef, kFPClientDownloadKQAck);
-    if (operates) {
-        client.SayOf(opens.serverRef, kFPRequestControl);
-        EXPECT_EQ(HearUntil(client, kFPControlGranted).header.args[0], 2u);
-    }
-    client.Say(kFPSubKQDone, "", {opens.args[0]});
-    const FPHeader closes = HearUntil(client, operates ? kFPCloseSubKQ : kFPKQClosed).header;
-    EXPECT_EQ(closes.serverRef, opens.serverRef);
-    if (operates)
-        client.Say(kFPSubKQDone, "", {closes.args[0]});
 }
 
 // For long runs on a busy machine: nobody is thrown out because the test hasn't listened for him for minutes.
@@ -92,6 +79,19 @@ protected:
     {
         client.SayOf(ref, kFPRequestControl);
         client.SayOf(ref, kFPRun);
+    }
+
+    // What waits for those who show the chart fetches its points when its turn comes: also those that are drawn behind.
+    static void EmptyChartBehindAnUpdate(Gexon* unit, int32_t element)
+    {
+        DataSpace* const dataSpace = unit->m_execution.DataBlock();
+        StripChart* const chart = ChartAt(dataSpace->Header(), FindChartGroup(dataSpace->Header(), element)->Entries()[0].offset);
+        RefreshFPDCOs(dataSpace, true, true);
+        ClearChartHistory(dataSpace, element, 0);
+        EXPECT_EQ(chart->history.filled, 0) << "whoever hears of it late, or never";
+        while (!chart->update.filled)
+            ThSleep(1);
+        RefreshFPDCOs(dataSpace, true, true);
     }
 
     std::vector<std::unique_ptr<PanelClient>> m_clients;

@@ -3,6 +3,7 @@
 #include "app/AppInfo.h"
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
+#include "app/texts/ResourceService.h"
 #include "context/ContextApi.h"
 #include "engine/support/StartedEngine.h"
 #include "exec/dataspace/DataSpace.h"
@@ -54,6 +55,12 @@ protected:
     {
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name,
                                    std::filesystem::copy_options::overwrite_existing);
+    }
+    // Without them the engine has no texts for people.
+    static void InstallTexts()
+    {
+        std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc", std::filesystem::copy_options::overwrite_existing);
+        ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
     }
     static Gexon* Find(const char* path)
     {

@@ -1,6 +1,5 @@
 // Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
 #include "engine/support/RunningEngine.h"
-#include "app/texts/ResourceService.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/rename/RenameUnit.h"
 #include "support/FailingPrograms.h"
@@ -456,8 +455,7 @@ TEST_F(NetworkVariables, WakeTheClumpAgainThatWasStoppedMeanwhile)
 
 TEST_F(NetworkVariables, SayWhatFailed)
 {
-    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
-    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    InstallTexts();
     ASSERT_TRUE(fq::variable::GetPubSubLibrary());
     Gexon* const meter = Load("flowmeter.kq");
     TellModule("fqtagjq.out", "TaggerAnswer", "read", -9);

@@ -45,6 +45,16 @@ TEST(RegExp, FindsMatchesAndGroups)
     EXPECT_EQ(MatchRegExp(nullptr, nullptr, 0, 0, 0, 0, nullptr), kArgErr);
 }
 
+TEST(RegExp, FiltersAsItFinds)
+{
+    const struct {
+        const char *pattern, *text;
+        bool matches;
+    } cases[] = {{"", "a", true}, {"(", "(", false}, {"^/B2$", "/b2", true}, {"^/b2$", "/b23", false}, {"(?=b)a*b", "a1ba", true}, {"(a|aa)+$", "aab", false}};
+    for (const auto& c : cases)
+        EXPECT_EQ(RegExpFilter(LText(c.pattern).h, true).Matches(c.text), c.matches) << c.pattern;
+}
+
 TEST(RegExp, GivesUpOnEndlessSearches)
 {
     const LText subject(std::string(5000, 'a') + "b");

@@ -4,6 +4,7 @@
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "core/memory/MemoryManager.h"
+#include "types/flat/FlatReader.h"
 
 namespace {
 // A flat type as external code holds it.
@@ -116,6 +117,19 @@ TEST_F(FlatCInterface, GivesTheTypeOfAVariant)
     DSDisposePtr(type);
     EXPECT_EQ(JqVariantDestroy(variant), kNoErr);
     EXPECT_EQ(GetTypeFromJqVariant(nullptr), nullptr);
+}
+
+// Types that are known from earlier calls differ from others in one word only, at any place.
+TEST_F(FlatCInterface, TellsKnownTypesFromSimilarOnes)
+{
+    for (const int32_t round : {1, 2})
+        for (size_t place = 0; place < 9; place++)
+            for (const char code : {1, 2, 3, 4}) {
+                Type cluster("002A 0050 0009 0004 0003 0004 0003 0004 0003 0004 0003 0004 0003 0004 0003 0004 0003 0004 0003 0004 0003");
+                cluster.bytes[9 + 4 * place] = code;
+                const TDR asRead = TDIterReadWrite::UnflattenTD(cluster.words, nullptr, gJQAPIVersion);
+                EXPECT_EQ(DataSize(cluster), asRead.DataSize()) << "round " << round << ", place " << place << ", code " << int32_t(code);
+            }
 }
 
 // The address of a context means another one, or none, once it has been closed.

@@ -10,14 +10,14 @@ const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td)
 {
     const ThMutexHolder lock(gRegisterMutex);
     if (holder->filled)
-        return holder->td;
+        return holder->Get();
     if (!td)
         return GNullTD();
-    holder->td = TDR(td);
+    new (holder->place) TDR(td);
     holder->next = std::exchange(gGlobalTypeListHead, holder);
     gGlobalEntriesUsed++;
     holder->filled.store(true, std::memory_order_release);
-    return holder->td;
+    return holder->Get();
 }
 
 void ReleaseStaticTDs()
@@ -26,7 +26,7 @@ void ReleaseStaticTDs()
         StaticTDHolder* holder = std::exchange(gGlobalTypeListHead, gGlobalTypeListHead->next);
         holder->next = nullptr;
         holder->filled = false;
-        holder->td = TDR();
+        holder->Get().~TDR();
     }
 }
 

@@ -2,17 +2,20 @@
 #pragma once
 #include "core/threads/Atomic.h"
 #include "types/core/descriptors/TDR.h"
+#include <cstddef>
+#include <new>
+#include <type_traits>
 
+// Nothing is destroyed with it: late in the shut-down nobody could destroy a descriptor any more, and a static one would have a
+// guard that each call has to ask.
 struct StaticTDHolder {
-    constexpr StaticTDHolder() : td() {}
-    ~StaticTDHolder() {}  // late in the shut-down nobody could destroy a descriptor any more
+    const TDR& Get() const { return *std::launder(reinterpret_cast<const TDR*>(place)); }  // once it is filled
 
-    union {
-        TDR td;
-    };
+    alignas(TDR) std::byte place[sizeof(TDR)] = {};
     StaticTDHolder* next = nullptr;
     std::atomic<bool> filled{false};
 };
+static_assert(std::is_trivially_destructible_v<StaticTDHolder>);
 
 // Fills the holder unless another thread was faster, and gives its descriptor. Null, for which memory was short, is not
 // kept: the next call tries again.
@@ -27,7 +30,7 @@ const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td);
 //   }
 template <class Build> const TDR& StaticTD(StaticTDHolder& holder, Build build)
 {
-    return LoadFirst(holder.filled) ? holder.td : RegisterStaticTD(&holder, build().GetTDImpPtr());
+    return LoadFirst(holder.filled) ? holder.Get() : RegisterStaticTD(&holder, build().GetTDImpPtr());
 }
 
 // The type manager's start and stop. After the stop all holders are empty.

@@ -1,8 +1,36 @@
+#include "unitfile/Files.h"
 #include "crashes.h"
+
+static int Nest(volatile int* outer)
+{
+    volatile int own[64];
+    own[0] = *outer + 1;
+    return own[0] ? Nest(own) + own[0] : 0;
+}
+
+static void CrashBy(char letter)
+{
+    volatile int first = 0;
+    if (letter == 'w')  /* writes where there is no memory */
+        *(volatile int*)nowhere = 1;
+    else if (letter == 'n')  /* nests without end */
+        Nest(&first);
+    else if (letter == 'i')  /* illegal instruction */
+        __asm__ volatile(".long 0");
+    else if (letter == 't')  /* trap, as the compiler makes one of a division by 0 */
+        __builtin_trap();
+    else if (letter == 'u')  /* unaligned number that clumps share */
+        __atomic_add_fetch((int*)(block + 1), 1, __ATOMIC_RELAXED);
+    DSDisposePtr((void*)block);
+    DSDisposePtr((void*)block);  /* given back twice */
+}
 
 ResumePoint Crash(struct QElement* element)
 {
-    *(volatile int*)nowhere = 1;
+    SetPath(&file, "/c/crash.txt");
+    ReadText(file, kind);
+    block = (unsigned)DSNewPClr(8);
+    CrashBy((*kind)->str[0]);
     return RunIsDone();
 }
 

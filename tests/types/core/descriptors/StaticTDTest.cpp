@@ -33,11 +33,11 @@ TEST(StaticTD, FirstRegistrationWins)
     RegisterStaticTD(&holder, new TestLeaf(1));
     RegisterStaticTD(&other, new TestLeaf(2));
     RegisterStaticTD(&holder, new TestLeaf(3));
-    EXPECT_EQ(holder.td.GetTypeCode(), 1);
+    EXPECT_EQ(holder.Get().GetTypeCode(), 1);
     EXPECT_EQ(other.next, &holder);
     ReleaseStaticTDs();
-    EXPECT_FALSE(holder.td);
-    EXPECT_FALSE(other.td);
+    EXPECT_FALSE(holder.filled);
+    EXPECT_FALSE(other.filled);
     EXPECT_EQ(other.next, nullptr);
 }
 

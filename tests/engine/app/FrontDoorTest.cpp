@@ -1,0 +1,78 @@
+// What people start in a checkout: ./run, and the build behind it.
+#include "support/HostCommand.h"
+#include "support/Places.h"
+#include "support/TempRoot.h"
+#include <csignal>
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class FrontDoor : public testing::Test {
+protected:
+    // A script of the checkout, in one of its own.
+    void Take(const char* script)
+    {
+        fs::create_directories((m_checkout / script).parent_path());
+        fs::copy(fs::path(gSourceFolder) / script, m_checkout / script);
+    }
+    void Put(const char* file, const std::string& text)
+    {
+        fs::create_directories((m_checkout / file).parent_path());
+        std::ofstream(m_checkout / file) << text;
+    }
+    void PutScript(const char* script, const std::string& text)
+    {
+        Put(script, "#!/bin/sh\nset -e\n" + text);
+        fs::permissions(m_checkout / script, fs::perms::owner_all);
+    }
+
+    TempRoot m_root;
+    const fs::path m_checkout = m_root.HostPath() / "checkout";
+};
+
+TEST_F(FrontDoor, RunShowsWhatAProgramSays)
+{
+    Take("run");
+    fs::create_directory_symlink(fs::path(gSourceFolder) / "resources", m_checkout / "resources");
+    // Engine and unit are built already, as the real one does it.
+    PutScript("tools/build", "for target; do :; done\nmkdir -p build/test/programs/${target#program-}\ncp '" + (UNIT_FILES "/pump-2.0.kq'") +
+                                 " build/test/programs/${target#program-}\nln -s '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
+    Put("pump-2.0/pump-2.0.unit", "");
+    HostCommand run("echo $$; exec '" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0'");
+    ASSERT_TRUE(run.WaitFor("\n"));
+    const pid_t id = std::stoi(run.Said());
+    ASSERT_TRUE(run.WaitFor("pumping")) << run.Said();
+    ASSERT_TRUE(run.WaitFor("pump-2.0.kq has ended")) << run.Said();
+    kill(id, SIGINT);
+    EXPECT_EQ(run.End(), 0) << run.Said();
+}
+
+// Who is interrupted while it configures again loses one of two files of the build's.
+TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
+{
+    Take("tools/build");
+    PutScript("tools/setup", "echo /libraries\n");
+    Put("CMakePresets.json", R"({"version": 3, "configurePresets": [{"name": "test", "generator": "Ninja", "binaryDir": "${sourceDir}/build/test"}]})");
+    Put("CMakeLists.txt", "cmake_minimum_required(VERSION 3.24)\nproject(small NONE)\nset(FQ_LIBRARIES \"\" CACHE PATH \"\")\n"
+                          "file(GLOB files RELATIVE ${CMAKE_SOURCE_DIR} CONFIGURE_DEPENDS *.txt)\n"
+                          "add_custom_target(list COMMAND ${CMAKE_COMMAND} -E echo \"${files}\" > ${CMAKE_SOURCE_DIR}/list VERBATIM)\n");
+    const std::string build = "cd '" + m_checkout.string() + "' && tools/build test list && cat list";
+    HostCommand first(build);
+    EXPECT_TRUE(first.WaitFor("configuring build/test"));
+    ASSERT_EQ(first.End(), 0) << first.Said();
+    HostCommand second(build);
+    EXPECT_EQ(second.End(), 0) << second.Said();
+    EXPECT_EQ(second.Said().find("configuring"), std::string::npos) << second.Said();
+    for (const char* const lost : {"build/test/build.ninja", "build/test/CMakeFiles/cmake.verify_globs"}) {
+        EXPECT_TRUE(fs::remove(m_checkout / lost)) << lost;
+        const std::string added = fs::path(lost).filename().string() + ".txt";
+        Put(added.c_str(), "");
+        HostCommand again(build);
+        EXPECT_TRUE(again.WaitFor(added)) << lost << " is lost:\n" << again.Said();
+    }
+}
+
+}  // namespace
