@@ -16,10 +16,8 @@ static void DefaultMemFullProc(uint32_t) {}
 
 static constinit int32_t gCheckHighWaterMarks = 0;
 static constinit MemFullProc gMemFullProc = DefaultMemFullProc;
-// Each thread counts for itself and adds that up now and then: threads that write to one place slow each other
-// down. So the totals may miss up to 63 operations of any other thread.
 static constinit MemCounters gMemCounters = {};
-static constinit thread_local MemCounters gOwnCounters = {};
+constinit thread_local MemCounters gOwnCounters = {};
 
 static void AddOwn(uint32_t MemCounters::* counter)
 {
@@ -28,7 +26,7 @@ static void AddOwn(uint32_t MemCounters::* counter)
 
 static void Count(uint32_t MemCounters::* counter)
 {
-    if (++(gOwnCounters.*counter) == 64)
+    if (++(gOwnCounters.*counter) >= 64)
         AddOwn(counter);
 }
 
