@@ -89,12 +89,16 @@ private:
     void SkipBody();
     void HandleWhole();
     bool HasMoreToWrite();
+    void LeaveRest(std::span<const uint8_t> rest);
+    void TakeRest();
     void WriteDone(MgErr err);
+    void MessageDone(MgErr err);
     template <auto kDone> static void Callback(struct NCEvt* event, uint32_t socket);
 
     std::atomic<bool> m_writing = false;
     std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent
     std::span<const uint8_t> m_unsent;           // of its packet
+    bool m_isRestLeft = false;                   // to who stands in for the main thread
     std::atomic<Stage> m_stage = kNoSocket;
     std::atomic<MgErr> m_endsWith = kNoErr;
 
