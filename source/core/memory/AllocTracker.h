@@ -21,7 +21,7 @@ template <class Allocate> [[gnu::noinline]] auto AllocateFromReserve(size_t size
     return nullptr;
 }
 // What allocate() gives. Null: neither the heap nor the reserve has as much.
-template <class Allocate> auto AllocateOrUseReserve(size_t size, Allocate allocate) -> decltype(allocate())
+template <class Allocate> [[gnu::always_inline]] inline auto AllocateOrUseReserve(size_t size, Allocate allocate) -> decltype(allocate())
 {
     const auto block = AllocIsRefused(size) ? nullptr : allocate();
     return block ? block : AllocateFromReserve(size, allocate);
