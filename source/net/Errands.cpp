@@ -2,12 +2,15 @@
 #include "components/IJQMain.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
+#include "core/signals/Occurrence.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "net/NCAddr.h"
 #include <deque>
 #include <memory>
+#include <string>
+#include <utility>
 
 namespace {
 
@@ -92,17 +95,47 @@ void SendOnErrand(std::function<void()> work, std::function<void()> afterwards)
     errands.Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
 }
 
-MgErr AskForAddress(ConstPStr machine, uint32_t* ip, AddressAnswer answer)
+namespace {
+
+// Its answer comes from who looks the name up, or when the time is over.
+class AddressQuestion {
+public:
+    AddressQuestion(ConstPStr machine, AddressAnswer answer) : m_machine(machine, machine + 1 + machine[0]), m_answer(std::move(answer)) {}
+    ~AddressQuestion() { OccurWaitDispose(&m_limit); }
+    AddressQuestion(const AddressQuestion&) = delete;
+
+    MgErr StartClock(int32_t timeoutMs)
+    {
+        const MgErr err = OccurWaitCreate(&m_limit, [](void* self) { static_cast<AddressQuestion*>(self)->Answer(kNetTimeoutErr); }, this);
+        return err ? err : OccurWaitStart(&m_limit, timeoutMs);
+    }
+    void LookUp() { m_err = NCStrToIPs(reinterpret_cast<ConstPStr>(m_machine.data()), &m_ip); }  // not on the main loop
+    void Answer() { Answer(m_err); }
+
+private:
+    void Answer(MgErr err)
+    {
+        OccurWaitCancel(&m_limit);
+        if (const AddressAnswer answer = std::exchange(m_answer, nullptr))
+            answer(err, err ? 0 : m_ip);
+    }
+
+    const std::string m_machine;
+    AddressAnswer m_answer;  // null: it has come
+    OccurWait m_limit = {};
+    MgErr m_err = kMemErr;
+    uint32_t m_ip = 0;
+};
+
+}  // namespace
+
+MgErr AskForAddress(ConstPStr machine, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer)
 {
     if (!NCHasToLookUp(machine))
         return NCStrToIPs(machine, ip);
-    struct Found {
-        std::string machine;
-        MgErr err = kMemErr;
-        uint32_t ip = 0;
-    };
-    const auto found = std::make_shared<Found>(std::string(machine, machine + 1 + machine[0]));
-    SendOnErrand([=] { found->err = NCStrToIPs(reinterpret_cast<ConstPStr>(found->machine.data()), &found->ip); },
-                 [=] { answer(found->err, found->ip); });
+    const auto question = std::make_shared<AddressQuestion>(machine, std::move(answer));
+    if (const MgErr err = question->StartClock(timeoutMs))
+        return err;
+    SendOnErrand([=] { question->LookUp(); }, [=] { question->Answer(); });
     return kInProgressErr;
 }

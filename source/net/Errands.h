@@ -7,6 +7,7 @@
 // The second is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
 void SendOnErrand(std::function<void()> work, std::function<void()> afterwards);
 
-// The address of a machine, by its name. kInProgressErr: the answer comes later; else it isn't called. Main loop; std::bad_alloc
+// The address of a machine, by its name. kInProgressErr: the answer comes later, and after that time it is kNetTimeoutErr (below 0: whenever
+// the name server gives up); else it isn't called. Main loop; std::bad_alloc
 using AddressAnswer = std::function<void(MgErr err, uint32_t ip)>;
-[[nodiscard]] MgErr AskForAddress(ConstPStr machine, uint32_t* ip, AddressAnswer answer);
+[[nodiscard]] MgErr AskForAddress(ConstPStr machine, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer);

@@ -9,7 +9,6 @@
 #include "panels/serving/FPServerConnection.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/objects/JQObjRef.h"
-#include "text/strings/StringUtils.h"
 
 namespace {
 
@@ -21,13 +20,10 @@ class PanelServer final : public IPanelServer {
     MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) override { return KQConnectionStatus(unit, records, active); }
     MgErr NetLoad(bool servers, uint32_t since, UHandle* records) override { return servers ? FPGetNetLoadData(since, records) : kNoErr; }
 
-    MgErr EndPanelOf(Gexon* unit, const std::string& host, uint16_t port) override
+    MgErr EndPanelOf(Gexon* unit, uint32_t ip, uint16_t port) override
     {
-        uint8_t name[256];
         NCAddr client{};
-        StdStringToPStr(host, name);
-        if (const MgErr err = NCStrToIPs(name, &client.ip))
-            return err;
+        client.ip = ip;
         client.port = port;
         return CloseRemotePanelForClient(unit, client);
     }

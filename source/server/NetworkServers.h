@@ -74,7 +74,7 @@ public:
     virtual void SetFlag(bool) {}
 
     // Takes the unit's panel from the client at that address, who is told. kArgErr: he doesn't show it.
-    virtual MgErr EndPanelOf(Gexon*, const std::string& host, uint16_t port) { return kNotSupportedErr; }
+    virtual MgErr EndPanelOf(Gexon*, uint32_t ip, uint16_t port) { return kNotSupportedErr; }
     virtual void ClosePanelOfController(Gexon*) {}  // of the client who operates it, if there is one
     virtual std::vector<IPanelObserver*> ObserversOf(const Gexon*) { return {}; }
     virtual void ObjectRefEnds(const JQObjRef&) {}

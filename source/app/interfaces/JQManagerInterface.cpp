@@ -40,9 +40,9 @@ void JQManagerInterface::BeginUnitWait() { MainLoop_Default::Inst()->BeginUnitWa
 void JQManagerInterface::EndUnitWait()
 {
     if (MainLoop_Default::Inst()->EndUnitWait())
-        AcceptRootLoopWork();
+        EndRootLoopWork();
 }
-void JQManagerInterface::RefuseRootLoopWork() { ::RefuseRootLoopWork(); }
+void JQManagerInterface::DoRootLoopWork() { ::DoRootLoopWork(); }
 
 JQManagerInterface* GetJQManagerInterface()
 {

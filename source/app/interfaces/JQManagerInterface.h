@@ -10,6 +10,6 @@ public:
     void PostCloseOrPurge(LinkObjWatcher* watcher) override;
     void BeginUnitWait() override;
     void EndUnitWait() override;
-    void RefuseRootLoopWork() override;
+    void DoRootLoopWork() override;
 };
 JQManagerInterface* GetJQManagerInterface();

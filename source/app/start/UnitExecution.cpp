@@ -79,15 +79,17 @@ private:
     std::vector<NestedCallState> m_outer;
 } gNestedCalls;
 
-// Who called it goes on with an error. The same for code that the main thread has run before a unit starts.
+// Who called it goes on with an error. The same for code that the main thread has run before a unit starts: either may have begun within
+// the other.
 static bool ResetCallingUnit()
 {
     const EContext* const context = GetCurrentECTX();
     const QElement* const call = context ? context->synchronous : nullptr;
-    DataSpace* const called = call ? call->dataSpace->owner : GetInvariantDataSpace();
-    if (called)
-        ContextResetDataSpace(called, 0);
-    return called;
+    DataSpace* const awaited[] = {call ? call->dataSpace->owner : nullptr, GetAwaitedInvariantDataSpace()};
+    for (DataSpace* const dataSpace : awaited)
+        if (dataSpace)
+            ContextResetDataSpace(dataSpace, 0);
+    return awaited[0] || awaited[1];
 }
 
 MgErr StartUnitExecution()

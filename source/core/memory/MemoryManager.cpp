@@ -370,15 +370,18 @@ public:
     MgErr Uninit() override;
 };
 
+bool gOthersHaveAll = false;
+
 MgErr MemoryManager_Service::Init()
 {
     gMemoryDebugger = 0;
+    gOthersHaveAll = false;
     return OpenMasterZone();
 }
 
 MgErr MemoryManager_Service::Uninit()
 {
-    if (OutsideThreadsRun()) {  // they may use handles at any moment; the process takes the memory back
+    if (MustLeaveAllToOthers()) {  // the process takes the memory back
         DBG_REPORT(kDPrintf, "threads of others still run: their handles stay.");
         MemSetFullProc(nullptr);
         return kNoErr;
@@ -400,6 +403,8 @@ MgErr MemoryManager_Service::Uninit()
 }
 
 }  // namespace
+
+bool MustLeaveAllToOthers() { return gOthersHaveAll = gOthersHaveAll || OutsideThreadsRun(); }
 
 IServiceObject* MemoryManagerService()
 {

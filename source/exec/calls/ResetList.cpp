@@ -381,6 +381,7 @@ static bool MarkCallIn(DataSpace* dataSpace)
 
 void EndCallIn(DataSpace* dataSpace)
 {
+    const UnitWait loopsGoOn;  // also for the last look: a caller on the main thread's own system says there that the call is over
     const uint32_t since = LastReset();
     const bool isMarked = MarkCallIn(dataSpace);
     RequestResetBreakOut();

@@ -6,6 +6,7 @@
 #include "core/Temporarily.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
+#include "core/times/Clock.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -60,7 +61,8 @@ public:
     }
     ~BorrowedContext()
     {
-        Leave();
+        while (!TryLeave())
+            ThSleep(1);
         if (m_context->OnUISystem())
             SetInExec(m_inExec);
         m_context->running = m_running;
@@ -75,25 +77,55 @@ public:
     BorrowedContext(const BorrowedContext&) = delete;
     BorrowedContext& operator=(const BorrowedContext&) = delete;
 
-    // Null: there is none of a clump that is being stopped, but for those that are, too.
-    static DataSpace* FindOfStoppedClump()
+    // Calls of clumps that are being stopped have to end, too.
+    static void StopThoseOfStoppedClumps()
     {
-        const std::lock_guard hold(gRunsLock);
-        for (const BorrowedContext* run = gRuns; run; run = run->m_next)
-            if (run->m_running && IsStopped(*run->m_running) && !IsStopped(*run->m_element))
-                return run->m_element->dataSpace->owner;
-        return nullptr;
+        static uint32_t look;
+        look++;
+        while (BorrowedContext* const run = HoldOneToStop(look)) {
+            ContextResetDataSpace(run->m_element->dataSpace->owner, 0);
+            const std::lock_guard hold(gRunsLock);
+            run->m_isHeld = false;
+        }
     }
 
 private:
-    static bool IsStopped(const QElement& element) { return __atomic_load_n(&element.eventWait, __ATOMIC_RELAXED) == 1; }
-    void Leave() const
+    // What an event has called belongs to who waits for that event: it gets the time to end by itself.
+    static bool MayGoOn(const QElement& element, uint32_t stoppedFor)
+    {
+        constexpr uint32_t kLong = 1000;
+        const KQParamTable* const call = element.dataSpace->paramTable;
+        return call && call->flags & kCallRunsUnstepped && stoppedFor < kLong;
+    }
+    bool HasToStop(uint32_t look)
+    {
+        if (!m_running || !IsStopped(*m_running) || IsStopped(*m_element) || std::exchange(m_look, look) == look)
+            return false;
+        if (!std::exchange(m_isCallerStopped, true))
+            m_stopped = MilliSecs();
+        return !MayGoOn(*m_element, MilliSecs() - m_stopped);
+    }
+    // It stays until it isn't held any more: others could have its data space by then.
+    static BorrowedContext* HoldOneToStop(uint32_t look)
     {
         const std::lock_guard hold(gRunsLock);
+        BorrowedContext* run = gRuns;
+        while (run && !run->HasToStop(look))
+            run = run->m_next;
+        if (run)
+            run->m_isHeld = true;
+        return run;
+    }
+    bool TryLeave() const
+    {
+        const std::lock_guard hold(gRunsLock);
+        if (m_isHeld)
+            return false;
         BorrowedContext** link = &gRuns;
         while (*link != this)
             link = &(*link)->m_next;
         *link = m_next;
+        return true;
     }
     // The outer run may have finished meanwhile: then it ends, too.
     void GiveBackLife()
@@ -115,6 +147,10 @@ private:
     uint32_t m_alive;
     uint32_t m_filter;
     int32_t m_inExec = 0;
+    bool m_isHeld = false;           // these are for who stops it, under the lock
+    bool m_isCallerStopped = false;
+    uint32_t m_stopped = 0;          // when that was first seen
+    uint32_t m_look = 0;
 };
 
 // An outside library that calls a unit may have set for itself how numbers are rounded and written.
@@ -144,9 +180,7 @@ void StopCallsOfStoppedClumps()
     if (isStopping)
         return;
     const Temporarily stopping(&isStopping, true);
-    const DataSpace* last = nullptr;  // that is only about to begin, perhaps: the next look comes soon
-    for (DataSpace* called; (called = BorrowedContext::FindOfStoppedClump()) && called != last; last = called)
-        ContextResetDataSpace(called, 0);
+    BorrowedContext::StopThoseOfStoppedClumps();
 }
 
 bool SynchGo(EContext* context, DSHeader* header, SynchGoElement which)

@@ -1,34 +1,48 @@
 #include "exec/dataspace/InvariantCode.h"
 #include "core/threads/Lock.h"
+#include "core/threads/ThThread.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecQ.h"
+#include <algorithm>
+#include <vector>
 
 int32_t gRunKQInvariantCodeEnabled = 1;
 
 // Several threads may reserve units at the same time.
 static constinit Lock<"invariant code"> gLock;
-static constinit std::vector<DataSpace*> gRunning;
+struct InvariantRun {
+    DataSpace* dataSpace;
+    ThThread waits;
+};
+static constinit std::vector<InvariantRun> gRunning;
 
 static void Note(DataSpace* dataSpace)
 {
     const std::lock_guard guard(gLock);
-    gRunning.push_back(dataSpace);
+    gRunning.push_back({dataSpace, ThThreadGetCurrent()});
 }
 
 static void Forget(DataSpace* dataSpace)
 {
     const std::lock_guard guard(gLock);
-    std::erase(gRunning, dataSpace);
+    std::erase_if(gRunning, [=](const InvariantRun& run) { return run.dataSpace == dataSpace; });
 }
 
 DataSpace* GetInvariantDataSpace()
 {
     const std::lock_guard guard(gLock);
-    return gRunning.empty() ? nullptr : gRunning.back();
+    return gRunning.empty() ? nullptr : gRunning.back().dataSpace;
+}
+
+DataSpace* GetAwaitedInvariantDataSpace()
+{
+    const std::lock_guard guard(gLock);
+    const auto latest = std::find_if(gRunning.rbegin(), gRunning.rend(), [](const InvariantRun& run) { return run.waits == ThThreadGetCurrent(); });
+    return latest == gRunning.rend() ? nullptr : latest->dataSpace;
 }
 
 static bool HasInvariantCodeToRun(const DSHeader* header)

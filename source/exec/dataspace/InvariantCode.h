@@ -6,4 +6,5 @@ extern int32_t gRunKQInvariantCodeEnabled;
 
 bool KQRunInvariantCode(DataSpace* dataSpace);   // false: it has been queued, and KQInvariantCodeDone will say
 bool KQInvariantCodeDone(DataSpace* dataSpace);
-DataSpace* GetInvariantDataSpace();              // one whose code runs now, or null
+DataSpace* GetInvariantDataSpace();              // the latest whose code runs now, or null
+DataSpace* GetAwaitedInvariantDataSpace();       // the same for those that the calling thread waits for

@@ -20,8 +20,8 @@ public:
     // While the main thread waits for units, its loops go on behind a stop of the engine: units end by posted events.
     virtual void BeginUnitWait() {}
     virtual void EndUnitWait() {}
-    // Who asks for the main loop's outermost level gets an error until that wait is over: the caller may wait for him.
-    virtual void RefuseRootLoopWork() {}
+    // What others want of the main loop's outermost level is done now: the caller may wait for them.
+    virtual void DoRootLoopWork() {}
 };
 
 // Such a wait, as long as the scope lasts. On the start-up thread.
@@ -32,13 +32,13 @@ public:
     UnitWait(const UnitWait&) = delete;
     UnitWait& operator=(const UnitWait&) = delete;
 
-    // Between two looks, whether they have ended. After a second nobody waits for the outermost loop any more: one of them might.
+    // Between two looks, whether they have ended. After a second this loop stands in for the outermost one: they may wait for who needs that.
     void Pump(int32_t handleOS) const
     {
         constexpr uint32_t kLong = 1000;
         ThMsgPump(handleOS);
         if (MilliSecs() - m_begin >= kLong)
-            Component<IJQManager>::Get().RefuseRootLoopWork();
+            Component<IJQManager>::Get().DoRootLoopWork();
     }
 
 private:

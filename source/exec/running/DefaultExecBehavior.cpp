@@ -190,7 +190,7 @@ MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, int32_t wait)
 {
     DSHeader* const header = dataSpace->Header();
     const bool isActive = IsOneOf(GetKQExecState(header), {kKQActive, kKQActiveReserved, kKQRetrying, kKQActiveReservedRunning});
-    if (!isActive && !Server().IsKqroReentrantTargetRunning(dataSpace) && dataSpace != GetInvariantDataSpace())
+    if (!isActive && !Server().IsKqroReentrantTargetRunning(dataSpace) && !header->invariantRunning)
         return kWrongStateErr;
     if (IDebugger* const debugger = ExecUnits().GetDebugger(header->unit); debugger && debugger->IsHiliting())
         Editor().HInvalPanel(header->unit);
@@ -242,7 +242,7 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
         return true;
     const bool isActive = IsOneOf(state, {kKQActive, kKQActiveReserved, kKQActiveReservedRunning});
     if (isActive || Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) || DSUnitKind(header) == kPxCallerKQ ||
-        (state == kKQReserved && dataSpace == GetInvariantDataSpace())) {
+        (state == kKQReserved && header->invariantRunning)) {
         if (OwnElementsRun(header, false))
             return true;
         if (IKQExecutionState* const execution = DSExecutionState(header))  // it is just about to start

@@ -81,12 +81,22 @@ int32_t WBackground(int32_t important)
 void RunOwnInsideOfCall()
 {
     EContext* const context = GetCurrentECTX();
-    if (!context || !context->OnUISystem() || !context->synchronous || context->running)
-        return;
+    if (!context || !context->OnUISystem() || !gInExec)
+        return;  // the main loop runs them
     {
-        const Temporarily aside(&context->synchronous, nullptr);  // the unit may end here: that ends the run around, and not this one
+        // All that the call has to do with is put aside. Its unit may end here: that ends the run around, and not this one.
+        const Temporarily call(&context->synchronous, nullptr), subroutine(&context->subroutineCaller, nullptr), nested(&context->nested, nullptr);
+        const Temporarily filter(&context->filter, 0);
         const int32_t alive = context->alive.Exchange(1);
-        RunOnce(context);
+        QElement* const calling = context->running.Exchange(nullptr);
+        if (calling)
+            TellObservers<EContext*, QElement*>(&IExecutionObserver::SuspendExecution, context, calling);
+        do
+            RunOnce(context);
+        while (context->subroutineCaller);  // a subroutine isn't left in the middle
+        if (calling)
+            TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, calling);
+        context->running = calling;
         context->alive = alive;
     }
     ThEventSignal(context->event);  // the run around is no longer among those who are woken: it has to look again

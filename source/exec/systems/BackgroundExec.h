@@ -7,7 +7,8 @@ struct EContext;
 // One turn, without waiting. A WakeMode: whether the main loop should come back soon.
 extern "C" int32_t WBackground(int32_t important);
 int32_t BackgroundExecImportant();
-// For waits in an event inside of a unit that the start-up thread has called: nobody else runs its system's clumps meanwhile.
+// For waits in an event inside of a call: of a unit by the start-up thread, or of outside code by one of its own clumps. Nobody else runs
+// its system's clumps meanwhile.
 void RunOwnInsideOfCall();
 
 // Waits by itself where the thread is of a kind that does: 1. Else 0, and the caller lets the scheduler wait. A null

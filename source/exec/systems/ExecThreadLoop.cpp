@@ -253,7 +253,7 @@ QElement* GetCurrentQElement()
 bool IsCurrentClumpStopped()
 {
     const QElement* const clump = GetCurrentQElement();
-    return clump && __atomic_load_n(&clump->eventWait, __ATOMIC_RELAXED) == 1;
+    return clump && IsStopped(*clump);
 }
 
 int32_t TakePauseWord(EContext* context, int32_t keep)

@@ -1,8 +1,9 @@
 #include "server/cinterface/References.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "core/times/SplitTimer.h"
 #include "files/paths/PathFunctions.h"
-#include "net/NCAddr.h"
+#include "net/Errands.h"
 #include "server/calls/CallKQ.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/OpenRefs.h"
@@ -18,27 +19,42 @@ namespace {
 
 class AppOpening final : public MainCall {
 public:
-    AppOpening(const char* machine, uint16_t port, int32_t timeoutMs) : m_port(port), m_timeoutMs(timeoutMs) { CToPStr(machine, m_machine); }
-    MgErr FindMachine() { return NCHasToLookUp(m_machine) ? NCStrToIPs(m_machine, &m_address) : kNoErr; }
+    AppOpening(const char* machine, uint16_t port, int32_t timeoutMs) : m_port(port), m_timer(uint32_t(timeoutMs)) { CToPStr(machine, m_machine); }
     MgErr Do() override
     {
         if (!gJQAppRefGetByTCP)
             return kNotSupportedErr;
-        GetAppAsyncRef* async = nullptr;
-        const MgErr err = gJQAppRefGetByTCP(gMyComputerJQContext, m_machine, m_port, m_timeoutMs, &ref, m_errorText, &async, m_address);
-        return AnswerOf(err, async, [](MainCall& call, const GetAppAsyncRef& answer) {
-            static_cast<AppOpening&>(call).ref = answer.err ? 0 : answer.aRef;  // the number of one that failed is of no use to anybody
-            return answer.err;
-        });
+        const auto found = [opening = CountedPtr(this)](MgErr err, uint32_t address) { opening->GoOn(err, address); };
+        uint32_t address = 0;
+        const MgErr err = AskForAddress(m_machine, &address, m_timer.TimeLeft(), found);
+        return err ? err : Open(address);
     }
 
     uint32_t ref = 0;
 
 private:
+    MgErr Open(uint32_t address)
+    {
+        GetAppAsyncRef* async = nullptr;
+        const MgErr err = gJQAppRefGetByTCP(gMyComputerJQContext, m_machine, m_port, m_timer.TimeLeft(), &ref, m_errorText, &async, address);
+        return AnswerOf(err, async, [](MainCall& call, const GetAppAsyncRef& answer) {
+            static_cast<AppOpening&>(call).ref = answer.err ? 0 : answer.aRef;  // the number of one that failed is of no use to anybody
+            return answer.err;
+        });
+    }
+    // Once a name server has answered. The caller may not wait any more.
+    void GoOn(MgErr err, uint32_t address)
+    {
+        if (IsOver())
+            return;
+        const MgErr result = err ? err : CodeOf([=, this] { return Open(address); });
+        if (result != kInProgressErr)
+            Answer(result);
+    }
+
     uint8_t m_machine[256];
-    uint32_t m_address = 0;
     const uint16_t m_port;
-    const int32_t m_timeoutMs;
+    const SplitTimer m_timer;
 };
 
 }  // namespace
@@ -53,9 +69,7 @@ MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t
     *appRef = 0;
     return CodeOf([&] {
         const CountedPtr<AppOpening> opening(new AppOpening(machine, uint16_t(port), timeoutMs));
-        MgErr err = opening->FindMachine();  // the caller's thread has time for it
-        if (!err)
-            err = opening->Ask();
+        const MgErr err = opening->Ask();
         *appRef = err ? 0 : opening->ref;
         return Explain(err, errorText, opening->ErrorText());
     });

@@ -3,12 +3,16 @@
 #include "context/ContextApi.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "net/Errands.h"
+#include "server/AsyncRef.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/methods/PanelValues.h"
 #include "server/NetworkServers.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
+#include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <memory>
 
 template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
 {
@@ -61,11 +65,56 @@ static MgErr ResetProfile(const KQMethodCall& call)
 // -- The unit's panel, which can only be shown elsewhere
 
 static MgErr SavePanelAs(const KQMethodCall& call) { return call.PathValue(1).IsValid() ? kNotSupportedErr : kNotFoundErr; }
+
+namespace {
+
+// Whose client has a name that others look up.
+class PanelEnding final : public MethAsyncRef {
+public:
+    PanelEnding(const KQRef& ref, uint16_t port) : MethAsyncRef(ref.app, ref.classId, 1073, 0, nullptr), m_ref(ref.selfRef), m_port(port) {}
+    const char* GetClassString() const override { return "PanelEnding"; }
+
+    static void Found(uint32_t cookie, MgErr err, uint32_t ip)
+    {
+        const std::unique_ptr<PanelEnding> ending(static_cast<PanelEnding*>(FindByCookie(cookie)));
+        if (ending && !RemoveAsyncRef(ending->apro, ending.get()))  // else nobody waits for it any more
+            ending->Finish(err ? err : ending->EndPanel(ip), "", nullptr);
+    }
+
+private:
+    MgErr EndPanel(uint32_t ip) const
+    {
+        const KQRef* const ref = ResolveKQRef(m_ref);
+        Gexon* const unit = ref ? KQOfRef(ref) : nullptr;
+        return unit ? Component<IPanelServer>::Get().EndPanelOf(unit, ip, m_port) : kBadKQRefErr;
+    }
+
+    const uint32_t m_ref;
+    const uint16_t m_port;
+};
+
+}  // namespace
+
 static MgErr EndPanelOf(const KQMethodCall& call)
 {
     constexpr uint16_t kWebPort = 80;
-    return call.Has(1) ? Component<IPanelServer>::Get().EndPanelOf(&call.unit, call.Text(1), call.Value(2, kWebPort)) : kArgErr;
+    constexpr int32_t kAsLongAsItTakes = -1;
+    if (!call.Has(1))
+        return kArgErr;
+    const uint16_t port = call.Value(2, kWebPort);
+    auto ending = std::make_unique<PanelEnding>(call.ref, port);
+    const uint32_t cookie = ending->GetCookie();
+    uint8_t client[256];
+    uint32_t ip = 0;
+    StdStringToPStr(call.Text(1), client);
+    const MgErr err = !cookie ? kMemErr : AskForAddress(client, &ip, kAsLongAsItTakes, [=](MgErr failure, uint32_t found) { PanelEnding::Found(cookie, failure, found); });
+    if (err != kInProgressErr)
+        return err ? err : Component<IPanelServer>::Get().EndPanelOf(&call.unit, ip, port);
+    *call.async = ending.get();
+    AddAsyncRef(ending.release());
+    return kInProgressErr;
 }
+
 static MgErr ListPanels(const KQMethodCall& call)
 {
     int32_t active = 0;

@@ -204,7 +204,7 @@ static int32_t FindMachine(GetAppRefPB* pb)
     const auto found = [record = pb->record](MgErr err, uint32_t answer) {
         GoOn(record, err, [=](GetAppRefPB* asked) { return OpenAt(asked, answer); });
     };
-    pb->error = pb->hasServiceName && !LHStrLen(pb->serviceName) ? kArgErr : AskForAddress(machine, &address, found);
+    pb->error = pb->hasServiceName && !LHStrLen(pb->serviceName) ? kArgErr : AskForAddress(machine, &address, pb->timer.TimeLeft(), found);
     return pb->error == kInProgressErr ? 1 : pb->error ? 0 : OpenAt(pb, address);
 }
 

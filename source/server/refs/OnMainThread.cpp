@@ -17,7 +17,7 @@ namespace {
 struct Waiting {
     Lock<"OnMainThread"> lock;
     MainThreadEnd end = kMainThreadWorks;
-    bool refusesRootLoop = false;
+    bool refusesStopped = false;  // what they want of the outermost loop
     std::vector<MainThreadWorkPtr> all;
 
     bool IsOverFor(const MainThreadWork& work) const { return end == kServerEnds || (end == kMainLoopHasEnded && work.EndsWithMainLoop()); }
@@ -36,7 +36,7 @@ MgErr Add(MainThreadWork* work, MainThreadWork::Place place, MgErr ifEngineEnds)
     const std::lock_guard hold(waiting.lock);
     if (waiting.IsOverFor(*work))
         return ifEngineEnds;
-    if (waiting.refusesRootLoop && place == MainThreadWork::kAtRootLevel)
+    if (waiting.refusesStopped && place == MainThreadWork::kAtRootLevel && IsCurrentClumpStopped())
         return kFailureErr;
     waiting.all.emplace_back(work);
     return kNoErr;
@@ -75,25 +75,25 @@ void StartMainThreadWork()
     waiting.end = kMainThreadWorks;
 }
 
-void RefuseRootLoopWork()
+void DoRootLoopWork()
 {
-    std::vector<MainThreadWorkPtr> refused;
+    std::vector<MainThreadWorkPtr> works;
     {
         Waiting& waiting = TheWaiting();
         const std::lock_guard hold(waiting.lock);
-        if (std::exchange(waiting.refusesRootLoop, true))
-            return;
-        std::ranges::copy_if(waiting.all, std::back_inserter(refused), [](const MainThreadWorkPtr& work) { return work->WaitsForRootLoop(); });
+        waiting.refusesStopped = true;
+        std::ranges::copy_if(waiting.all, std::back_inserter(works), [](const MainThreadWorkPtr& work) { return work->WaitsForRootLoop(); });
     }
-    for (const MainThreadWorkPtr& work : refused)
-        work->Answer(kFailureErr);
+    for (const MainThreadWorkPtr& work : works)
+        if (work->WaitsForRootLoop())  // the one before may have let this one be done, too
+            work->DoInPlaceOfRootLoop();
 }
 
-void AcceptRootLoopWork()
+void EndRootLoopWork()
 {
     Waiting& waiting = TheWaiting();
     const std::lock_guard hold(waiting.lock);
-    waiting.refusesRootLoop = false;
+    waiting.refusesStopped = false;
 }
 
 // -- The work
@@ -110,6 +110,14 @@ void MainThreadWork::Try()
     const MgErr err = CodeOf([&] { return Do(); });
     if (err != kInProgressErr)
         Answer(err);
+}
+
+void MainThreadWork::DoInPlaceOfRootLoop()
+{
+    if (m_clump && IsStopped(*m_clump))
+        return Answer(kFailureErr);
+    const NestedCall standsInForRootLoop;
+    Try();
 }
 
 void MainThreadWork::Answer(MgErr err)
@@ -134,7 +142,7 @@ bool MainThreadWork::Post()
     const PostedProc proc = [](void* posted, void*, void*, void*) {
         const MainThreadWorkPtr work(static_cast<MainThreadWork*>(posted));
         work->Release();  // the event's
-        if (!work->m_isOver)
+        if (!work->m_isOver && !work->m_hasBegun)
             work->Try();
     };
     AddRef();
@@ -142,6 +150,7 @@ bool MainThreadWork::Post()
         {.proc = proc, .args = {this}, .disturbs = m_place == kAtRootLevel ? Disturbs::kEvents : Disturbs::kNothing});
     if (err)
         Release();
+    m_isPosted = !err;
     return !err;
 }
 
@@ -175,6 +184,7 @@ MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
         Try();
         WaitHere();
     } else {
+        m_clump = GetCurrentQElement();
         if (const MgErr err = Add(this, place, ifEngineEnds))
             return err;
         const bool isPosted = Post();

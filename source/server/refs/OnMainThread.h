@@ -6,6 +6,8 @@
 #include <atomic>
 #include <functional>
 
+struct QElement;
+
 enum MainThreadEnd : int32_t { kMainThreadWorks, kMainLoopHasEnded, kServerEnds };
 
 // What the main thread is to do for one caller; made with new. Who answers later may outlive the caller's patience, so whatever that
@@ -27,23 +29,27 @@ public:
 
     // Has it done, and waits for the answer. The caller holds no lock that the main thread may want. On the main thread it is done at
     // once, and the event loops go on until a late answer comes. kFailureErr: it would wait for its own end, or the main thread waits
-    // for its caller. ifEngineEnds: nobody does it any more.
+    // for the end of its caller, who is being stopped. ifEngineEnds: nobody does it any more.
     [[nodiscard]] MgErr Run(Place place, MgErr ifEngineEnds);
 
 protected:
     friend RefCounted;
     virtual ~MainThreadWork();
+    bool IsOver() const { return m_isOver; }  // nobody needs an answer any more. Main thread
 
 private:
     friend void EndMainThreadWork(MainThreadEnd);
-    friend void RefuseRootLoopWork();
+    friend void DoRootLoopWork();
     void Try();
     void WaitHere();
     bool Post();
     void GiveUp();
-    bool WaitsForRootLoop() const { return m_place == kAtRootLevel && !m_hasBegun && !m_isOver; }
+    bool WaitsForRootLoop() const { return m_place == kAtRootLevel && m_isPosted && !m_hasBegun && !m_isOver; }
+    void DoInPlaceOfRootLoop();
 
     ThEvent m_answered = nullptr;
+    const QElement* m_clump = nullptr;  // whose code asks, and waits; null: no program's
+    std::atomic<bool> m_isPosted = false;
     MgErr m_result = kNoErr;
     Place m_place = kInAnyLoop;
     bool m_hasBegun = false;     // this and the next: main thread
@@ -55,10 +61,10 @@ using MainThreadWorkPtr = CountedPtr<MainThreadWork>;
 // Ends the waits for what won't be done any more, also of those that ask later. Main thread.
 void EndMainThreadWork(MainThreadEnd end);
 void StartMainThreadWork();
-// While the main thread waits for units from within a nested loop, one of them may wait for the outermost. Between the two calls all who
-// ask for that get kFailureErr. Main thread.
-void RefuseRootLoopWork();
-void AcceptRootLoopWork();
+// While the main thread waits for units from within a nested loop, they may wait for who needs the outermost. The first does what has been
+// asked for there. Until the second, clumps that are being stopped get kFailureErr: they shall end. Main thread.
+void DoRootLoopWork();
+void EndRootLoopWork();
 using IsMainLoopEndingProc = bool (*)();
 inline constinit IsMainLoopEndingProc gIsMainLoopEnding = nullptr;  // asked while the main thread is still inside a loop; null: no
 inline bool IsMainLoopEnding() { return gIsMainLoopEnding && gIsMainLoopEnding(); }

@@ -50,6 +50,18 @@ protected:
         ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &called->ref, &called->params, &pane, text), kNoErr) << text;
     }
 
+    // A program that calls a function of an outside library.
+    enum { kLibrary, kFunction, kNumber, kResult, kError, kQuotient };
+    Gexon* Caller(const char* library, const char* function, const void* number, const std::string& name = "")
+    {
+        Gexon* const program = Load("outside.kq", name);
+        const AutoDSHandle<LStrHandle> path(NewLStrFromStdString(library)), text(NewLStrFromStdString(function));
+        Set(program, kLibrary, path.Get());
+        Set(program, kFunction, text.Get());
+        Set(program, kNumber, number);
+        return program;
+    }
+
     const TimeLimit m_limit;
 };
 
@@ -226,14 +238,38 @@ TEST_F(AnxiousWaits, ForSuchCodeOfAProgramOfItsOwn)
     RunUntil([&] { return !IsActive(m_unit); });
 }
 
+// It takes long, and a library of another program asks for the outermost loop meanwhile: nobody refuses that.
+TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
+{
+    std::filesystem::copy_file(TEST_MODULES "/outsider.out", RootFolder() + "/c/outsider.out");
+    Gexon* const asks = Caller("/c/outsider.out", "AskRootLoop", reinterpret_cast<void*>(3));
+    Gexon* const patient = Load("patient.kq");
+    std::atomic<int32_t> hasAsked = 1;
+    Set(patient, 0, &hasAsked);
+    RunToEnd(patient);  // such code has the values of the last run
+    hasAsked = 0;
+    patient->m_execution.dataBlock->Header()->invariantCode = 1;
+    const EngineThread watcher([&] {
+        while (!Get<double>(asks, kQuotient))
+            ThSleep(1);
+        hasAsked = 1;
+    });
+    InAnEvent([=] {
+        Start(asks);
+        Start(patient);
+    });
+    EXPECT_EQ(Get(asks, kResult), 0) << "so often it was refused";
+    RunUntil([=] { return !IsActive(asks) && !IsActive(patient); });
+    RemoveUnit(patient);
+    RemoveUnit(asks);
+}
+
 // -- Libraries that were built of units
 
 namespace {
 
 class LibraryInEvents : public WaitsInEvents {
 protected:
-    enum { kLibrary, kFunction, kNumber, kResult, kError };
-
     // A thread for each program: who shares one with a program that was called later ends after that.
     LibraryInEvents() : WaitsInEvents("ParallelExecutions=8\n") {}
 
@@ -254,15 +290,9 @@ protected:
         ASSERT_EQ(Find<MgErr()>("OpenToolbox")(), kNoErr);
         AsHost([&] { EXPECT_EQ(Find<MgErr(char*, int32_t)>("WaitForToolbox")(nullptr, 0), kNoErr); });
     }
-    // A program that calls a function of the library.
     Gexon* Program(const std::string& name, const char* function, const void* number)
     {
-        Gexon* const program = Load("outside.kq", name);
-        const AutoDSHandle<LStrHandle> library(NewLStrFromStdString("/c/toolbox.out")), text(NewLStrFromStdString(function));
-        Set(program, kLibrary, library.Get());
-        Set(program, kFunction, text.Get());
-        Set(program, kNumber, number);
-        return program;
+        return Caller("/c/toolbox.out", function, number, name);
     }
 };
 
@@ -317,6 +347,32 @@ TEST_F(LibraryInEvents, IsWaitedForThere)
         ASSERT_EQ(Find<MgErr()>("OpenToolbox")(), kNoErr);
         EXPECT_EQ(Find<MgErr(char*, int32_t)>("WaitForToolbox")(nullptr, 0), kNoErr);
     });
+}
+
+// A program of the main thread's own waits there, and an event stops another one.
+TEST_F(LibraryInEvents, IsWaitedForByAProgramOfTheMainThread)
+{
+    static Gexon *waits, *stopped;
+    waits = Program("outside.kq", "WaitForToolbox", nullptr);
+    stopped = Load("endless.kq");
+    gJQReady = 1;  // the library has to wait
+    ASSERT_EQ(Find<MgErr()>("OpenToolbox")(), kNoErr);
+    const PostedProc stop = [](void*, void*, void*, void*) {
+        Stop(stopped);
+        gJQReady = 2;
+    };
+    const PostedHoldProc isNotInside = [](void*, void*, void*, void*) -> int32_t {
+        const QElement* const clump = GetCurrentQElement();
+        return !clump || clump->dataSpace->unit != waits;
+    };
+    ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = stop, .hold = isNotInside}), kNoErr);
+    for (Gexon* const program : {stopped, waits}) {
+        program->m_prefExecSystem = kUISystem;
+        Start(program);
+    }
+    RunUntil([] { return !IsActive(waits) && !IsActive(stopped); });
+    RemoveUnit(waits);
+    RemoveUnit(stopped);
 }
 
 // -- The engine's end

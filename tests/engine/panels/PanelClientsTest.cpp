@@ -3,6 +3,7 @@
 #include "components/IJQMain.h"
 #include "config/Settings.h"
 #include "context/IPaths.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/threads/ThEvent.h"
 #include "engine/support/PanelHost.h"
 #include "host/TalkingHost.h"
@@ -18,6 +19,7 @@
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "text/strings/LString.h"
+#include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "units/testset/TestSet.h"
@@ -348,9 +350,26 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     PanelClient& client = Connect();
     PanelClient& other = Connect();
     const uint32_t ref = Show(client, "doubles.kq");
-    IPanelServer& panels = Component<IPanelServer>::Get();
-    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 81), kArgErr);
-    EXPECT_EQ(panels.EndPanelOf(unit, "127.0.0.1", 80), kNoErr);
+    uint32_t kqRef = 0;
+    ASSERT_EQ(KQRefGetByPtr(unit, &kqRef, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    const auto end = [=](const char* machine, uint16_t port, MethAsyncRef** async) {
+        constexpr int32_t kEndPanel = 1073;
+        const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(machine));
+        LStrHandle text = name;
+        JQObjParamRec parameters[3];
+        parameters[1].data = &text;
+        parameters[2].data = &port;
+        return KQRefDoMethod(kqRef, nullptr, kEndPanel, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, async, nullptr);
+    };
+    MethAsyncRef* ending = nullptr;
+    EXPECT_EQ(end("127.0.0.1", 81, &ending), kArgErr);
+    ASSERT_EQ(end("localhost", 80, &ending), kInProgressErr) << "others look the name up";
+    std::optional<MgErr> answer;
+    ending->uDat = &answer;
+    ending->cbak = [](MethAsyncRef* ended, void* answer) { *static_cast<std::optional<MgErr>*>(answer) = ended->err; };
+    RunUntil([&] { return answer.has_value(); });
+    EXPECT_EQ(*answer, kNoErr);
+    EXPECT_EQ(KQRefRelease(kqRef), kNoErr);
     EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
     EXPECT_TRUE(client.IsClosed()) << "it was his last";
     other.Say(kFPPing);

@@ -11,6 +11,7 @@
 #include "services/events/EventOracle.h"
 #include "services/events/EventRegistrations.h"
 #include "services/events/UserEvents.h"
+#include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -91,7 +92,7 @@ TEST_F(EventsRun, EndWithTheirProgramWhateverTheThreadRuns)
     EXPECT_EQ(CloseJQContextObj(&guest), kNoErr);
 }
 
-enum CallsTerminal : int32_t { kCallback, kCalls, kCallsEvent, kCallsError };
+enum CallsTerminal : int32_t { kCallback, kCalls, kCallsEvent, kCallsError, kFirstNumber };
 enum HearsTerminal : int32_t { kHeardDigits, kHeardValue, kHeardSource, kHeardOwn };
 
 TEST_F(EventsRun, UnitsAreCalledForEvents)
@@ -157,6 +158,35 @@ TEST_F(EventsRun, ProgramsCanBeStoppedWhileTheyRegisterUnits)
     RunUntil([&] { return gKQRefJar.Size() == 0; });
     callee->SetPurgeability(true);
     RemoveUnit(unit);
+    RemoveUnit(callee);
+}
+
+// It belongs to others than the program that is stopped.
+TEST_F(EventsRun, AUnitThatIsCalledMayEndThoughTheSenderIsStopped)
+{
+    const TimeLimit limit;
+    Gexon* const callee = Load("heeds.kq");
+    Gexon* const sender = Load("calls.kq");
+    const DSHeader* const called = callee->m_execution.dataBlock->Header();
+    std::atomic<int32_t> mayEnd = 0;
+    uint32_t ref = 0;
+    callee->SetPurgeability(false);
+    ASSERT_EQ(KQRefGetByName(GetMyComputerJQContext()->GetImportedHandle(), QualifiedName("heeds.kq"), {.type = callee->GetCPTM(), .options = kKQRefTrusted}, &ref), kNoErr);
+    Set(sender, kCallback, ref);
+    Set(sender, kCalls, 1);
+    Set(sender, kFirstNumber, &mayEnd);
+    ASSERT_EQ(ContextRunKQ(sender, 0, 0, 0), kNoErr) << Lines();
+    RunUntil([=] { return called->running; });
+    EXPECT_EQ(ContextResetKQ(sender->m_execution.dataBlock, 0), kNoErr);
+    mayEnd = 1;
+    while (called->running)  // the main loop, which looks after stopped programs, isn't there: so it doesn't matter how long this takes
+        ThSleep(1);
+    EXPECT_EQ(Get<void*>(callee, 0), &mayEnd);
+    RunUntil([=] { return !IsActive(sender); });
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+    callee->SetPurgeability(true);
+    RemoveUnit(sender);
     RemoveUnit(callee);
 }
 

@@ -1,7 +1,7 @@
 #include "elsewhere.h"
 #include "Requests.h"
 
-enum { kReadProperties = 4, kOpenApplication = 7, kApplicationClass = 1, kUnitName = 500, kTimeout = 60000 };
+enum { kReadProperties = 4, kOpenApplication = 7, kApplicationClass = 1, kUnitName = 500 };
 
 /* What the unit keeps in memory of its own. */
 struct Work {
@@ -162,6 +162,6 @@ ResumePoint Main(struct QElement* element)
     work->name = 0;
     work->request.own[0] = (unsigned)Get_machine();
     work->request.own[2] = (unsigned)Get_port() << 16;
-    work->request.own[3] = kTimeout;
+    work->request.own[3] = (unsigned)Get_limit();
     return Ask(&work->request, kOpenApplication, Connected);
 }

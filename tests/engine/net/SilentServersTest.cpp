@@ -1,8 +1,10 @@
-// Programs that wait for a service locator which never answers.
-#include "engine/support/RunningEngine.h"
+// Programs that wait for a service locator or a name server which never answers.
 #include "core/memory/AutoDeletor.h"
+#include "engine/app/clients/HostThreads.h"
+#include "net/Errands.h"
 #include "net/JQSocket.h"
 #include "net/ServiceLocator.h"
+#include "server/cinterface/References.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 
@@ -54,3 +56,56 @@ TEST_F(SilentLocator, DoesntKeepAProgramFromStopping)
 }
 
 TEST_F(SilentLocator, DoesntKeepTheEngineFromEnding) { (void)StartSeeking(); }
+
+namespace {
+
+// All who look names up are held up.
+class SilentNameServer : public OutsideCode {
+protected:
+    void SetUp() override
+    {
+        OutsideCode::SetUp();
+        for (int32_t i = 0; i < kAll; i++)
+            SendOnErrand([this] { m_answers.wait(false); }, [this] { m_done++; });
+    }
+    void TearDown() override
+    {
+        m_answers = true;
+        m_answers.notify_all();
+        RunUntil([this] { return m_done == kAll; });
+        OutsideCode::TearDown();
+    }
+
+    const TimeLimit m_limit;
+
+private:
+    static constexpr int32_t kAll = 8;
+    std::atomic<bool> m_answers = false;
+    int32_t m_done = 0;
+};
+
+}  // namespace
+
+TEST_F(SilentNameServer, IsWaitedForNoLongerThanAProgramWants)
+{
+    enum { kMachine, kPort, kFile, kRounds, kTotal, kName, kError, kStage, kLimit };
+    Gexon* const unit = Load("elsewhere.kq");
+    const AutoDSHandle<LStrHandle> machine(NewLStrFromStdString("localhost"));
+    Set(unit, kMachine, machine.Get());
+    Set(unit, kLimit, 50);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kStage), 1);
+    EXPECT_EQ(Get(unit, kError), kNetTimeoutErr);
+    RemoveUnit(unit);
+}
+
+// Also on the main thread, which does its other work meanwhile.
+TEST_F(SilentNameServer, IsWaitedForNoLongerThanOutsideCodeWants)
+{
+    const auto open = [] {
+        uint32_t app = 0;
+        EXPECT_EQ(OpenAppRef("localhost", 1, 50, &app, nullptr), kNetTimeoutErr);
+    };
+    AsHost(open);
+    InAnEvent(open);
+}
