@@ -12,6 +12,8 @@ JQSubString::JQSubString(const char* s) : JQSubString(s, StrLen(s)) {}
 JQSubString::JQSubString(LStrHandle h) : JQSubString(LHStrBuf(h), LHStrLen(h)) {}
 JQSubString::JQSubString(const LStrHandle* h) : JQSubString(*h) {}
 
+JQSubString::JQSubString(LStrHandle* h) : JQSubString(LHStrBuf(*h), LHStrLen(*h), kHandleVariable, h) {}
+
 JQSubString::JQSubString(int32_t capacity, uint8_t* buffer, int32_t textLength)
     : JQSubString(buffer, textLength, kBuffer, reinterpret_cast<void*>(capacity))
 {
