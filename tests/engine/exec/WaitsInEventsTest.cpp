@@ -264,6 +264,21 @@ TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
     RemoveUnit(asks);
 }
 
+// Its turns are as long as nothing happens.
+TEST_F(WaitsInEvents, ForSuchCodeBesideAProgramOfItsOwn)
+{
+    Gexon* const endless = Load("endless.kq");
+    Gexon* const unit = Load("sum.kq");
+    endless->m_prefExecSystem = kUISystem;
+    unit->m_execution.dataBlock->Header()->invariantCode = 1;
+    Start(endless);
+    Start(unit);
+    RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+    Stop(endless);
+    RemoveUnit(endless);
+}
+
 // -- Libraries that were built of units
 
 namespace {
