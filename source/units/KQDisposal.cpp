@@ -75,11 +75,18 @@ bool KQIsActive(const Gexon* unit)
     return unit->m_execution.GetKQExecState() & kKQActive || (dataSpace && dataSpace->Header()->running);
 }
 
+// Each reference that is reserved for calls has a data space of the proxy caller.
+static bool HasNoClients(const Gexon* proxyCaller)
+{
+    const DataSpace* const first = proxyCaller->m_execution.dataBlock;
+    return !first || !first->Header()->nextClone;
+}
+
 bool KQIsPurgeableCore(Gexon* unit)
 {
     if (Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) || !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable)
         return false;
-    if (unit->Kind() == kPxCallerKQ && !(unit->m_flags4 & kKQProxyMayGo))
+    if (unit->Kind() == kPxCallerKQ && !(unit->m_flags4 & kKQProxyMayGo && HasNoClients(unit)))
         return false;
     if (KQIsProbe(unit) && !(unit->m_flags5 & kKQProbeMayGo))
         return false;
@@ -207,14 +214,18 @@ void EndOwnRuns(Gexon* unit)
 {
     if (unit->m_persistFlags2 & kKQRemotePanel)
         return;
+    Gexon* const original = unit->GetOriginal();
     const auto countClones = [=] { return unit->HasClones() ? unit->m_clones->Count() : 0; };
-    unit->SetPurgeability(false);
+    unit->m_flags6 |= kKQBeingDisposedOf;  // nobody starts it any more
+    for (int32_t i = countClones() - 1; i >= 0; i--)
+        unit->m_clones->At(i)->m_flags6 |= kKQBeingDisposedOf;
+    original->SetPurgeability(false);
     if (Runs(unit))
         EndRun(unit);
     for (int32_t i = countClones() - 1; i >= 0; i--)  // some may go meanwhile
         if (i < countClones() && Runs(unit->m_clones->At(i)))
             EndRun(unit->m_clones->At(i));
-    unit->SetPurgeability(true);
+    original->SetPurgeability(true);
 }
 
 // Disposal

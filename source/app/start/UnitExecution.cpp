@@ -74,6 +74,7 @@ static struct : INestedCalls {
         NestedCallScope(false, &m_outer.back());
         m_outer.pop_back();
     }
+    bool IsInside() override { return !m_outer.empty(); }
 
 private:
     std::vector<NestedCallState> m_outer;

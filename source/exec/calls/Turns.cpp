@@ -225,7 +225,8 @@ void TurnOver::LetRun(QElement* waiter)
     }
     PrepareCallee(m_header, waiter);
     m_next = &m_header->entry.callee;
-    m_nextSystem = m_header->prefEClass != -1 || home->system == m_context->system ? m_context->system : system ? system : home->system;
+    const bool staysHere = m_header->prefEClass == -1 && home->system == m_context->system;
+    m_nextSystem = staysHere ? m_context->system : system ? system : home->system;
     m_yields = m_end == kEndOfCalleesRun && m_nextSystem == m_context->system &&
                waiter->dataSpace->lookupPriority > m_caller->dataSpace->lookupPriority;
     StartCalleeOn(m_header, m_nextSystem);

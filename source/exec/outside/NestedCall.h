@@ -8,6 +8,7 @@ class INestedCalls {
 public:
     virtual void Enter() {}
     virtual void Leave() {}
+    virtual bool IsInside() { return false; }
 };
 
 class NestedCall {

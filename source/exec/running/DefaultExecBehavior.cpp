@@ -233,10 +233,10 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
     DSHeader* const header = dataSpace->Header();
     const uint32_t state = GetKQExecState(header);
     if (Server().DSHasKQRef(dataSpace)) {
-        if (!Server().IsKqroReentrantTargetRunning(dataSpace))
+        if (!OwnElementsRun(header, false))
             return false;
         DBG_REPORT(kDPrintf, "Reset: " << DebugName(header->unit) << " (ds=" << DbgFmtPtr(dataSpace) << ") wait=" << DbgFmtHex(uint32_t(wait)) << " ");
-        return OwnElementsRun(header, false);
+        return true;
     }
     if (state == kKQRetrying)
         return true;

@@ -28,9 +28,10 @@ private:
     QElement* TakeQueued();
     void Enter(QElement* element);
     [[gnu::noinline]] void SwitchObserved(QElement* element);
-    bool HasToLeave();
+    bool HasEvents();
     void EndSlice(QElement*& element);
-    void FireOccurrences(const QElement* element);
+    void PutBack(QElement*& element);
+    void FireOccurrences(QElement*& element);
     QElement* GiveWay(QElement* element);
 
     EContext* const m_context;
@@ -129,10 +130,10 @@ void ThreadLoop::Enter(QElement* element)
     m_context->inCode = m_context->resetAware ? kInCodeAwareOfReset : kInCode;
 }
 
-// The start-up thread goes back to its events when there are any, and looks now and then only.
-bool ThreadLoop::HasToLeave()
+// The start-up thread goes to its events when there are any, and looks now and then only.
+bool ThreadLoop::HasEvents()
 {
-    if (m_wait || CDMgrGetRegister() != 0)
+    if (!m_context->OnUISystem() || CDMgrGetRegister() != 0)
         return false;
     if (Component<IJQManager>::Get().WEventAvail())
         return true;
@@ -140,22 +141,33 @@ bool ThreadLoop::HasToLeave()
     return false;
 }
 
+// What the start-up thread does next may be to wait for the element: nobody would go on with one that is in hand here.
+void ThreadLoop::PutBack(QElement*& element)
+{
+    if (!m_context->OnUISystem() || !element || m_context->subroutineCaller)
+        return;
+    m_context->running = nullptr;
+    EnqESystemRunQ(m_context->system, std::exchange(element, nullptr));
+}
+
 void ThreadLoop::EndSlice(QElement*& element)
 {
-    if (!m_wait || m_context->slice)
+    const bool hasToPump = m_wait && (!m_context->slice || HasEvents());  // a slice ends only for others of the system
+    if (!hasToPump)
         return;
-    if (m_context->OnUISystem() && element && !m_context->subroutineCaller) {
-        m_context->running = nullptr;
-        EnqESystemRunQ(m_context->system, std::exchange(element, nullptr));
-    }
+    PutBack(element);
     ThMsgPump(m_context->pauseWord);
 }
 
-void ThreadLoop::FireOccurrences(const QElement* element)
+void ThreadLoop::FireOccurrences(QElement*& element)
 {
-    if (!element && OccurrencesPending(m_context->occurrenceGroup))
+    const bool isPending = OccurrencesPending(m_context->occurrenceGroup);
+    if (isPending)
+        PutBack(element);
+    if (isPending && !element)
         m_context->running = nullptr;  // callbacks ask what runs
-    FireESystemOccurrences(m_context);
+    if (isPending || !m_context->OnUISystem())  // what occurs only now waits for the next look
+        FireESystemOccurrences(m_context);
 }
 
 // What runs instead of the element, which may be itself.
@@ -184,7 +196,7 @@ QElement* ThreadLoop::Continue(void* resumePoint)
         m_context->alive = 0;
     if (element)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, m_context, element);
-    const bool leave = HasToLeave();
+    const bool leave = !m_wait && HasEvents();
     EndSlice(element);
     FireOccurrences(element);
     if (leave || !m_context->alive) {

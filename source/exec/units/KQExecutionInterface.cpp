@@ -259,6 +259,8 @@ MgErr KQExecutionInterface::CheckCanGo() const
 
 MgErr KQExecutionInterface::LocalGoRights()
 {
+    if (ExecUnits().GetFlags6(ownerKQ) & kKQBeingDisposedOf)
+        return kWrongStateErr;  // who takes it apart has waited for the end of its last run
     IAppServerExec& server = Component<IAppServerExec>::Get();
     if (server.DSHasKQRef(dataBlock))
         return server.KqroLocalGoRights(ownerKQ, dataBlock);

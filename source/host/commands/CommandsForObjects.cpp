@@ -1,10 +1,14 @@
 // What the host does to what it has sent: units, libraries, and all that belongs to them.
 #include "components/IAppServerExec.h"
+#include "components/IJQMain.h"
 #include "components/IProbeRuntime.h"
 #include "components/IRemotePanel.h"
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/outside/NestedCall.h"
 #include "host/commands/HostCommand.h"
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -128,20 +132,69 @@ static void CloseApplication(HostCommand& command)
     command.Answer(watcher.Get(), command.Header().hostChannel, err);
 }
 
-static void CleanUp(HostCommand& command)
+// Of outside code that waits for them. False: there are none.
+static bool StopCallsOf(const Gexon* proxyCaller)
 {
-    JQContext* const context = command.Context();
+    bool any = false;
+    for (DataSpace* each = proxyCaller->m_execution.dataBlock; each; each = each->Header()->nextClone)
+        if (Component<IAppServerExec>::Get().ProxyCallerAsyncRef_InSyncGo(each->Header()->proxyCallerRef)) {
+            ContextResetDataSpace(each, 0);
+            any = true;
+        }
+    return any;
+}
+
+// Without a wait: the removal does that. Whether outside code calls any.
+static bool StopAll(JQContext* context)
+{
+    bool anyCalls = false;
     for (TestSetIterator unit(context); unit; ++unit) {
         (*unit)->m_flags5 &= ~kKQKeptForHost;
-        if ((*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
-            (void)ContextResetKQ((*unit)->m_execution.DataBlock(), 0);  // their removal waits
+        if ((*unit)->Kind() == kPxCallerKQ)
+            anyCalls |= StopCallsOf(*unit);
+        else if ((*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
+            (void)ContextResetKQ((*unit)->m_execution.DataBlock(), 0);
     }
-    (void)CleanUpTestSet(0, 1, context, false);
-    if (context->FirstKQ())
-        DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");
-    if (command.Protocol())
-        command.Protocol()->hierarchyWord = 0;
-    command.AcknowledgeBare();
+    return anyCalls;
+}
+
+static void RemoveAll(RTConnection& connection, const RTAnswer& answer)
+{
+    if (RTProtocol* const protocol = connection.Protocol()) {
+        JQContext* const context = protocol->Context();
+        (void)StopAll(context);
+        (void)CleanUpTestSet(0, 1, context, false);
+        if (context->FirstKQ())
+            DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");
+    }
+    if (RTProtocol* const protocol = connection.Protocol())
+        protocol->hierarchyWord = 0;
+    AnswerHost(connection, answer);
+}
+
+namespace {
+
+struct PostedRemoval {
+    std::shared_ptr<RTConnection> connection;
+    RTAnswer answer;
+};
+
+}  // namespace
+
+// The main thread may be in the middle of calling or closing one of them: all go when that is over.
+static void CleanUp(HostCommand& command)
+{
+    const RTAnswer answer = {.opCode = kOpCleanedUpTestSet, .answers = command.AnswerLater().answers};
+    const bool isCalling = StopAll(command.Context()) && Component<INestedCalls>::Get().IsInside();
+    if (!isCalling && Component<IJQMain>::Get().WIsAtRootLevel())
+        return RemoveAll(command.Connection(), answer);
+    const PostedProc remove = [](void* argument, void*, void*, void*) {
+        const std::unique_ptr<PostedRemoval> removal(static_cast<PostedRemoval*>(argument));
+        RemoveAll(*removal->connection, removal->answer);
+    };
+    auto removal = std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer);
+    OrThrow(Component<IJQMain>::Get().WPostUserProc({.proc = remove, .args = {removal.get()}, .disturbs = isCalling ? Disturbs::kCalls : Disturbs::kEvents}));
+    removal.release();
 }
 
 static void ReportHierarchy(HostCommand& command)

@@ -107,6 +107,8 @@ static void DisposeCloneOf(Gexon* clone)
 void DisposeParallelDS(DataSpace* dataSpace, DSLinkObj* object)
 {
     Gexon* const unit = UnitOf(dataSpace);
+    if (unit->IsClone())
+        EndOwnRuns(unit);
     if (!object)
         object = static_cast<DSLinkObj*>(FindDSLinkObjForKQ(unit->GetOriginal()->m_execution.dataBlock));
     if (!object || object->GetMultiPubs()->Find(dataSpace) < 0) {

@@ -131,7 +131,7 @@ inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 // kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
 [[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace);
 MgErr KQRefFinishNativeCall(uint32_t ref);
-bool KQIsCalledByRef(const Gexon* unit);  // by a program: it would lose the unit under its feet
+bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which would lose the unit under its feet
 
 // -- Release, any thread
 MgErr KQRefRelease(uint32_t ref);

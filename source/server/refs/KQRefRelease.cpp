@@ -1,10 +1,12 @@
 #include "components/IJQMain.h"
+#include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/ProcArguments.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/RefCleanup.h"
+#include "exec/dataspace/DataSpace.h"
 #include "server/RefnumArray.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/KQRefCloseBatch.h"
@@ -103,19 +105,29 @@ static void ForgetUnit(uint32_t ref)
     record->targetDS = record->dataSpaceOverride = nullptr;
 }
 
-// Where a program runs the unit through a reference. Null: none does, or is about to.
+// Where somebody waits who calls the unit through a reference: a program in the unit itself, outside code in its proxy caller. Null: nobody
+// does, or is about to.
 static DataSpace* FindCalled(const Gexon* unit)
 {
     const ThMutexHolder holder(gKQRefMutex);
     for (const uint32_t ref : RefsOfKQ(unit)) {
         KQRef* record = nullptr;
-        if (!gKQRefJar.GetCookieInfo(ref, &record) && record->callCount && !record->proxyCaller)
-            return record->targetDS;
+        if (!gKQRefJar.GetCookieInfo(ref, &record) && record->callCount)
+            return record->proxyCaller ? record->proxyCaller : record->targetDS;
     }
     return nullptr;
 }
 
 bool KQIsCalledByRef(const Gexon* unit) { return FindCalled(unit); }
+
+static void EndCall(DataSpace* called)
+{
+    constexpr int32_t kAndWait = 1;
+    if (DSUnitKind(called->Header()) != kPxCallerKQ)
+        return EndCallIn(called);
+    ContextResetDataSpace(called, kAndWait);
+    ThSleep(1);  // its thread has to leave it
+}
 
 // No other call begins once the references are to be released. Who has come in just before has to be told, too.
 static void EndCalls(const Gexon* unit)
@@ -124,7 +136,18 @@ static void EndCalls(const Gexon* unit)
         if (KQIsCalledByRef(unit))
             (void)KQRefRelease(ref);
     while (DataSpace* const called = FindCalled(unit))
-        EndCallIn(called);
+        EndCall(called);
+}
+
+static std::vector<uint32_t> RefsThatKnow(const Gexon* unit)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    std::vector<uint32_t> refs = RefsOfKQ(unit);
+    std::erase_if(refs, [=](uint32_t ref) {
+        KQRef* record = nullptr;
+        return gKQRefJar.GetCookieInfo(ref, &record) || record->targetKQ != unit;
+    });
+    return refs;
 }
 
 int32_t DisposeKQRefList(Gexon* unit)
@@ -133,15 +156,16 @@ int32_t DisposeKQRefList(Gexon* unit)
         return 0;
     const LettingGo reserve;
     unit->SetPurgeability(false);
-    EndCalls(unit);
-    const std::vector<uint32_t> refs = RefsOfKQ(unit);
-    for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
-        KQRef* record = nullptr;
-        EndRunOf(*ref);
-        if (gKQRefJar.GetCookieInfo(*ref, &record))
-            continue;
-        (void)(record->kqroFlags & kStays ? KQRefDestroyMessage(*ref) : KQRefRelease(*ref));
-        ForgetUnit(*ref);
+    for (std::vector<uint32_t> refs; !(refs = RefsThatKnow(unit)).empty();) {  // others may be opened while calls end
+        EndCalls(unit);
+        for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
+            KQRef* record = nullptr;
+            EndRunOf(*ref);
+            if (gKQRefJar.GetCookieInfo(*ref, &record))
+                continue;
+            (void)(record->kqroFlags & (kStays | kKqroMarked) ? KQRefDestroyMessage(*ref) : KQRefRelease(*ref));
+            ForgetUnit(*ref);
+        }
     }
     {
         const ThMutexHolder holder(gKQRefMutex);

@@ -7,6 +7,7 @@
 #include "core/times/Clock.h"
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/UnitArchive.h"
+#include "exec/systems/ESystem.h"
 #include "host/connection/RTProtocol.h"
 #include "host/TalkingHost.h"
 #include "remotecall/TSServer.h"
@@ -18,6 +19,7 @@
 #include "support/Texts.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include "units/testset/TestSet.h"
 #include <algorithm>
 #include <deque>
 #include <fstream>
@@ -100,8 +102,15 @@ protected:
         for (const Call& call : s_calls)
             if (Gexon* const unit = MilliSecs() - call.begin > 30 && !call.caller ? RunningEngine::Find(("/c/" + call.name).c_str()) : nullptr)
                 (void)ContextDoResetKQ(unit);
-            else if (call.caller && MilliSecs() - call.begin > 30)
+            else if (MilliSecs() - call.begin > 30 && IsLiveDataSpace(call.caller))
                 ContextResetDataSpace(call.caller, 0);
+    }
+
+    // Whenever an event loop takes it, which may be one inside of a call.
+    static void Post(std::function<void()> work)
+    {
+        const PostedProc handle = [](void* posted, void*, void*, void*) { (*std::unique_ptr<std::function<void()>>(static_cast<std::function<void()>*>(posted)))(); };
+        ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = handle, .args = {new std::function(std::move(work))}}), kNoErr);
     }
 
     void CallByReference(const std::string& name, uint32_t port) const
@@ -188,7 +197,7 @@ class Patience {
 public:
     Patience(const Gexon* program, int32_t count) : m_program(program), m_count(count) {}
     ~Patience() { m_ends = true; }
-    uint32_t Longest() const { return m_longest; }
+    uint32_t TakeLongest() { return m_longest.exchange(0); }
 
 private:
     void Watch()
@@ -215,8 +224,9 @@ private:
 
 // -- What happens
 
-enum Step { kStart, kStop, kMark, kCall, kCallElsewhere, kCallLibrary, kClose, kHostCloses, kSteps };
-constexpr const char* kStepNames[] = {"start", "stop", "stop without a wait", "call", "call as a client", "call from a library", "close", "a host closes"};
+constexpr int32_t kAnySystem = -1;  // system of programs
+enum Step { kStart, kStartHere, kStop, kMark, kCall, kCallElsewhere, kCallLibrary, kClose, kHostCloses, kSteps };
+constexpr const char* kStepNames[] = {"start", "start on the main thread", "stop", "stop without a wait", "call", "call as a client", "call from a library", "close", "a host closes"};
 
 // Begins to deploy, is asked for the first unit, and says no more.
 void FallSilent(TalkingHost* host, const std::string& name, JQContext* application)
@@ -271,13 +281,15 @@ void BusyMainThread::Play(Sequence& sequence)
                     work(unit);
             };
         };
-        if (step >= kClose)  // nobody outside calls what goes
-            RunUntil([&] { return hostsThread.IsIdle() && std::ranges::all_of(outside, &Worker::IsIdle); });
         std::function<void()> work;
         switch (step) {
-        case kStart: work = [=, this] {
-            Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str());
-            (void)ContextRunKQ(unit ? unit : Load(name), 0, 0, 0);  // unless it runs
+        case kStart:
+        case kStartHere: work = [=, this] {
+            Gexon* const found = RunningEngine::Find(("/c/" + name).c_str());
+            Gexon* const unit = found ? found : Load(name);
+            if (unit->m_execution.GetKQExecState() == kKQIdle)  // nor called
+                unit->m_prefExecSystem = step == kStart ? kAnySystem : kUISystem;
+            (void)ContextRunKQ(unit, 0, 0, 0);  // unless it runs
         }; break;
         case kStop: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 1); }); break;
         case kMark: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 0); }); break;
@@ -296,6 +308,8 @@ void BusyMainThread::Play(Sequence& sequence)
             outside[sequence.Below(3)].Do(work);
         else if (isInEvent)
             InAnEvent(work);
+        else if (!isCall && isHere)
+            Post(work);  // an event of its own, perhaps inside of a call
         else
             work();
         if (sequence.OneIn(3))
@@ -322,7 +336,7 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
         GTEST_SKIP() << "for long runs: one in ten still finds something";
     enum { kFile, kCount, kError };
     Gexon* const consults = Load("consults.kq");
-    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
+    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/naps.kq"));
     Set(consults, kFile, file.Get());
     ASSERT_EQ(ContextRunKQ(consults, 0, 0, 0), kNoErr);
     std::optional<Patience> patience(std::in_place, consults, kCount);
@@ -334,9 +348,11 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
     RunSequences(3, [&](Sequence& sequence) {
         const TimeLimit limit;
         Play(sequence);
-        EXPECT_EQ(Get(consults, kError), 0);
+        EXPECT_TRUE(IsActive(consults)) << Get(consults, kError);
+        const uint32_t longest = patience->TakeLongest();
+        std::cout << "it waited up to " << longest << " ms\n";
+        EXPECT_LT(longest, 500u);
     });
-    std::cout << "the longest wait of a program that only opens and closes units took " << patience->Longest() << " ms\n";
     patience.reset();
     isOver = true;
     person.reset();

@@ -155,8 +155,8 @@ TEST_F(RunEnds, BeforeItsUnitGoes)
     using Remove = void (*)(Gexon*);
     constexpr Remove kWays[] = {RemoveUnit, [](Gexon* unit) { (void)unit->Purge(1, 1); },
                                 [](Gexon*) { (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false); }};
-    for (uint32_t round = 0; round < 4 * std::size(kWays); round++) {
-        const bool isClone = round % 2, seemsIdle = round / 2 % 2;
+    for (uint32_t round = 0; round < 8 * std::size(kWays); round++) {
+        const bool isClone = round % 2, seemsIdle = round / 2 % 2, hasRef = round / 4 % 2;
         Load("doubles.kq");
         Gexon* const unit = Load("triples.kq");
         Load("watched.kq");
@@ -164,10 +164,14 @@ TEST_F(RunEnds, BeforeItsUnitGoes)
         InAnEvent([&] {
             Gexon* const started = isClone ? unit->m_clones->At(0) : unit;
             started->m_prefExecSystem = kUISystem;
-            ASSERT_EQ(ContextRunKQ(started, 0, 0, 0), kNoErr);
+            uint32_t ref = 0;
+            if (hasRef) {
+                ASSERT_EQ(KQRefGetByPtr(started, &ref, kKQRefTrusted | kKQRefAnyKind, nullptr, nullptr), kNoErr);
+            }
+            ASSERT_EQ(started->m_execution.Go(), kNoErr);
             if (seemsIdle)
                 started->m_execution.SetKQExecState(kKQIdle, false);
-            kWays[round / 4](unit);
+            kWays[round / 8](unit);
         });
         for (int32_t i = 0; i < 5; i++)
             RunIdleStep(true);  // it would run there

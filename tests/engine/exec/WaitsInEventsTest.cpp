@@ -2,6 +2,7 @@
 #include "app/clients/LibraryClient.h"
 #include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/signals/Occurrence.h"
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/UnitArchive.h"
 #include "exec/outside/NestedCall.h"
@@ -67,13 +68,15 @@ protected:
 
 }  // namespace
 
-// The program asks for a unit that has to be opened, before the main thread calls one that waits for the program.
+// The program asks for a unit that has to be opened, before the main thread calls one that waits for the program. Another one keeps the
+// main thread's own system busy.
 TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
 {
     enum { kFile, kRounds, kCount, kError };
     Place("patient.kq");
     Place("tally.kq");
-    Gexon* const program = Load("byref.kq");
+    Gexon *const program = Load("byref.kq"), *const busy = Load("endless.kq");
+    busy->m_prefExecSystem = kUISystem;
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
     Set(program, kFile, file.Get());
     Set(program, kRounds, 3);
@@ -91,14 +94,33 @@ TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
         *static_cast<void**>(patient.params[0].value) = &hasCounted;
         patient.params[0].size = 0;
         InAnEvent([&] {
+            Start(busy);
             Start(program);
             LookAway();
             char text[256] = "";
             EXPECT_EQ(JQCallEx(patient.ref, flags, nullptr, text), kNoErr) << text;
+            Stop(busy);
         });
         EXPECT_EQ(Get(program, kError), 0);
         RunUntil([=] { return !IsActive(program); });
     }
+    RemoveUnit(busy);
+    RemoveUnit(program);
+}
+
+// The event comes just as the main thread runs the program.
+TEST_F(WaitsInEvents, ForTheProgramThatItInterrupts)
+{
+    Gexon* const program = Load("endless.kq");
+    program->m_prefExecSystem = kUISystem;
+    OccurWait timer{};
+    ASSERT_EQ(OccurWaitCreate(&timer, [](void* program) { Stop(static_cast<Gexon*>(program)); }, program), kNoErr);
+    for (int32_t round = 0; round < 20; round++) {
+        Start(program);
+        ASSERT_EQ(OccurWaitStart(&timer, 1 + round % 3), kNoErr);
+        RunUntil([=] { return !IsActive(program); });
+    }
+    OccurWaitDispose(&timer);
     RemoveUnit(program);
 }
 

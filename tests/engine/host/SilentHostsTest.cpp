@@ -1,6 +1,9 @@
 // Development hosts that keep the engine waiting, and those who go on without them.
+#include "app/clients/LibraryClient.h"
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/GuestContext.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
@@ -138,4 +141,53 @@ TEST_F(CalledThroughReferences, TellCallersOfOtherApplications)
     EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), nullptr);
     AwaitEndOfHost();
     EXPECT_EQ(CloseJQContextObj(&guest), kNoErr);
+}
+
+// Outside code calls the unit, also on the main thread: that can't close what it is just calling.
+TEST_F(CalledThroughReferences, EndTheirCallsFromOutside)
+{
+    static const std::string file = "stalls.kq";
+    struct Call {
+        std::atomic<bool> isOpen = false;
+        std::atomic<MgErr> result = kInProgressErr;
+    };
+    const PostedProc make = [](void* made, void*, void*, void*) {
+        Call& call = *static_cast<Call*>(made);
+        constexpr int32_t kTerminals = 4;
+        uint32_t ref = 0;
+        KQParam* params = nullptr;
+        TypeDesc pane = nullptr;
+        MgErr err = OpenKQRefTypeDesc(0, ("/c/" + file).c_str(), nullptr, 0, &ref, &params, &pane, nullptr);
+        for (int32_t i = 0; !err && i < kTerminals; i++)
+            params[i].size = 0;
+        call.isOpen = true;
+        call.isOpen.notify_all();
+        err = err ? err : JQCallEx(ref, 0, nullptr, nullptr);
+        (void)CloseKQRef(&ref);  // it may be gone
+        call.result = err;
+    };
+    Place(file.c_str());
+    for (const bool isOnMainThread : {false, true}) {
+        Call call;
+        Play([&] {
+            Host host(Port());
+            std::optional<EngineThread> outside;
+            if (isOnMainThread) {
+                ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = make, .args = {&call}}), kNoErr);
+                call.isOpen.wait(false);
+            } else {
+                outside.emplace([&] { make(&call, nullptr, nullptr, nullptr), ReleaseThreadEC(); });
+                Until([] { return IsCalled(file); });
+            }
+            m_units = {file};
+            Attach(host, file);
+            host.Tell(kOpCloseApp, "", HostChannel(file), host.channels[file]);
+            EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kWrongStateErr);
+            CleanUp(host);
+            Until([&] { return call.result != kInProgressErr; });
+            EXPECT_EQ(call.result, kStoppedErr);
+            OnMainLoop([] { EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), nullptr); });
+        });
+        AwaitEndOfHost();
+    }
 }

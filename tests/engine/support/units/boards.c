@@ -26,7 +26,6 @@ static int Calls(void)
 {
     struct Status record;
     Word word = 0;
-    CHECK(GPIBUnitAccess(3, gElement, kAcquire) == kGranted);
     CHECK_FAILS(TradGPIBWrite(0, 5, 0, 0, 0, &allBits, &record));
     CHECK((*allBits)->size[0] == 16 && (*allBits)->items[15]);
     CHECK_FAILS(TradGPIBRead(0, 5, &readText, 0, 0, 0, &allBits, &record));
@@ -55,8 +54,12 @@ static int Images(void)
 ResumePoint Main(struct QElement* element)
 {
     int line = Texts();
-    if (!line)
+    if (!line) {
+        gElement->resumePoint = Main;  /* somebody else may have the board: then it asks again */
+        if (GPIBUnitAccess(3, gElement, kAcquire) == kQueued)
+            return 0;
         line = Calls();
+    }
     Set_failed(line ? line : Images());
     return RunIsDone();
 }
