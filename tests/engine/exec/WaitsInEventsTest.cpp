@@ -22,7 +22,8 @@ constexpr int32_t kToItsEnd = 1;
 
 class WaitsInEvents : public OutsideCode {
 protected:
-    explicit WaitsInEvents(const std::string& settings = "") : OutsideCode(settings) {}
+    // With a port of its own: while another engine has the usual one, the engine tries again each second, which would end some of the waits.
+    explicit WaitsInEvents(const std::string& settings = "") : OutsideCode("RT_FPProtocol.Port=0\n" + settings) {}
     void TearDown() override
     {
         OutsideCode::TearDown();
@@ -286,7 +287,7 @@ TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
     RemoveUnit(asks);
 }
 
-// Its turns are as long as nothing happens.
+// Whose turns last until something happens.
 TEST_F(WaitsInEvents, ForSuchCodeBesideAProgramOfItsOwn)
 {
     Gexon* const endless = Load("endless.kq");
@@ -295,9 +296,9 @@ TEST_F(WaitsInEvents, ForSuchCodeBesideAProgramOfItsOwn)
     unit->m_execution.dataBlock->Header()->invariantCode = 1;
     Start(endless);
     Start(unit);
+    Stop(endless);
     RunUntil([=] { return !IsActive(unit); });
     RemoveUnit(unit);
-    Stop(endless);
     RemoveUnit(endless);
 }
 
