@@ -10,7 +10,11 @@
 #include <memory>
 
 void JQManagerInterface::TriggerBGAppTasks() { GetBGAppTask()->Trigger(); }
-int32_t JQManagerInterface::WEventAvail() { return WCountReadyEvents(); }
+
+static int32_t gUnitWaits = 0;  // of the main thread
+
+// Units also end without an event: who waits for them has to look again, whatever clumps of the main thread's own there are.
+int32_t JQManagerInterface::WEventAvail() { return gUnitWaits || WCountReadyEvents(); }
 
 int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument)
 {
@@ -36,9 +40,14 @@ void JQManagerInterface::PostCloseOrPurge(LinkObjWatcher* watcher)
     });
 }
 
-void JQManagerInterface::BeginUnitWait() { MainLoop_Default::Inst()->BeginUnitWait(); }
+void JQManagerInterface::BeginUnitWait()
+{
+    gUnitWaits++;
+    MainLoop_Default::Inst()->BeginUnitWait();
+}
 void JQManagerInterface::EndUnitWait()
 {
+    gUnitWaits--;
     if (MainLoop_Default::Inst()->EndUnitWait())
         EndRootLoopWork();
 }

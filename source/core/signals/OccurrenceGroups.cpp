@@ -182,7 +182,7 @@ MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex)
     if (!IsThreadIndex(threadIndex) || !IsThreadIndex(targetIndex))
         return kArgErr;
     return Firing([=] {
-        int32_t root = RootGroup(targetIndex);
+        const int32_t root = targetIndex == threadIndex ? threadIndex : RootGroup(targetIndex);
         gOccState.groups[threadIndex].parent = root;
         FiredList& fired = gOccState.groups[threadIndex].fired;  // nobody asks for this group any more
         while (root != threadIndex && !fired.empty()) {

@@ -376,6 +376,14 @@ TEST_F(OccurrenceTest, LinkedThreadsShareTheRootsGroup)
     EXPECT_TRUE(OccurrencesPending(1001));
     ProcessOccurrences(1001);
     EXPECT_EQ(TakeRan(), "a");
+
+    EXPECT_EQ(LinkThreadGroup(1005, 1005), kNoErr);  // another thread has that number now
+    EXPECT_EQ(LinkThreadGroup(OwnIndex(), 1005), kNoErr);
+    EXPECT_EQ(OnOccurrence(Handler('b'), 1), kNoErr);
+    EXPECT_EQ(Occur(m_occurrence), kNoErr);
+    EXPECT_FALSE(OccurrencesPending(1001));
+    ProcessOccurrences(1005);
+    EXPECT_EQ(TakeRan(), "b");
 }
 
 TEST_F(OccurrenceTest, ThreadsWithoutARecordAreServedByWhoeverSets)

@@ -22,7 +22,8 @@ constexpr int32_t kToItsEnd = 1;
 
 class WaitsInEvents : public OutsideCode {
 protected:
-    explicit WaitsInEvents(const std::string& settings = "") : OutsideCode(settings) {}
+    // With a port of its own: while another engine has the usual one, the engine tries again each second, which would end some of the waits.
+    explicit WaitsInEvents(const std::string& settings = "") : OutsideCode("RT_FPProtocol.Port=0\n" + settings) {}
     void TearDown() override
     {
         OutsideCode::TearDown();
@@ -284,6 +285,21 @@ TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
     RunUntil([=] { return !IsActive(asks) && !IsActive(patient); });
     RemoveUnit(patient);
     RemoveUnit(asks);
+}
+
+// Whose turns last until something happens.
+TEST_F(WaitsInEvents, ForSuchCodeBesideAProgramOfItsOwn)
+{
+    Gexon* const endless = Load("endless.kq");
+    Gexon* const unit = Load("sum.kq");
+    endless->m_prefExecSystem = kUISystem;
+    unit->m_execution.dataBlock->Header()->invariantCode = 1;
+    Start(endless);
+    Start(unit);
+    Stop(endless);
+    RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+    RemoveUnit(endless);
 }
 
 // -- Libraries that were built of units
