@@ -89,7 +89,7 @@ static bool IsBeingReset(Gexon* unit, int32_t element)
 {
     DSHeader* const header = ExecUnits().GetDSHeader(unit);
     const QElement* const held = header ? QEFromIdx(header, uint32_t(element)) : nullptr;
-    return held && held->eventWait == 1;
+    return held && held->isBeingStopped == 1;
 }
 
 void DebuggerState::EnQPendingNode(const CountedPtr<PendingNode>& node)

@@ -34,7 +34,7 @@ public:
     bool Add(const SingleNodeExecRec& event, const QElement* element)
     {
         const std::lock_guard lock(m_lock);
-        if (!m_isOpen || element->eventWait == 1)
+        if (!m_isOpen || element->isBeingStopped == 1)
             return false;
         return CodeOf([&] { m_clumps.push_back({event, *event.args, m_nextNumber++}); }) == kNoErr;
     }

@@ -218,13 +218,13 @@ TEST_F(KQDebuggerTest, LetsResetClumpsEndWhereverTheyAre)
     EXPECT_TRUE(IsFired());
 
     ASSERT_TRUE(ComesTo(2));
-    m_clump->eventWait = 1;  // the reset has been here already
+    m_clump->isBeingStopped = 1;  // the reset has been here already
     DebuggerDoPendingWork();
     EXPECT_TRUE(IsFired());
     ASSERT_TRUE(ComesTo(2));
     EXPECT_TRUE(IsFired());
     EXPECT_FALSE(DebuggerHasPendingWork());
-    m_clump->eventWait = 0;
+    m_clump->isBeingStopped = 0;
 }
 
 TEST_F(KQDebuggerTest, KeepsNoNodesThatAHostMakesUp)

@@ -107,7 +107,7 @@ static inline void EndClump(void)
 }
 
 /* Somebody stops the unit: its clumps end as soon as they see it. */
-static inline int IsStopped(void) { return ((volatile struct QElement*)gElement)->eventWait == 1; }
+static inline int IsStopped(void) { return ((volatile struct QElement*)gElement)->isBeingStopped == 1; }
 
 /* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
 

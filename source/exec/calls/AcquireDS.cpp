@@ -7,7 +7,7 @@ static bool MayEnter(const DSHeader* header, QElement* caller)
 {
     if (caller == &header->invariantElement && !header->invariantMayEnter)
         return false;
-    if (caller->eventWait != 1)
+    if (caller->isBeingStopped != 1)
         return true;
     ForgetRequest(caller);
     return false;

@@ -54,7 +54,7 @@ int32_t KQEntrance(QElement* caller, KQEntryRec* entry)
     if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQEntrance"))
         return 0;
     caller->waitingContext = BeginTurn(caller);
-    return caller->eventWait == 1 ? AskAgain(caller) : EnterUnit(HeaderOf(entry), caller);
+    return caller->isBeingStopped == 1 ? AskAgain(caller) : EnterUnit(HeaderOf(entry), caller);
 }
 
 DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
@@ -63,7 +63,7 @@ DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
         return nullptr;
     DSHeader* header = HeaderOf(entry);
     caller->waitingContext = BeginTurn(caller);
-    if (caller->eventWait == 1 || (caller == &header->invariantElement && !header->invariantMayEnter)) {
+    if (caller->isBeingStopped == 1 || (caller == &header->invariantElement && !header->invariantMayEnter)) {
         AskAgain(caller);
         return nullptr;
     }

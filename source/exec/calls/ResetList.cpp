@@ -179,7 +179,7 @@ EntryReset::Outcome EntryReset::RunLocked()
     if (m_element && !m_isRemote && !m_turnstile.IsInside(m_element)) {
         if (!IsOwnElement(m_header, m_element) || !m_element->state)
             return TakeOffWaitQueue();
-        m_element->eventWait = 1;
+        m_element->isBeingStopped = 1;
         gHResetDataSpaces.Add(m_header->owner);
     } else if (m_turnstile.IsStopping(m_element)) {
         if (!gHResetDataSpaces.Contains(m_header->owner))
@@ -209,7 +209,7 @@ EntryReset::Outcome EntryReset::TakeOffWaitQueue()
         return kNothing;
     if (!m_header->isSubroutine && m_entry->waitQueue && RemQUnprotected(m_entry->waitQueue, m_element)) {
         if (IsTopLevelElement())
-            m_element->eventWait = 1;  // without a state its run would be over
+            m_element->isBeingStopped = 1;  // without a state its run would be over
         else
             m_element->state = kQEIdle;
         ForgetRequest(m_element);
@@ -228,7 +228,7 @@ bool EntryReset::Mark()
         AtomicIncrement(&m_header->callCounter);
     m_header->resetWithoutElement = !m_element;
     if (IsTopLevelElement())
-        m_element->eventWait = 1;
+        m_element->isBeingStopped = 1;
     if (m_element && std::exchange(m_header->resume, 0))
         m_entry->callee.state = kQESuspended;
     if (!gHResetDataSpaces.Add(m_header->owner))
@@ -279,7 +279,7 @@ static bool LetElementsEnd(DSHeader* header)
     const ThMutexHolder holder(header->entry.rights);
     bool done = true;
     const auto letEnd = [&](QElement& element) {
-        done = done && !element.eventWait;
+        done = done && !element.isBeingStopped;
         if (element.state < kQESuspended || element.state > kQESuspendedForNotice)
             return;
         element.state = kQEIdle;
@@ -396,7 +396,7 @@ void EndCallIn(DataSpace* dataSpace)
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
 {
     QElement* const element = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
-    if (!element || element->eventWait != 1)
+    if (!element || element->isBeingStopped != 1)
         return 0;
     element->state = kQEBusy;
     EnQRunQ(element);
@@ -406,8 +406,8 @@ int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
 int32_t ClearFPEventWaits(DSHeader* header)
 {
     const ThMutexHolder holder(header->entry.rights);
-    ForEachClump(header, [](QElement& clump) { clump.eventWait = 0; });
-    if (header->entry.callee.eventWait == 1) {
+    ForEachClump(header, [](QElement& clump) { clump.isBeingStopped = 0; });
+    if (header->entry.callee.isBeingStopped == 1) {
         if (!header->resetWithoutElement) {
             header->entry.callee.state = kQESuspended;
             return 0;

@@ -13,7 +13,7 @@
 
 static bool IsStopped(const EContext* context, const QElement* caller)
 {
-    return (context->subroutineCaller ? context->subroutineCaller : caller)->eventWait == 1;
+    return (context->subroutineCaller ? context->subroutineCaller : caller)->isBeingStopped == 1;
 }
 
 static DSHeader* EnterSubroutine(DSHeader* header, QElement* caller)
@@ -193,7 +193,7 @@ int32_t SubKQFinish(DSHeader* header)
     QElement* const element = &header->entry.callee;
     Component<IDebuggee>::Get().SubKQFinishStage(header);
     DSSetHook(header, kHookSubKQStarted, false);
-    if (element->eventWait == 1 || !HasWorkForMain(header))
+    if (element->isBeingStopped == 1 || !HasWorkForMain(header))
         return 1;
     TellObservers(&IExecutionObserver::SuspendExecutionAndSync, element->context, element);
     // Without memory for the request the unit keeps its own.

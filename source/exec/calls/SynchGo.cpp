@@ -24,7 +24,7 @@ QElement* GoDS(DataSpace* dataSpace, int32_t priority, int32_t enqueue)
     {
         const ThMutexHolder holder(header->entry.rights);
         go->state = kQEStartedByGo;
-        go->eventWait = 0;
+        go->isBeingStopped = 0;
     }
     go->paramTable = header->paramTable;
     go->shortCount = 0;

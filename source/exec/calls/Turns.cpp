@@ -12,7 +12,7 @@
 static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const ThMutexHolder holder(header->entry.rights);
-    if (caller->eventWait == 1)  // its reset has looked here already
+    if (caller->isBeingStopped == 1)  // its reset has looked here already
         return kTurnRefused;
     const Turnstile turnstile(header);
     if (!turnstile.TryEnter(caller)) {
@@ -151,7 +151,7 @@ bool TurnOver::MayStay()
     {
         const ThMutexHolder holder(m_header->entry.rights);
         Turnstile(m_header).TakeOffOthersMarks(m_caller);
-        if (m_caller->eventWait != 1)
+        if (m_caller->isBeingStopped != 1)
             return true;
         EndReset();
         PassOn();
@@ -171,7 +171,7 @@ static void TellOfStop(const QElement* caller)
 // A reset of the unit ends with the run that it ended.
 void TurnOver::EndReset()
 {
-    if (m_header->entry.callee.eventWait == 1 && m_caller->eventWait != 1 && !IsOwnElement(m_header, m_caller))
+    if (m_header->entry.callee.isBeingStopped == 1 && m_caller->isBeingStopped != 1 && !IsOwnElement(m_header, m_caller))
         TellOfStop(m_caller);
     Turnstile(m_header).TakeOffMarks();
     if (m_caller == &m_header->invariantElement)
@@ -180,7 +180,7 @@ void TurnOver::EndReset()
 
 bool TurnOver::MayTakeOver(const QElement* waiter) const
 {
-    return waiter->eventWait != 1 && (waiter != &m_header->invariantElement || m_header->invariantMayEnter);
+    return waiter->isBeingStopped != 1 && (waiter != &m_header->invariantElement || m_header->invariantMayEnter);
 }
 
 QElement* TurnOver::NextWaiter()

@@ -3,8 +3,8 @@
 
 static void SetMarks(DSHeader* header, uint8_t mark)
 {
-    header->entry.callee.eventWait = mark;
-    std::for_each_n(header->clumps, header->clumpCount, [mark](QElement& clump) { clump.eventWait = mark; });
+    header->entry.callee.isBeingStopped = mark;
+    std::for_each_n(header->clumps, header->clumpCount, [mark](QElement& clump) { clump.isBeingStopped = mark; });
 }
 
 bool Turnstile::HasToWait(QElement* caller) const
@@ -16,7 +16,7 @@ bool Turnstile::HasToWait(QElement* caller) const
 bool Turnstile::WorksForNext(const QElement* caller)
 {
     std::atomic_thread_fence(std::memory_order_acquire);  // its mark has gone before it entered
-    return caller->index >= kQEFirstClump && caller->eventWait != 1 && !caller->dataSpace->isSubroutine;
+    return caller->index >= kQEFirstClump && caller->isBeingStopped != 1 && !caller->dataSpace->isSubroutine;
 }
 
 bool Turnstile::Stop(QElement* caller) const
@@ -33,12 +33,12 @@ bool Turnstile::Stop(QElement* caller) const
 
 bool Turnstile::IsStopping(const QElement* caller) const
 {
-    return m_header->entry.callee.eventWait == 1 && (!caller || !m_header->stoppedCaller || IsMeant(caller));
+    return m_header->entry.callee.isBeingStopped == 1 && (!caller || !m_header->stoppedCaller || IsMeant(caller));
 }
 
 void Turnstile::TakeOffMarks() const
 {
-    if (m_header->entry.callee.eventWait == 1)
+    if (m_header->entry.callee.isBeingStopped == 1)
         SetMarks(m_header, 0);
     m_header->stoppedCaller = nullptr;
 }

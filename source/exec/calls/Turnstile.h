@@ -38,7 +38,7 @@ public:
         return true;
     }
     // After that: whether he has to settle it with the lock before he runs anything.
-    bool HasToAsk(const QElement* caller) const { return IsStopping() || __atomic_load_n(&caller->eventWait, __ATOMIC_RELAXED) == 1; }
+    bool HasToAsk(const QElement* caller) const { return IsStopping() || __atomic_load_n(&caller->isBeingStopped, __ATOMIC_RELAXED) == 1; }
 
     // False: somebody has come meanwhile, and the caller has the data space again.
     bool TryLeave(QElement* caller) const

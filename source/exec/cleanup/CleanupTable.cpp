@@ -341,7 +341,7 @@ MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument)
     }
     if (!cleanups)
         return kMemErr;
-    const bool isReset = element->eventWait == 1;
+    const bool isReset = element->isBeingStopped == 1;
     cleanups[element->index - 1] = isReset ? ElementCleanup() : ElementCleanup{proc, argument};
     return isReset ? kElementResetErr : kNoErr;
 }

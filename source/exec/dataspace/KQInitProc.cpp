@@ -75,7 +75,7 @@ void PrepareQElement(QElement* element, DSHeader* header, uint32_t index)
     // What the scheduler notes may have been saved or cloned with the rest, from the middle of a run.
     element->link = nullptr;
     element->context = element->waitingContext = nullptr;
-    element->queuedLevel = element->state = element->eventWait = 0;
+    element->queuedLevel = element->state = element->isBeingStopped = 0;
     element->dataSpace = header;
     element->index = index;
     if (index >= kQECallee)

@@ -19,7 +19,7 @@ void* UnitRun::CalleeDone()
     bool isReset;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        isReset = m_header->goElement.eventWait == 1;
+        isReset = m_header->goElement.isBeingStopped == 1;
         if (!isReset) {
             DeliverOutputs();
             m_header->paramTable->flags |= kCallOptionsHold;
@@ -98,11 +98,11 @@ void UnitRun::EndSynchronousCall()
     EContext* const context = m_element->context;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        const bool aborted = m_element->eventWait == 1;
+        const bool aborted = m_element->isBeingStopped == 1;
         if (aborted) {
-            m_header->goElement.eventWait = 0;
+            m_header->goElement.isBeingStopped = 0;
             m_header->entry.callee.state = kQEIdle;
-            m_header->entry.callee.eventWait = 0;
+            m_header->entry.callee.isBeingStopped = 0;
         }
         Component<IAppServerExec>::Get().ProxyCallerAsyncRef_RawSetStage(m_header->proxyCallerRef, !aborted);
         AtomicIncrement(&m_header->callCounter);

@@ -190,13 +190,13 @@ private:
     }
 
     // Its run's number has changed already, so the record would count as valid while the clump ends, and frees its block.
-    bool IsClumpStopped() const { return __atomic_load_n(&m_clump->eventWait, __ATOMIC_SEQ_CST) == 1; }
+    bool IsClumpStopped() const { return __atomic_load_n(&m_clump->isBeingStopped, __ATOMIC_SEQ_CST) == 1; }
 
     // It is the last that is done for it here: another thread may have it go on at once, and its unit may be gone before this returns.
     void Wait()
     {
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
-        (void)OnOccurrenceOrStop(m_resumption, 0, &m_clump->eventWait);
+        (void)OnOccurrenceOrStop(m_resumption, 0, &m_clump->isBeingStopped);
     }
 
     // The clump waits when all else is done: a stop queues who waits, and one that then had to go on here would run twice.

@@ -147,7 +147,7 @@ void* UnitRun::AfterPanel()
 
 void* UnitRun::StopNotice()
 {
-    if (Callee().eventWait == 1)
+    if (Callee().isBeingStopped == 1)
         return Status(kRunIsReset);
     Callee().stage = kStageAfterStop;
     if (!std::exchange(m_header->stopNotice, 0))

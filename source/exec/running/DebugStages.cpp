@@ -24,7 +24,7 @@ static const DSHeader* TopLevelOf(const DSHeader* header)
 bool UnitRun::IsAtUnwatchedNode() const
 {
     const SStepArgs* const record = StopRecord();
-    if (record->nextCall || m_element->eventWait == 1 || ExecObserverDispatcher::HasObservers())
+    if (record->nextCall || m_element->isBeingStopped == 1 || ExecObserverDispatcher::HasObservers())
         return false;
     if (!m_header->debugTable || record->node >= m_header->debugNodeCount)
         return true;
@@ -42,7 +42,7 @@ void* UnitRun::GoOn()
 
 void* UnitRun::Resume()
 {
-    if (m_element->eventWait == 1 || TopLevelRunsUnstepped(TopLevelOf(m_header)))
+    if (m_element->isBeingStopped == 1 || TopLevelRunsUnstepped(TopLevelOf(m_header)))
         return Leave();
     TheDebuggee().SStepProbesCompleteStage(m_header, m_element);
     m_element->stage = kStageAfterPause;
@@ -52,7 +52,7 @@ void* UnitRun::Resume()
 void* UnitRun::Leave()
 {
     const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_element->savedResumePoint, nullptr));
-    m_element->resumePoint = m_header->codeBase + (m_element->eventWait == 1 ? record->abortCode : record->goOnCode);
+    m_element->resumePoint = m_header->codeBase + (m_element->isBeingStopped == 1 ? record->abortCode : record->goOnCode);
     m_element->stage = 4;
     TheDebuggee().SStepCompleteStage(m_header, record);
     return m_element->resumePoint;
@@ -76,7 +76,7 @@ void* UnitRun::BeforeNode()
 void* UnitRun::AfterProbe()
 {
     constexpr uint8_t kBrokeAtProbe = 7;
-    if (m_element->eventWait == 1)
+    if (m_element->isBeingStopped == 1)
         return Leave();
     if (m_element->state == kBrokeAtProbe) {
         m_element->state = kQEBusy;
@@ -113,7 +113,7 @@ void* UnitRun::ProbeCall()
     bool isReset;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        isReset = go.eventWait == 1;
+        isReset = go.isBeingStopped == 1;
         go.stage = kStageProbeDone;
         if (!isReset) {
             if (m_header->paramTable)
@@ -143,7 +143,7 @@ void* UnitRun::ProbeDone()
             if (isForIt && breaks && *static_cast<const uint8_t*>(breaks))
                 probed->state = kBrokeAtProbe;
         }
-        m_element->eventWait = 0;
+        m_element->isBeingStopped = 0;
         m_element->state = kQEIdle;
     }
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);

@@ -69,9 +69,9 @@ private:
 
 bool EndOfRun::Write() const
 {
-    const auto end = [](QElement& element) { element.state = kQEIdle, element.eventWait = 0; };
+    const auto end = [](QElement& element) { element.state = kQEIdle, element.isBeingStopped = 0; };
     const ThMutexHolder holder(m_header->entry.rights);
-    const bool wasReset = m_header->goElement.eventWait == 1;
+    const bool wasReset = m_header->goElement.isBeingStopped == 1;
     end(m_header->goElement);
     if (wasReset && DSUnitKind(m_header) == kPxCallerKQ)
         end(m_header->entry.callee);

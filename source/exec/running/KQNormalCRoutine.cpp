@@ -80,7 +80,7 @@ void* UnitRun::Start()
     MgErr err = kNoErr;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        if (m_element->eventWait == 1) {
+        if (m_element->isBeingStopped == 1) {
             m_element->stage = kStageFinish;
         } else if (IsGo()) {
             err = CopyInTopLevelData();
@@ -208,7 +208,7 @@ void* UnitRun::Finish()
         return TellOfEnd();
     const ThMutexHolder holder(m_header->entry.rights);
     m_element->state = kQEIdle;
-    m_element->eventWait = 0;
+    m_element->isBeingStopped = 0;
     m_header->invariantRunning = 0;
     return nullptr;
 }
@@ -241,7 +241,7 @@ void KQPanelWaitEventProc(DSHeader* header)
     AtomicIncrement(&header->callCounter);
     {
         const ThMutexHolder holder(header->entry.rights);
-        header->entry.callee.eventWait = 0;
+        header->entry.callee.isBeingStopped = 0;
     }
     if (HasToSuspend(header))
         return;

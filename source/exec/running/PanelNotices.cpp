@@ -42,7 +42,7 @@ struct Notice {
 // Whoever is asked lets the clump go on with his answer. Without memory nobody is asked.
 template <class Ask> void AskOrGoOn(QElement* clump, Ask ask)
 {
-    const bool isReset = clump->eventWait == 1;
+    const bool isReset = clump->isBeingStopped == 1;
     bool isAsked = false;
     if (!isReset)
         (void)CodeOf([&] { isAsked = ask(); });

@@ -70,12 +70,12 @@ inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution s
 QElement* GetCurrentQElement();  // what it runs, or null
 // Whoever waits inside of a clump's call looks at this: the main thread may be waiting for the clump to end.
 bool IsCurrentClumpStopped();
-inline bool IsStopped(const QElement& clump) { return __atomic_load_n(&clump.eventWait, __ATOMIC_RELAXED) == 1; }
+inline bool IsStopped(const QElement& clump) { return __atomic_load_n(&clump.isBeingStopped, __ATOMIC_RELAXED) == 1; }
 
 // Whether the element of a synchronous run is done. Null isn't.
 inline bool QEFinished(const QElement* element)
 {
-    return element && !__atomic_load_n(&element->state, __ATOMIC_RELAXED) && !__atomic_load_n(&element->eventWait, __ATOMIC_RELAXED);
+    return element && !__atomic_load_n(&element->state, __ATOMIC_RELAXED) && !__atomic_load_n(&element->isBeingStopped, __ATOMIC_RELAXED);
 }
 
 inline int32_t GetPauseWord(const EContext* context) { return context->pauseWord; }

@@ -33,7 +33,7 @@ struct QElement {
     int32_t shortCount;                 /* inputs still missing; 1 fires as it is. Atomic */
     uint8_t queuedLevel;                /* 0 while it is on no list */
     uint8_t state;                      /* QElementState; atomic, and changed by others under dsRights only */
-    uint8_t eventWait;                  /* 1: it is being stopped, and ends as soon as it sees that; as state */
+    uint8_t isBeingStopped;             /* 1: it ends as soon as it sees that; as state */
     uint8_t isClone;                    /* of a unit's first element, while its clone is reserved for a run */
     uint32_t stage;                     /* what the C routine of a unit does next */
     uint32_t index;                     /* its own number in the data space */

@@ -71,7 +71,7 @@ void WakeUnitAccessWaiters(UnitAccessRec* record)
 // kUnitAccessQueued: the element has to wait.
 static int32_t TryAcquire(UnitAccessRec* record, QElement* element)
 {
-    if (element->eventWait)  // it is being reset
+    if (element->isBeingStopped)  // it is being reset
         return kUnitAccessGranted;
     if (record->tag == kUnitNotAccessible)
         return kUnitAccessRefused;

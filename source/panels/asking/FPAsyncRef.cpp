@@ -20,7 +20,7 @@ QElement* FPSubKQAsyncRef::Element() const { return IsLiveDataSpace(m_space) ? Q
 void FPSubKQAsyncRef::Finish()
 {
     QElement* const element = Element();
-    if (!element || element->state != kQEBusy || (DSCallCounter(element->dataSpace) != m_call && !element->eventWait))
+    if (!element || element->state != kQEBusy || (DSCallCounter(element->dataSpace) != m_call && !element->isBeingStopped))
         return;
     EnQRunQ(element);
 }
@@ -29,7 +29,7 @@ void FPSubKQAsyncRef::Finish()
 bool FPSubKQAsyncRef::NeedReset()
 {
     const QElement* const element = Element();
-    return element && element->eventWait;
+    return element && element->isBeingStopped;
 }
 
 // -- The list

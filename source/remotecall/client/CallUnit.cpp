@@ -131,7 +131,7 @@ void ProxyCalleeAsyncRef::DBPrint(const char* prefix) const
 
 // -- Calls of compiled code. Its thread posts them, and the waiting caller's record stays where it is until the answer.
 
-static bool IsStopped(const DSHeader* callee) { return __atomic_load_n(&callee->entry.callee.eventWait, __ATOMIC_RELAXED) == 1; }
+static bool IsStopped(const DSHeader* callee) { return __atomic_load_n(&callee->entry.callee.isBeingStopped, __ATOMIC_RELAXED) == 1; }
 
 namespace {
 

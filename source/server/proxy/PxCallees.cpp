@@ -56,7 +56,7 @@ static bool StartCall(DSHeader* header)
 {
     QElement& own = header->entry.callee;
     const PxCallResult* const result = ResultOf(header);
-    if (own.eventWait == 1)
+    if (own.isBeingStopped == 1)
         return false;
     own.stage = kHasReply;
     own.state = kQEBusy;

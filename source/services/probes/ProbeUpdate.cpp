@@ -175,7 +175,7 @@ private:
                 if (IsSmartProbe(probe))
                     smart.push_back(probe);
             });
-            if (smart.empty() || m_element->eventWait == 1)
+            if (smart.empty() || m_element->isBeingStopped == 1)
                 return false;
             ExpectProbes(m_element, int32_t(smart.size()));
             TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);

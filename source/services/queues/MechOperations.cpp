@@ -22,7 +22,7 @@ MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* element, uint32_t occu
     if (const MgErr err = OnOccurrence(handler, 1))
         return Stomped(err);
     MgErr err = kNoErr;
-    if (element && __atomic_load_n(&element->eventWait, __ATOMIC_SEQ_CST) == 1)  // its unit is being stopped
+    if (element && __atomic_load_n(&element->isBeingStopped, __ATOMIC_SEQ_CST) == 1)  // its unit is being stopped
         err = FireOccurHdlr(handler);
     else if (timeout >= 0)
         err = OccurAtTime(occurrence, MilliSecs() + uint32_t(timeout));

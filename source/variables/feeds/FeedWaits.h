@@ -57,7 +57,7 @@ public:
 
     // For the procedure of the time-out.
     bool IsOf(uint32_t cookie) const { return m_cookie == cookie; }
-    bool IsStopped() const { return m_element && __atomic_load_n(&m_element->eventWait, __ATOMIC_ACQUIRE) == 1; }
+    bool IsStopped() const { return m_element && __atomic_load_n(&m_element->isBeingStopped, __ATOMIC_ACQUIRE) == 1; }
     bool GoesOn();  // the time had been moved, and there is some left
 
 private:

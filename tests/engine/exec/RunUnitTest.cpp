@@ -371,7 +371,7 @@ static void ExpectUnused(const Gexon* unit)
     EXPECT_EQ(header->reservationCount, 0u) << unit;
     EXPECT_FALSE(header->running || header->entry.caller || header->entry.waitQueue->count) << unit;
     for (uint32_t i = 0; i < header->clumpCount; i++)
-        EXPECT_EQ(header->clumps[i].eventWait, 0) << unit;
+        EXPECT_EQ(header->clumps[i].isBeingStopped, 0) << unit;
 }
 
 // Callers that share units, on all execution systems.

@@ -104,9 +104,9 @@ TEST_F(PxCallees, EndWithTheirCallers)
     ASSERT_EQ(ContextRunKQ(m_caller, 0, 0, 0), kNoErr);
     RunUntil([this] { return m_other.asked != nullptr; });
     QElement* const clump = m_proxy->m_execution.dataBlock->Header()->entry.caller;
-    clump->eventWait = 1;  // as its own unit's stop does
+    clump->isBeingStopped = 1;  // as its own unit's stop does
     EXPECT_NE(CodeResetMsg(m_proxy->m_execution.dataBlock, clump), nullptr);
-    clump->eventWait = 0;
+    clump->isBeingStopped = 0;
     EXPECT_EQ(m_other.resets, 1);
     m_other.Answer();  // as the other machine does when it has stopped the unit
     RunUntil([this] { return !IsActive(m_caller); });

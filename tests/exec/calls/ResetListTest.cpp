@@ -21,12 +21,12 @@ TEST_F(Reset, MarksTheElementsOfARunUntilAllHaveEnded)
     m_header->entry.caller = &m_header->goElement;
     EXPECT_EQ(CodeResetMsg(m_unit.dataSpace, &m_header->goElement), m_header);
     EXPECT_TRUE(IsResetInProgress());
-    EXPECT_EQ(m_header->goElement.eventWait, 1);
-    EXPECT_EQ(m_header->clumps[0].eventWait, 1);
+    EXPECT_EQ(m_header->goElement.isBeingStopped, 1);
+    EXPECT_EQ(m_header->clumps[0].isBeingStopped, 1);
     EXPECT_EQ(CodeResetMsg(m_unit.dataSpace, &m_header->goElement), nullptr);  // it is being reset
 
     EXPECT_EQ(ProcessResetDataSpaces(), 0);
-    m_header->goElement.eventWait = m_header->entry.callee.eventWait = m_header->clumps[0].eventWait = 0;
+    m_header->goElement.isBeingStopped = m_header->entry.callee.isBeingStopped = m_header->clumps[0].isBeingStopped = 0;
     EXPECT_EQ(ProcessResetDataSpaces(), 1);
     EXPECT_FALSE(IsResetInProgress());
 }
@@ -40,7 +40,7 @@ TEST_F(Reset, TakesAWaitingCallerOffTheQueue)
     ASSERT_NE(context, nullptr);
     caller.waitingContext = context;
     caller.state = kQESuspended;
-    caller.eventWait = 1;
+    caller.isBeingStopped = 1;
     EnQUnprotected(m_header->entry.waitQueue, &caller);
     EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
     EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);
@@ -104,7 +104,7 @@ TEST_F(Reset, TakesACallerFromOutsideOffTheQueue)
     EnQUnprotected(m_header->entry.waitQueue, &caller);
     EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
     EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);
-    EXPECT_TRUE(caller.state && caller.eventWait);
+    EXPECT_TRUE(caller.state && caller.isBeingStopped);
     EXPECT_EQ(RemESystemRunQ(context->system, &caller), 1);
     EXPECT_FALSE(IsResetInProgress());
 }
@@ -114,7 +114,7 @@ TEST_F(Reset, TakesPanelEventsOfResetElements)
     QElement& element = m_header->clumps[0];
     const int32_t event[13] = {1000, -2, 0, 0, 2, 0, int32_t(uintptr_t(&element))};
     EXPECT_EQ(ResetExecOpenCloseFPEvents(event, nullptr), 0);
-    element.eventWait = 1;
+    element.isBeingStopped = 1;
     EXPECT_EQ(ResetExecOpenCloseFPEvents(event, nullptr), 1);
     EXPECT_EQ(element.state, kQEBusy);
     const int32_t other[13] = {1000, -2, 0, 0, 3, 0, event[6]};

@@ -64,7 +64,7 @@ TEST_F(TwoCallers, AWaiterThatIsResetDoesNotGetTheUnit)
     DSHeader* const callee = &m_callee.header;
     EXPECT_EQ(AcquireDSStaticProc(callee, m_first, 0, kCallSerial), callee);
     EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), kWaits);
-    m_second->eventWait = 1;
+    m_second->isBeingStopped = 1;
     EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 0);
     EXPECT_TRUE(m_callee.IsFree());
     EXPECT_EQ(RemESystemRunQ(m_context->system, m_second), 1);

@@ -62,7 +62,7 @@ TEST_F(Subroutine, ACallerThatIsResetWaitsNoLonger)
     EXPECT_EQ(SubrKQExit(&m_header->entry), &m_caller);
     *m_header->entry.busy = 1;
     EXPECT_EQ(AcquireDSStaticProc(m_header, &m_caller, 0, kCallSerialSubroutine), reinterpret_cast<DSHeader*>(kCalleeBusy));
-    m_caller.eventWait = 1;
+    m_caller.isBeingStopped = 1;
     EXPECT_EQ(AcquireDSStaticProc(m_header, &m_caller, 0, kCallSerialSubroutine), reinterpret_cast<DSHeader*>(kCallerMayNot));
     EXPECT_EQ(m_caller.state, kQEIdle);
 }

@@ -168,8 +168,8 @@ TEST_F(CleanupTableTest, KeepsOneProcedureForAClump)
         EXPECT_EQ(SetElementCleanup(clump, Note, Argument(5)), kNoErr);
     }
     EXPECT_EQ(unit.Header()->elementCleanups[clump->index - 1].argument, Argument(5));
-    clump->eventWait = 1;
+    clump->isBeingStopped = 1;
     EXPECT_EQ(SetElementCleanup(clump, Note, Argument(6)), kElementResetErr);
     EXPECT_EQ(unit.Header()->elementCleanups[clump->index - 1].proc, nullptr);
-    clump->eventWait = 0;
+    clump->isBeingStopped = 0;
 }

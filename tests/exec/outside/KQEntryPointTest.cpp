@@ -214,9 +214,9 @@ TEST_F(EntryPoint, NothingIsLeftOfCallsThatAreStoppedAtRandom)
     EXPECT_EQ(m_data.broken, 0);
     EXPECT_LE(m_server.proxies.size(), size_t(2 * kThreads + 2));
     const DSHeader* const unit = m_unit.Header();
-    EXPECT_FALSE(unit->entry.caller || unit->running || unit->entry.waitQueue->count || unit->entry.callee.eventWait);
+    EXPECT_FALSE(unit->entry.caller || unit->running || unit->entry.waitQueue->count || unit->entry.callee.isBeingStopped);
     for (const auto& [ref, proxy] : m_server.proxies)
-        EXPECT_FALSE(proxy.Header()->goElement.state || proxy.Header()->goElement.eventWait) << ref;
+        EXPECT_FALSE(proxy.Header()->goElement.state || proxy.Header()->goElement.isBeingStopped) << ref;
     DisposeKQEntryPoint(&m_entryPoint);
     m_main.RunPosted();
     EXPECT_EQ(m_server.proxies.size(), 0u);

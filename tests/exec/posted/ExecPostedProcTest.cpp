@@ -163,12 +163,12 @@ TEST_F(ExecPostedProcTest, GoesOnWhenItIsStoppedWhileItsProcedureBegins)
 {
     EXPECT_EQ(RegisterExecPostedProc(kLater, [](void* block) {
         const ExecPostedProcPB& pb = *static_cast<ExecPostedProcPB*>(block);
-        pb.clump->eventWait = 1;
+        pb.clump->isBeingStopped = 1;
         return (void)FireOccurHdlr(pb.resumption), 55;
     }), kNoErr);
     EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kLater, 0), 55);
     EXPECT_EQ(Resumed(), 1);
-    m_pb.clump->eventWait = 0;
+    m_pb.clump->isBeingStopped = 0;
     ExecPostedProcRec::Dispose(m_pb.record);
 }
 
@@ -205,10 +205,10 @@ TEST_F(ExecPostedProcTest, ForgetsWhatAnEarlierRunAsked)
 TEST_F(ExecPostedProcTest, IsNothingForAClumpThatIsBeingStopped)
 {
     TestKQ unit;
-    m_pb.clump->eventWait = 1;
+    m_pb.clump->isBeingStopped = 1;
     EXPECT_EQ(ExecPostedProcRecPost(unit.MakeReady(), &m_pb, kWork, 0x80000000), 0);
     EXPECT_TRUE(m_main.posted.empty());
-    m_pb.clump->eventWait = 0;
+    m_pb.clump->isBeingStopped = 0;
 }
 
 // It would go on here and on the thread that takes it from its queue.
@@ -219,13 +219,13 @@ TEST_F(ExecPostedProcTest, GoesOnOnceWhenItIsStoppedMeanwhile)
         m_resumed = 0;
         m_main.err = c.err;
         m_main.meanwhile = [this] {
-            m_pb.clump->eventWait = 1;
+            m_pb.clump->isBeingStopped = 1;
             (void)FireOccurHdlr(m_pb.resumption);
             ProcessOccurrences(m_context->occurrenceGroup);  // as another thread of the system does
         };
         const bool waits = ExecPostedProcRecPost(nullptr, &m_pb, kWork, 0x80000000);
         EXPECT_EQ(Resumed() + !waits, 1) << c.name;
-        m_pb.clump->eventWait = 0;
+        m_pb.clump->isBeingStopped = 0;
         m_main.Run();
     }
 }

@@ -72,12 +72,12 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
         TestKQ unit({{GetiL(), 3}});
         DSHeader* const header = unit.MakeReady();
         header->callState[0] = c.notices;
-        header->entry.callee.eventWait = c.isReset;
+        header->entry.callee.isBeingStopped = c.isReset;
         if (c.flag)
             header->*c.flag = 1;
         EXPECT_EQ(RunStageOf(header, header->entry.callee, c.stage), c.status) << c.name;
         EXPECT_EQ(events.codes, c.events) << c.name;
-        header->entry.callee.eventWait = 0;
+        header->entry.callee.isBeingStopped = 0;
     }
 }
 
@@ -107,7 +107,7 @@ TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
         void SuspendExecution(QElement* element) override
         {
             QElement* const caller = element->dataSpace->entry.caller;
-            caller->eventWait = 1;  // its own unit is being stopped
+            caller->isBeingStopped = 1;  // its own unit is being stopped
             CodeResetMsg(element->dataSpace->owner, caller);
         }
     } resetting;
@@ -140,12 +140,12 @@ TEST(KQNormalCRoutine, EndsAUnitThatWasResetBeforeItBegan)
     const Events events;
     TestKQ unit;
     DSHeader* const header = unit.MakeReady();
-    header->goElement.eventWait = 1;
+    header->goElement.isBeingStopped = 1;
     EXPECT_EQ(RunStageOf(header, header->goElement, kStageStart), 0u);
     EXPECT_EQ(events.codes, std::vector<int32_t>{6});
-    header->invariantElement.eventWait = header->invariantElement.state = 1;
+    header->invariantElement.isBeingStopped = header->invariantElement.state = 1;
     EXPECT_EQ(RunStageOf(header, header->invariantElement, kStageStart), 0u);
-    EXPECT_TRUE(!header->invariantElement.eventWait && !header->invariantElement.state);
+    EXPECT_TRUE(!header->invariantElement.isBeingStopped && !header->invariantElement.state);
     EXPECT_EQ(events.codes.size(), 1u);
 }
 
@@ -253,7 +253,7 @@ TEST(KQDoneProc, EndsAResetThatComesWhileTheUnitEnds)
     QElement& go = unit.Header()->goElement;
     go.state = kQEBusy;
     KQDoneProc(unit.dataSpace);
-    EXPECT_EQ(go.eventWait, 0);
+    EXPECT_EQ(go.isBeingStopped, 0);
     EXPECT_EQ(ProcessResetDataSpaces(), 1);
 }
 

@@ -85,10 +85,10 @@ TEST_F(PanelNotices, OfWhatNoLongerWaitsAreDropped)
     m_unit.isWatched = false;  // the unit is gone
     EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call));
     m_unit.isWatched = true;
-    m_element.eventWait = 1;  // it ends, and no panel is opened for it
+    m_element.isBeingStopped = 1;  // it ends, and no panel is opened for it
     EXPECT_TRUE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call));
     EXPECT_TRUE(m_panels.asked.empty());
-    m_element.eventWait = 0;
+    m_element.isBeingStopped = 0;
 }
 
 TEST_F(PanelNotices, CanComeOnceTheCallIsOver)

@@ -149,7 +149,7 @@ TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
     RefObject* const refnum = Opened("GPIB2::5::INSTR");
     VisaSesnRecord* const record = refnum->visaRecord;
     QElement stopped{};
-    stopped.eventWait = 1;
+    stopped.isBeingStopped = 1;
     {
         const ThMutexHolder hold(gRefObjMutex);
         record->waiting.push_back({&stopped});

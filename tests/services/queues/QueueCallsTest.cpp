@@ -196,10 +196,10 @@ TEST_F(QueueCallsTest, WaitsEndWithTheirTime)
 TEST_F(QueueCallsTest, AClumpThatIsStoppedDoesNotWait)
 {
     const uint32_t queue = NewQueue();
-    m_reader.clump->eventWait = 1;
+    m_reader.clump->isBeingStopped = 1;
     EXPECT_EQ(Dequeue(queue, m_reader), kNoErr);
     m_reader.WaitUntilWoken();
-    m_reader.clump->eventWait = 0;
+    m_reader.clump->isBeingStopped = 0;
     EXPECT_TRUE(m_reader.TakeOff());
     EXPECT_EQ(m_reader.record.unsatisfied, 1);
 }
