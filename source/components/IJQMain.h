@@ -20,15 +20,12 @@ enum class Disturbs : uint8_t {
     kCalls,   // it closes what a unit may be using that the main thread calls, or that unit
 };
 
-enum class PostLevel : int32_t { kAny = -1, kRoot = 0 };
-
 struct PostedCall {
     PostedProc proc;
     void* args[4] = {};
     bool unique = false;       // an equal one that still waits is enough: then duplicate is called instead
     Disturbs disturbs = Disturbs::kNothing;
     int32_t loopKind = 0;      // for those who are told one: of the event loops that may run it
-    PostLevel level = PostLevel::kAny;
     PostedHoldProc hold = nullptr;
     PostedDuplicateProc duplicate = nullptr;
     void* duplicateArgs[2] = {};

@@ -80,18 +80,11 @@ void NewUntitledJQContextName(PStr out, ConstPStr prefix)
 
 // -- On line and off line
 
-MgErr ContextGoOnline(JQContext* context, int32_t first, int32_t second)
-{
-    if (!JQContext::IsValidContext(context))
-        return kNoContextErr;
-    return CodeOf([&] { return context->GoOnline(first, second); });
-}
-
 MgErr TakeAllJQContextsOffline()
 {
     MgErr first = kNoErr;
     for (ContextListIter context; context.GetContext(); context.NextContext()) {
-        const MgErr err = ContextGoOnline(context.GetContext(), 0, 0);
+        const MgErr err = CodeOf([&] { return context.GetContext()->GoOnline(0, 0); });
         if (!first && err != kInProgressErr)
             first = err;
     }
@@ -210,12 +203,6 @@ static void NotifyOwner(Gexon* unit, int32_t kind)
 
 void ContextSendKQDoneStarted(Gexon* unit) { NotifyOwner(unit, kContextKQDoneStarted); }
 void ContextSendKQDoneComplete(Gexon* unit) { NotifyOwner(unit, kContextKQDoneComplete); }
-
-bool ContextIsRemoteRTExecEngine(const JQContext* context)
-{
-    RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
-    return protocol && Component<IRTProtocol>::Get().RTProtocol_IsRemoteRTExecEngine(protocol);
-}
 
 bool IndicatorConstantsEnabledForKQ(const Gexon* unit)
 {

@@ -17,8 +17,7 @@ extern uint8_t gDEFAULT_JQCONTEXT_NAME[256];  // of the main context
 inline ConstPStr GetDefaultJQContextName() { return gDEFAULT_JQCONTEXT_NAME; }
 inline JQContext* GetMyComputerJQContext() { return gMyComputerJQContext; }
 
-MgErr ContextGoOnline(JQContext*, int32_t, int32_t);  // kNoContextErr
-MgErr TakeAllJQContextsOffline();                     // the first error of any
+MgErr TakeAllJQContextsOffline();  // the first error of any
 
 // -- The application behind a reference. kNoContextErr: there is none.
 JQContext* JQContextFromAppRef(uint32_t appRef);
@@ -45,5 +44,4 @@ void ContextResetDataSpace(DataSpace*, int32_t wait);
 MgErr ContextDoResetKQ(Gexon*);
 void ContextSendKQDoneStarted(Gexon*);  // to the context's observers
 void ContextSendKQDoneComplete(Gexon*);
-bool ContextIsRemoteRTExecEngine(const JQContext*);
 bool IndicatorConstantsEnabledForKQ(const Gexon*);

@@ -218,7 +218,7 @@ MgErr JQContext::UnInit()
         config->RemoveRef();
     const MgErr err = CodeOf([this] { SetTargetExecBehavior(nullptr, 0); });
     if (JQContextBinding* binding = std::exchange(m_binding, nullptr))
-        binding->ReleaseRef();
+        binding->Release();
     for (PostedProc proc : {PostedCloseJQContext, PostedCheckKQStates, InitRemoteDebugProtocolProc})
         Component<IJQMain>::Get().PurgePostedProcs(proc, this);
     return err;
@@ -242,7 +242,7 @@ JQContext::~JQContext()
     if (m_node)
         m_node->Remove(this);
     if (m_binding)
-        m_binding->ReleaseRef();
+        m_binding->Release();
     if (m_cfgManager)
         m_cfgManager->RemoveRef();
     Component<IVarStorage>::Get().UninitVarStorage(this);

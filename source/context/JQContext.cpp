@@ -224,6 +224,11 @@ static bool HasBehavior(const TargetExecBehavior* behavior)
 
 void* JQContext::RTProtoServer() const { return m_execBehavior ? m_execBehavior->RTProtoServer() : nullptr; }
 RTProtocol* JQContext::GetRTProtocol() const { return m_execBehavior ? m_execBehavior->GetRTProtocol() : nullptr; }
+bool JQContext::IsRemoteRTExecEngine() const
+{
+    RTProtocol* const protocol = GetRTProtocol();
+    return protocol && Component<IRTProtocol>::Get().RTProtocol_IsRemoteRTExecEngine(protocol);
+}
 bool JQContext::IsRemoteExecution() const { return !m_execBehavior || m_execBehavior->IsRemoteExecution(); }
 
 MgErr JQContext::DoRunCommand(Gexon* unit, int32_t retrySuspended, int32_t flushAutoSaves)

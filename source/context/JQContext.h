@@ -51,6 +51,7 @@ enum JQContextState : uint32_t {
     kContextCloseBegun = 1,      // its units and libraries have been closed
     kContextMarked = 2,          // will be destroyed: no further application references
     kContextLoadsNoMembers = 8,  // its libraries come without their members
+    kContextState220 = 0x20,     // whoever opens it may set this for clients, who read it as property 220
 };
 
 class JQContext {
@@ -147,6 +148,7 @@ public:
     MgErr SetTargetExecBehavior(TargetExecBehavior*, int32_t initArg);
     void* RTProtoServer() const;
     RTProtocol* GetRTProtocol() const;
+    bool IsRemoteRTExecEngine() const;  // as its host says
     bool IsRemoteExecution() const;  // true without a behaviour
     MgErr DoRunCommand(Gexon*, int32_t retrySuspended, int32_t flushAutoSaves);
     MgErr DoResetCommand(Gexon*, uint8_t flag);

@@ -24,14 +24,6 @@ JQContextBinding::~JQContextBinding()
         m_config->RemoveRef();
 }
 
-int32_t JQContextBinding::ReleaseRef()
-{
-    const int32_t left = --m_references;
-    if (left == 0)
-        delete this;
-    return left;
-}
-
 TargetCfgAccess* TargetBinding::GetTargetAppCfgAccess()
 {
     if (!m_targetAppConfig)

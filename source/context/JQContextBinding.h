@@ -3,7 +3,7 @@
 #pragma once
 #include "components/Forward.h"
 #include "config/ConfigManager.h"
-#include <atomic>
+#include "core/memory/Counted.h"
 
 // The settings of a target's application. This engine's are those of the file: nothing to apply or to compare.
 class TargetCfgAccess {
@@ -19,16 +19,12 @@ private:
     ConfigManager* m_config;
 };
 
-class JQContextBinding {
+class JQContextBinding : public RefCounted<JQContextBinding> {
 public:
     explicit JQContextBinding(ConfigManager*, int32_t onLine = 0);  // the settings may be null
     virtual ~JQContextBinding();
     JQContextBinding(const JQContextBinding&) = delete;
     JQContextBinding& operator=(const JQContextBinding&) = delete;
-
-    // A new binding has no reference and belongs to its maker; the last ReleaseRef deletes it.
-    int32_t AddRef() { return ++m_references; }
-    int32_t ReleaseRef();
 
     void Init(JQContext* context) { m_context = context; }
     JQContext* Context() const { return m_context; }
@@ -44,7 +40,6 @@ private:
     JQContext* m_context = nullptr;
     ConfigManager* m_config;
     std::atomic<int32_t> m_onLine;
-    std::atomic<int32_t> m_references = 0;
 };
 
 class TargetBinding : public JQContextBinding {

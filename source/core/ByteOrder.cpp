@@ -1,28 +1,35 @@
 #include "core/ByteOrder.h"
 #include <algorithm>
-
-// Byte by byte: the field may lie at any address, on a processor of either byte order.
-template <class T> static T ReadBigEndian(const void* field)
-{
-    auto bytes = static_cast<const uint8_t*>(field);
-    T value = 0;
-    for (size_t i = 0; i < sizeof(T); i++)
-        value = T(value << 8 | bytes[i]);
-    return value;
-}
-
-template <class T> static T WriteBigEndian(void* field, T value)
-{
-    auto bytes = static_cast<uint8_t*>(field);
-    for (size_t i = 0; i < sizeof(T); i++)
-        bytes[i] = uint8_t(value >> 8 * (sizeof(T) - 1 - i));
-    return value;
-}
+#include <bit>
+#include <cstring>
 
 static void Reverse(void* field, int size)
 {
     auto bytes = static_cast<uint8_t*>(field);
     std::reverse(bytes, bytes + size);
+}
+
+// From this processor's order, or to it.
+template <class T> static T BigEndian(T value)
+{
+    if constexpr (std::endian::native != std::endian::big)
+        Reverse(&value, sizeof value);
+    return value;
+}
+
+// The field may lie at any address.
+template <class T> static T ReadBigEndian(const void* field)
+{
+    T value;
+    std::memcpy(&value, field, sizeof value);
+    return BigEndian(value);
+}
+
+template <class T> static T WriteBigEndian(void* field, T value)
+{
+    const T stored = BigEndian(value);
+    std::memcpy(field, &stored, sizeof stored);
+    return value;
 }
 
 int32_t ReadBE16(const void* field) { return int16_t(ReadBigEndian<uint16_t>(field)); }

@@ -129,9 +129,12 @@ bool DebuggerHasPendingWork() { return gHeldClumps.Any(); }
 void DebuggerDoPendingWork()
 {
     constexpr int kEachTurn = 4;
-    for (int i = 0; i < kEachTurn; i++)
-        if (const std::optional<HeldClump> clump = gHeldClumps.TakeFirst())
-            Handle(*clump);
+    for (int i = 0; i < kEachTurn; i++) {
+        const std::optional<HeldClump> clump = gHeldClumps.TakeFirst();
+        if (!clump)
+            return;
+        Handle(*clump);
+    }
 }
 
 void InitSingleNodeExecRecord() { gHeldClumps.Open(true); }

@@ -2,6 +2,7 @@
 #include "core/memory/AllocTracker.h"
 #include <cstdint>
 #include <cstdlib>
+#include <malloc.h>
 #include <new>
 
 namespace fq::hyx {
@@ -12,6 +13,7 @@ void* ReallocateNoThrow(void* block, size_t size) noexcept
     const auto reallocate = [=] { return std::realloc(block, size); };
     return size ? AllocateOrUseReserve(size, reallocate) : reallocate();  // of no size: the block is freed
 }
+size_t RoomIn(void* block) noexcept { return malloc_usable_size(block); }
 void Free(void* block) noexcept { std::free(block); }
 
 void* Allocate(size_t size)

@@ -13,6 +13,8 @@ void* Reallocate(void* block, size_t size);
 void* HyxAlloc(size_t size) noexcept;
 void* ReallocateNoThrow(void* block, size_t size) noexcept;
 
+size_t RoomIn(void* block) noexcept;  // at least as many bytes as were asked for; all can be used
+
 void Free(void* block) noexcept;        // null is fine
 void FreeArray(void* array) noexcept;   // a block whose 32-bit count lies before the array; null is fine
 

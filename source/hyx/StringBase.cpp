@@ -13,11 +13,13 @@ namespace {
 
 constexpr char kStringBaseFile[] = "fq/hyx/StringBase";
 
+constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was asked for
+
 // Room for the characters and the 0 behind them.
 template <class Char> size_t BufferBytes(size_t count)
 {
     SafeInteger characters = SafeInteger(count) + 1;
-    return (sizeof(Char) == 1 ? characters : characters.Twice()).value();
+    return std::max((sizeof(Char) == 1 ? characters : characters.Twice()).value(), kSmallestBlock);
 }
 
 template <class Char> size_t Length(const Char* text) { return text ? std::char_traits<Char>::length(text) : 0; }
@@ -39,14 +41,17 @@ void Convert(const char16_t* first, const char16_t* last, char*& outFirst, char*
 
 // Construction
 
-STRING_BASE void STRING::Allocate(size_t count)
+STRING_BASE void STRING::Allocate(size_t count) { SetBuffer(hyx::Allocate(BufferBytes<Char>(count)), count); }
+
+STRING_BASE void STRING::SetBuffer(void* buffer, size_t count)
 {
-    m_begin = static_cast<Char*>(hyx::Allocate(BufferBytes<Char>(count)));
+    m_begin = static_cast<Char*>(buffer);
     m_end = m_capacityEnd = m_begin + count;
     *m_end = 0;
 }
 
-STRING_BASE STRING::StringBase() { Allocate(0); }
+// Who makes an empty string mostly appends something short.
+STRING_BASE STRING::StringBase() { SetBuffer(hyx::Allocate(16), 0); }
 STRING_BASE STRING::StringBase(const Char* text) : StringBase(text, Length(text)) {}
 STRING_BASE STRING::StringBase(const Char* first, const Char* last) : StringBase(first, size_t(last - first)) {}
 STRING_BASE STRING::StringBase(const StringBase& other) : StringBase(other.m_begin, other.size()) {}
@@ -140,12 +145,17 @@ STRING_BASE void STRING::SetSize(size_t count)
 }
 
 // Doubles the room, so that a run of appends copies each character a few times at most. Where that
-// cannot be had, what is needed will do.
+// cannot be had, what is needed will do. The blocks of short texts mostly have as much already.
 STRING_BASE void STRING::Grow(size_t added)
 {
     size_t needed = (SafeInteger(size()) + added).value();
     size_t room = needed < npos / sizeof(Char) / 2 ? 2 * needed : needed;
-    void* larger = HyxAlloc(BufferBytes<Char>(room));
+    const size_t size = BufferBytes<Char>(room);
+    if (size == kSmallestBlock || size <= RoomIn(m_begin)) {
+        m_capacityEnd = m_begin + room;
+        return;
+    }
+    void* larger = HyxAlloc(size);
     if (!larger)
         larger = hyx::Allocate(BufferBytes<Char>(room = needed));
     auto begin = static_cast<Char*>(larger);
@@ -165,6 +175,8 @@ STRING_BASE STRING& STRING::AppendMany(size_t count, Char c)
 {
     if (count > size_t(m_capacityEnd - m_end))
         Grow(count);
+    if (count == 1)
+        return append(1, c);
     std::fill_n(m_end, count, c);
     SetSize(size() + count);
     return *this;

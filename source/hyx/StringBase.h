@@ -104,6 +104,7 @@ public:
 private:
     StringBase(View a, View b, View c);  // one behind the other
     void Allocate(size_t count);
+    void SetBuffer(void* buffer, size_t count);
     void SetSize(size_t count);
     void Grow(size_t added);
     size_t CheckedPosition(size_t position) const;

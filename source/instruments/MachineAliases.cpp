@@ -156,7 +156,7 @@ MachineAliasNameProvider::~MachineAliasNameProvider()
 
 void MachineAliasNameProvider::ReleaseRef()
 {
-    if (--m_references == 0)
+    if (m_references.Drop() == 0)
         delete this;
 }
 

@@ -6,11 +6,11 @@
 // and the host may add some while the engine runs; those are never written to the file.
 #pragma once
 #include "config/IniFile.h"
+#include "core/memory/Counted.h"
 #include "core/threads/ThMutex.h"
 #include "files/paths/PathRef.h"
 #include "hyx/StringBase.h"
 #include "instruments/NameProvider.h"
-#include <atomic>
 
 class JQContext;
 
@@ -60,7 +60,7 @@ public:
     // kArgErr: no alias. The name of this machine itself stands for "localhost".
     MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* className, LStr** name, _LStrArray*** attributes,
                                  const JqVariant*, void*) override;
-    void AddRef() override { m_references++; }
+    void AddRef() override { m_references.Add(); }
     void ReleaseRef() override;
 
     // Both are made by GetDefaultMachineAliasNameProvider, and go with that provider's last reference.
@@ -69,7 +69,7 @@ public:
 
 private:
     MachineAliasStore* const m_aliases;
-    std::atomic<uint32_t> m_references = 0;
+    ReferenceCount m_references;
 };
 
 // The first caller's context decides about the file. Null: there is no place for one, or it can't be read; the next

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
+#include "files/manager/AutoFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/UnixPath.h"
 #include "net/NCAddr.h"
@@ -278,6 +279,35 @@ static std::string LocatedPattern(std::string_view pattern)
     return located.append(pattern.substr(folderEnd));
 }
 
+static bool IsSameFile(const target::FileStatus& one, const target::FileStatus& other) { return one.id == other.id && one.disk == other.disk; }
+
+// Whether one of the file's names fits the pattern, whichever it was asked for by: a hard link is as good as the first name.
+static bool AnyNameFits(const std::string& pattern, const target::FileStatus& file)
+{
+    target::FileStatus found;
+    const size_t wildcard = pattern.find_first_of("*?");
+    if (wildcard == pattern.npos)
+        return !target::stat(pattern.c_str(), &found) && IsSameFile(found, file);
+    const auto depth = [](std::string_view path) { return std::ranges::count(path, '/'); };
+    const bool isForAllBelow = pattern.find("**") != pattern.npos;
+    std::vector<std::string> folders = {pattern.substr(0, pattern.rfind('/', wildcard) + 1)};
+    while (!folders.empty()) {
+        const std::string folder = std::move(folders.back());
+        folders.pop_back();
+        const AutoFolder open(target::opendir(folder.c_str()));
+        for (const char* name; open && !target::readdir(open, &name) && name;) {
+            const std::string path = folder + name;
+            if (target::isLink(path.c_str()) || target::stat(path.c_str(), &found))
+                continue;
+            if (found.IsFolder() && (isForAllBelow || depth(path) < depth(pattern)))
+                folders.push_back(path + "/");
+            else if (IsSameFile(found, file) && FitsPattern(pattern, path))
+                return true;
+        }
+    }
+    return false;
+}
+
 namespace {
 
 class ServedUnit {
@@ -301,13 +331,20 @@ private:
         if (!m_location) {
             const UnixPath path(m_file);
             m_location = path.Error() ? "" : target::location(path);
+            m_hasMoreNames = !path.Stat(&m_status) && m_status.IsFile() && m_status.names > 1;
         }
-        return m_location->empty() ? !(entry.kind & kAccessAllowed) : FitsPattern(LocatedPattern(ViewOf(entry.text)), *m_location);
+        const bool isRefused = !(entry.kind & kAccessAllowed);
+        if (m_location->empty())
+            return isRefused;
+        const std::string pattern = LocatedPattern(ViewOf(entry.text));
+        return FitsPattern(pattern, *m_location) || (isRefused && m_hasMoreNames && AnyNameFits(pattern, m_status));
     }
 
     const std::string_view m_name;
     const ConstPath m_file;
-    std::optional<std::string> m_location;  // looked up for the first pattern that asks
+    std::optional<std::string> m_location;  // looked up for the first pattern that asks, and with it:
+    target::FileStatus m_status;
+    bool m_hasMoreNames = false;
 };
 
 }  // namespace

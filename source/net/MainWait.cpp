@@ -34,6 +34,10 @@ static constinit bool gLeftToMonitor = true;    // the same; changed by the main
 static constinit std::atomic<bool> gMainWaits = false;
 static constinit WakeChannel gWakeChannel;
 static constinit std::atomic<uint32_t> gTurns = 0;
+// The main thread's own, kept from wait to wait: the streams that it looks at, and what the system is asked about them.
+static constinit std::vector<Stream> gWatched;
+static constinit std::vector<SocketWait> gWaits;
+static constinit bool gHasPassed = false;  // the last wait didn't look
 
 uint32_t NCMainTurn() { return gMainWaits ? 0 : 1 + gTurns; }
 
@@ -76,28 +80,28 @@ void NCLeaveToMonitor()
     gLeftToMonitor = !AskMonitor(kWatchRead);  // without memory for it the next call tries again
 }
 
-static std::vector<Stream> TakeBackStreams()
+static void TakeBackStreams()
 {
     ThMutexHolder lock(gNCRights);
     if (std::exchange(gLeftToMonitor, false))
         (void)AskMonitor(kIgnoreRead);  // else it wakes the loop once more than it has to
-    return gStreams;
+    gWatched = gStreams;
 }
 
-static void WaitFor(const std::vector<Stream>& streams, int32_t ms)
+static void WaitFor(int32_t ms)
 {
-    std::vector<SocketWait> waits{{gWakeChannel.ReadEnd(), true, false}};
-    for (const Stream& stream : streams)
-        waits.push_back({stream.fd, true, false});
-    const int32_t ready = SocketsWait(waits, ms);
+    gWaits.assign(1, {gWakeChannel.ReadEnd(), true, false});
+    for (const Stream& stream : gWatched)
+        gWaits.push_back({stream.fd, true, false});
+    const int32_t ready = SocketsWait(gWaits, ms);
     gMainWaits = false;
     if (ready <= 0)
         return;
-    if (waits[0].canRead)
+    if (gWaits[0].canRead)
         gWakeChannel.Drain();
-    for (size_t i = 0; i < streams.size(); i++)
-        if (waits[i + 1].canRead || waits[i + 1].isBad)  // a read will tell what is wrong
-            NetLoopEvent(streams[i].conn, kCanRead);
+    for (size_t i = 0; i < gWatched.size(); i++)
+        if (gWaits[i + 1].canRead || gWaits[i + 1].isBad)  // a read will tell what is wrong
+            NetLoopEvent(gWatched[i].conn, kCanRead);
 }
 
 void NCWaitForMain(int32_t ms, bool (*hasWork)())
@@ -109,11 +113,14 @@ void NCWaitForMain(int32_t ms, bool (*hasWork)())
     }
     gMainWaits = true;
     try {
-        const std::vector<Stream> streams = TakeBackStreams();
-        if (hasWork())
+        TakeBackStreams();
+        const bool isBusy = hasWork();
+        // A look takes as long as many a piece of work: between two of them there may be one without.
+        gHasPassed = isBusy && !gHasPassed;
+        if (isBusy)
             ms = 0;
-        if (ms || !streams.empty())
-            WaitFor(streams, ms);
+        if (!gHasPassed && (ms || !gWatched.empty()))
+            WaitFor(ms);
     } catch (const std::bad_alloc&) {
         taskDelay(std::min(ms, 5));  // others may give memory back meanwhile
     }

@@ -130,7 +130,7 @@ constexpr uint32_t kPartSize = 64 << 10;
 
 bool MessageConnection::HasMoreToWrite()
 {
-    const auto canSend = [this] { return IsOpen() && m_stage < kIsMute; };
+    const auto canSend = [this] { return IsBefore(kIsMute); };
     const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
     while (canSend() && !m_current && (m_current = Queue().Dequeue(maySend))) {
         if (const MgErr err = CodeOf([&] { m_unsent = PacketOf(*m_current); }))
@@ -140,16 +140,23 @@ bool MessageConnection::HasMoreToWrite()
             m_current = nullptr;
         }
     }
-    return canSend() && !m_writing && !m_unsent.empty();
+    return canSend() && !IsWriting() && !m_unsent.empty();
 }
 
 void MessageConnection::WriteOn()
 {
     constexpr size_t kBytesInARow = 1 << 20;  // a peer who takes much doesn't keep other events waiting
     const auto held = shared_from_this();
+    if (m_isRestLeft && !m_writing) {
+        TakeRest();
+        if (m_unsent.empty())
+            MessageDone(kNoErr);
+    }
     for (size_t bytes = 0; HasMoreToWrite();) {
-        if (bytes >= kBytesInARow)
+        if (bytes >= kBytesInARow) {
+            LeaveRest(m_unsent);
             return Call();
+        }
         const auto part = m_unsent.first(std::min<size_t>(m_unsent.size(), kPartSize));
         bytes += part.size();
         m_writing = true;
@@ -158,9 +165,17 @@ void MessageConnection::WriteOn()
         const MgErr err = NCWriteTimed(m_socket, part.data(), &count, TimeLeftToWrite(), Callback<&MessageConnection::WriteDone>,
                                        reinterpret_cast<uint32_t>(this));
         if (err == kInProgressErr)
-            return;
+            return LeaveRest(m_unsent.subspan(part.size()));
         WriteDone(err);
     }
+}
+
+void MessageConnection::LeaveRest(std::span<const uint8_t> rest) { m_isRestLeft = !rest.empty() && NCLeaveRest(m_socket, rest); }
+
+void MessageConnection::TakeRest()
+{
+    if (std::exchange(m_isRestLeft, false))
+        m_unsent = m_unsent.subspan(NCTakeRest(m_socket));
 }
 
 // After an error the read will fail, too, and may have something to deliver before. It doesn't notice when only memory or time
@@ -169,11 +184,18 @@ void MessageConnection::WriteDone(MgErr err)
 {
     const auto held = std::move(m_heldByWrite);
     m_writing = false;
-    m_unsent = err ? std::span<const uint8_t>() : m_unsent.subspan(std::min<size_t>(m_unsent.size(), kPartSize));
+    m_unsent = m_unsent.subspan(std::min<size_t>(m_unsent.size(), kPartSize));
+    TakeRest();
+    if (err)
+        m_unsent = {};
     if (!err && IsOpen())
         OrEnd([&] { HasWritten(); });
-    if (!m_unsent.empty() && IsOpen())
-        return;
+    if (m_unsent.empty() || !IsOpen())
+        MessageDone(err);
+}
+
+void MessageConnection::MessageDone(MgErr err)
+{
     const auto written = std::move(m_current);
     if (!IsOpen())
         return;
@@ -239,7 +261,7 @@ void MessageConnection::ExpectHeader()
 bool MessageConnection::IsHeldBack()
 {
     constexpr int32_t kManyMessages = 256;
-    return IsServer() && (m_writing || !m_unsent.empty()) && Queue().Count() > kManyMessages;
+    return IsServer() && (IsWriting() || !m_unsent.empty()) && Queue().Count() > kManyMessages;
 }
 
 void MessageConnection::ReadOn()

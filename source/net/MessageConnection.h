@@ -4,6 +4,7 @@
 // Everything but Send and EndSoon belongs to the main loop. Who calls those on another thread holds the connection.
 #pragma once
 #include "core/memory/AutoDeletor.h"
+#include "core/threads/Atomic.h"
 #include "net/Connection.h"
 #include <atomic>
 #include <span>
@@ -20,9 +21,9 @@ public:
     void ListenLater();  // once all is done that has been posted to the main loop until now
     void WriteOn();      // sends what waits: for who is about to close the connection, or to wait for an answer
 
-    bool IsOpen() const { return m_stage > kNoSocket && m_stage < kIsClosed; }
+    bool IsOpen() const { return IsBefore(kIsClosed); }
     bool IsReading() const { return m_reading; }
-    bool IsWriting() const { return m_writing; }
+    bool IsWriting() const { return LoadFirst(m_writing); }
 
     // For the main loop: those that have something to send, or to read at once.
     static bool AnyCalls();  // or who listens later
@@ -38,7 +39,7 @@ protected:
         kIsMute,       // part of a message may have gone: nothing may follow it. It still reads
         kIsClosed,
     };
-    Stage StageNow() const { return m_stage; }
+    Stage StageNow() const { return LoadFirst(m_stage); }
     bool GoOnTo(Stage stage);  // false: it was there before, or further
 
     using Connection::Connection;
@@ -67,6 +68,11 @@ protected:
 
 private:
     using Step = void (MessageConnection::*)();
+    bool IsBefore(Stage stage) const
+    {
+        const Stage now = StageNow();
+        return now > kNoSocket && now < stage;
+    }
     void Call();
     void Serve();
     template <class Work> void OrEnd(Work work);
@@ -83,12 +89,16 @@ private:
     void SkipBody();
     void HandleWhole();
     bool HasMoreToWrite();
+    void LeaveRest(std::span<const uint8_t> rest);
+    void TakeRest();
     void WriteDone(MgErr err);
+    void MessageDone(MgErr err);
     template <auto kDone> static void Callback(struct NCEvt* event, uint32_t socket);
 
     std::atomic<bool> m_writing = false;
     std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent
     std::span<const uint8_t> m_unsent;           // of its packet
+    bool m_isRestLeft = false;                   // to who stands in for the main thread
     std::atomic<Stage> m_stage = kNoSocket;
     std::atomic<MgErr> m_endsWith = kNoErr;
 

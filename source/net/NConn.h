@@ -12,6 +12,7 @@
 #include "core/ServiceRegistry.h"
 #include "net/NCAddr.h"
 #include <memory>
+#include <span>
 
 class JQSocket;
 
@@ -78,6 +79,10 @@ struct NCMessageKind {
 // While the main thread does something long, such messages are answered all the same, within two seconds. Before anything is read or
 // written; the kind stays.
 MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind);
+// They can't come in between: so who stands in also sends the rest of a message, which is behind the write under way. It stays where it is
+// until NCTakeRest, or the connection's end. False: nobody stands in.
+bool NCLeaveRest(uint32_t conn, std::span<const uint8_t> rest);
+uint32_t NCTakeRest(uint32_t conn);  // how much of it has gone
 
 using NCCleanUpProc = void (*)(uint32_t arg);
 // Called by NCClose before the connection ends. There is room for one: kFailureErr.

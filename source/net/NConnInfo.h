@@ -15,6 +15,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 // An operation that somebody waits for. It lies in the list of its connection, and moves to the events when it is over: a
 // result never needs memory that might be missing.
@@ -82,9 +83,12 @@ private:
 };
 
 struct Conversation {
+    using Header = std::array<uint8_t, NCMessageKind::kHeader>;
     explicit Conversation(const NCMessageKind& itsKind) : kind(itsKind) {}
     const NCMessageKind& kind;
     MessageTrack in, out;
+    NCParamBlock next;         // behind the write that is under way, the rest of its message
+    std::vector<Header> owed;  // answers that couldn't go out at once
     uint32_t mainTurn = 0;  // of the main thread, when the monitor last looked
 };
 

@@ -1,11 +1,12 @@
 // Peers take an engine for dead that says nothing. So the monitor stands in for the main thread while that does something long: it reads
-// ahead, and answers what needs nobody else.
+// ahead, answers what needs nobody else, and goes on with what the main thread has begun to say: nothing can go in between.
 #include "core/Guarded.h"
 #include "core/times/Clock.h"
 #include "net/MainWait.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
 #include <algorithm>
+#include <vector>
 
 // -- How far a message has come
 
@@ -35,10 +36,13 @@ void MessageTrack::Follow(std::span<const uint8_t> bytes, const NCMessageKind& k
 
 // -- Questions that come meanwhile
 
+static bool HasMore(const NCParamBlock& write) { return write.event.transfer.actCount < write.event.transfer.reqCount; }
+static bool HasMoreToSay(const NConnInfo& conn) { return (!conn.write.empty() && HasMore(conn.write.front())) || HasMore(conn.talk->next); }
+
 static bool Says(NConnInfo& conn, std::span<const uint8_t> answer)
 {
     std::vector<SocketWait> socket{{conn.sock->GetFd(), false, true}};
-    if (!conn.write.empty() || !conn.talk->out.IsBetween() || SocketsWait(socket, 0) <= 0 || !socket[0].canWrite)
+    if (HasMoreToSay(conn) || !conn.talk->out.IsBetween() || SocketsWait(socket, 0) <= 0 || !socket[0].canWrite)
         return false;
     const int32_t sent = conn.sock->Send(answer.data(), int32_t(answer.size()));
     if (sent > 0)
@@ -46,12 +50,16 @@ static bool Says(NConnInfo& conn, std::span<const uint8_t> answer)
     return sent == int32_t(answer.size());  // there is room for much more; else the main thread hears that the connection is broken
 }
 
-// What is answered the main thread needn't see.
+// What is answered at once the main thread needn't see. The rest it answers once more.
 static void AnswerIfSimple(NConnInfo& conn)
 {
-    std::array<uint8_t, NCMessageKind::kHeader> header = conn.talk->in.Header();
-    if (conn.talk->in.IsBetween() && conn.talk->kind.answers(header.data()) && Says(conn, header))
-        (void)conn.readAhead.DropLast(header.size());  // if it has had a part, it answers once more
+    Conversation::Header header = conn.talk->in.Header();
+    if (!conn.talk->in.IsBetween() || !conn.talk->kind.answers(header.data()))
+        return;
+    if (Says(conn, header))
+        (void)conn.readAhead.DropLast(header.size());
+    else
+        conn.talk->owed.push_back(header);
 }
 
 static MgErr ReadAheadOf(NConnInfo& conn)
@@ -75,6 +83,27 @@ static MgErr ReadAheadOf(NConnInfo& conn)
     return kNoErr;
 }
 
+static void StandIn(uint32_t cookie, uint32_t);
+
+// What comes of it is the main thread's to see.
+static MgErr GoOnSaying(NConnInfo& conn)
+{
+    for (NCParamBlock* const write : {conn.write.empty() ? nullptr : &conn.write.front(), &conn.talk->next})
+        if (write && HasMore(*write))
+            if (const MgErr err = WriteSome(conn, *write))
+                return err == kInProgressErr ? ChangeNotify(StandIn, conn.cookie, kWatchWrite) : err;
+    std::vector<Conversation::Header>& owed = conn.talk->owed;
+    owed.erase(owed.begin(), std::ranges::find_if(owed, [&](const Conversation::Header& answer) { return !Says(conn, answer); }));
+    return kNoErr;
+}
+
+static MgErr TalkFor(NConnInfo& conn)
+{
+    const MgErr err = GoOnSaying(conn);
+    const MgErr readErr = ReadAheadOf(conn);
+    return err ? err : readErr;
+}
+
 static void StandIn(uint32_t cookie, uint32_t)
 {
     constexpr uint32_t kEveryMs = 1000;
@@ -84,7 +113,9 @@ static void StandIn(uint32_t cookie, uint32_t)
         return;
     const uint32_t turn = NCMainTurn(), before = std::exchange(conn->talk->mainTurn, turn);
     if (turn && turn == before)
-        (void)Guarded<&ReadAheadOf, kErrorCode>(*conn);  // without memory the main thread reads it
+        (void)Guarded<&TalkFor, kErrorCode>(*conn);  // without memory the main thread does it
+    else
+        conn->talk->owed.clear();  // it has come to them itself
     (void)NotifyAt(StandIn, cookie, MilliSecs() + kEveryMs);
 }
 
@@ -106,3 +137,20 @@ static MgErr BeginToStandIn(uint32_t cookie, const NCMessageKind& kind)
 }
 
 MgErr NCStandIn(uint32_t conn, const NCMessageKind& kind) { return Guarded<&BeginToStandIn, kErrorCode>(conn, kind); }
+
+bool NCLeaveRest(uint32_t cookie, std::span<const uint8_t> rest)
+{
+    ThMutexHolder lock(gNCRights);
+    NConnInfo* const conn = FindConn(cookie);
+    if (!conn || !conn->talk)
+        return false;
+    conn->talk->next.event.transfer = {int32_t(rest.size()), 0, const_cast<uint8_t*>(rest.data())};
+    return true;
+}
+
+uint32_t NCTakeRest(uint32_t cookie)
+{
+    ThMutexHolder lock(gNCRights);
+    NConnInfo* const conn = FindConn(cookie);
+    return conn && conn->talk ? uint32_t(std::exchange(conn->talk->next.event.transfer, {}).actCount) : 0;
+}

@@ -411,7 +411,8 @@ int32_t target::ioctl(int32_t descriptor, int32_t request, int32_t)
 
 static void CopyStatus(const struct stat& from, target::FileStatus* to)
 {
-    *to = {uint32_t(from.st_mode), from.st_size, uint32_t(from.st_mtim.tv_sec), uint32_t(from.st_mtim.tv_nsec), from.st_ino, from.st_dev};
+    *to = {uint32_t(from.st_mode), from.st_size, uint32_t(from.st_mtim.tv_sec), uint32_t(from.st_mtim.tv_nsec),
+           from.st_ino, from.st_dev, uint32_t(from.st_nlink)};
 }
 
 int32_t target::stat(const char* path, FileStatus* status)

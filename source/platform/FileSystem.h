@@ -51,6 +51,7 @@ struct FileStatus {
     uint32_t modifiedNanoseconds;
     uint64_t id;        // a file that takes another's place has one of its own
     uint64_t disk;      // on which nothing else has that id
+    uint32_t names;     // that the disk has for it
     bool IsFolder() const { return (mode & kModeKind) == kModeFolder; }
     bool IsFile() const { return (mode & kModeKind) == kModeFile; }
 };

@@ -144,7 +144,8 @@ void WakeUpDrain(int32_t readEnd)
 
 int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t ms)
 {
-    std::vector<pollfd> polled;
+    static constinit thread_local std::vector<pollfd> polled;  // whoever waits does so again and again
+    polled.clear();
     polled.reserve(sockets.size());
     for (const SocketWait& one : sockets)  // the system always tells of a hang-up: only a negative number stops that
         polled.push_back({one.read || one.write ? one.fd : -1, short((one.read ? POLLIN : 0) | (one.write ? POLLOUT : 0)), 0});

@@ -129,6 +129,7 @@ static void* RunTask(void* argument)
     jmp_buf end;
     self->end = &end;
     BecomeCurrent(self);
+    UsePlainLocale();
     if (!setjmp(end))
         start->entry();
     if (Records(kStateEvents))

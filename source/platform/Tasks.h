@@ -64,8 +64,8 @@ void vxMsrSet(uint32_t value);
 uint32_t vxFpscrGet();
 void vxFpscrSet(uint32_t value);
 
-// How numbers and dates look to the C library is a setting of the process, which any outside library may change. A task that calls
-// this goes by the plain ones for good, but for the scope of an OutsideCall.
+// How numbers and dates look to the C library is a setting of the process, which any outside library may change. A task that
+// taskSpawn made, and a thread that calls this, goes by the plain ones for good, but for the scope of an OutsideCall.
 void UsePlainLocale();
 
 // Around calls of outside libraries. What they set for the thread ends with the call, such as how numbers are rounded, or that a

@@ -34,6 +34,7 @@ private:
             return SetError(kForbiddenErr);
         m_pane = TDRFunction(unit->GetCPTM());
         const std::vector<std::string>& flatTypes = connection->FlatTypesOf(m_pane);
+        m_params.reserve(m_pane.NumTerminals());
         for (uint32_t i = 0; i < m_pane.NumTerminals() && !Error(); i++)
             SetError(ReadTerminal(reader, unit->GetContext(), i, flatTypes[i]));
         if (!Error() && reader.HasFailed())
@@ -47,7 +48,7 @@ private:
             return kNoErr;
         KQCallParam param{.isOutput = m_pane.IsOutputTerminal(i), .name = "", .index = int32_t(i), .type = m_pane.GetEltTD(i)};
         if (param.isOutput) {
-            m_params.push_back(param);
+            m_params.push_back(std::move(param));
             return kNoErr;
         }
         if (size > uint32_t(reader.Left()))
@@ -60,7 +61,7 @@ private:
         param.data = value.GetData();
         err = err ? err : reader.UnFlattenData(param.type, param.data, version, int32_t(typeSize), int32_t(size - typeSize), context, false);
         reader.Skip(size);
-        m_params.push_back(param);
+        m_params.push_back(std::move(param));
         return err;
     }
 

@@ -23,20 +23,12 @@ uint64_t AsyncRef::LastNumber()
     return gLastNumber;
 }
 
-AsyncRef::AsyncRef(AppRefCore* app) : apro(app), startTime(MilliSecs()), number(NextNumber()) {}
+AsyncRef::AsyncRef(AppRefCore* app) : apro(app), startTime(MilliSecs()), number(NextNumber()) { AddRef(); }
 
 AsyncRef::~AsyncRef()
 {
     if (m_cookie)
         M_refJar.DisposeCookie(m_cookie);
-}
-
-int32_t AsyncRef::Release()
-{
-    const int32_t left = --m_refCount;
-    if (left == 0)
-        delete this;
-    return left;
 }
 
 uint32_t AsyncRef::GetCookie()

@@ -7,6 +7,7 @@
 #include "components/Forward.h"
 #include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
+#include "core/memory/Counted.h"
 #include "server/ServerCalls.h"
 #include <string>
 
@@ -14,7 +15,7 @@ class AppRefCore;
 struct ConnInfo;
 struct MemberReply;
 
-class AsyncRef {
+class AsyncRef : public RefCounted<AsyncRef> {  // begins with its caller's reference
 public:
     explicit AsyncRef(AppRefCore* app);
     AsyncRef(const AsyncRef&) = delete;
@@ -28,8 +29,6 @@ public:
     virtual void ReleaseOpened() {}  // what was opened for the caller, who will never take it
     virtual const char* GetClassString() const = 0;
     virtual void DBPrint(const char* prefix) const;
-    int32_t GetRefCount() const { return m_refCount; }
-    int32_t Release();              // the new count. 0: it is gone
     virtual Gexon* GetOwnerKQ() const { return nullptr; }  // on whose behalf it was asked
 
     uint32_t GetCookie();           // made on the first call; 0: no memory
@@ -47,7 +46,6 @@ public:
     static constinit CookieJar<AsyncRef*> M_refJar;
 
 private:
-    int32_t m_refCount = 1;
     uint32_t m_cookie = 0;
 };
 

@@ -78,13 +78,22 @@ class ClientOfABusyEngine {
 public:
     explicit ClientOfABusyEngine(uint16_t port) : m_socket(SocketOpen(false)) { EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0); }
     void Send(const std::string& bytes) { EXPECT_EQ(m_socket.Send(bytes.data(), int32_t(bytes.size())), int32_t(bytes.size())); }
-    TSMessageHeader Hear()
+    TSMessageHeader Hear(uint32_t bodySize = 0)
     {
         TSMessageHeader header{};
-        for (int32_t size = 0, more = 0; size < int32_t(sizeof header) && (more = m_socket.Recv(reinterpret_cast<char*>(&header) + size, int32_t(sizeof header) - size)) > 0;)
-            size += more;
-        EXPECT_EQ(header.length, 0u);
+        const std::string bytes = Take(sizeof header);
+        std::memcpy(&header, bytes.data(), bytes.size());
+        EXPECT_EQ(header.length, bodySize);
         return header;
+    }
+    std::string Take(int32_t wanted)
+    {
+        std::string bytes(size_t(wanted), '\0');
+        int32_t size = 0;
+        for (int32_t more = 0; size < wanted && (more = m_socket.Recv(bytes.data() + size, wanted - size)) > 0;)
+            size += more;
+        bytes.resize(size_t(size));
+        return bytes;
     }
 
 private:
@@ -119,6 +128,44 @@ TEST_F(ServerConnections, AnswerPingsWhileTheMainThreadDoesSomethingLong)
     stage.wait(2);
     RunLoopUntil([&] { return stage >= 4; });
     EXPECT_TRUE(Reported("couldn't find kqRef"));
+}
+
+// Nothing can go in between.
+TEST_F(ServerConnections, AnswerPingsBehindALongAnswerThatTheMainThreadHasBegun)
+{
+    const TimeLimit limit;
+    constexpr uint32_t kLong = 16 << 20;  // more than the sockets take
+    std::string body(kLong, '\0');
+    for (uint32_t i = 0; i < kLong; i += 1000)
+        body[i] = char(i / 1000);
+    std::atomic<int> stage = 0;
+    const auto reach = [&](int next) { stage = next, stage.notify_all(); };
+    EngineThread thread([&] {
+        ClientOfABusyEngine client(Port());
+        client.Send(Client::Message(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion, 0})));
+        EXPECT_EQ(client.Hear().msg, kTSServerSaysHeaveno);
+        reach(1);
+        EXPECT_EQ(client.Hear(kLong).uniqueID, 5u);
+        reach(2);
+        client.Send(Client::Message(kTSPingSend, 6));
+        EXPECT_EQ(client.Take(kLong), body);
+        EXPECT_EQ(client.Hear().uniqueID, 6u);
+        reach(3);
+        client.Send(Client::Message(kTSPingSend, 7));
+        while (client.Hear().uniqueID == 6) {
+        }
+        reach(4);
+    });
+    RunLoopUntil([&] { return stage >= 1; });
+    TCPServerPacket answer;
+    ASSERT_EQ(answer.Build([&] {
+        WriteMessageHeader(answer, kNoErr, kTSKQDoMethodReturn, 5);
+        answer.PutBytes(body);
+    }), kNoErr);
+    EXPECT_EQ(Served()->SendPacket(answer), kNoErr);
+    RunLoopUntil([&] { return stage >= 2; });
+    stage.wait(2);  // the main loop isn't there meanwhile
+    RunLoopUntil([&] { return stage >= 4; });
 }
 
 TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)

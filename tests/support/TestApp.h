@@ -53,5 +53,5 @@ public:
 private:
     const std::string m_version = VersionToString(gJQEditorVersion, kVersionWithFix);
     const std::string m_simpleVersion = VersionToString(gJQEditorVersion, kVersionMajorMinor);
-    const std::string m_yearVersion = "20" + VersionToString(gJQEditorVersion, kVersionText);
+    const std::string m_yearVersion = "20" + m_simpleVersion.substr(0, m_simpleVersion.find('.'));
 };

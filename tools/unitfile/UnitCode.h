@@ -55,7 +55,7 @@ ARRAYS_OF(Waveform, struct Waveform)
 ARRAYS_OF(DigitalTable, struct DigitalTable)
 ARRAYS_OF(DigitalWaveform, struct DigitalWaveform)
 
-/* What there is of the C library. Time is told by MilliSecs(), since some moment before the start, and TimeInSecs(), since 1904. */
+/* What there is of the C library. */
 void* memcpy(void* to, const void* from, unsigned size);
 void* memset(void* to, int byte, unsigned size);
 double sqrt(double x), exp(double x), log(double x), log10(double x), sin(double x), cos(double x);

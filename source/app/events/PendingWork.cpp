@@ -2,24 +2,20 @@
 #include <algorithm>
 #include <vector>
 
-static std::vector<const PendingWork*>& Registered()
-{
-    static std::vector<const PendingWork*> works;
-    return works;
-}
+static constinit std::vector<const PendingWork*> gWorks;
 
-void RegisterPendingWork(const PendingWork* work) { Registered().push_back(work); }
-void UnregisterPendingWork(const PendingWork* work) { std::erase(Registered(), work); }
+void RegisterPendingWork(const PendingWork* work) { gWorks.push_back(work); }
+void UnregisterPendingWork(const PendingWork* work) { std::erase(gWorks, work); }
 
 bool AnyWorkPending()
 {
-    return std::any_of(Registered().begin(), Registered().end(),
+    return std::any_of(gWorks.begin(), gWorks.end(),
                        [](const PendingWork* work) { return work->anyPending && work->anyPending(); });
 }
 
 void DoPendingWork()
 {
-    for (const PendingWork* work : Registered())
+    for (const PendingWork* work : gWorks)
         if (work->doPending)
             work->doPending();
 }
@@ -27,7 +23,7 @@ void DoPendingWork()
 int32_t BackgroundWorkImportance()
 {
     int32_t importance = 0;
-    for (const PendingWork* work : Registered())
+    for (const PendingWork* work : gWorks)
         if (work->importance)
             importance = std::max(importance, work->importance());
     return importance;
@@ -35,7 +31,7 @@ int32_t BackgroundWorkImportance()
 
 void DoBackgroundWork(int32_t flag)
 {
-    for (const PendingWork* work : Registered())
+    for (const PendingWork* work : gWorks)
         if (work->background)
             work->background(flag);
 }

@@ -18,7 +18,7 @@ static constexpr int32_t kAnyLoop = 0, kOutermostLoop = 1;
 MgErr JQMainInterface::WPostUserProc(const PostedCall& call)
 {
     const int32_t loopKind = call.disturbs == Disturbs::kNothing ? call.loopKind : kOutermostLoop;
-    const int32_t level = call.disturbs == Disturbs::kCalls ? kPostRootLevel : int32_t(call.level);
+    const int32_t level = call.disturbs == Disturbs::kCalls ? kPostRootLevel : kPostAnyLevel;
     return PostAppEvent(call.proc, call.unique, loopKind, call.args, level, call.hold, call.duplicate, call.duplicateArgs[0], call.duplicateArgs[1]);
 }
 

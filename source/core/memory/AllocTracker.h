@@ -13,12 +13,18 @@ inline bool AllocIsRefused(size_t size) { return gAllocRefuseProc && gAllocRefus
 // Gives the reserve back to the heap, for a thread that lets go (core/memory/LettingGo.h). False: try no more.
 bool FreeReserve();
 
-// What allocate() gives. Null: neither the heap nor the reserve has as much.
-template <class Allocate> auto AllocateOrUseReserve(size_t size, Allocate allocate) -> decltype(allocate())
+template <class Allocate> [[gnu::noinline]] auto AllocateFromReserve(size_t size, Allocate allocate) -> decltype(allocate())
 {
-    for (;;)
-        if (const auto block = AllocIsRefused(size) ? nullptr : allocate(); block || !FreeReserve())
+    while (FreeReserve())
+        if (const auto block = AllocIsRefused(size) ? nullptr : allocate())
             return block;
+    return nullptr;
+}
+// What allocate() gives. Null: neither the heap nor the reserve has as much.
+template <class Allocate> [[gnu::always_inline]] inline auto AllocateOrUseReserve(size_t size, Allocate allocate) -> decltype(allocate())
+{
+    const auto block = AllocIsRefused(size) ? nullptr : allocate();
+    return block ? block : AllocateFromReserve(size, allocate);
 }
 
 inline void* TrackedMalloc(size_t size)

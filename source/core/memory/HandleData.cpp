@@ -13,10 +13,20 @@ UPtr MarkEnd(UPtr data)
     DataHeader* header = HeaderOf(data);
     UPtr end = data + header->size;
     ASAN_UNPOISON_MEMORY_REGION(data, header->size);
-    ASAN_POISON_MEMORY_REGION(end, AllocationOf(data) + *header->raw - end);
+    ASAN_POISON_MEMORY_REGION(end, AllocationOf(data) + header->raw->size - end);
     return data;
 }
 #endif
+
+// Tells the data's header where they lie. Data that grow beyond a limit of their alignment move, and arrays have less than 1 GB.
+static UPtr SetAllocation(UPtr data, LargeAllocation* raw, uint32_t rawSize)
+{
+    DataHeader* const header = HeaderOf(data);
+    const uint32_t room = rawSize - uint32_t(data - reinterpret_cast<UPtr>(raw));
+    header->raw = raw;
+    *raw = {rawSize, std::max(header->size, std::min(room, header->size <= kMiddlingData ? kMiddlingData : 0x3FFFFFFF))};
+    return MarkEnd(data);
+}
 
 UPtr NewLargeData(uint32_t size)
 {
@@ -24,15 +34,14 @@ UPtr NewLargeData(uint32_t size)
     uint32_t rawSize = (size + alignment + 12 + 7) & ~7u;
     if (rawSize <= size)
         return nullptr;
-    const auto raw = static_cast<uint32_t*>(AllocateOrUseReserve(rawSize, [=] { return memalign(alignment, rawSize); }));
+    const auto raw = static_cast<LargeAllocation*>(AllocateOrUseReserve(rawSize, [=] { return memalign(alignment, rawSize); }));
     if (!raw)
         return nullptr;
-    *raw = rawSize;
     uint32_t count = size % 8 == 0 ? 8 : size % 8 == 4 ? 4 : 0;
     uintptr_t elements = (reinterpret_cast<uintptr_t>(raw) + alignment + count + 12) & ~(alignment - 1);
     auto data = reinterpret_cast<UPtr>(elements - count);
-    *HeaderOf(data) = {size, raw};
-    return MarkEnd(data);
+    HeaderOf(data)->size = size;
+    return SetAllocation(data, raw, rawSize);
 }
 
 static UPtr MoveToNewData(UPtr data, uint32_t size)
@@ -81,7 +90,5 @@ UPtr ResizeAllocation(UPtr data, uint32_t size)
         moved = Reallocate(data, size, tight);
     if (!moved)
         return nullptr;
-    HeaderOf(moved)->raw = reinterpret_cast<uint32_t*>(moved - offset);
-    *HeaderOf(moved)->raw = rawSize;
-    return MarkEnd(moved);
+    return SetAllocation(moved, reinterpret_cast<LargeAllocation*>(moved - offset), rawSize);
 }

@@ -2,23 +2,27 @@
 // for the size would take longer than the rest.
 //
 // Its header lies directly below it. Large data is aligned for the elements behind a count of 4 or 8 bytes; it
-// then begins somewhere inside its allocation, whose first word holds the allocation's size.
+// then begins somewhere inside its allocation, which begins with its own size.
 #pragma once
 #include "core/memory/AllocTracker.h"
-#include "core/Types.h"
+#include "core/memory/MemoryManager.h"
 
 constexpr uint32_t kSmallData = 1024;
 
+struct LargeAllocation {
+    uint32_t size;
+    uint32_t limit;  // the greatest size that the data can take where they are
+};
 struct DataHeader {
     uint32_t size;
-    uint32_t* raw;  // the allocation of large data; null: it begins with this header
+    LargeAllocation* raw;  // of large data; null: the allocation begins with this header
 };
 static_assert(sizeof(DataHeader) == 8);
 
 inline DataHeader* HeaderOf(UPtr data) { return reinterpret_cast<DataHeader*>(data) - 1; }
 inline UPtr AllocationOf(UPtr data)
 {
-    uint32_t* raw = HeaderOf(data)->raw;
+    LargeAllocation* raw = HeaderOf(data)->raw;
     return raw ? reinterpret_cast<UPtr>(raw) : data - sizeof(DataHeader);
 }
 
@@ -38,7 +42,8 @@ inline UPtr NewData(uint32_t size)
 
 inline void DisposeData(UPtr data) { TrackedFree(AllocationOf(data)); }
 
-constexpr uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 : size <= 1'048'576 ? 16 : 4096; }
+constexpr uint32_t kMiddlingData = 1'048'576;
+constexpr uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 : size <= kMiddlingData ? 16 : 4096; }
 
 // Shows the sanitizer where large data ends: its allocation is longer.
 #ifdef __SANITIZE_ADDRESS__
@@ -51,12 +56,26 @@ inline UPtr MarkEnd(UPtr data) { return data; }
 inline bool GrowsInPlace(UPtr data, uint32_t size)
 {
     DataHeader* const header = HeaderOf(data);
-    if (!header->raw || size <= header->size || size > *header->raw - (data - AllocationOf(data)) || AlignmentFor(size) != AlignmentFor(header->size))
+    if (!header->raw || size - header->size - 1 >= header->raw->limit - header->size)  // only if the old size < size <= limit
         return false;
     header->size = size;
+    MarkEnd(data);
     return true;
 }
 
 // Where the data lies now; null when memory is exhausted, and then nothing has changed.
 UPtr ResizeAllocation(UPtr data, uint32_t size);
-inline UPtr ResizeData(UPtr data, uint32_t size) { return GrowsInPlace(data, size) ? MarkEnd(data) : ResizeAllocation(data, size); }
+inline UPtr ResizeData(UPtr data, uint32_t size) { return GrowsInPlace(data, size) ? data : ResizeAllocation(data, size); }
+
+// Each thread counts for itself and adds that up now and then: threads that write to one place slow each other down. So the totals
+// miss what other threads have done just before.
+extern constinit thread_local MemCounters gOwnCounters;
+
+// DSSetHandleSize for data that stay in their place; false: they have to move, and nothing has changed.
+inline bool GrowHandleInPlace(UHandle handle, uint32_t size)
+{
+    if (!GrowsInPlace(*handle, size))
+        return false;
+    gOwnCounters.resizes++;
+    return true;
+}

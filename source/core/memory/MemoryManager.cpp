@@ -16,10 +16,8 @@ static void DefaultMemFullProc(uint32_t) {}
 
 static constinit int32_t gCheckHighWaterMarks = 0;
 static constinit MemFullProc gMemFullProc = DefaultMemFullProc;
-// Each thread counts for itself and adds that up now and then: threads that write to one place slow each other
-// down. So the totals may miss up to 63 operations of any other thread.
 static constinit MemCounters gMemCounters = {};
-static constinit thread_local MemCounters gOwnCounters = {};
+constinit thread_local MemCounters gOwnCounters = {};
 
 static void AddOwn(uint32_t MemCounters::* counter)
 {
@@ -28,7 +26,7 @@ static void AddOwn(uint32_t MemCounters::* counter)
 
 static void Count(uint32_t MemCounters::* counter)
 {
-    if (++(gOwnCounters.*counter) == 64)
+    if (++(gOwnCounters.*counter) >= 64)
         AddOwn(counter);
 }
 
@@ -372,15 +370,18 @@ public:
     MgErr Uninit() override;
 };
 
+bool gOthersHaveAll = false;
+
 MgErr MemoryManager_Service::Init()
 {
     gMemoryDebugger = 0;
+    gOthersHaveAll = false;
     return OpenMasterZone();
 }
 
 MgErr MemoryManager_Service::Uninit()
 {
-    if (OutsideThreadsRun()) {  // they may use handles at any moment; the process takes the memory back
+    if (MustLeaveAllToOthers()) {  // the process takes the memory back
         DBG_REPORT(kDPrintf, "threads of others still run: their handles stay.");
         MemSetFullProc(nullptr);
         return kNoErr;
@@ -402,6 +403,8 @@ MgErr MemoryManager_Service::Uninit()
 }
 
 }  // namespace
+
+bool MustLeaveAllToOthers() { return gOthersHaveAll = gOthersHaveAll || OutsideThreadsRun(); }
 
 IServiceObject* MemoryManagerService()
 {

@@ -98,6 +98,9 @@ void MemSetCheckHighWaterMarks(int32_t on);   // handles never shrink
 void ToggleMemoryChecking();
 void DoHeapCheck();                           // a verbose check with memory checking switched over
 int32_t MemIsInited();
+// For services that end: threads of outside libraries run, which may use whatever a service has at any moment. Whoever has heard so once
+// leaves it all, and so do those behind him, until memory is started anew.
+bool MustLeaveAllToOthers();
 void MemSetCounters(const MemCounters* counters);  // these two do nothing for null
 void MemGetCounters(MemCounters* counters);
 

@@ -27,7 +27,7 @@ MgErr InterruptSafeOccur(uint32_t occurrence)
 
 static void DrainInterruptRing()
 {
-    while (gInterruptsPending.exchange(false))
+    while (gInterruptsPending.load(std::memory_order_relaxed) && gInterruptsPending.exchange(false))
         for (auto& slot : gInterruptRing)
             if (uint32_t occurrence = slot.exchange(0))
                 (void)Occur(occurrence);  // it may be gone by now

@@ -1,6 +1,6 @@
 #include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
 #include "core/signals/OccurrenceState.h"
-#include "platform/Tasks.h"
 
 OccurrenceState& gOccState = *new OccurrenceState;
 ThMutex gOccMutex;
@@ -49,7 +49,7 @@ template <class Jar> static void DisposeLeftovers(const Jar& jar, const char* wh
 // Also after an Init that got only half-way.
 MgErr OccurrenceManager_Service::Uninit()
 {
-    if (gOccMutex && OutsideThreadsRun())  // they may set occurrences, or wait for them, at any moment
+    if (gOccMutex && MustLeaveAllToOthers())  // they may set occurrences, or wait for them
         return kNoErr;
     DisposeLeftovers(gOccurJar, " leftover occurrences", DeallocOccur);
     DisposeLeftovers(gOccHandlerJar, " leftover occurrence handlers", DeallocOccurHdlr);

@@ -112,7 +112,6 @@ int32_t ThreadCoverProc(ThThread thread)
         wanted = IsThread(thread);
     }
     ThInitFloatingPoint();
-    UsePlainLocale();
     int32_t result = wanted && thread->proc ? thread->proc(thread->arg) : 0;
     SetCurrentThread(nullptr);
     return result;

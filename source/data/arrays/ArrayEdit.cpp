@@ -1,5 +1,6 @@
 #include "data/arrays/ArrayEdit.h"
 #include "core/DebugStream.h"
+#include "core/memory/HandleData.h"
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/ArrayResize.h"
 #include "types/core/descriptors/ReleaseData.h"
@@ -8,6 +9,7 @@
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/texts/TDString.h"
 #include <algorithm>
+#include <cstring>
 
 static ArrayBlock BlockOf(const TDR& element, int32_t dimensions) { return ArrayBlock(element.GetTDImpPtr().Get(), dimensions); }
 
@@ -260,7 +262,21 @@ static bool IsDimensionOf(int32_t dimension, int32_t dimensions)
     return IsDimensionCount(dimensions) && dimension >= 0 && dimension < dimensions;
 }
 
-MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+// Most programs put one element behind the others of a vector, whose block has room for it. Any call would take longer than that.
+static inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t index)
+{
+    const UPtr data = *array;
+    const uint32_t end = HeaderOf(data)->size;
+    const bool isTight = !((end ^ (headerSize + index * eltSize)) | (uint32_t(*SizesIn(array)) ^ index) | !HeaderOf(data)->raw);
+    if (!isTight || !GrowHandleInPlace(array, end + eltSize))
+        return false;
+    *SizesIn(array) = index + 1;
+    std::memset(data + end, 0, 4);
+    std::memset(data + end + eltSize - 4, 0, 4);
+    return true;
+}
+
+[[gnu::noinline]] static MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
 {
     if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
         return kArgErr;
@@ -288,12 +304,22 @@ MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32
     for (uint32_t i = old.blocks; newCount && i-- > 0;) {
         const uint8_t* const from = first + i * (head + tail);
         uint8_t* const to = first + i * (head + gap + tail);
-        MoveBlock(from + head, to + head + gap, tail);
-        MoveBlock(from, to, head);
+        if (tail)
+            MoveBlock(from + head, to + head + gap, tail);
+        if (i)
+            MoveBlock(from, to, head);
         ClearMem(to + head, gap);
     }
     MoveBlock(sizes, **array, 4 * dimensions);
     return kNoErr;
+}
+
+MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+{
+    const bool isNumberInVector = !((dimensions ^ 1) | dimension | (count ^ 1) | ((eltSize - 4) & ~4) | !array);  // of 4 or 8 bytes
+    if (isNumberInVector && *array && AppendsNumber(*array, eltSize, headerSize, index))
+        return kNoErr;
+    return InsertSlices(array, dimensions, eltSize, headerSize, dimension, index, count);
 }
 
 namespace {

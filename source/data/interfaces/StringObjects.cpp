@@ -89,7 +89,8 @@ public:
     // Many texts grow byte by byte.
     MgErr Append(const uint8_t* text, uint32_t length) override
     {
-        return length == 1 && text && Slot() && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
+        const bool isByte = !((length ^ 1) | !text);
+        return isByte && Slot() && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
     MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) override
     {
@@ -217,8 +218,8 @@ private:
         if (!string)
             return false;
         LStr* const text = *string;
-        const uint32_t end = text->cnt;
-        if (end > kMaxLength || end + kLStrHeader >= HeaderOf(reinterpret_cast<UPtr>(text))->size)
+        const int32_t end = text->cnt, over = end + kLStrHeader - HeaderOf(reinterpret_cast<UPtr>(text))->size;
+        if ((over & ~end) >= 0)  // no room, or a broken length
             return false;
         text->str[end] = byte;
         text->cnt = end + 1;

@@ -50,7 +50,7 @@ static ProfiledContexts gProfiled;
 static MgErr MeasureUnits(const JQContext* context, bool isNewProfile)
 {
     MgErr err = kNoErr;
-    if (!ContextIsRemoteRTExecEngine(context))
+    if (!context->IsRemoteRTExecEngine())
         ForEachDataSpace(context, [&](DataSpace* each) {
             if (isNewProfile)
                 ForgetProfiledRuns(each);

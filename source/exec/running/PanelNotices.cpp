@@ -63,22 +63,21 @@ void PanelOpenEventProc(const uint32_t args[8])
     });
 }
 
-static bool TellOfClose(const Notice& notice, QElement* waiting)
-{
-    return Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, waiting) ||
-           Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, waiting);
-}
-
 void PanelCloseEventProc(const uint32_t args[8])
 {
     const Notice notice(args);
     if (notice.TakeElement(kQESuspendedForNotice))
-        AskOrGoOn(notice.element, [&] { return TellOfClose(notice, notice.element); });
+        AskOrGoOn(notice.element, [&] {
+            return Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, notice.element) ||
+                   Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, notice.element);
+        });
 }
 
 void PanelLateCloseEventProc(const uint32_t args[8])
 {
     const Notice notice(args);
-    if (notice.IsOfLiveUnit() && DSCallCounter(notice.header) - notice.call <= 1)  // the call may have ended, but no other begun
-        (void)TellOfClose(notice, nullptr);
+    if (!notice.IsOfLiveUnit() || DSCallCounter(notice.header) - notice.call > 1)  // the call may have ended, but no other begun
+        return;
+    (void)Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, nullptr);
+    (void)Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, nullptr);  // last: without its last client the unit may go
 }

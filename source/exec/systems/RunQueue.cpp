@@ -128,6 +128,18 @@ void ReleaseReadyElement(EContext* context)
         EnqESystemRunQ(context->system, element);
 }
 
+// It runs callbacks first, and nobody knows how long they take: so it isn't among those who wait or come.
+static void SendOther(PrEQ* system, EContext* context)
+{
+    system->lock.lock();
+    LeaveIdle(system, context);
+    const bool wasComing = std::exchange(context->isComing, false);
+    system->coming -= wasComing;
+    EContext* const other = wasComing && system->queue.Top() ? TakeIdle(system) : nullptr;
+    system->lock.unlock();
+    Wake(other);
+}
+
 QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
 {
     const uint32_t filter = context->filter;
@@ -152,6 +164,8 @@ QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
         context->running = nullptr;
         if (!occurred)
             (void)ThMsgEventWaitAndPump(context->event, context->pauseWord);  // whatever ended the wait, look again
+        if (OccurrencesPending(context->occurrenceGroup))
+            SendOther(system, context);
         FireESystemOccurrences(context);
     }
 }

@@ -113,7 +113,7 @@ MgErr FileOutputBuf::Close()
         m_error = m_whole->Finish();
     m_whole.reset();
     m_file = nullptr;
-    m_room = 0;
+    m_end = m_next;
     return m_error;
 }
 
@@ -125,7 +125,6 @@ void FileOutputBuf::Flush()
     MgErr err = FMWrite(m_file, pending, &written, m_start);
     m_written += uint32_t(pending);
     m_next = m_start;
-    m_room = uint32_t(m_buffer.size());
     if (err || written < pending)
         Fail(err ? err : kEndOfFileErr);
 }
@@ -133,12 +132,12 @@ void FileOutputBuf::Flush()
 void FileOutputBuf::Fail(MgErr err)
 {
     m_error = err;
-    m_room = 0;
+    m_end = m_next;
 }
 
 uint8_t* FileOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 {
-    if (!m_error && n > m_room)
+    if (!m_error && !Has(n))
         Flush();
     if (!m_error && n && !m_file)
         Fail(kArgErr);
@@ -146,7 +145,7 @@ uint8_t* FileOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
         if (MgErr failed = n > INT32_MAX ? kMemErr : Resize(m_buffer, std::max(n, kBlock)))
             Fail(failed);
         m_next = m_start = m_buffer.data();
-        m_room = m_error ? 0 : uint32_t(m_buffer.size());
+        m_end = m_error ? m_next : m_start + m_buffer.size();
     }
     err = m_error;
     return m_error || !n ? nullptr : Take(n);

@@ -1,6 +1,7 @@
 // Interned path elements. Under one parent a name has one item, so the same names always lead to the same
 // item, and a path is known by its last one. Every item holds a reference on its parent.
 #pragma once
+#include "core/lists/HashChains.h"
 #include "files/paths/PathCache.h"
 #include <atomic>
 #include <map>
@@ -47,10 +48,17 @@ private:
     friend class PathItemStorage;
     friend void RetainPathItem(PathItemElement* item);
 
-    struct Child {
-        uint32_t hash;
-        PathItemElement* item;
+    // All items below roots, by parent and name: a folder may have thousands, and each is soon found, added and removed.
+    struct TableLink {
+        static PathItemElement*& Next(PathItemElement* item) { return item->m_next; }
+        static uint32_t Hash(const PathItemElement* item) { return HashBelow(item->m_parent, item->m_hash); }
     };
+    using Table = HashChains<PathItemElement, TableLink>;
+    static uint32_t HashBelow(const PathItemElement* parent, uint32_t hash)
+    {
+        hash = (hash + uint32_t(reinterpret_cast<uintptr_t>(parent))) * 0x9E3779B1;
+        return hash ^ hash >> 15;
+    }
 
     bool DropSharedReference()
     {
@@ -63,8 +71,8 @@ private:
     }
     void DropLastReference(bool lockHeld);
     PathItemElement* Detach();
-    void AddChild(uint32_t index, PathItemElement* child);
-    std::vector<Child>::iterator PlaceOfChild(const PathItemElement* child);
+    void RemoveChild(const PathItemElement* child);
+    void SortChildren();
     static int32_t PurgeSubtree(PathItemElement* top);
     PathItemElement* NextInSubtree(const PathItemElement* top);
     bool LinksAreSound() const;
@@ -74,11 +82,13 @@ private:
     PathItemElement* m_parent = nullptr;
     std::atomic<int32_t> m_count = 0;
     uint32_t m_hash = 0;
-    std::vector<Child> m_children;  // in the order of their hashes
+    uint32_t m_place = 0;                      // among the parent's children
+    std::vector<PathItemElement*> m_children;  // in the order of their hashes once somebody asks for it
     std::unique_ptr<PathItemCache> m_cache;
     int32_t m_depth = 0;
-    PathItemElement* m_nextFree = nullptr;
+    PathItemElement* m_next = nullptr;  // in the table, or of the free slots
     bool m_inUse = false;
+    bool m_childrenSorted = true;
     mutable bool m_childrenVerified = false;
 };
 
@@ -88,9 +98,8 @@ public:
     static MgErr Init();
     static MgErr Uninit();  // blocks that somebody still uses stay
 
-    // With the element lock held. The new child's entry goes to that index of the parent's children.
-    static PathItemElement* CreateElement(std::string_view name, uint32_t hash, PathItemElement* parent,
-                                          uint32_t index);
+    // With the element lock held.
+    static PathItemElement* CreateElement(std::string_view name, uint32_t hash, PathItemElement* parent);
     static void SetStandard(uint32_t kind, PathItemElement* item);
     static void SetNamed(const char* name, PathItemElement* item);
     static bool RegisterNamed(const char* name, PathItemElement* item);  // false: the name has an item
@@ -117,6 +126,7 @@ private:
 
     static PathItemStorage* mHead;
     static PathItemElement* mFirstFree;
+    static PathItemElement::Table* mItems;  // stays after the stop: whoever still holds a path releases it later
 };
 
 inline void RetainPathItem(PathItemElement* item)

@@ -17,15 +17,12 @@ PathItemElement* PathItemElement::FindOrCreateChild(PathItemElement* parent, std
 {
     const uint32_t hash = TextHash(name.data(), uint32_t(name.size()), false);
     ThMutexHolder lock(lockHeld ? nullptr : mMutex);
-    auto& children = parent->m_children;
-    const auto place = std::ranges::lower_bound(children, hash, {}, &Child::hash);
-    for (auto same = place; same != children.end() && same->hash == hash; ++same) {
-        if (same->item->m_name == name) {
-            RetainPathItem(same->item);
-            return same->item;
-        }
-    }
-    return PathItemStorage::CreateElement(name, hash, parent, uint32_t(place - children.begin()));
+    PathItemElement* const found = PathItemStorage::mItems->Find(
+        HashBelow(parent, hash), [&](const PathItemElement* item) { return item->m_parent == parent && item->m_name == name; });
+    if (!found)
+        return PathItemStorage::CreateElement(name, hash, parent);
+    RetainPathItem(found);
+    return found;
 }
 
 static void ReportOverRelease(const PathItemElement* item)
@@ -50,8 +47,8 @@ PathItemElement* PathItemElement::Detach()
 {
     PathItemElement* parent = m_parent;
     if (parent) {
-        parent->m_children.erase(parent->PlaceOfChild(this));
-        parent->m_childrenVerified = false;
+        PathItemStorage::mItems->Remove(this);
+        parent->RemoveChild(this);
     }
     m_parent = nullptr;
     if (m_cache)
@@ -60,30 +57,40 @@ PathItemElement* PathItemElement::Detach()
     return parent;
 }
 
-void PathItemElement::AddChild(uint32_t index, PathItemElement* child)
+// The last one takes its place, but in a sorted row all behind it move up: a walk may free items as it goes.
+void PathItemElement::RemoveChild(const PathItemElement* child)
 {
-    m_children.insert(m_children.begin() + index, {child->m_hash, child});
+    const auto place = m_children.begin() + child->m_place;
+    if (m_childrenSorted) {
+        for (auto next = m_children.erase(place); next != m_children.end(); ++next)
+            (*next)->m_place--;
+    } else {
+        m_children.back()->m_place = child->m_place;
+        *place = m_children.back();
+        m_children.pop_back();
+    }
     m_childrenVerified = false;
-    RetainPathItem(this);
 }
 
-std::vector<PathItemElement::Child>::iterator PathItemElement::PlaceOfChild(const PathItemElement* child)
+void PathItemElement::SortChildren()
 {
-    auto place = std::ranges::lower_bound(m_children, child->m_hash, {}, &Child::hash);
-    while (place->item != child)
-        ++place;
-    return place;
+    if (std::exchange(m_childrenSorted, true))
+        return;
+    std::ranges::sort(m_children, {}, [](const PathItemElement* child) { return std::pair(child->m_hash, child); });
+    for (uint32_t place = 0; place < m_children.size(); ++place)
+        m_children[place]->m_place = place;
 }
 
 // Children first, in their order; null at the end.
 PathItemElement* PathItemElement::NextInSubtree(const PathItemElement* top)
 {
+    SortChildren();
     if (!m_children.empty())
-        return m_children.front().item;
+        return m_children.front();
     for (PathItemElement* item = this; item != top; item = item->m_parent) {
-        const auto next = item->m_parent->PlaceOfChild(item) + 1;
-        if (next != item->m_parent->m_children.end())
-            return next->item;
+        item->m_parent->SortChildren();
+        if (const uint32_t next = item->m_place + 1; next < item->m_parent->m_children.size())
+            return item->m_parent->m_children[next];
     }
     return nullptr;
 }
@@ -110,10 +117,9 @@ bool PathItemElement::ChildrenAreSound() const
 {
     if (RetainCount() < int32_t(m_children.size()))
         return false;
-    const auto isMine = [this](const Child& child) { return child.item->m_parent == this; };
+    const auto isMine = [this](const PathItemElement* child) { return child->m_parent == this && m_children[child->m_place] == child; };
     if (!m_childrenVerified)
-        m_childrenVerified =
-            std::ranges::is_sorted(m_children, {}, &Child::hash) && std::ranges::all_of(m_children, isMine);
+        m_childrenVerified = std::ranges::all_of(m_children, isMine);
     return m_childrenVerified;
 }
 

@@ -1,4 +1,5 @@
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "files/paths/PathItem.h"
 #include <algorithm>
 #include <utility>
@@ -8,6 +9,7 @@ ThMutex PathItemStorage::mBaseMutex;
 PathItemElement* PathItemStorage::mStandard[5];
 PathItemStorage* PathItemStorage::mHead;
 PathItemElement* PathItemStorage::mFirstFree;
+PathItemElement::Table* PathItemStorage::mItems;
 
 using NamedPaths = std::map<std::string, PathItemElement*>;
 static NamedPaths* gNames;
@@ -19,9 +21,14 @@ MgErr PathItemStorage::Init()
 {
     if (MgErr err = ThMutexCreate(&mMutex, "PathItemStorage::mMutex"))
         return err;
-    gNames = new (std::nothrow) NamedPaths;
-    if (!gNames)
-        return kMemErr;
+    const MgErr err = CodeOf([] {
+        if (!mItems)
+            mItems = new PathItemElement::Table;
+        gNames = new NamedPaths;
+        return kNoErr;
+    });
+    if (err)
+        return err;
     return ThMutexCreate(&mBaseMutex, "PathItemStorage::mBaseMutex");
 }
 
@@ -46,7 +53,7 @@ void PathItemStorage::OfferFreeSlots()
     for (PathItemElement& slot : m_slots) {
         if (slot.m_inUse)
             continue;
-        slot.m_nextFree = mFirstFree;
+        slot.m_next = mFirstFree;
         mFirstFree = &slot;
     }
 }
@@ -61,26 +68,31 @@ void PathItemStorage::FreeSlot(PathItemElement* item)
         decltype(item->m_children)().swap(item->m_children);
     item->m_depth = 0;
     item->m_inUse = false;
-    item->m_nextFree = mFirstFree;
+    item->m_next = mFirstFree;
     mFirstFree = item;
 }
 
-PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t hash, PathItemElement* parent,
-                                                uint32_t index)
+PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t hash, PathItemElement* parent)
 {
     if (!mFirstFree && !AddBlock())
         return nullptr;
     PathItemElement* item = mFirstFree;
     try {
         item->m_name = name;
-        item->m_hash = hash;
         if (parent)
-            parent->AddChild(index, item);
+            parent->m_children.push_back(item);
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
-    mFirstFree = item->m_nextFree;
+    mFirstFree = item->m_next;
+    item->m_hash = hash;
     item->m_parent = parent;
+    if (parent) {
+        item->m_place = uint32_t(parent->m_children.size()) - 1;
+        parent->m_childrenSorted = parent->m_childrenVerified = false;
+        RetainPathItem(parent);
+        mItems->Add(item);
+    }
     item->m_depth = parent ? parent->m_depth + 1 : 0;
     item->m_count = 1;
     item->m_inUse = true;

@@ -27,7 +27,7 @@ static MgErr MakeRoots()
     };
     ThMutexHolder lock(PathItemElement::mMutex);
     for (const auto& [kind, name] : kRoots) {
-        PathItemElement* root = PathItemStorage::CreateElement(name, 0, nullptr, 0);
+        PathItemElement* root = PathItemStorage::CreateElement(name, 0, nullptr);
         if (!root)
             return kMemErr;
         PathItemStorage::SetStandard(kind, root);
@@ -88,6 +88,12 @@ PathRef::~PathRef() { PathItemElement::Release(m_pathElement, false); }
 PathRef& PathRef::operator=(const PathRef& other)
 {
     SetItem(other.m_pathElement);
+    return *this;
+}
+
+PathRef& PathRef::operator=(PathRef&& other) noexcept
+{
+    SetItem(std::exchange(other.m_pathElement, nullptr), true);
     return *this;
 }
 

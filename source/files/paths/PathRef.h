@@ -8,6 +8,7 @@
 #include <source_location>
 #include <string>
 #include <string_view>
+#include <utility>
 
 class DebugStream;
 class Endianizer;
@@ -54,9 +55,11 @@ public:
     // None of these throws. Without an item a path is not a path.
     PathRef() = default;
     PathRef(const PathRef& other);
+    PathRef(PathRef&& other) noexcept : m_pathElement(std::exchange(other.m_pathElement, nullptr)), m_text(std::move(other.m_text)) {}
     explicit PathRef(PathType kind);   // the empty path of that kind
     explicit PathRef(ConstPath path);  // null: not a path
     PathRef& operator=(const PathRef& other);
+    PathRef& operator=(PathRef&& other) noexcept;
     void AssignFromPath(ConstPath path);
     ~PathRef();
 

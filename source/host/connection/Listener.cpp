@@ -10,15 +10,12 @@
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "platform/Console.h"
-#include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <utility>
 
-static std::string ServiceName(const JQContext* context)
-{
-    const ConstPStr name = context->Name();
-    return std::string(name + 1, name + 1 + name[0]) + "/RTServiceName";
-}
+static std::string ApplicationName(const JQContext* context) { return StdStringFromPStr(context->Name()); }
+static std::string ServiceName(const JQContext* context) { return ApplicationName(context) + "/RTServiceName"; }
 
 static void Ignore(MgErr, void*) {}  // who looks for the context by its name doesn't find it; its port is known all the same
 
@@ -60,6 +57,9 @@ MgErr RTProtocol::InitFPProtoServer()
     if (m_waitsForPort) {
         TellWhoStartedIt("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port));
         StartListenTimer();
+    } else if (isOwn) {
+        TellWhoStartedIt("Development hosts can't connect to " + ApplicationName(m_context) + ": another application of this engine has port " +
+                         std::to_string(m_port));
     }
     return kNoErr;  // the context lives without a host
 }

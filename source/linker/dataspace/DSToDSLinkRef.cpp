@@ -7,7 +7,6 @@
 #include "linker/graph/LinkTable.h"
 #include "loading/LoadSteps.h"
 #include "units/KQDisposal.h"
-#include <set>
 
 struct DSToDSLinkRef::Place {
     DataSpace* callee;
@@ -104,23 +103,26 @@ bool DSToDSLinkRef::NeedsClone(Gexon* callee, DataSpace* caller, int32_t offset,
 }
 
 namespace {
-// A unit that calls itself would need clones without end.
+// A unit that calls itself would need clones without end. Noting it takes no memory: what fails in here would leave the caller
+// half linked.
 class BeingCloned {
 public:
-    explicit BeingCloned(const Gexon* unit) : m_place(s_units.insert(unit)) {}
-    ~BeingCloned()
-    {
-        if (IsFirst())
-            s_units.erase(m_place.first);
-    }
+    explicit BeingCloned(const Gexon* unit) : m_unit(unit), m_outer(std::exchange(s_innermost, this)) {}
+    ~BeingCloned() { s_innermost = m_outer; }
     BeingCloned(const BeingCloned&) = delete;
     BeingCloned& operator=(const BeingCloned&) = delete;
-    bool IsFirst() const { return m_place.second; }
+    bool IsFirst() const
+    {
+        const BeingCloned* other = m_outer;
+        while (other && other->m_unit != m_unit)
+            other = other->m_outer;
+        return !other;
+    }
 
 private:
-    using Units = std::set<const Gexon*>;
-    static inline thread_local Units s_units;
-    const std::pair<Units::iterator, bool> m_place;
+    static constinit inline thread_local const BeingCloned* s_innermost = nullptr;
+    const Gexon* const m_unit;
+    const BeingCloned* const m_outer;
 };
 }  // namespace
 

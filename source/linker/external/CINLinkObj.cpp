@@ -7,6 +7,7 @@
 #include "linker/graph/LoadState.h"
 #include "loading/ResFileLocator.h"
 #include "loading/LoadInstrumentSource.h"
+#include "platform/Tasks.h"
 #include "text/strings/StringUtils.h"
 
 // -- Calls into the code
@@ -20,17 +21,29 @@ template <class Routine> static Routine* EntryOf(const EXT_CODE_HEADER* code, En
     return reinterpret_cast<Routine*>(static_cast<void**>(code->entry)[entry]);
 }
 
-static void SendMessage(EXT_CODE_HEADER* code, Message message)
+// What it throws ends here, and what it sets for the thread.
+template <class Call> static MgErr CallNode(Call call)
+{
+    const OutsideCall scope;
+    try {
+        return call();
+    } catch (...) {
+        DBG_REPORT(kDWarn, "an exception came out of a code-interface node");
+        return kExternalExceptionErr;
+    }
+}
+
+static MgErr SendMessage(EXT_CODE_HEADER* code, Message message)
 {
     code->node.argument = nullptr;
     code->node.message = message;
-    reinterpret_cast<void (*)(void*)>(code->entry)(nullptr);
+    return CallNode([=] { return reinterpret_cast<void (*)(void*)>(code->entry)(nullptr), kNoErr; });
 }
 
 int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err)
 {
     int32_t value = 0;
-    *err = code && code->version >= kFirstTableVersion ? EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value) : kArgErr;
+    *err = code && code->version >= kFirstTableVersion ? CallNode([&] { return EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value); }) : kArgErr;
     return *err ? 0 : value;
 }
 
@@ -43,10 +56,11 @@ void CINLinkObj::InitCIN()
     m_code->initialised = CINGetInfo(m_code, &ignored) == 0;
     if (m_code->version < kFirstTableVersion) {
         m_code->node.engine = Component<IJQMain>::Get().GetJQInternalStructRect();
-        return SendMessage(m_code, kInitMessage);
+        (void)SendMessage(m_code, kInitMessage);  // it is there, whatever it says
+        return;
     }
     GetSetJQInfo(kClearInformation, nullptr);
-    EntryOf<void(int32_t)>(m_code, kInit)(0);
+    (void)CallNode([this] { return EntryOf<void(int32_t)>(m_code, kInit)(0), kNoErr; });
 }
 
 CINLinkObj::~CINLinkObj()
@@ -57,9 +71,9 @@ CINLinkObj::~CINLinkObj()
     if (!CheckLinkErrs()) {
         if (m_code->version >= kFirstTableVersion) {
             GetSetJQInfo(kClearInformation, nullptr);
-            EntryOf<void()>(m_code, kUnload)();
+            (void)CallNode([this] { return EntryOf<void()>(m_code, kUnload)(), kNoErr; });
         } else if (m_code->version > 0) {
-            SendMessage(m_code, kUnloadMessage);
+            (void)SendMessage(m_code, kUnloadMessage);
         }
         m_code->initialised = 0;
     }

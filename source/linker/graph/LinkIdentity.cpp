@@ -66,16 +66,18 @@ uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, const JQCont
 }
 
 struct LinkIdentity::LIInstance {
-    LIInstance(const QualifiedName& itsName, JQContext* itsContext, const PathRef& itsPath, uint32_t itsHash)
-        : name(itsName), context(itsContext), hash(itsHash), path(itsPath), bucket(LinkIdentityBucketHash(itsName))
+    LIInstance(QualifiedName&& itsName, JQContext* itsContext, ConstPath itsPath, uint32_t itsHash)
+        : name(std::move(itsName)), context(itsContext), hash(itsHash), path(itsPath), bucket(LinkIdentityBucketHash(name))
     {
-        OrThrow(name.ToString(delimitedName));
-        const std::string_view end = std::string_view(delimitedName).substr(delimitedName.size() > 254 ? delimitedName.size() - 254 : 0);
+        if (name.GetNumParts() > 1)
+            OrThrow(name.ToString(joinedName));
+        const std::string_view whole = DelimitedName(), end = whole.substr(whole.size() > 254 ? whole.size() - 254 : 0);
         delimitedPStr.reserve(end.size() + 1);
         delimitedPStr.append(1, char(end.size())).append(end);
     }
 
     int32_t FindFileState() const;
+    const std::string& DelimitedName() const { return name.GetNumParts() > 1 ? joinedName : name.GetLastPart(); }
 
     // What a search reads stands together: with thousands of records, the memory that it touches is what takes time.
     const QualifiedName name;
@@ -86,7 +88,7 @@ struct LinkIdentity::LIInstance {
     std::atomic<uint32_t> references = 0;
     std::atomic<int32_t> fileState = kFileUnchecked;
     const int32_t bucket;
-    std::string delimitedName;
+    std::string joinedName;     // of several parts
     std::string delimitedPStr;  // as a Pascal string, and a zero behind it
 };
 
@@ -94,8 +96,8 @@ struct LinkIdentity::LIInstance {
 // be found while another thread frees it.
 class LinkIdentity::InternTable {
 public:
-    // The path may be null.
-    static LIInstance* Intern(const QualifiedName& name, JQContext* context, ConstPath path)
+    // The path may be null. A new record takes the name if it may.
+    static LIInstance* Intern(const QualifiedName& name, JQContext* context, ConstPath path, QualifiedName* taken = nullptr)
     {
         const uint32_t hash = HashIgnoringPath(name, context);
         const PathItemElement* const pathItem = path ? path->Item() : nullptr;
@@ -107,7 +109,7 @@ public:
             s_records = new Records;
         LIInstance* record = s_records->Find(hash, isSame);
         if (!record) {
-            record = new LIInstance(name, context, PathRef(path), hash);
+            record = new LIInstance(taken ? std::move(*taken) : QualifiedName(name), context, path, hash);
             s_records->Add(record);
         }
         record->references.fetch_add(1, std::memory_order_relaxed);
@@ -136,7 +138,7 @@ public:
         s_records->ForEach([&](const LIInstance* record) { left.push_back(record); });
         std::sort(left.begin(), left.end(), [](auto* a, auto* b) { return a->bucket < b->bucket; });
         for (const LIInstance* record : left)
-            DBG_REPORT(kDPrintf, "Identity remaining: \"" << record->delimitedName.c_str() << "\"");
+            DBG_REPORT(kDPrintf, "Identity remaining: \"" << record->DelimitedName().c_str() << "\"");
         delete std::exchange(s_records, nullptr);
     }
 
@@ -174,6 +176,13 @@ LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, JQ
         return LinkIdentity(name, context, path, fileState);
     const PathRef empty(PathRef::kAbsolute);
     return LinkIdentity(name, context, &empty, fileState);
+}
+
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& name, JQContext* context, ConstPath path)
+{
+    if (!path || !name.GetNumParts())
+        return LinkIdentityOrEmptyPath(std::as_const(name), context, path);
+    return LinkIdentity(InternTable::Intern(name, context, path, &name));
 }
 
 LinkIdentity LinkIdentity::LinkIdentityFromPath(ConstPath path, JQContext* context, int32_t fileState)
@@ -261,7 +270,7 @@ const QualifiedName& LinkIdentity::GetName() const { return m_instance ? m_insta
 JQContext* LinkIdentity::GetContext() const { return m_instance ? m_instance->context : nullptr; }
 ConstPath LinkIdentity::GetPath() const { return m_instance && m_instance->path.IsValid() ? &m_instance->path : nullptr; }
 ConstPath LinkIdentity::GetRawPath() const { return m_instance ? &m_instance->path : &kNoPath; }
-const std::string& LinkIdentity::GetDelimitedName() const { return m_instance ? m_instance->delimitedName : kNoText; }
+const std::string& LinkIdentity::GetDelimitedName() const { return m_instance ? m_instance->DelimitedName() : kNoText; }
 const std::string& LinkIdentity::FileName() const { return GetName().GetLastPart(); }
 int32_t LinkIdentity::GetBucket() const { return m_instance ? m_instance->bucket : 0; }
 uint32_t LinkIdentity::HashIgnoringPath() const { return m_instance ? m_instance->hash : 0; }

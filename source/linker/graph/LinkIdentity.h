@@ -30,6 +30,7 @@ public:
     LinkIdentity(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& name, JQContext* context, ConstPath path,
                                                 int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, JQContext* context, ConstPath path);  // may keep the name
     static LinkIdentity LinkIdentityFromPath(ConstPath path, JQContext* context, int32_t fileState = kFileUnchecked);
     // The same but for one thing; null from null.
     static LinkIdentity LinkIdentityRenamed(const LinkIdentity& other, const QualifiedName& newName);

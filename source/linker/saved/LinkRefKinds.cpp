@@ -6,15 +6,11 @@
 #include <algorithm>
 #include <vector>
 
-static std::vector<LinkRefKind>& Kinds()
-{
-    static std::vector<LinkRefKind> kinds;  // sorted by kind
-    return kinds;
-}
+static constinit std::vector<LinkRefKind> gKinds;  // sorted by kind
 
 static auto PlaceOf(QuadChar kind)
 {
-    return std::lower_bound(Kinds().begin(), Kinds().end(), kind, [](const LinkRefKind& a, QuadChar b) { return a.kind < b; });
+    return std::lower_bound(gKinds.begin(), gKinds.end(), kind, [](const LinkRefKind& a, QuadChar b) { return a.kind < b; });
 }
 
 void RegisterLinkRefKinds(std::span<const LinkRefKind> kinds)
@@ -23,11 +19,11 @@ void RegisterLinkRefKinds(std::span<const LinkRefKind> kinds)
         if (FindLinkRefKind(kind.kind))
             DBG_REPORT(kDWarn, "Ref type(" << kind.kind << ") already registered");
         else
-            Kinds().insert(PlaceOf(kind.kind), kind);
+            gKinds.insert(PlaceOf(kind.kind), kind);
     }
 }
 
-void UnregisterLinkRefKinds() { Kinds().clear(); }
+void UnregisterLinkRefKinds() { gKinds.clear(); }
 
 void ReportRedundantLinkRef(const LinkObj* refer, const LinkRef* ref)
 {
@@ -37,7 +33,7 @@ void ReportRedundantLinkRef(const LinkObj* refer, const LinkRef* ref)
 const LinkRefKind* FindLinkRefKind(QuadChar kind)
 {
     const auto place = PlaceOf(kind);
-    return place != Kinds().end() && place->kind == kind ? &*place : nullptr;
+    return place != gKinds.end() && place->kind == kind ? &*place : nullptr;
 }
 
 QuadChar MapOldLinkRefType(QuadChar referType, QuadChar code)

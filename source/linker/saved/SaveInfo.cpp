@@ -33,8 +33,12 @@ void ReadLinkOffsets(JQDataReader* reader, GenericList<int32_t>* offsets)
 
 PathRef ReadSavedPath(JQDataReader* reader)
 {
-    const std::unique_ptr<PathRef> path(reader->ReadPath());
-    return path ? *path : PathRef();
+    PathRef path;
+    if (!reader->GetError())
+        reader->SetError(CodeOf([&] { return path = PathRef(reader->GetBuffer(), reader->GetEndianizer()), kNoErr; }));
+    if (path.IsOfType(PathRef::kNull))
+        return PathRef();
+    return path;
 }
 
 std::string ReadSavedText(JQDataReader* reader)

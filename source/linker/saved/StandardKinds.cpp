@@ -147,7 +147,7 @@ template <QuadChar kind> static MgErr KQToKQLinkRefUnFlatten(JQDataReader* reade
     auto* const unit = static_cast<KQLinkObj*>(refer);
     if (err || IsSkipped(kind, unit))
         return err;
-    const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path);
+    const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(std::move(info.name), refer->Identity().GetContext(), &info.path);
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, kind, false))
         ReportRedundantLinkRef(refer, found);
     else

@@ -106,7 +106,7 @@ std::span<const AppProperty> AppSettingProperties()
         {219, "Probe options", GetiL,
          [](App, Cell value) { value.PutNumber(uint32_t(GetSetting("probatixOptions"))); },
          [](App, Cell value) { SetSetting("probatixOptions", value.As<int32_t>()); }},
-        {220, "State 0x20", GetBoolTD, [](App app, Cell value) { value.PutBool(app.GetContext()->StateFlags() & 0x20); }, kFixed},
+        {220, "State 220", GetBoolTD, [](App app, Cell value) { value.PutBool(app.GetContext()->StateFlags() & kContextState220); }, kFixed},
         {230, "Closes with its last unit 230", GetBoolTD, ReadOption<kCloseWhenLastUnitLeaves>, kElsewhere},
         {234, "Stays open without units", GetBoolTD, ReadOption<kCloseWhenLastUnitLeaves>, WriteOption<kCloseWhenLastUnitLeaves>},
         {235, "Isn't marked when it closes", GetBoolTD, ReadOption<kMarkWhenClosing>, WriteOption<kMarkWhenClosing>},

@@ -29,20 +29,14 @@ MgErr EventCallback::OpenUnit(uint32_t kqRef)
 }
 
 // Belongs to both threads: one may go on before the other has let go of the event.
-struct EventCallback::Opening {
+struct EventCallback::Opening : RefCounted<Opening> {
     EventCallback* callback;
     uint32_t kqRef;
     MgErr err = kNoErr;
     ThEvent done = nullptr;
-    std::atomic<int32_t> refs = 2;
 
     Opening(EventCallback* callback, uint32_t kqRef) : callback(callback), kqRef(kqRef) { OrThrow(ThEventCreate(&done, 0, 0)); }
     ~Opening() { ThEventDestroy(done); }
-    void Release()
-    {
-        if (--refs == 0)
-            delete this;
-    }
 };
 
 void EventCallback::OpenPosted(void* posted, void*, void*, void*)
@@ -67,7 +61,8 @@ MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void
         *callback = std::move(made);
         return kNoErr;
     }
-    const AutoRelease<Opening> opening(new Opening(made.get(), kqRef));
+    const CountedPtr<Opening> opening(new Opening(made.get(), kqRef));
+    opening->AddRef();  // OpenPosted's
     if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(OpenPosted, opening, nullptr, nullptr, nullptr)) {
         opening->Release();
         return err;

@@ -187,12 +187,15 @@ static MgErr MakeConverted(const UsedFile& from, const JQContext* context, Recor
         return err;
     if (header.version >= kCurDtlgFileVers)
         return kNewerVersionErr;
+    WholeRecords whole;
+    if (const MgErr err = FindRecordsToKeep(from, header, &whole))
+        return err;
     FileReplacement converted(&from->path);
     MgErr err = converted.Error();
     if (!err)
         err = StartDatalog(converted.Stream(), records);
     if (!err)
-        err = CopyRecords(from, header.count, context, converted.Stream(), *records);
+        err = CopyRecords(from, whole.count, context, converted.Stream(), *records);
     return err ? err : converted.Finish();
 }
 

@@ -212,18 +212,34 @@ MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeR
         found->end = records.dataStart + int64_t(found->count) * each;
         return kNoErr;
     }
-    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;  // each block of the index is flushed with its first record
     DatalogHeader copy = header;
     const DatalogIndex index(file->file, records.dataStart, &copy);
-    for (uint32_t left = header.count; left && header.count - left < kMostLost; left--) {
+    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;  // as a rule: each block of the index is flushed with its first record
+    uint32_t whole = 0, lost = header.count;
+    while (whole < lost) {
+        const bool isOneByOne = header.count - lost < kMostLost;  // else it was an array that was written at once
+        const uint32_t record = isOneByOne ? lost - 1 : whole + (lost - whole) / 2;
         int64_t end;
-        const MgErr err = FindEndOfRecord(file, index, left - 1, &end);
-        if (!err)
-            *found = {left, end};
-        if (err != kCorruptErr && err != kEndOfFileErr)  // what can't be read now isn't lost, nor what is there and makes no sense
+        const MgErr err = FindEndOfRecord(file, index, record, &end);
+        if (!err) {
+            whole = record + 1;
+            *found = {whole, end};
+        } else if (err == kCorruptErr || err == kEndOfFileErr) {
+            lost = record;
+        } else {  // what can't be read now isn't lost, nor what is there and makes no sense
+            *found = {header.count, 0};
             return err == kFlattenedDataErr ? kNoErr : err;
+        }
     }
     return kNoErr;
+}
+
+MgErr FindRecordsToKeep(const UsedFile& file, const DatalogHeader& header, WholeRecords* found)
+{
+    const MgErr err = FindWholeRecords(file, header, found);
+    if (!err && found->count != header.count)
+        DBG_REPORT(kDPrintf, file->path << " has lost " << header.count - found->count << " of its records");
+    return err;
 }
 
 MgErr CutOffLostRecords(const UsedFile& file)
@@ -232,10 +248,9 @@ MgErr CutOffLostRecords(const UsedFile& file)
     WholeRecords whole;
     MgErr err = ReadDatalogHeader(file->file, &header);
     if (!err)
-        err = FindWholeRecords(file, header, &whole);
+        err = FindRecordsToKeep(file, header, &whole);
     if (err || whole.count == header.count)
         return err;
-    DBG_REPORT(kDPrintf, file->path << " has lost " << header.count - whole.count << " of its records");
     if (!HasFixedSize(file->records.type))
         err = DatalogIndex(file->file, file->records.dataStart, &header).LowerTo(whole.count);
     header.count = whole.count;

@@ -74,6 +74,7 @@ struct WholeRecords {
     int64_t end;
 };
 [[nodiscard]] MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeRecords* found);
+[[nodiscard]] MgErr FindRecordsToKeep(const UsedFile& file, const DatalogHeader& header, WholeRecords* found);  // tells of the others, too
 // For who is going to write: the next record would be half an old one.
 [[nodiscard]] MgErr CutOffLostRecords(const UsedFile& file);
 

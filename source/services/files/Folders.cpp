@@ -117,12 +117,15 @@ MgErr FPCreateFolder(ConstPath path)
 // Folders may lie deeper in each other than the small stacks of the threads that run programs go: nothing here calls itself.
 using PathList = std::vector<PathRef>;
 
-static MgErr DeleteOrNote(const PathRef& path, PathList* folders)
+static bool IsLink(const PathRef& path) { return target::isLink(UnixPath(&path)); }
+
+static MgErr DeleteOrNote(const PathRef& path, bool isFile, PathList* folders)
 {
-    if (!path.IsDirectory())
+    if (IsLink(path))  // wherever it leads, perhaps nowhere: that isn't the folder's own
+        return CheckedFileCall(target::unlink(UnixPath::Fresh(&path)));
+    if (isFile)
         return FRemove(&path);
-    if (target::unlink(UnixPath::Fresh(&path)))  // that succeeds with a link, whose contents are not its own
-        folders->push_back(path);
+    folders->push_back(path);
     return kNoErr;
 }
 
@@ -131,31 +134,31 @@ static MgErr DeleteContents(const PathRef& folder, bool recursive, PathList* fol
     std::vector<FolderEntry> entries;
     const MgErr err = ListFolder(&folder, 0, &entries);
     if (err)
-        return err == kPermissionErr ? kNoErr : err;
+        return err == kPermissionErr && !IsLink(folder) ? kNoErr : err;  // whether a folder is empty shows when it goes
     if (!entries.empty() && !recursive)
         return kIOErr;
     for (const FolderEntry& entry : entries) {
         PathRef inside = folder;
         inside.Append(entry.name);
-        if (const MgErr err = DeleteOrNote(inside, folders))
+        if (const MgErr err = DeleteOrNote(inside, entry.flags & kListedFile, folders))
             return err;
     }
     return kNoErr;
 }
-
-static bool IsLink(const PathRef& path) { return target::isLink(UnixPath(&path)); }
 
 // Who names a link to a folder himself means what is in there: "/tmp" is one. The link stays.
 static MgErr DeleteAll(const PathRef& path, bool recursive)
 {
     if (!path.IsDirectory())
         return FRemove(&path);
+    const bool isLink = IsLink(path);
     PathList folders = {path};  // each before those in it
     MgErr err = kNoErr;
     for (size_t i = 0; i < folders.size() && !err; i++)
         err = DeleteContents(PathRef(folders[i]), recursive, &folders);
-    const size_t kept = IsLink(path);
-    for (; !err && folders.size() > kept; folders.pop_back())
+    if (!err && isLink && !recursive)
+        return kPermissionErr;  // only the folder itself was to go
+    for (; !err && folders.size() > isLink; folders.pop_back())
         err = FRemove(&folders.back());
     return err;
 }

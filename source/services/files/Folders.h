@@ -7,7 +7,8 @@
 // or what FStrFitsPat knows. With a type only the datalogs of such records count as files. Both are empty after an error.
 MgErr FPListFolder(ConstPath folder, LStrHandle pattern, const DSTM* map, int32_t typeIndex, LStrArrayHandle* files, LStrArrayHandle* folders);
 MgErr FPCreateFolder(ConstPath path);  // with its parents. kExistsErr
-// kIOErr: the folder is not empty, and recursive is not set.
+// kIOErr: the folder is not empty, and recursive is not set. Through a link to a folder its contents go; the link stays, and the
+// folder: kPermissionErr when only that was to go.
 MgErr FPDeleteWithContents(ConstPath path, int32_t recursive);
 
 // To the target or, when that is a folder, into it. The result, or the path at which something failed, may be null.

@@ -7,7 +7,11 @@
 // Up to here the memory for a text is spent before anybody looks whether the data goes on that far.
 static constexpr int32_t kUncheckedCount = 0x200000;
 
-static uint32_t Padding(uint32_t position, uint32_t align) { return (align - position % align) % align; }
+static uint32_t Padding(uint32_t position, uint32_t align)
+{
+    const uint32_t over = position % align;
+    return over ? align - over : 0;
+}
 
 MgErr BinDataReader::GetErrorOfBuffer()
 {
@@ -48,9 +52,14 @@ void BinDataReader::ReadPStr(PStr to, uint32_t align)
 
 void BinDataReader::ReadPStrAsNarrow(std::string* out, uint32_t align)
 {
-    uint8_t text[256];
-    ReadPStr(text, align);
-    out->assign(text + 1, text + 1 + text[0]);
+    const uint32_t length = ReadU8();
+    if (m_ahead->Has(length)) {
+        out->assign(reinterpret_cast<const char*>(m_ahead->Take(length)), length);
+    } else {
+        out->assign(length, '\0');
+        ReadBytes(out->data(), length);
+    }
+    Skip(Padding(length + 1, align));
 }
 
 // Of a long string.

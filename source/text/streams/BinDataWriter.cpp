@@ -16,18 +16,34 @@ BinDataWriter::~BinDataWriter()
 
 void BinDataWriter::SetError(MgErr error)
 {
-    if (!m_error)
-        m_error = error;
+    if (m_error || !error)
+        return;
+    m_error = error;
+    LookAhead();
+}
+
+void BinDataWriter::LookAhead()
+{
+    m_ahead = m_buffer && !m_error ? m_buffer : &gNoRoomAhead;
+    m_inOrder = m_endianizer->IsSwapping() ? &gNoRoomAhead : m_ahead;
 }
 
 MgErr BinDataWriter::GetError()
 {
-    if (!m_error)
-        m_buffer->GetDataPointer(0, m_error);
+    if (m_error || m_ahead->Has(1))
+        return m_error;
+    MgErr err;
+    m_buffer->GetDataPointer(0, err);
+    SetError(err);
     return m_error;
 }
 
-OutputBuf* BinDataWriter::SetBuffer(OutputBuf* buffer) { return std::exchange(m_buffer, buffer); }
+OutputBuf* BinDataWriter::SetBuffer(OutputBuf* buffer)
+{
+    OutputBuf* const previous = std::exchange(m_buffer, buffer);
+    LookAhead();
+    return previous;
+}
 
 uint32_t BinDataWriter::Align(uint32_t n)
 {
@@ -52,7 +68,7 @@ uint32_t BinDataWriter::WritePath(PathRef* path)
         return 0;
     uint32_t size = GetBinDataPathProcs().flatten(path, m_buffer, m_endianizer);
     if (size == 0)
-        m_error = kArgErr;
+        SetError(kArgErr);
     return size;
 }
 

@@ -12,7 +12,7 @@ class PathRef;
 class BinDataWriter {
 public:
     // Neither is owned.
-    BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) {}
+    BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) { LookAhead(); }
 
     virtual MgErr GetError();
     virtual OutputBuf* GetBuffer() { return m_buffer; }
@@ -47,21 +47,30 @@ protected:
     MgErr KeptError() const { return m_error; }  // without asking the buffer
 
 private:
+    static inline constinit RoomAhead gNoRoomAhead;
+
+    void LookAhead();
+
     // Room for n bytes, filled unless the buffer only measures; n, or 0 after an error.
     template <class Fill> uint32_t Put(uint32_t n, Fill fill)
     {
         if (m_error)
             return 0;
-        if (uint8_t* data = m_buffer->GetDataPointer(n, m_error))
+        MgErr err;
+        if (uint8_t* data = m_buffer->GetDataPointer(n, err))
             fill(data);
-        return m_error ? 0 : n;
+        SetError(err);
+        return err ? 0 : n;
     }
 
     template <class T> uint32_t WriteNumber(T value)
     {
-        if (m_error || !m_buffer->HasRoom(sizeof(T)))
+        if (sizeof(T) > 1 && m_inOrder->Step(sizeof(T)))
+            Endianizer::WriteInOrder(value, m_inOrder->Next() - sizeof(T));
+        else if (m_ahead->Step(sizeof(T)))
+            Endianizer::WriteReversed(value, m_ahead->Next() - sizeof(T));
+        else
             return WriteNumberSlowly(value);
-        m_endianizer->Write(value, m_buffer->Take(sizeof(T)));
         return sizeof(T);
     }
 
@@ -72,6 +81,9 @@ private:
 
     uint32_t WriteText(const void* text, uint32_t length);
 
+    // The buffer's; none after an error. One look at the first one also tells that the bytes needn't be turned around.
+    RoomAhead* m_inOrder;
+    RoomAhead* m_ahead;
     const Endianizer* m_endianizer;
     MgErr m_error = kNoErr;
     OutputBuf* m_buffer;

@@ -47,6 +47,8 @@ public:
     {
         Move<typename Bytes<sizeof(T)>::Type>(&value, data);
     }
+    template <class T> static void WriteInOrder(T value, void* data) { memcpy(data, &value, sizeof value); }
+    template <class T> static void WriteReversed(T value, void* data) { WriteInOrder(ReadReversed<T>(&value), data); }
 
 protected:
     explicit constexpr Endianizer(bool swapping) : m_swapping(swapping) {}

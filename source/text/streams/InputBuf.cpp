@@ -11,10 +11,7 @@ MemInputBuf::MemInputBuf(const void* data, uint32_t length, const char* name, Mg
     : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(data))
 {
     m_next = m_start;
-    // Who doesn't know the length names the greatest, but no block goes on behind the last address. A number fits in between, so
-    // that stepping over one never begins anew at 0.
-    const uint32_t addresses = UINT32_MAX - sizeof(uint64_t) - uint32_t(reinterpret_cast<uintptr_t>(data));
-    m_end = data ? m_start + std::min(length, addresses) : m_start;
+    m_end = data ? EndOf(m_start, length) : m_start;
 }
 
 MemInputBuf::~MemInputBuf()

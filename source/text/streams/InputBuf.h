@@ -2,35 +2,7 @@
 // where it was then. An error that is left at the end goes to the debug stream.
 #pragma once
 #include "core/Types.h"
-
-// The bytes that a buffer has ready: the short way for single values, which are read by the million.
-class BytesAhead {
-public:
-    bool Has(uint32_t n) const { return n <= Left(); }
-    const uint8_t* Next() const { return m_next; }
-    const uint8_t* Take(uint32_t n)  // only what it has
-    {
-        const uint8_t* data = m_next;
-        m_next += n;
-        return data;
-    }
-
-    // Passes over a number of at most 8 bytes if it is there.
-    bool Step(uint32_t size)
-    {
-        const uint8_t* const after = m_next + size;
-        if (after > m_end)
-            return false;
-        m_next = after;
-        return true;
-    }
-
-protected:
-    uint32_t Left() const { return uint32_t(m_end - m_next); }
-
-    const uint8_t* m_next = nullptr;
-    const uint8_t* m_end = nullptr;  // one pointer changes for each value, not a count beside it
-};
+#include "text/streams/BytesAhead.h"
 
 // Has no bytes ahead after an error. When there are too few, GetDataPointer decides.
 class InputBuf : public BytesAhead {

@@ -20,16 +20,16 @@ uint8_t* PreflightOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 StaticOutputBuf::StaticOutputBuf(void* block, uint32_t capacity) : m_block(static_cast<uint8_t*>(block))
 {
     m_next = m_block;
-    m_room = capacity;
+    m_end = EndOf(m_block, capacity);
 }
 
 StaticOutputBuf::~StaticOutputBuf() { ReportError("StaticOutputBuf", m_error); }
 
 uint8_t* StaticOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 {
-    if (!HasRoom(n)) {
+    if (!Has(n)) {
         m_error = kCorruptErr;
-        m_room = 0;
+        m_end = m_next;
     }
     err = m_error;
     if (err || n == 0)
@@ -57,17 +57,17 @@ void HandleOutputBuf::Resize(uint64_t capacity)
     uint64_t size = m_header + capacity;
     m_error = size > INT32_MAX ? kMemErr : DSSetHandleSizeOrNewHandle(&m_handle, uint32_t(size));
     if (m_error) {
-        m_room = 0;
+        m_end = m_next;
         return;
     }
     m_start = *m_handle + m_header;
     m_next = m_start + position;
-    m_room = uint32_t(capacity - position);
+    m_end = m_start + capacity;
 }
 
 uint8_t* HandleOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 {
-    if (!m_error && !HasRoom(n)) {
+    if (!m_error && !Has(n)) {
         uint64_t end = uint64_t(GetBytesWritten()) + n;
         if (m_handle)
             Resize(end + std::clamp<uint64_t>(end / 4, 256, 4096));

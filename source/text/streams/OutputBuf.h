@@ -2,29 +2,16 @@
 // was then. An error that is left at the end goes to the debug stream.
 #pragma once
 #include "core/Types.h"
+#include "text/streams/BytesAhead.h"
 
-class OutputBuf {
+// Has no room ahead after an error. When there is too little, GetDataPointer decides.
+class OutputBuf : public RoomAhead {
 public:
     virtual ~OutputBuf() = default;
     // Room for n bytes, valid until the next call, or null. The buffer's error goes to err, also for n = 0.
     // Null without an error: the buffer only measures.
     virtual uint8_t* GetDataPointer(uint32_t n, MgErr& err) = 0;
     virtual uint32_t GetBytesWritten() = 0;
-
-    // The short way for single values, which are written by the million. Otherwise GetDataPointer decides.
-    bool HasRoom(uint32_t n) const { return n <= m_room; }
-    uint8_t* Take(uint32_t n)
-    {
-        uint8_t* data = m_next;
-        m_next += n;
-        m_room -= n;
-        return data;
-    }
-
-protected:
-    // The room that can be taken the short way, if any. None after an error.
-    uint8_t* m_next = nullptr;
-    uint32_t m_room = 0;
 };
 
 // Counts bytes and stores none: the first pass, which tells the second one how much room it needs.

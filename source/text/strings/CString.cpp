@@ -3,6 +3,7 @@
 #include "core/memory/MemoryManager.h"
 #include <cctype>
 #include <cstring>
+#include <span>
 
 const char gHexChar[17] = "0123456789ABCDEF";
 uint8_t gDecimalPoint = '.';
@@ -98,13 +99,19 @@ void StrToLower(void* text, int32_t count)
 
 uint32_t TextHash(const void* text, uint32_t length, bool upper)
 {
-    auto c = static_cast<const uint8_t*>(text);
     uint32_t hash = 0;
-    for (; length > 0; c++, length--) {
-        hash = (hash << 4) + uint32_t(upper ? ToUpper(*c) : *c);
-        if (uint32_t top = hash & 0xF0000000)
-            hash = (hash ^ (top >> 24)) & 0x0FFFFFFF;
-    }
+    const auto add = [&](uint8_t c) {
+        hash = (hash << 4) + c;
+        if (const uint32_t top = hash & 0xF0000000) [[unlikely]]
+            hash ^= top ^ top >> 24;
+    };
+    const std::span bytes(static_cast<const uint8_t*>(text), length);
+    if (upper)
+        for (const uint8_t c : bytes)
+            add(uint8_t(ToUpper(c)));
+    else
+        for (const uint8_t c : bytes)
+            add(c);
     return hash;
 }
 

@@ -1,6 +1,7 @@
 #include "text/strings/JQSubString.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/HandleData.h"
 #include "core/memory/MemoryManager.h"
 #include "text/strings/FormattedText.h"
 #include "text/strings/StringUtils.h"
@@ -10,8 +11,6 @@
 JQSubString::JQSubString(const char* s) : JQSubString(s, StrLen(s)) {}
 JQSubString::JQSubString(LStrHandle h) : JQSubString(LHStrBuf(h), LHStrLen(h)) {}
 JQSubString::JQSubString(const LStrHandle* h) : JQSubString(*h) {}
-
-JQSubString::JQSubString(LStrHandle* h) : JQSubString(LHStrBuf(*h), LHStrLen(*h), kHandleVariable, h) {}
 
 JQSubString::JQSubString(int32_t capacity, uint8_t* buffer, int32_t textLength)
     : JQSubString(buffer, textLength, kBuffer, reinterpret_cast<void*>(capacity))
@@ -265,9 +264,13 @@ MgErr JQSubString::Append(const void* text, int32_t textLength)
     if (m_class != kHandleVariable || textLength <= 0 || !text || Holds(text))
         return Insert(text, textLength, length);
     const int32_t start = length;
-    if (textLength > INT32_MAX - start)
+    const auto h = static_cast<LStrHandle*>(m_store);
+    if (*h && GrowHandleInPlace(reinterpret_cast<UHandle>(*h), kLStrHeader + start + textLength)) {
+        dataPtr = (**h)->str;
+        length = (**h)->cnt = start + textLength;
+    } else if (textLength > INT32_MAX - start)
         return kMemErr;
-    if (const MgErr err = ResizeHandle(start + textLength, static_cast<LStrHandle*>(m_store)))
+    else if (const MgErr err = ResizeHandle(start + textLength, h))
         return err;
     MoveBlock(text, dataPtr + start, uint32_t(textLength));
     return kNoErr;

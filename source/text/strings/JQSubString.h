@@ -23,7 +23,7 @@ public:
     JQSubString(const char* s);
 
     // Views that edit. The handle variable may hold null.
-    explicit JQSubString(LStrHandle* h);
+    explicit JQSubString(LStrHandle* h) : JQSubString(LHStrBuf(*h), LHStrLen(*h), kHandleVariable, h) {}
     JQSubString(int32_t capacity, uint8_t* buffer, int32_t textLength);  // keeps a 0 behind the text
     static JQSubString OverPStr(PStr p);                                 // up to 254 characters and a 0
     // The Pascal string at this offset of a handle; what follows it moves along.

@@ -1,5 +1,6 @@
 #include "core/memory/MemoryManager.h"
 #include "core/ServiceRegistry.h"
+#include "core/signals/Occurrence.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
@@ -353,6 +354,28 @@ TEST(Memory, StaysWhileThreadsOfOthersRun)
     mayEnd.notify_all();
     thread.join();
     EXPECT_EQ(MemoryManagerService()->Init(), kNoErr);
+}
+
+// They have a timer of their own, which uses it.
+TEST(Memory, StaysWithOccurrencesThatOthersHadAtTheEnd)
+{
+    ASSERT_EQ(OccurrenceManagerService()->Init(), kNoErr);
+    std::atomic<bool> hasBegun = false, mayEnd = false;
+    std::jthread thread([&] {
+        DSDisposeHandle(DSNewHandle(8));
+        hasBegun = true;
+        hasBegun.notify_all();
+        mayEnd.wait(false);
+    });
+    hasBegun.wait(false);
+    EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
+    mayEnd = true;
+    mayEnd.notify_all();
+    thread.join();
+    EXPECT_EQ(MemoryManagerService()->Uninit(), kNoErr);
+    EXPECT_TRUE(MemIsInited());
+    EXPECT_EQ(MemoryManagerService()->Init(), kNoErr);
+    EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
 }
 
 TEST(Memory, EndsWithAReportOfWhatIsLeft)

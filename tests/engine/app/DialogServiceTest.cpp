@@ -70,7 +70,7 @@ TEST_F(DialogsOnHost, OfOutsideCodeHoldUpNobodyElse)
     hasStarted = false;
     answer = -1;
     Place("tally.kq");
-    const auto post = [](PostedProc proc) { EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = proc, .loopKind = 0, .level = PostLevel::kAny}), kNoErr); };
+    const auto post = [](PostedProc proc) { EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = proc}), kNoErr); };
     Play([&] {
         TalkingHost host(Port());
         OnMainLoop([this] { other = LoadCaller(); });

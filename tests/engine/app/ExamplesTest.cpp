@@ -150,10 +150,11 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
 }
 
 // And what the compiler would say in thirty lines, or nobody before it runs.
-TEST(UnitCode, IsRefusedWithTheReason)
+TEST(UnitCode, IsExplained)
 {
     const struct {
         const char *code, *reason;
+        bool isTaken = false;
     } cases[] = {
         {"#include \"mine.h\"\nint Half(int number) { return number / 2; }\n", ":2: the unit has something called number"},
         {"#include \"mine.h\"\nint f(void) { int32_t a = 0, number = 1; return a; }\n", ":2: the unit has something called number"},
@@ -165,19 +166,21 @@ TEST(UnitCode, IsRefusedWithTheReason)
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\n        \"%5.1f%% \"\n        \"%.*f\", 1., 2, 0.5);\n}\n", ":6: Print has no %.*f"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print has no %3c"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print has no %.3d"},
-        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2:22: warning: format '%s' expects", true},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%-8H\", number); }\n", ":2:22: warning: format '%H' expects", true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;
     const std::string folder = root.HostPath(), unit = folder + "/mine.unit", header = folder + "/mine.h", source = folder + "/mine.c";
     std::ofstream(unit) << "keep number I32\nkeep text String\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str()).End(), 0);
     const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
-                                " powerpc-linux-gnu-gcc -Wno-unused -ffreestanding -fsyntax-only -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
+                                " powerpc-linux-gnu-gcc -ffreestanding -fsyntax-only -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
                                 gBuildFolder + "/unitcode' -I" + folder + " " + source;
     for (const auto& c : cases) {
         std::ofstream(source) << c.code;
         HostCommand compiler(compile);
-        EXPECT_EQ(compiler.End() != 0, c.reason != nullptr) << c.code << compiler.Said();
+        EXPECT_EQ(compiler.End() == 0, c.isTaken) << c.code << compiler.Said();
         const std::string& said = compiler.Said();
         EXPECT_NE(said.find(c.reason ? source + c.reason : ""), std::string::npos) << c.code << said;
         EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;

@@ -3,6 +3,7 @@
 #include "support/Program.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "external/ExtCode.h"
+#include "linker/external/CINLinkObj.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
 #include "services/strings/RefinedNumbers.h"
@@ -69,6 +70,24 @@ TEST_F(SiteLibraries, WhatTheyThrowIsAnErrorOfTheCall)
     Call("Throw", 2);
     EXPECT_EQ(Error(), kNoErr) << "the clump has left the outside code";
     EXPECT_EQ(Result(), 102);
+}
+
+// Programs call these without any help of the engine's.
+TEST_F(SiteLibraries, WhatCodeOfNodesThrowsIsAnErrorOfTheCall)
+{
+    Install("site.out", "c/fq-rt/system");
+    MgErr err = kNoErr;
+    const LinkIdentity identity(QualifiedName("site"), GetMyComputerJQContext(), nullptr);
+    CINLinkObj* const node = CreateCINLinkObjFromCode(&err, identity, nullptr, "site.out has it", 15);
+    ASSERT_TRUE(node) << err << Lines();
+    Gexon* const unit = Load("nodes.kq");
+    Set(unit, 0, uint32_t(uintptr_t(node->Code())));
+    Set(unit, 1, 19);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 2), 10);
+    EXPECT_EQ(Get<double>(unit, 3), 9.5) << "the program went on";
+    RemoveUnit(unit);
+    EXPECT_EQ(node->RemoveNoRecurse(), kNoErr);
 }
 
 TEST_F(SiteLibraries, AreReservedWhileTheirPathIsGiven)

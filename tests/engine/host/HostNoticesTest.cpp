@@ -44,3 +44,17 @@ TEST_F(HostNotices, SayWhichLibrariesWereUnloaded)
     m_host->SendCommand(kOpGetEJQErrors);
     EXPECT_NE(m_host->Await(kOpGetEJQErrorsAck).tail.find("Unloading Handle=ab"), std::string::npos);
 }
+
+// One that ran out of memory as it was made, say, until it is taken out.
+TEST_F(HostNotices, AndCommandsMayBeAboutAUnitWithoutData)
+{
+    DataSpace* const dataSpace = std::exchange(m_unit->m_execution.dataBlock, nullptr);
+    m_host->OpenPanel();
+    m_host->AskForValue(0, true);
+    m_host->SetValue(0, std::string(4, '\0'));
+    m_host->UseDefaults(true);
+    m_host->Run();
+    m_host->SendCommand(kOpPing);
+    (void)m_host->Await(kOpPingAck);
+    m_unit->m_execution.dataBlock = dataSpace;
+}

@@ -47,6 +47,16 @@ TEST_F(TwoApplications, AreTheOnlyOnesThatWaitForHosts)
         EXPECT_EQ(each->Listener() != 0, each == m_main || each == m_second) << JQContextGetName(each->Context());
 }
 
+TEST_F(TwoApplications, AreToldApartWhenBothWantOnePort)
+{
+    const int32_t port = m_main->Port();
+    m_second->CloseListener();
+    ASSERT_EQ(m_second->Context()->CfgWrite(kCfgI32, "RT_FPProtocol.Port", &port, 1), kNoErr);
+    EXPECT_EQ(m_second->InitFPProtoServer(), kNoErr);
+    const std::string lines = Lines();
+    EXPECT_NE(lines.find("can't connect to Second: another application of this engine has port " + std::to_string(port)), lines.npos) << lines;
+}
+
 struct TakenPort {
     TakenPort() : socket(SocketOpen(false))
     {

@@ -454,10 +454,21 @@ TEST_F(RemoteCall, UnitsAreHiddenByTheirFolders)
         fs::copy_file(disk / "sum.kq", disk / copy);
     }
     fs::create_directory_symlink("secret", disk / "door");
+    fs::create_hard_link(disk / "secret/hidden.kq", disk / "linked.kq");
+    const auto areHidden = [this](std::initializer_list<const char*> paths) {
+        for (const char* const path : paths)
+            EXPECT_FALSE(Open(path, TDR(), kForbiddenErr)) << path;
+    };
     AllowUnits({"+*", "-/c/secret/**"});
     AsClient([&] {
-        for (const char* const path : {"/c/secret/hidden.kq", "/../c/secret/hidden.kq", "/C/Secret/Hidden.kq", "/c/door/hidden.kq"})
-            EXPECT_FALSE(Open(path, TDR(), kForbiddenErr)) << path;
+        areHidden({"/c/secret/hidden.kq", "/../c/secret/hidden.kq", "/C/Secret/Hidden.kq", "/c/door/hidden.kq", "/c/linked.kq"});
+        for (const char* const rule : {"-/c/*/hidden.kq", "-/c/secret/hidden.kq"}) {
+            AllowUnits({"+*", rule});
+            areHidden({"/c/linked.kq"});
+        }
+        AllowUnits({"+*", "-/c/*.txt", "-/c/secret/other.kq"});
+        EXPECT_TRUE(Open("/c/linked.kq", TDR()));
+        AllowUnits({"+*", "-/c/secret/**"});
         EXPECT_TRUE(Open(("/c/" + far).c_str(), TDR()));
         AllowUnits({"-/tmp/**"});
         EXPECT_FALSE(Open("/c/tmp/known.kq", TDR(), kForbiddenErr));

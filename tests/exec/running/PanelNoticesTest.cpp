@@ -97,6 +97,6 @@ TEST_F(PanelNotices, CanComeOnceTheCallIsOver)
     for (const uint32_t later : {0u, 1u, 2u}) {
         m_header->callCounter += later ? 1 : 0;
         EXPECT_FALSE(GoesOn(kPanelLateCloseEvent, kQEIdle, call));
-        EXPECT_EQ(m_panels.asked, later < 2 ? (Asked{"client closes late", "host closes late"}) : Asked{});
+        EXPECT_EQ(m_panels.asked, later < 2 ? (Asked{"host closes late", "client closes late"}) : Asked{});
     }
 }

@@ -9,6 +9,7 @@
 #include "support/LoadedCode.h"
 #include "support/RunningExec.h"
 #include "support/SilentObserver.h"
+#include "support/TimeLimit.h"
 #include <algorithm>
 #include <mutex>
 #include <deque>
@@ -206,6 +207,49 @@ TEST_F(Scheduler, AnOccurrenceResumesTheClumpThatWaitsForIt)
         WaitUntil([&] { return busy[0].data.steps && busy[1].data.steps; });
     }
     Stop();
+}
+
+// Else what was queued for it would wait for the callback, too.
+TEST_F(Scheduler, NobodyCountsOnAThreadThatRunsCallbacks)
+{
+    const TimeLimit limit;
+    struct {
+        std::atomic<bool> hasBegun = false, mayEnd = false;
+    } callback;
+    ClumpSpace<Data, 2> space;
+    QElement* const waiting = &space.clumps[0];
+    waiting->resumePoint = Code("WaitForOccurrence");
+    space.clumps[1].resumePoint = Code("Note");
+    const uint32_t occurrence = AllocOccur();
+    space.data.handler = AllocOccurHdlr(occurrence, [](void* argument) {
+        auto* const running = static_cast<decltype(callback)*>(argument);
+        running->hasBegun = true;
+        WaitUntil([=] { return running->mayEnd.load(); });
+        running->mayEnd = false;
+    }, &callback);
+    EnQRunQ(waiting);
+    WaitUntil([&] { return waiting->resumePoint == Code("Note"); });
+
+    PrEQ* const system = GetESystem(kStandardNormalSystem);
+    EContext* const caller = system->Contexts()[1];
+    QElement call{};
+    call.state = kQEBusy;
+    caller->synchronous = &call;  // as if it ran a unit for outside code: such threads are woken last
+    ThEventSignal(caller->event);
+    WaitUntil([=] {
+        const std::lock_guard lock(system->lock);
+        return system->idle && system->idle != caller && system->idle->nextIdle == caller;
+    });
+    (void)Occur(occurrence);
+    WaitUntil([&] { return callback.hasBegun.load(); });
+    EnQRunQ(&space.clumps[1]);
+    WaitUntil([&] { return space.data.steps; });
+    callback.mayEnd = true;
+    WaitUntil([&] { return !callback.mayEnd; });
+    caller->synchronous = nullptr;
+    Stop();
+    (void)DeallocOccurHdlr(space.data.handler);
+    (void)DeallocOccur(occurrence);
 }
 
 // The registry gives the number of a thread that has ended to the next one.

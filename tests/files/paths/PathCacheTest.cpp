@@ -3,6 +3,8 @@
 #include "files/paths/PathTesting.h"
 #include "support/HeldClock.h"
 #include <gtest/gtest.h>
+#include <map>
+#include <random>
 
 namespace {
 
@@ -73,6 +75,29 @@ TEST(PathCache, SearchesItsScope)
     EXPECT_EQ(Shown(holder), "/a/c/d");
     EXPECT_FALSE(Finds(path, "down", kCacheChildrenToo));
     EXPECT_FALSE(Finds(PathRef(), "up", kCacheParentsToo));
+}
+
+// In the order of their names' hashes, which is that of the numbers here.
+TEST(PathCache, SearchesAFolderWhoseNamesComeAndGo)
+{
+    std::mt19937 random(7);
+    const PathRef folder = Unix("/a");
+    std::map<uint32_t, PathRef> held;
+    for (int32_t turn = 0; turn < 500; ++turn) {
+        const uint32_t name = random() % 60;
+        if (held.erase(name) == 0) {
+            const PathRef path = held[name] = Unix("/a/" + std::to_string(name) + "/x");
+            Store(path, "any", std::make_unique<CachedBool>(kLong, true, true));
+            Store(path, std::to_string(name).c_str(), std::make_unique<CachedBool>(kLong, true, true));
+        }
+        PathRef first;
+        ASSERT_EQ(Finds(folder, "any", kCacheChildrenToo, &first), !held.empty());
+        ASSERT_TRUE(held.empty() || first.Item() == held.begin()->second.Item()) << turn;
+        for (uint32_t each = turn % 10; each < 60; each += 10) {
+            ASSERT_EQ(Finds(folder, std::to_string(each).c_str(), kCacheChildrenToo), held.contains(each)) << turn;
+        }
+    }
+    EXPECT_TRUE(folder.IsSane(false));
 }
 
 TEST(PathCache, NullRemovesAKey)

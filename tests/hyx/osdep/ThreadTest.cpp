@@ -1,6 +1,7 @@
 #include "hyx/osdep/OSException.h"
 #include "hyx/osdep/Thread.h"
 #include "platform/Tasks.h"
+#include <clocale>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -23,6 +24,7 @@ protected:
         taskInfoGet(0, &info);
         setName("tRenamed");
         EXPECT_EQ(taskNameToId("tRenamed"), taskIdSelf());
+        EXPECT_NE(uselocale(nullptr), LC_GLOBAL_LOCALE) << "an outside library may change that";
         return 0;
     }
 };

@@ -228,6 +228,11 @@ TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
     ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(Contents("log"), present);
+    Put("log", old.substr(0, old.size() - 1));  // the last record went in a power cut
+    ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kConvertFirst);
+    ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
+    EXPECT_EQ(Count(refnum), 1);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
     int files = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(HostPath("")))
         files += entry.path().extension() == ".log";
@@ -334,6 +339,34 @@ TEST_F(DatalogsTest, KeepTheirWholeRecordsAfterAPowerCut)
         ASSERT_EQ(GoTo(refnum, 0), kNoErr);
         EXPECT_EQ(readAll(), 3);
         EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
+}
+
+// One write of many records, of which only the first ones came to the disk.
+TEST_F(DatalogsTest, KeepTheWholeRecordsOfAnArrayAfterAPowerCut)
+{
+    constexpr int kCount = 16000;
+    uint32_t refnum = NewLog(kString);
+    LStrArrayHandle array = nullptr;
+    ASSERT_EQ(LStrArrayResize(&array, kCount), kNoErr);
+    for (int i = 0; i < kCount; i++)
+        ASSERT_EQ(CToLHStr(TextOf(i).c_str(), &(*array)->elements[i]), kNoErr);
+    ASSERT_EQ(FPWriteDatalog(refnum, &m_map, kStringLog, kStrings, &array), kNoErr);
+    EXPECT_EQ(LStrArrayResize(&array, 0), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const auto whole = std::filesystem::file_size(HostPath("log"));
+    for (const uint32_t left : {95, 50}) {  // of 100
+        std::filesystem::resize_file(HostPath("log"), whole * left / 100);
+        for (const int32_t access : {int32_t(kFMReadOnly), 0}) {
+            std::vector<std::string> texts;
+            ASSERT_EQ(OpenLog("log", kOpenFile, kString, &refnum, access), kNoErr);
+            EXPECT_EQ(ReadStrings(refnum, -1, &texts), kNoErr);
+            EXPECT_NEAR(double(texts.size()), kCount * left / 100., kCount / 20.);  // the first ones are shorter
+            for (size_t i = 0; i < texts.size(); i++)
+                ASSERT_EQ(texts[i], TextOf(int(i)));
+            EXPECT_TRUE(access || Count(refnum) == int32_t(texts.size()));
+            EXPECT_EQ(FPClose(refnum), kNoErr);
+        }
     }
 }
 

@@ -119,7 +119,11 @@ TEST_F(FoldersTest, DeletingALinkLeavesWhatItLeadsTo)
     std::filesystem::create_directory(HostPath("old"));
     std::filesystem::create_directory_symlink("../work", HostPath("old/link"));
     std::filesystem::create_directory_symlink(".", HostPath("old/loop"));
+    std::filesystem::create_symlink("nowhere", HostPath("old/lost"));
     const PathRef old = At("old");
+    FileFaults::FailNext(FileStep::kRemove, EACCES);
+    EXPECT_EQ(FPDeleteWithContents(&old, 1), kPermissionErr);
+    EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
     EXPECT_EQ(FPDeleteWithContents(&old, 1), kNoErr);
     EXPECT_FALSE(old.Exists());
     EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
@@ -244,7 +248,10 @@ TEST_F(FoldersTest, AreEmptiedByTheirLinks)
     std::filesystem::create_directory_symlink("work", HostPath("way"));
     const PathRef way = At("way");
     EXPECT_EQ(FPDeleteWithContents(&way, 0), kIOErr);
+    FileFaults::FailNext(FileStep::kList, EACCES);
+    EXPECT_EQ(FPDeleteWithContents(&way, 1), kPermissionErr) << "nothing is gone";
     EXPECT_EQ(FPDeleteWithContents(&way, 1), kNoErr);
+    EXPECT_EQ(FPDeleteWithContents(&way, 0), kPermissionErr) << "the folder is still there";
     EXPECT_EQ(List("work"), Listed(kNoErr, "//"));
     EXPECT_TRUE(std::filesystem::is_symlink(HostPath("way")));
 }

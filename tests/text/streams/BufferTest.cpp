@@ -92,7 +92,7 @@ TEST(OutputBuf, RefusesWhatDoesNotFit)
         EXPECT_EQ(buffer.GetDataPointer(0xFFFFFFFC, err), nullptr) << "8 bytes more would wrap around to 4";
         EXPECT_EQ(err, kCorruptErr);
         err = kNoErr;
-        EXPECT_FALSE(buffer.HasRoom(1));
+        EXPECT_FALSE(buffer.Has(1));
         EXPECT_EQ(buffer.GetDataPointer(1, err), nullptr);
         EXPECT_EQ(err, kCorruptErr);
         EXPECT_EQ(buffer.GetBytesWritten(), 8u);

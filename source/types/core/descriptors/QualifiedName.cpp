@@ -93,10 +93,9 @@ MgErr QualifiedName::UnFlatten(JQDataReader* reader)
 {
     MgErr err = CodeOf([&] {
         for (int32_t count = reader->ReadI32(); count > 0 && !reader->GetError(); count--) {
-            std::string part;
-            reader->ReadPStrAsNarrow(&part, 1);
-            if (!reader->GetError())
-                m_parts.push_back(std::move(part));
+            reader->ReadPStrAsNarrow(&m_parts.emplace_back(), 1);
+            if (reader->GetError())
+                m_parts.pop_back();
         }
         if (const auto& library = reader->GetDataOptions()->renamed)
             library->TakeNameOfToday(this);

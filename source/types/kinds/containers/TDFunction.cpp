@@ -259,8 +259,10 @@ static TDFunctionImp* Function(const TDR& td) { return static_cast<TDFunctionImp
 
 const TDFunctionImp::Pane& TDRFunction::Pane() const
 {
+    if (m_td)
+        return Function(*this)->GetPane();
     static const TDFunctionImp::Pane none;
-    return m_td ? Function(*this)->GetPane() : none;
+    return none;
 }
 
 uint32_t TDRFunction::GetTerminalFlags(uint32_t terminal) const { return terminal < NumTerminals() ? Pane().terminalFlags[terminal] : 0; }

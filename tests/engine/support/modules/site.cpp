@@ -14,6 +14,15 @@ extern "C" int Throw(int number)
     return int(text.size());
 }
 
+// It is a code-interface node as well, whose second routine is for programs.
+static int ComeOrGo(int) { throw std::runtime_error("not now"); }
+static int Tell(int, int* value) { return *value = 0; }
+extern "C" {
+int JQSBHead[14] = {0, 0, 0x43494E20, 4};  // "CIN "
+const void* gJQExtCodeDispatchTable[] = {nullptr, reinterpret_cast<void*>(Throw), nullptr, nullptr, reinterpret_cast<void*>(ComeOrGo),
+                                         nullptr, reinterpret_cast<void*>(ComeOrGo), reinterpret_cast<void*>(Tell)};
+}
+
 extern "C" int RoundUp(int) { return fesetround(FE_UPWARD); }
 extern "C" int TrapDivisions(int) { return feenableexcept(FE_DIVBYZERO) == -1; }
 

@@ -16,7 +16,7 @@ struct FeedBlock {
     unsigned *quality, *status;
 };
 
-/* return Wait(block, RT_ROUTINE(...)(..., Prepare(block, Next)), Next): Next finds the result in the block. */
+/* return Wait(block, Routine(..., Prepare(block, Next)), Next): Next finds the result in the block. */
 static inline struct FeedBlock* Prepare(struct FeedBlock* block, ResumePoint (*next)(struct QElement*))
 {
     gElement->resumePoint = next;
