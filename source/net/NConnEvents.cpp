@@ -7,6 +7,8 @@
 #include "net/SocketMonitor.h"
 #include <algorithm>
 #include <atomic>
+#include <memory>
+#include <type_traits>
 
 static Operation gNCCallbacksPending;
 // Operations that are over serve the next ones: who talks already isn't cut off because memory is short for a moment.
@@ -28,7 +30,8 @@ Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refc
         operation.emplace_back();
     else
         operation.splice(operation.end(), gSpares, gSpares.begin());
-    NCParamBlock& block = operation.front() = {};
+    static_assert(std::is_trivially_destructible_v<NCParamBlock>);
+    NCParamBlock& block = *std::construct_at(&operation.front());
     block.conn = conn.cookie;
     block.monitorThread = conn.monitorThread;
     block.callback = callback;

@@ -30,3 +30,9 @@ int32_t target::pwrite(int32_t descriptor, const void* from, uint32_t size, int6
         count = ::write(descriptor, from, size);
     return Checked(count);
 }
+
+int64_t target::sizeOf(int32_t descriptor)
+{
+    const off_t size = IsFileStepRefused(FileStep::kStatus) ? -1 : ::lseek(descriptor, 0, SEEK_END);
+    return size < 0 ? FailWith(errno) : size;
+}

@@ -8,5 +8,6 @@ namespace target {
 // knows no places takes and gives the next bytes, and may give fewer than it still has.
 int32_t pread(int32_t descriptor, void* to, uint32_t size, int64_t place);
 int32_t pwrite(int32_t descriptor, const void* from, uint32_t size, int64_t place);
+int64_t sizeOf(int32_t descriptor);  // takes half the time of fstat
 
 }  // namespace target

@@ -34,14 +34,15 @@ private:
             return SetError(kForbiddenErr);
         m_pane = TDRFunction(unit->GetCPTM());
         const std::vector<std::string>& flatTypes = connection->FlatTypesOf(m_pane);
+        const uint32_t version = GetPeerVersion();
         m_params.reserve(m_pane.NumTerminals());
         for (uint32_t i = 0; i < m_pane.NumTerminals() && !Error(); i++)
-            SetError(ReadTerminal(reader, unit->GetContext(), i, flatTypes[i]));
+            SetError(ReadTerminal(reader, unit->GetContext(), i, flatTypes[i], version));
         if (!Error() && reader.HasFailed())
             SetError(kFailureErr);
     }
 
-    MgErr ReadTerminal(TCPPacketInflateHelper& reader, const JQContext* context, uint32_t i, const std::string& flatType)
+    MgErr ReadTerminal(TCPPacketInflateHelper& reader, const JQContext* context, uint32_t i, const std::string& flatType, uint32_t version)
     {
         uint32_t size = reader.ReadLong();
         if (!size)
@@ -53,7 +54,7 @@ private:
         }
         if (size > uint32_t(reader.Left()))
             return kFailureErr;
-        const uint32_t version = GetPeerVersion(), typeSize = reader.SizeOfTypeLike(param.type, flatType, kCmpAnyTypedef, version);
+        const uint32_t typeSize = reader.SizeOfTypeLike(param.type, flatType, kCmpAnyTypedef, version);
         if (!typeSize || typeSize > size)
             return kFailureErr;
         JqVariant& value = *m_values.emplace_back(std::make_unique<JqVariant>());

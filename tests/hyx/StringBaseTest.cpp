@@ -38,6 +38,16 @@ TYPED_TEST(StringBaseOf, KeepsABufferThatFitsAndGivesUpWasteAndGrowsByDoubling)
     five.append(1, '!');
     EXPECT_EQ(five.capacity(), 12u);
     EXPECT_EQ((five + three).capacity(), 9u);
+
+    std::vector<size_t> capacities;
+    TypeParam letters;
+    for (char c = 'a'; c <= 'z'; c++) {
+        letters.append(1, c);
+        if (capacities.empty() || capacities.back() != letters.capacity())
+            capacities.push_back(letters.capacity());
+    }
+    EXPECT_EQ(capacities, (std::vector<size_t>{2, 6, 14, 30}));
+    EXPECT_EQ(letters, TypeParam("abcdefghijklmnopqrstuvwxyz"));
 }
 
 TYPED_TEST(StringBaseOf, TakesItsOwnTextAsASource)

@@ -37,7 +37,8 @@ TEST_F(ServerLogs, TellWhoWasSentAway)
     m_context->Config().tcpParanoid = 1;
     ASSERT_EQ(SetAppAccessList({"-127.0.0.1"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
     EXPECT_TRUE(Connect().IsClosed());
-    RunLoopUntil([] { return Read("first.txt").find("CONNECTION FAILED; err=1032; client=\"\" (127.0.0.1)\n") != std::string::npos; });
+    const std::string log = Read("first.txt");
+    EXPECT_NE(log.find("CONNECTION FAILED; err=1032; client=\"\" (127.0.0.1)\n"), std::string::npos) << log;
 }
 
 TEST_F(ServerLogs, GoOnInAnotherFile)

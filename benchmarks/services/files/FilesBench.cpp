@@ -273,6 +273,8 @@ BENCHMARK(ReadNumberPeer)->Name("read 1000 numbers, one by one/peer");
 
 // -- Datalogs. The peer keeps no index, so it can only read from the start.
 
+constexpr int kFirstRecords = 200;  // until the emulator has translated the code
+
 void AppendRecords(benchmark::State& state)
 {
     const DSTM& map = TheDisk().map;
@@ -281,9 +283,14 @@ void AppendRecords(benchmark::State& state)
     if (RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, kString, &refnum, 0, nullptr))
         abort();
     LStrHandle text = Text(20);
-    for (auto _ : state)
+    const auto append = [&] {
         if (FPWriteDatalog(refnum, &map, kLog, kString, &text))
             state.SkipWithError("cannot write");
+    };
+    for (int i = 0; i < kFirstRecords; i++)
+        append();
+    for (auto _ : state)
+        append();
     FPClose(refnum);
     DSDisposeHandle(text);
 }
@@ -293,13 +300,17 @@ void AppendRecordsPeer(benchmark::State& state)
     const std::string text(20, 'x');
     const auto size = uint32_t(text.size());
     int count = 0;
-    for (auto _ : state) {
+    const auto append = [&] {
         fwrite(&size, sizeof size, 1, file);
         fwrite(text.data(), 1, text.size(), file);
         fflush(file);
         if (count++ % 128 == 0)  // as often as a datalog does
             fdatasync(fileno(file));
-    }
+    };
+    for (int i = 0; i < kFirstRecords; i++)
+        append();
+    for (auto _ : state)
+        append();
     fclose(file);
 }
 BENCHMARK(AppendRecords)->Name("append a record/ours")->Iterations(10000);

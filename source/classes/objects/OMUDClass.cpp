@@ -154,7 +154,7 @@ MgErr OMUDClass::ConfirmLists(int32_t which) const
         for (size_t i = 0; i < units.size(); i++)
             if (units[i] && units[i] != UnitOf(identities[i])) {
                 DBG_REPORT(kDWarn, "ConfirmLists doesn't match ident in position " << int32_t(i) << "... \n\t kqInList_ is " << units[i]->m_identity
-                                                                                         << "\n\t kqByIdent is " << identities[i]);
+                                                                                 << "\n\t kqByIdent is " << identities[i]);
                 return kFailureErr;
             }
     }

@@ -276,7 +276,8 @@ static inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t heade
     return true;
 }
 
-[[gnu::noinline]] static MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+[[gnu::noinline]] static MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension,
+                                            int32_t index, int32_t count)
 {
     if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
         return kArgErr;
@@ -295,7 +296,8 @@ static inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t heade
     const uint32_t newCount = NArrayElts(dimensions, sizes, &tooMany);
     if (tooMany || (eltSize && newCount >= 0x40000000u / eltSize))
         return kMemErr;
-    if (const MgErr err = DSResizeHandleClr(array, headerSize + newCount * eltSize))
+    const uint32_t size = headerSize + newCount * eltSize;
+    if (const MgErr err = *array ? DSSetHandleSize(*array, size) : DSResizeHandleClr(array, size))
         return err;
 
     // From the end, because the elements move towards it.

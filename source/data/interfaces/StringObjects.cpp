@@ -89,8 +89,8 @@ public:
     // Many texts grow byte by byte.
     MgErr Append(const uint8_t* text, uint32_t length) override
     {
-        const bool isByte = !((length ^ 1) | !text);
-        return isByte && Slot() && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
+        const bool isByte = !((length ^ 1) | !text | !Slot());
+        return isByte && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
     MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) override
     {

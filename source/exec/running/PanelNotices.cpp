@@ -63,14 +63,19 @@ void PanelOpenEventProc(const uint32_t args[8])
     });
 }
 
+// Where clients had the panel the host only hears of it: the call doesn't wait for one who hasn't opened anything.
+static bool AskToClose(const Notice& notice)
+{
+    const bool isAtClients = ExecUnits().KQHasRemoteClients(notice.unit);
+    return Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, notice.element) ||
+           (Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, isAtClients ? nullptr : notice.element) && !isAtClients);
+}
+
 void PanelCloseEventProc(const uint32_t args[8])
 {
     const Notice notice(args);
     if (notice.TakeElement(kQESuspendedForNotice))
-        AskOrGoOn(notice.element, [&] {
-            return Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, notice.element) ||
-                   Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, notice.element);
-        });
+        AskOrGoOn(notice.element, [&] { return AskToClose(notice); });
 }
 
 void PanelLateCloseEventProc(const uint32_t args[8])

@@ -209,6 +209,8 @@ MgErr FileStream::Size(int64_t* size)
     return status.IsFile() ? kNoErr : kIOErr;
 }
 
+bool FileStream::EndsAt(int64_t place) const { return !m_waits && target::sizeOf(m_descriptor) == place; }
+
 MgErr FileStream::SetSize(int64_t size)
 {
     MgErr err = WriteOut();

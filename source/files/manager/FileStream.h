@@ -57,6 +57,7 @@ public:
     bool StepTo(int64_t place);               // only if it lies in what was read ahead
     [[nodiscard]] MgErr Status(target::FileStatus* status);
     [[nodiscard]] MgErr Size(int64_t* size);
+    bool EndsAt(int64_t place) const;          // with nothing that waits
     [[nodiscard]] MgErr SetSize(int64_t size);  // new bytes are zero
     [[nodiscard]] MgErr WriteOut();             // what waits
     [[nodiscard]] MgErr Sync();                 // all the way to the disk

@@ -28,11 +28,11 @@ MgErr ReadDatalogHeader(File file, DatalogHeader* header)
 
 MgErr WriteDatalogHeader(File file, const DatalogHeader& header)
 {
-    uint8_t bytes[kDatalogHeaderSize];
-    WriteBE32(bytes, header.magic);
-    WriteBE32(bytes + 4, header.version);
-    WriteBE32(bytes + 8, header.count);
-    WriteBE32(bytes + 12, header.root);
+    uint8_t bytes[kDatalogHeaderSize], *to = bytes;
+    for (const uint32_t field : {header.magic, header.version, header.count, header.root}) {
+        GetNonSwappingEndianizer()->Write(field, to);
+        to += sizeof field;
+    }
     return WritePlace(file, 0, sizeof bytes, bytes);
 }
 
@@ -125,8 +125,7 @@ DatalogHolder::LastWritten& DatalogHolder::LastWrittenOf(const FileId& id)
 
 MgErr DatalogHolder::ReadHeader(DatalogHeader* header) const
 {
-    int64_t size;
-    if (m_last->id == m_used->id && !m_used->file->Size(&size) && size == m_last->header.end) {
+    if (m_last->id == m_used->id && m_used->file->EndsAt(m_last->header.end)) {
         *header = m_last->header;
         return kNoErr;
     }
@@ -287,25 +286,28 @@ static MgErr ReadSizes(JQDataReader* reader, const TDR& type, std::span<uint32_t
     return reader->GetError();
 }
 
+static MgErr AppendChunk(File file, const RecordFormat& records, const uint8_t* data, std::span<const uint32_t> sizes, DatalogHeader* header)
+{
+    const uint32_t root = header->root;
+    MgErr err = DatalogIndex(file, records.dataStart, header).Append(data, sizes);
+    if (!err && header->root != root)
+        err = FFlush(file);  // a header that names what a power cut takes away would lose all records
+    return err ? err : WriteDatalogHeader(file, *header);
+}
+
 static MgErr AppendIndexed(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)
 {
+    if (count == 1)
+        return AppendChunk(file, records, data, {&size, 1}, header);
     MemInputBuf buffer(data, size);
     JQDataReader reader(&buffer, records.version, nullptr, GetNonSwappingEndianizer(), 0);
-    DatalogIndex index(file, records.dataStart, header);
     PlaceBlock sizes;
     while (count) {
         const uint32_t room = kPlacesInBlock - header->count % kPlacesInBlock, start = buffer.GetBytesRead();
         const auto chunk = std::span(sizes).first(std::min(count, room));
-        MgErr err = count == 1 ? kNoErr : ReadSizes(&reader, records.type, chunk);
-        if (count == 1)
-            chunk[0] = size - start;
-        const uint32_t root = header->root;
+        MgErr err = ReadSizes(&reader, records.type, chunk);
         if (!err)
-            err = index.Append(data + start, chunk);
-        if (!err && header->root != root)
-            err = FFlush(file);  // a header that names what a power cut takes away would lose all records
-        if (!err)
-            err = WriteDatalogHeader(file, *header);
+            err = AppendChunk(file, records, data + start, chunk, header);
         if (err)
             return err;
         count -= uint32_t(chunk.size());

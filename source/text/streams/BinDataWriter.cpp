@@ -22,12 +22,6 @@ void BinDataWriter::SetError(MgErr error)
     LookAhead();
 }
 
-void BinDataWriter::LookAhead()
-{
-    m_ahead = m_buffer && !m_error ? m_buffer : &gNoRoomAhead;
-    m_inOrder = m_endianizer->IsSwapping() ? &gNoRoomAhead : m_ahead;
-}
-
 MgErr BinDataWriter::GetError()
 {
     if (m_error || m_ahead->Has(1))

@@ -49,7 +49,11 @@ protected:
 private:
     static inline constinit RoomAhead gNoRoomAhead;
 
-    void LookAhead();
+    void LookAhead()
+    {
+        m_ahead = m_buffer && !m_error ? m_buffer : &gNoRoomAhead;
+        m_inOrder = m_endianizer->IsSwapping() ? &gNoRoomAhead : m_ahead;
+    }
 
     // Room for n bytes, filled unless the buffer only measures; n, or 0 after an error.
     template <class Fill> uint32_t Put(uint32_t n, Fill fill)
@@ -59,7 +63,8 @@ private:
         MgErr err;
         if (uint8_t* data = m_buffer->GetDataPointer(n, err))
             fill(data);
-        SetError(err);
+        if (err)
+            SetError(err);
         return err ? 0 : n;
     }
 

@@ -189,6 +189,44 @@ TEST_F(ArrayEditTest, InsertsZeros)
     EXPECT_EQ(none.Digits(), "000000020000");
 }
 
+// Beyond the sizes from which data are aligned for more than a number.
+TEST_F(ArrayEditTest, InsertsNumberByNumberBehindTheOthers)
+{
+    struct Doubles { int32_t count; double items[1]; };
+    constexpr int32_t kNumbers = 140'000;
+    AutoDSHandle<Doubles**> array;
+    for (int32_t i = 0; i < kNumbers; i++) {
+        ASSERT_EQ(InsertIntoArray(reinterpret_cast<UHandle*>(array.Slot()), 1, 8, 8, 0, i, 1), kNoErr);
+        Doubles* const now = *array.Get();
+        const uint32_t size = 8 + 8 * (i + 1), alignment = size <= 1024 ? 8 : size <= 1'048'576 ? 16 : 4096;
+        ASSERT_TRUE(now->count == i + 1 && now->items[i] == 0 && reinterpret_cast<uintptr_t>(now->items) % alignment == 0) << i;
+        ASSERT_EQ(DSGetHandleSize(array), size);
+        now->items[i] = i + 1;
+    }
+    const UHandle handle = reinterpret_cast<UHandle>(array.Get());
+    for (int32_t i = 0; i < kNumbers; i++)
+        ASSERT_EQ((*array.Get())->items[i], i + 1);
+    EXPECT_EQ(InsertIntoArray(reinterpret_cast<UHandle*>(array.Slot()), 1, 8, 8, 0, kNumbers + 1, 1), kArgErr);
+    EXPECT_EQ(InsertIntoArray(reinterpret_cast<UHandle*>(array.Slot()), 1, 8, 8, 0, 1, 1), kNoErr);
+    EXPECT_EQ(reinterpret_cast<UHandle>(array.Get()), handle);
+    const double* const items = (*array.Get())->items;
+    EXPECT_EQ(std::vector<double>(items, items + 3), (std::vector<double>{1, 0, 2}));
+    EXPECT_EQ(items[kNumbers], kNumbers);
+}
+
+TEST_F(ArrayEditTest, InsertsNothingButZerosIntoMemoryThatWasUsedBefore)
+{
+    for (const int32_t size : {1, 4, 8, 12, 1, 4, 8, 12}) {
+        AutoDSHandle<UHandle> array;
+        for (int32_t i = 0; i < 2000; i++) {
+            ASSERT_EQ(InsertIntoArray(array.Slot(), 1, size, 8, 0, i, 1), kNoErr);
+            uint8_t* const element = *array.Get() + 8 + i * size;
+            ASSERT_EQ(std::count(element, element + size, 0), size) << i;
+            std::fill_n(element, size, 0xFF);
+        }
+    }
+}
+
 TEST_F(ArrayEditTest, DeletesSlices)
 {
     const char five[] = "00000005" "0102030405", matrix[] = "00000003" "00000004" "0102030405060708090A0B0C";

@@ -66,7 +66,7 @@ TEST_F(OpeningWithoutRoomForCode, SaysSo)
 INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory,
                          testing::Values(OpeningCase{"sum.kq", 1}, OpeningCase{"sumthrice.kq", 3}, OpeningCase{"tallies.kq", 3}, OpeningCase{"outside.kq", 1},
                                          OpeningCase{"meter.kq", 11}, OpeningCase{"station.kq", 23}, OpeningCase{"pooltally.kq", 3, kKQRefReserve | kKQRefClonesHere},
-                                         OpeningCase{"tally.kq", 3, kKQRefOwnChoiceOfDS}),
+                                         OpeningCase{"tally.kq", 1, kKQRefOwnChoiceOfDS}),
                          [](const auto& info) { return std::string(info.param.file, std::strlen(info.param.file) - 3); });
 
 }  // namespace

@@ -221,6 +221,38 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
 }
 
+TEST_F(PanelClientsOfTheEngine, AreWaitedForUntilTheyHaveClosedACalledPanelThatTheyOperate)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 1);
+    PanelClient& client = Connect();
+    TakeControlAndRun(client, Show(client, "draws.kq"));
+    const FPHeader opens = HearUntil(client, kFPOpenSubKQ).header;
+    client.SayOf(opens.serverRef, kFPClientDownloadKQAck);
+    client.SayOf(opens.serverRef, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+    client.Say(kFPSubKQDone, "", {opens.args[0]});
+    const FPHeader closes = HearUntil(client, kFPCloseSubKQ).header;
+    EXPECT_EQ(closes.serverRef, opens.serverRef);
+    EXPECT_TRUE(IsActive(unit));
+    client.Say(kFPSubKQDone, "", {closes.args[0]});
+    RunUntil([=] { return !IsActive(unit); });
+}
+
+TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t called = Show(client, "doubles.kq");
+    TakeControlAndRun(client, Show(client, "draws.kq"));
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "he operates that one, too";
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 2u);
+}
+
 // Outside code may say so: nothing waits for it.
 TEST_F(PanelClientsOfTheEngine, CloseAPanelThatTheyOperateAfterItsCall)
 {

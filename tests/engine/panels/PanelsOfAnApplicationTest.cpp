@@ -70,7 +70,7 @@ protected:
         const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
         client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
         EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
-        LetGoOn(host, kOpExecCloseFP);  // he is told, too
+        EXPECT_EQ(host.Await(kOpExecCloseFP).header.args[3], 0u) << "nobody waits for him";
     }
     // The call waits for the host to open or close its panel.
     static void LetGoOn(PanelHost& host, int32_t request)

@@ -70,6 +70,25 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
     RemoveUnit(unit);
 }
 
+// A unit that asks before it closes may only be purged, which waits until nobody needs it.
+TEST_F(ReferencesRun, TheLastReferenceToARunningUnitSaysHowItCloses)
+{
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    Place("endless.kq");
+    for (const uint32_t options : {uint32_t(kKQRefPromptAtClose), 0u}) {
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = options}, &ref), kNoErr);
+        Gexon* const unit = Find("/c/endless.kq");
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        EXPECT_EQ(bool(unit->m_flags6 & kKQPurgeRequested), options != 0);
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([] { return !Find("/c/endless.kq") || !IsActive(Find("/c/endless.kq")); });
+        if (Gexon* const left = Find("/c/endless.kq"))
+            RemoveUnit(left);
+    }
+}
+
 enum RunByRefTerminal : int32_t { kRunFile, kRunError, kRunEnded };
 
 TEST_F(ReferencesRun, ProgramsRunUnitsAndWaitForThem)

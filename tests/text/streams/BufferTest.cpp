@@ -100,6 +100,14 @@ TEST(OutputBuf, RefusesWhatDoesNotFit)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDPrintf, "StaticOutputBuf finished with 74 error"}}));
 }
 
+// Who steps over a number there would begin anew at 0.
+TEST(OutputBuf, EndsBeforeTheLastAddress)
+{
+    const StaticOutputBuf buffer(reinterpret_cast<void*>(0xFFFFFFE0), INT32_MAX);
+    EXPECT_TRUE(buffer.Has(23));
+    EXPECT_FALSE(buffer.Has(24));
+}
+
 // The size of the handle behind a buffer: only the memory manager knows it.
 uint32_t RoomAfter(uint32_t first, uint32_t request)
 {

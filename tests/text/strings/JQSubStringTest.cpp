@@ -154,6 +154,22 @@ TEST(JQLocalString, MovesOutWhenItGrowsAndBackAgain)
     EXPECT_EQ(Str(s), "0123456789" + longText);
 }
 
+TEST(JQSubString, AppendsToAHandleThatIsAsLargeAsItsText)
+{
+    LText text;
+    std::string expected;
+    for (int i = 0; i < 300; i++) {
+        const std::string piece(i % 20, char('a' + i % 26));
+        ASSERT_EQ(JQSubString(&text.h).Append(piece.data(), int32_t(piece.size())), kNoErr);
+        expected += piece;
+        ASSERT_TRUE(expected.empty() || text.IsTight()) << i;
+    }
+    EXPECT_EQ(text.Str(), expected);
+    JQSubString view(&text.h);
+    EXPECT_EQ(view.Append("x", INT32_MAX), kMemErr);
+    EXPECT_EQ(Str(view), expected);
+}
+
 TEST(JQSubString, LeavesReadOnlyTextAlone)
 {
     DebugLines lines;
