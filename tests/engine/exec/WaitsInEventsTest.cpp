@@ -136,16 +136,18 @@ TEST_F(WaitsInEvents, ForAProgramWhoseCalleeIsWantedMeanwhile)
     const PostedProc load = [](void*, void*, void*, void*) {
         MgErr err = kNoErr;
         other = LoadUnitAt("/c/draws.kq", GetMyComputerJQContext(), &err);
+        other->SetPurgeability(false);  // somebody has it open
     };
     Start(program);
     InAnEvent([&] {
         ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = load}), kNoErr);
-        (void)program->Purge(1, 1);
+        (void)program->MarkAndPurge(0, 1);
         EXPECT_TRUE(other);
     });
     EXPECT_EQ(RunningEngine::Find("/c/patrols.kq"), nullptr);
     EXPECT_TRUE(RunningEngine::Find("/c/doubles.kq"));
     RunToEnd(other);
+    other->SetPurgeability(true);
     RemoveUnit(other);
 }
 
