@@ -5,6 +5,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "net/Errands.h"
 #include "server/AsyncRef.h"
+#include "server/members/ServedKQ.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/methods/PanelValues.h"
 #include "server/NetworkServers.h"

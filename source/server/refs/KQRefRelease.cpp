@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/ProcArguments.h"
 #include "core/memory/LettingGo.h"
+#include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/RefCleanup.h"
