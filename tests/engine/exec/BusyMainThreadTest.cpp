@@ -335,7 +335,7 @@ void BusyMainThread::Play(Sequence& sequence)
 TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
 {
     if (!SoakTime())
-        GTEST_SKIP() << "for long runs: one in ten still finds something";
+        GTEST_SKIP() << "for long runs (FQ_SOAK)";
     enum { kFile, kCount, kError };
     Gexon* const consults = Load("consults.kq");
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/naps.kq"));
