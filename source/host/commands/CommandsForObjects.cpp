@@ -184,7 +184,7 @@ struct PostedRemoval {
 // The main thread may be in the middle of calling or closing one of them: all go when that is over.
 static void CleanUp(HostCommand& command)
 {
-    const RTAnswer answer = {.opCode = kOpCleanedUpTestSet, .answers = command.AnswerLater().answers};
+    const RTAnswer answer = {.opCode = kOpCleanedUpTestSet, .answers = command.Header().sequence};
     const bool isCalling = StopAll(command.Context()) && Component<INestedCalls>::Get().IsInside();
     if (!isCalling && Component<IJQMain>::Get().WIsAtRootLevel())
         return RemoveAll(command.Connection(), answer);
