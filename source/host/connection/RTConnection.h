@@ -130,7 +130,7 @@ private:
 };
 
 // Guards the two lists of what exists, what a protocol's connection is, and the channels' records. Nothing is taken under it but
-// the locks of cookies and memory.
+// the locks of cookies, link watchers and memory.
 extern constinit ThMutex gRTRights;
 
 extern constinit std::vector<RTConnection*> gRTConnectionList;  // changed by the main loop only

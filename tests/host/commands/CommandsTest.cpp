@@ -177,6 +177,19 @@ TEST_F(HostCommands, ResetUnitsOnTheMainLoop)
     EXPECT_EQ(answers, (std::set<int32_t>{kOpDoResetCommandAck, kOpKQStateInfo}));
 }
 
+// The main thread is in the middle of something else, and there is no memory for doing it later.
+TEST_F(HostCommands, SayThatNothingIsCleanedUp)
+{
+    struct : IJQMain {
+        bool WIsAtRootLevel() override { return false; }
+    } busy;
+    IJQMain* const usual = &Component<IJQMain>::Get();
+    Component<IJQMain>::Provide(&busy);
+    EXPECT_EQ(Ask(kOpCleanUpTestSet).header.error, kMemErr);
+    Component<IJQMain>::Provide(usual);
+    EXPECT_EQ(m_context->FirstKQ(), m_unit);
+}
+
 TEST_F(HostCommands, WriteFiles)
 {
     const PathRef path("/c/new/folder/file.txt", PathRef::kStringUnix);
