@@ -67,12 +67,12 @@ static MgErr CompileError(int32_t code)
     return MgErr(number >= 1 && number <= kLastNumber ? kBadPatternErr - number : int32_t(kBadPatternErr));
 }
 
-// The library's search for the place where a match may start overlooks some, as that of "(?=b)a*b" in "a1ba", but none of patterns
-// without such groups. It also spares texts that can't match the tries that would end at a limit.
+// The library's search for the place where a match may start overlooks some, as those of "(?=b)a*b" in "a1ba" or "(ab|\1?)c" in "c", but
+// none of patterns without groups. It also spares texts that can't match the tries that would end at a limit.
 static uint32_t StartOptions(std::string_view pattern, RegExpression::Errors errors)
 {
-    const bool hasSpecialGroups = pattern.find("(?") != pattern.npos || pattern.find("(*") != pattern.npos;
-    return errors == RegExpression::Errors::kAreTold || hasSpecialGroups ? PCRE2_NO_START_OPTIMIZE : 0;
+    const bool hasGroups = pattern.find('(') != pattern.npos;
+    return errors == RegExpression::Errors::kAreTold || hasGroups ? PCRE2_NO_START_OPTIMIZE : 0;
 }
 
 MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors)

@@ -50,7 +50,10 @@ TEST(RegExp, FiltersAsItFinds)
     const struct {
         const char *pattern, *text;
         bool matches;
-    } cases[] = {{"", "a", true}, {"(", "(", false}, {"^/B2$", "/b2", true}, {"^/b2$", "/b23", false}, {"(?=b)a*b", "a1ba", true}, {"(a|aa)+$", "aab", false}};
+    } cases[] = {
+        {"", "a", true}, {"(", "(", false}, {"^/B2$", "/b2", true}, {"^/b2$", "/b23", false}, {"(a|aa)+$", "aab", false},
+        {"(?=b)a*b", "a1ba", true}, {"(ab|\\1?)c", "c", true}, {"(.*?a?)++b", "cb", true},
+    };
     for (const auto& c : cases)
         EXPECT_EQ(RegExpFilter(LText(c.pattern).h, true).Matches(c.text), c.matches) << c.pattern;
 }
