@@ -184,10 +184,13 @@ struct PostedRemoval {
 // The main thread may be in the middle of calling or closing one of them: all go when that is over.
 static void CleanUp(HostCommand& command)
 {
-    const RTAnswer answer = {.opCode = kOpCleanedUpTestSet, .answers = command.AnswerLater().answers};
+    const RTAnswer answer = {.opCode = kOpCleanedUpTestSet, .answers = command.Header().sequence};
     const bool isCalling = StopAll(command.Context()) && Component<INestedCalls>::Get().IsInside();
-    if (!isCalling && Component<IJQMain>::Get().WIsAtRootLevel())
-        return RemoveAll(command.Connection(), answer);
+    if (!isCalling && Component<IJQMain>::Get().WIsAtRootLevel()) {
+        RemoveAll(command.Connection(), answer);
+        (void)command.AnswerLater();  // it has been answered
+        return;
+    }
     const PostedProc remove = [](void* argument, void*, void*, void*) {
         const std::unique_ptr<PostedRemoval> removal(static_cast<PostedRemoval*>(argument));
         RemoveAll(*removal->connection, removal->answer);
@@ -195,6 +198,7 @@ static void CleanUp(HostCommand& command)
     auto removal = std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer);
     OrThrow(Component<IJQMain>::Get().WPostUserProc({.proc = remove, .args = {removal.get()}, .disturbs = isCalling ? Disturbs::kCalls : Disturbs::kEvents}));
     removal.release();
+    (void)command.AnswerLater();
 }
 
 static void ReportHierarchy(HostCommand& command)

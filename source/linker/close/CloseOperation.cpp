@@ -185,6 +185,47 @@ static void PrepareUnit(LinkObj* object)
         unit->m_flags6 |= kKQBeingDisposedOf;
 }
 
+// By somebody who stays.
+bool LinkObj::CloseOperation::IsNeeded(LinkObj* object)
+{
+    for (AllRefsIterator refs(object->GetRefdBy()); refs.More(); refs.Next()) {
+        LinkObj* const refer = refs.Current()->GetRefer();
+        LinkObj* const real = refer ? refer->GetRealLinkObj() : nullptr;
+        if (real && !real->m_onRemoveQueue && !refs.Current()->ConsentsToPurgeRefee())
+            return true;
+    }
+    return false;
+}
+
+void LinkObj::CloseOperation::Keep(LinkObj* object)
+{
+    object->m_onRemoveQueue = false;
+    if (Gexon* const unit = UnitOf(object))
+        unit->m_flags6 &= ~kKQBeingDisposedOf;
+}
+
+// The main loop goes on meanwhile. Who has been loaded since, and uses one of them, keeps it, and so what that one uses.
+void LinkObj::CloseOperation::EndRuns(std::vector<LinkObj*>& units)
+{
+    if (std::none_of(units.begin(), units.end(), [](const LinkObj* object) { return IsRunning(UnitOf(object)); }))
+        return;
+    std::vector<const LinkObj*> goAnyway, kept;
+    std::copy_if(units.begin(), units.end(), std::back_inserter(goAnyway), IsNeeded);
+    StopRunning(units);
+    const auto isAmong = [](const std::vector<const LinkObj*>& objects, const LinkObj* object) { return std::count(objects.begin(), objects.end(), object) > 0; };
+    const auto stays = [&](LinkObj* object) {
+        const Gexon* const unit = UnitOf(object);
+        const bool isClone = unit && unit->IsClone();
+        if (isClone ? !isAmong(kept, unit->GetOriginal()->m_linkObj) : isAmong(goAnyway, object) || !IsNeeded(object))
+            return false;
+        kept.push_back(object);
+        Keep(object);
+        return true;
+    };
+    while (std::erase_if(units, stays) > 0) {
+    }
+}
+
 void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
 {
     LeakProofScope leaks(true, 0);
@@ -193,13 +234,13 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
     std::vector<LinkObj*> units(objects.begin(), others);
     std::for_each(units.begin(), units.end(), PrepareUnit);
     std::for_each(others, objects.end(), [](LinkObj* object) { object->PrepareToLeaveMemory(); });
-    StopRunning(units);
+    EndRuns(units);
     IAppServerExec& server = Component<IAppServerExec>::Get();
     server.CallAllAutoKQRefReleaseProcs();
     for (LinkObj* object : units)
         if (Gexon* unit = UnitOf(object); unit && unit->m_execution.GetKQExecState() == kKQReserved)
             server.DisposeKQRefList(unit);
-    std::copy(units.begin(), units.end(), objects.begin());
+    objects.erase(std::copy(units.begin(), units.end(), objects.begin()), others);
     // Bad ones take their news back first: else each of the others would, through all of the graph.
     std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->IsSelfBad(); });
     for (LinkObj* object : objects) {

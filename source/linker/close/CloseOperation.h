@@ -25,6 +25,9 @@ private:
     void EndCloseOp();
     void QueueMarked(LinkObjQueue& queue);
     void DisposeCollected(LinkObjQueue& queue);
+    static bool IsNeeded(LinkObj* object);
+    static void EndRuns(std::vector<LinkObj*>& units);
+    static void Keep(LinkObj* object);
     void RemoveQueued(LinkObjQueue& queue);
 
     State m_state = kIdle;

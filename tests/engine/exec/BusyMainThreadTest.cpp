@@ -320,12 +320,14 @@ void BusyMainThread::Play(Sequence& sequence)
     silent.reset();
     RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // or the next one is refused
     EXPECT_EQ(UninitJQClient(library), kNoErr);
-    for (const std::string& name : names)
-        if (Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str())) {
-            (void)ContextDoResetKQ(unit);
-            RunUntil([=] { return !IsActive(unit); });
-            RemoveUnit(unit);
-        }
+    const auto forEachUnit = [&](auto work) {
+        for (const std::string& name : names)
+            if (Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str()))
+                work(unit);
+    };
+    forEachUnit([](Gexon* unit) { (void)ContextDoResetKQ(unit); });  // some call others
+    forEachUnit([](Gexon* unit) { RunUntil([=] { return !IsActive(unit); }); });
+    forEachUnit(RemoveUnit);
 }
 
 }  // namespace

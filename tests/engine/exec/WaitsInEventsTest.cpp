@@ -125,6 +125,33 @@ TEST_F(WaitsInEvents, ForTheProgramThatItInterrupts)
     RemoveUnit(program);
 }
 
+// What uses the same unit as the program that is being closed may be loaded before that has ended.
+TEST_F(WaitsInEvents, ForAProgramWhoseCalleeIsWantedMeanwhile)
+{
+    Place("doubles.kq");
+    Place("draws.kq");
+    Gexon* const program = Load("patrols.kq");
+    program->m_prefExecSystem = kUISystem;
+    static Gexon* other;
+    other = nullptr;
+    const PostedProc load = [](void*, void*, void*, void*) {
+        MgErr err = kNoErr;
+        other = LoadUnitAt("/c/draws.kq", GetMyComputerJQContext(), &err);
+        other->SetPurgeability(false);  // somebody has it open
+    };
+    Start(program);
+    InAnEvent([&] {
+        ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = load}), kNoErr);
+        (void)program->MarkAndPurge(0, 1);
+        EXPECT_TRUE(other);
+    });
+    EXPECT_EQ(RunningEngine::Find("/c/patrols.kq"), nullptr);
+    EXPECT_TRUE(RunningEngine::Find("/c/doubles.kq"));
+    RunToEnd(other);
+    other->SetPurgeability(true);
+    RemoveUnit(other);
+}
+
 // It runs them itself, also while it is inside of a unit that somebody has called, and which may end before them.
 TEST_F(WaitsInEvents, ForAProgramOfItsOwn)
 {
