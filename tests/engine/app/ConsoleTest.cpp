@@ -30,8 +30,11 @@ TEST_P(CrashOfAUnit, NamesItAndItsClump)
     EXPECT_EQ(engine.End(), -1);  // by the signal, as before
 }
 
-INSTANTIATE_TEST_SUITE_P(Ways, CrashOfAUnit, testing::Values("writes", "nests", "illegal", "trap", "unaligned", "givesBackTwice"),
-                         [](const auto& info) { return info.param; });
+static std::string NameOfWay(const testing::TestParamInfo<const char*>& info) { return info.param; }
+INSTANTIATE_TEST_SUITE_P(Ways, CrashOfAUnit, testing::Values("writes", "nests", "illegal", "trap", "unaligned"), NameOfWay);
+#ifndef __SANITIZE_ADDRESS__  // which ends the process itself, with its own report
+INSTANTIATE_TEST_SUITE_P(Memory, CrashOfAUnit, testing::Values("givesBackTwice"), NameOfWay);
+#endif
 
 TEST_F(ConsoleTest, WhoInterruptsAProgramThatHangsIsToldHowToEndIt)
 {
