@@ -185,14 +185,22 @@ static void PrepareUnit(LinkObj* object)
         unit->m_flags6 |= kKQBeingDisposedOf;
 }
 
-// By somebody who stays.
+// By somebody who stays, but for classes that only stay as long as their values do.
 bool LinkObj::CloseOperation::IsNeeded(LinkObj* object)
 {
-    for (AllRefsIterator refs(object->GetRefdBy()); refs.More(); refs.Next()) {
-        LinkObj* const refer = refs.Current()->GetRefer();
-        LinkObj* const real = refer ? refer->GetRealLinkObj() : nullptr;
-        if (real && !real->m_onRemoveQueue && !refs.Current()->ConsentsToPurgeRefee())
-            return true;
+    std::vector<LinkObj*> objects = {object};
+    for (size_t i = 0; i < objects.size(); i++) {
+        for (AllRefsIterator refs(objects[i]->GetRefdBy()); refs.More(); refs.Next()) {
+            LinkObj* const refer = refs.Current()->GetRefer();
+            LinkObj* const real = refer ? refer->GetRealLinkObj() : nullptr;
+            if (!real || real->m_onRemoveQueue || refs.Current()->ConsentsToPurgeRefee() || std::ranges::count(objects, real))
+                continue;
+            if (!real->ShouldDodgeRemoval())
+                return true;
+            objects.push_back(real);
+        }
+        if (const auto* const real = dynamic_cast<const RealLinkObj*>(objects[i]))
+            objects.insert(objects.end(), real->GetAliasLinkObjSet().begin(), real->GetAliasLinkObjSet().end());
     }
     return false;
 }
@@ -204,13 +212,15 @@ void LinkObj::CloseOperation::Keep(LinkObj* object)
         unit->m_flags6 &= ~kKQBeingDisposedOf;
 }
 
-// The main loop goes on meanwhile. Who has been loaded since, and uses one of them, keeps it, and so what that one uses.
-void LinkObj::CloseOperation::EndRuns(std::vector<LinkObj*>& units)
+// The main loop goes on meanwhile. Who has been loaded since, and uses one of them, keeps it, and so what that one uses: other units, its
+// class or library, their types.
+void LinkObj::CloseOperation::EndRuns(std::vector<LinkObj*>& units, std::vector<LinkObj*>& others)
 {
     if (std::none_of(units.begin(), units.end(), [](const LinkObj* object) { return IsRunning(UnitOf(object)); }))
         return;
     std::vector<const LinkObj*> goAnyway, kept;
-    std::copy_if(units.begin(), units.end(), std::back_inserter(goAnyway), IsNeeded);
+    for (const std::vector<LinkObj*>* objects : {&units, &others})
+        std::copy_if(objects->begin(), objects->end(), std::back_inserter(goAnyway), IsNeeded);
     StopRunning(units);
     const auto isAmong = [](const std::vector<const LinkObj*>& objects, const LinkObj* object) { return std::count(objects.begin(), objects.end(), object) > 0; };
     const auto stays = [&](LinkObj* object) {
@@ -222,7 +232,7 @@ void LinkObj::CloseOperation::EndRuns(std::vector<LinkObj*>& units)
         Keep(object);
         return true;
     };
-    while (std::erase_if(units, stays) > 0) {
+    while (std::erase_if(units, stays) + std::erase_if(others, stays) > 0) {
     }
 }
 
@@ -230,17 +240,17 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
 {
     LeakProofScope leaks(true, 0);
     std::vector<LinkObj*> objects = queue.TakeAll();
-    const auto others = std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->InheritsFrom(kAnyKQLinkObjType); });
-    std::vector<LinkObj*> units(objects.begin(), others);
+    const auto behindUnits = std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->InheritsFrom(kAnyKQLinkObjType); });
+    std::vector<LinkObj*> units(objects.begin(), behindUnits), others(behindUnits, objects.end());
     std::for_each(units.begin(), units.end(), PrepareUnit);
-    std::for_each(others, objects.end(), [](LinkObj* object) { object->PrepareToLeaveMemory(); });
-    EndRuns(units);
+    std::for_each(others.begin(), others.end(), [](LinkObj* object) { object->PrepareToLeaveMemory(); });
+    EndRuns(units, others);
     IAppServerExec& server = Component<IAppServerExec>::Get();
     server.CallAllAutoKQRefReleaseProcs();
     for (LinkObj* object : units)
         if (Gexon* unit = UnitOf(object); unit && unit->m_execution.GetKQExecState() == kKQReserved)
             server.DisposeKQRefList(unit);
-    objects.erase(std::copy(units.begin(), units.end(), objects.begin()), others);
+    objects.erase(std::copy(others.begin(), others.end(), std::copy(units.begin(), units.end(), objects.begin())), objects.end());
     // Bad ones take their news back first: else each of the others would, through all of the graph.
     std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->IsSelfBad(); });
     for (LinkObj* object : objects) {

@@ -26,7 +26,7 @@ private:
     void QueueMarked(LinkObjQueue& queue);
     void DisposeCollected(LinkObjQueue& queue);
     static bool IsNeeded(LinkObj* object);
-    static void EndRuns(std::vector<LinkObj*>& units);
+    static void EndRuns(std::vector<LinkObj*>& units, std::vector<LinkObj*>& others);
     static void Keep(LinkObj* object);
     void RemoveQueued(LinkObjQueue& queue);
 

@@ -1,9 +1,12 @@
 // The main thread waits for a program in the middle of an event, and the program needs the main thread. Each of these once waited for ever.
 #include "app/clients/LibraryClient.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
 #include "engine/app/clients/HostThreads.h"
+#include "engine/support/Pumps.h"
 #include "engine/support/UnitArchive.h"
 #include "exec/outside/NestedCall.h"
 #include "exec/systems/ESystem.h"
@@ -50,6 +53,26 @@ protected:
         TypeDesc pane = nullptr;
         char text[256] = "";
         ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &called->ref, &called->params, &pane, text), kNoErr) << text;
+    }
+
+    // Closes a program in an event, which waits for its end. The other unit is loaded meanwhile, and kept.
+    static Gexon* LoadWhileItIsClosed(Gexon* program, const char* path)
+    {
+        static Gexon* loaded;
+        loaded = nullptr;
+        const PostedProc load = [](void* path, void*, void*, void*) {
+            MgErr err = kNoErr;
+            loaded = LoadUnitAt(static_cast<const char*>(path), GetMyComputerJQContext(), &err);
+            loaded->SetPurgeability(false);
+        };
+        program->m_prefExecSystem = kUISystem;
+        Start(program);
+        InAnEvent([=] {
+            ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = load, .args = {const_cast<char*>(path)}}), kNoErr);
+            (void)program->MarkAndPurge(0, 1);
+            EXPECT_TRUE(loaded);
+        });
+        return loaded;
     }
 
     // A program that calls a function of an outside library.
@@ -131,23 +154,29 @@ TEST_F(WaitsInEvents, ForAProgramWhoseCalleeIsWantedMeanwhile)
     Place("doubles.kq");
     Place("draws.kq");
     Gexon* const program = Load("patrols.kq");
-    program->m_prefExecSystem = kUISystem;
-    static Gexon* other;
-    other = nullptr;
-    const PostedProc load = [](void*, void*, void*, void*) {
-        MgErr err = kNoErr;
-        other = LoadUnitAt("/c/draws.kq", GetMyComputerJQContext(), &err);
-        other->SetPurgeability(false);  // somebody has it open
-    };
-    Start(program);
-    InAnEvent([&] {
-        ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = load}), kNoErr);
-        (void)program->MarkAndPurge(0, 1);
-        EXPECT_TRUE(other);
-    });
+    Gexon* const other = LoadWhileItIsClosed(program, "/c/draws.kq");
     EXPECT_EQ(RunningEngine::Find("/c/patrols.kq"), nullptr);
     EXPECT_TRUE(RunningEngine::Find("/c/doubles.kq"));
     RunToEnd(other);
+    other->SetPurgeability(true);
+    RemoveUnit(other);
+}
+
+// The same for a method: nobody names the unit itself, only its class.
+TEST_F(WaitsInEvents, ForAProgramWhoseMethodIsWantedMeanwhile)
+{
+    enum { kPump, kStays, kFlow };
+    WritePumps(RootFolder() + "/c");
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/plant.kq", RootFolder() + "/c/plant2.kq");
+    Gexon* const program = Load("plant.kq");
+    Set(program, kStays, true);
+    Gexon* const other = LoadWhileItIsClosed(program, "/c/plant2.kq");
+    EXPECT_EQ(RunningEngine::Find("/c/plant.kq"), nullptr);
+    AutoRelease<OMUDClass> pump;
+    ASSERT_EQ(AddOrGetClass(QualifiedName("Pump.jqclass"), GetMyComputerJQContext(), pump.Slot(), kFindLoadedClass), kNoErr);
+    Set(other, kPump, pump->DefaultDefault());
+    RunToEnd(other);
+    EXPECT_EQ(Get(other, kFlow), 84) << Lines();
     other->SetPurgeability(true);
     RemoveUnit(other);
 }
