@@ -16,3 +16,5 @@ TEST(Crash, EndsTheProcessAlsoWhenItsDescriptionFails)
     };
     EXPECT_EXIT(crash(), testing::KilledBySignal(SIGABRT), "The engine crashed");
 }
+
+TEST(Crash, EndsTheProcessAlsoWhenSomebodySendsIt) { EXPECT_EXIT(raise(SIGILL), testing::KilledBySignal(SIGILL), ""); }
