@@ -70,7 +70,7 @@ static bool IsProcSelection(uint32_t selection)
 {
     if (selection < kProcSelections)
         return true;
-    DBG_REPORT(kDWarnInternal, "Invalid ProcSelection:" << selection);
+    DBG_REPORT(kDWarn, "Invalid ProcSelection:" << selection);
     return false;
 }
 
@@ -86,7 +86,7 @@ ProcSelection ProcSelectionForPropFunction(int32_t function)
 {
     if (function >= 0 && function <= 4)
         return ProcSelection(kProcPropGet + function);
-    DBG_REPORT(kDWarn, "Invalid PropFunction: " << function);
+    DBG_REPORT(kDWarnInternal, "Invalid PropFunction: " << function);
     return kProcPropGet;
 }
 

@@ -17,10 +17,13 @@ void Crashed(int signal, siginfo_t* info, void* context)
 {
     if (signal == SIGILL && ReplaceRoundingInstruction(context))
         return;
-    static std::atomic_flag isDescribed;
-    while (isDescribed.test_and_set())  // another thread's crash ends the process in a moment
+    static std::atomic<pid_t> describing;
+    pid_t first = 0;
+    if (describing.compare_exchange_strong(first, gettid()))
+        gDescribeCrash();
+    // Another thread's crash ends the process in a moment. The same thread comes here again when its description calls abort().
+    while (first && first != gettid())
         pause();
-    gDescribeCrash();
     for (size_t i = 0; i < std::size(kCrashes); i++)
         sigaction(kCrashes[i], &gFormerActions[i], nullptr);
     if (info->si_code <= 0)  // somebody has sent it; else the same instruction fails again

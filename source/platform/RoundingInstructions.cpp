@@ -14,8 +14,10 @@ constexpr uint32_t kNewerBits = 0x001FF800;  // what the newer forms add to mffs
 
 void MetIllegalInstruction(int, siginfo_t*, void* context)
 {
-    if (!ReplaceRoundingInstruction(context))
-        signal(SIGILL, SIG_DFL);  // it ends the process when it is reached again
+    if (ReplaceRoundingInstruction(context))
+        return;
+    signal(SIGILL, SIG_DFL);
+    raise(SIGILL);  // somebody may have sent it: then no instruction fails again
 }
 
 }  // namespace

@@ -168,15 +168,18 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print has no %.3d"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2:22: warning: format '%s' expects", true},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%-8H\", number); }\n", ":2:22: warning: format '%H' expects", true},
+        {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4:22: warning: format '%s' expects", true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;
-    const std::string folder = root.HostPath(), unit = folder + "/mine.unit", header = folder + "/mine.h", source = folder + "/mine.c";
+    const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
+    fs::create_directory(made);
+    std::ofstream(folder + "/beside.h");
     std::ofstream(unit) << "keep number I32\nkeep text String\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str()).End(), 0);
     const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
                                 " powerpc-linux-gnu-gcc -ffreestanding -fsyntax-only -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
-                                gBuildFolder + "/unitcode' -I" + folder + " " + source;
+                                gBuildFolder + "/unitcode' -I" + made + " " + source;
     for (const auto& c : cases) {
         std::ofstream(source) << c.code;
         HostCommand compiler(compile);
