@@ -158,17 +158,20 @@ static bool StopAll(JQContext* context)
     return anyCalls;
 }
 
+// Also when the host has gone meanwhile: the next one would take what stayed for what he wants to send. What that one has sent stays.
 static void RemoveAll(RTConnection& connection, const RTAnswer& answer)
 {
-    if (RTProtocol* const protocol = connection.Protocol()) {
-        JQContext* const context = protocol->Context();
+    JQContext* const context = connection.Context();
+    const RTProtocol* const protocol = JQContext::IsValidContext(context) ? context->GetRTProtocol() : nullptr;
+    const RTConnection* const host = protocol ? protocol->ListedConnection() : nullptr;
+    if (protocol && (!host || host == &connection)) {
         (void)StopAll(context);
         (void)CleanUpTestSet(0, 1, context, false);
         if (context->FirstKQ())
             DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");
     }
-    if (RTProtocol* const protocol = connection.Protocol())
-        protocol->hierarchyWord = 0;
+    if (connection.Protocol())
+        connection.Protocol()->hierarchyWord = 0;
     AnswerHost(connection, answer);
 }
 

@@ -177,17 +177,46 @@ TEST_F(HostCommands, ResetUnitsOnTheMainLoop)
     EXPECT_EQ(answers, (std::set<int32_t>{kOpDoResetCommandAck, kOpKQStateInfo}));
 }
 
-// The main thread is in the middle of something else, and there is no memory for doing it later.
+// The main thread is in the middle of something else.
+struct BusyLoop : IJQMain {
+    BusyLoop() { Component<IJQMain>::Provide(this); }
+    ~BusyLoop() { Component<IJQMain>::Provide(usual); }
+    bool WIsAtRootLevel() override { return false; }
+    MgErr WPostUserProc(const PostedCall& call) override
+    {
+        if (hasMemory && !later.empty())
+            return usual->WPostUserProc(call);
+        return hasMemory ? later.push_back(call), kNoErr : kMemErr;
+    }
+
+    IJQMain* const usual = &Component<IJQMain>::Get();
+    bool hasMemory = true;
+    std::vector<PostedCall> later;  // the first one waits for the outermost loop
+};
+
 TEST_F(HostCommands, SayThatNothingIsCleanedUp)
 {
-    struct : IJQMain {
-        bool WIsAtRootLevel() override { return false; }
-    } busy;
-    IJQMain* const usual = &Component<IJQMain>::Get();
-    Component<IJQMain>::Provide(&busy);
+    BusyLoop loop;
+    loop.hasMemory = false;
     EXPECT_EQ(Ask(kOpCleanUpTestSet).header.error, kMemErr);
-    Component<IJQMain>::Provide(usual);
     EXPECT_EQ(m_context->FirstKQ(), m_unit);
+}
+
+TEST_F(HostCommands, CleanUpThoughTheHostHasGone)
+{
+    std::vector<PostedCall> later;
+    {
+        BusyLoop loop;
+        host->SendCommand(kOpCleanUpTestSet);
+        RunLoopUntil([&] { return !loop.later.empty(); });
+        later = loop.later;
+    }
+    m_hosts.clear();
+    RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
+    EXPECT_EQ(m_context->FirstKQ(), m_unit);
+    for (const PostedCall& call : later)
+        call.proc(call.args[0], call.args[1], call.args[2], call.args[3]);
+    EXPECT_EQ(m_context->FirstKQ(), nullptr);
 }
 
 TEST_F(HostCommands, WriteFiles)
