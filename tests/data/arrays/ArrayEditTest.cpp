@@ -194,11 +194,16 @@ TEST_F(ArrayEditTest, InsertsNumberByNumberBehindTheOthers)
 {
     struct Doubles { int32_t count; double items[1]; };
     constexpr int32_t kNumbers = 140'000;
+#ifdef __SANITIZE_ADDRESS__  // whose heap knows no pages
+    constexpr uint32_t kLargeAlignment = 16;
+#else
+    constexpr uint32_t kLargeAlignment = 4096;
+#endif
     AutoDSHandle<Doubles**> array;
     for (int32_t i = 0; i < kNumbers; i++) {
         ASSERT_EQ(InsertIntoArray(reinterpret_cast<UHandle*>(array.Slot()), 1, 8, 8, 0, i, 1), kNoErr);
         Doubles* const now = *array.Get();
-        const uint32_t size = 8 + 8 * (i + 1), alignment = size <= 1024 ? 8 : size <= 1'048'576 ? 16 : 4096;
+        const uint32_t size = 8 + 8 * (i + 1), alignment = size <= 1024 ? 8 : size <= 1'048'576 ? 16 : kLargeAlignment;
         ASSERT_TRUE(now->count == i + 1 && now->items[i] == 0 && reinterpret_cast<uintptr_t>(now->items) % alignment == 0) << i;
         ASSERT_EQ(DSGetHandleSize(array), size);
         now->items[i] = i + 1;
