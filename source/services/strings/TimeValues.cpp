@@ -8,9 +8,11 @@
 #include "text/numbers/TextToNum.h"
 #include "text/strings/CString.h"
 #include "text/times/TimeRoutines.h"
+#include "text/times/TimeText.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/TDTypeCode.h"
 #include "types/core/descriptors/TDTypeFactory.h"
+#include <algorithm>
 #include <string>
 
 static int32_t NumTypeOf(const JQDataPtr& value) { return PlainTypeCode(value.GetTD().GetTypeCode()); }
@@ -137,14 +139,39 @@ MgErr TimeToText(const FormatConversion& how, const JQDataPtr& value, LStrHandle
                       : AbsTimeToText(JQSubString(format.Get()), value, text, 0, 0);
 }
 
+// Such as CET or +0330.
+static const uint8_t* EndOfZoneName(const uint8_t* cursor, const uint8_t* end)
+{
+    const uint8_t* const start = std::find_if(cursor, end, [](uint8_t c) { return c != ' '; });
+    if (start != end && (*start == '+' || *start == '-'))
+        return std::find_if_not(start + 1, end, IsDigit);
+    return std::find_if_not(start, end, [](uint8_t c) { return IsAlpha(c) || c == '#'; });  // ### for an unknown one
+}
+
+// A zone's name at the end of a time format takes all text there is. Here it leaves what belongs to the next conversions.
+static JQSubString WithoutTextBehindZone(const JQSubString& format, const JQSubString& text, int32_t offset)
+{
+    TimeFormatParser parser(format, FormatText::kBorrowed);
+    const uint8_t* cursor = text.dataPtr + offset;
+    const uint8_t* const end = text.dataPtr + text.length;
+    for (parser.Restart(); parser.HasMore(); parser.Next()) {
+        const uint8_t* const start = cursor;
+        TimeTextField found;
+        if (parser.IterText(&cursor, end, &found) == kNoErr && found.code == 'Z' && cursor == end)
+            return JQSubString(text.dataPtr, int32_t(EndOfZoneName(start, end) - text.dataPtr));
+    }
+    return text;
+}
+
 MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output)
 {
     const bool isRelative = how.code == 't' && IsNumber(output);
     AutoDSHandle<LStrHandle> format;
     if (const MgErr err = ExpandFormat(how, isRelative, JQSubString(text.dataPtr + *offset, text.length - *offset), format.Slot(), 0))
         return err;
-    return isRelative ? TextToRelTime(JQSubString(format.Get()), text, offset, output)
-                      : TextToAbsTime(JQSubString(format.Get()), text, offset, JQDataPtr(GetATime128TD(), nullptr), output);
+    const JQSubString expanded(format.Get());
+    return isRelative ? TextToRelTime(expanded, text, offset, output)
+                      : TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), nullptr), output);
 }
 
 MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, void* datum, int32_t utc, LStrHandle* output)

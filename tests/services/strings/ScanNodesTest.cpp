@@ -204,6 +204,17 @@ TEST(ScanNode, ReadsPathsAndTimes)
     EXPECT_EQ(bad.Values(), "0");
 }
 
+TEST(ScanNode, ReadsOnBehindZones)
+{
+    TimeMgrInit();
+    for (const char* text : {"2003-12-31 12:00 CET 5 x", "2003-12-31 12:00 +0330 5 x", "2003-12-31 12:00 ### 5 x"}) {
+        Outputs outputs("Td");
+        EXPECT_EQ(outputs.Scan("%<%Y-%m-%d %H:%M %Z>T %d", text), kNoErr) << text;
+        EXPECT_EQ(outputs.Values(), "3155716800|5") << text;
+        EXPECT_EQ(outputs.rest.Str(), " x") << text;
+    }
+}
+
 // Programs may let an output take the place of the text.
 TEST(ScanNode, ReadsIntoItsOwnText)
 {
