@@ -8,7 +8,6 @@
 #include "text/numbers/TextToNum.h"
 #include "text/strings/CString.h"
 #include "text/times/TimeRoutines.h"
-#include "text/times/TimeText.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/TDTypeCode.h"
 #include "types/core/descriptors/TDTypeFactory.h"
@@ -163,6 +162,30 @@ static JQSubString WithoutTextBehindZone(const JQSubString& format, const JQSubS
     return text;
 }
 
+// What a text leaves out of a date: "12:30" is today's, "March" begins on the first of this year's.
+static ATime128 DateWithout(const JQSubString& format)
+{
+    std::string codes;
+    TimeFormatParser parser(format, FormatText::kBorrowed);
+    for (parser.Restart(); parser.HasMore(); parser.Next())
+        if (!parser.IsLiteral())
+            codes += char(parser.GetCode());
+    const auto has = [&](const char* any) { return codes.find_first_of(any) != codes.npos; };
+    ATime128 time;
+    tm fields{};
+    GetCurrentATime128(&time);
+    if (has("Yy") || ATime128ToTm(time, &fields, nullptr, 0))
+        return ATime128();
+    fields.tm_hour = fields.tm_min = fields.tm_sec = 0;
+    fields.tm_isdst = -1;
+    if (has("mbBjd"))
+        fields.tm_mday = 1;
+    if (has("mbBj"))
+        fields.tm_mon = 0;
+    (void)TmToATime128(&fields, nullptr, &time, 0);  // 0 when it fails
+    return time;
+}
+
 MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output)
 {
     const bool isRelative = how.code == 't' && IsNumber(output);
@@ -170,8 +193,10 @@ MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* 
     if (const MgErr err = ExpandFormat(how, isRelative, JQSubString(text.dataPtr + *offset, text.length - *offset), format.Slot(), 0))
         return err;
     const JQSubString expanded(format.Get());
-    return isRelative ? TextToRelTime(expanded, text, offset, output)
-                      : TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), nullptr), output);
+    if (isRelative)
+        return TextToRelTime(expanded, text, offset, output);
+    ATime128 initial = DateWithout(expanded);
+    return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), &initial), output);
 }
 
 MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, void* datum, int32_t utc, LStrHandle* output)
