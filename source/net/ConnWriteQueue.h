@@ -2,6 +2,7 @@
 #pragma once
 #include "core/threads/ThMutex.h"
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -59,7 +60,8 @@ public:
         return std::unique_ptr<ConnWriteQueElm>(element ? TakeTurn(element, removed) : nullptr);
     }
     void RemoveForChannel(uint32_t channel);
-    int32_t Count() const;
+    int32_t Count() const { return m_count.load(std::memory_order_relaxed); }
+    bool IsEmpty() const { return !Count(); }
 
     template <class Matches> void RemoveIf(Matches matches)
     {
@@ -86,7 +88,7 @@ private:
     ConnWriteQueElm* TakeTurn(ConnWriteQueElm* element, Removed& removed);
 
     ThMutex m_mutex = nullptr;
-    int32_t m_count = 0;
+    std::atomic<int32_t> m_count = 0;  // changed under the mutex
     ConnWriteQueElm* m_head = nullptr;
     ConnWriteQueElm* m_tail = nullptr;
     std::array<ConnWriteQueElm*, 1024> m_alike{};

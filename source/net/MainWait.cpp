@@ -112,6 +112,7 @@ void NCWaitForMain(int32_t ms, bool (*hasWork)())
         return;
     }
     gMainWaits = true;
+    std::atomic_thread_fence(std::memory_order_seq_cst);
     try {
         TakeBackStreams();
         const bool isBusy = hasWork();
@@ -129,6 +130,7 @@ void NCWaitForMain(int32_t ms, bool (*hasWork)())
 
 void NCWakeMain()
 {
-    if (gMainWaits && gMainWaits.exchange(false))  // one call is enough
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    if (gMainWaits.load(std::memory_order_relaxed) && gMainWaits.exchange(false))  // one call is enough
         gWakeChannel.Wake();
 }

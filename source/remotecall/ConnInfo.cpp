@@ -131,7 +131,8 @@ void ConnInfo::HasSent(const ConnWriteQueElm& message)
 
 void ConnInfo::HasRead()
 {
-    NoteActivity();
+    if (!IsServer())  // that never asks whether its client is still there
+        NoteActivity();
     if (m_saysGoodbye)  // who still talks then is not listened to
         (void)Close(kArgErr);
 }

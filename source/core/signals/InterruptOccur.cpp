@@ -33,7 +33,7 @@ static void DrainInterruptRing()
                 (void)Occur(occurrence);  // it may be gone by now
 }
 
-int32_t OccurrencesPending(int32_t group) { return gInterruptsPending || gOccState.groups[group].HasFired(); }
+int32_t OccurrencesPending(int32_t group) { return gInterruptsPending.load(std::memory_order_relaxed) || gOccState.groups[group].HasFired(); }
 
 void ProcessOccurrences(int32_t group)
 {
