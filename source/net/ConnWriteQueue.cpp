@@ -92,3 +92,5 @@ void ConnWriteQueue::RemoveForChannel(uint32_t channel)
 {
     RemoveIf([&](const ConnWriteQueElm& element) { return element.ForChannel(channel); });
 }
+
+int32_t ConnWriteQueue::Count() const { return m_count.load(std::memory_order_relaxed); }

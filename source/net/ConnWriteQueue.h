@@ -60,8 +60,8 @@ public:
         return std::unique_ptr<ConnWriteQueElm>(element ? TakeTurn(element, removed) : nullptr);
     }
     void RemoveForChannel(uint32_t channel);
-    int32_t Count() const { return m_count.load(std::memory_order_relaxed); }
-    bool IsEmpty() const { return !Count(); }
+    int32_t Count() const;
+    bool IsEmpty() const { return !m_count.load(std::memory_order_relaxed); }
 
     template <class Matches> void RemoveIf(Matches matches)
     {

@@ -1,4 +1,5 @@
 #include "net/MainWait.h"
+#include "core/threads/Atomic.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
 #include "platform/Sockets.h"
@@ -39,7 +40,7 @@ static constinit std::vector<Stream> gWatched;
 static constinit std::vector<SocketWait> gWaits;
 static constinit bool gHasPassed = false;  // the last wait didn't look
 
-uint32_t NCMainTurn() { return gMainWaits ? 0 : 1 + gTurns; }
+uint32_t NCMainTurn() { return LoadFirst(gMainWaits) ? 0 : 1 + LoadFirst(gTurns); }
 
 static MgErr AskMonitor(NotifyOp op)
 {

@@ -25,9 +25,9 @@ MgErr InterruptSafeOccur(uint32_t occurrence)
     return kOccurRingFullErr;
 }
 
-static void DrainInterruptRing()
+[[gnu::noinline]] static void DrainInterruptRing()
 {
-    while (gInterruptsPending.load(std::memory_order_relaxed) && gInterruptsPending.exchange(false))
+    while (gInterruptsPending.exchange(false))
         for (auto& slot : gInterruptRing)
             if (uint32_t occurrence = slot.exchange(0))
                 (void)Occur(occurrence);  // it may be gone by now
@@ -39,7 +39,8 @@ void ProcessOccurrences(int32_t group)
 {
     if (!gOccurJar.IsValid())
         return;
-    DrainInterruptRing();
+    if (gInterruptsPending.load(std::memory_order_relaxed)) [[unlikely]]
+        DrainInterruptRing();
     DispatchFiredHandlers(group);
 }
 
