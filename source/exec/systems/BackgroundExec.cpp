@@ -4,6 +4,7 @@
 #include "core/Temporarily.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
+#include "exec/calls/ResetList.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
@@ -65,17 +66,35 @@ static void RunAroundNested(EContext* context)
     }
 }
 
+// Whoever queues something later, or lets something occur, calls the main loop.
+static bool HasNothingToDo(const EContext* context)
+{
+    const PrEQ* const system = context->system;
+    return system->isUIAway && !system->queue.top && !context->running && !context->ready && !context->synchronous &&
+           !OccurrencesPending(context->occurrenceGroup) && !IsResetInProgress();
+}
+
+// Null: the thread isn't the one that runs them, or is in the middle of it.
+static EContext* RunOwn(int32_t important)
+{
+    EContext* const context = GetCurrentECTX();
+    if (!context || !context->OnUISystem() || gInExec)
+        return nullptr;
+    SetExecSlice(important);
+    if (!HasNothingToDo(context))
+        RunAroundNested(context);
+    return context;
+}
+
+void RunOwnUnits(int32_t important) { (void)RunOwn(important); }
+
 int32_t WBackground(int32_t important)
 {
     ProcessOccurrences(GetOccurrenceManagerMainThreadGroupIndex());
     if (gMGApp)
         gMGApp->DoAppsPendingWork();
-    if (IsInExec() || !IsUIExecSystemThread())
-        return 0;
-    EContext* context = GetCurrentECTX();
-    SetExecSlice(important);
-    RunAroundNested(context);
-    return WorkLeft(context);
+    EContext* const context = RunOwn(important);
+    return context ? WorkLeft(context) : 0;
 }
 
 void RunOwnInsideOfCall()

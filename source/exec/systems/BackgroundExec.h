@@ -6,6 +6,7 @@ struct EContext;
 
 // One turn, without waiting. A WakeMode: whether the main loop should come back soon.
 extern "C" int32_t WBackground(int32_t important);
+void RunOwnUnits(int32_t important);  // no more than that: for the main loop, which does the rest of the turn itself
 int32_t BackgroundExecImportant();
 // For waits in an event inside of a call: of a unit by the start-up thread, or of outside code by one of its own clumps. Nobody else runs
 // its system's clumps meanwhile.
