@@ -37,8 +37,6 @@ Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refc
     block.callback = callback;
     block.event.refcon = refcon;
     block.timeoutMs = timeoutMs;
-    if (timeoutMs > 0)
-        block.deadline = MilliSecs() + timeoutMs;
     return operation;
 }
 
@@ -70,6 +68,8 @@ MgErr WatchForClients(const NConnInfo& listener) { return listener.acceptAgain ?
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
 {
     place = std::move(operation);
+    if (HasLimit(place))  // most are over before they have to wait: they need no clock
+        place.front().deadline = MilliSecs() + place.front().timeoutMs;
     MgErr err = conn.kind == kListener ? WatchForClients(conn) : Watch(conn, place);
     if (!err && (HasLimit(place) || conn.keepsBytes))
         err = AskForNextTime(conn);
