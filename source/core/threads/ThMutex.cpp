@@ -3,14 +3,7 @@
 #include "core/threads/LockOrder.h"
 #include "core/ServiceRegistry.h"
 #include "core/threads/ThEvent.h"
-#include "platform/MutexWords.h"
 
-struct ThMutexRec {
-    SEM_ID semaphore;
-    MutexWords& words;
-    uint32_t verifier;  // kMutexVerifier while the mutex exists
-    uint8_t orderClass;
-};
 constexpr uint32_t kMutexVerifier = 0x7874754D;
 
 MgErr ThMutexCreate(ThMutex* mutex, const char* name)
@@ -24,23 +17,19 @@ MgErr ThMutexCreate(ThMutex* mutex, const char* name)
     return kMemErr;
 }
 
-void ThMutexAcquire(ThMutex mutex)
+void AcquireWatchedOrTaken(ThMutex mutex)
 {
-    if (!mutex)
-        return;
     if (mutex->orderClass)
         NoteLockTaken(mutex->orderClass);
-    if (!mutex->words.TakeAtOnce() && semTake(mutex->semaphore, kWaitForever)) [[unlikely]]
+    if (semTake(mutex->semaphore, kWaitForever))
         DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
 }
 
-void ThMutexRelease(ThMutex mutex)
+void ReleaseWatchedOrWanted(ThMutex mutex)
 {
-    if (!mutex)
-        return;
     if (mutex->orderClass)
         NoteLockGiven(mutex->orderClass);
-    if (!mutex->words.GiveAtOnce() && semGive(mutex->semaphore)) [[unlikely]]
+    if (semGive(mutex->semaphore))
         DBG_REPORT(kDAbort, "PlatformMutex release failed");
 }
 

@@ -1,9 +1,16 @@
 // Recursive mutex whose owner inherits the priority of those who wait for it.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/MutexWords.h"
 
 class IServiceObject;
-struct ThMutexRec;
+
+struct ThMutexRec {
+    SEM_ID semaphore;
+    MutexWords& words;
+    uint32_t verifier;    // kMutexVerifier while the mutex exists
+    uint8_t orderClass;   // 0: nobody watches it
+};
 using ThMutex = ThMutexRec*;
 
 // kMemErr: *mutex is null then. The name is for those who look for locks taken in the wrong order.
@@ -12,6 +19,20 @@ using ThMutex = ThMutexRec*;
 void ThMutexAcquire(ThMutex mutex);
 void ThMutexRelease(ThMutex mutex);
 void ThMutexDestroy(ThMutex mutex);
+
+// Where nobody else wants it no function is called.
+void AcquireWatchedOrTaken(ThMutex mutex);
+void ReleaseWatchedOrWanted(ThMutex mutex);
+inline void ThMutexAcquire(ThMutex mutex)
+{
+    if (mutex && (mutex->orderClass || !mutex->words.TakeAtOnce())) [[unlikely]]
+        AcquireWatchedOrTaken(mutex);
+}
+inline void ThMutexRelease(ThMutex mutex)
+{
+    if (mutex && (mutex->orderClass || !mutex->words.GiveAtOnce())) [[unlikely]]
+        ReleaseWatchedOrWanted(mutex);
+}
 
 IServiceObject* ThMutexService();
 
