@@ -7,8 +7,8 @@
 
 struct ThMutexRec {
     SEM_ID semaphore;
+    uint32_t verifier;  // kMutexVerifier while the mutex exists. The second word, for who knows a mutex by it
     MutexWords& words;
-    uint32_t verifier;  // kMutexVerifier while the mutex exists
     uint8_t orderClass;
 };
 constexpr uint32_t kMutexVerifier = 0x7874754D;
@@ -16,7 +16,7 @@ constexpr uint32_t kMutexVerifier = 0x7874754D;
 MgErr ThMutexCreate(ThMutex* mutex, const char* name)
 {
     SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
-    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, WordsOf(semaphore), kMutexVerifier, LockOrderClass(name)} : nullptr;
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, WordsOf(semaphore), LockOrderClass(name)} : nullptr;
     if (*mutex)
         return kNoErr;
     if (semaphore)
