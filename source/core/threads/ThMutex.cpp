@@ -9,7 +9,7 @@ constexpr uint32_t kMutexVerifier = 0x7874754D;
 MgErr ThMutexCreate(ThMutex* mutex, const char* name)
 {
     SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
-    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, WordsOf(semaphore), kMutexVerifier, LockOrderClass(name)} : nullptr;
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, WordsOf(semaphore), LockOrderClass(name)} : nullptr;
     if (*mutex)
         return kNoErr;
     if (semaphore)
@@ -17,19 +17,23 @@ MgErr ThMutexCreate(ThMutex* mutex, const char* name)
     return kMemErr;
 }
 
-void AcquireWatchedOrTaken(ThMutex mutex)
+void ThMutexAcquire(ThMutex mutex)
 {
+    if (!mutex)
+        return;
     if (mutex->orderClass)
         NoteLockTaken(mutex->orderClass);
-    if (semTake(mutex->semaphore, kWaitForever))
+    if (!mutex->words.TakeAtOnce() && semTake(mutex->semaphore, kWaitForever))
         DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
 }
 
-void ReleaseWatchedOrWanted(ThMutex mutex)
+void ThMutexRelease(ThMutex mutex)
 {
+    if (!mutex)
+        return;
     if (mutex->orderClass)
         NoteLockGiven(mutex->orderClass);
-    if (semGive(mutex->semaphore))
+    if (!mutex->words.GiveAtOnce() && semGive(mutex->semaphore))
         DBG_REPORT(kDAbort, "PlatformMutex release failed");
 }
 

@@ -7,9 +7,9 @@ class IServiceObject;
 
 struct ThMutexRec {
     SEM_ID semaphore;
+    uint32_t verifier;   // kMutexVerifier while the mutex exists. The second word, for who knows a mutex by it
     MutexWords& words;
-    uint32_t verifier;    // kMutexVerifier while the mutex exists
-    uint8_t orderClass;   // 0: nobody watches it
+    uint8_t orderClass;  // 0: nobody watches it
 };
 using ThMutex = ThMutexRec*;
 
@@ -20,27 +20,22 @@ void ThMutexAcquire(ThMutex mutex);
 void ThMutexRelease(ThMutex mutex);
 void ThMutexDestroy(ThMutex mutex);
 
-// Where nobody else wants it no function is called.
-void AcquireWatchedOrTaken(ThMutex mutex);
-void ReleaseWatchedOrWanted(ThMutex mutex);
-inline void ThMutexAcquire(ThMutex mutex)
-{
-    if (mutex && (mutex->orderClass || !mutex->words.TakeAtOnce())) [[unlikely]]
-        AcquireWatchedOrTaken(mutex);
-}
-inline void ThMutexRelease(ThMutex mutex)
-{
-    if (mutex && (mutex->orderClass || !mutex->words.GiveAtOnce())) [[unlikely]]
-        ReleaseWatchedOrWanted(mutex);
-}
 
 IServiceObject* ThMutexService();
 
-// Holds a mutex, which may be null, until the end of the scope.
+// Holds a mutex, which may be null, until the end of the scope. Where nobody else wants it no function is called.
 class ThMutexHolder {
 public:
-    explicit ThMutexHolder(ThMutex mutex) : m_mutex(mutex) { ThMutexAcquire(mutex); }
-    ~ThMutexHolder() { ThMutexRelease(m_mutex); }
+    explicit ThMutexHolder(ThMutex mutex) : m_mutex(mutex)
+    {
+        if (mutex && (mutex->orderClass || !mutex->words.TakeAtOnce())) [[unlikely]]
+            ThMutexAcquire(mutex);
+    }
+    ~ThMutexHolder()
+    {
+        if (m_mutex && (m_mutex->orderClass || !m_mutex->words.GiveAtOnce())) [[unlikely]]
+            ThMutexRelease(m_mutex);
+    }
     ThMutexHolder(const ThMutexHolder&) = delete;
     ThMutexHolder& operator=(const ThMutexHolder&) = delete;
 
