@@ -84,6 +84,7 @@
 #include "loading/containers/ArchiveComponent.h"
 #include "server/AccessSettings.h"
 #include "net/AccessLists.h"
+#include "net/MainWait.h"
 #include "net/MessageConnection.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
@@ -343,9 +344,15 @@ static void StopTags()
     TagUninit();
 }
 
-static constexpr PendingWork kMessages = {.anyPending = MessageConnection::AnyCalls,
-                                          .doPending = MessageConnection::ServeCalls,
-                                          .importance = [] { return int32_t(MessageConnection::AnyCalls() ? kWakeAtOnce : kWakeLazily); }};
+static bool AnyMessages() { return NCHasSeen() || MessageConnection::AnyCalls(); }
+static void ServeMessages()
+{
+    NCServeSeen();
+    MessageConnection::ServeCalls();
+}
+static constexpr PendingWork kMessages = {.anyPending = AnyMessages,
+                                          .doPending = ServeMessages,
+                                          .importance = [] { return int32_t(AnyMessages() ? kWakeAtOnce : kWakeLazily); }};
 
 // Addresses name machines by aliases, on threads that can't read their file first.
 static MachineAliasNameProvider* gMachineNames;
