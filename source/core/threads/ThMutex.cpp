@@ -1,46 +1,36 @@
 #include "core/threads/ThMutex.h"
 #include "core/DebugStream.h"
-#include "core/threads/LockOrder.h"
 #include "core/ServiceRegistry.h"
 #include "core/threads/ThEvent.h"
-#include "platform/Semaphores.h"
 
-struct ThMutexRec {
-    SEM_ID semaphore;
-    uint32_t verifier;  // kMutexVerifier while the mutex exists
-    uint8_t orderClass;
-};
-constexpr uint32_t kMutexVerifier = 0x7874754D;
+constexpr uint32_t kMutexVerifier = 0x7874754D;  // while the mutex exists
 
 MgErr ThMutexCreate(ThMutex* mutex, const char* name)
 {
-    SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
-    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, LockOrderClass(name)} : nullptr;
-    if (*mutex)
-        return kNoErr;
-    if (semaphore)
-        semDelete(semaphore);
-    return kMemErr;
+    *mutex = new (std::nothrow) ThMutexRec{kMutexVerifier, LockOrderClass(name), {}};
+    return *mutex ? kNoErr : kMemErr;
 }
 
 void ThMutexAcquire(ThMutex mutex)
 {
     if (!mutex)
         return;
-    if (mutex->orderClass)
+    if (mutex->orderClass) [[unlikely]]
         NoteLockTaken(mutex->orderClass);
-    if (semTake(mutex->semaphore, kWaitForever))
-        DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
+    mutex->lock.lock();
 }
 
 void ThMutexRelease(ThMutex mutex)
 {
     if (!mutex)
         return;
-    if (mutex->orderClass)
-        NoteLockGiven(mutex->orderClass);
-    if (semGive(mutex->semaphore))
+    if (!mutex->lock.IsOwn()) [[unlikely]] {
         DBG_REPORT(kDAbort, "PlatformMutex release failed");
+        return;
+    }
+    if (mutex->orderClass) [[unlikely]]
+        NoteLockGiven(mutex->orderClass);
+    mutex->lock.unlock();
 }
 
 void ThMutexDestroy(ThMutex mutex)
@@ -51,8 +41,6 @@ void ThMutexDestroy(ThMutex mutex)
         DBG_REPORT(kDWarn, "bad mutex verifier in ThMutexDestroy");
         return;
     }
-    if (semDelete(mutex->semaphore))
-        DBG_REPORT(kDWarn, "DestroyPlatformMutex failed");
     mutex->verifier = 0;
     delete mutex;
 }

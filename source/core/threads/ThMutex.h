@@ -1,9 +1,15 @@
 // Recursive mutex whose owner inherits the priority of those who wait for it.
 #pragma once
-#include "core/MgErr.h"
+#include "core/threads/LockOrder.h"
+#include "platform/WordLocks.h"
 
 class IServiceObject;
-struct ThMutexRec;
+
+struct ThMutexRec {
+    uint32_t verifier;
+    uint8_t orderClass;
+    RecursiveWordLock lock;
+};
 using ThMutex = ThMutexRec*;
 
 // kMemErr: *mutex is null then. The name is for those who look for locks taken in the wrong order.
@@ -18,8 +24,16 @@ IServiceObject* ThMutexService();
 // Holds a mutex, which may be null, until the end of the scope.
 class ThMutexHolder {
 public:
-    explicit ThMutexHolder(ThMutex mutex) : m_mutex(mutex) { ThMutexAcquire(mutex); }
-    ~ThMutexHolder() { ThMutexRelease(m_mutex); }
+    explicit ThMutexHolder(ThMutex mutex) : m_mutex(mutex)
+    {
+        if (mutex)
+            ThMutexAcquire(mutex);
+    }
+    ~ThMutexHolder()
+    {
+        if (m_mutex)
+            ThMutexRelease(m_mutex);
+    }
     ThMutexHolder(const ThMutexHolder&) = delete;
     ThMutexHolder& operator=(const ThMutexHolder&) = delete;
 
