@@ -7,21 +7,14 @@
 
 namespace fq::hyx {
 
-void* HyxAlloc(size_t size) noexcept { return TrackedMalloc(size); }
 void* ReallocateNoThrow(void* block, size_t size) noexcept
 {
     const auto reallocate = [=] { return std::realloc(block, size); };
     return size ? AllocateOrUseReserve(size, reallocate) : reallocate();  // of no size: the block is freed
 }
 size_t RoomIn(void* block) noexcept { return malloc_usable_size(block); }
-void Free(void* block) noexcept { std::free(block); }
 
-void* Allocate(size_t size)
-{
-    if (void* block = HyxAlloc(size))
-        return block;
-    throw std::bad_alloc();
-}
+void ThrowBadAlloc() { throw std::bad_alloc(); }
 
 void* Reallocate(void* block, size_t size)
 {

@@ -247,6 +247,7 @@ template <class Stream> bool TDClusterImp::HasRunsFor(Stream* stream) const
 
 template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count)
 {
+#pragma GCC unroll 4
     for (; count > 0; --count, from += fromStep, to += toStep)
         memcpy(to, from, kSize);
 }
