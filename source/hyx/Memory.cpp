@@ -1,4 +1,5 @@
 #include "hyx/Memory.h"
+#include "core/ExportedInline.h"
 #include "core/memory/AllocTracker.h"
 #include <cstdint>
 #include <cstdlib>
@@ -29,5 +30,10 @@ void FreeArray(void* array) noexcept
     if (array)
         Free(static_cast<uint32_t*>(array) - 1);
 }
+
+// Outside libraries call these by name, too.
+[[gnu::used]] static const ExportedInline kExported[] = {
+    Allocate, HyxAlloc, Free,
+};
 
 }  // namespace fq::hyx

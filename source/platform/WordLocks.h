@@ -65,9 +65,9 @@ public:
         m_owner.store(0, std::memory_order_relaxed);
         m_lock.unlock();
     }
-    bool IsOwn() const { return gCurrentTaskId && m_owner.load(std::memory_order_relaxed) == gCurrentTaskId; }
 
 private:
+    bool IsOwn() const { return gCurrentTaskId && m_owner.load(std::memory_order_relaxed) == gCurrentTaskId; }
     void Enter()
     {
         m_owner.store(gCurrentTaskId, std::memory_order_relaxed);

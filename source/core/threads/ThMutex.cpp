@@ -1,36 +1,47 @@
 #include "core/threads/ThMutex.h"
 #include "core/DebugStream.h"
+#include "core/threads/LockOrder.h"
 #include "core/ServiceRegistry.h"
 #include "core/threads/ThEvent.h"
+#include "platform/MutexWords.h"
 
-constexpr uint32_t kMutexVerifier = 0x7874754D;  // while the mutex exists
+struct ThMutexRec {
+    SEM_ID semaphore;
+    MutexWords& words;
+    uint32_t verifier;  // kMutexVerifier while the mutex exists
+    uint8_t orderClass;
+};
+constexpr uint32_t kMutexVerifier = 0x7874754D;
 
 MgErr ThMutexCreate(ThMutex* mutex, const char* name)
 {
-    *mutex = new (std::nothrow) ThMutexRec{kMutexVerifier, LockOrderClass(name), {}};
-    return *mutex ? kNoErr : kMemErr;
+    SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, WordsOf(semaphore), kMutexVerifier, LockOrderClass(name)} : nullptr;
+    if (*mutex)
+        return kNoErr;
+    if (semaphore)
+        semDelete(semaphore);
+    return kMemErr;
 }
 
 void ThMutexAcquire(ThMutex mutex)
 {
     if (!mutex)
         return;
-    if (mutex->orderClass) [[unlikely]]
+    if (mutex->orderClass)
         NoteLockTaken(mutex->orderClass);
-    mutex->lock.lock();
+    if (!mutex->words.TakeAtOnce() && semTake(mutex->semaphore, kWaitForever)) [[unlikely]]
+        DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
 }
 
 void ThMutexRelease(ThMutex mutex)
 {
     if (!mutex)
         return;
-    if (!mutex->lock.IsOwn()) [[unlikely]] {
-        DBG_REPORT(kDAbort, "PlatformMutex release failed");
-        return;
-    }
-    if (mutex->orderClass) [[unlikely]]
+    if (mutex->orderClass)
         NoteLockGiven(mutex->orderClass);
-    mutex->lock.unlock();
+    if (!mutex->words.GiveAtOnce() && semGive(mutex->semaphore)) [[unlikely]]
+        DBG_REPORT(kDAbort, "PlatformMutex release failed");
 }
 
 void ThMutexDestroy(ThMutex mutex)
@@ -41,6 +52,8 @@ void ThMutexDestroy(ThMutex mutex)
         DBG_REPORT(kDWarn, "bad mutex verifier in ThMutexDestroy");
         return;
     }
+    if (semDelete(mutex->semaphore))
+        DBG_REPORT(kDWarn, "DestroyPlatformMutex failed");
     mutex->verifier = 0;
     delete mutex;
 }

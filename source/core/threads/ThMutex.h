@@ -1,15 +1,9 @@
 // Recursive mutex whose owner inherits the priority of those who wait for it.
 #pragma once
-#include "core/threads/LockOrder.h"
-#include "platform/WordLocks.h"
+#include "core/MgErr.h"
 
 class IServiceObject;
-
-struct ThMutexRec {
-    uint32_t verifier;
-    uint8_t orderClass;
-    RecursiveWordLock lock;
-};
+struct ThMutexRec;
 using ThMutex = ThMutexRec*;
 
 // kMemErr: *mutex is null then. The name is for those who look for locks taken in the wrong order.

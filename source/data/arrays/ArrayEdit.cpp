@@ -1,5 +1,6 @@
 #include "data/arrays/ArrayEdit.h"
 #include "core/DebugStream.h"
+#include "core/ExportedInline.h"
 #include "core/memory/HandleData.h"
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/ArrayResize.h"
@@ -442,3 +443,8 @@ int32_t GetFixedArrayEltCount(const TDR& array)
     const int32_t count = NArrayElts(td.GetNumDims(), sizes, &tooMany);
     return tooMany ? INT32_MIN : count && allFixed ? FixedSize(count) : count;
 }
+
+// External code calls these by name, too.
+[[gnu::used]] static const ExportedInline kExported[] = {
+    FlatVectorResize, LStrHandleResize, InsertIntoArray,
+};
