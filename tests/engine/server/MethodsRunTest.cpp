@@ -121,6 +121,33 @@ TEST_F(MethodsRun, FlatNumbersAreNoVariants)
     DSDisposeHandle(data), DSDisposeHandle(type);
 }
 
+// Empty ones, too; and what was read is written back as it was.
+TEST_F(MethodsRun, VariantsGoIntoWhatHoldsThem)
+{
+    Gexon* const values = Load("values.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(values, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    std::swap(ref, m_ref);
+    JqVariant *none = nullptr, *found = nullptr;
+    const auto read = [&](LStrHandle& text) { return Call(kRead, {&found, &text}); };
+    EXPECT_EQ(Set("found", 7), kNoErr) << Text();
+    EXPECT_EQ(WithText("found", read), kNoErr) << Text();
+    const int32_t levels = found->GetLevels();
+    EXPECT_EQ(WithText("found", [&](LStrHandle& text) { return Call(kWrite, {nullptr, &text, &found}); }), kNoErr) << Text();
+    EXPECT_EQ(WithText("found", read), kNoErr) << Text();
+    EXPECT_EQ(found->GetLevels(), levels);
+    EXPECT_EQ(Get("found"), 7);
+
+    EXPECT_EQ(WithText("found", [&](LStrHandle& text) { return Call(kWrite, {nullptr, &text, &none}); }), kNoErr) << Text();
+    EXPECT_EQ(WithText("found", read), kNoErr) << Text();
+    EXPECT_EQ(*static_cast<JqVariant**>(found->GetData()), nullptr);
+    delete found;
+    std::swap(ref, m_ref);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    EXPECT_EQ(WithText("left", [&](LStrHandle& text) { return Call(kWrite, {nullptr, &text, &none}); }), kArgErr);
+    EXPECT_EQ(Text(), "\"left\" type descriptor does not match");
+}
+
 // A program that runs a unit, and waits for its end, takes it along when it is stopped.
 TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
 {
