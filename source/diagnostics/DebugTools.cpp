@@ -3,12 +3,14 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/memory/MemoryWatch.h"
+#include "core/Temporarily.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
 #include "diagnostics/BreadCrumbs.h"
 #include "diagnostics/DebugLog.h"
 #include "diagnostics/DebugStrings.h"
 #include "diagnostics/FailureReports.h"
+#include "platform/Console.h"
 #include "platform/Tasks.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
@@ -194,9 +196,11 @@ void ShowLine(const char* text)
     gDPLineCount++;
 }
 
+thread_local bool gEchoes = true;  // what this thread reports
+
 void DbgInfo::EchoToConsole(DbgInfoMessage& message) const
 {
-    if (!gDebugging || (!IsFailure() && !gDbgInfoSettings.dprintfConsole))
+    if (!gDebugging || !gEchoes || (!IsFailure() && !gDbgInfoSettings.dprintfConsole))
         return;
     char line[256];
     if (IsFailure() && gDbgInfoSettings.dprintfConsole)
@@ -269,9 +273,26 @@ void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutput
     DbgInfo(file, line, rcsid, level).Process(text);
 }
 
+// They show the whole line themselves, once.
+static void LogWithoutEcho(const std::string& line, int32_t severity)
+{
+    const Temporarily quiet(&gEchoes, false);
+    DBG_REPORT(severity, line.c_str());
+}
+
 void TellUser(const std::string& line, int32_t severity)
 {
-    DBG_REPORT(severity, line.c_str());
+    LogWithoutEcho(line, severity);
+    const ThMutexHolder lock(gDbgRights);
+    if (gDebugging)
+        ShowLine(line.c_str());
+    else
+        WriteToConsole(line + "\n");
+}
+
+void Announce(const std::string& line)
+{
+    LogWithoutEcho(line, kDPrintf);
     std::printf("%s\n", line.c_str());
     std::fflush(stdout);
 }

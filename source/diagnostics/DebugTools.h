@@ -45,8 +45,11 @@ extern LStrOutput* gDPrintfMirror;   // collects what is shown there; null witho
 // Severity 4 ends the process.
 void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level, const char* text);
 
-// What whoever has started the engine has to know: always on the console, and in the log.
+// Lines for the person who has started the engine; they are in the log, too. What concerns whoever runs programs comes by the error
+// stream, where the programs' own lines are. What the engine says of itself, such as its version, comes by the output: who wants to see
+// programs alone can do without.
 void TellUser(const std::string& line, int32_t severity);
+void Announce(const std::string& line);
 
 extern "C" {  // external code calls these by name
 
