@@ -2,7 +2,22 @@
 #include "loading/containers/BoundApp.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/ContainerFiles.h"
+#include <cerrno>
 #include <random>
+
+#ifndef __SANITIZE_ADDRESS__  // which has its own
+#define HAS_FAILING_MALLOC
+// The C library's own memory, which minizip takes.
+static thread_local int32_t gMallocsLeft = -1;
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* malloc(size_t size) noexcept
+{
+    if (gMallocsLeft < 0 || gMallocsLeft--)
+        return __libc_malloc(size);
+    errno = ENOMEM;
+    return nullptr;
+}
+#endif
 
 namespace {
 
@@ -102,6 +117,25 @@ TEST_F(ZipFiles, RefusesWhatItCannotUnpack)
     ASSERT_EQ(zip.OpenZipFile(PathOf("/c/a.zip"), kFMReadOnly), kNoErr);
     EXPECT_EQ(zip.Entries().size(), 3u);
 }
+
+#ifdef HAS_FAILING_MALLOC
+TEST_F(ZipFiles, IsNotDamagedWhenMemoryIsShort)
+{
+    const std::string bytes = ZipImage().Add("one.txt", "first").Bytes();
+    MgErr err = kMemErr;
+    for (int32_t after = 0; err; after++) {
+        Zip zip;
+        AutoDSHandle<UHandle> contents;
+        gMallocsLeft = after;
+        err = zip.OpenZipInMemory(bytes.data(), bytes.size());
+        if (const ZipEntry* const entry = err ? nullptr : zip.Find("one.txt"))
+            err = zip.Read(*entry, contents.Slot());
+        gMallocsLeft = -1;
+        ASSERT_TRUE(!err || err == kMemErr) << err << " after " << after;
+        EXPECT_EQ(!err, contents.Get() != nullptr);
+    }
+}
+#endif
 
 TEST_F(ZipFiles, SurvivesDamage)
 {
