@@ -375,11 +375,12 @@ TEST_F(RemoteDebuggers, SendUnits)
 TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
 {
     constexpr uint32_t kQuestion = 7777;
-    const std::string image = Image("sent.kq", FileOf("doubles.kq"));
+    const std::string file = FileOf("doubles.kq");
     PanelClient& debugger = Debug();
     ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
-    MgErr err = kMemErr;
-    for (int32_t after = 0; err && !HasFailure(); after += kEach) {
+    bool hasFailed = true;
+    for (int32_t after = 0; hasFailed && !HasFailure(); after += kEach) {
+        const std::string name = "sent" + std::to_string(after) + ".kq", image = Image(name, file);
         FPHeader request{};
         request.opCode = kFPLoadProbe;
         request.sequence = kQuestion;
@@ -388,11 +389,10 @@ TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
             ClientCommand command{*connection, request, {reinterpret_cast<const uint8_t*>(image.data()), image.size()}};
             const FailingAllocation failing(after);
             LoadKQFromMemImage(command);
+            hasFailed = FailingAllocation::HasFailed();
         }
-        if (AllFPConnections().empty())
-            break;
-        err = HearUntil(debugger, kFPLoadProbeReply).header.error;
-        EXPECT_EQ(!err, FindKQByName("sent.kq") != nullptr) << "after " << after << Lines();
+        const MgErr err = HearUntil(debugger, kFPLoadProbeReply).header.error;
+        EXPECT_EQ(!err, FindKQByName(name.c_str()) != nullptr) << "after " << after << Lines();
     }
 }
 
