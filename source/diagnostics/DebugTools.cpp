@@ -34,6 +34,19 @@ static ThMutex gDbgRights;
 // threads: those may be missing when it matters most.
 static std::atomic<int32_t> gInDbgInfoProcess, gInDBPrintf;
 
+// What was reported before the switches were read.
+struct EarlyReport {
+    const char* file;
+    int32_t line, level;
+    std::string text;
+};
+static std::vector<EarlyReport>& EarlyReports()
+{
+    static std::vector<EarlyReport>& reports = *new std::vector<EarlyReport>;  // others report until the process ends
+    return reports;
+}
+static std::atomic<bool> gKnowsSwitches;
+
 static std::optional<std::string> gCache;
 
 namespace {
@@ -99,9 +112,12 @@ public:
     {
     }
     void Process(const char* text) const;
+    void LogLate(const char* text) const;
 
 private:
     bool IsFailure() const;
+    bool MustWait() const { return !gKnowsSwitches && IsFailure() && m_level != kDAbort; }
+    void Keep(const char* text) const;
     // Without a message: whether it is possible at all.
     bool ShouldLog(DbgInfoMessage* message) const;
     bool ShouldAlert(DbgInfoMessage* message) const;
@@ -236,9 +252,24 @@ void DbgInfo::AppendToCache(DbgInfoMessage& message) const
     });
 }
 
+void DbgInfo::Keep(const char* text) const
+{
+    constexpr size_t kMost = 50;
+    (void)CodeOf([&] {  // without memory it is lost
+        if (EarlyReports().size() < kMost)
+            EarlyReports().push_back({m_file, m_line, m_level, text});
+    });
+}
+
+void DbgInfo::LogLate(const char* text) const
+{
+    DbgInfoMessage message(text, m_file, m_line, m_level);
+    (void)WriteToLog(message);
+}
+
 void DbgInfo::Process(const char* text) const
 {
-    if (!gDebugging && !ShouldLog(nullptr) && !ShouldAlert(nullptr) && !ShouldCache())
+    if (!MustWait() && !gDebugging && !ShouldLog(nullptr) && !ShouldAlert(nullptr) && !ShouldCache())
         return;
     if (gInDbgInfoProcess == taskIdSelf()) {
         if (m_level != kDAbort)
@@ -250,6 +281,8 @@ void DbgInfo::Process(const char* text) const
     BusyTask busy(&gInDbgInfoProcess);
     DbgInfoMessage message(text, m_file, m_line, m_level);
     bool written = WriteToLog(message);
+    if (!written && MustWait())
+        Keep(text);
     EchoToConsole(message);
     Alert(message);
     if (ShouldCache())
@@ -331,8 +364,26 @@ const char* GetDbgCache(int32_t stop)
     return text.c_str();
 }
 
+static void ReadConsoleSwitches(DbgInfoSettings* settings)
+{
+    (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
+    (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
+    (void)CfgGetDefault(kCfgBool, "DPrintfConsole", &settings->dprintfConsole);
+}
+
+static void LogEarlyReports()
+{
+    const ThMutexHolder lock(gDbgRights);
+    if (gKnowsSwitches.exchange(true))
+        return;
+    for (const EarlyReport& report : std::exchange(EarlyReports(), {}))
+        DbgInfo(report.file, report.line, "", report.level).LogLate(report.text.c_str());
+}
+
 void ReadDbgSwitches(DbgInfoSettings* settings)
 {
+    ReadConsoleSwitches(settings);
+    ReadLogLimits(settings);
     const struct {
         int32_t* field;
         int32_t builtIn;
@@ -349,6 +400,7 @@ void ReadDbgSwitches(DbgInfoSettings* settings)
             (void)CfgGetDefault(kCfgBool, name, &value);
         *s.field = value;
     }
+    LogEarlyReports();
 }
 
 // The lists are the memory manager's, which stops before the log is closed.
@@ -377,9 +429,8 @@ public:
         if (!gDbgRights)
             (void)ThMutexCreate(&gDbgRights, "");  // one thread reports at a time without it, too
         gDebugKeys = 1;
-        (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
-        (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
-        (void)CfgGetDefault(kCfgBool, "DPrintfConsole", &gDbgInfoSettings.dprintfConsole);
+        gKnowsSwitches = false;
+        ReadConsoleSwitches(&gDbgInfoSettings);
         std::string address;
         if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)
             SetFailureReportAddress(address.c_str());

@@ -66,7 +66,8 @@ const char* GetDbgCache(int32_t stop);
 const char* CurrentLogFile();  // this run's log, for messages to the operator; empty when there is none
 
 IServiceObject* DBGService();
-// The first four switches: failures go to the log and nothing else happens, unless the settings want otherwise.
+// Once the application's own settings are there, too. Failures go to the log and nothing else happens, unless the settings want
+// otherwise; so do those that were reported before, when nobody knew.
 void ReadDbgSwitches(DbgInfoSettings* settings);
 // Closes the log. The last thing of a shutdown: later messages only reach the console.
 void ReleaseDbgInfoSettings(DbgInfoSettings* settings);
