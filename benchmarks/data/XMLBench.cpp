@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-static constexpr int32_t kDoubles = 100000;
+static constexpr int32_t kDoubles = 10000;
 static double Value(int32_t i) { return i * 1.25 + 0.5; }
 
 static const TDR& Doubles()
@@ -95,7 +95,7 @@ static void ReadXML_peer(benchmark::State& state)
     }
 }
 
-BENCHMARK(WriteXML_ours)->Name("100,000 doubles to XML/ours");
-BENCHMARK(WriteXML_peer)->Name("100,000 doubles to XML/peer");
-BENCHMARK(ReadXML_ours)->Name("100,000 doubles from XML/ours");
-BENCHMARK(ReadXML_peer)->Name("100,000 doubles from XML/peer");
+BENCHMARK(WriteXML_ours)->Name("10,000 doubles to XML/ours");
+BENCHMARK(WriteXML_peer)->Name("10,000 doubles to XML/peer");
+BENCHMARK(ReadXML_ours)->Name("10,000 doubles from XML/ours");
+BENCHMARK(ReadXML_peer)->Name("10,000 doubles from XML/peer");

@@ -5,6 +5,7 @@
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/running/UnitRun.h"
 #include "exec/systems/ExecQ.h"
+#include "support/Kept.h"
 #include "support/LoadedCode.h"
 #include "support/Mailbox.h"
 #include "support/RunningExec.h"
@@ -39,7 +40,7 @@ struct Program {
 
 void Pass(benchmark::State& state)
 {
-    Program program;
+    auto& program = Kept<Program>();
     QElement* const clump = program.unit.clump;
     for (auto _ : state) {
         clump->savedResumePoint = &program.args;
@@ -50,7 +51,7 @@ void Pass(benchmark::State& state)
 
 void EnterCode(benchmark::State& state)
 {
-    Program program;
+    auto& program = Kept<Program>();
     void* const nothing = program.code.Routine("Nothing");
     int32_t slice = 1;
     for (auto _ : state)
@@ -70,6 +71,7 @@ struct MainLoop : IJQManager {
 
 void Hold(benchmark::State& state)
 {
+    gKept.reset();
     Program program;
     MainLoop loop;
     KQDebugger& debugger = program.unit.debugger;

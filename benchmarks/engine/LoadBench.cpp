@@ -10,7 +10,7 @@ static void Ours(benchmark::State& state)
 {
     if (!StartEngine(state))
         return;
-    std::filesystem::copy_file(UNIT_FILES "/large.kq", EngineRoot() / "c/large.kq", std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::copy_file(UNIT_FILES "/large.kq", EngineRoot() / "c/large.kq", std::filesystem::copy_options::skip_existing);
     for (auto _ : state) {
         MgErr err = kNoErr;
         Gexon* const unit = LoadUnitAt("/c/large.kq", GetMyComputerJQContext(), &err);
@@ -41,7 +41,7 @@ static void ManyOurs(benchmark::State& state)
     if (!StartEngine(state))
         return;
     for (int64_t i = 0; i < state.range(0); i++)
-        std::filesystem::copy_file(UNIT_FILES "/small.kq", EngineRoot().string() + SmallUnit(i), std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::copy_file(UNIT_FILES "/small.kq", EngineRoot().string() + SmallUnit(i), std::filesystem::copy_options::skip_existing);
     for (auto _ : state) {
         std::vector<Gexon*> units;
         MgErr err = kNoErr;
@@ -59,7 +59,7 @@ static void ManyPeer(benchmark::State& state)
 {
     const auto objectAt = [](int64_t i) { return EngineRoot().string() + "/c/small" + std::to_string(i) + ".o"; };
     for (int64_t i = 0; i < state.range(0); i++)
-        std::filesystem::copy_file(TEST_OBJECTS "/small.o", objectAt(i), std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::copy_file(TEST_OBJECTS "/small.o", objectAt(i), std::filesystem::copy_options::skip_existing);
     ObjectLoader loader;
     for (auto _ : state) {
         for (int64_t i = 0; i < state.range(0); i++)
@@ -93,5 +93,5 @@ static void WithoutDebuggers(benchmark::State& state)
     ManyOurs(state);
     Component<IEditor>::Provide(&real);
 }
-BENCHMARK(ManyOurs)->Name("load units with debuggers/ours")->Arg(1000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(WithoutDebuggers)->Name("load units with debuggers/peer")->Arg(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(ManyOurs)->Name("load units with debuggers/ours")->Arg(250)->Unit(benchmark::kMicrosecond);
+BENCHMARK(WithoutDebuggers)->Name("load units with debuggers/peer")->Arg(250)->Unit(benchmark::kMicrosecond);

@@ -30,8 +30,8 @@ CodeBlock RingCode()
 }
 
 struct Ring { volatile int left; double value; };
-constexpr int kHandOvers = 2000000;
-constexpr int kPasses = 10000;
+constexpr int kHandOvers = 500000;
+constexpr int kPasses = 2000;
 
 void HandOver(benchmark::State& state, const char* routine)
 {

@@ -1,5 +1,6 @@
 // Whether a unit may use one that lies three libraries deep, beside a compare of the two names part by part.
 #include "libraries/LibraryTesting.h"
+#include "support/Kept.h"
 #include <benchmark/benchmark.h>
 
 namespace {
@@ -30,10 +31,15 @@ private:
     void TestBody() override {}
 };
 
+struct Disk {
+    explicit Disk(int64_t others) : around(others) {}
+    const TempRoot root;
+    const Surroundings around;
+};
+
 void Ours(benchmark::State& state)
 {
-    const TempRoot root;
-    const Surroundings around(state.range(0));
+    const Surroundings& around = Kept<Disk>(state.range(0)).around;
     IJQLibrary& libraries = Component<IJQLibrary>::Get();
     if (!around.callee->m_library || libraries.CheckKQAccessScope(around.caller, around.callee) != 0)
         return state.SkipWithError("the unit may not be used");

@@ -1,6 +1,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/RealLinkObj.h"
+#include "support/Kept.h"
 #include <benchmark/benchmark.h>
 #include <random>
 #include <unordered_map>
@@ -68,10 +69,15 @@ std::vector<QualifiedName> Names(int32_t count, const char* lastPart)
 
 // -- An object by its name. Clones all end in "1".
 
+struct NamedGraph {
+    explicit NamedGraph(const char* lastPart) : names(Names(kNames, lastPart)) {}
+    const std::vector<QualifiedName> names;
+    Graph graph{names};
+};
+
 void FindObjects(benchmark::State& state, const char* lastPart)
 {
-    const std::vector<QualifiedName> names = Names(kNames, lastPart);
-    Graph graph(names);
+    const std::vector<QualifiedName>& names = Kept<NamedGraph>(lastPart).names;
     int32_t i = 0;
     for (auto _ : state) {
         benchmark::DoNotOptimize(LinkObjFindByName(names[i], nullptr, kLinkBaseType));
@@ -110,19 +116,30 @@ std::vector<std::pair<int32_t, int32_t>> Calls()
     return calls;
 }
 
+struct CallingGraph : Graph {
+    CallingGraph() : Graph(Names(kNames, ""))
+    {
+        for (auto [refer, refee] : Calls())
+            new PlainRef(objects[refee]->Identity(), objects[refer]);
+    }
+    void SetBroken(bool broken)
+    {
+        objects[0]->broken = broken;
+        (void)objects[0]->TestIfSelfChangedGoodBadState();
+    }
+};
+
+struct KeptGraph : CallingGraph {
+    ~KeptGraph() { SetBroken(false); }  // leaving one by one above a bad object takes seconds
+};
+
 void TurnBad(benchmark::State& state)
 {
-    Graph graph(Names(kNames, ""));
-    for (auto [refer, refee] : Calls())
-        new PlainRef(graph.objects[refee]->Identity(), graph.objects[refer]);
-    for (auto _ : state) {
-        graph.objects[0]->broken = !graph.objects[0]->broken;
-        (void)graph.objects[0]->TestIfSelfChangedGoodBadState();
-    }
+    auto& graph = Kept<KeptGraph>();
+    for (auto _ : state)
+        graph.SetBroken(!graph.objects[0]->broken);
     if (graph.objects[0]->broken != graph.objects.back()->IsBad())
         state.SkipWithError("the news has not arrived");
-    graph.objects[0]->broken = false;  // leaving one by one above a bad object takes seconds
-    (void)graph.objects[0]->TestIfSelfChangedGoodBadState();
 }
 BENCHMARK(TurnBad)->Name("one object turns bad under 10,000/ours");
 
@@ -149,14 +166,11 @@ BENCHMARK(WalkVectors)->Name("one object turns bad under 10,000/peer");
 
 void CloseAll(benchmark::State& state, bool broken)
 {
-    const std::vector<QualifiedName> names = Names(kNames, "");
+    gKept.reset();
     for (auto _ : state) {
         state.PauseTiming();
-        Graph graph(names);
-        for (auto [refer, refee] : Calls())
-            new PlainRef(graph.objects[refee]->Identity(), graph.objects[refer]);
-        graph.objects[0]->broken = broken;
-        (void)graph.objects[0]->TestIfSelfChangedGoodBadState();
+        CallingGraph graph;
+        graph.SetBroken(broken);
         state.ResumeTiming();
         AutoCloseOperation scope(AutoCloseOperation::kDirect);
         for (PlainObj* object : graph.objects)

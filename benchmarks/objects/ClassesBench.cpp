@@ -33,11 +33,17 @@ struct Classes {
     std::vector<int32_t> asked;
 };
 
+Classes& TheClasses()
+{
+    static Classes classes;
+    return classes;
+}
+
 const void* Key(const TDROMId& id) { return id.GetDAZuImpPtr().Get(); }
 
 void FindClass(benchmark::State& state)
 {
-    Classes classes;
+    Classes& classes = TheClasses();
     uint32_t i = 0;
     for (auto _ : state)
         benchmark::DoNotOptimize(classes.mgr.FindClass(classes.Asked(i++)));
@@ -46,7 +52,7 @@ BENCHMARK(FindClass)->Name("a class by its id/ours");
 
 void FindInMap(benchmark::State& state)
 {
-    const Classes classes;
+    const Classes& classes = TheClasses();
     std::unordered_map<const void*, int32_t> map;
     for (int32_t i = 0; i < kClasses; i++)
         map[Key(classes.ids[i])] = i;
@@ -58,7 +64,7 @@ BENCHMARK(FindInMap)->Name("a class by its id/peer");
 
 void IsParent(benchmark::State& state)
 {
-    Classes classes;
+    Classes& classes = TheClasses();
     uint32_t i = 0;
     for (auto _ : state) {
         benchmark::DoNotOptimize(classes.mgr.IsParent(classes.Asked(i), classes.Asked(i + 1)));
@@ -69,7 +75,7 @@ BENCHMARK(IsParent)->Name("whether a class descends from another/ours");
 
 void IsParentInMap(benchmark::State& state)
 {
-    const Classes classes;
+    const Classes& classes = TheClasses();
     std::unordered_map<const void*, const void*> parents;
     for (int32_t i = 1; i < kClasses; i++)
         parents[Key(classes.ids[i])] = Key(classes.ids[i / 2]);

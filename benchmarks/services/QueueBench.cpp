@@ -82,7 +82,7 @@ void PutAndTakePeer(benchmark::State& state)
 
 // Two threads send each other an element. The clumps' systems have one thread each.
 
-constexpr int kPasses = 10000;
+constexpr int kPasses = 2000;
 
 struct Exchange {  // as the clumps know it
     volatile int left, ended;

@@ -163,17 +163,26 @@ void TableOurs(benchmark::State& state)
 }
 BENCHMARK(TableOurs)->Name("write a digital table of 1000 x 1000/ours");
 
+// Line by line, as the table isn't.
 void TablePeer(benchmark::State& state)
 {
+    const TempRoot root;
     const std::vector<uint8_t> table(kLines * kLines);
+    const std::string path = root.HostPath() / "run";
     for (auto _ : state) {
-        const std::vector<uint8_t> copy = table;
-        std::vector<uint8_t> lines(copy.size());
+        state.PauseTiming();
+        FILE* const file = std::fopen(path.c_str(), "w");
+        state.ResumeTiming();
+        std::vector<uint8_t> lines(table.size());
         for (int32_t i = 0; i < kLines; i++)
             for (int32_t j = 0; j < kLines; j++)
-                lines[j * kLines + i] = copy[i * kLines + j];
-        benchmark::DoNotOptimize(lines.data());
-        benchmark::ClobberMemory();
+                lines[j * kLines + i] = table[i * kLines + j];
+        for (int32_t i = 0; i < kLines; i++)
+            std::fwrite(&lines[i * kLines], 1, kLines, file);
+        state.PauseTiming();
+        std::fclose(file);
+        std::filesystem::remove(path);
+        state.ResumeTiming();
     }
 }
 BENCHMARK(TablePeer)->Name("write a digital table of 1000 x 1000/peer");

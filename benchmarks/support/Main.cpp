@@ -1,5 +1,6 @@
 // Starts the core services, runs the benchmarks and prints a table: what, ours, the peer's, the ratio. A benchmark named "what/ours" stands beside one
-// named "what/peer"; one without a peer is printed with its time alone.
+// named "what/peer", and its line comes when both have run; one with neither name is printed with its time alone.
+#include "support/Kept.h"
 #include <benchmark/benchmark.h>
 #include <cstdio>
 #include <cstdlib>
@@ -30,25 +31,21 @@ public:
     void ReportRuns(const std::vector<Run>& runs) override
     {
         for (const Run& run : runs) {
-            if (run.run_type == Run::RT_Aggregate && run.aggregate_name != "median")
-                continue;
+            const bool counts = run.run_type == Run::RT_Aggregate ? run.aggregate_name == "median" : run.repetitions <= 1;
             if (const std::string* const why = WhyNotRun(run)) {
                 std::printf("%s: %s\n", run.benchmark_name().c_str(), why->c_str());
                 m_allRan = false;
-            } else
+            } else if (counts)
                 Add(run.benchmark_name(), run.GetAdjustedRealTime() * 1e9 / benchmark::GetTimeUnitMultiplier(run.time_unit));
         }
+        std::fflush(stdout);
     }
 
+    // Those whose other side did not run.
     void Finalize() override
     {
-        for (const std::string& what : m_order) {
-            const Pair& pair = m_pairs[what];
-            if (pair.ours > 0 && pair.peer > 0)
-                std::printf("%-64s %14.1f %14.1f %8.2f\n", what.c_str(), pair.ours, pair.peer, pair.ours / pair.peer);
-            else
-                std::printf("%-64s %14.1f\n", what.c_str(), pair.ours + pair.peer);
-        }
+        for (const auto& [what, pair] : m_waiting)
+            PrintAlone(what, pair.ours + pair.peer);
     }
 
     bool AllRan() const { return m_allRan; }
@@ -58,12 +55,18 @@ private:
 
     void Add(std::string name, double nanoseconds)
     {
-        bool peer = Remove(name, "/peer");
-        Remove(name, "/ours");
-        if (!m_pairs.count(name))
-            m_order.push_back(name);
-        (peer ? m_pairs[name].peer : m_pairs[name].ours) = nanoseconds;
+        const bool isPeer = Remove(name, "/peer");
+        if (!isPeer && !Remove(name, "/ours"))
+            return PrintAlone(name, nanoseconds);
+        Pair& pair = m_waiting[name];
+        (isPeer ? pair.peer : pair.ours) = nanoseconds;
+        if (pair.ours > 0 && pair.peer > 0) {
+            std::printf("%-64s %14.1f %14.1f %8.2f\n", name.c_str(), pair.ours, pair.peer, pair.ours / pair.peer);
+            m_waiting.erase(name);
+        }
     }
+
+    static void PrintAlone(const std::string& what, double nanoseconds) { std::printf("%-64s %14.1f\n", what.c_str(), nanoseconds); }
 
     static bool Remove(std::string& name, const std::string& mark)
     {
@@ -74,8 +77,7 @@ private:
         return true;
     }
 
-    std::map<std::string, Pair> m_pairs;
-    std::vector<std::string> m_order;
+    std::map<std::string, Pair> m_waiting;  // for their other side
     bool m_allRan = true;
 };
 
@@ -90,6 +92,7 @@ int main(int argc, char** argv)
         StartTestServices();
     PairReporter reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
+    gKept.reset();
     const bool asExpected = testing::UnitTest::GetInstance()->ad_hoc_test_result().Passed();  // fixtures that tests have, too
     // Benchmarks leave running what several of them share: no destructors, which would run in any order.
     std::fflush(stdout);

@@ -7,13 +7,10 @@
 
 // Control characters count as blanks.
 constexpr bool IsIniBlank(char c) { return uint8_t(c) <= ' ' || c == 0x7F; }
-inline std::string_view TrimIniText(std::string_view text)
+std::string_view TrimIniBlanks(std::string_view text);
+[[gnu::always_inline]] inline std::string_view TrimIniText(std::string_view text)  // most have none
 {
-    while (!text.empty() && IsIniBlank(text.front()))
-        text.remove_prefix(1);
-    while (!text.empty() && IsIniBlank(text.back()))
-        text.remove_suffix(1);
-    return text;
+    return !text.empty() && !IsIniBlank(text.front()) && !IsIniBlank(text.back()) ? text : TrimIniBlanks(text);
 }
 
 // Names as they are stored: without blanks around them. Letters match in either case.
@@ -62,27 +59,27 @@ public:
     {
         m_items.reserve(count);
         if (m_slots.size() < 4 * count)
-            Index(std::vector<int32_t>(std::bit_ceil(4 * count)));
+            Index(Slots(std::bit_ceil(4 * count)));
     }
 
     // A missing one is added at the end.
     T& FindOrAdd(IniText name)
     {
         if (m_slots.size() < 4 * m_items.size() + 4)
-            Index(std::vector<int32_t>(std::bit_ceil(8 * m_items.size() + 8)));
-        int32_t& slot = SlotOf(name);
-        if (!slot) {
+            Index(Slots(std::bit_ceil(8 * m_items.size() + 8)));
+        int32_t& index = SlotOf(name);
+        if (!index) {
             m_items.emplace_back(std::move(name));
-            slot = Count();
+            index = Count();
         }
-        return m_items[slot - 1];
+        return m_items[index - 1];
     }
 
     // For changes of names, of the order, and for fewer items.
     template <class Change> void Rearrange(Change change)
     {
         change(m_items);
-        std::ranges::fill(m_slots, 0);
+        std::ranges::fill(m_slots, Slot());
         Index(std::move(m_slots));
     }
     void Remove(const T* item)
@@ -95,25 +92,34 @@ public:
     }
 
 private:
-    // Where the index of that name is, or would be.
+    struct Slot {
+        uint32_t hash = 0;
+        int32_t index = 0;  // 0: free
+    };
+    using Slots = std::vector<Slot>;
+
+    // Where the index of that name is, or will be.
     int32_t& SlotOf(std::string_view name)
     {
-        for (uint32_t at = HashIniName(name);; at++) {
-            int32_t& slot = m_slots[at & (m_slots.size() - 1)];
-            if (!slot || SameIniName(m_items[slot - 1].name, name))
-                return slot;
+        const uint32_t hash = HashIniName(name);
+        for (uint32_t at = hash;; at++) {
+            Slot& slot = m_slots[at & (m_slots.size() - 1)];
+            if (!slot.index)
+                slot.hash = hash;
+            if (!slot.index || (slot.hash == hash && SameIniName(m_items[slot.index - 1].name, name)))
+                return slot.index;
         }
     }
-    void Index(std::vector<int32_t> emptySlots)
+    void Index(Slots emptySlots)
     {
         m_slots = std::move(emptySlots);
         for (int32_t index = 1; index <= Count(); index++)
-            if (int32_t& slot = SlotOf(m_items[index - 1].name); !slot)
-                slot = index;
+            if (int32_t& found = SlotOf(m_items[index - 1].name); !found)
+                found = index;
     }
 
     std::vector<T> m_items;
-    std::vector<int32_t> m_slots;  // indexes by the hash of the name, 0 for none; a power of two, at most a quarter full
+    Slots m_slots;  // by the hash of the name; a power of two, at most a quarter full
 };
 
 // The comments of an item are the lines above it that are neither keys nor sections.

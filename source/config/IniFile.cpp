@@ -2,6 +2,15 @@
 #include <cstring>
 #include <new>
 
+std::string_view TrimIniBlanks(std::string_view text)
+{
+    while (!text.empty() && IsIniBlank(text.front()))
+        text.remove_prefix(1);
+    while (!text.empty() && IsIniBlank(text.back()))
+        text.remove_suffix(1);
+    return text;
+}
+
 // Four bytes at a time. Letters of either case differ in one bit, which is set in all bytes.
 uint32_t HashIniName(std::string_view name)
 {

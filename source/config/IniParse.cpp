@@ -4,19 +4,22 @@
 
 static bool IsLineEnd(char c) { return uint8_t(c) <= '\r' && (c == '\n' || c == '\r' || !c); }
 
-// Four bytes at a time, as long as none of them can end a line.
-static size_t LengthOfLine(std::string_view text)
+// Up to the first such character, or the end. Four at a time, as long as none of them is below the limit once those bits are turned.
+template <class IsIt> static size_t LengthUpTo(std::string_view text, uint8_t limit, uint8_t bits, IsIt isIt)
 {
+    constexpr uint32_t kEach = 0x01010101;
     size_t length = 0;
     for (uint32_t word; length + 4 <= text.size(); length += 4) {
         std::memcpy(&word, text.data() + length, 4);
-        if ((word - 0x0E0E0E0E) & ~word & 0x80808080)
+        word ^= bits * kEach;
+        if ((word - limit * kEach) & ~word & 0x80 * kEach)
             break;
     }
-    while (length < text.size() && !IsLineEnd(text[length]))
+    while (length < text.size() && !isIt(text[length]))
         length++;
     return length;
 }
+static size_t LengthOfLine(std::string_view text) { return LengthUpTo(text, '\r' + 1, 0, IsLineEnd); }
 
 bool IniLines::Next(std::string_view* line)
 {
@@ -35,7 +38,12 @@ static constexpr std::string_view kContinuation = " Line";
 
 int32_t IniContinuationNumber(std::string_view name)
 {
-    const size_t mark = name.back() <= '9' ? name.find(kContinuation) : name.npos;
+    size_t digits = name.size();
+    while (digits && name[digits - 1] >= '0' && name[digits - 1] <= '9')
+        digits--;
+    if (digits == name.size() || !digits || name[digits - 1] != kContinuation.back())
+        return -1;
+    const size_t mark = name.find(kContinuation);
     if (mark == name.npos)
         return -1;
     int32_t number = -1;
@@ -58,14 +66,15 @@ public:
 
     void Parse(std::string_view text)
     {
-        m_end = text.data() + text.size();
         IniLines lines(text);
-        for (std::string_view line; lines.Next(&line);) {
-            m_lineBegin = line.data();
-            if (!TakeLine(TrimIniText(line)) && m_keepsComments && !m_comments)
+        for (std::string_view line; lines.Next(&line);)
+            m_lines.push_back(line);
+        for (; m_next < m_lines.size(); m_next++) {
+            m_lineBegin = m_lines[m_next].data();
+            if (!TakeLine(TrimIniText(m_lines[m_next])) && m_keepsComments && !m_comments)
                 m_comments = m_lineBegin;
         }
-        m_lineBegin = m_end;
+        m_lineBegin = text.data() + text.size();
         TakeComments(&m_content->comments);
     }
 
@@ -85,7 +94,7 @@ private:
         m_section = &m_content->sections.FindOrAdd(name);
         m_section->isFromFile = true;
         if (!m_section->keys.Count())
-            m_section->keys.Reserve(LinesBelow(text.data()));
+            m_section->keys.Reserve(LinesBelow());
         if (m_keepsComments)
             m_section->remark.Append(text.substr(end + 1));
         TakeComments(&m_section->comments);
@@ -93,28 +102,24 @@ private:
     }
 
     // Up to the next section: so many keys need room at most. No line is counted for two sections.
-    size_t LinesBelow(const char* line)
+    size_t LinesBelow()
     {
-        size_t count = 0;
-        if (line < m_counted)
-            return count;
-        std::string_view rest(line, size_t(m_end - line));
-        for (size_t end; (end = rest.find('\n')) != rest.npos && !rest.substr(end + 1).starts_with('['); count++)
-            rest.remove_prefix(end + 1);
-        m_counted = rest.data();
-        return count;
+        size_t end = std::max(m_next + 1, m_counted);
+        while (end < m_lines.size() && !m_lines[end].starts_with('['))
+            end++;
+        return end - std::max(m_next + 1, std::exchange(m_counted, end));
     }
 
     bool TakeKey(std::string_view text)
     {
         const bool isLoose = m_flags & kIniReadLoose;
-        size_t end = std::min(text.find('='), text.size());
+        size_t end = LengthUpTo(text, 1, '=', [](char c) { return c == '='; });
         if (isLoose)
             end = std::min(text.substr(0, end).find(':'), end);
-        const std::string_view name = TrimIniText(text.substr(0, end));
+        const std::string_view name = TrimIniText({text.data(), end});
         if (end == text.size() || name.empty())
             return false;
-        text.remove_prefix(end + (text.substr(end).starts_with(":=") ? 2 : 1));
+        text.remove_prefix(end + (text[end] == ':' && end + 1 < text.size() && text[end + 1] == '=' ? 2 : 1));
         const std::string_view value = TrimIniText(text);
         if (value.empty() && !(m_flags & kIniReadEmptyValues))
             return false;
@@ -142,18 +147,19 @@ private:
     }
 
     // The lines between the last item and this line. An item whose name comes again keeps those it has.
-    void TakeComments(IniText* comments)
+    [[gnu::always_inline]] void TakeComments(IniText* comments)
     {
         if (m_comments)
-            comments->Append(std::string_view(m_comments, size_t(m_lineBegin - m_comments)));
-        m_comments = nullptr;
+            comments->Append(std::string_view(std::exchange(m_comments, nullptr), m_lineBegin));
     }
 
     IniContent* m_content;
     const uint32_t m_flags;
     const bool m_keepsComments;
     IniSection* m_section = nullptr;
-    const char *m_lineBegin = nullptr, *m_end = nullptr, *m_counted = nullptr;
+    std::vector<std::string_view> m_lines;
+    size_t m_next = 0, m_counted = 0;  // of the lines
+    const char* m_lineBegin = nullptr;
     const char* m_comments = nullptr;  // the first of the lines that wait for an item; null: there are none
 };
 

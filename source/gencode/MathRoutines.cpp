@@ -1,4 +1,5 @@
 #include "gencode/MathRoutines.h"
+#include "gencode/ExactNumbers.h"
 #include <algorithm>
 #include <complex>
 #include <limits>
@@ -117,33 +118,6 @@ Complex Cosh(Complex z) { return Of(std::cosh(ToLibrary(z))); }
 
 namespace {
 
-// The rest is what was lost when the value was rounded.
-struct Exact {
-    double value, rest;
-};
-
-Exact Sum(double larger, double smaller)
-{
-    const double sum = larger + smaller;
-    return {sum, smaller - (sum - larger)};
-}
-Exact Sum(Exact x, Exact y)
-{
-    const bool isSmaller = std::fabs(x.value) < std::fabs(y.value);
-    const Exact sum = isSmaller ? Sum(y.value, x.value) : Sum(x.value, y.value);
-    return {sum.value, sum.rest + x.rest + y.rest};
-}
-Exact Product(Exact x, Exact y)
-{
-    const double product = x.value * y.value;
-    return {product, std::fma(x.value, y.value, -product) + x.value * y.rest + x.rest * y.value};
-}
-double Quotient(Exact x, Exact y, double inverse)  // of y
-{
-    const double quotient = x.value * inverse;
-    return quotient - (std::fma(quotient, y.value, -x.value) - x.rest + quotient * y.rest) * inverse;
-}
-
 // What the imaginary part y gives to a tangent: sinh(y) cosh(y) and sinh(y)^2, both multiplied by the weight.
 struct Hyperbolic {
     Exact product, square;
@@ -223,27 +197,6 @@ Complex Asinh(Complex z)
 }
 Complex Acosh(Complex z) { return Of(std::acosh(std::complex(z.re, z.im == 0 ? 0 : z.im))); }
 Complex Atanh(Complex z) { return Of(std::atanh(BesideRealAxis(z))); }
-
-// The imaginary part loses digits in the quotient, which is therefore computed in twice the precision.
-static Complex SincByQuotient(Complex z)
-{
-    if (std::hypot(z.re, z.im) > 0x1p-16) {
-        const std::complex<long double> wide(z.re, z.im), sinc = std::sin(wide) / wide;
-        return {double(sinc.real()), double(sinc.imag())};
-    }
-    const Complex square = Multiply(z, z);  // close to 0 the imaginary part is too small for a quotient
-    return {1 - square.re / 6, 0 - square.im / 6 * (1 - square.re / 10)};
-}
-
-// A tiny part of z only makes the imaginary part smaller, in proportion. Twice the precision needs numbers that are not as tiny.
-Complex Sinc(Complex z)
-{
-    double& smaller = std::fabs(z.re) < std::fabs(z.im) ? z.re : z.im;
-    const int power = std::fabs(smaller) < 0x1p-600 ? 500 : 0;
-    smaller = std::ldexp(smaller, power);
-    const Complex sinc = SincByQuotient(z);
-    return {sinc.re, std::ldexp(sinc.im, -power)};
-}
 
 // -- 64-bit integers
 

@@ -1,4 +1,5 @@
 #include "hyx/Memory.h"
+#include "core/ExportedInline.h"
 #include "core/memory/AllocTracker.h"
 #include <cstdint>
 #include <cstdlib>
@@ -7,21 +8,14 @@
 
 namespace fq::hyx {
 
-void* HyxAlloc(size_t size) noexcept { return TrackedMalloc(size); }
 void* ReallocateNoThrow(void* block, size_t size) noexcept
 {
     const auto reallocate = [=] { return std::realloc(block, size); };
     return size ? AllocateOrUseReserve(size, reallocate) : reallocate();  // of no size: the block is freed
 }
 size_t RoomIn(void* block) noexcept { return malloc_usable_size(block); }
-void Free(void* block) noexcept { std::free(block); }
 
-void* Allocate(size_t size)
-{
-    if (void* block = HyxAlloc(size))
-        return block;
-    throw std::bad_alloc();
-}
+void ThrowBadAlloc() { throw std::bad_alloc(); }
 
 void* Reallocate(void* block, size_t size)
 {
@@ -36,5 +30,10 @@ void FreeArray(void* array) noexcept
     if (array)
         Free(static_cast<uint32_t*>(array) - 1);
 }
+
+// Outside libraries call these by name, too.
+[[gnu::used]] static const ExportedInline kExported[] = {
+    Allocate, HyxAlloc, Free,
+};
 
 }  // namespace fq::hyx

@@ -1,22 +1,35 @@
 // Memory of the common library. It comes from the C library's heap, so that the outside libraries
 // which share its blocks with the engine can free them.
 #pragma once
+#include "core/memory/AllocTracker.h"
 #include <cstddef>
+#include <cstdlib>
+#include <new>
 
 namespace fq::hyx {
 
 // std::bad_alloc when memory is exhausted; Reallocate then leaves the old block as it was.
-void* Allocate(size_t size);
+inline void* Allocate(size_t size);
 void* Reallocate(void* block, size_t size);
 
 // The same with null in place of the exception.
-void* HyxAlloc(size_t size) noexcept;
+inline void* HyxAlloc(size_t size) noexcept { return TrackedMalloc(size); }
 void* ReallocateNoThrow(void* block, size_t size) noexcept;
 
+constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was asked for
 size_t RoomIn(void* block) noexcept;  // at least as many bytes as were asked for; all can be used
 
-void Free(void* block) noexcept;        // null is fine
-void FreeArray(void* array) noexcept;   // a block whose 32-bit count lies before the array; null is fine
+inline void Free(void* block) noexcept { std::free(block); }  // null is fine
+void FreeArray(void* array) noexcept;                         // a block whose 32-bit count lies before the array; null is fine
+
+[[noreturn]] void ThrowBadAlloc();
+inline void* Allocate(size_t size)
+{
+    void* const block = HyxAlloc(size);
+    if (!block)
+        ThrowBadAlloc();
+    return block;
+}
 
 // Base of the objects that live on the library's own heap.
 class DLLAlloced {

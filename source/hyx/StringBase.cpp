@@ -13,8 +13,6 @@ namespace {
 
 constexpr char kStringBaseFile[] = "fq/hyx/StringBase";
 
-constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was asked for
-
 // Room for the characters and the 0 behind them.
 template <class Char> size_t BufferBytes(size_t count)
 {
@@ -43,15 +41,6 @@ void Convert(const char16_t* first, const char16_t* last, char*& outFirst, char*
 
 STRING_BASE void STRING::Allocate(size_t count) { SetBuffer(hyx::Allocate(BufferBytes<Char>(count)), count); }
 
-STRING_BASE void STRING::SetBuffer(void* buffer, size_t count)
-{
-    m_begin = static_cast<Char*>(buffer);
-    m_end = m_capacityEnd = m_begin + count;
-    *m_end = 0;
-}
-
-// Who makes an empty string mostly appends something short.
-STRING_BASE STRING::StringBase() { SetBuffer(hyx::Allocate(16), 0); }
 STRING_BASE STRING::StringBase(const Char* text) : StringBase(text, Length(text)) {}
 STRING_BASE STRING::StringBase(const Char* first, const Char* last) : StringBase(first, size_t(last - first)) {}
 STRING_BASE STRING::StringBase(const StringBase& other) : StringBase(other.m_begin, other.size()) {}
@@ -144,18 +133,27 @@ STRING_BASE void STRING::SetSize(size_t count)
     *m_end = 0;
 }
 
-// Doubles the room, so that a run of appends copies each character a few times at most. Where that
-// cannot be had, what is needed will do. The blocks of short texts mostly have as much already.
-STRING_BASE void STRING::Grow(size_t added)
+// Doubles the room, so that a run of appends copies each character a few times at most. The blocks of short texts mostly have as much
+// already.
+STRING_BASE inline void STRING::Grow(size_t added)
+{
+    const size_t needed = size() + added;
+    if (needed >= added && needed < npos / sizeof(Char) / 2) {
+        const size_t room = 2 * needed, bytes = sizeof(Char) * (room + 1);
+        if (bytes <= kSmallestBlock || bytes <= RoomIn(m_begin)) {
+            m_capacityEnd = m_begin + room;
+            return;
+        }
+    }
+    Move(added);
+}
+
+// Into a larger block. Where twice the room cannot be had, what is needed will do.
+STRING_BASE void STRING::Move(size_t added)
 {
     size_t needed = (SafeInteger(size()) + added).value();
     size_t room = needed < npos / sizeof(Char) / 2 ? 2 * needed : needed;
-    const size_t size = BufferBytes<Char>(room);
-    if (size == kSmallestBlock || size <= RoomIn(m_begin)) {
-        m_capacityEnd = m_begin + room;
-        return;
-    }
-    void* larger = HyxAlloc(size);
+    void* larger = HyxAlloc(BufferBytes<Char>(room));
     if (!larger)
         larger = hyx::Allocate(BufferBytes<Char>(room = needed));
     auto begin = static_cast<Char*>(larger);

@@ -24,7 +24,7 @@ public:
     using View = std::basic_string_view<Char>;
     static constexpr size_t npos = 0xFFFFFFFF;
 
-    StringBase();
+    StringBase() { SetBuffer(hyx::Allocate(16), 0); }  // who makes an empty string mostly appends something short
     StringBase(const Char* text);
     StringBase(const Char* text, size_t count);
     StringBase(const Char* first, const Char* last);
@@ -62,7 +62,7 @@ public:
     StringBase& append(size_t count, Char c)
     {
         Char* end = m_end;
-        if (count != 1 || end == m_capacityEnd)
+        if (count != 1 || (end == m_capacityEnd && !DoublesInSmallestBlock()))
             return AppendMany(count, c);
         m_end = end + 1;
         end[0] = c;
@@ -103,10 +103,24 @@ public:
 
 private:
     StringBase(View a, View b, View c);  // one behind the other
+    bool DoublesInSmallestBlock()
+    {
+        const size_t size = this->size();
+        if (size >= (kSmallestBlock / sizeof(Char) - 1) / 2)
+            return false;
+        m_capacityEnd = m_begin + 2 * (size + 1);
+        return true;
+    }
     void Allocate(size_t count);
-    void SetBuffer(void* buffer, size_t count);
+    void SetBuffer(void* buffer, size_t count)
+    {
+        m_begin = static_cast<Char*>(buffer);
+        m_end = m_capacityEnd = m_begin + count;
+        *m_end = 0;
+    }
     void SetSize(size_t count);
     void Grow(size_t added);
+    void Move(size_t added);
     size_t CheckedPosition(size_t position) const;
     StringBase& Assign(const Char* text, size_t count);
     StringBase& AppendMany(size_t count, Char c);

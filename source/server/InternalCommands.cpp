@@ -160,6 +160,8 @@ static MgErr Help(const JqVariant* parameters, JqVariant** output)
     LStrHandle name = nullptr;
     if (const MgErr err = JqVariantGetContentsAs(parameters, &name, GetStringTD()))
         return err;
+    if (!name)  // an empty text
+        return SetText(output, CommandList());
     const Command* const command = FindCommand(StdStringFromLStr(name, true).c_str());
     return SetText(output, command ? std::string(command->help) + "\\n" : "Command Not Found\\n" + CommandList());
 }

@@ -54,6 +54,10 @@ TEST_F(InternalCommandsTest, HelpKnowsTheCommands)
         DSDisposeHandle(reinterpret_cast<UHandle>(string));
         EXPECT_TRUE(TextOf("Help", &parameters).starts_with(text));
     }
+    JqVariant unset;  // as programs hand over an empty text
+    const LStrHandle none = nullptr;
+    EXPECT_EQ(unset.SetContents(&none, GetStringTD()), kNoErr);
+    EXPECT_EQ(TextOf("Help", &unset), list);
     EXPECT_EQ(IntCmds_CallCommand("Help", nullptr, nullptr), kArgErr);
     EXPECT_EQ(IntCmds_CallCommand("what", nullptr, nullptr), kNotSupportedErr);
     EXPECT_EQ(IntCmds_CallCommand(nullptr, nullptr, nullptr), kArgErr);

@@ -9,7 +9,7 @@ namespace {
 
 void MD5(benchmark::State& state)
 {
-    const std::vector<uint8_t> data(64 << 20, 'a');
+    const std::vector<uint8_t> data(1 << 20, 'a');
     uint8_t digest[MD5_DIGEST_LENGTH];
     for (auto _ : state) {
         MD5_CTX context;
@@ -18,11 +18,11 @@ void MD5(benchmark::State& state)
         MD5Final(digest, &context);
     }
 }
-BENCHMARK(MD5)->Name("MD5 of 64 MB/peer")->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(MD5)->Name("MD5 of 1 MB/peer")->Threads(1)->Threads(8)->UseRealTime();
 
 void SHA256(benchmark::State& state)
 {
-    const std::vector<uint8_t> data(64 << 20, 'a');
+    const std::vector<uint8_t> data(1 << 20, 'a');
     uint8_t digest[SHA256_DIGEST_LENGTH];
     for (auto _ : state) {
         SHA2_CTX context;
@@ -31,6 +31,6 @@ void SHA256(benchmark::State& state)
         SHA256Final(digest, &context);
     }
 }
-BENCHMARK(SHA256)->Name("SHA-256 of 64 MB/peer")->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(SHA256)->Name("SHA-256 of 1 MB/peer")->Threads(1)->Threads(8)->UseRealTime();
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThMutex.h"
+#include "support/Kept.h"
 #include <benchmark/benchmark.h>
 #include <cstdlib>
 #include <mutex>
@@ -70,35 +71,53 @@ BENCHMARK(LockThMutex)->Name("lock and unlock mutex/ours")->Threads(1)->Threads(
 BENCHMARK(LockStdMutex)->Name("lock and unlock mutex/peer")->Threads(1)->Threads(8)->UseRealTime();
 
 // What one more costs, and a check of any, while so many handles are alive.
+struct LiveHandles {
+    explicit LiveHandles(int64_t count) : handles(size_t(count))
+    {
+        for (UHandle& handle : handles)
+            handle = DSNewHandle(8);
+    }
+    ~LiveHandles()
+    {
+        for (UHandle handle : handles)
+            DSDisposeHandle(handle);
+    }
+    std::vector<UHandle> handles;
+};
 void AmongLiveHandles(benchmark::State& state)
 {
-    std::vector<UHandle> handles(state.range(0));
-    for (UHandle& handle : handles)
-        handle = DSNewHandle(8);
+    std::vector<UHandle>& handles = Kept<LiveHandles>(state.range(0)).handles;
     size_t next = 0;
     for (auto _ : state) {
         next = (next + 7919) % handles.size();
         DSDisposeHandle(handles[next]);
         handles[next] = DSNewHandle(8);
     }
-    for (UHandle handle : handles)
-        DSDisposeHandle(handle);
 }
+struct LiveBlocks {
+    explicit LiveBlocks(int64_t count) : blocks(size_t(count))
+    {
+        for (void*& block : blocks)
+            block = malloc(8);
+    }
+    ~LiveBlocks()
+    {
+        for (void* block : blocks)
+            free(block);
+    }
+    std::vector<void*> blocks;
+};
 void AmongLiveBlocks(benchmark::State& state)
 {
-    std::vector<void*> blocks(state.range(0));
-    for (void*& block : blocks)
-        block = malloc(8);
+    std::vector<void*>& blocks = Kept<LiveBlocks>(state.range(0)).blocks;
     size_t next = 0;
     for (auto _ : state) {
         next = (next + 7919) % blocks.size();
         free(blocks[next]);
         blocks[next] = malloc(8);
     }
-    for (void* block : blocks)
-        free(block);
 }
-BENCHMARK(AmongLiveHandles)->Name("dispose and new among live ones/ours")->RangeMultiplier(10)->Range(1000, 1'000'000);
-BENCHMARK(AmongLiveBlocks)->Name("dispose and new among live ones/peer")->RangeMultiplier(10)->Range(1000, 1'000'000);
+BENCHMARK(AmongLiveHandles)->Name("dispose and new among live ones/ours")->RangeMultiplier(10)->Range(100, 100'000);
+BENCHMARK(AmongLiveBlocks)->Name("dispose and new among live ones/peer")->RangeMultiplier(10)->Range(100, 100'000);
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
+#include "support/Kept.h"
 #include "text/times/TimeManager.h"
 #include <atomic>
 #include <benchmark/benchmark.h>
@@ -66,7 +67,7 @@ template <class Cookies> void LookUp(benchmark::State& state)
 {
     static Cookies* cookies;
     if (state.thread_index() == 0)
-        cookies = new Cookies(state.range(0));
+        cookies = &Kept<Cookies>(state.range(0));
     size_t next = state.thread_index();
     uint32_t info;
     for (auto _ : state) {
@@ -74,11 +75,9 @@ template <class Cookies> void LookUp(benchmark::State& state)
         if (!cookies->Find(cookies->cookies[next], &info))
             state.SkipWithError("lost a cookie");
     }
-    if (state.thread_index() == 0)
-        delete cookies;
 }
-BENCHMARK(LookUp<OurCookies>)->Name("look up a cookie among/ours")->Arg(1000)->Arg(100'000)->Arg(1'000'000)->Threads(1)->Threads(8)->UseRealTime();
-BENCHMARK(LookUp<TheirCookies>)->Name("look up a cookie among/peer")->Arg(1000)->Arg(100'000)->Arg(1'000'000)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(LookUp<OurCookies>)->Name("look up a cookie among/ours")->Arg(1000)->Arg(10'000)->Arg(100'000)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(LookUp<TheirCookies>)->Name("look up a cookie among/peer")->Arg(1000)->Arg(10'000)->Arg(100'000)->Threads(1)->Threads(8)->UseRealTime();
 
 // Two threads wake each other by turns; the time is that of both ways.
 
@@ -213,10 +212,10 @@ private:
 
 void SetAmongLive(benchmark::State& state)
 {
-    LiveOccurrences occurrences(state.range(0));
+    auto& occurrences = Kept<LiveOccurrences>(state.range(0));
     for (auto _ : state)
         occurrences.SetNext();
 }
-BENCHMARK(SetAmongLive)->Name("set an occurrence, call back, arm with a time-out/ours")->RangeMultiplier(10)->Range(1000, 1'000'000);
+BENCHMARK(SetAmongLive)->Name("set an occurrence, call back, arm with a time-out")->RangeMultiplier(10)->Range(100, 100'000);
 
 }  // namespace

@@ -120,8 +120,8 @@ void ListPeer(benchmark::State& state)
 
 }  // namespace
 
-BENCHMARK(OpenFile)->Name("open a resource file")->Arg(10)->Arg(1000)->Arg(100'000);
-BENCHMARK(FetchById)->Name("fetch a resource by id")->Arg(10)->Arg(1000)->Arg(100'000);
-BENCHMARK(FetchByName)->Name("fetch a resource by name")->Arg(10)->Arg(1000)->Arg(100'000);
+BENCHMARK(OpenFile)->Name("open a resource file")->Arg(10)->Arg(1000)->Arg(10'000);
+BENCHMARK(FetchById)->Name("fetch a resource by id")->Arg(10)->Arg(1000)->Arg(10'000);
+BENCHMARK(FetchByName)->Name("fetch a resource by name")->Arg(10)->Arg(1000)->Arg(10'000);
 BENCHMARK(ListOurs)->Name("list a folder of 10000 entries/ours");
 BENCHMARK(ListPeer)->Name("list a folder of 10000 entries/peer");

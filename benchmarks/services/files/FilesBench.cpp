@@ -119,10 +119,14 @@ void WriteTextPeer(benchmark::State& state)
         fwrite(text.data(), 1, text.size(), file);
     fclose(file);
 }
-BENCHMARK_CAPTURE(WriteText, , 0)->Name("write a text/ours")->Arg(20)->Arg(10000)->Iterations(20000);
-BENCHMARK(WriteTextPeer)->Name("write a text/peer")->Arg(20)->Arg(10000)->Iterations(20000);
-BENCHMARK_CAPTURE(WriteText, , kConvertLineEnds)->Name("write a text with native line ends/ours")->Arg(20)->Arg(10000)->Iterations(20000);
-BENCHMARK(WriteTextPeer)->Name("write a text with native line ends/peer")->Arg(20)->Arg(10000)->Iterations(20000);
+BENCHMARK_CAPTURE(WriteText, , 0)->Name("write a text/ours")->Arg(20)->Iterations(20000);
+BENCHMARK_CAPTURE(WriteText, , 0)->Name("write a text/ours")->Arg(10000)->Iterations(2000);
+BENCHMARK(WriteTextPeer)->Name("write a text/peer")->Arg(20)->Iterations(20000);
+BENCHMARK(WriteTextPeer)->Name("write a text/peer")->Arg(10000)->Iterations(2000);
+BENCHMARK_CAPTURE(WriteText, , kConvertLineEnds)->Name("write a text with native line ends/ours")->Arg(20)->Iterations(20000);
+BENCHMARK_CAPTURE(WriteText, , kConvertLineEnds)->Name("write a text with native line ends/ours")->Arg(10000)->Iterations(2000);
+BENCHMARK(WriteTextPeer)->Name("write a text with native line ends/peer")->Arg(20)->Iterations(20000);
+BENCHMARK(WriteTextPeer)->Name("write a text with native line ends/peer")->Arg(10000)->Iterations(2000);
 
 constexpr int kLines = 10000;
 

@@ -1,5 +1,6 @@
 #include "data/arrays/ArrayEdit.h"
 #include "core/DebugStream.h"
+#include "core/ExportedInline.h"
 #include "core/memory/HandleData.h"
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/ArrayResize.h"
@@ -262,22 +263,7 @@ static bool IsDimensionOf(int32_t dimension, int32_t dimensions)
     return IsDimensionCount(dimensions) && dimension >= 0 && dimension < dimensions;
 }
 
-// Most programs put one element behind the others of a vector, whose block has room for it. Any call would take longer than that.
-static inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t index)
-{
-    const UPtr data = *array;
-    const uint32_t end = HeaderOf(data)->size;
-    const bool isTight = !((end ^ (headerSize + index * eltSize)) | (uint32_t(*SizesIn(array)) ^ index) | !HeaderOf(data)->raw);
-    if (!isTight || !GrowHandleInPlace(array, end + eltSize))
-        return false;
-    *SizesIn(array) = index + 1;
-    std::memset(data + end, 0, 4);
-    std::memset(data + end + eltSize - 4, 0, 4);
-    return true;
-}
-
-[[gnu::noinline]] static MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension,
-                                            int32_t index, int32_t count)
+MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
 {
     if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
         return kArgErr;
@@ -314,14 +300,6 @@ static inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t heade
     }
     MoveBlock(sizes, **array, 4 * dimensions);
     return kNoErr;
-}
-
-MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
-{
-    const bool isNumberInVector = !((dimensions ^ 1) | dimension | (count ^ 1) | ((eltSize - 4) & ~4) | !array);  // of 4 or 8 bytes
-    if (isNumberInVector && *array && AppendsNumber(*array, eltSize, headerSize, index))
-        return kNoErr;
-    return InsertSlices(array, dimensions, eltSize, headerSize, dimension, index, count);
 }
 
 namespace {
@@ -465,3 +443,8 @@ int32_t GetFixedArrayEltCount(const TDR& array)
     const int32_t count = NArrayElts(td.GetNumDims(), sizes, &tooMany);
     return tooMany ? INT32_MIN : count && allFixed ? FixedSize(count) : count;
 }
+
+// External code calls these by name, too.
+[[gnu::used]] static const ExportedInline kExported[] = {
+    FlatVectorResize, LStrHandleResize, InsertIntoArray,
+};

@@ -3,8 +3,10 @@
 //
 // Lists of new sizes belong to the caller, who gets 0 for each negative one.
 #pragma once
+#include "core/memory/HandleData.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/TDSubArray.h"
+#include <cstring>
 
 // Every element gets the value. A negative number of dimensions only makes room: the elements are undefined.
 MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* array, int32_t dimensions, int32_t* sizes);
@@ -20,7 +22,7 @@ MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UH
                                     int32_t* sizes);
 
 // Slices of zeros before that index. kArgErr: no slices, or an index beyond the end.
-MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count);
+inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count);
 
 // Takes length slices out, as far as there are so many. The output is the source or another block of its sizes. What
 // is deleted goes to an array (with a header size), to one element (without), or is released (null) by the element type
@@ -34,3 +36,28 @@ MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint
 // How many elements the type declares, with the highest bit when all its sizes are fixed. -1: some size is variable;
 // 0x80000000: too many.
 int32_t GetFixedArrayEltCount(const TDR& array);
+
+// Only InsertIntoArray calls these.
+MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count);
+
+// Most programs put one number behind the others of a vector, whose block has room for it. Any call would take longer than that.
+inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t index)
+{
+    const UPtr data = *array;
+    const uint32_t end = HeaderOf(data)->size;
+    const auto size = reinterpret_cast<uint32_t*>(data);
+    if (((end ^ (headerSize + index * eltSize)) | (*size ^ index)) || !GrowHandleInPlace(array, end + eltSize))
+        return false;
+    *size = index + 1;
+    std::memset(data + end, 0, 4);
+    std::memset(data + end + eltSize - 4, 0, 4);
+    return true;
+}
+
+inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+{
+    const bool isNumberInVector = !((dimensions ^ 1) | dimension | (count ^ 1) | ((eltSize - 4) & ~4) | !array);  // of 4 or 8 bytes
+    if (isNumberInVector && *array && AppendsNumber(*array, eltSize, headerSize, index))
+        return kNoErr;
+    return InsertSlices(array, dimensions, eltSize, headerSize, dimension, index, count);
+}

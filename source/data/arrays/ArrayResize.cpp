@@ -21,15 +21,9 @@ static bool KeepsSizes(int32_t dimensions, const int32_t* sizes)
 
 // Blocks with room to spare
 
-static uint32_t RoundedCount(uint32_t count, int32_t eltSize)
-{
-    const uint32_t granule = eltSize <= 8 ? 32 : eltSize <= 128 ? 8 : eltSize <= 4096 ? 4 : 1;
-    return (count + granule - 1) & -granule;
-}
-
 uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize)
 {
-    const uint32_t rounded = RoundedCount(count, eltSize);
+    const uint32_t rounded = RoundedArrayCount(count, eltSize);
     if (rounded >= count && rounded - count <= 32)
         return rounded;
     DBG_REPORT(kDWarnInternal, "Algorithm Error in RoundUpArrayEltNum, rounded=" << rounded);
@@ -38,7 +32,7 @@ uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize)
 
 static MgErr SetBlockSize(UHandle array, uint32_t size)
 {
-    return DSGetHandleSize(array) == size ? kNoErr : DSSetHandleSize(array, size);
+    return DSGetHandleSize(array) == size || GrowHandleInPlace(array, size) ? kNoErr : DSSetHandleSize(array, size);
 }
 
 static MgErr NewBlock(UHandle* array, uint32_t size)
@@ -58,7 +52,7 @@ static uint32_t CountIn(UHandle array, int32_t dimensions) { return array ? NArr
         return kNoErr;
     if (!count && !keep)
         return DSDisposeHandle(std::exchange(*array, nullptr));
-    const uint32_t size = headerSize + RoundedCount(count, eltSize) * eltSize;
+    const uint32_t size = headerSize + RoundedArrayCount(count, eltSize) * eltSize;
     if (!*array)
         return NewBlock(array, size);
     if (const MgErr err = SetBlockSize(*array, size))
@@ -71,12 +65,12 @@ static uint32_t CountIn(UHandle array, int32_t dimensions) { return array ? NArr
 // Whether the block that has room for so many elements is also the right one for so many others.
 [[gnu::always_inline]] static inline bool StaysInBlock(uint32_t eltSize, uint32_t headerSize, UHandle array, uint32_t oldCount, uint32_t count)
 {
-    const uint32_t room = RoundedCount(count, eltSize);
-    return room == RoundedCount(oldCount, eltSize) && HeaderOf(*array)->size == headerSize + room * eltSize &&
+    const uint32_t room = RoundedArrayCount(count, eltSize);
+    return room == RoundedArrayCount(oldCount, eltSize) && HeaderOf(*array)->size == headerSize + room * eltSize &&
            count <= room;  // impossible sizes are rounded to 0
 }
 
-[[gnu::noinline]] static MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)
+MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)
 {
     const uint32_t oldCount = FirstSize(*array);
     if (*array && StaysInBlock(eltSize, headerSize, *array, oldCount, count)) {
@@ -91,34 +85,9 @@ static uint32_t CountIn(UHandle array, int32_t dimensions) { return array ? NArr
     return err;
 }
 
-// Most arrays grow by a single number, in a block that has room for it. Any call would take longer than that.
-template <uint32_t kEltSize> static inline bool GrowsByOne(uint32_t headerSize, UHandle array, uint32_t count)
-{
-    const uint32_t oldCount = FirstSize(array), size = headerSize + RoundedCount(count, kEltSize) * kEltSize;
-    if ((count - oldCount - 1) | (HeaderOf(*array)->size - size))
-        return false;
-    *SizesIn(array) = count;
-    std::memset(*array + headerSize + oldCount * kEltSize, 0, kEltSize);
-    return true;
-}
-
-MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf)
-{
-    const uint32_t count = FirstSize(sizeOf);
-    if (*array && (eltSize == 4 ? GrowsByOne<4>(headerSize, *array, count) : eltSize == 8 && GrowsByOne<8>(headerSize, *array, count)))
-        return kNoErr;
-    return ResizeVector(eltSize, headerSize, array, count);
-}
-
 MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle a, UHandle b)
 {
     return ResizeVector(eltSize, headerSize, array, std::min(FirstSize(a), FirstSize(b)));
-}
-
-MgErr LStrHandleResize(LStrHandle* string, int32_t length)
-{
-    const auto array = reinterpret_cast<UHandle*>(string);
-    return *array && GrowsByOne<1>(kLStrHeader, *array, uint32_t(length)) ? kNoErr : ResizeVector(1, kLStrHeader, array, uint32_t(length));
 }
 
 static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, const int32_t* sizes)

@@ -5,15 +5,17 @@
 // Sources of sizes are other arrays; null is an empty one.
 #pragma once
 #include "core/IUnknown.h"
+#include "core/memory/HandleData.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/TDArrayBase.h"
+#include <cstring>
 
 // Elements without handles, by their size and the offset of the first. Blocks have room to spare (RoundUpArrayEltNum),
 // so that growing by single elements is cheap; what lies behind the last element is zero. An empty array is null, unless
 // it has sizes to keep, such as 0 by 5.
-MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf);
+inline MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf);
 MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle a, UHandle b);  // the shorter one's
-MgErr LStrHandleResize(LStrHandle* string, int32_t length);
+inline MgErr LStrHandleResize(LStrHandle* string, int32_t length);
 MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle sizesOf);
 MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle a, UHandle b);
 // The sizes of the dimensions are the caller's. Keep: a block for no elements. Without a header, blocks have no room to spare.
@@ -38,3 +40,36 @@ MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimension
 
 inline int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 constexpr bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }
+
+constexpr uint32_t RoundedArrayCount(uint32_t count, int32_t eltSize)  // impossible counts become 0
+{
+    const uint32_t granule = eltSize <= 8 ? 32 : eltSize <= 128 ? 8 : eltSize <= 4096 ? 4 : 1;
+    return (count + granule - 1) & -granule;
+}
+
+MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count);  // for the two below
+
+// Most arrays grow by a single number, in a block that has room for it. Any call would take longer than that.
+template <uint32_t kEltSize> inline bool GrowsByOne(uint32_t headerSize, UHandle array, uint32_t count)
+{
+    const uint32_t oldCount = *SizesIn(array), size = headerSize + RoundedArrayCount(count, kEltSize) * kEltSize;
+    if ((count - oldCount - 1) | (HeaderOf(*array)->size - size))
+        return false;
+    *SizesIn(array) = count;
+    std::memset(*array + headerSize + oldCount * kEltSize, 0, kEltSize);
+    return true;
+}
+
+inline MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf)
+{
+    const uint32_t count = sizeOf ? *SizesIn(sizeOf) : 0;
+    if (*array && (eltSize == 4 ? GrowsByOne<4>(headerSize, *array, count) : eltSize == 8 && GrowsByOne<8>(headerSize, *array, count)))
+        return kNoErr;
+    return ResizeVector(eltSize, headerSize, array, count);
+}
+
+inline MgErr LStrHandleResize(LStrHandle* string, int32_t length)
+{
+    const auto array = reinterpret_cast<UHandle*>(string);
+    return *array && GrowsByOne<1>(kLStrHeader, *array, uint32_t(length)) ? kNoErr : ResizeVector(1, kLStrHeader, array, uint32_t(length));
+}

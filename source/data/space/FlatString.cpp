@@ -39,10 +39,27 @@ static MgErr WriteTo(void* block, uint32_t size, const TDR& type, const void* da
 
 // Flattening
 
+// What most programs flatten.
+static MgErr FlattenText(LStrHandle* string, LStrHandle text, const Endianizer* order)
+{
+    const int32_t length = LHStrLen(text);
+    if (uint32_t(length) > INT32_MAX - 2 * kLStrHeader)
+        return kMemErr;
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(string, 2 * kLStrHeader + length))
+        return err;
+    LStr* const flat = **string;
+    flat->cnt = kLStrHeader + length;
+    order->Write(length, flat->str);
+    MoveBlock(LHStrBuf(text), flat->str + kLStrHeader, length);
+    return kNoErr;
+}
+
 MgErr FlattenInLStrCore(LStrHandle* string, const TDR& type, const void* datum, uint32_t version, uint32_t drop, const Endianizer* order)
 {
     if (!string)
         return kNoErr;
+    if (!drop && datum && type.IsStringOnly())
+        return FlattenText(string, *static_cast<const LStrHandle*>(datum), order);
     const uint32_t size = FlatSize(type, datum, version, order);
     if (size > INT32_MAX - kLStrHeader)
         return kMemErr;

@@ -6,52 +6,88 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "files/paths/UnixPath.h"
+#include "text/strings/CString.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <vector>
 
 namespace {
 
-// Sorting a large folder is most of the work. So the names lie in one block, each as it is and then in lower case,
-// and the first characters are compared as one number.
+// The first characters of a name in lower case, as numbers that are in the order of names. Sorting a large folder is most of the work.
+class StartOfName {
+public:
+    static constexpr size_t kLength = 16;
+
+    // There are so many bytes from there, whatever the name's size.
+    StartOfName(const char* name, size_t size)
+    {
+        std::memcpy(m_words, name, kLength);
+        for (size_t i = 0; i < kWords; i++)
+            m_words[i] = size >= 4 * (i + 1) ? Lower(m_words[i]) : size > 4 * i ? Lower(m_words[i]) & ~(~0u >> 8 * (size - 4 * i)) : 0;
+    }
+    [[gnu::always_inline]] int Compare(const StartOfName& other) const
+    {
+        for (size_t i = 0; i < kWords; i++)
+            if (m_words[i] != other.m_words[i])
+                return m_words[i] < other.m_words[i] ? -1 : 1;
+        return 0;
+    }
+
+private:
+    static constexpr size_t kWords = kLength / 4;
+    static_assert(std::endian::native == std::endian::big);
+
+    static uint32_t Lower(uint32_t characters)
+    {
+        constexpr uint32_t kEach = 0x01010101;
+        const uint32_t low = characters & 0x7F * kEach, isUpper = (low + (0x80 - 'A') * kEach) & ~(low + (0x7F - 'Z') * kEach) & ~characters & 0x80 * kEach;
+        return characters | isUpper >> 2;
+    }
+
+    uint32_t m_words[kWords];
+};
+
 struct Entry {
-    uint64_t start;
+    StartOfName start;
     const char* name;
     uint8_t size;
     ListedType type{};
 
     std::string Name() const { return {name, size}; }
-    const char* Lower() const { return name + size; }
 };
 
-bool operator<(const Entry& a, const Entry& b)
+[[gnu::noinline]] bool IsRestLess(const Entry& a, const Entry& b)
 {
-    if (a.start != b.start)
-        return a.start < b.start;
-    const int difference = std::memcmp(a.Lower(), b.Lower(), std::min(a.size, b.size));
+    const size_t common = std::min(a.size, b.size), start = std::min(common, StartOfName::kLength);
+    const int difference = BlockCaseCmp(a.name + start, b.name + start, uint32_t(common - start));
     return difference ? difference < 0 : a.size < b.size;
+}
+
+[[gnu::always_inline]] inline bool operator<(const Entry& a, const Entry& b)
+{
+    const int difference = a.start.Compare(b.start);
+    return difference ? difference < 0 : IsRestLess(a, b);
 }
 
 class Names {
 public:
     void Add(const char* name, size_t size)
     {
-        m_text.append(name, size).append(name, size);
+        m_text.append(name, size);
         m_sizes.push_back(uint8_t(size));
     }
 
     std::vector<Entry> Sorted()
     {
+        m_text.append(StartOfName::kLength, '\0');
         std::vector<Entry> entries;
         entries.reserve(m_sizes.size());
-        char* name = m_text.data();
+        const char* name = m_text.data();
         for (uint8_t size : m_sizes) {
-            StrToLower(name + size, size);
-            uint64_t start = 0;
-            std::memcpy(&start, name + size, std::min(size_t(size), sizeof start));
-            entries.push_back({start, name, size});
-            name += 2 * size;
+            entries.push_back({{name, size}, name, size});
+            name += size;
         }
         std::ranges::sort(entries, std::less());
         return entries;

@@ -97,14 +97,14 @@ static PanelValue Find(const KQMethodCall& call)
     Fail(kArgErr);
 }
 
-static PanelValue Find(const KQMethodCall& call, const TDR& type)
+static PanelValue Find(const KQMethodCall& call, const TDR& type, bool goesIntoVariants)
 {
     if (!type) {
         DBG_REPORT(kDPrintf, "\"" << call.Text(1).c_str() << " has malformed type descriptor");
         Fail(kArgErr);
     }
     const PanelValue value = Find(call);
-    if (!value.Type().IsJqVariant() && value.Type().CmpTD(type, 0) & (kDiffNotConvertible | kDiffConvert)) {
+    if (!(goesIntoVariants && value.Type().IsJqVariant()) && value.Type().CmpTD(type, 0) & (kDiffNotConvertible | kDiffConvert)) {
         PPrintf(call.errorText, "\"%s\" type descriptor does not match", call.Text(1).c_str());
         Fail(kArgErr);
     }
@@ -136,7 +136,7 @@ static MgErr ReadFlat(const KQMethodCall& call)
 
 static MgErr WriteFlat(const KQMethodCall& call)
 {
-    const PanelValue value = Find(call, TypeOfWords(call.Value<UHandle>(2), call.unit.GetContext()));
+    const PanelValue value = Find(call, TypeOfWords(call.Value<UHandle>(2), call.unit.GetContext()), false);
     TempDatum datum;
     datum.Init(value.Type());
     if (!datum.GetData())
@@ -171,7 +171,7 @@ static MgErr WriteVariant(const KQMethodCall& call)
     const JqVariant* const given = call.Value<JqVariant*>(2);
     if (!given)
         return kArgErr;
-    const PanelValue value = Find(call, given->GetType());
+    const PanelValue value = Find(call, given->GetType(), true);
     if (value.Type().IsJqVariant()) {
         value.Write(&given);
         return kNoErr;

@@ -334,6 +334,7 @@ template <class Source> MgErr ArrayReader::ReadEach(Source&& source)
     constexpr int64_t kFirstRoom = 1024;
     Sizes room(m_sizes.size(), 1);
     room.back() = 0;
+    const int64_t former = m_to.array && *m_to.array ? NArrayElts(int32_t(room.size()), reinterpret_cast<const int32_t*>(**m_to.array), nullptr) : 0;
     MgErr err = kNoErr;
     uint32_t count = 0;
     for (; count < m_wanted && !err; count += !err) {
@@ -342,7 +343,7 @@ template <class Source> MgErr ArrayReader::ReadEach(Source&& source)
             break;
         }
         if (count == uint32_t(room.back())) {
-            room.back() = int32_t(std::min(m_wanted, std::max<int64_t>(2 * int64_t(count), kFirstRoom)));
+            room.back() = int32_t(std::min(m_wanted, std::max({2 * int64_t(count), kFirstRoom, former})));
             err = Resize(room);
         }
         if (!err)
@@ -371,8 +372,29 @@ MgErr ArrayReader::Read()
     return err ? err : ReadEach(DatalogElements(m_to.file, header, whole.count, m_format));
 }
 
+// As many numbers as the array has: programs read them so in loops. False: the whole way is needed, from the same place.
+static bool ReadSameCount(const ArrayToRead& to, const DataFormat& format)
+{
+    if (to.ofRecords || to.dimensions != 1 || !to.counts || !to.array || !*to.array || !to.type.IsArrayOnly() || !format.IsAsInMemory())
+        return false;
+    const auto& type = static_cast<const TDArrayBaseImp&>(*to.type.GetTDImpPtr());
+    const int32_t count = GetDimensionSize(**to.array, 0);
+    if (count <= 0 || count != *to.counts || type.NumDims() != 1 || type.GetDimSize(0) != kVariableSize || !IsFlatArrayTD(&type, nullptr))
+        return false;
+    const ArrayBlock block(type);
+    FileStream& stream = *to.file->file;
+    const int64_t place = stream.Position();
+    uint32_t read;
+    if (!stream.Read(block.At(*to.array, 0), uint32_t(count) * block.size, &read))
+        return true;
+    (void)stream.GoTo(place);
+    return false;
+}
+
 MgErr ReadBinaryArray(const ArrayToRead& to, const DataFormat& format)
 {
+    if (ReadSameCount(to, format))
+        return kNoErr;
     const TDRArrayBase type(to.type);
     if (!to.counts) {
         DBG_REPORT(kDWarn, "NULL pointer passed in parameter 'dims'");

@@ -4,6 +4,7 @@
 #include "services/strings/StringPieces.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cstring>
 #include <memory>
@@ -67,12 +68,25 @@ static MgErr CompileError(int32_t code)
     return MgErr(number >= 1 && number <= kLastNumber ? kBadPatternErr - number : int32_t(kBadPatternErr));
 }
 
-// The library's search for the place where a match may start overlooks some, as those of "(?=b)a*b" in "a1ba" or "(ab|\1?)c" in "c", but
-// none of patterns without groups. It also spares texts that can't match the tries that would end at a limit.
+// Back-references, what looks ahead or behind, and whatever else "(?" and "(*" begin, but for mere groups.
+static bool LooksElsewhere(std::string_view pattern)
+{
+    for (size_t at = pattern.find_first_of("(\\"); at != pattern.npos; at = pattern.find_first_of("(\\", at + 1)) {
+        const std::string_view next = pattern.substr(at + 1);
+        if (pattern[at] == '(' ? next.find_first_of("?*") == 0 && !next.starts_with("?:") : next.find_first_of("0123456789gk") == 0)
+            return true;
+    }
+    return false;
+}
+
+// The library's search for the place where a match may start overlooks some of such patterns, as those of "(?=b)a*b" in "a1ba" or
+// "(ab|\1?)c" in "c". Where groups have ".*" it thinks too often that a match begins a line, as for "(.*?a?)++b" in "cb". It also spares
+// texts that can't match the tries that would end at a limit.
 static uint32_t StartOptions(std::string_view pattern, RegExpression::Errors errors)
 {
-    const bool hasGroups = pattern.find('(') != pattern.npos;
-    return errors == RegExpression::Errors::kAreTold || hasGroups ? PCRE2_NO_START_OPTIMIZE : 0;
+    if (errors == RegExpression::Errors::kAreTold || LooksElsewhere(pattern))
+        return PCRE2_NO_START_OPTIMIZE;
+    return pattern.find('(') == pattern.npos ? 0 : PCRE2_NO_DOTSTAR_ANCHOR;
 }
 
 MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors)
@@ -297,18 +311,118 @@ MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseInsensitiv
     return err || !(HasZero(used) || HasZero(text)) ? err : kZeroInTextErr;
 }
 
+namespace {
+
+// The longest text that each match contains, as far as that is plain to see: of what stands outside groups. Empty: there may be none.
+class NeededText {
+public:
+    explicit NeededText(std::string_view pattern)
+    {
+        for (; m_isPlain && !pattern.empty(); pattern.remove_prefix(std::min(pattern.size(), m_taken))) {
+            m_taken = 1;
+            Read(pattern);
+        }
+        EndRun();
+    }
+    std::string Get() && { return m_isPlain ? std::move(m_longest) : std::string(); }
+
+private:
+    void Read(std::string_view rest);
+    void ReadEscape(std::string_view rest);
+    void SkipSet(std::string_view rest);
+    void Add(char c)
+    {
+        if (!m_depth)
+            m_run += c;
+    }
+    void EndRun()
+    {
+        if (m_run.size() > m_longest.size())
+            m_longest = m_run;
+        m_run.clear();
+    }
+
+    std::string m_run, m_longest;
+    size_t m_taken = 1;  // of the pattern
+    int32_t m_depth = 0;
+    bool m_isPlain = true;
+};
+
+void NeededText::Read(std::string_view rest)
+{
+    switch (rest[0]) {
+    case '\\': return ReadEscape(rest);
+    case '[': return SkipSet(rest);
+    case '|': m_isPlain &= m_depth > 0; return;
+    case ')': m_depth--; return;
+    case '(':
+        m_isPlain &= rest.starts_with("(?:") || rest.find_first_of("?*", 1) != 1;  // others may change what follows
+        m_depth++;
+        return EndRun();
+    case '^':
+    case '$':
+    case '.':
+    case '+': return EndRun();
+    case '{':
+        if (const size_t end = rest.find_first_not_of("0123456789, ", 1); end != rest.npos && rest[end] == '}')
+            m_taken = end + 1;
+        [[fallthrough]];
+    case '*':
+    case '?':  // the last character need not be there
+        if (!m_run.empty())
+            m_run.pop_back();
+        return EndRun();
+    default: Add(rest[0]);
+    }
+}
+
+void NeededText::ReadEscape(std::string_view rest)
+{
+    const char c = rest.size() > 1 ? rest[1] : 'x';
+    m_taken = 2;
+    if (std::strchr("dDwWsSbB", c))
+        return EndRun();
+    m_isPlain &= !std::isalnum(uint8_t(c));
+    Add(c);
+}
+
+void NeededText::SkipSet(std::string_view rest)
+{
+    const size_t first = rest.starts_with("[^") ? 2 : 1, end = rest.find(']', first + 1);  // one that comes first belongs to the set
+    m_isPlain &= end != rest.npos && rest.substr(first, end - first).find_first_of("[\\") == rest.npos;
+    m_taken = end + 1;
+    EndRun();
+}
+
+// Also true for some characters that are no letters.
+bool DifferInCaseOnly(char a, char b) { return !((a ^ b) & ~0x20); }
+
+}  // namespace
+
 RegExpFilter::RegExpFilter(LStrHandle pattern, bool caseInsensitive)
 {
     if (!LHStrLen(pattern))
         return;
     m_expression = std::make_unique<RegExpression>();
-    m_isBad = m_expression->Compile(ViewOf(pattern), caseInsensitive, false, RegExpression::Errors::kCountAsNo);
+    const std::string_view used = ViewOf(pattern);
+    m_isBad = m_expression->Compile(used, caseInsensitive, false, RegExpression::Errors::kCountAsNo);
+    m_needed = NeededText(used.substr(0, used.find('\0'))).Get();
 }
 RegExpFilter::~RegExpFilter() = default;
 
+// The library takes long to begin, and longer where it may not search for a start.
+bool RegExpFilter::HasNeeded(std::string_view text) const
+{
+    const size_t size = m_needed.size();
+    for (size_t at = 0; at + size <= text.size(); at++)
+        if (std::equal(m_needed.begin(), m_needed.end(), text.begin() + at, DifferInCaseOnly))
+            return true;
+    return false;
+}
+
 bool RegExpFilter::Matches(std::string_view text)
 {
-    return !m_expression || (!m_isBad && m_expression->IsFoundIn(text));
+    return !m_expression || (!m_isBad && HasNeeded(text) && m_expression->IsFoundIn(text));
 }
 
 MgErr EscapeRegExp(LStrHandle text)

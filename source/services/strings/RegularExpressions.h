@@ -6,6 +6,7 @@
 #include "core/Int32Array.h"
 #include "text/strings/LString.h"
 #include <memory>
+#include <string>
 #include <string_view>
 
 enum RegExpErr : int32_t {
@@ -30,7 +31,10 @@ public:
     bool Matches(std::string_view text);
 
 private:
+    bool HasNeeded(std::string_view text) const;
+
     std::unique_ptr<class RegExpression> m_expression;  // null: the pattern is empty
+    std::string m_needed;                               // what each match contains
     bool m_isBad = false;
 };
 

@@ -11,6 +11,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/TDTypeCode.h"
 #include "types/core/descriptors/TDTypeFactory.h"
+#include <algorithm>
 #include <string>
 
 static int32_t NumTypeOf(const JQDataPtr& value) { return PlainTypeCode(value.GetTD().GetTypeCode()); }
@@ -137,14 +138,65 @@ MgErr TimeToText(const FormatConversion& how, const JQDataPtr& value, LStrHandle
                       : AbsTimeToText(JQSubString(format.Get()), value, text, 0, 0);
 }
 
+// Such as CET or +0330.
+static const uint8_t* EndOfZoneName(const uint8_t* cursor, const uint8_t* end)
+{
+    const uint8_t* const start = std::find_if(cursor, end, [](uint8_t c) { return c != ' '; });
+    if (start != end && (*start == '+' || *start == '-'))
+        return std::find_if_not(start + 1, end, IsDigit);
+    return std::find_if_not(start, end, [](uint8_t c) { return IsAlpha(c) || c == '#'; });  // ### for an unknown one
+}
+
+// A zone's name at the end of a time format takes all text there is. Here it leaves what belongs to the next conversions.
+static JQSubString WithoutTextBehindZone(const JQSubString& format, const JQSubString& text, int32_t offset)
+{
+    TimeFormatParser parser(format, FormatText::kBorrowed);
+    const uint8_t* cursor = text.dataPtr + offset;
+    const uint8_t* const end = text.dataPtr + text.length;
+    for (parser.Restart(); parser.HasMore(); parser.Next()) {
+        const uint8_t* const start = cursor;
+        TimeTextField found;
+        if (parser.IterText(&cursor, end, &found) == kNoErr && found.code == 'Z' && cursor == end)
+            return JQSubString(text.dataPtr, int32_t(EndOfZoneName(start, end) - text.dataPtr));
+    }
+    return text;
+}
+
+// What a text leaves out of a date: "12:30" is today's, "March" begins on the first of this year's.
+static ATime128 DateWithout(const JQSubString& format)
+{
+    std::string codes;
+    TimeFormatParser parser(format, FormatText::kBorrowed);
+    for (parser.Restart(); parser.HasMore(); parser.Next())
+        if (!parser.IsLiteral())
+            codes += char(parser.GetCode());
+    const auto has = [&](const char* any) { return codes.find_first_of(any) != codes.npos; };
+    ATime128 time;
+    tm fields{};
+    GetCurrentATime128(&time);
+    if (has("Yy") || ATime128ToTm(time, &fields, nullptr, 0))
+        return ATime128();
+    fields.tm_hour = fields.tm_min = fields.tm_sec = 0;
+    fields.tm_isdst = -1;
+    if (has("mbBjd"))
+        fields.tm_mday = 1;
+    if (has("mbBj"))
+        fields.tm_mon = 0;
+    (void)TmToATime128(&fields, nullptr, &time, 0);  // 0 when it fails
+    return time;
+}
+
 MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output)
 {
     const bool isRelative = how.code == 't' && IsNumber(output);
     AutoDSHandle<LStrHandle> format;
     if (const MgErr err = ExpandFormat(how, isRelative, JQSubString(text.dataPtr + *offset, text.length - *offset), format.Slot(), 0))
         return err;
-    return isRelative ? TextToRelTime(JQSubString(format.Get()), text, offset, output)
-                      : TextToAbsTime(JQSubString(format.Get()), text, offset, JQDataPtr(GetATime128TD(), nullptr), output);
+    const JQSubString expanded(format.Get());
+    if (isRelative)
+        return TextToRelTime(expanded, text, offset, output);
+    ATime128 initial = DateWithout(expanded);
+    return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), &initial), output);
 }
 
 MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, void* datum, int32_t utc, LStrHandle* output)

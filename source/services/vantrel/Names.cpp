@@ -10,21 +10,17 @@
 #include "types/kinds/containers/StridedData.h"
 #include <cstring>
 
-static std::string& UntitledName()
-{
-    static std::string name = "Untitled";
-    return name;
-}
+static std::string gUntitledName = "Untitled";
 
 void ReadVantrelUntitledName()
 {
     constexpr int32_t kUnitNames = 301, kUntitled = 2;
     std::string name;
     if (gMGApp && !RGetIndStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &name, kUnitNames, kUntitled) && !name.empty())
-        UntitledName() = name;
+        gUntitledName = name;
 }
 
-std::string MakeVantrelDefaultName(uint32_t index) { return index ? UntitledName() + " " + std::to_string(index) : UntitledName(); }
+std::string MakeVantrelDefaultName(uint32_t index) { return index ? gUntitledName + " " + std::to_string(index) : gUntitledName; }
 
 std::string VantrelName(LStrHandle name) { return name && !DSCheckHandle(name) ? StdStringFromLStr(name) : std::string(); }
 
@@ -82,7 +78,7 @@ std::string MakeVantrelObjPath(const std::string& group, const std::string& chan
 
 std::string MakeVantrelObjPathWithDefaults(const std::string& group, const std::string& channel)
 {
-    return MakeVantrelObjPath(group.empty() ? UntitledName() : group, channel.empty() ? UntitledName() : channel);
+    return MakeVantrelObjPath(group.empty() ? gUntitledName : group, channel.empty() ? gUntitledName : channel);
 }
 
 std::string MakeVantrelChannelObjPath(const std::string& group, const void* names, uint32_t index, const TDR& type)
@@ -99,7 +95,7 @@ int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, int32_t
 
 int32_t EnsureVantrelGroup(const std::string& group, int32_t file)
 {
-    return EnsureVantrelObject(MakeVantrelObjPath(group.empty() ? UntitledName() : group, ""), kVntGroup, file);
+    return EnsureVantrelObject(MakeVantrelObjPath(group.empty() ? gUntitledName : group, ""), kVntGroup, file);
 }
 
 // -- Names that the module gives

@@ -137,7 +137,8 @@ int32_t RelTimeFormatParser::IterText(const uint8_t** cursor, const uint8_t* end
 // Reads piece after piece and gives each field to store. A piece that fails leaves the text where it is, so the
 // last status tells whether the text followed the format.
 template <class Store>
-static int32_t ReadPieces(TimeFormatParser* format, const uint8_t** cursor, const uint8_t* end, Store store)
+static int32_t ReadPieces(TimeFormatParser* format, const uint8_t** cursor, const uint8_t* end, Store store,
+                          bool* hasPlaceholder = nullptr)
 {
     int32_t status = 0;
     for (format->Restart(); format->HasMore(); format->Next()) {
@@ -145,6 +146,8 @@ static int32_t ReadPieces(TimeFormatParser* format, const uint8_t** cursor, cons
         status = format->IterText(cursor, end, &found);
         if (!status && found.code)
             store(found);
+        if (hasPlaceholder && status == kTimeTextPlaceholder)
+            *hasPlaceholder = true;
     }
     return format->GetStatus() < 0 ? format->GetStatus() : status;
 }
@@ -350,14 +353,15 @@ MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t*
     TimeFormatParser parser(format, FormatText::kBorrowed);
     const uint8_t* cursor = CursorAt(text, *offset);
     const uint8_t* const end = text.dataPtr + text.length;
-    const int32_t status = ReadPieces(&parser, &cursor, end, [&](const TimeTextField& found) { date.Store(found); });
+    bool isUnset = false;  // a time stamp that nobody has set has placeholders for its date, and zeros
+    const int32_t status = ReadPieces(&parser, &cursor, end, [&](const TimeTextField& found) { date.Store(found); }, &isUnset);
     *offset = int32_t(cursor - text.dataPtr);
     if (status < 0 || !date.hasField)
         return status < 0 ? kArgErr : kNoErr;
     date.Finish(parser.Is24Hour());
     ATime128 read;
     if (TmToATime128(&date.fields, &date.fraction, &read, utc))
-        return kArgErr;
+        return isUnset ? kNoErr : kArgErr;
     PinToParsedTimeRange(&read);
     *t = read;
     return kNoErr;

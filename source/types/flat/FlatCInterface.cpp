@@ -86,12 +86,18 @@ void KnownType::Keep(const int16_t* type, uint32_t length, const TDR& td)
 
 }  // namespace
 
+static const TDR* FindKnown(const int16_t* type, KnownType** free)
+{
+    const uint32_t size = type ? uint16_t(type[0]) : 0;
+    return size >= 4 && size <= KnownType::kLongest ? KnownType::Find(type, size, free) : nullptr;
+}
+
 // Apart, so that the way of known types stays short.
-[[gnu::noinline]] static const TDR& ReadAndKeep(const int16_t* type, uint32_t size, KnownType* free, TDR& read)
+[[gnu::noinline]] static const TDR& ReadAndKeep(const int16_t* type, KnownType* free, TDR& read)
 {
     read = Read(type);
     if (free)
-        free->Keep(type, size, read);
+        free->Keep(type, uint16_t(type[0]), read);
     return read;
 }
 
@@ -99,9 +105,22 @@ void KnownType::Keep(const int16_t* type, uint32_t length, const TDR& td)
 static const TDR& TypeOf(const int16_t* type, TDR&& read = TDR())
 {
     KnownType* free = nullptr;
-    const uint32_t size = type ? uint16_t(type[0]) : 0;
-    const TDR* const known = size >= 4 && size <= KnownType::kLongest ? KnownType::Find(type, size, &free) : nullptr;
-    return known ? *known : ReadAndKeep(type, size, free, read);
+    const TDR* const known = FindKnown(type, &free);
+    return known ? *known : ReadAndKeep(type, free, read);
+}
+
+template <class Ask> [[gnu::noinline]] static auto AskNew(const int16_t* type, KnownType* free, Ask ask)
+{
+    TDR read;
+    return ask(ReadAndKeep(type, free, read));
+}
+
+// For what is asked most: a known type answers the caller itself, without a way back through here.
+template <class Ask> [[gnu::flatten]] static inline auto AskType(const int16_t* type, Ask ask)
+{
+    KnownType* free = nullptr;
+    const TDR* const known = FindKnown(type, &free);
+    return known ? ask(*known) : AskNew(type, free, ask);
 }
 
 static TDR TypeAt(int16_t** type, int32_t offset)
@@ -148,14 +167,19 @@ int16_t* GetTypeFromJqVariant(const JqVariant* variant)
 
 MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination)
 {
-    return source && destination ? TypeOf(type).CopyData(source, destination, nullptr, 0) : kArgErr;
+    if (!source || !destination)
+        return kArgErr;
+    return AskType(type, [=](const TDR& td) { return td.CopyData(source, destination, nullptr, 0); });
 }
 
 MgErr CopyData(int16_t** type, const void* source, void* destination) { return CopyDataI16Ptr(*type, source, destination); }
 
 MgErr ResetToDefaultData(int16_t** type, void* datum) { return datum ? TypeOf(*type).ResetToDefaultData(datum) : kArgErr; }
 
-int32_t DataSize(int16_t** type) { return TypeOf(*type).DataSize(); }
+int32_t DataSize(int16_t** type)
+{
+    return AskType(*type, [](const TDR& td) { return td.DataSize(); });
+}
 
 int32_t DeflateData(int16_t** type, void* start, void* end) { return TypeOf(*type).DeflateData(start, end, true); }
 

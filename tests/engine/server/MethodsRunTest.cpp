@@ -112,6 +112,25 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
     DSDisposeHandle(data), DSDisposeHandle(type);
 }
 
+// Their bytes are no variant's.
+TEST_F(MethodsRun, FlatNumbersAreNoVariants)
+{
+    LStrHandle data = nullptr;
+    UHandle type = nullptr;
+    ASSERT_EQ(WithText("left", [&](LStrHandle& text) { return Call(kReadFlat, {&data, &text, &type}); }), kNoErr);
+    Gexon* const values = Load("values.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(values, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    std::swap(ref, m_ref);
+    EXPECT_EQ(WithText("found", [&](LStrHandle& text) { return Call(kWriteFlat, {nullptr, &text, &type, &data}); }), kArgErr);
+    EXPECT_EQ(Text(), "\"found\" type descriptor does not match");
+    EXPECT_EQ(WithText("found", [&](LStrHandle& text) { return Call(kReadFlat, {&data, &text, &type}); }), kNoErr);
+    EXPECT_EQ(WithText("found", [&](LStrHandle& text) { return Call(kWriteFlat, {nullptr, &text, &type, &data}); }), kNoErr) << Text();
+    std::swap(ref, m_ref);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    DSDisposeHandle(data), DSDisposeHandle(type);
+}
+
 // A program that runs a unit, and waits for its end, takes it along when it is stopped.
 TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
 {

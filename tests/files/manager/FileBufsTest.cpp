@@ -4,10 +4,15 @@
 #include "files/manager/FileByteStream.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/PathTesting.h"
+#include "platform/FileSystem.h"
 #include "support/FailingFiles.h"
 #include "support/Texts.h"
-#include <gtest/gtest.h>
+#include "text/strings/CString.h"
 #include <cstring>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
 
 namespace {
 
@@ -162,4 +167,25 @@ TEST(FListDir, ListsByNameWithTypes)
     EXPECT_EQ(Listed("/c/list", 0, PText("?")), "b:1 c:1 ");
     EXPECT_EQ(Listed("/c/list/b"), "error 7");
     EXPECT_EQ(Listed("/c/nothing"), "error 7");
+}
+
+TEST(FListDir, SortsNamesWhateverTheirCase)
+{
+    PathRef folder = Unix("/c/sorted");
+    ASSERT_EQ(FNewDir(&folder, 0), 0);
+    std::mt19937 random(3);
+    std::map<std::string, std::string> names;  // by what they are in lower case
+    for (int i = 0; i < 500; i++) {
+        std::string name = std::string("A station's log").substr(0, random() % 16) + "x", lower;
+        for (size_t more = random() % 20; more > 0; more--)
+            name += "aZz[_@`{1 \xC4\xE4"[random() % 12];
+        for (const char c : name)
+            lower += char(ToLower(uint8_t(c)));
+        if (names.emplace(lower, name).second)
+            std::ofstream(RootFolder() + "/c/sorted/" + name);
+    }
+    std::string expected;
+    for (const auto& [lower, name] : names)
+        expected += name + ":1 ";
+    EXPECT_EQ(Listed("/c/sorted"), expected);
 }

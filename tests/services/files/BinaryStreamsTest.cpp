@@ -149,6 +149,25 @@ TEST_F(BinaryStreamsTest, ReadsAsManyElementsAsThereAre)
     EXPECT_EQ(Read("8001 C000", kBools, &count, kInt32, 0, 0x400000), Compact("00000012 01 000000000000 00000000 00000000 01 01 01"));
 }
 
+TEST_F(BinaryStreamsTest, ReadsIntoTheArrayOfTheLastTime)
+{
+    Put("b", BytesOf("0001 0002 0003 0004 0005 0006 0007"));
+    const uint32_t refnum = Open("b", kOpenFile);
+    TestDatum array(m_map.GetTME(kInt16s).GetTD());
+    const struct {
+        int32_t count, order, left;
+        const char* result;
+    } cases[] = {{2, 0, 2, "00000002 0001 0002"}, {2, 0, 2, "00000002 0003 0004"}, {2, 2, 2, "00000002 0500 0600"}, {2, 0, 1, "00000001 0007"}};
+    for (const auto& c : cases) {
+        int32_t count = c.count;
+        const MgErr err = FPReadBinary(refnum, false, nullptr, &count, array.Data(), &m_map, kInt32, kInt16, kInt16s, c.order, 0, nullptr);
+        EXPECT_EQ(err, c.left < c.count ? kEndOfFileErr : kNoErr);
+        EXPECT_EQ(count, c.left);
+        EXPECT_EQ(array.Digits(), Compact(c.result));
+    }
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
 TEST_F(BinaryStreamsTest, ReadsWholeRows)
 {
     int32_t sizes[] = {3, 4};

@@ -52,7 +52,10 @@ TEST(RegExp, FiltersAsItFinds)
         bool matches;
     } cases[] = {
         {"", "a", true}, {"(", "(", false}, {"^/B2$", "/b2", true}, {"^/b2$", "/b23", false}, {"(a|aa)+$", "aab", false},
-        {"(?=b)a*b", "a1ba", true}, {"(ab|\\1?)c", "c", true}, {"(.*?a?)++b", "cb", true},
+        {"(?=b)a*b", "a1ba", true}, {"(ab|\\1?)c", "c", true}, {"(.*?a?)++b", "cb", true}, {"(?:a|b)c$", "abC", true},
+        {"abc?d", "abd", true}, {"ab{0}c", "ac", true}, {"ab{0", "ab{0", true}, {"ab+c", "abbc", true}, {"abc|d", "d", true}, {"(ab|c)d", "cd", true},
+        {"[]ab]cd", "]cd", true}, {"[^]ab]cd", "acd", false}, {"[[:digit:]x]yz", "1yz", true}, {"\\Qa|b\\E", "a|b", true}, {"a\\.b", "A.B", true},
+        {"\\x61b", "ab", true}, {"a\\db", "a1b", true}, {"(?x)a b", "ab", true}, {"a(*ACCEPT)bcd", "a", true}, {"/line", "/lin", false},
     };
     for (const auto& c : cases)
         EXPECT_EQ(RegExpFilter(LText(c.pattern).h, true).Matches(c.text), c.matches) << c.pattern;

@@ -3,12 +3,15 @@
 #include "support/Texts.h"
 #include "text/strings/LString.h"
 #include "text/times/TimeManager.h"
+#include "text/times/TimeZone.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDString.h"
+#include <cmath>
+#include <cstring>
 #include <deque>
 #include <gtest/gtest.h>
 
@@ -202,6 +205,52 @@ TEST(ScanNode, ReadsPathsAndTimes)
     EXPECT_EQ(bad.Scan("%<%H:%M>T", "noon"), -1);
     EXPECT_EQ(bad.fail, 1);
     EXPECT_EQ(bad.Values(), "0");
+}
+
+TEST(ScanNode, ReadsOnBehindZones)
+{
+    TimeMgrInit();
+    for (const char* text : {"2003-12-31 12:00 CET 5 x", "2003-12-31 12:00 +0330 5 x", "2003-12-31 12:00 ### 5 x"}) {
+        Outputs outputs("Td");
+        EXPECT_EQ(outputs.Scan("%<%Y-%m-%d %H:%M %Z>T %d", text), kNoErr) << text;
+        EXPECT_EQ(outputs.Values(), "3155716800|5") << text;
+        EXPECT_EQ(outputs.rest.Str(), " x") << text;
+    }
+}
+
+TEST(ScanNode, ReadsTimesWithoutTheirDate)
+{
+    const TimeZone zone(kBerlin);
+    TimeMgrInit();
+    const struct {
+        const char *format, *text, *fields;
+    } cases[] = {
+        {"%<%H:%M>T", "12:30", "12:30:00"}, {"%<%I:%M:%S %p>T", "07:05:09 PM", "19:05:09"}, {"%<%d %b>T", "17 Mar", "17 Mar 00:00"},
+        {"%<%B>T", "July", "01 Jul 00:00"}, {"%<%Y>T", "1999", "01 Jan 00:00"},
+    };
+    for (const auto& c : cases) {
+        Outputs outputs("T");
+        EXPECT_EQ(outputs.Scan(c.format, c.text), kNoErr) << c.text;
+        const auto& time = *static_cast<const ATime128*>(outputs.Records()->datum);
+        const bool isTimeOfDay = strlen(c.fields) == 8;
+        tm fields{};
+        char text[32];
+        EXPECT_EQ(ATime128ToTm(time, &fields, nullptr, 0), 0) << c.text;
+        strftime(text, sizeof text, isTimeOfDay ? "%H:%M:%S" : "%d %b %H:%M", &fields);
+        EXPECT_STREQ(text, c.fields);
+        ATime128 now;
+        GetCurrentATime128(&now);
+        EXPECT_TRUE(!isTimeOfDay || std::abs(double(now - time)) < 2 * 86400) << c.text;  // it is today's
+    }
+}
+
+// As they are printed.
+TEST(ScanNode, ReadsTimeStampsThatNobodyHasSet)
+{
+    TimeMgrInit();
+    Outputs outputs("Td");
+    EXPECT_EQ(outputs.Scan("%T %d", "00:00:00.000 MM/DD/YYYY 5"), kNoErr);
+    EXPECT_EQ(outputs.Values(), "0|5");
 }
 
 // Programs may let an output take the place of the text.

@@ -38,8 +38,5 @@ void UninitStaticTDRegistry()
     ThMutexDestroy(std::exchange(gRegisterMutex, nullptr));
 }
 
-const TDR& GNullTD()
-{
-    static constinit const TDR null;
-    return null;
-}
+static constinit const TDR gNull;  // within the function it would have a guard
+const TDR& GNullTD() { return gNull; }

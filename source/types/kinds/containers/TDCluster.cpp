@@ -247,12 +247,14 @@ template <class Stream> bool TDClusterImp::HasRunsFor(Stream* stream) const
 
 template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count)
 {
+#pragma GCC unroll 4
     for (; count > 0; --count, from += fromStep, to += toStep)
         memcpy(to, from, kSize);
 }
 
-// The same piece of so many data. Most pieces are a few words long: calling memcpy for each takes longer than copying.
-static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count, int32_t size)
+// The same piece of so many data. Most pieces are a few words long: calling memcpy for each takes longer than copying. So does a loop
+// that begins in one page of code and ends in the next, where an emulator runs it: this function keeps to one.
+[[gnu::aligned(2048)]] static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count, int32_t size)
 {
     while (size > 0) {
         const int32_t part = size >= 16 ? 16 : size >= 12 ? 12 : size >= 8 ? 8 : size >= 4 ? 4 : 1;
