@@ -173,7 +173,7 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, const uint32_t*
 MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* cookie, int32_t monitorThread)
 {
     if (!cookie || !local) {
-        DBG_REPORT(kDWarn, "NCMulticastConnect: nc and srcAddr must both be non-null");
+        DBG_REPORT(kDWarnInternal, "NCMulticastConnect: nc and srcAddr must both be non-null");
         if (cookie)
             *cookie = 0;
         return kNotConnectedErr;
