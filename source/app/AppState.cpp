@@ -1,11 +1,8 @@
 #include "app/AppState.h"
+#include "core/ServiceRegistry.h"
 #include <utility>
 
-AppState* GetAppState()
-{
-    static AppState gState{};
-    return &gState;
-}
+AppState* GetAppState() { return GetModularizationInterface<AppState>(); }
 
 static constinit int32_t gAppExiting = 0;
 constinit JQInternals gJQInternals{};

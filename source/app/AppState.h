@@ -35,15 +35,15 @@ public:
     int32_t NxtTmpJQSBID() override { return 0; }
     int32_t TmpJQSBID() override { return 0; }
 
-    int16_t m_reserved;
-    int32_t m_appFont;
-    int32_t m_resourceFile;
-    RFReader* m_reader;
-    int32_t m_boundAppResourceFile;
-    Path m_boundAppPath;
-    uint32_t m_boundAppFlags;
-    RFReader* m_boundAppReader;
-    int32_t m_systemActive;
+    int16_t m_reserved = 0;
+    int32_t m_appFont = 0;
+    int32_t m_resourceFile = 0;
+    RFReader* m_reader = nullptr;
+    int32_t m_boundAppResourceFile = 0;
+    Path m_boundAppPath = nullptr;
+    uint32_t m_boundAppFlags = 0;
+    RFReader* m_boundAppReader = nullptr;
+    int32_t m_systemActive = 0;
 };
 AppState* GetAppState();
 

@@ -10,6 +10,7 @@
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include <algorithm>
+#include <atomic>
 #include <optional>
 
 namespace {
@@ -28,6 +29,7 @@ public:
         const std::lock_guard lock(m_lock);
         m_isOpen = open;
         m_clumps.clear();
+        m_any = false;
     }
 
     // False: the clump has to go on. A reset marks the element first, then takes out what is here: one of both sees the other.
@@ -36,7 +38,9 @@ public:
         const std::lock_guard lock(m_lock);
         if (!m_isOpen || element->isBeingStopped == 1)
             return false;
-        return CodeOf([&] { m_clumps.push_back({event, *event.args, m_nextNumber++}); }) == kNoErr;
+        const MgErr err = CodeOf([&] { m_clumps.push_back({event, *event.args, m_nextNumber++}); });
+        m_any = !m_clumps.empty();
+        return !err;
     }
 
     uint32_t NextNumber()
@@ -53,20 +57,19 @@ public:
             return std::nullopt;
         const HeldClump clump = *first;
         m_clumps.erase(first);
+        m_any = !m_clumps.empty();
         return clump;
     }
 
-    bool Any()
-    {
-        const std::lock_guard lock(m_lock);
-        return !m_clumps.empty();
-    }
+    // Without the lock: who adds one triggers the main loop afterwards.
+    bool Any() const { return m_any.load(std::memory_order_relaxed); }
 
 private:
     Lock<"NodeEvents"> m_lock;
     std::vector<HeldClump> m_clumps;
     uint32_t m_nextNumber = 0;
     bool m_isOpen = false;
+    std::atomic<bool> m_any = false;
 };
 constinit HeldClumps gHeldClumps;
 
@@ -129,7 +132,7 @@ bool DebuggerHasPendingWork() { return gHeldClumps.Any(); }
 void DebuggerDoPendingWork()
 {
     constexpr int kEachTurn = 4;
-    for (int i = 0; i < kEachTurn; i++) {
+    for (int i = 0; i < kEachTurn && gHeldClumps.Any(); i++) {
         const std::optional<HeldClump> clump = gHeldClumps.TakeFirst();
         if (!clump)
             return;

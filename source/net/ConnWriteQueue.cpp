@@ -32,7 +32,7 @@ ConnWriteQueElm* ConnWriteQueue::Unlink(ConnWriteQueElm* element)
 {
     (element->m_previous ? element->m_previous->m_next : m_head) = element->m_next;
     (element->m_next ? element->m_next->m_previous : m_tail) = element->m_previous;
-    --m_count;
+    m_count.store(Count() - 1, std::memory_order_relaxed);
     if (!element->m_key)
         return element;
     ConnWriteQueElm** link = &Bucket(element->m_key);
@@ -51,7 +51,7 @@ void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t key, bool atHead)
     element->m_key = key;
     if (key)
         element->m_nextAlike = std::exchange(Bucket(key), element);
-    ++m_count;
+    m_count.store(Count() + 1, std::memory_order_relaxed);
 }
 
 // Null: there is none.
@@ -93,8 +93,4 @@ void ConnWriteQueue::RemoveForChannel(uint32_t channel)
     RemoveIf([&](const ConnWriteQueElm& element) { return element.ForChannel(channel); });
 }
 
-int32_t ConnWriteQueue::Count() const
-{
-    const ThMutexHolder holder(m_mutex);
-    return m_count;
-}
+int32_t ConnWriteQueue::Count() const { return m_count.load(std::memory_order_relaxed); }

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/threads/ThMutex.h"
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -60,6 +61,7 @@ public:
     }
     void RemoveForChannel(uint32_t channel);
     int32_t Count() const;
+    bool IsEmpty() const { return !m_count.load(std::memory_order_relaxed); }
 
     template <class Matches> void RemoveIf(Matches matches)
     {
@@ -86,7 +88,7 @@ private:
     ConnWriteQueElm* TakeTurn(ConnWriteQueElm* element, Removed& removed);
 
     ThMutex m_mutex = nullptr;
-    int32_t m_count = 0;
+    std::atomic<int32_t> m_count = 0;  // changed under the mutex
     ConnWriteQueElm* m_head = nullptr;
     ConnWriteQueElm* m_tail = nullptr;
     std::array<ConnWriteQueElm*, 1024> m_alike{};

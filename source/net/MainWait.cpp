@@ -1,4 +1,5 @@
 #include "net/MainWait.h"
+#include "core/threads/Atomic.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
 #include "platform/Sockets.h"
@@ -39,7 +40,7 @@ static constinit std::vector<Stream> gWatched;
 static constinit std::vector<SocketWait> gWaits;
 static constinit bool gHasPassed = false;  // the last wait didn't look
 
-uint32_t NCMainTurn() { return gMainWaits ? 0 : 1 + gTurns; }
+uint32_t NCMainTurn() { return LoadFirst(gMainWaits) ? 0 : 1 + LoadFirst(gTurns); }
 
 static MgErr AskMonitor(NotifyOp op)
 {
@@ -112,6 +113,7 @@ void NCWaitForMain(int32_t ms, bool (*hasWork)())
         return;
     }
     gMainWaits = true;
+    std::atomic_thread_fence(std::memory_order_seq_cst);
     try {
         TakeBackStreams();
         const bool isBusy = hasWork();
@@ -129,6 +131,7 @@ void NCWaitForMain(int32_t ms, bool (*hasWork)())
 
 void NCWakeMain()
 {
-    if (gMainWaits && gMainWaits.exchange(false))  // one call is enough
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    if (gMainWaits.load(std::memory_order_relaxed) && gMainWaits.exchange(false))  // one call is enough
         gWakeChannel.Wake();
 }

@@ -13,8 +13,11 @@
 
 static constinit Lock<"gCallsLock"> gCallsLock;
 static constinit MessageConnection *gFirstCall = nullptr, *gLastCall = nullptr;
-static constinit int32_t gCalls = 0;
-static constinit int32_t gPosts = 0;  // of ListenLater, on the main loop's thread
+static constinit std::atomic<int32_t> gCalls = 0;  // changed under the lock
+static constinit int32_t gPosts = 0;               // of ListenLater, on the main loop's thread
+
+// Without the lock: who calls from another thread triggers the main loop afterwards, and that looks again.
+static int32_t Calls() { return gCalls.load(std::memory_order_relaxed); }
 
 void MessageConnection::Call()
 {
@@ -31,18 +34,14 @@ void MessageConnection::Call()
         Component<IJQManager>::Get().TriggerBGAppTasks();
 }
 
-bool MessageConnection::AnyCalls()
-{
-    const std::lock_guard lock(gCallsLock);
-    return gCalls || gPosts;
-}
+bool MessageConnection::AnyCalls() { return Calls() || gPosts; }
 
 // Who calls meanwhile waits for the next turn. A message may run event loops of its own, which serve the others.
 void MessageConnection::ServeCalls()
 {
     const auto takeFirst = [](int32_t* left) {
         const std::lock_guard lock(gCallsLock);
-        *left = std::min(*left, gCalls);
+        *left = std::min(*left, Calls());
         if (!*left)
             return std::shared_ptr<MessageConnection>();
         --*left, --gCalls;
@@ -50,6 +49,8 @@ void MessageConnection::ServeCalls()
         gFirstCall = std::exchange(first->m_nextCall, nullptr);
         return std::move(first->m_heldByCall);
     };
+    if (!Calls())
+        return;
     int32_t left = INT32_MAX;
     while (const auto connection = takeFirst(&left))
         connection->Serve();
@@ -121,7 +122,8 @@ MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWrit
         return kMemErr;
     }
     Queue().Enqueue(std::move(message), options, added);
-    if (!m_writing)  // else the write's end does it
+    std::atomic_thread_fence(std::memory_order_seq_cst);  // as in HasMoreToWrite: one of both sees the other
+    if (!IsWriting())  // else the write's end does it
         Call();
     return kNoErr;
 }
@@ -132,7 +134,8 @@ bool MessageConnection::HasMoreToWrite()
 {
     const auto canSend = [this] { return IsBefore(kIsMute); };
     const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
-    while (canSend() && !m_current && (m_current = Queue().Dequeue(maySend))) {
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    while (!m_current && !Queue().IsEmpty() && canSend() && (m_current = Queue().Dequeue(maySend))) {
         if (const MgErr err = CodeOf([&] { m_unsent = PacketOf(*m_current); }))
             EndSoon(err);  // whoever waits for this message would do so for ever
         if (m_unsent.empty() || !IsOpen()) {
@@ -140,13 +143,15 @@ bool MessageConnection::HasMoreToWrite()
             m_current = nullptr;
         }
     }
-    return canSend() && !IsWriting() && !m_unsent.empty();
+    return !m_unsent.empty() && canSend() && !IsWriting();
 }
 
 void MessageConnection::WriteOn()
 {
     constexpr size_t kBytesInARow = 1 << 20;  // a peer who takes much doesn't keep other events waiting
-    const auto held = shared_from_this();
+    if (!m_isRestLeft && !HasMoreToWrite())
+        return;
+    auto held = shared_from_this();
     if (m_isRestLeft && !m_writing) {
         TakeRest();
         if (m_unsent.empty())
@@ -160,12 +165,14 @@ void MessageConnection::WriteOn()
         const auto part = m_unsent.first(std::min<size_t>(m_unsent.size(), kPartSize));
         bytes += part.size();
         m_writing = true;
-        m_heldByWrite = held;
         auto count = int32_t(part.size());
         const MgErr err = NCWriteTimed(m_socket, part.data(), &count, TimeLeftToWrite(), Callback<&MessageConnection::WriteDone>,
                                        reinterpret_cast<uint32_t>(this));
-        if (err == kInProgressErr)
-            return LeaveRest(m_unsent.subspan(part.size()));
+        if (err == kInProgressErr) {
+            LeaveRest(m_unsent.subspan(part.size()));
+            m_heldByWrite = std::move(held);
+            return;
+        }
         WriteDone(err);
     }
 }
@@ -267,19 +274,22 @@ bool MessageConnection::IsHeldBack()
 void MessageConnection::ReadOn()
 {
     constexpr int32_t kReadsInARow = 64;  // a peer who sends much doesn't keep other events waiting
-    const auto held = shared_from_this();
+    if (!m_next || m_reading)
+        return;
+    auto held = shared_from_this();
     size_t bytes = 0;
     for (int32_t reads = 0; m_next && !m_reading && IsOpen() && !IsHeldBack(); reads++) {
         if (reads == kReadsInARow || bytes >= kPartSize)
             return Call();
         bytes += m_expected.size();
         m_reading = true;
-        m_heldByRead = held;
         auto count = int32_t(m_expected.size());
         const MgErr err = NCReadTimed(m_socket, m_expected.data(), &count, TimeLeft(), Callback<&MessageConnection::ReadDone>,
                                       reinterpret_cast<uint32_t>(this), kReadAhead);
-        if (err == kInProgressErr)
+        if (err == kInProgressErr) {
+            m_heldByRead = std::move(held);
             return;
+        }
         ReadDone(err);
         WriteOn();  // who has his answer may have the next question ready
     }

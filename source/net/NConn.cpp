@@ -6,6 +6,7 @@
 #include "net/MainWait.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
+#include <atomic>
 
 constinit ThMutex gNCRights;
 constinit CookieJar<NConnInfo*> gNCJar;
@@ -13,6 +14,7 @@ constinit NCSettings gNCSettings;
 
 static uint32_t gPoll, gPollHandler;
 static std::optional<MgErr> gNCInited;
+static constinit std::atomic<bool> gIsSetUp = false;  // spares who has a connection the lock: he takes it for that anyway
 
 bool NCLooksUpNames() { return gNCSettings.looksUpNames; }
 
@@ -47,9 +49,12 @@ static MgErr SetUp()
 
 MgErr NCInit()
 {
+    if (gIsSetUp.load(std::memory_order_relaxed))
+        return kNoErr;
     ThMutexHolder lock(gNCRights);
     if (!gNCInited)
         gNCInited = gNCRights ? SetUp() : kMemErr;
+    gIsSetUp = !*gNCInited;
     return *gNCInited;
 }
 
@@ -303,6 +308,7 @@ struct ConnectionManager_Service : BasicService {
         if (gNCInited == kNoErr)
             StopNotifyThread();
         gNCInited.reset();
+        gIsSetUp = false;
         DropSpares();
         DeallocOccurHdlr(std::exchange(gPollHandler, 0));
         DeallocOccur(std::exchange(gPoll, 0));

@@ -88,9 +88,9 @@ void EndOperation(Operation& place, uint32_t what, MgErr err)
     gNCCallbacksPending.splice(gNCCallbacksPending.end(), place);
 }
 
-// A callback that some thread runs just now.
+// A callback that some thread runs just now on the monitor's behalf. Those of the main loop may wait for others: nobody must wait for them.
 struct RunningCallback {
-    uint32_t conn = 0;
+    uint32_t conn = 0;  // else 0, and it isn't in the list
     RunningCallback* next = nullptr;
 };
 static constinit RunningCallback* gRunning = nullptr;  // under gNCRights
@@ -105,9 +105,9 @@ static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running, 
     for (auto one = gNCCallbacksPending.begin(); one != gNCCallbacksPending.end(); ++one) {
         if (onlyMonitorThread && !one->monitorThread)
             continue;
-        // Those of the main loop may wait for others: nobody must wait for them.
         running->conn = one->monitorThread ? one->conn : 0;
-        running->next = std::exchange(gRunning, running);
+        if (running->conn)
+            running->next = std::exchange(gRunning, running);
         due.splice(due.end(), gNCCallbacksPending, one);
         break;
     }
@@ -119,6 +119,8 @@ struct CallbackEnd {
 
     ~CallbackEnd()
     {
+        if (!running->conn)
+            return;
         {
             ThMutexHolder lock(gNCRights);
             RunningCallback** place = &gRunning;

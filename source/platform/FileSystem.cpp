@@ -16,6 +16,7 @@
 
 static constexpr int32_t kFileError = 0x8000;
 static constexpr char kStartVolume[] = "/c";
+static constexpr std::string_view kHere = ".", kUp = "..";  // comparing these looks at the sizes first
 static constexpr int kMostLinks = 16;
 
 class Descriptor {
@@ -86,7 +87,7 @@ static std::string NameWhateverItsCase(int folder, const std::string& name)
     return found;
 }
 
-static bool IsStartVolume(const std::string& name) { return name == kStartVolume + 1; }
+static bool IsStartVolume(std::string_view name) { return name == std::string_view(kStartVolume + 1); }
 
 // A path taken apart: the folder that holds its last name, open, and what that name stands for.
 struct Place {
@@ -131,7 +132,7 @@ public:
         place->folder = Here();
         if (!m_folders.empty())
             place->kept = std::move(m_folders.back());
-        if (place->name == ".")
+        if (place->name == kHere)
             place->exists = fstat(place->folder, &place->status) == 0;
         return 0;
     }
@@ -146,18 +147,17 @@ private:
 
     void Add(const char* path)  // in front of the names that are left
     {
-        const size_t left = m_names.size();
-        for (const char* end; *path; path = end + (*end == '/')) {
-            end = strchrnul(path, '/');
-            if (const std::string_view name(path, end); !name.empty() && name != ".")
+        for (std::string_view left = path; !left.empty();) {
+            const size_t start = left.rfind('/') + 1;
+            if (const std::string_view name = left.substr(start); !name.empty() && name != kHere)
                 m_names.emplace_back(name);
+            left = left.substr(0, start ? start - 1 : 0);
         }
-        std::reverse(m_names.begin() + left, m_names.end());
     }
 
     int Step(Place* place)
     {
-        if (place->name == "..") {
+        if (place->name == kUp) {
             AddToSpelling("..");
             if (!m_folders.empty())
                 m_folders.pop_back();
@@ -280,7 +280,7 @@ try {
             names.pop_back();
     std::string location;
     for (const std::string& name : names)
-        if (name != ".")
+        if (name != kHere)
             location.append("/").append(name);
     return location.empty() ? "/" : location;
 } catch (const std::bad_alloc&) {

@@ -1,5 +1,5 @@
+#include "platform/MutexWords.h"
 #include "platform/Recorder.h"
-#include "platform/WordLocks.h"
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
@@ -15,11 +15,9 @@ constexpr uint32_t kFull = 2;
 enum SemaphoreKind : int32_t { kDeleted, kBinary, kMutex };
 constexpr int32_t kTryAgain = -1;  // outcome of a wait: the mutex was given, but to nobody in particular
 
-struct Semaphore {
+struct Semaphore : MutexWords {
     SemaphoreKind kind;
     int32_t options;
-    std::atomic<uint32_t> state;
-    int32_t depth;  // of a mutex: how often its owner took it again
     Task* waiters;  // in the order of their arrival
     Semaphore* nextFree;
     LockWord* word;  // not null: these are the waiters for a lock of one word, and its word is the state
@@ -31,7 +29,9 @@ struct Semaphore {
 // Deleted semaphores keep their memory for new ones, so that a stale pointer finds kDeleted.
 static Semaphore* gFreeSemaphores;
 
-static Semaphore gTaskLock{kMutex, kSemQueuePriority | kSemInversionSafe, 0, 0, nullptr, nullptr, nullptr};
+static Semaphore gTaskLock{{0, 0}, kMutex, kSemQueuePriority | kSemInversionSafe, nullptr, nullptr, nullptr};
+
+MutexWords& WordsOf(SEM_ID mutex) { return *mutex; }
 
 static SEM_ID NewSemaphore(SemaphoreKind kind, int32_t options, uint32_t state)
 {

@@ -33,36 +33,40 @@ private:
         if (!unit->GetContext()->Config().kqCallsEnabled)
             return SetError(kForbiddenErr);
         m_pane = TDRFunction(unit->GetCPTM());
-        const std::vector<std::string>& flatTypes = connection->FlatTypesOf(m_pane);
-        const uint32_t version = GetPeerVersion();
-        m_params.reserve(m_pane.NumTerminals());
-        for (uint32_t i = 0; i < m_pane.NumTerminals() && !Error(); i++)
-            SetError(ReadTerminal(reader, unit->GetContext(), i, flatTypes[i], version));
+        const std::vector<FlatTerminal>& terminals = connection->TerminalsOf(m_pane);
+        m_params.reserve(terminals.size());
+        m_numbers.reserve(terminals.size());  // they stay where they are
+        for (uint32_t i = 0; i < terminals.size() && !Error(); i++)
+            SetError(ReadTerminal(reader, unit->GetContext(), i, terminals[i], connection->PeerVersion()));
         if (!Error() && reader.HasFailed())
             SetError(kFailureErr);
     }
 
-    MgErr ReadTerminal(TCPPacketInflateHelper& reader, const JQContext* context, uint32_t i, const std::string& flatType, uint32_t version)
+    MgErr ReadTerminal(TCPPacketInflateHelper& reader, const JQContext* context, uint32_t i, const FlatTerminal& terminal, uint32_t version)
     {
         uint32_t size = reader.ReadLong();
         if (!size)
             return kNoErr;
-        KQCallParam param{.isOutput = m_pane.IsOutputTerminal(i), .name = "", .index = int32_t(i), .type = m_pane.GetEltTD(i)};
-        if (param.isOutput) {
-            m_params.push_back(std::move(param));
+        KQCallParam& param = m_params.emplace_back(terminal.IsOutput(), "", int32_t(i), terminal.type);
+        if (param.isOutput)
             return kNoErr;
-        }
         if (size > uint32_t(reader.Left()))
             return kFailureErr;
-        const uint32_t typeSize = reader.SizeOfTypeLike(param.type, flatType, kCmpAnyTypedef, version);
-        if (!typeSize || typeSize > size)
-            return kFailureErr;
-        JqVariant& value = *m_values.emplace_back(std::make_unique<JqVariant>());
-        MgErr err = value.SetContents(nullptr, param.type);
-        param.data = value.GetData();
-        err = err ? err : reader.UnFlattenData(param.type, param.data, version, int32_t(typeSize), int32_t(size - typeSize), context, false);
+        MgErr err = MakeRoom(terminal, &param.data);
+        err = err ? err : terminal.Read(reader, size, param.data, kCmpAnyTypedef, version, context);
         reader.Skip(size);
-        m_params.push_back(std::move(param));
+        return err;
+    }
+
+    MgErr MakeRoom(const FlatTerminal& terminal, void** value)
+    {
+        if (terminal.plainSize) {
+            *value = &m_numbers.emplace_back(0);
+            return kNoErr;
+        }
+        JqVariant& made = *m_values.emplace_back(std::make_unique<JqVariant>());
+        const MgErr err = made.SetContents(nullptr, terminal.type);
+        *value = made.GetData();
         return err;
     }
 
@@ -128,14 +132,11 @@ private:
         return false;
     }
 
-    int32_t PutOutput(TCPServerPacket& packet, KQParamTable* table, uint32_t i, const std::string& flatType, uint32_t version) const
+    static int32_t PutOutput(TCPServerPacket& packet, KQParamTable* table, uint32_t i, const FlatTerminal& terminal, uint32_t version)
     {
-        const uint32_t place = m_pane.IsInplaceOutput(i) ? m_pane.GetInplaceTerminal(i) : i;
+        const uint32_t place = terminal.flags & kTerminalInplace ? terminal.flags & kTerminalInplaceInput : i;
         const void* const value = int32_t(place) < table->count ? table->Params()[place].value : nullptr;
-        if (!value)
-            return 0;
-        const int32_t size = packet.PutBytes(flatType) + packet.PutData(value, m_pane.GetEltTD(i), version);
-        return size + packet.Align2();
+        return value ? terminal.Put(packet, value, version) : 0;
     }
 
     void ReturnOutputs(KQParamTable* table)
@@ -144,10 +145,10 @@ private:
         TCPServerParamPacket packet;
         MgErr err = packet.SetNParams(m_pane.NumTerminals());
         err = err ? err : Respond(packet, [&](ServerConnection& connection) {
-            const std::vector<std::string>& flatTypes = connection.FlatTypesOf(m_pane);
-            for (uint32_t i = 0; i < m_pane.NumTerminals(); i++) {
+            const std::vector<FlatTerminal>& terminals = connection.TerminalsOf(m_pane);
+            for (uint32_t i = 0; i < terminals.size(); i++) {
                 packet.PutLong(packet.GetParamSize(i));
-                packet.SetParamSize(i, IsWanted(i) ? PutOutput(packet, table, i, flatTypes[i], connection.PeerVersion()) : 0);
+                packet.SetParamSize(i, IsWanted(i) ? PutOutput(packet, table, i, terminals[i], connection.PeerVersion()) : 0);
             }
         });
         if (!err)
@@ -159,7 +160,9 @@ private:
     uint32_t m_ref = 0;
     TDRFunction m_pane;
     KQCallParams m_params;
-    std::vector<std::unique_ptr<JqVariant>> m_values;  // of the inputs
+    // Of the inputs:
+    std::vector<uint64_t> m_numbers;
+    std::vector<std::unique_ptr<JqVariant>> m_values;
 };
 
 // The call that it stops answers. One that can't be stopped might run for ever, and ends with the connection.

@@ -15,7 +15,7 @@ ConnInfo::~ConnInfo() = default;
 int32_t ConnInfo::TimeLeft() const
 {
     constexpr int32_t kGoodbyeMs = 10000;
-    return m_saysGoodbye ? kGoodbyeMs : m_established ? -1 : m_greetingTimer.TimeLeft();
+    return LoadFirst(m_saysGoodbye) ? kGoodbyeMs : m_established ? -1 : m_greetingTimer.TimeLeft();
 }
 
 MgErr ConnInfo::Close(MgErr how)
@@ -109,7 +109,7 @@ MgErr ConnInfo::SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr error, Co
 
 MgErr ConnInfo::SendPacket(TCPServerPacket& packet, WriteAction afterwards)
 {
-    if (m_state != kOpen)
+    if (LoadFirst(m_state) != kOpen)
         return kConnClosedErr;
     std::unique_ptr<TSConnWriteQueElm> element(new (std::nothrow) TSConnWriteQueElm(packet, afterwards));
     return element ? Send(std::move(element), {false, false}) : kMemErr;
@@ -131,8 +131,9 @@ void ConnInfo::HasSent(const ConnWriteQueElm& message)
 
 void ConnInfo::HasRead()
 {
-    NoteActivity();
-    if (m_saysGoodbye)  // who still talks then is not listened to
+    if (!IsServer())  // that never asks whether its client is still there
+        NoteActivity();
+    if (LoadFirst(m_saysGoodbye))  // who still talks then is not listened to
         (void)Close(kArgErr);
 }
 

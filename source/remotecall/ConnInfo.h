@@ -23,12 +23,12 @@ struct ConnInfo : PollingConnection {
     ~ConnInfo() override;
 
     State GetState() const { return m_state; }
-    uint32_t PeerVersion() const { return m_peerVersion; }  // 0 before the greeting
+    uint32_t PeerVersion() const { return m_peerVersion.load(std::memory_order_relaxed); }  // 0 before the greeting
     const std::string& PeerName() const { return m_peerName; }
     const TSMessageHeader& Header() const { return m_header; }  // of the message received last
     UHandle Body() const { return m_body; }                     // null: it had none. Until the message has been handled
 
-    const std::vector<std::string>& FlatTypesOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, m_peerVersion); }
+    const std::vector<FlatTerminal>& TerminalsOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, PeerVersion()); }
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
     // connection, so that those who answer him need not look at the result.

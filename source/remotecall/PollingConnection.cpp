@@ -1,6 +1,7 @@
 #include "remotecall/PollingConnection.h"
 #include "config/Settings.h"
 #include "core/times/Clock.h"
+#include "net/MainWait.h"
 #include "remotecall/ConnInfo.h"
 #include <utility>
 
@@ -83,7 +84,9 @@ void PollingConnection::DropNewestWaiter()
 
 void PollingConnection::NoteActivity()
 {
-    m_lastActivity = MilliSecs();
+    const uint32_t turn = NCMainTurn();
+    if (std::exchange(m_activeTurn, turn) != turn)  // the parts of a message mostly come together
+        m_lastActivity = MilliSecs();
     if (EndPings(kNoErr))
         (void)RestartDelay(pingDelay);
 }

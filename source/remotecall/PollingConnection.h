@@ -49,7 +49,7 @@ private:
     void FinishWaiters(MgErr err);
 
     enum { kNoPing, kPinged, kOverdue, kUnanswered } m_pingState = kNoPing;
-    uint32_t m_lastActivity;
+    uint32_t m_lastActivity, m_activeTurn = 0;  // and the main loop's turn
     OccurWait m_delayTimer = {}, m_timeoutTimer = {};
     std::vector<std::unique_ptr<CheckConnAsyncRef>> m_waiters;  // the newest comes last
     bool m_waitersAreKept = false;

@@ -1,5 +1,6 @@
 #include "remotecall/ServerLog.h"
 #include "core/DebugStream.h"
+#include "core/threads/Atomic.h"
 #include "core/threads/Lock.h"
 #include "files/manager/FileManager.h"
 #include "text/strings/StringFmtPrint.h"
@@ -24,7 +25,7 @@ bool IsVerboseServerLog() { return gVerbose; }
 bool IsServerLogging() { return gLoggingOn; }
 const PathRef& ServerLogPath() { return LogPath(); }
 
-bool TSShouldLog(TSrvrLogType type) { return gVerbose || (gLoggingOn && type == kLogServer); }
+bool TSShouldLog(TSrvrLogType type) { return LoadFirst(gVerbose) || (LoadFirst(gLoggingOn) && type == kLogServer); }
 
 static void WriteTime(char (&text)[64])
 {

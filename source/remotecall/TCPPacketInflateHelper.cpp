@@ -12,6 +12,7 @@
 #include "types/flat/FlatReader.h"
 #include "types/flat/FlatStandardize.h"
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, UHandle body, int32_t size)
@@ -40,6 +41,14 @@ const uint8_t* TCPPacketInflateHelper::Take(const char* what, uint32_t count, bo
     if (advance)
         m_offset += int32_t(count);
     return at;
+}
+
+bool TCPPacketInflateHelper::CopyAhead(void* to, uint32_t extra, uint32_t size) const
+{
+    if (extra > uint32_t(Left()) || size > Left() - extra)
+        return false;
+    std::memcpy(to, *m_body + m_offset + extra, size);
+    return true;
 }
 
 uint32_t TCPPacketInflateHelper::ReadLong(bool advance)

@@ -335,8 +335,7 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
     for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
         const EContext* const context = GetCurrentECTX();
         loopsGoOn.Pump(context ? GetPauseWord(context) : 0);
-        WBackground(1);
-        RunOwnInsideOfCall();
+        RunOwnInsideOfWait();
         ThSleep(1);  // less urgent threads may have to run it
     }
 }

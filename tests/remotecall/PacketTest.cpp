@@ -212,7 +212,7 @@ TEST_F(Packets, BringTheTypesOfEachUnit)
         units.emplace_back(pane);
     }
     for (const int32_t i : {0, 1, 0, 2, 3, 4, 5, 6, 7, 8, 9, 0, 1, 19, 8, 8})
-        EXPECT_EQ(panes.Of(units[i], gJQEditorVersion), std::vector{FlatTypeFor(units[i].GetEltTD(0), gJQEditorVersion)}) << i;
+        EXPECT_EQ(panes.Of(units[i], gJQEditorVersion).at(0).flatType, FlatTypeFor(units[i].GetEltTD(0), gJQEditorVersion)) << i;
 }
 
 TEST_F(Packets, ForgetTypesForWhichThereWasNoMemory)
@@ -221,12 +221,12 @@ TEST_F(Packets, ForgetTypesForWhichThereWasNoMemory)
     made << TDRInt32("x");
     ASSERT_EQ(made.AppendTerminalFlags(0), kNoErr);
     const TDRFunction pane(made);
-    const std::vector whole{FlatTypeFor(pane.GetEltTD(0), kLastOldTypeDescriptorsVersion)};
+    const std::string whole = FlatTypeFor(pane.GetEltTD(0), kLastOldTypeDescriptorsVersion);
     ForEachFailingAllocation([&] {
         FlatPanes panes;
         bool isWhole = false;
-        (void)CodeOf([&] { isWhole = panes.Of(pane, kLastOldTypeDescriptorsVersion) == whole; });
-        EXPECT_TRUE(isWhole || panes.Of(pane, kLastOldTypeDescriptorsVersion) == whole);
+        (void)CodeOf([&] { isWhole = panes.Of(pane, kLastOldTypeDescriptorsVersion).at(0).flatType == whole; });
+        EXPECT_TRUE(isWhole || panes.Of(pane, kLastOldTypeDescriptorsVersion).at(0).flatType == whole);
         return isWhole;
     });
 }

@@ -98,5 +98,5 @@ static inline ResumePoint TellOfCall(unsigned stage)
 static inline int IsWatchedCall(void)
 {
     const struct KQParamTable* call = gDataSpace->entry.caller->paramTable;
-    return gDataSpace->debugNodeCount || call->flags >> 16;
+    return (gDataSpace->debugNodeCount || call->flags >> 16) && !gDataSpace->isSubroutine;
 }

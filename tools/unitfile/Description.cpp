@@ -69,6 +69,7 @@ private:
     void ReadCluster(std::istringstream& words);
     void ReadDefinition(std::istringstream& words);
     void CheckFields() const;
+    void CheckSubroutine() const;
     std::string NewName(std::istringstream& words);
 
     const DescriptionText& m_textOf;
@@ -201,7 +202,7 @@ void Reader::ReadDefinition(std::istringstream& words)
 
 void Reader::ReadCall(std::istringstream& words)
 {
-    UnitCall call{NewName(words), {}, {}, {}, {}, false};
+    UnitCall call{NewName(words), {}, {}, {}, {}, false, false};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
     if (std::string how; words >> how) {
@@ -215,6 +216,7 @@ void Reader::ReadCall(std::istringstream& words)
     call.terminals = callee.Terminals();
     call.library = callee.library;
     call.pane = callee.ConnectorPane();
+    call.isSubroutine = callee.isSubroutine;
     m_unit.calls.push_back(std::move(call));
 }
 
@@ -281,9 +283,11 @@ void Reader::ReadLine(std::istringstream& words)
         words >> m_unit.classes.emplace_back();
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
+    else if (what == "subroutine")
+        m_unit.isSubroutine = true;
     else
         throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
-                                                 "reentrant");
+                                                 "reentrant, subroutine");
 }
 
 // The code has kept values by their names alone.
@@ -292,6 +296,13 @@ void Reader::CheckFields() const
     for (const UnitDatum& kept : m_unit.Kept())
         if (m_fields.contains(kept.name))
             throw std::runtime_error("a field and a kept value are both called " + kept.name);
+}
+
+void Reader::CheckSubroutine() const
+{
+    const bool isPlain = m_unit.clumps.size() == 1 && m_unit.nodes.empty() && m_unit.instances != Instances::kPool;
+    if (!isPlain || !std::ranges::all_of(m_unit.calls, [](const UnitCall& call) { return call.isSubroutine && !call.opensPanel; }))
+        throw std::runtime_error("a subroutine has one clump, no nodes and no pool, and calls only other subroutines");
 }
 
 UnitDescription Reader::Read(const std::string& text)
@@ -309,6 +320,8 @@ UnitDescription Reader::Read(const std::string& text)
     if (m_unit.clumps.empty() && !m_unit.isProbe)
         throw std::runtime_error("a unit needs a clump: the code that runs");
     CheckFields();
+    if (m_unit.isSubroutine)
+        CheckSubroutine();
     return std::move(m_unit);
 }
 

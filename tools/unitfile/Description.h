@@ -8,6 +8,8 @@
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
 //   reentrant                each place that calls the unit has an instance of it for itself
 //   reentrant pool           calls share a few instances
+//   subroutine               the caller's thread runs it at once, and nothing else until it has ended. It has one clump, which never
+//                            waits, and calls only other subroutines
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
 //                            Drives.jqlibp:Gears.jqlib, one in that
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
@@ -91,6 +93,7 @@ struct UnitCall {
     std::string library;               // the same
     TDR pane;                          // the same
     bool opensPanel;
+    bool isSubroutine;                 // the unit
 
     bool IsDispatched() const;
 };
@@ -122,6 +125,7 @@ struct UnitDescription {
     std::vector<UnitVariable> variables;
     std::vector<UnitNode> nodes;
     bool isProbe = false;
+    bool isSubroutine = false;
     Instances instances = Instances::kOne;
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;

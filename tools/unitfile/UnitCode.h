@@ -106,8 +106,14 @@ static inline void EndClump(void)
     StartClumpAndEnd(gElement);
 }
 
-/* Somebody stops the unit: its clumps end as soon as they see it. */
-static inline int IsStopped(void) { return ((volatile struct QElement*)gElement)->isBeingStopped == 1; }
+/* Somebody stops the unit: its clumps end as soon as they see it. A subroutine ends with the first of its callers that is none. */
+static inline int IsStopped(void)
+{
+    const struct QElement* clump = gElement;
+    while (clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller)
+        clump = clump->dataSpace->entry.caller;
+    return ((volatile struct QElement*)clump)->isBeingStopped == 1;
+}
 
 /* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
 
@@ -126,6 +132,23 @@ static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QEleme
     gElement->resumePoint = next;
     callee = PooledKQEntrance(gElement, &callee->entry);
     return callee ? callee->entryAddress : 0;
+}
+
+/* A subroutine that is busy is asked again after a millisecond. */
+static ResumePoint AskSubroutine(struct QElement* element)
+{
+    struct DSHeader* callee = gElement->waitedDataSpace;
+    gElement->resumePoint = gElement->savedResumePoint;
+    if (!IsStopped())
+        return SubrKQEntrance(gElement, &callee->entry) ? callee->entryAddress : AskSubroutine;
+    gElement->state = gElement->index < kQEFirstClump ? kQEBusy : kQEIdle;
+    return gElement->resumePoint;
+}
+static inline ResumePoint EnterSubroutine(int place, ResumePoint (*next)(struct QElement*))
+{
+    gElement->waitedDataSpace = **(struct DSHeader***)UNIT_AT(place);
+    gElement->savedResumePoint = next;
+    return AskSubroutine(gElement);
 }
 
 /* A value of a class: the data of all its levels, ancestors first, and the class. */
@@ -157,13 +180,14 @@ static inline void TakeInput(const struct KQParam* param, void* pointer, void* p
 
 static void TakeInputs(struct KQParam* call);
 static void GiveOutputs(struct KQParam* call);
+static struct QElement* EndCall(void);
 
 #include "unitfile/CallCode.h"
 
 static ResumePoint LeaveUnit(void)
 {
     const int isCalled = CallOfUnit() != 0;
-    struct QElement* caller = KQExit(&gDataSpace->entry);
+    struct QElement* caller = EndCall();
     if ((unsigned)caller <= 1)
         return 0;
     return isCalled ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
@@ -505,11 +529,17 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
    in both cases the unit's own element starts the clumps. UnitResume is where a call goes on that was suspended. */
 #define UNIT_ENTRY(clumps, calls, charts)                                                 \
+    static struct QElement* EndCall(void)                                         \
+    {                                                                             \
+        return kIsSubroutine ? SubrKQExit(&gDataSpace->entry) : KQExit(&gDataSpace->entry); \
+    }                                                                             \
     static ResumePoint StartRun(void)                                             \
     {                                                                             \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
         gElement = &gDataSpace->entry.callee;                                     \
+        if (kIsSubroutine)                                                        \
+            return clumps[0].run(gElement);                                       \
         if (sizeof clumps)                                                        \
             StartClumpAndEnd(UNIT_AT(clumps[0].place));                           \
         return 0;                                                                 \
@@ -525,7 +555,11 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
     }                                                                             \
     ResumePoint UnitEntry(struct QElement* element)                               \
     {                                                                             \
-        return KQEntrance(element, &gDataSpace->entry) ? UnitBegin(element) : 0;\
+        if (!kIsSubroutine)                                                       \
+            return KQEntrance(element, &gDataSpace->entry) ? UnitBegin(element) : 0;\
+        gElement->waitedDataSpace = gDataSpace;                                   \
+        gElement->savedResumePoint = gElement->resumePoint;                       \
+        return AskSubroutine(gElement);                                           \
     }                                                                             \
     static int UnitInit(struct DSHeader* dataSpace)                               \
     {                                                                             \
@@ -545,7 +579,8 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
     {                                                                             \
         KQNormalInitCProcsHelper(dataSpace);                                             \
         dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
-        dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                       \
+        if (!kIsSubroutine)                                                       \
+            dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                   \
         dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \
         dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;                   \
         UNIT_PROCS(dataSpace)                                                     \

@@ -74,10 +74,11 @@ static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, con
 // The unit's own record. The signature tells whether callers were made for this connector pane.
 static std::string Header(const std::string& pane, const UnitDescription& unit)
 {
-    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kAnySystem = 0x00010000, kProbe = 1, kStandard = 2, kControl = 6, kStrictDefinition = 0x300000;
+    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kAnySystem = 0x00010000, kProbe = 1, kStandard = 2, kControl = 6, kStrictDefinition = 0x300000, kSubroutine = 0x20000;
     const Instances instances = unit.instances;
     const bool isDefinition = !unit.definition.file.empty();
-    const uint32_t flags = isDefinition ? kStrictDefinition : instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant;
+    const uint32_t kind = isDefinition ? kStrictDefinition : unit.isSubroutine ? kSubroutine : 0;
+    const uint32_t flags = kind | (instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant);
     std::string header(136, '\0');
     const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
                                                {32, kAnySystem | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
@@ -332,7 +333,7 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
 static std::string Entrance(const UnitCall& call, const CallPlace& place)
 {
     if (!call.IsDispatched())
-        return "EnterUnit(" + std::to_string(place.callee) + ", next)";
+        return (call.isSubroutine ? "EnterSubroutine(" : "EnterUnit(") + std::to_string(place.callee) + ", next)";
     const std::string file = call.unit + ".kq", length{char('0' + file.size() / 64), char('0' + file.size() / 8 % 8), char('0' + file.size() % 8)};
     return "EnterMethod(" + call.terminals[DispatchTerminal(call.terminals, call.library)].name + ", \"\\" + length + file + "\", next)";
 }
@@ -422,7 +423,7 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
-           "};\n" + Tables(unit, layout) + "UNIT_ENTRY(kClumps, kCalls, kCharts)\n" + starts;
+           "};\n" + Tables(unit, layout) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kCharts)\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)

@@ -21,7 +21,6 @@ protected:
 class BGAppTask_Default : public BGAppTaskControl, public BasicService {
 public:
     BGAppTask_Default();
-    static BGAppTask_Default* Inst();
 
     void* GetEvent() override { return nullptr; }  // NCWakeMain does it
     // In this order, and the loop asks for the mark once it has said that it waits: one of both sees the other.
@@ -30,12 +29,17 @@ public:
         m_pending = true;
         NCWakeMain();
     }
-    bool HasPendingTasks() override { return m_pending; }
-    void ClearHasPendingTasks() override { m_pending = false; }
+    bool HasPendingTasks() override { return m_pending.load(std::memory_order_relaxed); }
+    // What somebody has left before he came is seen by whoever looks for it after this, also without a lock.
+    void ClearHasPendingTasks() override
+    {
+        m_pending = false;
+        std::atomic_thread_fence(std::memory_order_seq_cst);
+    }
     void ChangeUIWakeMethod(UIWakeMethod) override {}
 
 private:
     std::atomic<bool> m_pending = false;
 };
 
-inline BGAppTask_Default* GetBGAppTask() { return BGAppTask_Default::Inst(); }
+inline BGAppTask_Default* GetBGAppTask() { return GetModularizationInterface<BGAppTask_Default>(); }

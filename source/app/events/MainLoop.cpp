@@ -10,12 +10,6 @@
 #include "core/signals/Occurrence.h"
 #include "net/MainWait.h"
 
-MainLoop_Default* MainLoop_Default::Inst()
-{
-    static MainLoop_Default instance;
-    return &instance;
-}
-
 int32_t MainLoop_Default::Run()
 {
     if (m_running && !m_stopping) {
@@ -59,8 +53,10 @@ void RunIdleStep(bool background)
     Attempt([] { WDispatchQueuedEvents(); });
     Attempt([=] { ProcessOccurrences(group); });
     Attempt([] { gMGApp->DoAppsPendingWork(); });
-    if (background)
+    if (background) {
         Attempt([] { gMGApp->DoBackgroundExec(WBackgroundFlag()); });
+        Attempt([] { gMGApp->DoAppsPendingWork(); });  // what units have to say goes out at once
+    }
     if (MustComeBack(group))
         GetBGAppTask()->Trigger();
 }
@@ -88,12 +84,6 @@ int32_t OSEventProcessor::MsToWait() const
     case kWakeSoon: return m_accurateTimer ? 0 : 5;
     default: return 0;
     }
-}
-
-OSEventProcessor* GetOSEventProcessor()
-{
-    static OSEventProcessor instance;
-    return &instance;
 }
 
 IServiceObject* AppMessageManagerService()

@@ -17,7 +17,7 @@ public:
 
 class MainLoop_Default : public MainEventLoop {
 public:
-    static MainLoop_Default* Inst();
+    static MainLoop_Default* Inst() { return GetModularizationInterface<MainLoop_Default>(); }
 
     int32_t Run() override;
     void Stop(int32_t exitCode) override;
@@ -51,6 +51,6 @@ private:
 
     int32_t m_accurateTimer = 0;
 };
-OSEventProcessor* GetOSEventProcessor();
+inline OSEventProcessor* GetOSEventProcessor() { return GetModularizationInterface<OSEventProcessor>(); }
 
 IServiceObject* AppMessageManagerService();

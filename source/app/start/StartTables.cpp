@@ -202,7 +202,7 @@ static void StopOccurrences()
     (void)OccurrenceManagerService()->Uninit();
 }
 
-static constexpr PendingWork kExecution = {.importance = BackgroundExecImportant, .background = [](int32_t flag) { (void)WBackground(flag); }};
+static constexpr PendingWork kExecution = {.importance = BackgroundExecImportant, .background = RunOwnUnits};
 
 static MgErr StartExecution()
 {

@@ -259,8 +259,7 @@ MgErr MCJarSize(MCJar jar, int32_t* count)
 {
     if (!jar || !count)
         return kArgErr;
-    ThMutexHolder lock(jar->rights);
-    *count = jar->count;
+    *count = __atomic_load_n(&jar->count, __ATOMIC_RELAXED);  // with the lock it would be as old a moment later
     return kNoErr;
 }
 

@@ -25,21 +25,22 @@ MgErr InterruptSafeOccur(uint32_t occurrence)
     return kOccurRingFullErr;
 }
 
-static void DrainInterruptRing()
+[[gnu::noinline]] static void DrainInterruptRing()
 {
-    while (gInterruptsPending.load(std::memory_order_relaxed) && gInterruptsPending.exchange(false))
+    while (gInterruptsPending.exchange(false))
         for (auto& slot : gInterruptRing)
             if (uint32_t occurrence = slot.exchange(0))
                 (void)Occur(occurrence);  // it may be gone by now
 }
 
-int32_t OccurrencesPending(int32_t group) { return gInterruptsPending || gOccState.groups[group].HasFired(); }
+int32_t OccurrencesPending(int32_t group) { return gInterruptsPending.load(std::memory_order_relaxed) || gOccState.groups[group].HasFired(); }
 
 void ProcessOccurrences(int32_t group)
 {
     if (!gOccurJar.IsValid())
         return;
-    DrainInterruptRing();
+    if (gInterruptsPending.load(std::memory_order_relaxed)) [[unlikely]]
+        DrainInterruptRing();
     DispatchFiredHandlers(group);
 }
 

@@ -3,10 +3,11 @@
 #include "core/threads/LockOrder.h"
 #include "core/ServiceRegistry.h"
 #include "core/threads/ThEvent.h"
-#include "platform/Semaphores.h"
+#include "platform/MutexWords.h"
 
 struct ThMutexRec {
     SEM_ID semaphore;
+    MutexWords& words;
     uint32_t verifier;  // kMutexVerifier while the mutex exists
     uint8_t orderClass;
 };
@@ -15,7 +16,7 @@ constexpr uint32_t kMutexVerifier = 0x7874754D;
 MgErr ThMutexCreate(ThMutex* mutex, const char* name)
 {
     SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
-    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, LockOrderClass(name)} : nullptr;
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, WordsOf(semaphore), kMutexVerifier, LockOrderClass(name)} : nullptr;
     if (*mutex)
         return kNoErr;
     if (semaphore)
@@ -29,7 +30,7 @@ void ThMutexAcquire(ThMutex mutex)
         return;
     if (mutex->orderClass)
         NoteLockTaken(mutex->orderClass);
-    if (semTake(mutex->semaphore, kWaitForever))
+    if (!mutex->words.TakeAtOnce() && semTake(mutex->semaphore, kWaitForever)) [[unlikely]]
         DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
 }
 
@@ -39,7 +40,7 @@ void ThMutexRelease(ThMutex mutex)
         return;
     if (mutex->orderClass)
         NoteLockGiven(mutex->orderClass);
-    if (semGive(mutex->semaphore))
+    if (!mutex->words.GiveAtOnce() && semGive(mutex->semaphore)) [[unlikely]]
         DBG_REPORT(kDAbort, "PlatformMutex release failed");
 }
 

@@ -320,9 +320,10 @@ namespace {
 // One wait of the main thread. What the loop does meanwhile may be to wait for others.
 class ResetWait {
 public:
+    // What this thread is inside of ends only afterwards.
     template <class IsWanted> explicit ResetWait(IsWanted isWanted)
     {
-        gHResetDataSpaces.BeginWait(m_bit, isWanted);
+        gHResetDataSpaces.BeginWait(m_bit, [=](const DataSpace* marked, uint32_t number) { return isWanted(marked, number) && !SetAside::IsAnyOf(marked); });
     }
     ~ResetWait()
     {
@@ -336,7 +337,7 @@ public:
     {
         while (ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit)) {
             m_loopsGoOn.Pump(0);
-            RunOwnInsideOfCall();
+            RunOwnInsideOfWait();
             ThSleep(1);
         }
     }

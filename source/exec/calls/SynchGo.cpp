@@ -10,10 +10,12 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/BackgroundExec.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "platform/Tasks.h"
 #include <cfenv>
+#include <optional>
 
 QElement* GoDS(DataSpace* dataSpace, int32_t priority, int32_t enqueue)
 {
@@ -47,8 +49,10 @@ public:
         : m_element(element), m_context(context), m_outer(context->synchronous), m_caller(context->subroutineCaller), m_running(context->running),
           m_nested(context->nested), m_started(context->started), m_alive(context->alive), m_filter(context->filter)
     {
-        if (context->OnUISystem())
+        if (context->OnUISystem()) {
             m_inExec = SetInExec(1);
+            m_setAside.emplace(m_running);
+        }
         context->subroutineCaller = nullptr;
         context->nested = nullptr;
         context->running = element;
@@ -147,6 +151,7 @@ private:
     uint32_t m_alive;
     uint32_t m_filter;
     int32_t m_inExec = 0;
+    std::optional<SetAside> m_setAside;
     bool m_isHeld = false;           // these are for who stops it, under the lock
     bool m_isCallerStopped = false;
     uint32_t m_stopped = 0;          // when that was first seen

@@ -4,6 +4,8 @@
 #include "core/Temporarily.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
+#include "exec/calls/ResetList.h"
+#include "exec/calls/Callers.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
@@ -47,14 +49,29 @@ static void RunOnce(EContext* context)
     SetInExec(previous);
 }
 
+static bool IsOf(const DataSpace* dataSpace, const QElement* clump)
+{
+    const DSHeader* header = clump ? clump->dataSpace : nullptr;
+    while (header && header->owner != dataSpace)
+        header = GetCallerDS(header, nullptr);
+    return header;
+}
+
+bool SetAside::IsAnyOf(const DataSpace* dataSpace)
+{
+    bool found = IsOf(dataSpace, GetCurrentQElement());
+    for (const SetAside* each = s_latest; each && !found; each = each->m_outer)
+        found = IsOf(dataSpace, each->m_clump);
+    return found;
+}
+
 // The main loop may be running inside a clump's call. That clump is not for this turn: its code hasn't returned.
 static void RunAroundNested(EContext* context)
 {
     QElement* nested = context->nested;
-    const bool setAside = nested && context->running == nested;
-    if (setAside && context->subroutineCaller)
-        return;
-    if (setAside) {
+    const Temporarily subroutine(&context->subroutineCaller, nullptr);
+    const SetAside setAside(nested);
+    if (nested && context->running == nested) {
         TellObservers<EContext*, QElement*>(&IExecutionObserver::SuspendExecution, context, nested);
         context->running = nullptr;
     }
@@ -65,41 +82,67 @@ static void RunAroundNested(EContext* context)
     }
 }
 
+// Whoever queues something later, or lets something occur, calls the main loop.
+static bool HasNothingToDo(const EContext* context)
+{
+    const PrEQ* const system = context->system;
+    return system->isUIAway && !system->queue.top && !context->running && !context->ready && !context->synchronous &&
+           !OccurrencesPending(context->occurrenceGroup) && !IsResetInProgress();
+}
+
+// Null: the thread isn't the one that runs them, or is in the middle of it.
+static EContext* RunOwn(int32_t important)
+{
+    EContext* const context = GetCurrentECTX();
+    if (!context || !context->OnUISystem() || gInExec)
+        return nullptr;
+    SetExecSlice(important);
+    if (!HasNothingToDo(context))
+        RunAroundNested(context);
+    return context;
+}
+
+void RunOwnUnits(int32_t important) { (void)RunOwn(important); }
+
 int32_t WBackground(int32_t important)
 {
     ProcessOccurrences(GetOccurrenceManagerMainThreadGroupIndex());
     if (gMGApp)
         gMGApp->DoAppsPendingWork();
-    if (IsInExec() || !IsUIExecSystemThread())
-        return 0;
-    EContext* context = GetCurrentECTX();
-    SetExecSlice(important);
-    RunAroundNested(context);
-    return WorkLeft(context);
+    EContext* const context = RunOwn(important);
+    return context ? WorkLeft(context) : 0;
 }
 
-void RunOwnInsideOfCall()
+// In an event inside of a call: of a unit by the start-up thread, or of outside code by one of its own clumps.
+static void RunInsideOfCall(EContext* context)
 {
-    EContext* const context = GetCurrentECTX();
-    if (!context || !context->OnUISystem() || !gInExec)
-        return;  // the main loop runs them
     {
         // All that the call has to do with is put aside. Its unit may end here: that ends the run around, and not this one.
         const Temporarily call(&context->synchronous, nullptr), subroutine(&context->subroutineCaller, nullptr), nested(&context->nested, nullptr);
         const Temporarily filter(&context->filter, 0);
         const int32_t alive = context->alive.Exchange(1);
         QElement* const calling = context->running.Exchange(nullptr);
+        const SetAside setAside(calling);
         if (calling)
             TellObservers<EContext*, QElement*>(&IExecutionObserver::SuspendExecution, context, calling);
-        do
-            RunOnce(context);
-        while (context->subroutineCaller);  // a subroutine isn't left in the middle
+        RunOnce(context);
         if (calling)
             TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, calling);
         context->running = calling;
         context->alive = alive;
     }
     ThEventSignal(context->event);  // the run around is no longer among those who are woken: it has to look again
+}
+
+void RunOwnInsideOfWait()
+{
+    EContext* const context = GetCurrentECTX();
+    if (!context || !context->OnUISystem())
+        return;
+    const uint32_t begin = MilliSecs();
+    do  // while somebody waits, each turn is as short as can be
+        gInExec ? RunInsideOfCall(context) : RunAroundNested(context);
+    while (context->system->queue.count && MilliSecs() == begin);
 }
 
 int32_t BackgroundExecImportant() { return IsUIExecSystemThread() ? WorkLeft(GetCurrentECTX()) : 0; }

@@ -2,14 +2,33 @@
 #pragma once
 #include "core/MgErr.h"
 
+class DataSpace;
 struct EContext;
+struct QElement;
 
 // One turn, without waiting. A WakeMode: whether the main loop should come back soon.
 extern "C" int32_t WBackground(int32_t important);
+void RunOwnUnits(int32_t important);  // no more than that: for the main loop, which does the rest of the turn itself
 int32_t BackgroundExecImportant();
-// For waits in an event inside of a call: of a unit by the start-up thread, or of outside code by one of its own clumps. Nobody else runs
-// its system's clumps meanwhile.
-void RunOwnInsideOfCall();
+// For who waits for units on the start-up thread: nobody else runs its system's clumps meanwhile. For a millisecond, if there are any.
+void RunOwnInsideOfWait();
+
+// A clump of the start-up thread that is inside of a call: the thread runs others meanwhile.
+class SetAside {
+public:
+    explicit SetAside(const QElement* clump) : m_clump(clump) { s_latest = this; }
+    ~SetAside() { s_latest = m_outer; }
+    SetAside(const SetAside&) = delete;
+    SetAside& operator=(const SetAside&) = delete;
+
+    // Whether the data space, or what it calls, has such a clump: that ends only after whatever the start-up thread does now.
+    static bool IsAnyOf(const DataSpace* dataSpace);
+
+private:
+    static inline const SetAside* s_latest = nullptr;
+    const SetAside* const m_outer = s_latest;
+    const QElement* const m_clump;  // null: none was
+};
 
 // Waits by itself where the thread is of a kind that does: 1. Else 0, and the caller lets the scheduler wait. A null
 // context waits here. Spin: to the exact millisecond.

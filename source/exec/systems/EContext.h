@@ -21,7 +21,7 @@ struct alignas(64) EContext {
     int32_t index = 0;                   // of the system
     int32_t systemClass = 0;
     Shared<QElement*> running = nullptr;
-    QElement* subroutineCaller = nullptr;  // the outermost one while a subroutine unit runs; no other element gets in then
+    QElement* subroutineCaller = nullptr;  // the outermost one while the thread runs a subroutine unit
     Shared<int32_t> slice = 0;           // compiled code returns when it reads 0
     Shared<ThThread> thread = nullptr;
     Shared<int32_t> started = 0;         // the thread is in its scheduler loop
@@ -70,7 +70,7 @@ inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution s
 QElement* GetCurrentQElement();  // what it runs, or null
 // Whoever waits inside of a clump's call looks at this: the main thread may be waiting for the clump to end.
 bool IsCurrentClumpStopped();
-inline bool IsStopped(const QElement& clump) { return __atomic_load_n(&clump.isBeingStopped, __ATOMIC_RELAXED) == 1; }
+bool IsStopped(const QElement& clump);  // a subroutine's element ends with its caller
 
 // Whether the element of a synchronous run is done. Null isn't.
 inline bool QEFinished(const QElement* element)

@@ -31,6 +31,7 @@ private:
     bool HasEvents();
     void EndSlice(QElement*& element);
     void PutBack(QElement*& element);
+    void Requeue(QElement* element);
     void FireOccurrences(QElement*& element);
     QElement* GiveWay(QElement* element);
 
@@ -94,6 +95,18 @@ QElement* ThreadLoop::TakeQueued()
     return element;
 }
 
+// Null: the element is that of no subroutine. With a context the callers on the way are its own from now on.
+static QElement* CallerOfSubroutine(QElement* element, EContext* context = nullptr)
+{
+    QElement* caller = nullptr;
+    while (element == &element->dataSpace->entry.callee && element->dataSpace->isSubroutine && element->dataSpace->entry.caller) {
+        caller = element = element->dataSpace->entry.caller;
+        if (context)
+            caller->context = context;
+    }
+    return caller;
+}
+
 QElement* ThreadLoop::Start(QElement* element)
 {
     m_hurried = 0;
@@ -108,6 +121,8 @@ QElement* ThreadLoop::Start(QElement* element)
         std::atomic_thread_fence(std::memory_order_seq_cst);
         if (!m_context->alive)
             return nullptr;
+        if (element->dataSpace->isSubroutine && !m_context->subroutineCaller)
+            m_context->subroutineCaller = CallerOfSubroutine(element, m_context);
         if (element->resumePoint)
             break;
         DBG_REPORT(kDWarn, "no pc for current element qe:" << static_cast<const void*>(element));
@@ -144,10 +159,15 @@ bool ThreadLoop::HasEvents()
 // What the start-up thread does next may be to wait for the element: nobody would go on with one that is in hand here.
 void ThreadLoop::PutBack(QElement*& element)
 {
-    if (!m_context->OnUISystem() || !element || m_context->subroutineCaller)
-        return;
-    m_context->running = nullptr;
-    EnqESystemRunQ(m_context->system, std::exchange(element, nullptr));
+    if (m_context->OnUISystem() && element)
+        Requeue(std::exchange(element, nullptr));
+}
+
+// A subroutine is above all others there. Who takes it on finds its callers by it.
+void ThreadLoop::Requeue(QElement* element)
+{
+    m_context->running = m_context->subroutineCaller = nullptr;
+    EnqESystemRunQ(m_context->system, element);
 }
 
 void ThreadLoop::EndSlice(QElement*& element)
@@ -173,10 +193,15 @@ void ThreadLoop::FireOccurrences(QElement*& element)
 // What runs instead of the element, which may be itself.
 QElement* ThreadLoop::GiveWay(QElement* element)
 {
-    if (element->state == kQESubroutineBusy)
+    const bool asksAgain = element->state == kQESubroutineBusy;
+    if (asksAgain)
         ThSleep(kBusyRetryMs);
-    if (m_context->subroutineCaller)
+    if (m_context->subroutineCaller && !(asksAgain && m_context->system->queue.Top()))
         return element;
+    if (m_context->subroutineCaller) {
+        Requeue(element);  // what it waits for may have been put back, too
+        return nullptr;
+    }
     TellObservers(&IExecutionObserver::EnqueuedElement, element);
     return YieldExecQ(m_context->system, element, m_context);
 }
@@ -231,10 +256,8 @@ ThreadLoop::~ThreadLoop()
     PrEQ* system = m_context->system;
     ReleaseReadyElement(m_context);
     m_context->keepsReady = m_keptReady;
-    if (m_context->running && !m_context->subroutineCaller) {
-        EnqESystemRunQ(system, m_context->running);
-        m_context->running = nullptr;
-    }
+    if (m_context->running)
+        Requeue(m_context->running);
     m_context->slice = 0;
     if (!m_context->OnUISystem())
         return;
@@ -260,6 +283,12 @@ QElement* GetCurrentQElement()
 {
     const EContext* context = GetCurrentECTX();
     return context ? context->running.Get() : nullptr;
+}
+
+bool IsStopped(const QElement& clump)
+{
+    const QElement* const caller = CallerOfSubroutine(const_cast<QElement*>(&clump));
+    return __atomic_load_n(&(caller ? caller : &clump)->isBeingStopped, __ATOMIC_RELAXED) == 1;
 }
 
 bool IsCurrentClumpStopped()

@@ -100,7 +100,7 @@ void EnqESystemRunQ(PrEQ* system, QElement* element)
     system->lock.lock();
     EnQUnprotected(&system->queue, element);
     EContext* idle = TakeIdle(system);
-    const bool callHook = system->wakeHook && (idle || system->isUIAway);
+    const bool callHook = system->wakeHook && (idle || system->isUIAway) && !ThIsStartUpThread();  // that looks before it waits
     system->lock.unlock();
     if (callHook)
         system->wakeHook();

@@ -1,6 +1,5 @@
 #include "files/paths/UnixPath.h"
 #include "core/DebugStream.h"
-#include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/PathItem.h"
 #include <cctype>
@@ -12,17 +11,17 @@ static MgErr RefuseLength()
     return kArgErr;
 }
 
-// From the last name up, as far as the text has room: a path may have any number of names.
-static MgErr CheckNames(const PathRef& path)
+// In front of the text that begins at start, as far as there is room behind first.
+static MgErr PutName(std::string_view name, const char* first, char** start)
 {
-    size_t length = 2;
-    for (const PathItemElement* item = path.Item(); PathItemDepth(item) > 0; item = item->Parent()) {
-        length += 1 + item->Name().size();
-        if (length > kMaxUnixPath)
-            return RefuseLength();
-        if (item->Name().find_first_of(std::string_view("/\0", 2)) != std::string::npos)
+    if (name.size() + 1 >= size_t(*start - first))
+        return RefuseLength();
+    for (size_t i = name.size(); i-- > 0;) {
+        if (!name[i] || name[i] == '/')
             return kArgErr;
+        *--*start = name[i];
     }
+    *--*start = '/';
     return kNoErr;
 }
 
@@ -34,22 +33,22 @@ static void LowerDriveLetter(char* text)
 }
 
 MgErr FPathToUnixCStr(ConstPath path, char text[kMaxUnixPath])
-try {
+{
     text[0] = 0;
     if (!FIsAbsPath(path))
         return kArgErr;
-    if (MgErr err = CheckNames(*path))
-        return err;
-    std::string unixText;
-    if (MgErr err = path->ToStringCore(&unixText, PathRef::kStringUnix))
-        return err;
-    if (unixText.size() + 2 > kMaxUnixPath)
-        return RefuseLength();
-    std::memcpy(text, unixText.c_str(), unixText.size() + 1);
+    // From the last name up: a path may have any number of names.
+    char* const end = text + kMaxUnixPath - 1;
+    char* start = end;
+    *end = 0;
+    for (const PathItemElement* item = path->Item(); PathItemDepth(item) > 0; item = item->Parent())
+        if (const MgErr err = PutName(item->Name().empty() ? std::string_view("..") : item->Name(), text, &start))
+            return err;
+    if (start == end)
+        *--start = '/';
+    std::memmove(text, start, size_t(end + 1 - start));
     LowerDriveLetter(text);
     return kNoErr;
-} catch (...) {
-    return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
 MgErr CheckedFileCall(int32_t result) { return result < 0 ? ErrnoToMgErr(-1) : kNoErr; }

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
+#include "core/threads/ThThread.h"
 #include "exec/dataspace/DataSpace.h"
 #include "remotecall/client/ProxyApp.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -23,19 +24,15 @@ static DSHeader* CalleeOf(uint32_t kqRef)  // null: it has gone
 // The record may have fewer parameters than the unit has terminals.
 static void PutTerminals(TCPServerParamPacket& packet, const TDRFunction& pane, KQParamTable* table, ClientConnection& connection)
 {
-    const std::vector<std::string>& flatTypes = connection.FlatTypesOf(pane);
+    const std::vector<FlatTerminal>& terminals = connection.TerminalsOf(pane);
     const std::span<const KQParam> params(table->Params(), size_t(std::max(table->count, 0)));
-    if (pane.NumTerminals() && std::ranges::none_of(params, Travels))  // perhaps by mistake: the caller's code has put something else there
+    if (!terminals.empty() && std::ranges::none_of(params, Travels))  // perhaps by mistake: the caller's code has put something else there
         DBG_REPORT(kDPrintf, "A unit of another engine is called, and no value goes there or comes back");
-    for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
-        const KQParam* const param = int32_t(i) < table->count && Travels(table->Params()[i]) ? &table->Params()[i] : nullptr;
+    for (uint32_t i = 0; i < terminals.size(); i++) {
+        const KQParam* const param = i < params.size() && Travels(params[i]) ? &params[i] : nullptr;
         packet.PutLong(packet.GetParamSize(i));
-        int32_t size = param && pane.IsOutputTerminal(i);  // 1: it is wanted
-        if (param && !size) {
-            size = packet.PutBytes(flatTypes[i]) + packet.PutData(param->value, pane.GetEltTD(i), connection.PeerVersion());
-            size += packet.Align2();
-        }
-        packet.SetParamSize(i, size);
+        const int32_t wanted = 1;
+        packet.SetParamSize(i, !param ? 0 : terminals[i].IsOutput() ? wanted : terminals[i].Put(packet, param->value, connection.PeerVersion()));
     }
 }
 
@@ -77,17 +74,9 @@ KQParamTable* ProxyCalleeAsyncRef::GetKQParamTablePtr() const
     return callee ? PxCalleeParams(callee) : nullptr;
 }
 
-static void ReadOutput(TCPPacketInflateHelper& reader, uint32_t size, const TDR& type, const std::string& flatType, void* value, uint32_t version,
-                       const JQContext* context)
-{
-    constexpr int32_t kAsCallersSeeIt = int32_t(0x80000008);
-    const uint32_t typeSize = reader.SizeOfTypeLike(type, flatType, kAsCallersSeeIt, version);
-    OrThrow(typeSize && typeSize <= size ? kNoErr : kFailureErr);
-    OrThrow(reader.UnFlattenData(type, value, version, int32_t(typeSize), int32_t(size - typeSize), context, false));
-}
-
 void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
 {
+    constexpr int32_t kAsCallersSeeIt = int32_t(0x80000008);
     KQParamTable* const table = GetKQParamTablePtr();
     const KQRef* const ref = ResolveKQRef(vRef);
     if (!table || !ref || !ref->targetKQ) {
@@ -102,13 +91,13 @@ void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
     }
     ReplyReader reader(*this, *reply);
     err = CodeOf([&] {
-        const std::vector<std::string>& flatTypes = reply->FlatTypesOf(pane);
-        for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
+        const std::vector<FlatTerminal>& terminals = reply->TerminalsOf(pane);
+        for (uint32_t i = 0; i < terminals.size(); i++) {
             const uint32_t size = reader.ReadLong();
             OrThrow(size <= uint32_t(reader.Left()) ? kNoErr : kFailureErr);
-            if (size && pane.IsOutputTerminal(i) && int32_t(i) < table->count && Travels(table->Params()[i]))
-                ReadOutput(reader, size, pane.GetEltTD(i), flatTypes[i], table->Params()[i].value, reply->PeerVersion(),
-                           ref->targetKQ->GetContext());
+            if (size && terminals[i].IsOutput() && int32_t(i) < table->count && Travels(table->Params()[i]))
+                OrThrow(terminals[i].Read(reader, size, table->Params()[i].value, kAsCallersSeeIt, reply->PeerVersion(),
+                                          ref->targetKQ->GetContext()));
             reader.Skip(size);
         }
         return reader.HasFailed() ? kFailureErr : kNoErr;
@@ -129,7 +118,7 @@ void ProxyCalleeAsyncRef::DBPrint(const char* prefix) const
     DBG_REPORT(kDPrintf, "... (ProxyCalleeAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; vRef=" << vRef);
 }
 
-// -- Calls of compiled code. Its thread posts them, and the waiting caller's record stays where it is until the answer.
+// -- Calls of compiled code. Other threads than the main thread post them, and the waiting caller's record stays where it is until the answer.
 
 static bool IsStopped(const DSHeader* callee) { return __atomic_load_n(&callee->entry.callee.isBeingStopped, __ATOMIC_RELAXED) == 1; }
 
@@ -191,7 +180,14 @@ constinit std::vector<ClumpsCall*> ClumpsCall::gCalls;
 
 class RemoteKQCalls final : public IRemoteKQCalls {
 public:
-    MgErr StartRemoteKQCall(uint32_t kqRef, DSHeader* callee) override { return Post(Start, reinterpret_cast<void*>(uintptr_t(kqRef)), callee); }
+    MgErr StartRemoteKQCall(uint32_t kqRef, DSHeader* callee) override
+    {
+        void* const number = reinterpret_cast<void*>(uintptr_t(kqRef));
+        if (!ThIsStartUpThread())
+            return Post(Start, number, callee);
+        Start(number, callee, nullptr, nullptr);
+        return kNoErr;
+    }
     // Behind its start, which it therefore never overtakes. It may come late, and find the next call.
     void SendResetDown(DSHeader* callee) override { (void)Post(Stop, nullptr, callee); }
 

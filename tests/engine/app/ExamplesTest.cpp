@@ -183,8 +183,8 @@ TEST(UnitCode, IsExplained)
     for (const auto& c : cases) {
         std::ofstream(source) << c.code;
         HostCommand compiler(compile);
-        EXPECT_EQ(compiler.End() == 0, c.isTaken) << c.code << compiler.Said();
-        const std::string& said = compiler.Said();
+        EXPECT_EQ(compiler.EndByItself() == 0, c.isTaken) << c.code << compiler.Seen();
+        const std::string& said = compiler.Seen();
         EXPECT_NE(said.find(c.reason ? source + c.reason : ""), std::string::npos) << c.code << said;
         EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
     }

@@ -43,11 +43,20 @@ TEST_F(FrontDoor, RunShowsWhatAProgramSays)
     Put("pump-2.0/pump-2.0.unit", "");
     HostCommand run("echo $$; exec '" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0'");
     ASSERT_TRUE(run.WaitFor("\n"));
-    const pid_t id = std::stoi(run.Said());
-    ASSERT_TRUE(run.WaitFor("pumping")) << run.Said();
-    ASSERT_TRUE(run.WaitFor("pump-2.0.kq has ended")) << run.Said();
+    const pid_t id = std::stoi(run.Seen());
+    ASSERT_TRUE(run.WaitFor("pumping")) << run.Seen();
+    ASSERT_TRUE(run.WaitFor("pump-2.0.kq has ended")) << run.Seen();
     kill(id, SIGINT);
-    EXPECT_EQ(run.End(), 0) << run.Said();
+    EXPECT_EQ(run.EndByItself(), 0) << run.Seen();
+}
+
+TEST(HostCommand, IsEndedWithAllThatItStartedWhenItHangs)
+{
+    HostCommand command("sleep 3000 & wait");
+    command.patience = std::chrono::milliseconds(100);
+    EXPECT_FALSE(command.WaitFor("something"));
+    EXPECT_EQ(command.EndByItself(), -1);
+    command.ReadOn();  // as long as somebody could say something
 }
 
 // Who is interrupted while it configures again loses one of two files of the build's.
@@ -62,16 +71,16 @@ TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
     const std::string build = "cd '" + m_checkout.string() + "' && tools/build test list && cat list";
     HostCommand first(build);
     EXPECT_TRUE(first.WaitFor("configuring build/test"));
-    ASSERT_EQ(first.End(), 0) << first.Said();
+    ASSERT_EQ(first.EndByItself(), 0) << first.Seen();
     HostCommand second(build);
-    EXPECT_EQ(second.End(), 0) << second.Said();
-    EXPECT_EQ(second.Said().find("configuring"), std::string::npos) << second.Said();
+    EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
+    EXPECT_EQ(second.Seen().find("configuring"), std::string::npos) << second.Seen();
     for (const char* const lost : {"build/test/build.ninja", "build/test/CMakeFiles/cmake.verify_globs"}) {
         EXPECT_TRUE(fs::remove(m_checkout / lost)) << lost;
         const std::string added = fs::path(lost).filename().string() + ".txt";
         Put(added.c_str(), "");
         HostCommand again(build);
-        EXPECT_TRUE(again.WaitFor(added)) << lost << " is lost:\n" << again.Said();
+        EXPECT_TRUE(again.WaitFor(added)) << lost << " is lost:\n" << again.Seen();
     }
 }
 

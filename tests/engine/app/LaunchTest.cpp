@@ -37,8 +37,7 @@ TEST(Launch, CanBeEndedFromItsFirstMoment)
     unsetenv("QEMU_STRACE");
     ASSERT_TRUE(engine.WaitFor("rt_sigaction(SIGTERM"));
     kill(engine.Id(), SIGTERM);
-    (void)engine.WaitFor("\1");  // or it would wait for somebody who reads
-    EXPECT_EQ(engine.End(), 0);
+    EXPECT_EQ(engine.EndByItself(), 0);
 }
 
 TEST(Launch, NeedsAFolder)

@@ -54,12 +54,12 @@ protected:
 
     // They run with the values that they begin with, and look whether they are stopped.
     static constexpr const char* kUnits[] = {
-        "announce", "asks", "between", "boards", "borrows", "byref", "caller", "calls", "callslevels", "careless", "channel",
+        "announce", "asks", "bakes", "between", "boards", "borrows", "byref", "caller", "calls", "callslevels", "careless", "channel",
         "checks", "computes", "consoles", "counts", "doubles", "draws", "echoes", "elsewhere", "endless", "exchange", "factorial",
         "fails", "files", "fires", "fives", "flowmeter", "flowwatch", "gathers", "gauge", "gauges", "hark", "hears", "hello",
-        "hurries", "leaves", "lends", "less", "level", "levels", "limit", "listens", "loops", "measures", "orders", "otherlevel",
+        "hurries", "kneads", "leaves", "lends", "less", "level", "levels", "limit", "listens", "loops", "measures", "orders", "otherlevel",
         "paces", "paints", "pair", "patient", "patrols", "pooltally", "quadruples", "rallies", "receives", "relay", "remotesum",
-        "reviews", "runbyref", "sends", "shared", "shares", "stalls", "steps", "stuck", "sum", "sumthrice", "sumtwice", "supervises",
+        "reviews", "runbyref", "salts", "sends", "shared", "shares", "stalls", "steps", "stuck", "sum", "sumthrice", "sumtwice", "supervises",
         "talk", "tallies", "tally", "times", "tour", "triples", "watched",
     };
     Gexon* Load(const std::string& name)

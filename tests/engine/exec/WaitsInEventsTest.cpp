@@ -75,11 +75,22 @@ protected:
         return loaded;
     }
 
+    // Programs of the main thread's own: one that computes, one whose subroutine does.
+    std::vector<Gexon*> OwnPrograms()
+    {
+        Place("kneads.kq");
+        Place("salts.kq");
+        const std::vector programs{Load("endless.kq"), Load("bakes.kq")};
+        for (Gexon* const program : programs)
+            program->m_prefExecSystem = kUISystem;
+        return programs;
+    }
+
     // A program that calls a function of an outside library.
     enum { kLibrary, kFunction, kNumber, kResult, kError, kQuotient };
-    Gexon* Caller(const char* library, const char* function, const void* number, const std::string& name = "")
+    Gexon* Caller(const char* library, const char* function, const void* number, const std::string& name = "", const char* unit = "outside.kq")
     {
-        Gexon* const program = Load("outside.kq", name);
+        Gexon* const program = Load(unit, name);
         const AutoDSHandle<LStrHandle> path(NewLStrFromStdString(library)), text(NewLStrFromStdString(function));
         Set(program, kLibrary, path.Get());
         Set(program, kFunction, text.Get());
@@ -135,17 +146,17 @@ TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
 // The event comes just as the main thread runs the program.
 TEST_F(WaitsInEvents, ForTheProgramThatItInterrupts)
 {
-    Gexon* const program = Load("endless.kq");
-    program->m_prefExecSystem = kUISystem;
-    OccurWait timer{};
-    ASSERT_EQ(OccurWaitCreate(&timer, [](void* program) { Stop(static_cast<Gexon*>(program)); }, program), kNoErr);
-    for (int32_t round = 0; round < 20; round++) {
-        Start(program);
-        ASSERT_EQ(OccurWaitStart(&timer, 1 + round % 3), kNoErr);
-        RunUntil([=] { return !IsActive(program); });
+    for (Gexon* const program : OwnPrograms()) {
+        OccurWait timer{};
+        ASSERT_EQ(OccurWaitCreate(&timer, [](void* program) { Stop(static_cast<Gexon*>(program)); }, program), kNoErr);
+        for (int32_t round = 0; round < 20; round++) {
+            Start(program);
+            ASSERT_EQ(OccurWaitStart(&timer, 1 + round % 3), kNoErr);
+            RunUntil([=] { return !IsActive(program); });
+        }
+        OccurWaitDispose(&timer);
+        RemoveUnit(program);
     }
-    OccurWaitDispose(&timer);
-    RemoveUnit(program);
 }
 
 // What uses the same unit as the program that is being closed may be loaded before that has ended.
@@ -185,26 +196,26 @@ TEST_F(WaitsInEvents, ForAProgramWhoseMethodIsWantedMeanwhile)
 TEST_F(WaitsInEvents, ForAProgramOfItsOwn)
 {
     Place("patient.kq");
-    Gexon* const program = Load("endless.kq");
-    program->m_prefExecSystem = kUISystem;
-    for (const bool callEndsFirst : {false, true}) {
-        Called patient;
-        Open("/c/patient.kq", &patient);
-        std::atomic<int32_t> isStopped = callEndsFirst;
-        *static_cast<void**>(patient.params[0].value) = &isStopped;
-        patient.params[0].size = 0;
-        const PostedProc stop = [](void* program, void* isStopped, void*, void*) {
-            Stop(static_cast<Gexon*>(program));
-            *static_cast<std::atomic<int32_t>*>(isStopped) = 1;
-        };
-        Start(program);
-        InAnEvent([&] {
-            ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = stop, .args = {program, &isStopped}}), kNoErr);
-            EXPECT_EQ(JQCallEx(patient.ref, 0, nullptr, nullptr), kNoErr);
-        });
-        RunUntil([&] { return !IsActive(program); });
+    for (Gexon* const program : OwnPrograms()) {
+        for (const bool callEndsFirst : {false, true}) {
+            Called patient;
+            Open("/c/patient.kq", &patient);
+            std::atomic<int32_t> isStopped = callEndsFirst;
+            *static_cast<void**>(patient.params[0].value) = &isStopped;
+            patient.params[0].size = 0;
+            const PostedProc stop = [](void* program, void* isStopped, void*, void*) {
+                Stop(static_cast<Gexon*>(program));
+                *static_cast<std::atomic<int32_t>*>(isStopped) = 1;
+            };
+            Start(program);
+            InAnEvent([&] {
+                ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = stop, .args = {program, &isStopped}}), kNoErr);
+                EXPECT_EQ(JQCallEx(patient.ref, 0, nullptr, nullptr), kNoErr);
+            });
+            RunUntil([&] { return !IsActive(program); });
+        }
+        RemoveUnit(program);
     }
-    RemoveUnit(program);
 }
 
 // A unit that is called during a load may load others.
@@ -384,9 +395,9 @@ protected:
         ASSERT_EQ(Find<MgErr()>("OpenToolbox")(), kNoErr);
         AsHost([&] { EXPECT_EQ(Find<MgErr(char*, int32_t)>("WaitForToolbox")(nullptr, 0), kNoErr); });
     }
-    Gexon* Program(const std::string& name, const char* function, const void* number)
+    Gexon* Program(const std::string& name, const char* function, const void* number, const char* unit = "outside.kq")
     {
-        return Caller("/c/toolbox.out", function, number, name);
+        return Caller("/c/toolbox.out", function, number, name, unit);
     }
 };
 
@@ -433,6 +444,29 @@ TEST_F(LibraryInEvents, IsntReadyYetWhenItsCallerIsStopped)
     });
     EXPECT_FALSE(isRunning);
     RemoveUnit(program);
+}
+
+// The library's unit has to end first; on the main thread the event, too, which waits for the program. A subroutine in between bears no mark.
+TEST_F(LibraryInEvents, EndsWithTheProgramThatAnEventInItStops)
+{
+    OpenLibrary();
+    Place("shells.kq");
+    static volatile int32_t isRunning;
+    static Gexon* program;
+    for (const char* const unit : {"outside.kq", "cracks.kq"}) {
+        program = Program(unit, "RunEndlessly", const_cast<int32_t*>(&isRunning), unit);
+        for (const int32_t system : {-1, kUISystem}) {
+            isRunning = 0;
+            program->m_prefExecSystem = system;
+            Start(program);
+            const PostedProc stop = [](void*, void*, void*, void*) { EXPECT_EQ(ContextResetKQ(program->m_execution.dataBlock, kToItsEnd), kNoErr); };
+            const PostedHoldProc isNotInside = [](void*, void*, void*, void*) -> int32_t { return !isRunning; };
+            ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = stop, .hold = isNotInside}), kNoErr);
+            RunUntil([] { return !IsActive(program); });
+            EXPECT_TRUE(isRunning);
+        }
+        RemoveUnit(program);
+    }
 }
 
 TEST_F(LibraryInEvents, IsWaitedForThere)

@@ -35,7 +35,7 @@ public:
         for (const char* const before : m_beforePorts)
             m_ports.push_back(std::stoi(WhatComesBehind(before)));
         (void)WhatComesBehind("Log: ");  // from now on it lets clients in
-        m_reader = std::thread([this] { (void)m_program->WaitFor("\1"); });  // or it would wait for somebody who reads
+        m_reader = std::thread([this] { m_program->ReadOn(); });
     }
     int End(int signal)
     {

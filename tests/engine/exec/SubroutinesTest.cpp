@@ -1,0 +1,85 @@
+// Subroutines hold the thread of their caller until they have ended. Whoever waits for that caller lets them go on.
+#include "engine/app/clients/HostThreads.h"
+#include "exec/systems/ESystem.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/References.h"
+#include "support/TimeLimit.h"
+#include "units/testset/TestSetCleanup.h"
+
+namespace {
+
+constexpr int32_t kOtherSystems = -1;
+
+class Subroutines : public OutsideCode {
+protected:
+    explicit Subroutines(const std::string& settings = "") : OutsideCode("RT_FPProtocol.Port=0\n" + settings) {}
+
+    void SetUp() override
+    {
+        OutsideCode::SetUp();
+        Place("kneads.kq");
+        Place("salts.kq");
+    }
+
+    enum Terminal { kTurns, kWanted, kLoaves, kGrains };
+    Gexon* Baker(int32_t system, int32_t turns, int32_t wanted = -1, const std::string& name = "")
+    {
+        Gexon* const program = Load("bakes.kq", name);
+        program->m_prefExecSystem = system;
+        Set(program, kTurns, turns);
+        Set(program, kWanted, wanted);
+        return program;
+    }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+
+    const TimeLimit m_limit;
+};
+
+}  // namespace
+
+TEST_F(Subroutines, AreSharedByProgramsOfAllSystems)
+{
+    Gexon* const bakers[] = {Baker(kUISystem, 20, 50), Baker(kUISystem, 20, 50, "bakes2.kq"), Baker(kOtherSystems, 20, 50, "bakes3.kq"),
+                             Baker(kOtherSystems, 20, 50, "bakes4.kq")};
+    std::ranges::for_each(bakers, Start);
+    RunUntil([&] { return std::ranges::none_of(bakers, IsActive); });
+    int32_t grains = 0;
+    for (Gexon* const baker : bakers) {
+        EXPECT_EQ(Get(baker, kLoaves), 50);
+        grains = std::max(grains, Get(baker, kGrains));
+    }
+    EXPECT_EQ(grains, 4 * 50 * 21);
+    std::ranges::for_each(bakers, RemoveUnit);
+}
+
+TEST_F(Subroutines, AreCalledFromOutside)
+{
+    uint32_t ref = 0;
+    KQParam* params = nullptr;
+    TypeDesc pane = nullptr;
+    char text[256] = "";
+    ASSERT_EQ(OpenKQRefTypeDesc(0, "/c/kneads.kq", nullptr, 0, &ref, &params, &pane, text), kNoErr) << text;
+    *static_cast<int32_t*>(params[0].value) = 5;
+    params[0].size = params[1].size = 0;
+    EXPECT_EQ(JQCallEx(ref, 0, nullptr, text), kNoErr) << text;
+    EXPECT_EQ(*static_cast<int32_t*>(params[1].value), 6);
+    EXPECT_EQ(CloseKQRef(&ref), kNoErr);
+}
+
+TEST_F(Subroutines, GoThoughTheyAreBeingCalled)
+{
+    using Remove = void (*)();
+    constexpr Remove kWays[] = {[] {}, [] { (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false); }, [] { (void)RunningEngine::Find("/c/kneads.kq")->Purge(1, 1); },
+                                [] { (void)RunningEngine::Find("/c/salts.kq")->Purge(1, 1); }, [] { RunningEngine::Find("/c/salts.kq")->Close(1); }};
+    for (const int32_t system : {kUISystem, kOtherSystems})
+        for (const Remove remove : kWays)
+            for (const int32_t turns : {-1, 2000}) {
+                Gexon* const program = Baker(system, turns);
+                Start(program);
+                InAnEvent([&] {
+                    remove();
+                    if (Gexon* const left = RunningEngine::Find("/c/bakes.kq"))
+                        RemoveUnit(left);
+                });
+            }
+}

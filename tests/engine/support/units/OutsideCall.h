@@ -1,0 +1,33 @@
+/* The code of units that call a function of an outside library, which a path names, with a number. */
+#pragma once
+#include "Libraries.h"
+
+struct Work {
+    struct LibraryCall call;
+    int number, result;
+};
+
+static int Glue(struct DSHeader* dataSpace)
+{
+    struct Work* const work = KEPT_BLOCK(dataSpace);
+    work->result = work->call.record.function(work->number);
+    return 0;
+}
+
+static int CallOutside(struct LStr** library, struct LStr** function, int number, int noCatch, int* result)
+{
+    void* path = 0;
+    struct Work* work = DSNewPClr(sizeof(struct Work));
+    block = (unsigned)work;
+    work->call.names.record = PLACE(&work->call.record);
+    work->call.names.function = function;
+    work->number = number;
+    FStringToPath(library, &path);
+    int error = ExtFuncDynLibWrapper(path, gDataSpace, PLACE(&work->call.names));
+    if (!error)
+        error = ExtFuncWrapper(Glue, 0, noCatch, gDataSpace, PLACE(gElement));
+    ExtFuncDynLibWrapper(0, gDataSpace, PLACE(&work->call.names));
+    *result = work->result;
+    DSDisposePtr(work);
+    return error;
+}
