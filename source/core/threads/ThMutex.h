@@ -20,7 +20,6 @@ void ThMutexAcquire(ThMutex mutex);
 void ThMutexRelease(ThMutex mutex);
 void ThMutexDestroy(ThMutex mutex);
 
-
 IServiceObject* ThMutexService();
 
 // Holds a mutex, which may be null, until the end of the scope. Where nobody else wants it no function is called.
