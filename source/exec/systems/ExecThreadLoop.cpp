@@ -73,6 +73,7 @@ inline QElement* ThreadLoop::TakeReady()
     }
     ready->context = m_context;
     m_context->running = ready;
+    m_context->subroutineCaller = nullptr;  // the one before may be in a subroutine that waits
     if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
         SwitchObserved(ready);
     return ready;
@@ -221,6 +222,8 @@ QElement* ThreadLoop::Continue(void* resumePoint)
         m_context->alive = 0;
     if (element)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, m_context, element);
+    else
+        m_context->subroutineCaller = nullptr;  // a subroutine may wait for the main thread at its end
     const bool leave = !m_wait && HasEvents();
     EndSlice(element);
     FireOccurrences(element);
