@@ -193,6 +193,10 @@ void ThreadLoop::FireOccurrences(QElement*& element)
 // What runs instead of the element, which may be itself.
 QElement* ThreadLoop::GiveWay(QElement* element)
 {
+    if (HasToRest(m_context) && m_context->system->queue.Top()) {
+        Requeue(element);
+        return nullptr;
+    }
     const bool asksAgain = element->state == kQESubroutineBusy;
     if (asksAgain)
         ThSleep(kBusyRetryMs);
@@ -221,6 +225,8 @@ QElement* ThreadLoop::Continue(void* resumePoint)
         m_context->alive = 0;
     if (element)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, m_context, element);
+    else
+        m_context->subroutineCaller = nullptr;  // a subroutine may wait for the main thread at its end
     const bool leave = !m_wait && HasEvents();
     EndSlice(element);
     FireOccurrences(element);
